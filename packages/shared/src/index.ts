@@ -1,0 +1,2 @@
+export * from './inference/index.ts';
+export * from './settings/index.ts';

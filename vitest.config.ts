@@ -1,0 +1,27 @@
+import { defineConfig } from 'vitest/config';
+
+const common = { testTimeout: 20_000, hookTimeout: 60_000, restoreMocks: true };
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          ...common,
+          name: 'node',
+          environment: 'node',
+          include: ['{packages,src,backend,scripts,tests}/**/*.test.ts'],
+          exclude: ['src/ui/**', '**/node_modules/**'],
+        },
+      },
+      {
+        test: {
+          ...common,
+          name: 'pages',
+          environment: 'happy-dom',
+          include: ['src/ui/**/*.test.{ts,tsx}'],
+        },
+      },
+    ],
+  },
+});
