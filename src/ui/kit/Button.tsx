@@ -1,0 +1,73 @@
+import { LoaderCircle } from 'lucide-react';
+import type { ButtonHTMLAttributes, ReactNode, Ref } from 'react';
+import { cx } from './cx.ts';
+import { Tooltip } from './Tooltip.tsx';
+
+const looks = {
+  /** The one thing to do in a view. */
+  primary: 'bg-accent-fill text-on-accent hover:brightness-110 font-semibold',
+  normal: 'border border-line bg-card text-text hover:bg-hover',
+  quiet: 'text-soft hover:bg-hover hover:text-text',
+  danger: 'border border-line text-bad hover:bg-hover',
+};
+
+const sizes = { small: 'h-7 px-2 text-12', normal: 'h-8 px-3', large: 'h-10 px-4' };
+
+export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
+  look?: keyof typeof looks;
+  size?: keyof typeof sizes;
+  icon?: ReactNode;
+  /** Shows that the button works, and keeps it from being pressed again. */
+  busy?: boolean;
+  ref?: Ref<HTMLButtonElement>;
+}
+
+export function Button({
+  look = 'normal',
+  size = 'normal',
+  icon,
+  busy = false,
+  disabled,
+  className,
+  children,
+  ...rest
+}: ButtonProps) {
+  return (
+    <button
+      type="button"
+      {...rest}
+      disabled={disabled || busy}
+      aria-busy={busy || undefined}
+      className={cx(
+        'inline-flex shrink-0 items-center justify-center gap-1.5 whitespace-nowrap rounded-control font-medium transition-[background-color,color,filter,opacity] duration-150 ease-calm [&_svg]:size-4 [&_svg]:shrink-0',
+        looks[look],
+        sizes[size],
+        disabled && !busy && 'pointer-events-none opacity-50',
+        className,
+      )}
+    >
+      {busy ? <LoaderCircle aria-hidden className="animate-turn" /> : icon}
+      {children}
+    </button>
+  );
+}
+
+/** A button that is only a picture: its name is read aloud and shown as a tooltip. */
+export function IconButton({
+  label,
+  className,
+  size = 'normal',
+  ...rest
+}: Omit<ButtonProps, 'children'> & { label: string }) {
+  return (
+    <Tooltip text={label}>
+      <Button
+        look="quiet"
+        {...rest}
+        size={size}
+        aria-label={label}
+        className={cx(size === 'small' ? 'w-7' : 'w-8', 'px-0', className)}
+      />
+    </Tooltip>
+  );
+}

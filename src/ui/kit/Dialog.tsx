@@ -1,0 +1,54 @@
+import { X } from 'lucide-react';
+import { Dialog as Primitive } from 'radix-ui';
+import type { ReactNode } from 'react';
+import { IconButton } from './Button.tsx';
+import { cx } from './cx.ts';
+
+const widths = { small: 'max-w-100', normal: 'max-w-130', wide: 'max-w-230' };
+
+interface DialogProps {
+  open: boolean;
+  onClose: () => void;
+  title: string;
+  /** A sentence under the title; without one the dialog describes itself by its content. */
+  description?: ReactNode;
+  width?: keyof typeof widths;
+  /** Keeps the title for assistive technology only, where the content brings its own heading. */
+  hideTitle?: boolean;
+  children: ReactNode;
+  footer?: ReactNode;
+}
+
+/** Escape and a click outside close it; the focus returns to what opened it. */
+export function Dialog(props: DialogProps) {
+  const { open, onClose, title, description, width = 'normal', hideTitle = false, children, footer } = props;
+  return (
+    <Primitive.Root open={open} onOpenChange={(next) => next || onClose()}>
+      <Primitive.Portal>
+        <Primitive.Overlay className="no-drag fixed inset-0 z-40 grid animate-appear place-items-center overflow-y-auto bg-(--veil) p-6">
+          <Primitive.Content
+            {...(description ? {} : { 'aria-describedby': undefined })}
+            className={cx(
+              'relative flex max-h-[calc(100vh-48px)] w-full flex-col rounded-dialog border border-line bg-float shadow-float outline-none',
+              widths[width],
+            )}
+          >
+            <header className={cx('pr-14 pl-6', hideTitle ? 'sr-only' : 'pt-5 pb-3')}>
+              <Primitive.Title className="font-semibold text-15">{title}</Primitive.Title>
+              {description && (
+                <Primitive.Description className="mt-1 text-soft">{description}</Primitive.Description>
+              )}
+            </header>
+            <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-6">{children}</div>
+            {footer && (
+              <footer className="flex justify-end gap-2 border-line border-t px-6 py-4">{footer}</footer>
+            )}
+            <Primitive.Close asChild>
+              <IconButton label="Close" icon={<X />} className="absolute top-4 right-4" />
+            </Primitive.Close>
+          </Primitive.Content>
+        </Primitive.Overlay>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}

@@ -1,0 +1,91 @@
+import {
+  type InputHTMLAttributes,
+  type ReactNode,
+  type Ref,
+  type TextareaHTMLAttributes,
+  useId,
+} from 'react';
+import { cx } from './cx.ts';
+
+const box =
+  'w-full rounded-control border border-line bg-ground px-3 text-text transition-colors duration-150 placeholder:text-faint hover:border-faint aria-invalid:border-bad disabled:opacity-60';
+
+interface Labelled {
+  label: string;
+  /** Keeps the label for assistive technology, where the place makes it plain. */
+  hideLabel?: boolean;
+  hint?: ReactNode;
+  /** What is wrong and what to do about it. */
+  error?: string | null;
+}
+
+function Frame({
+  id,
+  label,
+  hideLabel,
+  hint,
+  error,
+  children,
+}: Labelled & { id: string; children: ReactNode }) {
+  return (
+    <div className="flex flex-col gap-1">
+      <label htmlFor={id} className={hideLabel ? 'sr-only' : 'font-medium text-12 text-soft'}>
+        {label}
+      </label>
+      {children}
+      {(error || hint) && (
+        <p
+          id={`${id}-note`}
+          role={error ? 'alert' : undefined}
+          className={cx('text-12', error ? 'text-bad' : 'text-faint')}
+        >
+          {error || hint}
+        </p>
+      )}
+    </div>
+  );
+}
+
+export function TextField({
+  label,
+  hideLabel,
+  hint,
+  error,
+  className,
+  ...rest
+}: Labelled & InputHTMLAttributes<HTMLInputElement> & { ref?: Ref<HTMLInputElement> }) {
+  const id = useId();
+  return (
+    <Frame id={id} label={label} hideLabel={hideLabel} hint={hint} error={error}>
+      <input
+        {...rest}
+        id={id}
+        aria-invalid={error ? true : undefined}
+        aria-describedby={error || hint ? `${id}-note` : undefined}
+        className={cx(box, 'selectable h-9', className)}
+      />
+    </Frame>
+  );
+}
+
+export function TextArea({
+  label,
+  hideLabel,
+  hint,
+  error,
+  className,
+  ...rest
+}: Labelled & TextareaHTMLAttributes<HTMLTextAreaElement> & { ref?: Ref<HTMLTextAreaElement> }) {
+  const id = useId();
+  return (
+    <Frame id={id} label={label} hideLabel={hideLabel} hint={hint} error={error}>
+      <textarea
+        {...rest}
+        id={id}
+        aria-invalid={error ? true : undefined}
+        aria-describedby={error || hint ? `${id}-note` : undefined}
+        className={cx(box, 'selectable min-h-24 resize-none py-2', className)}
+      />
+    </Frame>
+  );
+}

@@ -1,0 +1,49 @@
+import { DropdownMenu as Primitive } from 'radix-ui';
+import type { ReactNode } from 'react';
+import { cx } from './cx.ts';
+
+export interface MenuEntry {
+  label: string;
+  icon?: ReactNode;
+  danger?: boolean;
+  disabled?: boolean;
+  onSelect: () => void;
+}
+
+interface MenuProps {
+  /** The button that opens the menu. */
+  trigger: ReactNode;
+  entries: readonly MenuEntry[];
+  align?: 'start' | 'center' | 'end';
+}
+
+export function Menu({ trigger, entries, align = 'end' }: MenuProps) {
+  return (
+    <Primitive.Root>
+      <Primitive.Trigger asChild>{trigger}</Primitive.Trigger>
+      <Primitive.Portal>
+        <Primitive.Content
+          align={align}
+          sideOffset={6}
+          collisionPadding={8}
+          className="no-drag z-50 min-w-40 animate-appear rounded-card border border-line bg-float p-1 shadow-float"
+        >
+          {entries.map(({ label, icon, danger, disabled, onSelect }) => (
+            <Primitive.Item
+              key={label}
+              disabled={disabled}
+              onSelect={onSelect}
+              className={cx(
+                'flex h-8 items-center gap-2 rounded-control px-2 outline-none data-disabled:opacity-50 data-highlighted:bg-hover [&_svg]:size-4',
+                danger ? 'text-bad' : 'text-text',
+              )}
+            >
+              {icon}
+              {label}
+            </Primitive.Item>
+          ))}
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
+  );
+}

@@ -1,0 +1,51 @@
+import type { HTMLAttributes, ReactNode } from 'react';
+import { cx } from './cx.ts';
+
+export function Card({ className, ...rest }: HTMLAttributes<HTMLDivElement>) {
+  return <div {...rest} className={cx('rounded-card border border-line bg-card p-4', className)} />;
+}
+
+/** What a place says that has nothing to show yet, or whose data could not be read. */
+export function Notice(props: {
+  icon: ReactNode;
+  title: string;
+  children?: ReactNode;
+  action?: ReactNode;
+  tone?: 'calm' | 'bad';
+}) {
+  const bad = props.tone === 'bad';
+  return (
+    <div
+      role={bad ? 'alert' : undefined}
+      className="flex flex-col items-center justify-center gap-1 px-6 py-10 text-center"
+    >
+      <span
+        aria-hidden
+        className={cx(
+          'mb-2 grid size-10 place-items-center rounded-full border border-line [&_svg]:size-5',
+          bad ? 'text-bad' : 'text-faint',
+        )}
+      >
+        {props.icon}
+      </span>
+      <p className="font-medium text-15">{props.title}</p>
+      {props.children && <div className="max-w-90 text-soft">{props.children}</div>}
+      {props.action && <div className="mt-3">{props.action}</div>}
+    </div>
+  );
+}
+
+/** Holds the place of something that is being read, at its later height. */
+export function Placeholder({ className }: { className?: string }) {
+  return <div aria-hidden className={cx('animate-wait rounded-control bg-hover', className)} />;
+}
+
+export function PageHeader(props: { title: ReactNode; detail?: ReactNode; children?: ReactNode }) {
+  return (
+    <header className="flex min-h-9 items-center gap-3">
+      <h1 className="font-semibold text-20">{props.title}</h1>
+      {props.detail && <span className="tabular text-soft">{props.detail}</span>}
+      {props.children && <div className="ml-auto flex items-center gap-2">{props.children}</div>}
+    </header>
+  );
+}
