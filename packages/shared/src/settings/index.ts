@@ -1,1 +1,8 @@
-export {};
+export * from './baseSettingsManager.ts';
+export * from './dailyEmailTime.ts';
+export * from './defaults.ts';
+export * from './narrowRealtimeSubscriber.ts';
+export * from './schedule.ts';
+export * from './settings.ts';
+export * from './tokens.ts';
+export * from './websites.ts';

@@ -1,0 +1,52 @@
+import type { CommonSettings } from './settings.ts';
+
+/** The host's IANA time zone, or "UTC" where the host names none. */
+export function hostTimezone(): string {
+  return Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
+}
+
+/** Copy it (`structuredClone`) before storing any of it: the lists are shared otherwise. */
+export const COMMON_DEFAULTS: Readonly<CommonSettings> = {
+  theme: 'dark',
+  enabled: true,
+  blocker_mode: 'strict',
+  lockdown_enabled: false,
+  schedule: null,
+  schedule_enabled: true,
+  subjective_block_list: [],
+  static_block_list: [],
+  website_allowlist: [],
+  user_allowed_apps: [],
+  unlock_phrases: [],
+  today_blocked_count: 0,
+  weekly_blocked_count: 0,
+  lifetime_blocked_count: 0,
+  blocks_left: 5,
+  streak: 0,
+  last_streak_date: 0,
+  last_weekly_reset: 0,
+  current_break: null,
+  blocker_image_mode: 'basic',
+  launch_on_startup: true,
+  run_in_background: true,
+  timezone: hostTimezone(),
+  last_active_day: null,
+  daily_quota: 5,
+  onboarding_completed: false,
+  daily_email_enabled: true,
+  daily_email_time: '08:00',
+  organization_name: '',
+};
+
+/**
+ * The keys that the account's row on the backend carries and that an account switch resets. `blocks_left` stays
+ * out: each device derives it from its own ledger of unblocks.
+ */
+export const SYNCABLE_FIELDS: readonly (keyof CommonSettings)[] = (
+  Object.keys(COMMON_DEFAULTS) as (keyof CommonSettings)[]
+).filter((key) => key !== 'blocks_left');
+
+/** Keys of old settings files and the names they have now. */
+export const LEGACY_KEY_MAP: Readonly<Record<string, keyof CommonSettings>> = {
+  currentBreak: 'current_break',
+};

@@ -1,0 +1,80 @@
+import { describe, expect, it } from 'vitest';
+import { dailyEmailTime } from './dailyEmailTime.ts';
+import { isScheduleActiveNow } from './schedule.ts';
+import { calculateBackoffDelay, extractUserFromJwt, shouldRefreshToken } from './tokens.ts';
+import { normalizeBlockPattern } from './websites.ts';
+
+it.each([
+  ['HTTPS://www.Example.com/News/Today/?utm=1#top', 'example.com/news/today'],
+  ['example.com.', 'example.com'],
+  ['example.com?next=/home', 'example.com'],
+  ['example.com#/a/b', 'example.com'],
+  ['example.com//a///b/', 'example.com/a/b'],
+  ['docs.example.co.uk', 'docs.example.co.uk'],
+  ['slack', null],
+  ['localhost:3000', null],
+  ['example.com:8080', null],
+  ['192.168.0.1', null],
+  ['my site.com', null],
+  ['example.software', null],
+])('the website rule of %j is %j', (text, rule) => expect(normalizeBlockPattern(text)).toBe(rule));
+
+it.each([
+  ['7:05', '07:05'],
+  ['11:59', '11:59'],
+  ['07:30', '07:30'],
+  ['12:00', '08:00'],
+  ['9:60', '08:00'],
+  ['07:5', '08:00'],
+  [' 7:05', '08:00'],
+  [undefined, '08:00'],
+])('the daily e-mail set to %j goes out at %s', (setting, time) =>
+  expect(dailyEmailTime(setting)).toBe(time),
+);
+
+describe('a schedule', () => {
+  const at = (hours: number, minutes: number) => new Date(2026, 2, 11, hours, minutes); // a Wednesday
+  const workday = { startTime: 540, endTime: 1020, days: ['Wed'] };
+  const overnight = { startTime: 1320, endTime: 120, days: ['Wed'] };
+
+  it.each([
+    ['starts with its first minute', workday, at(9, 0), true],
+    ['ends after its last minute', workday, at(17, 1), false],
+    ['rests on other days', { ...workday, days: ['Thu'] }, at(12, 0), false],
+    ['runs all day when start and end are the same', { ...workday, endTime: 540 }, at(3, 0), true],
+    ['runs past midnight', overnight, at(1, 59), true],
+    ['pauses between the ends of a night', overnight, at(12, 0), false],
+    ['covers nothing when malformed', { startTime: '9', endTime: 10, days: ['Wed'] }, at(9, 0), false],
+    ['covers nothing when absent', null, at(9, 0), false],
+  ])('%s', (_, schedule, now, active) => expect(isScheduleActiveNow(schedule, now)).toBe(active));
+});
+
+describe('a token', () => {
+  const tokenWith = (claims: object) => `h.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.s`;
+
+  it('names its user, letters of any alphabet included', () => {
+    const user_metadata = { full_name: 'Zoë Łukasz 東' };
+    expect(extractUserFromJwt(tokenWith({ sub: 'u1', email: 'z@example.com', user_metadata }))).toEqual({
+      id: 'u1',
+      email: 'z@example.com',
+      name: 'Zoë Łukasz 東',
+      user_metadata,
+    });
+  });
+
+  it.each(['', 'a.b', tokenWith({ email: 'nobody@example.com' }), tokenWith([])])(
+    'without a readable user answers none (%#)',
+    (token) => expect(extractUserFromJwt(token)).toBeNull(),
+  );
+
+  it('is renewed from five minutes before its end on', () => {
+    expect(shouldRefreshToken(1000, 699_000)).toBe(false);
+    expect(shouldRefreshToken(1000, 700_000)).toBe(true);
+  });
+
+  it('is retried at doubling distances up to the cap', () => {
+    expect([0, 1, 4, 5, 2000].map((attempt) => calculateBackoffDelay(attempt, 30_000, 600_000))).toEqual([
+      30_000, 60_000, 480_000, 600_000, 600_000,
+    ]);
+  });
+});
