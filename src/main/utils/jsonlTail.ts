@@ -1,0 +1,121 @@
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+
+/** How much of a log one read takes at most, unless its caller asks for less. */
+export const JSONL_READ_CAP_BYTES = 8 * 1024 * 1024;
+
+const AGE_PROBE_BYTES = 8 * 1024;
+
+export interface TailLinesOptions {
+  capBytes?: number;
+}
+
+export interface TailEventsOptions extends TailLinesOptions {
+  /** Epoch ms; records without a numeric `ts`, or with an older one, are left out. */
+  sinceTs?: number;
+}
+
+export type JsonlRecord = Record<string, unknown>;
+
+export interface TailEvents {
+  /** Oldest first. */
+  events: JsonlRecord[];
+  /** Lines that are no JSON. */
+  skipped: number;
+}
+
+/** The complete lines among a file's last bytes, oldest first; none when the file cannot be read. */
+export function readTailLines(filePath: string, options: TailLinesOptions = {}): string[] {
+  let file: number | undefined;
+  try {
+    file = openSync(filePath, 'r');
+    const { size } = fstatSync(file);
+    const tail = tailBuffer(size, options);
+    const bytesRead = readSync(file, tail, 0, tail.length, size - tail.length);
+    return completeLines(tail.subarray(0, bytesRead), tail.length < size);
+  } catch {
+    return [];
+  } finally {
+    if (file !== undefined) closeSync(file);
+  }
+}
+
+/** `readTailLines` without blocking the event loop, for the megabytes that a report reads. */
+export async function readTailLinesAsync(
+  filePath: string,
+  options: TailLinesOptions = {},
+): Promise<string[]> {
+  try {
+    const file = await open(filePath, 'r');
+    try {
+      const { size } = await file.stat();
+      const tail = tailBuffer(size, options);
+      const { bytesRead } = await file.read(tail, 0, tail.length, size - tail.length);
+      return completeLines(tail.subarray(0, bytesRead), tail.length < size);
+    } finally {
+      await file.close();
+    }
+  } catch {
+    return [];
+  }
+}
+
+export function readTailEvents(filePath: string, options: TailEventsOptions = {}): TailEvents {
+  return parseEvents(readTailLines(filePath, options), options.sinceTs);
+}
+
+export async function readTailEventsAsync(
+  filePath: string,
+  options: TailEventsOptions = {},
+): Promise<TailEvents> {
+  return parseEvents(await readTailLinesAsync(filePath, options), options.sinceTs);
+}
+
+/** The time of the newest record near the end of the file, or null when none there carries one. */
+export function lastEventTs(filePath: string): number | null {
+  const lines = readTailLines(filePath, { capBytes: AGE_PROBE_BYTES });
+  for (const line of lines.reverse()) {
+    const ts = timeOf(parse(line));
+    if (ts !== null) return ts;
+  }
+  return null;
+}
+
+function tailBuffer(fileSize: number, { capBytes = JSONL_READ_CAP_BYTES }: TailLinesOptions): Buffer {
+  return Buffer.alloc(Math.min(fileSize, capBytes));
+}
+
+/** A window that starts inside the file starts inside a line, as far as anybody can tell. */
+function completeLines(bytes: Buffer, startsInsideFile: boolean): string[] {
+  const pieces = bytes.toString('utf8').split('\n');
+  if (startsInsideFile) pieces.shift();
+  return pieces.filter((piece) => piece !== '');
+}
+
+function parseEvents(lines: string[], sinceTs: number | undefined): TailEvents {
+  const events: JsonlRecord[] = [];
+  let skipped = 0;
+  for (const line of lines) {
+    const record = parse(line);
+    if (record === undefined) {
+      skipped += 1;
+      continue;
+    }
+    const ts = timeOf(record);
+    if (sinceTs === undefined || (ts !== null && ts >= sinceTs)) events.push(record as JsonlRecord);
+  }
+  return { events, skipped };
+}
+
+function parse(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}
+
+function timeOf(record: unknown): number | null {
+  const ts = (record as { ts?: unknown } | null | undefined)?.ts;
+  return typeof ts === 'number' ? ts : null;
+}

@@ -1,0 +1,38 @@
+import { appendFileSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { replaceFileSync } from './atomicFile.ts';
+
+export const LOG_MAX_SIZE = 1024 * 1024;
+
+let userDataFolder: string | null = null;
+let logPath: string | null = null;
+
+/** Names the folder of `blocking.log`; the first line written fixes it for the rest of the run. */
+export function setLogFolder(folder: string): void {
+  userDataFolder = folder;
+}
+
+/** Appends one dated line to `blocking.log`. Never fails. */
+export function logToFile(message: string): void {
+  try {
+    logPath ??= join(userDataFolder ?? process.cwd(), 'blocking.log');
+    appendLogLine(logPath, message, new Date());
+  } catch {
+    // The plain log is a convenience; nothing may depend on it.
+  }
+}
+
+export function appendLogLine(path: string, message: string, now: Date): void {
+  try {
+    if (statSync(path).size > LOG_MAX_SIZE) keepNewerHalf(path);
+  } catch {
+    // No file yet, or one that cannot be trimmed now.
+  }
+  appendFileSync(path, `[${now.toISOString()}] ${message}\n`, { mode: 0o600 });
+}
+
+function keepNewerHalf(path: string): void {
+  const text = readFileSync(path, 'utf8');
+  const lineEnd = text.indexOf('\n', Math.floor(text.length / 2));
+  if (lineEnd >= 0) replaceFileSync(path, text.slice(lineEnd + 1));
+}

@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest';
+import { executeCommand, killProcess } from './runCommand.ts';
+
+const node = (script: string) => [process.execPath, ['-e', script]] as const;
+
+it('gives the whole output, also characters cut by a chunk', async () => {
+  const script = `const b = Buffer.from('ä'); process.stdout.write(b.subarray(0, 1));
+    setTimeout(() => process.stdout.write(b.subarray(1)), 20)`;
+  expect(await executeCommand(...node(script))).toBe('ä');
+});
+
+it('says why a tool failed', async () => {
+  await expect(executeCommand(...node('console.error("no such user"); process.exit(1)'))).rejects.toThrow(
+    'Command failed with code 1: no such user\n',
+  );
+  await expect(executeCommand('no-such-tool-anywhere')).rejects.toThrow('ENOENT');
+});
+
+it('leaves a tool that never ends', async () => {
+  await expect(killProcess(...node('setInterval(() => {}, 1000)'), { timeoutMs: 100 })).rejects.toThrow(
+    `Kill command timed out after 100ms: ${process.execPath}`,
+  );
+});
