@@ -4,5 +4,4 @@ export * from './defaults.ts';
 export * from './narrowRealtimeSubscriber.ts';
 export * from './schedule.ts';
 export * from './settings.ts';
-export * from './tokens.ts';
 export * from './websites.ts';

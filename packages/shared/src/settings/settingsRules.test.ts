@@ -1,7 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { dailyEmailTime } from './dailyEmailTime.ts';
 import { isScheduleActiveNow } from './schedule.ts';
-import { calculateBackoffDelay, extractUserFromJwt, shouldRefreshToken } from './tokens.ts';
 import { normalizeBlockPattern } from './websites.ts';
 
 it.each([
@@ -47,34 +46,4 @@ describe('a schedule', () => {
     ['covers nothing when malformed', { startTime: '9', endTime: 10, days: ['Wed'] }, at(9, 0), false],
     ['covers nothing when absent', null, at(9, 0), false],
   ])('%s', (_, schedule, now, active) => expect(isScheduleActiveNow(schedule, now)).toBe(active));
-});
-
-describe('a token', () => {
-  const tokenWith = (claims: object) => `h.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.s`;
-
-  it('names its user, letters of any alphabet included', () => {
-    const user_metadata = { full_name: 'Zoë Łukasz 東' };
-    expect(extractUserFromJwt(tokenWith({ sub: 'u1', email: 'z@example.com', user_metadata }))).toEqual({
-      id: 'u1',
-      email: 'z@example.com',
-      name: 'Zoë Łukasz 東',
-      user_metadata,
-    });
-  });
-
-  it.each(['', 'a.b', tokenWith({ email: 'nobody@example.com' }), tokenWith([])])(
-    'without a readable user answers none (%#)',
-    (token) => expect(extractUserFromJwt(token)).toBeNull(),
-  );
-
-  it('is renewed from five minutes before its end on', () => {
-    expect(shouldRefreshToken(1000, 699_000)).toBe(false);
-    expect(shouldRefreshToken(1000, 700_000)).toBe(true);
-  });
-
-  it('is retried at doubling distances up to the cap', () => {
-    expect([0, 1, 4, 5, 2000].map((attempt) => calculateBackoffDelay(attempt, 30_000, 600_000))).toEqual([
-      30_000, 60_000, 480_000, 600_000, 600_000,
-    ]);
-  });
 });
