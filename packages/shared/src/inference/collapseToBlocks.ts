@@ -1,0 +1,193 @@
+import { TASK_INFERENCE_CONFIG } from './taskInferenceConfig.ts';
+import { MIXED_POOL_TITLE, MOSTLY_POOL_PREFIX } from './taskTitles.ts';
+
+/** A span's share of a named task. */
+export interface LabeledSpan {
+  task: string;
+  session_id: string;
+  /** The application or host the span was on. */
+  surface_key: string;
+  /** Present on spans of a scrolling bout only. */
+  kind?: 'scroll';
+  /** Epoch milliseconds. */
+  first_opened_at: number;
+  last_active_at: number;
+  active_seconds: number;
+}
+
+/** A contiguous stretch of one task, or of several tasks too short to stand alone. */
+export interface TimelineBlock {
+  task: string;
+  /** Absent on a pool. */
+  session_id?: string;
+  /** Epoch milliseconds. */
+  start: number;
+  end: number;
+  active_seconds: number;
+  surfaces: string[];
+}
+
+export interface CollapseOptions {
+  writeMinSec: number;
+  idleGapMs: number;
+}
+
+const SCROLL_FILL_GAP_MS = TASK_INFERENCE_CONFIG.EPISODE_GLANCE_BREAK_SEC * 1000;
+const SCROLL_FILL_SHARE = TASK_INFERENCE_CONFIG.FILL_SHARE_FLOOR;
+
+/**
+ * Folds labeled spans into the blocks of the timeline. One pass over the spans in time order, in which no decision
+ * looks ahead: spans that come later only extend the last block or add blocks, so a row keeps its id while the day
+ * goes on.
+ */
+export function collapseToBlocks(spans: readonly LabeledSpan[], options: CollapseOptions): TimelineBlock[] {
+  const blocks: RunningBlock[] = [];
+  let running: RunningBlock | undefined;
+  for (const span of [...spans].sort(bySpanOrder)) {
+    if (running && belongsTo(running, span, options)) {
+      append(running, span);
+    } else {
+      running = openBlock(span, running?.end ?? span.last_active_at);
+      blocks.push(running);
+    }
+  }
+  return blocks.map(toTimelineBlock);
+}
+
+interface RunningBlock {
+  spans: LabeledSpan[];
+  isPool: boolean;
+  end: number;
+  activeSeconds: number;
+  /** The unbroken run of one task at the block's end; the whole block unless it is a pool. */
+  run: TaskRun;
+}
+
+/** A task goes by its session or its title: either may change while the person stays on it. */
+interface TaskRun {
+  sessions: Set<string>;
+  titles: Set<string>;
+  activeSeconds: number;
+}
+
+function belongsTo(block: RunningBlock, span: LabeledSpan, options: CollapseOptions): boolean {
+  if (span.first_opened_at - block.end >= options.idleGapMs) return false;
+  if (span.kind === 'scroll' && !fillsBlock(block, span)) return false;
+  const isSameTask = isOfRun(block.run, span);
+  if (block.isPool) {
+    const runSeconds = (isSameTask ? block.run.activeSeconds : 0) + span.active_seconds;
+    return runSeconds < options.writeMinSec;
+  }
+  return (
+    isSameTask || (block.activeSeconds < options.writeMinSec && span.active_seconds < options.writeMinSec)
+  );
+}
+
+/** A feed looked at now and then must not become one long stretch of scrolling. */
+function fillsBlock(block: RunningBlock, span: LabeledSpan): boolean {
+  const extentMs = Math.max(block.end, span.last_active_at) - block.spans[0].first_opened_at;
+  const activeMs = (block.activeSeconds + span.active_seconds) * 1000;
+  return span.first_opened_at - block.end <= SCROLL_FILL_GAP_MS && activeMs >= extentMs * SCROLL_FILL_SHARE;
+}
+
+/** A block ends no earlier than the one before it, so that the last block always ends last. */
+function openBlock(span: LabeledSpan, previousEnd: number): RunningBlock {
+  return {
+    spans: [span],
+    isPool: false,
+    end: Math.max(previousEnd, span.last_active_at),
+    activeSeconds: span.active_seconds,
+    run: startRun(span),
+  };
+}
+
+function append(block: RunningBlock, span: LabeledSpan): void {
+  if (isOfRun(block.run, span)) {
+    block.run.sessions.add(span.session_id);
+    block.run.titles.add(span.task);
+    block.run.activeSeconds += span.active_seconds;
+  } else {
+    block.isPool = true;
+    block.run = startRun(span);
+  }
+  block.spans.push(span);
+  block.end = Math.max(block.end, span.last_active_at);
+  block.activeSeconds += span.active_seconds;
+}
+
+function startRun(span: LabeledSpan): TaskRun {
+  return {
+    sessions: new Set([span.session_id]),
+    titles: new Set([span.task]),
+    activeSeconds: span.active_seconds,
+  };
+}
+
+function isOfRun(run: TaskRun, span: LabeledSpan): boolean {
+  return run.sessions.has(span.session_id) || run.titles.has(span.task);
+}
+
+function toTimelineBlock(block: RunningBlock): TimelineBlock {
+  const { spans, isPool, end, activeSeconds } = block;
+  return {
+    task: isPool ? poolTitle(spans, activeSeconds) : spans[spans.length - 1].task,
+    ...(isPool ? {} : { session_id: spans[0].session_id }),
+    start: spans[0].first_opened_at,
+    end,
+    active_seconds: activeSeconds,
+    surfaces: [...new Set(spans.map((span) => span.surface_key))],
+  };
+}
+
+interface TaskShare {
+  title: string;
+  activeSeconds: number;
+  /** Set once a later span showed that two shares were one task. */
+  mergedInto?: TaskShare;
+}
+
+function poolTitle(spans: readonly LabeledSpan[], poolSeconds: number): string {
+  const bySession = new Map<string, TaskShare>();
+  const byTitle = new Map<string, TaskShare>();
+  for (const { session_id, task, active_seconds } of spans) {
+    const ofSession = currentShare(bySession.get(session_id));
+    const ofTitle = currentShare(byTitle.get(task));
+    const share = ofSession ?? ofTitle ?? { title: task, activeSeconds: 0 };
+    if (ofTitle && ofTitle !== share) {
+      share.activeSeconds += ofTitle.activeSeconds;
+      ofTitle.mergedInto = share;
+    }
+    share.title = task;
+    share.activeSeconds += active_seconds;
+    bySession.set(session_id, share);
+    byTitle.set(task, share);
+  }
+  for (const share of byTitle.values()) {
+    if (!share.mergedInto && share.activeSeconds * 2 > poolSeconds) return MOSTLY_POOL_PREFIX + share.title;
+  }
+  return MIXED_POOL_TITLE;
+}
+
+function currentShare(share: TaskShare | undefined): TaskShare | undefined {
+  let current = share;
+  while (current?.mergedInto) current = current.mergedInto;
+  return current;
+}
+
+/** A total order, so that the blocks depend on the spans alone and not on the order in which they were labeled. */
+function bySpanOrder(a: LabeledSpan, b: LabeledSpan): number {
+  return (
+    a.first_opened_at - b.first_opened_at ||
+    a.last_active_at - b.last_active_at ||
+    compareTexts(a.session_id, b.session_id) ||
+    compareTexts(a.surface_key, b.surface_key) ||
+    compareTexts(a.task, b.task) ||
+    a.active_seconds - b.active_seconds ||
+    compareTexts(a.kind ?? '', b.kind ?? '')
+  );
+}
+
+function compareTexts(a: string, b: string): number {
+  if (a === b) return 0;
+  return a < b ? -1 : 1;
+}

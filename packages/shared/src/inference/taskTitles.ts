@@ -1,0 +1,13 @@
+export const MIXED_POOL_TITLE = 'Mixed';
+export const MOSTLY_POOL_PREFIX = 'Mostly ';
+export const SCROLLING_TITLE_PREFIX = 'Scrolling ';
+
+/** Whether a row pools short stretches of several tasks, told by its title. */
+export function isPoolTitle(title: unknown): boolean {
+  return typeof title === 'string' && (title === MIXED_POOL_TITLE || title.startsWith(MOSTLY_POOL_PREFIX));
+}
+
+/** Whether a title names no task of its own: a pool or a bout of scrolling. */
+export function isReservedName(title: unknown): boolean {
+  return isPoolTitle(title) || (typeof title === 'string' && title.startsWith(SCROLLING_TITLE_PREFIX));
+}

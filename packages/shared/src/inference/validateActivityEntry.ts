@@ -1,0 +1,64 @@
+/** One focused interval on one page, as a browser extension reports it. */
+export interface ActivityEntry {
+  /** Empty when the extension may not see the address; the tab is the surface then. */
+  url: string;
+  tab_id: number | null;
+  app: string;
+  title: string;
+  extract_text: string;
+  /** ISO 8601; a text that is no instant is left to the reader, who takes the moment of receipt. */
+  focus_start: string;
+  focus_end: string;
+  input_active_seconds: number;
+  media_active_seconds: number;
+  /** True for a chunk of audible media that needed no input. */
+  media_presence: boolean;
+  classifier_label: string;
+}
+
+export type ActivityEntryCheck =
+  { ok: true; reason: null; entry: ActivityEntry } | { ok: false; reason: string; entry: null };
+
+const TEXT_FIELDS = ['url', 'app', 'title', 'extract_text', 'focus_start', 'focus_end'] as const;
+const SECONDS_FIELDS = ['input_active_seconds', 'media_active_seconds'] as const;
+
+/**
+ * Checks a payload from outside the program. What is left out is empty or zero; what is there has to be of its
+ * kind. The reason names the field, never its content.
+ */
+export function validateActivityEntry(payload: unknown): ActivityEntryCheck {
+  if (typeof payload !== 'object' || payload === null || Array.isArray(payload))
+    return reject('not_an_object');
+  const given = payload as Record<string, unknown>;
+  const texts = {} as Record<(typeof TEXT_FIELDS)[number], string>;
+  for (const field of TEXT_FIELDS) {
+    const value = given[field] ?? '';
+    if (typeof value !== 'string') return reject(`bad_${field}`);
+    texts[field] = value;
+  }
+  const seconds = {} as Record<(typeof SECONDS_FIELDS)[number], number>;
+  for (const field of SECONDS_FIELDS) {
+    const value = given[field] ?? 0;
+    if (typeof value !== 'number' || !Number.isFinite(value) || value < 0) return reject(`bad_${field}`);
+    seconds[field] = value;
+  }
+  const tabId = given.tab_id ?? null;
+  if (tabId !== null && !(typeof tabId === 'number' && Number.isFinite(tabId))) return reject('bad_tab_id');
+  if (texts.url === '' && tabId === null) return reject('no_surface');
+  const label = given.classifier_label;
+  return {
+    ok: true,
+    reason: null,
+    entry: {
+      ...texts,
+      ...seconds,
+      tab_id: tabId,
+      media_presence: given.media_presence === true,
+      classifier_label: typeof label === 'string' && label !== '' ? label : 'unknown',
+    },
+  };
+}
+
+function reject(reason: string): ActivityEntryCheck {
+  return { ok: false, reason, entry: null };
+}
