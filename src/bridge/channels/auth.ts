@@ -14,5 +14,5 @@ export interface AuthChannels {
   'auth:isSessionDead': () => unknown;
   'auth:getSessionDeadInfo': () => unknown;
   'sync:hasConnectedClients': () => unknown;
-  'command:dispatch': (command: unknown) => unknown;
+  'command:dispatch': (command: unknown) => { ok: true } | { ok: false; error: string };
 }

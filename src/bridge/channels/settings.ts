@@ -1,32 +1,46 @@
+import type { NoScanRow, Schedule, Settings } from '@workmosaic/shared';
+
+/** An application that a list editor can offer; the suggested ones come first. */
+export interface AppCandidate {
+  name: string;
+  isSuggested: boolean;
+}
+
 /** Requests about settings, lists, onboarding and the notes shown once per version. */
 export interface SettingsChannels {
-  'settings:get': () => unknown;
-  'settings:isTransitionPending': () => unknown;
-  'settings:update': (settings: Record<string, unknown>) => unknown;
-  'settings:setSchedule': (schedule: unknown) => unknown;
-  'settings:toggleSchedule': () => unknown;
-  'settings:getActiveStatus': () => unknown;
-  'settings:addToNoScanList': (app: string) => unknown;
-  'settings:removeFromNoScanList': (app: string) => unknown;
-  'settings:getNoScanList': () => unknown;
-  'settings:restoreNoScanDefaults': () => unknown;
-  'settings:getSubjectiveBlockList': () => unknown;
-  'settings:addToSubjectiveBlockList': (description: string) => unknown;
-  'settings:removeFromSubjectiveBlockList': (description: string) => unknown;
-  'settings:getStaticBlockList': () => unknown;
-  'settings:addToStaticBlockList': (app: string) => unknown;
-  'settings:removeFromStaticBlockList': (app: string) => unknown;
-  'settings:getWebsiteAllowlist': () => unknown;
-  'settings:addToWebsiteAllowlist': (app: string) => unknown;
-  'settings:removeFromWebsiteAllowlist': (app: string) => unknown;
-  'settings:isOnboardingCompleted': () => unknown;
-  'settings:markOnboardingCompleted': (onboardingData?: unknown) => unknown;
-  'settings:resetOnboarding': () => unknown;
-  'settings:getOnboardingData': () => unknown;
-  'settings:getInstalledApps': () => unknown;
-  'settings:getExcludableApps': () => unknown;
-  'whatsNew:shouldShow': () => unknown;
-  'whatsNew:markSeen': () => unknown;
-  'productTour:shouldShow': () => unknown;
-  'productTour:markSeen': () => unknown;
+  /** Null while the background services are absent. */
+  'settings:get': () => Settings | null;
+  /** True while an account switch holds back every write. */
+  'settings:isTransitionPending': () => boolean;
+  'settings:update': (settings: Record<string, unknown>) => Settings | null;
+  'settings:setSchedule': (schedule: Schedule | null) => Schedule | null;
+  'settings:toggleSchedule': () => boolean;
+  /** Whether blocking is in force now. */
+  'settings:getActiveStatus': () => boolean;
+  'settings:addToNoScanList': (app: string) => boolean;
+  'settings:removeFromNoScanList': (app: string) => boolean;
+  'settings:getNoScanList': () => NoScanRow[];
+  'settings:restoreNoScanDefaults': () => boolean;
+  'settings:getSubjectiveBlockList': () => string[];
+  'settings:addToSubjectiveBlockList': (description: string) => boolean;
+  'settings:removeFromSubjectiveBlockList': (description: string) => boolean;
+  'settings:getStaticBlockList': () => string[];
+  /** An empty list while the background services are absent. */
+  'settings:addToStaticBlockList': (app: string) => boolean | never[];
+  'settings:removeFromStaticBlockList': (app: string) => boolean | never[];
+  'settings:getWebsiteAllowlist': () => string[];
+  /** The list after the change. */
+  'settings:addToWebsiteAllowlist': (website: string) => string[];
+  'settings:removeFromWebsiteAllowlist': (website: string) => string[];
+  'settings:isOnboardingCompleted': () => boolean;
+  'settings:markOnboardingCompleted': (onboardingData?: Record<string, unknown> | null) => void;
+  /** Restarts the program: the page gets no answer. */
+  'settings:resetOnboarding': () => void;
+  'settings:getOnboardingData': () => Record<string, unknown> | null;
+  'settings:getInstalledApps': () => AppCandidate[];
+  'settings:getExcludableApps': () => AppCandidate[];
+  'whatsNew:shouldShow': () => { show: boolean; version: string };
+  'whatsNew:markSeen': () => { success: true };
+  'productTour:shouldShow': () => boolean;
+  'productTour:markSeen': () => { success: true };
 }
