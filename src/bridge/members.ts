@@ -1,5 +1,5 @@
 import type { RequestChannel } from './channels.ts';
-import type { PushChannel } from './pushes.ts';
+import type { PushChannel, Pushes } from './pushes.ts';
 
 /** Members that sit directly on `desktopAPI`, with the request each makes. */
 export const flatRequests = {
@@ -207,3 +207,13 @@ export const namespacedPushes = {
   stats: { onEvent: 'stats:event' },
   setup: { onItems: 'setup-items' },
 } as const satisfies Record<string, Record<string, PushChannel>>;
+
+/** Pushes whose listeners get no argument. */
+export const pushesWithoutPayload: {
+  readonly [P in PushChannel as Pushes[P] extends undefined ? P : never]: true;
+} = {
+  'navigate-to-settings': true,
+  'break-ended': true,
+  'profile:changed': true,
+  'edits:changed': true,
+};

@@ -1,0 +1,87 @@
+import { expect, it, vi } from 'vitest';
+import { type BridgeTransport, createDesktopApi } from './createDesktopApi.ts';
+import { flatPushes, flatPushesWithRemover, namespacedPushes } from './members.ts';
+
+function aPage() {
+  const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  const transport = {
+    platform: 'darwin',
+    invoke: vi.fn(async (channel: string, ...args: unknown[]) => [channel, ...args]),
+    send: vi.fn(),
+    on(channel, listener) {
+      const own = listeners.get(channel) ?? new Set();
+      listeners.set(channel, own.add(listener));
+      return () => own.delete(listener);
+    },
+  } satisfies BridgeTransport;
+  const push = (channel: string, payload?: unknown) => {
+    for (const listener of [...(listeners.get(channel) ?? [])]) listener(payload);
+  };
+  return { api: createDesktopApi(transport), transport, push };
+}
+
+it('asks on one channel per member: two hundred in all', async () => {
+  const { api, transport } = aPage();
+  const call = (member: unknown, name: string) => {
+    if (typeof member !== 'function' || /^on[A-Z]|^removeAll|^invoke$|^logError$|ThemeChanged$/.test(name))
+      return;
+    void member();
+  };
+  for (const [name, member] of Object.entries(api)) {
+    if (typeof member === 'object')
+      for (const [inner, request] of Object.entries(member)) call(request, inner);
+    else call(member, name);
+  }
+  expect(new Set(transport.invoke.mock.calls.map(([channel]) => channel)).size).toBe(200);
+  const pushes = [flatPushes, flatPushesWithRemover, ...Object.values(namespacedPushes)].flatMap(
+    Object.values,
+  );
+  expect(new Set([...pushes, 'settings-changed']).size).toBe(24);
+});
+
+it('sends what the channels expect where a member takes something else', async () => {
+  const { api, transport } = aPage();
+  expect(await api.getAnalytics()).toEqual(['analytics:get', 'week']);
+  expect(await api.extensions.openInstall('Google Chrome', 'https://example.com')).toEqual([
+    'extensions:openInstall',
+    { browser: 'Google Chrome', installLink: 'https://example.com' },
+  ]);
+  expect(await api.profile.answer('q1', true)).toEqual(['profile:answer', { id: 'q1', yes: true }]);
+  expect(await api.teams.rotateKey('t1')).toEqual(['teams:rotateKey', 't1']);
+  expect(await api.invoke('any:thing', 1, 2)).toEqual(['any:thing', 1, 2]);
+  api.theme.effectiveThemeChanged(true);
+  expect(transport.send).toHaveBeenCalledWith('theme:effectiveChanged', true);
+});
+
+it('hands pushes to their subscribers until those are removed', () => {
+  const { api, push } = aPage();
+  const [kept, dropped, plain] = [vi.fn(), vi.fn(), vi.fn()];
+  api.onOpenHelp(kept);
+  const remove = api.onOpenHelp(dropped);
+  expect(api.onBreakEnded(plain)).toBeUndefined();
+  remove();
+  push('help:open', { topic: 'Bug report' });
+  push('break-ended', 'ignored');
+  expect([kept.mock.calls, dropped.mock.calls, plain.mock.calls]).toEqual([
+    [[{ topic: 'Bug report' }]],
+    [],
+    [[]],
+  ]);
+  api.removeAllListeners('help:open');
+  push('help:open');
+  expect(kept).toHaveBeenCalledTimes(1);
+});
+
+it('relays changed settings to the other windows', async () => {
+  const [first, second] = [aPage(), aPage()];
+  const stopFirst = first.api.onSettingsChanged(() => undefined);
+  const received = await new Promise((resolve) => {
+    const stopSecond = second.api.onSettingsChanged((payload) => {
+      stopSecond();
+      resolve(payload);
+    });
+    first.push('settings-changed', { streak: 3 });
+  });
+  stopFirst();
+  expect(received).toEqual({ streak: 3 });
+});
