@@ -1,3 +1,30 @@
+import type { Break } from '@workmosaic/shared';
+import type { BlockRow, TaskEventRow, UnblockDay } from '../statsEvents.ts';
+
+/** The hot window of a person's history, as the statistics cache holds it. */
+export interface StatsSnapshot {
+  blockEvents: BlockRow[];
+  taskEvents: TaskEventRow[];
+  unblockDays: UnblockDay[];
+  lifetimeCount: number;
+  /** False while the cache could not read its stores; ask again later. */
+  isPrimed: boolean;
+  userId: string | null;
+}
+
+export interface DayBlocks {
+  rows: BlockRow[];
+  unblockDay: UnblockDay | null;
+  error: string | null;
+}
+
+export interface BreakStatus {
+  isOnBreak: boolean;
+  current_break?: Break | null;
+  /** Milliseconds. */
+  remainingTime?: number;
+}
+
 /** Requests about blocks, breaks, the classifier and the numbers about them. */
 export interface BlockingChannels {
   'analytics:get': (period: string) => unknown;
@@ -10,8 +37,8 @@ export interface BlockingChannels {
   'blocker:takeBreak': (durationMinutes: number) => unknown;
   'blocker:allowAppTemporarily': (appName: string) => unknown;
   'blocker:openSettings': () => unknown;
-  'break:getStatus': () => unknown;
-  'break:end': () => unknown;
+  'break:getStatus': () => BreakStatus;
+  'break:end': () => boolean;
   'app:quitAndVoidStreak': () => unknown;
   'classifier:isExperimentalAIEnabled': () => unknown;
   'classifier:setExperimentalAIEnabled': (enabled: boolean) => unknown;
@@ -21,8 +48,8 @@ export interface BlockingChannels {
   'classifier:setLevel': (level: string) => unknown;
   'blocks:getStatus': () => unknown;
   'blocks:useBlock': () => unknown;
-  'stats:getSnapshot': () => unknown;
+  'stats:getSnapshot': () => StatsSnapshot;
   'stats:fetchRange': (range: unknown) => unknown;
   'stats:fetchPage': (page: unknown) => unknown;
-  'stats:getDayBlocks': (localDate: string) => unknown;
+  'stats:getDayBlocks': (localDate: string) => DayBlocks;
 }

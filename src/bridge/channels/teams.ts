@@ -1,6 +1,23 @@
+export type TeamKeyHealth = 'ok' | 'stale' | 'missing' | 'keychain_unavailable';
+
+interface TeamRow {
+  team_id: string;
+  name: string;
+  logo_url?: string | null;
+}
+
+/** The account's teams, by the role it has in each. */
+export interface TeamsState {
+  success: boolean;
+  error?: string;
+  owned?: (TeamRow & { keyHealth?: TeamKeyHealth })[];
+  managed?: (TeamRow & { status: string; keyHealth?: TeamKeyHealth })[];
+  memberships?: TeamRow[];
+}
+
 /** Requests about teams, their members, reports and keys. */
 export interface TeamsChannels {
-  'teams:getState': () => unknown;
+  'teams:getState': () => TeamsState;
   'teams:createTeam': (name: string) => unknown;
   'teams:joinOwnTeam': (teamId: string) => unknown;
   'teams:inviteMembers': (teamId: string, emails: string[]) => unknown;
@@ -15,7 +32,7 @@ export interface TeamsChannels {
   'teams:deleteTeam': (teamId: string) => unknown;
   'teams:rotateKey': (teamId: string) => unknown;
   'teams:getPreview': (opts?: unknown) => unknown;
-  'teams:isLocalOwner': () => unknown;
+  'teams:isLocalOwner': () => { success: boolean; isOwner: boolean };
   'teams:getTeamRange': (args: unknown) => unknown;
   'teams:runsForRange': (args: unknown) => unknown;
   'teams:memberDone': (args: unknown) => unknown;
