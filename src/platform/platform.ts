@@ -125,6 +125,7 @@ export interface WindowOptions {
   skipTaskbar?: boolean;
   closable?: boolean;
   minimizable?: boolean;
+  maximizable?: boolean;
   resizable?: boolean;
   frame?: boolean;
   transparent?: boolean;
@@ -215,6 +216,7 @@ export interface AppWindow {
   setTitleBarOverlay(overlay: TitleBarOverlay): void;
   flashFrame(on: boolean): void;
   openDevTools(): void;
+  toggleDevTools(): void;
   /** Asks to close; a `close` listener may refuse. */
   close(): void;
   /** Removes the window without asking anybody. */
