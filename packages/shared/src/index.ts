@@ -1,2 +1,4 @@
+export * from './auth/index.ts';
 export * from './inference/index.ts';
 export * from './settings/index.ts';
+export * from './time/index.ts';

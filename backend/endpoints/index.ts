@@ -1,0 +1,6 @@
+import type { EndpointModule } from '../backend.ts';
+import { accountEndpoints } from './account.ts';
+import { settingsEndpoints } from './settings.ts';
+
+/** Every subsystem's endpoints: one module each, added here by one line. */
+export const endpointModules: EndpointModule[] = [accountEndpoints, settingsEndpoints];

@@ -1,0 +1,46 @@
+import type Database from 'better-sqlite3';
+import type { Express } from 'express';
+import type { Backend } from './backend.ts';
+import { escapeHtml, NAVIGATION, sendPage } from './page.ts';
+
+interface Mail {
+  recipient: string;
+  subject: string;
+  text: string;
+  sent_at: number;
+}
+
+/** Keeps every mail that the hosted service would send and shows them on `/mails`, the newest first. */
+export function createMailbox(http: Express, db: Database.Database, now: () => number): Backend['mail'] {
+  db.exec(`CREATE TABLE IF NOT EXISTS mails (
+    id INTEGER PRIMARY KEY, recipient TEXT NOT NULL, subject TEXT NOT NULL, text TEXT NOT NULL, sent_at INTEGER NOT NULL
+  )`);
+  const newest = db.prepare<[], Mail>('SELECT * FROM mails ORDER BY id DESC LIMIT 100');
+
+  http.get('/', (_request, response) => response.redirect('/mails'));
+  http.get('/mails', (request, response) => {
+    const mails = newest.all();
+    if (request.accepts(['html', 'json']) === 'json') return void response.json(mails);
+    const list = mails.map(
+      (mail) => `<article><h2>${escapeHtml(mail.subject)}</h2>
+        <small>To ${escapeHtml(mail.recipient)} · ${new Date(mail.sent_at).toLocaleString('en-GB')}</small>
+        <p>${escapeHtml(mail.text)}</p></article>`,
+    );
+    sendPage(response, {
+      title: 'Mails · Local backend',
+      refreshSec: 5,
+      content: `${NAVIGATION}<h1>Mails</h1>
+        <p>The local backend sends nothing. What it would send shows up here.</p>
+        ${list.join('') || '<article><p>No mail yet. Ask for a sign-in code and it appears here.</p></article>'}`,
+    });
+  });
+
+  return ({ to, subject, text }) => {
+    db.prepare('INSERT INTO mails (recipient, subject, text, sent_at) VALUES (?, ?, ?, ?)').run(
+      to,
+      subject,
+      text,
+      now(),
+    );
+  };
+}

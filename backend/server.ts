@@ -1,0 +1,194 @@
+import { randomBytes } from 'node:crypto';
+import { chmodSync, mkdirSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { parseArgs } from 'node:util';
+import { LOCAL_BACKEND_ANON_KEY, LOCAL_BACKEND_PORT } from '@workmosaic/shared';
+import Database from 'better-sqlite3';
+import express, { type NextFunction, type Request, type Response } from 'express';
+import { type Backend, type Caller, type EndpointModule, Refusal } from './backend.ts';
+import { endpointModules } from './endpoints/index.ts';
+import { createMailbox } from './mailbox.ts';
+import { serveTable, type TableAnswer } from './tables.ts';
+import { readAccessToken, signAccessToken } from './tokens.ts';
+
+export interface BackendOptions {
+  /** 0 takes any free port. */
+  port?: number;
+  dataFolder: string;
+  /** The clock that tokens and rows are stamped with. */
+  now?: () => number;
+  modules?: EndpointModule[];
+}
+
+export interface RunningBackend {
+  url: string;
+  anonKey: string;
+  stop: () => Promise<void>;
+}
+
+/** Starts the hosted service's stand-in on loopback: one process, one port, one SQLite file. */
+export async function startBackend({
+  port = LOCAL_BACKEND_PORT,
+  dataFolder,
+  now = Date.now,
+  modules = endpointModules,
+}: BackendOptions): Promise<RunningBackend> {
+  const db = openDatabase(dataFolder);
+  const http = express();
+  const server = createServer(http);
+  const url = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const secret = tokenSecret(db);
+
+  const findCaller = (request: Request): Caller | null => {
+    const token = /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1];
+    if (!token || token === LOCAL_BACKEND_ANON_KEY) return null;
+    const caller = readAccessToken(token, secret, now());
+    if (!caller) throw new Refusal(401, { code: 'PGRST301', message: 'JWT expired or invalid' });
+    return caller;
+  };
+  const callerOf = (request: Request): Caller => {
+    const caller = findCaller(request);
+    if (!caller) throw new Refusal(401, { code: 401, message: 'Missing authorization header' });
+    return caller;
+  };
+
+  http.disable('x-powered-by');
+  http.use(onlyLoopbackNames, allowPages, express.json({ limit: '50mb' }));
+
+  const backend: Backend = {
+    db,
+    url,
+    now,
+    http,
+    callerOf,
+    signAccessToken: (claims) => signAccessToken(claims, secret),
+    mail: createMailbox(http, db, now),
+    edgeFunction(name, answer) {
+      http.post(`/functions/v1/${name}`, async (request, response) => {
+        response.json((await answer(callerOf(request), request.body ?? {}, request)) ?? {});
+      });
+    },
+    procedure(name, answer) {
+      http.post(`/rest/v1/rpc/${name}`, async (request, response) => {
+        response.json((await answer(callerOf(request), request.body ?? {})) ?? null);
+      });
+    },
+    table(name, rules) {
+      const serve = serveTable(db, name, rules);
+      http.all(`/rest/v1/${name}`, (request, response) => {
+        sendRows(request, response, serve(request, findCaller(request)));
+      });
+    },
+  };
+  for (const addEndpoints of modules) addEndpoints(backend);
+  http.use(
+    (_request, response) => void response.status(404).json({ error: 'Not found', message: 'Not found' }),
+  );
+  http.use(answerFailure);
+
+  await new Promise<void>((listening, failed) => {
+    server.once('error', failed);
+    server.listen(port, '127.0.0.1', listening);
+  }).catch((error) => {
+    db.close();
+    throw error;
+  });
+
+  return {
+    url: url(),
+    anonKey: LOCAL_BACKEND_ANON_KEY,
+    stop: () =>
+      new Promise((stopped) => {
+        server.close(() => {
+          db.close();
+          stopped();
+        });
+        server.closeAllConnections();
+      }),
+  };
+}
+
+function openDatabase(folder: string): Database.Database {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const path = join(folder, 'backend.sqlite');
+  const db = new Database(path);
+  chmodSync(path, 0o600);
+  db.pragma('journal_mode = WAL');
+  db.pragma('foreign_keys = ON');
+  return db;
+}
+
+/** Signs access tokens; made with the database, so that sessions outlive a restart. */
+function tokenSecret(db: Database.Database): string {
+  db.exec('CREATE TABLE IF NOT EXISTS backend_secrets (name TEXT PRIMARY KEY, value TEXT NOT NULL)');
+  db.prepare('INSERT OR IGNORE INTO backend_secrets VALUES (?, ?)').run(
+    'tokens',
+    randomBytes(32).toString('hex'),
+  );
+  return (db.prepare('SELECT value FROM backend_secrets WHERE name = ?').get('tokens') as { value: string })
+    .value;
+}
+
+/** A web page whose own name was pointed at this machine must not read the mails. */
+function onlyLoopbackNames(request: Request, _response: Response, next: NextFunction): void {
+  const name = (request.headers.host ?? '').replace(/:\d+$/, '');
+  if (!['127.0.0.1', 'localhost', '[::1]'].includes(name))
+    throw new Refusal(421, 'Not a name of this machine');
+  next();
+}
+
+/** The programming interface answers pages of any origin, as the hosted one does; the backend's own pages do not. */
+function allowPages(request: Request, response: Response, next: NextFunction): void {
+  if (/^\/(auth|rest|functions|storage)\/v1\/(?!authorize)/.test(request.path)) {
+    response.set({
+      'Access-Control-Allow-Origin': '*',
+      'Access-Control-Allow-Headers': request.headers['access-control-request-headers'] ?? '*',
+      'Access-Control-Allow-Methods': 'GET, HEAD, POST, PUT, PATCH, DELETE',
+    });
+    if (request.method === 'OPTIONS') return void response.status(204).end();
+  }
+  next();
+}
+
+/** Sends rows as the data client asked for them: as a list, as the single one, or not at all. */
+function sendRows(request: Request, response: Response, { status, rows, range }: TableAnswer): void {
+  if (range) response.set('Content-Range', range);
+  if (rows === null) {
+    response.status(status === 200 ? 204 : status).end();
+  } else if (!String(request.headers.accept).includes('vnd.pgrst.object')) {
+    response.status(status).json(rows);
+  } else if (rows.length === 1) {
+    response.status(status).json(rows[0]);
+  } else {
+    response.status(406).json({
+      code: 'PGRST116',
+      details: `The result contains ${rows.length} rows`,
+      message: 'Cannot coerce the result to a single JSON object',
+    });
+  }
+}
+
+function answerFailure(error: Error, _request: Request, response: Response, _next: NextFunction): void {
+  if (error instanceof Refusal) return void response.status(error.status).json(error.body);
+  const status = (error as { status?: number }).status ?? 500;
+  if (status >= 500) console.error('[BACKEND]', error);
+  response.status(status).json({ error: error.message, message: error.message });
+}
+
+async function runAlone(): Promise<void> {
+  const { values } = parseArgs({ options: { port: { type: 'string' }, data: { type: 'string' } } });
+  const backend = await startBackend({
+    port: values.port ? Number(values.port) : undefined,
+    dataFolder: resolve(values.data ?? join(homedir(), '.workmosaic-backend')),
+  });
+  console.log(`Local backend: ${backend.url}\nIts mails:     ${backend.url}/mails`);
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    process.once(signal, () => void backend.stop().then(() => process.exit(0)));
+  }
+}
+
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) await runAlone();

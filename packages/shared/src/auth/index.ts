@@ -1,0 +1,2 @@
+export * from './localBackend.ts';
+export * from './tokens.ts';

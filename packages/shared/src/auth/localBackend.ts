@@ -1,0 +1,15 @@
+/** Where the local backend listens unless it is told otherwise, and where the program looks for it. */
+export const LOCAL_BACKEND_PORT = 54380;
+export const LOCAL_BACKEND_URL = `http://127.0.0.1:${LOCAL_BACKEND_PORT}`;
+
+/**
+ * The local backend's public key. It opens nothing by itself: it only has the form of a hosted backend's key, a
+ * token of three segments, which the backend's client library expects.
+ */
+export const LOCAL_BACKEND_ANON_KEY = [
+  JSON.stringify({ alg: 'none', typ: 'JWT' }),
+  JSON.stringify({ iss: 'workmosaic-local', role: 'anon' }),
+  'local',
+]
+  .map((segment) => btoa(segment).replaceAll('=', ''))
+  .join('.');

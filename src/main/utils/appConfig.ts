@@ -1,0 +1,102 @@
+import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { LOCAL_BACKEND_ANON_KEY, LOCAL_BACKEND_URL } from '@workmosaic/shared';
+
+/** What the process needs to know before it can reach anything outside. */
+export interface AppConfig {
+  readonly supabaseUrl: string;
+  readonly supabaseAnonKey: string;
+  readonly analyticsKey: string;
+  readonly analyticsHost: string;
+  readonly githubAppSlug: string;
+  readonly githubAppClientId: string;
+  readonly githubAppClientSecret: string;
+}
+
+const BUILD_FILE = 'build-values.json';
+const ANALYTICS_KEY_PREFIX = 'phc_';
+const GITHUB_CLIENT_ID_PREFIX = 'Iv';
+
+let buildValues: Record<string, unknown> | undefined;
+
+/**
+ * The values of this build, under the names of the environment variables. The file is no part of the repository:
+ * whoever makes a build puts it beside the program or into a folder above it.
+ */
+function readBuildValues(): Record<string, unknown> {
+  for (let folder = import.meta.dirname, above = 0; above < 5; folder = dirname(folder), above++) {
+    try {
+      return JSON.parse(readFileSync(join(folder, BUILD_FILE), 'utf8')) ?? {};
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') continue;
+      console.error(`[CONFIG] ${BUILD_FILE} cannot be read:`, (error as Error).message);
+      return {};
+    }
+  }
+  return {};
+}
+
+function configured(name: string): string {
+  const fromEnvironment = process.env[name];
+  if (fromEnvironment) return fromEnvironment;
+  buildValues ??= readBuildValues();
+  const fromBuild = buildValues[name];
+  return typeof fromBuild === 'string' ? fromBuild : '';
+}
+
+/**
+ * Read each value where it is used and keep no copy: a developer's environment file is loaded after this module.
+ * With no backend configured, the local one is meant.
+ */
+export const appConfig: AppConfig = {
+  get supabaseUrl() {
+    return configured('SUPABASE_URL') || LOCAL_BACKEND_URL;
+  },
+  get supabaseAnonKey() {
+    return configured('SUPABASE_ANON_KEY') || (configured('SUPABASE_URL') ? '' : LOCAL_BACKEND_ANON_KEY);
+  },
+  get analyticsKey() {
+    return configured('PUBLIC_ANALYTICS_KEY');
+  },
+  get analyticsHost() {
+    return configured('PUBLIC_ANALYTICS_HOST').replace(/\/$/, '');
+  },
+  get githubAppSlug() {
+    return configured('GITHUB_APP_SLUG');
+  },
+  get githubAppClientId() {
+    return configured('GITHUB_APP_CLIENT_ID');
+  },
+  get githubAppClientSecret() {
+    return configured('GITHUB_APP_CLIENT_SECRET');
+  },
+};
+
+const SHAPES: { value: keyof AppConfig; shape: RegExp; problem: string }[] = [
+  { value: 'supabaseUrl', shape: /^https:\/\/\S+$/, problem: 'is not an https URL' },
+  { value: 'supabaseAnonKey', shape: /^[^.]*\.[^.]*\.[^.]*$/, problem: 'is not a three-segment JWT' },
+  {
+    value: 'analyticsKey',
+    shape: new RegExp(`^${ANALYTICS_KEY_PREFIX}[A-Za-z0-9]+$`),
+    problem: `is not a ${ANALYTICS_KEY_PREFIX} project key`,
+  },
+  { value: 'analyticsHost', shape: /^https:\/\/\S+$/, problem: 'is not an https URL' },
+  { value: 'githubAppSlug', shape: /^[a-z0-9][a-z0-9-]*$/, problem: 'is not a GitHub App URL name' },
+  {
+    value: 'githubAppClientId',
+    shape: new RegExp(`^${GITHUB_CLIENT_ID_PREFIX}[A-Za-z0-9.]{8,}$`),
+    problem: 'is not a GitHub App client id',
+  },
+  {
+    value: 'githubAppClientSecret',
+    shape: /^[0-9a-f]{40}$/,
+    problem: 'is not a 40-character client secret',
+  },
+];
+
+/** What is wrong with the configured values, so that a half-pasted one is found at start and not at a call. */
+export function validateAppConfig(config: Partial<AppConfig> = appConfig): string[] {
+  return SHAPES.filter(({ value, shape }) => !shape.test(config[value] ?? '')).map(
+    ({ value, problem }) => `${value} ${problem}`,
+  );
+}

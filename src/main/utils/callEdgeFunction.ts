@@ -1,0 +1,62 @@
+import { appConfig } from './appConfig.ts';
+
+/** What a call needs of the signed-in account. */
+export interface TokenHolder {
+  ensureValidToken(): Promise<boolean>;
+  getSession(): { access_token?: string | null } | null;
+}
+
+export interface EdgeCallOptions {
+  body?: unknown;
+  method?: string;
+  /** `json` by default; anything else gives the answer's text. */
+  parse?: 'json' | 'text';
+  /** None by default. */
+  timeoutMs?: number;
+}
+
+/** `code` tells a missing session, `status` an answer outside 200 to 299; a lost connection has neither. */
+export interface EdgeCallError extends Error {
+  code?: string;
+  status?: number;
+}
+
+function parseAnswer(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return {};
+  }
+}
+
+function refusalText(answer: unknown): string {
+  const { error } = (answer ?? {}) as { error?: unknown };
+  const reason = error || answer;
+  return typeof reason === 'string' ? reason : (JSON.stringify(reason) ?? 'Edge function request failed');
+}
+
+/** Calls one of the backend's functions under the person's session. Retries are the caller's decision. */
+export async function callEdgeFunction<Answer = unknown>(
+  authManager: TokenHolder | null | undefined,
+  functionName: string,
+  { body = {}, method = 'POST', parse = 'json', timeoutMs }: EdgeCallOptions = {},
+): Promise<Answer> {
+  if (!authManager) throw new Error('AuthManager not available');
+  if (!(await authManager.ensureValidToken())) {
+    throw Object.assign(new Error('AUTH_SESSION_INVALID'), { code: 'auth_dead' });
+  }
+  const token = authManager.getSession()?.access_token;
+  if (!token) throw new Error('No authentication token available');
+
+  const response = await fetch(`${appConfig.supabaseUrl}/functions/v1/${functionName}`, {
+    method,
+    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+    body: method === 'GET' || method === 'HEAD' ? undefined : JSON.stringify(body),
+    signal: timeoutMs && timeoutMs > 0 ? AbortSignal.timeout(timeoutMs) : undefined,
+  });
+  // Read as text first: a connection lost inside the body is an error, not an empty answer.
+  const text = await response.text();
+  const answer = parse === 'json' ? parseAnswer(text) : text;
+  if (!response.ok) throw Object.assign(new Error(refusalText(answer)), { status: response.status });
+  return answer as Answer;
+}
