@@ -1,0 +1,69 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { Stop } from '../../platform/platform.ts';
+import type { Timers } from './timers.ts';
+
+interface Timer {
+  dueMs: number;
+  periodMs: number | null;
+  run: () => void;
+}
+
+/**
+ * Time that jumps from timer to timer, so that recorded days pass in moments and always in the same order. Between
+ * two timers it waits for what the first one began on disk; work that waits for something else is the player's.
+ */
+export class JumpingClock implements Timers {
+  private nowMs: number;
+  private readonly timers = new Set<Timer>();
+
+  constructor(startMs: number) {
+    this.nowMs = startMs;
+  }
+
+  readonly now = (): number => this.nowMs;
+
+  after(delayMs: number, run: () => void): Stop {
+    return this.add({ dueMs: this.nowMs + delayMs, periodMs: null, run });
+  }
+
+  every(periodMs: number, run: () => void): Stop {
+    return this.add({ dueMs: this.nowMs + periodMs, periodMs, run });
+  }
+
+  /** Lets time pass until the instant, running every timer on the way. */
+  async advanceTo(instantMs: number): Promise<void> {
+    await fileWorkDone();
+    for (let next = this.nextTimer(); next && next.dueMs <= instantMs; next = this.nextTimer()) {
+      this.nowMs = Math.max(this.nowMs, next.dueMs);
+      if (next.periodMs === null) this.timers.delete(next);
+      else next.dueMs += next.periodMs;
+      next.run();
+      await fileWorkDone();
+    }
+    this.nowMs = instantMs;
+  }
+
+  /** Sets the clock, as a person or a time server does: timers keep their distance. */
+  set(instantMs: number): void {
+    for (const timer of this.timers) timer.dueMs += instantMs - this.nowMs;
+    this.nowMs = instantMs;
+  }
+
+  private add(timer: Timer): Stop {
+    this.timers.add(timer);
+    return () => this.timers.delete(timer);
+  }
+
+  /** Timers due together run in the order in which they were armed. */
+  private nextTimer(): Timer | undefined {
+    let next: Timer | undefined;
+    for (const timer of this.timers) if (!next || timer.dueMs < next.dueMs) next = timer;
+    return next;
+  }
+}
+
+async function fileWorkDone(): Promise<void> {
+  do await nextTurn();
+  while (process.getActiveResourcesInfo().some((resource) => /^(FSReq|CloseReq)/.test(resource)));
+  await nextTurn();
+}
