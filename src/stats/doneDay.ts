@@ -1,0 +1,51 @@
+import { type EvidenceItem, workLinkOf } from '../done/entryLinks.ts';
+import { parseJsonColumn } from './storeResults.ts';
+
+export interface DoneEntry {
+  session_id: string;
+  thread_label: string;
+  kind: string;
+  title: string;
+  evidence: EvidenceItem[];
+}
+
+export interface DatedDoneEntry extends DoneEntry {
+  local_date: string;
+}
+
+/** A day's outcomes as team bundles and the daily e-mail carry them. */
+export interface DoneDay {
+  /** Whether the day has been gone through completely. */
+  ready: boolean;
+  entries: DoneDayEntry[];
+}
+
+export interface DoneDayEntry {
+  kind: string;
+  title: string;
+  thread: string;
+  /** "HH:MM" of the latest evidence, or empty. */
+  at: string;
+  link?: string;
+  places: Omit<EvidenceItem, 'text'>[];
+}
+
+export function toDoneEntry(stored: unknown): DatedDoneEntry {
+  const row = stored as DatedDoneEntry & { evidence: unknown };
+  const evidence = parseJsonColumn(row.evidence);
+  return { ...row, evidence: Array.isArray(evidence) ? evidence.filter(Boolean) : [] };
+}
+
+/** What the person typed stays behind: no reader of a done day ever holds it. */
+export function toDoneDayEntry({ kind, title, thread_label, evidence }: DoneEntry): DoneDayEntry {
+  const times = evidence.map(({ time }) => time).filter((time) => /^\d\d:\d\d$/.test(String(time)));
+  const link = workLinkOf(evidence);
+  return {
+    kind,
+    title,
+    thread: thread_label.startsWith('(') ? '' : thread_label,
+    at: times.map(String).sort().at(-1) ?? '',
+    ...(link !== null && { link }),
+    places: evidence.map(({ text: _typed, ...place }) => place),
+  };
+}

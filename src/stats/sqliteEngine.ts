@@ -1,0 +1,35 @@
+import { createRequire } from 'node:module';
+import type BetterSqlite3 from 'better-sqlite3';
+
+export type SqliteDatabase = BetterSqlite3.Database;
+export type SqliteStatement = BetterSqlite3.Statement<unknown[], unknown>;
+export type SqliteEngine = new (filePath: string, options?: { readonly?: boolean }) => SqliteDatabase;
+
+let engine: SqliteEngine | null | undefined;
+
+/**
+ * The SQLite engine of every store, or null where this installation has none that runs. Looked up once per
+ * process: the native part only shows that it works when a database is opened.
+ */
+export function sqliteEngine(): SqliteEngine | null {
+  if (engine === undefined) {
+    try {
+      const Database: SqliteEngine = createRequire(import.meta.url)('better-sqlite3');
+      new Database(':memory:').close();
+      engine = Database;
+    } catch {
+      engine = null;
+    }
+  }
+  return engine;
+}
+
+/** Prepares a store's named statements on a newly opened handle. */
+export function prepareAll<Name extends string>(
+  db: SqliteDatabase,
+  sql: Readonly<Record<Name, string>>,
+): Record<Name, SqliteStatement> {
+  const prepared = {} as Record<Name, SqliteStatement>;
+  for (const name of Object.keys(sql) as Name[]) prepared[name] = db.prepare(sql[name]);
+  return prepared;
+}

@@ -1,0 +1,27 @@
+/** What a store's writers answer: they report a failure, they never throw. */
+export type WriteResult<Extra extends object = object> =
+  ({ success: true; error?: undefined } & Extra) | { success: false; error: string };
+
+/** What a store's readers answer. `data` is the reader's empty value whenever `error` is set. */
+export interface ReadResult<Data> {
+  data: Data;
+  error: { message: string } | null;
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+export function failed(error: unknown): { success: false; error: string } {
+  return { success: false, error: typeof error === 'string' ? error : messageOf(error) };
+}
+
+/** The value of a JSON text column, or null when it is empty or damaged. */
+export function parseJsonColumn(text: unknown): unknown {
+  if (typeof text !== 'string' || text === '') return null;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}

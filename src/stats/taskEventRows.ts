@@ -1,0 +1,53 @@
+import type { TaskEventRow } from '../bridge/storeRows.ts';
+import { parseJsonColumn } from './storeResults.ts';
+
+/** A row on its way into the store: what the table requires, and whatever else the sender knows. */
+export type NewTaskEventRow = Pick<TaskEventRow, 'id' | 'occurred_at' | 'title' | 'source'> &
+  Partial<TaskEventRow>;
+
+/** The shape that pages, caches and pushes carry, from a row as stored. */
+export function _fromRow(stored: unknown): TaskEventRow {
+  const row = { ...(stored as TaskEventRow) };
+  row.surfaces = parseJsonColumn(row.surfaces) as TaskEventRow['surfaces'];
+  if ('activity' in row) row.activity = parseJsonColumn(row.activity) as TaskEventRow['activity'];
+  return row;
+}
+
+/** The values of an insert, in column order. */
+export function _toParams(row: Partial<TaskEventRow>): unknown[] {
+  const number = (value: unknown) => (typeof value === 'number' ? value : null);
+  return [
+    row.id ?? null,
+    row.user_id ?? null,
+    row.occurred_at ?? null,
+    row.title ?? null,
+    number(row.duration_minutes),
+    number(row.active_seconds),
+    row.source ?? null,
+    row.inference_window ?? null,
+    row.session_id ?? null,
+    row.local_date ?? null,
+    Array.isArray(row.surfaces) ? JSON.stringify(row.surfaces) : null,
+    row.evidence ?? null,
+    row.settled === 0 ? 0 : 1,
+  ];
+}
+
+/** The end of a row's `[start,end)` window, in epoch milliseconds, or null when it names none. */
+export function parseWindowEndString(inferenceWindow: unknown): number | null {
+  if (typeof inferenceWindow !== 'string') return null;
+  const end = /^[^,]*,(.+)\)$/s.exec(inferenceWindow)?.[1];
+  const endMs = end === undefined ? Number.NaN : Date.parse(end);
+  return Number.isNaN(endMs) ? null : endMs;
+}
+
+/** When a stored row ended: its window says so; a row without one ends after its minutes. */
+export function rowEndMs(
+  row: Pick<TaskEventRow, 'occurred_at' | 'inference_window' | 'duration_minutes'>,
+): number | null {
+  const windowEndMs = parseWindowEndString(row.inference_window);
+  if (windowEndMs !== null) return windowEndMs;
+  const startMs = Date.parse(row.occurred_at);
+  if (Number.isNaN(startMs)) return null;
+  return startMs + (typeof row.duration_minutes === 'number' ? row.duration_minutes : 0) * 60_000;
+}

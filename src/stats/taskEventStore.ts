@@ -1,0 +1,531 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ActivityItem, StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
+import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import { type DatedDoneEntry, type DoneDay, type DoneEntry, toDoneDayEntry, toDoneEntry } from './doneDay.ts';
+import {
+  prepareAll,
+  type SqliteDatabase,
+  type SqliteEngine,
+  type SqliteStatement,
+  sqliteEngine,
+} from './sqliteEngine.ts';
+import {
+  type CheckpointResult,
+  checkpointDb,
+  type DegradedRecord,
+  openWithRecovery,
+  type RecoveryTier,
+  type StoreHealth,
+} from './sqliteRecovery.ts';
+import { reportStoreEvent } from './storeEvents.ts';
+import { failed, messageOf, parseJsonColumn, type ReadResult, type WriteResult } from './storeResults.ts';
+import { _fromRow, _toParams, type NewTaskEventRow, rowEndMs } from './taskEventRows.ts';
+import { migrateTaskEvents, TASK_EVENT_STATEMENTS, type TaskEventStatement } from './taskEventSchema.ts';
+
+export interface TaskEventStoreOptions {
+  userDataDir?: string;
+  fileName?: string;
+  /** The SQLite engine; null stands for an installation without one. */
+  engine?: SqliteEngine | null;
+}
+
+export interface TimelineSync {
+  userId: string;
+  /** Rows that become final. */
+  freezeRows?: readonly NewTaskEventRow[];
+  /** The whole of what is still open; replaces the previous tail. */
+  tailRows?: readonly NewTaskEventRow[];
+  watermarkMs?: number | null;
+}
+
+export type TimelineSyncResult = WriteResult<{ freezeInserted: string[]; watermarkAdvanced: boolean }>;
+
+export type RowsResult = ReadResult<TaskEventRow[]>;
+
+export interface DayCounts {
+  data: Map<string, number>;
+  /** Rows still being derived, only for days that have any. */
+  unsettled: Map<string, number>;
+  error: { message: string } | null;
+}
+
+export interface DayEdit {
+  groups: StretchGroup[];
+  updated_at: string | null;
+}
+
+const HOUR_MS = 3_600_000;
+/** No emit settles the future; a watermark this far ahead was written under a wrong clock. */
+const WATERMARK_AHEAD_LIMIT_MS = 24 * HOUR_MS;
+const WATERMARK_FALLBACK_AGE_MS = 600_000;
+
+type Prepared = Record<TaskEventStatement, SqliteStatement>;
+
+/**
+ * The timeline on this device: one file for every account, one connection for the whole process. Nothing here
+ * throws into its caller; without an engine or a file that opens, the store answers as empty.
+ */
+export class TaskEventStore {
+  readonly filePath: string;
+  #db: SqliteDatabase | null = null;
+  #sql!: Prepared;
+  #closed = false;
+  #degraded: DegradedRecord | null = null;
+  #recoveredAfter: RecoveryTier | null = null;
+
+  constructor(options: TaskEventStoreOptions = {}) {
+    const folder = options.userDataDir ?? process.cwd();
+    this.filePath = join(folder, options.fileName ?? 'task-events.sqlite');
+    const DB = options.engine === undefined ? sqliteEngine() : options.engine;
+    if (DB === null) {
+      console.warn('[TaskEventStore] SQLite is unavailable; the timeline is not kept');
+      logAppError('task_store_degraded', { phase: 'load', message: 'the SQLite engine is unavailable' });
+      return;
+    }
+    try {
+      mkdirSync(folder, { recursive: true });
+    } catch (error) {
+      console.warn('[TaskEventStore] mkdir failed:', messageOf(error));
+    }
+    const opened = openWithRecovery({
+      filePath: this.filePath,
+      DB,
+      migrate: (db) => {
+        migrateTaskEvents(db);
+        this.#sql = prepareAll(db, TASK_EVENT_STATEMENTS);
+      },
+      onEvent: (kind, props) => reportStoreEvent('TaskEventStore', 'task_store', kind, props),
+    });
+    this.#db = opened.db;
+    this.#degraded = opened.degraded;
+    this.#recoveredAfter = opened.recoveredAfter;
+  }
+
+  // Lifecycle
+
+  health(): StoreHealth {
+    return { ok: this.#db !== null, degraded: this.#degraded, recoveredAfter: this.#recoveredAfter };
+  }
+
+  isOpen(): boolean {
+    return this.#db !== null;
+  }
+
+  checkpoint(): CheckpointResult | null {
+    if (this.#db === null) return null;
+    const result = checkpointDb(this.#db);
+    if (result.error !== undefined) logAppError('task_store_checkpoint_failed', { message: result.error });
+    return result;
+  }
+
+  close(): void {
+    try {
+      this.#db?.close();
+    } catch {
+      // Already closed.
+    }
+    this.#db = null;
+    this.#closed = true;
+  }
+
+  /** Lends the open handle to a module that keeps its own tables in this file. */
+  withHandle<Answer>(use: (db: SqliteDatabase) => Answer): WriteResult<{ data: Answer }> {
+    const db = this.#db;
+    if (db === null) return failed(this.#closed ? 'sqlite_closed' : 'sqlite_unavailable');
+    const outerTransaction = db.inTransaction;
+    try {
+      const data = use(db);
+      if (db.inTransaction && !outerTransaction) throw new Error('transaction left open');
+      return { success: true, data };
+    } catch (error) {
+      // Left open, it would swallow every later write of the timeline until the process ends.
+      if (db.inTransaction && !outerTransaction) this.#rollBack(db);
+      return failed(error);
+    }
+  }
+
+  #rollBack(db: SqliteDatabase): void {
+    try {
+      db.exec('ROLLBACK');
+    } catch {
+      // SQLite has already undone it.
+    }
+  }
+
+  #write<Extra extends object>(
+    refusal: string | false,
+    run: (sql: Prepared, db: SqliteDatabase) => Extra,
+  ): WriteResult<Extra> {
+    if (this.#db === null) return failed('sqlite_unavailable');
+    if (refusal) return failed(refusal);
+    try {
+      return { success: true, ...run(this.#sql, this.#db) };
+    } catch (error) {
+      return failed(error);
+    }
+  }
+
+  /** A store that never opened is honestly empty; a closed one must not pass for a day without rows. */
+  #closedError(): { message: string } | null {
+    return this.#closed ? { message: 'sqlite_closed' } : null;
+  }
+
+  #rows(statement: TaskEventStatement, ...params: unknown[]): RowsResult {
+    if (this.#db === null) return { data: [], error: this.#closedError() };
+    try {
+      return {
+        data: this.#sql[statement].all(...params.map((value) => value ?? null)).map(_fromRow),
+        error: null,
+      };
+    } catch (error) {
+      return { data: [], error: { message: messageOf(error) } };
+    }
+  }
+
+  /** For the readers that answer a plain value: any failure reads as `none`. */
+  #read<Answer, None>(none: None, run: (sql: Prepared) => Answer): Answer | None {
+    if (this.#db === null) return none;
+    try {
+      return run(this.#sql);
+    } catch {
+      return none;
+    }
+  }
+
+  // The timeline and its watermark
+
+  /**
+   * Freezes rows and replaces the tail in one transaction: a sync lands whole or changes nothing. A frozen row
+   * keeps its id against every later row.
+   */
+  syncTimeline({
+    userId,
+    freezeRows = [],
+    tailRows = [],
+    watermarkMs = null,
+  }: TimelineSync): TimelineSyncResult {
+    return this.#write(!userId && 'no_user_id', (sql, db) =>
+      db
+        .transaction(() => {
+          sql.deleteTail.run(userId);
+          const freezeInserted: string[] = [];
+          for (const row of freezeRows) {
+            const { changes } = sql.insert.run(..._toParams({ ...row, user_id: userId, settled: 1 }));
+            if (changes > 0) freezeInserted.push(row.id);
+          }
+          for (const row of tailRows) sql.insert.run(..._toParams({ ...row, user_id: userId, settled: 0 }));
+          const watermarkAdvanced =
+            Number.isFinite(watermarkMs) && sql.advanceWatermark.run({ userId, watermarkMs }).changes > 0;
+          return { freezeInserted, watermarkAdvanced };
+        })
+        .immediate(),
+    );
+  }
+
+  getWatermark(userId: string): number | null {
+    return this.#read(null, (sql) => {
+      const value = (sql.watermark.get(userId ?? null) as { watermark_ms: unknown } | undefined)
+        ?.watermark_ms;
+      return typeof value === 'number' ? value : null;
+    });
+  }
+
+  /** Writes the account's first watermark; an existing one stays. */
+  seedWatermark(userId: string, watermarkMs: number): WriteResult {
+    return this.#writeWatermark('seedWatermark', userId, watermarkMs);
+  }
+
+  /** For a rebuild of history; the live road raises the watermark inside `syncTimeline`. */
+  raiseWatermark(userId: string, watermarkMs: number): WriteResult {
+    return this.#writeWatermark('raiseWatermark', userId, watermarkMs);
+  }
+
+  #writeWatermark(how: 'seedWatermark' | 'raiseWatermark', userId: string, watermarkMs: number): WriteResult {
+    return this.#write(!(userId && Number.isFinite(watermarkMs)) && 'bad_args', (sql) => {
+      sql[how].run(userId, watermarkMs);
+      return {};
+    });
+  }
+
+  /**
+   * Mends a watermark more than 24 hours ahead of the clock, which would keep the timeline empty until that time
+   * comes: back to the newest frozen end that has passed, else to ten minutes ago. Leaves any other alone.
+   */
+  setBackWatermark(
+    userId: string,
+    nowMs: number = Date.now(),
+  ): WriteResult<{ watermarkMs: number | null; setBackFromMs: number | null }> {
+    return this.#write(!(userId && Number.isFinite(nowMs)) && 'bad_args', (sql) => {
+      const storedMs = this.getWatermark(userId);
+      if (storedMs === null || storedMs - nowMs <= WATERMARK_AHEAD_LIMIT_MS) {
+        return { watermarkMs: storedMs, setBackFromMs: null };
+      }
+      let watermarkMs = Number.NEGATIVE_INFINITY;
+      for (const row of sql.frozenUntil.iterate(userId, new Date(nowMs).toISOString())) {
+        const endMs = rowEndMs(row as TaskEventRow);
+        if (endMs !== null && endMs <= nowMs && endMs > watermarkMs) watermarkMs = endMs;
+      }
+      if (watermarkMs === Number.NEGATIVE_INFINITY) watermarkMs = nowMs - WATERMARK_FALLBACK_AGE_MS;
+      sql.setWatermark.run(watermarkMs, userId);
+      const aheadHours = Math.round((storedMs - nowMs) / HOUR_MS);
+      console.warn(`[TaskEventStore] watermark lay ${aheadHours} h ahead of the clock; set back`);
+      logAppError('task_store_watermark_set_back', { ahead_hours: aheadHours });
+      return { watermarkMs, setBackFromMs: storedMs };
+    });
+  }
+
+  /** When the frozen row that starts last ended, in epoch milliseconds. */
+  latestSettledEndMs(userId: string): number | null {
+    return this.#read(null, (sql) => {
+      const row = sql.newestFrozen.get(userId ?? null) as TaskEventRow | undefined;
+      return row === undefined ? null : rowEndMs(row);
+    });
+  }
+
+  selectTail({ userId }: { userId: string }): RowsResult {
+    return this.#rows('tail', userId);
+  }
+
+  /** Frozen rows whose pages and applications have not been listed yet, oldest first. */
+  selectUndescribed({
+    userId,
+    limit = 20,
+    since = '0000-01-01T00:00:00.000Z',
+  }: {
+    userId: string;
+    limit?: number;
+    since?: string;
+  }): RowsResult {
+    return this.#rows('undescribed', userId, since, limit);
+  }
+
+  selectSettledSince({ userId, sinceIso }: { userId: string; sinceIso: string }): RowsResult {
+    return this.#rows('settledSince', userId, sinceIso);
+  }
+
+  deleteForUserDates(userId: string, dates: readonly string[]): WriteResult {
+    return this.#write(!(userId && isFilledList(dates)) && 'bad_args', (sql) => {
+      sql.deleteDates.run(userId, JSON.stringify(dates));
+      return {};
+    });
+  }
+
+  // Single rows and the person's corrections
+
+  /** Adds a row; one whose id is known already stays as it is, which is a success too. */
+  insert(row: NewTaskEventRow): WriteResult {
+    return this.#write(false, (sql) => {
+      sql.insert.run(..._toParams(row));
+      return {};
+    });
+  }
+
+  /** Annotates a frozen row once. `changed` is 0 when that was done before or the row is not final. */
+  setBlockDescription({
+    id,
+    description,
+    activity,
+  }: {
+    id: string;
+    description: string;
+    activity?: readonly ActivityItem[] | null;
+  }): WriteResult<{ changed: number }> {
+    return this.#write(!(id && typeof description === 'string') && 'bad_args', (sql) => {
+      const list = Array.isArray(activity) ? JSON.stringify(activity) : null;
+      return { changed: sql.describe.run(description, list, id).changes };
+    });
+  }
+
+  /** Renames final rows of the engine. Tail rows are derived anew, and the person's own rows are theirs. */
+  renameRows({
+    userId,
+    ids,
+    title,
+  }: {
+    userId: string;
+    ids: readonly string[];
+    title: string;
+  }): WriteResult<{ changed: number }> {
+    const name = typeof title === 'string' ? title.trim() : '';
+    return this.#write(!(userId && isFilledList(ids) && name) && 'bad_args', (sql) => ({
+      changed: sql.rename.run(name, userId, JSON.stringify(ids)).changes,
+    }));
+  }
+
+  /** Deletes rows that the person added, whatever ids are sent: recorded time can't be deleted here. */
+  deleteUserRows({
+    userId,
+    ids,
+  }: {
+    userId: string;
+    ids: readonly string[];
+  }): WriteResult<{ rows: TaskEventRow[] }> {
+    return this.#write(!(userId && isFilledList(ids)) && 'bad_args', (sql, db) =>
+      db
+        .transaction(() => {
+          const rows = sql.byIds.all(userId, JSON.stringify(ids)).map(_fromRow);
+          const own = rows.filter(({ source }) => source === 'user');
+          for (const { id } of own) sql.deleteUserRow.run(userId, id);
+          return { rows: own };
+        })
+        .immediate(),
+    );
+  }
+
+  /** Erases what an account did and was told about it. Its watermark stays, so that nothing is derived again. */
+  deleteForUser(userId: string): WriteResult {
+    return this.#write(!userId && 'no_user_id', (sql, db) => {
+      db.transaction(() => {
+        sql.deleteRows.run(userId);
+        sql.deleteDoneEntries.run(userId);
+        sql.deleteDoneRuns.run(userId);
+        sql.deleteDays.run(userId);
+      }).immediate();
+      return {};
+    });
+  }
+
+  // Readers of the timeline
+
+  selectByIds({ userId, ids }: { userId: string; ids: readonly string[] }): RowsResult {
+    if (this.#db !== null && !(userId && isFilledList(ids))) return { data: [], error: null };
+    return this.#rows('byIds', userId, JSON.stringify(ids));
+  }
+
+  selectHotWindow({
+    userId,
+    sinceIso,
+    limit = 4000,
+  }: {
+    userId: string;
+    sinceIso: string;
+    limit?: number;
+  }): RowsResult {
+    return this.#rows('hotWindow', userId, sinceIso, limit);
+  }
+
+  selectRange({ userId, fromIso, toIso }: { userId: string; fromIso: string; toIso: string }): RowsResult {
+    return this.#rows('range', userId, fromIso, toIso);
+  }
+
+  selectPage({
+    userId,
+    beforeIso,
+    limit = 100,
+  }: {
+    userId: string;
+    beforeIso: string;
+    limit?: number;
+  }): RowsResult {
+    return this.#rows('page', userId, beforeIso, limit);
+  }
+
+  /** Rows by the day they began on, as the calendar draws them. */
+  selectLocalDateRange({
+    userId,
+    fromDate,
+    toDate,
+  }: {
+    userId: string;
+    fromDate: string;
+    toDate: string;
+  }): RowsResult {
+    return this.#rows('localDateRange', userId, fromDate, toDate);
+  }
+
+  countByLocalDate({ userId, days = 7 }: { userId: string; days?: number }): DayCounts {
+    const counts: DayCounts = { data: new Map(), unsettled: new Map(), error: null };
+    if (this.#db === null) return { ...counts, error: this.#closedError() };
+    try {
+      for (const stored of this.#sql.countByLocalDate.all(userId, days)) {
+        const day = stored as { local_date: string; total: number; unsettled: number };
+        counts.data.set(day.local_date, day.total);
+        if (day.unsettled > 0) counts.unsettled.set(day.local_date, day.unsettled);
+      }
+      return counts;
+    } catch (error) {
+      return { data: new Map(), unsettled: new Map(), error: { message: messageOf(error) } };
+    }
+  }
+
+  // Days: named stretches and outcomes
+
+  setDayEdit({
+    userId,
+    localDate,
+    groups,
+  }: {
+    userId: string;
+    localDate: string;
+    groups: readonly StretchGroup[];
+  }): WriteResult {
+    return this.#write(!(userId && localDate && Array.isArray(groups)) && 'bad_args', (sql) => {
+      sql.writeDayEdit.run(userId, localDate, JSON.stringify(groups), new Date().toISOString());
+      return {};
+    });
+  }
+
+  getDayEdit({ userId, localDate }: { userId: string; localDate: string }): DayEdit | null {
+    return this.#read(null, (sql) => {
+      const row = sql.dayEdit.get(userId ?? null, localDate ?? null) as
+        | { edits: string; edits_updated_at: string | null }
+        | undefined;
+      const groups = parseJsonColumn(row?.edits);
+      return row && Array.isArray(groups) ? { groups, updated_at: row.edits_updated_at } : null;
+    });
+  }
+
+  getDayEdits({
+    userId,
+    fromDate,
+    toDate,
+  }: {
+    userId: string;
+    fromDate: string;
+    toDate: string;
+  }): Map<string, StretchGroup[]> {
+    const edits = new Map<string, StretchGroup[]>();
+    this.#read(null, (sql) => {
+      for (const stored of sql.dayEdits.all(userId ?? null, fromDate ?? null, toDate ?? null)) {
+        const day = stored as { local_date: string; edits: string };
+        const groups = parseJsonColumn(day.edits);
+        if (Array.isArray(groups)) edits.set(day.local_date, groups);
+      }
+    });
+    return edits;
+  }
+
+  /** Notes that a day's outcomes are complete; the first time stands. */
+  markDoneDay(userId: string, localDate: string, at: string = new Date().toISOString()): void {
+    if (!userId || !localDate) return;
+    this.#read(null, (sql) => sql.markDoneDay.run(userId, localDate, at));
+  }
+
+  selectDoneEntries(userId: string, localDate: string): DoneEntry[] {
+    return this.selectDoneEntriesRange(userId, localDate, localDate).map(
+      ({ local_date: _day, ...entry }) => entry,
+    );
+  }
+
+  selectDoneEntriesRange(userId: string, fromDate: string, toDate: string): DatedDoneEntry[] {
+    return this.#read([], (sql) =>
+      sql.doneEntries.all(userId ?? null, fromDate ?? null, toDate ?? null).map(toDoneEntry),
+    );
+  }
+
+  /** A day's outcomes without what was typed, or null when the store can't tell. */
+  getDayDone({ userId, localDate }: { userId: string; localDate: string }): DoneDay | null {
+    if (!userId || !localDate) return null;
+    return this.#read(null, (sql) => {
+      const day = sql.doneDay.get(userId, localDate) as { done_completed_at: string | null } | undefined;
+      const completedAt = day?.done_completed_at ?? null;
+      const entries = this.selectDoneEntries(userId, localDate).map(toDoneDayEntry);
+      return { ready: completedAt !== null, entries };
+    });
+  }
+}
+
+function isFilledList(value: unknown): value is readonly string[] {
+  return Array.isArray(value) && value.length > 0;
+}
