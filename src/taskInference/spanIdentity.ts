@@ -1,0 +1,85 @@
+import { hostCandidates } from './codingHosts.ts';
+import { hasExtractedAppText, type SurfaceSpan } from './surfaceEvidence.ts';
+
+/** Messaging applications, whose window title names the conversation. */
+export const MESSAGING_HOST_APPS: ReadonlySet<string> = new Set([
+  'discord',
+  'messages',
+  'slack',
+  'telegram',
+  'signal',
+]);
+
+const LLM_CHAT_APPS: ReadonlySet<string> = new Set(['claude', 'chatgpt']);
+
+/** What terminal agents animate in front of their window title. */
+const AGENT_SPINNER = /^[\s\u2800-\u28FF✢✳✶✻✽·]+/;
+
+export interface NativeSurface {
+  app: string;
+  title?: string | null;
+  agentSessionKey?: string | null;
+  /** The conversation's title as the window's text shows it, where the window's own title doesn't name it. */
+  convoTitle?: string | null;
+}
+
+/**
+ * The identity of a native surface. Stored bindings are keyed by it: any change to these rules strands every binding
+ * that people have.
+ */
+export function nativeSurfaceIdentity({ app, title, agentSessionKey, convoTitle }: NativeSurface): string {
+  if (isMessagingHostApp(app)) {
+    const token = convoToken(title);
+    return token ? `app:${app}#convo:${token}` : `app:${app}`;
+  }
+  if (isCodingHostApp(app)) return codingSurfaceIdentity({ app, title, agentSessionKey });
+  const token = convoToken(convoTitle);
+  return token && !isSameName(token, app) ? `app:${app}#convo:${token}` : `app:${app}`;
+}
+
+export function codingSurfaceIdentity({
+  app,
+  title,
+  agentSessionKey,
+}: Omit<NativeSurface, 'convoTitle'>): string {
+  if (!isCodingHostApp(app)) return `app:${app}`;
+  if (agentSessionKey) return `app:${app}#agent:${agentSessionKey}`;
+  const token = fileToken(title).replace(AGENT_SPINNER, '');
+  return token && !isSameName(token, app) ? `app:${app}#file:${token}` : `app:${app}`;
+}
+
+/** A window title without the marks of unsaved changes. */
+export function fileToken(title: unknown): string {
+  return typeof title === 'string' ? title.replace(/^[\s●*•]+/, '').trim() : '';
+}
+
+/** A conversation's title without its unread count, so that it stays one conversation as messages arrive. */
+export function convoToken(title: unknown): string {
+  return typeof title === 'string' ? fileToken(title.replace(/^\s*\(\d+\)\s*/, '')) : '';
+}
+
+export function isCodingHostApp(appName: unknown, platform: string = process.platform): boolean {
+  return hostCandidates(appName, platform) !== null;
+}
+
+export function isMessagingHostApp(appName: unknown): boolean {
+  return typeof appName === 'string' && MESSAGING_HOST_APPS.has(appName.toLowerCase());
+}
+
+export function isLlmChatApp(appName: unknown): boolean {
+  return typeof appName === 'string' && LLM_CHAT_APPS.has(appName.toLowerCase());
+}
+
+/** Whether a window title is all that is known of a span in a coding host: too thin to anchor a task. */
+export function isContentlessCodingSpan(span: SurfaceSpan | null | undefined): boolean {
+  return (
+    span?.surface_type === 'app' &&
+    isCodingHostApp(span.app) &&
+    !span.agent_session_key &&
+    !hasExtractedAppText(span)
+  );
+}
+
+function isSameName(a: string, b: string): boolean {
+  return a.toLowerCase() === b.toLowerCase();
+}
