@@ -1,0 +1,102 @@
+import { parseClockMinutes } from '../time/index.ts';
+import { DONE_KINDS, type DoneKind } from './kinds.ts';
+import { type DonePlace, doneGroupOf, type EvidenceItem, placesOf } from './places.ts';
+
+/** One thing that got finished or moved forward, as the device keeps it. */
+export interface DoneEntry {
+  /** Set in answers about several days. */
+  local_date?: string;
+  session_id: string | null;
+  /** A label in brackets names no thread but collects what belongs to none. */
+  thread_label: string;
+  /** "done", or "progress" for work that goes on. */
+  kind: string;
+  title: string;
+  evidence: EvidenceItem[];
+}
+
+/** A day of a team member's finished work. */
+export interface TeamDoneDay {
+  local_date: string;
+  done: {
+    thread?: string | null;
+    kind: string;
+    title: string;
+    /** "HH:MM" */
+    at?: string | null;
+    places?: EvidenceItem[] | null;
+  }[];
+}
+
+/** An entry as the views of a week show it. */
+export interface DoneRow {
+  day: string;
+  thread: string;
+  kind: string;
+  title: string;
+  /** Minute of the day, -1 when the entry names no time. */
+  minutes: number;
+  group: DoneKind;
+  places: DonePlace[];
+}
+
+const OTHER_WORK = 'Other work';
+
+/** The latest time in the entry's evidence. */
+export const doneEntryMinute = (entry: Pick<DoneEntry, 'evidence'>): number =>
+  Math.max(-1, ...entry.evidence.map(({ time }) => parseClockMinutes(time)));
+
+export const sortDoneEntries = <E extends Pick<DoneEntry, 'evidence'>>(entries: readonly E[]): E[] =>
+  entries.toSorted((a, b) => doneEntryMinute(a) - doneEntryMinute(b));
+
+/** Epoch milliseconds of a minute of a day by the computer's clock; not a number when either is missing. */
+export function minuteToInstant(dayKey: string, minute: number): number {
+  const [year, month, day] = dayKey.split('-').map(Number);
+  return minute < 0 || !year ? Number.NaN : new Date(year, month - 1, day, 0, minute).getTime();
+}
+
+export const threadLabel = (entry: Pick<DoneEntry, 'thread_label'>): string =>
+  entry.thread_label.startsWith('(') ? OTHER_WORK : entry.thread_label;
+
+export const entryPlaces = (entry: Pick<DoneEntry, 'evidence'>): DonePlace[] => placesOf(entry.evidence);
+
+export function toDoneRows(entries: readonly DoneEntry[]): DoneRow[] {
+  return entries.map((entry) => ({
+    day: entry.local_date ?? '',
+    thread: threadLabel(entry),
+    kind: entry.kind,
+    title: entry.title,
+    minutes: doneEntryMinute(entry),
+    group: doneGroupOf(entry.evidence, entry.title),
+    places: entryPlaces(entry),
+  }));
+}
+
+export function flattenDayDone(days: readonly TeamDoneDay[]): DoneRow[] {
+  return days.flatMap(({ local_date, done }) =>
+    done.map(({ thread, kind, title, at, places }) => ({
+      day: local_date,
+      thread: thread || OTHER_WORK,
+      kind,
+      title,
+      minutes: parseClockMinutes(at),
+      group: doneGroupOf(places ?? [], title),
+      places: placesOf(places ?? []),
+    })),
+  );
+}
+
+export interface DoneGroup {
+  key: DoneKind;
+  label: string;
+  entries: DoneRow[];
+}
+
+/** The groups that hold something, each by day and time. */
+export function groupDoneEntries(rows: readonly DoneRow[]): DoneGroup[] {
+  const ordered = rows.toSorted((a, b) => (a.day === b.day ? a.minutes - b.minutes : a.day < b.day ? -1 : 1));
+  return DONE_KINDS.map((kind) => ({
+    ...kind,
+    entries: ordered.filter((row) => row.group === kind.key),
+  })).filter(({ entries }) => entries.length > 0);
+}

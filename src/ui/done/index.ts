@@ -1,0 +1,10 @@
+/**
+ * What got done: the entries that are written once a day is over, grouped and told for people. `toDoneRows` and
+ * `flattenDayDone` make rows of the device's own and of a team member's entries; `groupDoneEntries` and
+ * `weekDoneMarkdown` show them. A place of an entry opens with `openPlace`.
+ */
+export * from './entries.ts';
+export * from './kinds.ts';
+export * from './places.ts';
+export * from './useDayDoneEntries.ts';
+export * from './weekMarkdown.ts';

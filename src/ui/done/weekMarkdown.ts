@@ -1,0 +1,43 @@
+import { formatDayHeading, formatMinuteOfDay, formatMonthDay, noonOfDate } from '../time/index.ts';
+import { type DoneRow, groupDoneEntries } from './entries.ts';
+import { DONE_KIND_SUMMARIES } from './kinds.ts';
+import type { DonePlace } from './places.ts';
+
+/** Mar 1 to 7, 2026, with month and year repeated where they differ. */
+export function formatWeekRange(fromDate: string, toDate: string): string {
+  const [from, to] = [noonOfDate(fromDate), noonOfDate(toDate)];
+  const [fromYear, toYear] = [from.getFullYear(), to.getFullYear()];
+  if (fromYear !== toYear) return `${formatMonthDay(from)}, ${fromYear} to ${formatMonthDay(to)}, ${toYear}`;
+  const end = from.getMonth() === to.getMonth() ? to.getDate() : formatMonthDay(to);
+  return `${formatMonthDay(from)} to ${end}, ${toYear}`;
+}
+
+export function placeMarkdown({ label, open }: DonePlace): string {
+  const text = label.replace(/[[\]]/g, '');
+  return open && 'url' in open ? `[${text}](${open.url})` : text;
+}
+
+function rowMarkdown(row: DoneRow): string {
+  const when = [formatDayHeading(noonOfDate(row.day)), formatMinuteOfDay(row.minutes)].filter(Boolean);
+  const state = row.kind === 'progress' ? 'In progress: ' : '';
+  const places = row.places.length > 0 ? ` - ${row.places.map(placeMarkdown).join('; ')}` : '';
+  return `- ${when.join(', ')} - ${state}${row.title} (${row.thread})${places}`;
+}
+
+/** A week's finished work as Markdown, to be read by a person or an assistant. */
+export function weekDoneMarkdown(
+  rows: readonly DoneRow[],
+  { fromDate, toDate, timezone }: { fromDate: string; toDate: string; timezone: string },
+): string {
+  const groups = groupDoneEntries(rows.filter(({ day }) => day >= fromDate && day <= toDate));
+  const summary = groups.map(({ key, entries }) => DONE_KIND_SUMMARIES[key](entries.length)).join(', ');
+  return [
+    `# Tasks - week of ${formatWeekRange(fromDate, toDate)}`,
+    '',
+    `What got finished or moved forward this week, from what was written, sent, edited, pushed and attended. Each day is written once it is over. Times are local (${timezone}).`,
+    '',
+    groups.length === 0 ? 'No finished work recorded this week.' : `This week: ${summary}.`,
+    ...groups.flatMap(({ label, entries }) => ['', `## ${label}`, ...entries.map(rowMarkdown)]),
+    '',
+  ].join('\n');
+}

@@ -1,0 +1,235 @@
+/** What a surface is for, with its colour in the timeline and the word that names it. */
+export const CATEGORY_COLORS = {
+  planned: 'var(--accent)',
+  code: '#4051b5',
+  comms: '#0288a7',
+  media: '#c5221f',
+  social: '#8e24aa',
+  docs: '#0b8043',
+  design: '#d81b60',
+  ai: '#00897b',
+  mixed: '#5f6368',
+  other: '#546e7a',
+} as const;
+
+export type CategoryKey = keyof typeof CATEGORY_COLORS;
+
+export const CATEGORY_LABELS: Readonly<Record<CategoryKey, string>> = {
+  planned: 'Planned',
+  code: 'Code',
+  comms: 'Comms',
+  media: 'Media',
+  social: 'Social',
+  docs: 'Docs',
+  design: 'Design',
+  ai: 'AI',
+  mixed: 'Mixed',
+  other: 'Other',
+};
+
+/** Colours for what no table knows. */
+export const HASH_COLORS = [
+  '#546e7a',
+  '#5e35b1',
+  '#00838f',
+  '#827717',
+  '#6d4c41',
+  '#ad1457',
+  '#3949ab',
+  '#00695c',
+] as const;
+
+const APPS_BY_CATEGORY = {
+  code: [
+    'code',
+    'terminal',
+    'iterm',
+    'iterm2',
+    'xcode',
+    'cursor',
+    'warp',
+    'antigravity',
+    'vscode',
+    'zed',
+    'nova',
+    'sublime',
+    'sublime text',
+    'intellij',
+    'intellij idea',
+    'pycharm',
+    'webstorm',
+    'goland',
+    'android studio',
+    'windowsterminal',
+  ],
+  comms: [
+    'slack',
+    'discord',
+    'mail',
+    'messages',
+    'telegram',
+    'whatsapp',
+    'zoom',
+    'microsoft teams',
+    'facetime',
+    'spark',
+    'superhuman',
+    'whatsapp.root',
+    'ms-teams',
+    'olk',
+    'microsoft outlook',
+  ],
+  media: ['spotify', 'music', 'tv', 'vlc', 'quicktime player', 'podcasts'],
+  docs: [
+    'notion',
+    'notes',
+    'obsidian',
+    'bear',
+    'pages',
+    'microsoft word',
+    'winword',
+    'craft',
+    'logseq',
+    'typora',
+    'preview',
+  ],
+  design: ['figma', 'sketch', 'affinity designer', 'photoshop', 'illustrator', 'pixelmator'],
+  ai: ['chatgpt', 'claude'],
+} satisfies Partial<Record<CategoryKey, string[]>>;
+
+/** Applications by their whole name in lower case. */
+export const APP_CATEGORIES: ReadonlyMap<string, CategoryKey> = new Map(
+  Object.entries(APPS_BY_CATEGORY).flatMap(([category, apps]) =>
+    apps.map((app) => [app, category as CategoryKey] as const),
+  ),
+);
+
+/**
+ * Sites by the words, host stems and domains that tell them. The order decides: a host belongs to the first
+ * category with a key that fits it.
+ */
+export const SITE_CATEGORY_KEYS: readonly (readonly [CategoryKey, readonly string[]])[] = [
+  [
+    'code',
+    [
+      'github',
+      'gitlab',
+      'bitbucket',
+      'stackoverflow',
+      'localhost',
+      'vercel',
+      'netlify',
+      'devdocs',
+      'readthedocs',
+      'replit',
+      'codepen',
+      'codesandbox',
+      'jsfiddle',
+      'developer.',
+      'developer.mozilla',
+      'npmjs',
+    ],
+  ],
+  [
+    'comms',
+    [
+      'slack',
+      'discord',
+      'gmail',
+      'outlook',
+      'protonmail',
+      'fastmail',
+      'whatsapp',
+      'telegram',
+      'messenger',
+      'mail.google',
+      'meet.google',
+      'teams.microsoft',
+      'proton.me',
+      'zoom.us',
+    ],
+  ],
+  [
+    'media',
+    [
+      'youtube',
+      'netflix',
+      'twitch',
+      'spotify',
+      'hulu',
+      'disneyplus',
+      'hbomax',
+      'primevideo',
+      'soundcloud',
+      'vimeo',
+      'music.apple',
+    ],
+  ],
+  [
+    'social',
+    [
+      'reddit',
+      'twitter',
+      'instagram',
+      'facebook',
+      'linkedin',
+      'tiktok',
+      'mastodon',
+      'bsky',
+      'pinterest',
+      'snapchat',
+      'quora',
+      'x.com',
+      'threads.net',
+    ],
+  ],
+  [
+    'docs',
+    [
+      'notion',
+      'obsidian',
+      'confluence',
+      'dropbox',
+      'onedrive',
+      'quip',
+      'evernote',
+      'docs.google',
+      'sheets.google',
+      'slides.google',
+      'drive.google',
+      'coda.io',
+      'office.com',
+    ],
+  ],
+  ['design', ['figma', 'dribbble', 'canva', 'behance', 'framer', 'invisionapp', 'sketch.com']],
+  [
+    'ai',
+    [
+      'chatgpt',
+      'perplexity',
+      'huggingface',
+      'midjourney',
+      'chat.openai',
+      'gemini.google',
+      'copilot.microsoft',
+      'openai.com',
+      'claude.ai',
+    ],
+  ],
+];
+
+/** Process names that the operating system reports in a form unfit to show. */
+export const APP_DISPLAY_NAMES: ReadonlyMap<string, string> = new Map([
+  ['msedge', 'Microsoft Edge'],
+  ['olk', 'Outlook'],
+  ['whatsapp.root', 'WhatsApp'],
+  ['ms-teams', 'Microsoft Teams'],
+  ['onenote', 'OneNote'],
+  ['winword', 'Word'],
+  ['excel', 'Excel'],
+  ['powerpnt', 'PowerPoint'],
+  ['chatgpt', 'ChatGPT'],
+  ['windowsterminal', 'Terminal'],
+  ['taskmgr', 'Task Manager'],
+  ['zoom.us', 'Zoom'],
+]);

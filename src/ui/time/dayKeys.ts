@@ -1,0 +1,29 @@
+const twoDigits = (value: number) => String(value).padStart(2, '0');
+
+/** YYYY-MM-DD of what the computer's own calendar shows. */
+export function hostDateKey(date: Date): string {
+  return `${String(date.getFullYear()).padStart(4, '0')}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
+}
+
+export const localDateKey = (instantMs: number): string => hostDateKey(new Date(instantMs));
+
+/** Today by the computer's own clock and zone, whatever zone the settings name. */
+export const todayDateKey = (): string => hostDateKey(new Date());
+
+/** Midnight, by the computer's clock, some calendar days later. */
+export function addLocalDays(date: Date, days: number): Date {
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);
+}
+
+/** The day at 12:00 by the computer's clock, where no clock change moves it to another day. */
+export function noonOfDate(key: string): Date {
+  const [year, month, day] = key.split('-').map(Number);
+  return new Date(year, month - 1, day, 12);
+}
+
+/** Counted at noon UTC, so that no clock change skips or repeats a day. */
+export function shiftDateKey(key: string, days: number): string {
+  const noon = new Date(`${key}T12:00:00Z`);
+  noon.setUTCDate(noon.getUTCDate() + days);
+  return noon.toISOString().slice(0, 10);
+}

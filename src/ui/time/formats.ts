@@ -1,0 +1,95 @@
+import { MONTH_SHORT_NAMES, WEEKDAY_SHORT_NAMES } from './calendarNames.ts';
+import { hostDateKey, noonOfDate } from './dayKeys.ts';
+
+const UNKNOWN = 'unknown';
+const DAY_SECONDS = 86_400;
+
+/** 9:05 AM */
+export function formatClock(hour: number, minute: number): string {
+  return `${hour % 12 || 12}:${String(minute).padStart(2, '0')} ${hour < 12 ? 'AM' : 'PM'}`;
+}
+
+/** Mar 4 */
+export const formatMonthDay = (date: Date): string =>
+  `${MONTH_SHORT_NAMES[date.getMonth()]} ${date.getDate()}`;
+
+/** Mon, Mar 2 */
+export const formatDayHeading = (date: Date): string =>
+  `${WEEKDAY_SHORT_NAMES[date.getDay()]}, ${formatMonthDay(date)}`;
+
+/** Mar 4, of a day key. */
+export const formatDateKeyShort = (key: string): string => formatMonthDay(noonOfDate(key));
+
+function readInstant(instant: string | null | undefined): Date | undefined {
+  const date = new Date(instant ?? '');
+  return Number.isNaN(date.getTime()) ? undefined : date;
+}
+
+/** Mar 5, of an ISO 8601 instant. */
+export function formatShortDate(instant: string | null | undefined): string {
+  const date = readInstant(instant);
+  return date ? formatMonthDay(date) : UNKNOWN;
+}
+
+/** Jan 5, 2026 */
+export function formatLongDate(instant: string | null | undefined): string {
+  const date = readInstant(instant);
+  return date ? `${formatMonthDay(date)}, ${date.getFullYear()}` : UNKNOWN;
+}
+
+/** The time alone for today, with the weekday for the last days, the date for what is older. */
+export function formatLastSeen(instant: string | null | undefined, nowMs = Date.now()): string {
+  const date = readInstant(instant);
+  if (!date) return UNKNOWN;
+  const clock = formatClock(date.getHours(), date.getMinutes());
+  if (hostDateKey(date) === hostDateKey(new Date(nowMs))) return clock;
+  const isRecent = nowMs - date.getTime() < 6 * DAY_SECONDS * 1000;
+  return isRecent ? `${WEEKDAY_SHORT_NAMES[date.getDay()]} ${clock}` : formatMonthDay(date);
+}
+
+export function relativeTimeAgo(instant: string | null | undefined, nowMs = Date.now()): string {
+  const date = readInstant(instant);
+  if (!date) return 'never';
+  const seconds = Math.max(0, (nowMs - date.getTime()) / 1000);
+  if (seconds < 60) return 'just now';
+  if (seconds < 3600) return `${Math.floor(seconds / 60)}m ago`;
+  if (seconds < DAY_SECONDS) return `${Math.floor(seconds / 3600)}h ago`;
+  return `${Math.floor(seconds / DAY_SECONDS)}d ago`;
+}
+
+export const timeAgo = (instant: string | null | undefined): string => relativeTimeAgo(instant);
+
+/** 1.5h, or 42m below an hour. */
+export function formatActiveDuration(seconds: number): string {
+  return seconds >= 3600 ? `${Math.round(seconds / 360) / 10}h` : `${Math.round(seconds / 60)}m`;
+}
+
+/** 45m, 2h, 1h 1m */
+export function formatMinutesHM(minutes: number): string {
+  const whole = Math.round(minutes);
+  const [hours, rest] = [Math.floor(whole / 60), whole % 60];
+  if (hours === 0) return `${rest}m`;
+  return rest === 0 ? `${hours}h` : `${hours}h ${rest}m`;
+}
+
+const CLOCK_PATTERN = /^(\d{1,2}):(\d{2})$/;
+
+/** "HH:MM" on a 12-hour clock; any other text stays as it is. */
+export function formatTime12h(time: string | null | undefined): string {
+  const match = CLOCK_PATTERN.exec(time ?? '');
+  return match ? formatClock(Number(match[1]), Number(match[2])) : (time ?? '');
+}
+
+/** The minute of the day of an "HH:MM", -1 for any other text. */
+export function parseClockMinutes(time: string | null | undefined): number {
+  const match = CLOCK_PATTERN.exec(time ?? '');
+  return match ? Number(match[1]) * 60 + Number(match[2]) : -1;
+}
+
+/** A minute of the day as the system writes times; empty below 0. */
+export function formatMinuteOfDay(minute: number): string {
+  if (minute < 0) return '';
+  return new Date(2000, 0, 1, 0, minute)
+    .toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+    .replace('\u202f', ' ');
+}

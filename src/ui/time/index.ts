@@ -1,0 +1,9 @@
+/**
+ * How the pages reckon and write days and times. A day key is YYYY-MM-DD. `dayKeys` and `formats` follow the
+ * computer's own clock, `zones` the zone that it is given. Texts are US English; only `formatMinuteOfDay`
+ * follows the system.
+ */
+export * from './calendarNames.ts';
+export * from './dayKeys.ts';
+export * from './formats.ts';
+export * from './zones.ts';

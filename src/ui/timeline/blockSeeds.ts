@@ -1,0 +1,192 @@
+import { creditedMinutes, parseInferenceWindowEnd, type TaskRow } from './taskRow.ts';
+
+export interface MergeOptions {
+  /** A shorter block is absorbed by a neighbour; a shorter neighbour may always absorb. */
+  minReadableMinutes: number;
+  /** The largest gap that is closed between two blocks. */
+  maxBridgeGapMinutes: number;
+  /** The share that a title needs to name a block alone, and keeps when something is merged in. */
+  dominantMinShare: number;
+  /** A second title with this part of the top share makes the block a near tie. */
+  nearTieRatio: number;
+  columnMinShare: number;
+  maxColumns: number;
+  /** Length of a row that has neither a window nor a time. */
+  defaultDurationMinutes: number;
+}
+
+export const TIMELINE_MERGE_OPTIONS: Readonly<MergeOptions> = {
+  minReadableMinutes: 15,
+  maxBridgeGapMinutes: 10,
+  dominantMinShare: 0.5,
+  nearTieRatio: 0.8,
+  columnMinShare: 0.2,
+  maxColumns: 2,
+  defaultDurationMinutes: 30,
+};
+
+export const MIXED_TITLE = 'Mixed';
+export const MIN_BLOCK_MS = 60_000;
+const MINUTE_MS = 60_000;
+
+/** A block while rows are folded into it; changed in place. */
+export interface BlockSeed {
+  start_ms: number;
+  end_ms: number;
+  /** Credited minutes by title, in the order in which the titles came; never holds "Mixed". */
+  active: Map<string, number>;
+  /** Credited minutes without a task. */
+  pooled: number;
+  events: TaskRow[];
+  /** Holds a row that the person added. */
+  locked: boolean;
+  live: boolean;
+}
+
+export function seedTimelineBlock(row: TaskRow, options: MergeOptions): BlockSeed | undefined {
+  const startMs = Date.parse(row.occurred_at);
+  if (Number.isNaN(startMs)) return undefined;
+
+  const credited = creditedMinutes(row);
+  const statedEndMs =
+    parseInferenceWindowEnd(row.inference_window) ??
+    startMs + (credited ?? options.defaultDurationMinutes) * MINUTE_MS;
+  const endMs = Math.max(statedEndMs, startMs + MIN_BLOCK_MS);
+  const minutes = credited ?? (endMs - startMs) / MINUTE_MS;
+  const isPool = row.title === MIXED_TITLE;
+  return {
+    start_ms: startMs,
+    end_ms: endMs,
+    active: new Map(isPool ? [] : [[row.title, minutes]]),
+    pooled: isPool ? minutes : 0,
+    events: [row],
+    locked: row.source === 'user',
+    live: row.is_live === true,
+  };
+}
+
+/** The person's own rows and the live row keep a block of their own. */
+export const isPinnedBlock = (seed: BlockSeed): boolean => seed.locked || seed.live;
+
+export function blockTotalMinutes(seed: BlockSeed): number {
+  let total = seed.pooled;
+  for (const minutes of seed.active.values()) total += minutes;
+  return total;
+}
+
+export function topActiveTitle(seed: BlockSeed): string | undefined {
+  let top: string | undefined;
+  let topMinutes = Number.NEGATIVE_INFINITY;
+  for (const [title, minutes] of seed.active) {
+    if (minutes > topMinutes) [top, topMinutes] = [title, minutes];
+  }
+  return top;
+}
+
+const isShort = (seed: BlockSeed, options: MergeOptions) =>
+  seed.end_ms - seed.start_ms < options.minReadableMinutes * MINUTE_MS;
+
+/** Whether the candidate can take the seed in and still have one title that stands for it. */
+export function mergeKeepsDominant(candidate: BlockSeed, seed: BlockSeed, options: MergeOptions): boolean {
+  if (isShort(candidate, options)) return true;
+  const total = blockTotalMinutes(candidate) + blockTotalMinutes(seed);
+  if (total <= 0) return true;
+  let largest = 0;
+  for (const [title, minutes] of candidate.active) {
+    largest = Math.max(largest, minutes + (seed.active.get(title) ?? 0));
+  }
+  for (const [title, minutes] of seed.active) {
+    largest = Math.max(largest, minutes + (candidate.active.get(title) ?? 0));
+  }
+  return largest / total >= options.dominantMinShare;
+}
+
+/** The neighbour that should absorb the seed at `index`, or -1. */
+export function pickMergeNeighbour(
+  seeds: readonly BlockSeed[],
+  index: number,
+  options: MergeOptions,
+): number {
+  const seed = seeds[index];
+  const title = topActiveTitle(seed);
+  const maxGapMs = options.maxBridgeGapMinutes * MINUTE_MS;
+  const candidates = [index - 1, index + 1].flatMap((at) => {
+    const candidate = seeds[at];
+    if (candidate === undefined || isPinnedBlock(candidate)) return [];
+    const gapMs = at < index ? seed.start_ms - candidate.end_ms : candidate.start_ms - seed.end_ms;
+    if (gapMs > maxGapMs || !mergeKeepsDominant(candidate, seed, options)) return [];
+    const isSameTask = title !== undefined && topActiveTitle(candidate) === title;
+    return [{ at, isSameTask, minutes: blockTotalMinutes(candidate), gapMs: Math.max(0, gapMs) }];
+  });
+  const [best] = candidates.sort(
+    (a, b) => Number(b.isSameTask) - Number(a.isSameTask) || b.minutes - a.minutes || a.gapMs - b.gapMs,
+  );
+  return best?.at ?? -1;
+}
+
+/** Folds the seed at `source` into the one at `target` and takes it off the list. */
+export function mergeBlockInto(seeds: BlockSeed[], target: number, source: number): void {
+  const into = seeds[target];
+  const from = seeds[source];
+  into.start_ms = Math.min(into.start_ms, from.start_ms);
+  into.end_ms = Math.max(into.end_ms, from.end_ms);
+  for (const [title, minutes] of from.active) {
+    into.active.set(title, (into.active.get(title) ?? 0) + minutes);
+  }
+  into.pooled += from.pooled;
+  into.events.push(...from.events);
+  into.locked ||= from.locked;
+  into.live ||= from.live;
+  seeds.splice(source, 1);
+}
+
+/**
+ * Folds short blocks into neighbours, the shortest first, until none can be folded. A merge changes the outlook
+ * of the merged block and of those beside it only, so every other choice is kept from pass to pass.
+ */
+export function absorbShortBlocks(seeds: BlockSeed[], options: MergeOptions): void {
+  /** Which way each seed would go: -1 or 1, or 0 to stay. */
+  const directions = seeds.map((_, index) => directionOf(index));
+
+  function directionOf(index: number): number {
+    const seed = seeds[index];
+    if (isPinnedBlock(seed) || !isShort(seed, options)) return 0;
+    const neighbour = pickMergeNeighbour(seeds, index, options);
+    return neighbour === -1 ? 0 : neighbour - index;
+  }
+
+  for (;;) {
+    let shortest = -1;
+    let shortestMs = Number.POSITIVE_INFINITY;
+    for (let index = 0; index < seeds.length; index++) {
+      const lengthMs = seeds[index].end_ms - seeds[index].start_ms;
+      if (directions[index] !== 0 && lengthMs < shortestMs) [shortest, shortestMs] = [index, lengthMs];
+    }
+    if (shortest === -1) return;
+
+    const target = shortest + directions[shortest];
+    mergeBlockInto(seeds, target, shortest);
+    directions.splice(shortest, 1);
+    const merged = Math.min(target, shortest);
+    for (const index of [merged - 1, merged, merged + 1]) {
+      if (index >= 0 && index < seeds.length) directions[index] = directionOf(index);
+    }
+  }
+}
+
+/** Joins neighbours of one task across small gaps. */
+export function bridgeSameTitleGaps(seeds: BlockSeed[], options: MergeOptions): void {
+  const maxGapMs = options.maxBridgeGapMinutes * MINUTE_MS;
+  for (let index = 0; index + 1 < seeds.length; ) {
+    const [seed, next] = [seeds[index], seeds[index + 1]];
+    const title = topActiveTitle(seed);
+    const joins =
+      !isPinnedBlock(seed) &&
+      !isPinnedBlock(next) &&
+      next.start_ms - seed.end_ms <= maxGapMs &&
+      title !== undefined &&
+      title === topActiveTitle(next);
+    if (joins) mergeBlockInto(seeds, index, index + 1);
+    else index++;
+  }
+}

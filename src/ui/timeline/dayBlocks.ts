@@ -1,0 +1,109 @@
+import type { StretchGroup } from '../../bridge/storeRows.ts';
+import { MIXED_TITLE } from './blockSeeds.ts';
+import { collectSurfaces, creditedMinutes, groupByLocalDate, type TaskRow } from './taskRow.ts';
+import { mergeTimelineBlocks, rankShares, type TimelineBlock, type TitleShare } from './timelineBlocks.ts';
+
+export type { StretchGroup };
+
+/** A run of a day: rows that belong together, named after the task that dominates them. */
+export interface DayRun {
+  name: string;
+  dominant: string;
+  startMs: number;
+  endMs: number;
+  activeMin: number;
+  rowIds: string[];
+}
+
+/** Titles that stand for no task and never name a block through a run. */
+export const MULTITASK_SKIP_PATTERN = /^(?:Mixed$|Mostly |Scrolling )/;
+
+export function titleShares(rows: readonly TaskRow[]): TitleShare[] {
+  const minutes = new Map<string, number>();
+  for (const row of rows) {
+    minutes.set(row.title, (minutes.get(row.title) ?? 0) + (creditedMinutes(row) ?? 0));
+  }
+  return rankShares(minutes);
+}
+
+export function firstRealTitle(block: Pick<TimelineBlock, 'multitasks'>): string | undefined {
+  return block.multitasks.find(({ title }) => !MULTITASK_SKIP_PATTERN.test(title))?.title;
+}
+
+interface RowName {
+  name: string;
+  /** The stretch group that gave the name; runs have none. */
+  groupIndex?: number;
+}
+
+function nameRows(runs: readonly DayRun[], groups: readonly (StretchGroup | null)[]): Map<string, RowName> {
+  const names = new Map<string, RowName>();
+  groups.forEach((group, groupIndex) => {
+    if (!group?.name || group.name === MIXED_TITLE) return;
+    for (const id of group.rowIds) names.set(id, { name: group.name, groupIndex });
+  });
+  for (const run of runs) {
+    const name = run.dominant || run.name;
+    if (MULTITASK_SKIP_PATTERN.test(name)) continue;
+    for (const id of run.rowIds) if (!names.has(id)) names.set(id, { name });
+  }
+  return names;
+}
+
+/** The blocks of a day, with its named stretches in place of the single tasks that they hold. */
+export function buildDayBlocks(
+  runs: readonly DayRun[],
+  rows: readonly TaskRow[],
+  groups: readonly (StretchGroup | null)[] = [],
+  dayKey?: string,
+): TimelineBlock[] {
+  const names = nameRows(runs, groups);
+  const storedRows = new Map(rows.filter((row) => row.id).map((row) => [row.id, row]));
+  const relabelled = rows.map((row) => {
+    const name = row.is_live ? undefined : names.get(row.id)?.name;
+    return name === undefined || name === row.title ? row : { ...row, title: name };
+  });
+
+  return mergeTimelineBlocks(relabelled).map((merged) => {
+    const events = merged.events.map((row) => storedRows.get(row.id) ?? row);
+    const block: TimelineBlock = { ...merged, events, multitasks: titleShares(events) };
+    const rowsTitled = (title: string | undefined) => events.filter((row) => row.title === title);
+
+    const groupIndex = events
+      .map((row) => names.get(row.id))
+      .find((given) => given?.groupIndex !== undefined && given.name === block.title)?.groupIndex;
+    if (groupIndex !== undefined) {
+      block.edit = { localDate: dayKey || events[0].local_date || '', index: groupIndex };
+    }
+
+    const realTitle = firstRealTitle(block);
+    const isNamedByRun =
+      !block.edit &&
+      !block.is_mixed &&
+      !block.is_shared &&
+      !block.is_user &&
+      rowsTitled(block.title).length === 0;
+    if (isNamedByRun && realTitle) block.title = realTitle;
+
+    const shown = [rowsTitled(block.title), rowsTitled(realTitle), events].find((some) => some.length > 0);
+    block.surfaces = collectSurfaces(shown ?? []);
+    return block;
+  });
+}
+
+/** The blocks of some days in one list by start. Rows of other days are not merged. */
+export function buildRangeBlocks(
+  runsByDay: Readonly<Record<string, DayRun[]>>,
+  rows: readonly TaskRow[],
+  dayKeys: readonly string[],
+  timezone: string,
+  groupsByDay: Readonly<Record<string, StretchGroup[]>> = {},
+): TimelineBlock[] {
+  const days = groupByLocalDate(rows, timezone);
+  return dayKeys
+    .flatMap((key) => {
+      const day = days.get(key);
+      return day ? buildDayBlocks(runsByDay[key] ?? [], day, groupsByDay[key], key) : [];
+    })
+    .sort((a, b) => a.start_ms - b.start_ms);
+}

@@ -1,0 +1,56 @@
+import { dayKeyInZone } from '@workmosaic/shared';
+import type { TaskEventRow } from '../../bridge/storeRows.ts';
+
+export type { ActivityItem } from '../../bridge/storeRows.ts';
+
+/** A stored stretch of one task, or the open block of today that is not written yet. */
+export interface TaskRow extends TaskEventRow {
+  is_live?: boolean;
+}
+
+/** The minutes that a row credits to its task, if it says so. */
+export function creditedMinutes(row: TaskRow): number | undefined {
+  if (typeof row.active_seconds === 'number') return row.active_seconds / 60;
+  return row.duration_minutes ?? undefined;
+}
+
+const WINDOW_PATTERN = /[[(]\s*"?[^",)]+"?\s*,\s*"?([^",)]+?)"?\s*[\])]/;
+
+/** The end of a window text in epoch milliseconds. */
+export function parseInferenceWindowEnd(window: string | null | undefined): number | undefined {
+  const end = Date.parse(WINDOW_PATTERN.exec(window ?? '')?.[1] ?? '');
+  return Number.isNaN(end) ? undefined : end;
+}
+
+/** Rows by local day, in the order in which the days are met. */
+export function groupByLocalDate(rows: readonly TaskRow[], timezone: string): Map<string, TaskRow[]> {
+  const days = new Map<string, TaskRow[]>();
+  for (const row of rows) {
+    const startMs = Date.parse(row.occurred_at);
+    if (Number.isNaN(startMs)) continue;
+    const date = row.local_date || dayKeyInZone(startMs, timezone);
+    const day = days.get(date);
+    if (day) day.push(row);
+    else days.set(date, [row]);
+  }
+  return days;
+}
+
+/** How many rows the latest days hold, newest day first. */
+export function rowsByDay(rows: readonly TaskRow[], timezone: string, dayCount = 7): Record<string, number> {
+  const stored = rows.filter((row) => row.local_date || row.source !== 'user');
+  const counts = [...groupByLocalDate(stored, timezone)].map(([date, day]) => [date, day.length] as const);
+  return Object.fromEntries(counts.sort(([a], [b]) => (a < b ? 1 : -1)).slice(0, dayCount));
+}
+
+/** The surfaces of some rows, each once, in the order in which they are met. */
+export function collectSurfaces(rows: readonly TaskRow[]): string[] {
+  return [...new Set(rows.flatMap((row) => row.surfaces ?? []))];
+}
+
+/** Rows oldest first; rows of one instant keep their order. */
+export function byOccurrence(rows: readonly TaskRow[]): TaskRow[] {
+  return rows.toSorted((a, b) =>
+    a.occurred_at < b.occurred_at ? -1 : Number(a.occurred_at > b.occurred_at),
+  );
+}

@@ -1,0 +1,46 @@
+import { useEffect, useState } from 'react';
+import { desktopApi } from '../desktopApi.ts';
+import { sameTaskEntry } from './liveTask.ts';
+import type { TaskRow } from './taskRow.ts';
+
+export const LIVE_POLL_MS = 20_000;
+
+/**
+ * Today's open block, which grows while the window is looked at. It keeps its identity while it says the same, so
+ * that what is drawn from it isn't built anew. A change of account reads it at once.
+ */
+export function useLiveTask(): TaskRow | null {
+  const [live, setLive] = useState<TaskRow | null>(null);
+  useEffect(() => {
+    let latest = 0;
+    async function read() {
+      const request = ++latest;
+      try {
+        const answer = (await desktopApi()?.tasks.getLive()) as { liveBlock?: TaskRow | null } | undefined;
+        const next = answer?.liveBlock ?? null;
+        if (request === latest) setLive((shown) => (sameTaskEntry(shown, next) ? shown : next));
+      } catch (error) {
+        const message = String((error as Error)?.message ?? error).slice(0, 300);
+        desktopApi()?.diagnostics.logError({ evt: 'renderer_live_poll_failed', props: { message } });
+      }
+    }
+    const readWhenVisible = () => {
+      if (!document.hidden) read();
+    };
+
+    readWhenVisible();
+    const poll = setInterval(readWhenVisible, LIVE_POLL_MS);
+    document.addEventListener('visibilitychange', readWhenVisible);
+    const removeListener = desktopApi()?.auth.onAuthStateChange(() => {
+      setLive(null);
+      read();
+    });
+    return () => {
+      latest = -1;
+      clearInterval(poll);
+      document.removeEventListener('visibilitychange', readWhenVisible);
+      removeListener?.();
+    };
+  }, []);
+  return live;
+}
