@@ -91,11 +91,11 @@ export abstract class BaseSettingsManager<S extends CommonSettings = CommonSetti
   }
 
   getStaticBlockList(): string[] {
-    return this.settings.static_block_list;
+    return this.settings.static_block_list ?? [];
   }
 
   getSubjectiveBlockList(): string[] {
-    return this.settings.subjective_block_list;
+    return this.settings.subjective_block_list ?? [];
   }
 
   isWithinSchedule(): boolean {

@@ -26,7 +26,7 @@ export interface NoScanRow {
 export type AiClassificationLevel = 'off' | 'app_name' | 'app_name_title';
 
 /** The options and counters of an account, common to all its clients. */
-export interface CommonSettings {
+export type CommonSettings = {
   theme: 'light' | 'dark' | 'system';
   /** Master switch of blocking. */
   enabled: boolean;
@@ -67,10 +67,10 @@ export interface CommonSettings {
   /** "HH:MM"; read it through `dailyEmailTime`. */
   daily_email_time: string;
   organization_name: string;
-}
+};
 
 /** The whole settings object of a device: the account's options beside the device's own bookkeeping. */
-export interface Settings extends CommonSettings {
+export type Settings = CommonSettings & {
   no_scan_list: NoScanRow[];
   no_scan_defaults_version: number;
   onboarding_data: Record<string, unknown> | null;
@@ -97,4 +97,4 @@ export interface Settings extends CommonSettings {
   last_seen_version?: string;
   notifications_permission_confirmed?: boolean;
   __settings_migrated_v1?: boolean;
-}
+};

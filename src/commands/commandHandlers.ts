@@ -1,0 +1,30 @@
+import { registerHandlers } from '../bridge/channels.ts';
+import type { ChannelRegistry } from '../platform/platform.ts';
+import { messageOf } from '../stats/storeResults.ts';
+import type { CommandRouter } from './commandRouter.ts';
+import type { Command } from './commands.ts';
+
+interface CommandHandlerDeps {
+  getSettingsManager(): { getCommandRouter(): Pick<CommandRouter, 'dispatch'> | null } | null | undefined;
+}
+
+/** Lets pages send commands. The answer tells that a command was handed over, not what became of it. */
+export function registerCommandHandlers(
+  registry: ChannelRegistry,
+  { getSettingsManager }: CommandHandlerDeps,
+): void {
+  registerHandlers<'command:dispatch', unknown>(registry, {
+    'command:dispatch': async (_sender, command) => {
+      const settingsManager = getSettingsManager();
+      if (!settingsManager) return { ok: false, error: 'SettingsManager not initialized' };
+      const router = settingsManager.getCommandRouter();
+      if (!router) return { ok: false, error: 'CommandRouter not initialized' };
+      try {
+        await router.dispatch(command as Command, {});
+        return { ok: true };
+      } catch (error) {
+        return { ok: false, error: messageOf(error) };
+      }
+    },
+  });
+}

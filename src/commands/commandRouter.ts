@@ -1,0 +1,399 @@
+import { randomUUID } from 'node:crypto';
+import type { Settings } from '@workmosaic/shared';
+import type { StatsEvent } from '../bridge/statsEvents.ts';
+import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
+import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import { formatDayInTz, resolveTimezone } from '../main/utils/dayInTz.ts';
+import type {
+  ExtensionServer,
+  PushTarget,
+  StatsCacheWriter,
+  TimelineSync,
+  TimelineSyncResult,
+} from '../settings/collaborators.ts';
+import type { WriteResult } from '../stats/storeResults.ts';
+import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
+import type {
+  BlockFired,
+  Command,
+  CommandResult,
+  DispatchContext,
+  SettingsUpdate,
+  TaskInferred,
+  TaskTimelineSync,
+} from './commands.ts';
+import { writeFailureReason } from './writeFailureReason.ts';
+
+/** Blocks on one local day from which on the error log notes an unusual day. Never a cap. */
+const BLOCK_RATE_HIGH_PER_DAY = 500;
+const DEFAULT_DAILY_QUOTA = 5;
+/** What pages attach to an update for their own use. */
+const PAGE_LABELS = new Set(['_priority', '_source']);
+
+/** What the router needs of the settings manager that owns it. */
+export interface RoutedSettings {
+  getSettings(): Settings;
+  /** Memory at once, the file behind it. */
+  applyCommandUpdate(changes: Partial<Settings>): void;
+  writeImmediate(changes: Partial<Settings>): Promise<BackendWriteResult>;
+  insertBlockEvent(row: BlockRow): Promise<WriteResult<{ changed: number }>>;
+  insertTaskEvent(row: NewTaskEventRow): Promise<WriteResult>;
+  syncTimeline(sync: TimelineSync): Promise<TimelineSyncResult>;
+  computeBlocksLeft(): number | null;
+  noteUnblock(unblock: { localDate: string; dailyQuota: number }): WriteResult<{ unblocksUsed: number }>;
+  getUnblockDay(localDate: string): UnblockDay | null;
+  getDeviceId(): string | null;
+}
+
+export interface BackendWriteResult {
+  success: boolean;
+  error?: string;
+  synced_fields?: string[];
+}
+
+/**
+ * The one road of every write that memory, file, backend, windows and extensions must all follow. Each command
+ * changes memory before its first wait, so a sender sees the result as soon as it has dispatched.
+ */
+export class CommandRouter {
+  private readonly settingsManager: RoutedSettings;
+  private readonly now: () => number;
+  private mainWindow: PushTarget | null = null;
+  private localServer: ExtensionServer | null = null;
+  private statsCache: StatsCacheWriter | null = null;
+  private rolloverInProgress = false;
+  private transitionPending = false;
+  private rateHighLoggedDay: string | null = null;
+
+  constructor({ settingsManager, now = Date.now }: { settingsManager: RoutedSettings; now?: () => number }) {
+    this.settingsManager = settingsManager;
+    this.now = now;
+  }
+
+  setMainWindow(window: PushTarget | null): void {
+    this.mainWindow = window;
+  }
+
+  setLocalServer(server: ExtensionServer | null): void {
+    this.localServer = server;
+  }
+
+  setStatsCache(cache: StatsCacheWriter | null): void {
+    this.statsCache = cache;
+  }
+
+  /** Refuses every command until `endTransition`: none may land on the row of the account that comes next. */
+  beginTransition(): void {
+    this.transitionPending = true;
+    console.log('[CommandRouter] transition begin — dispatch gated');
+  }
+
+  endTransition(): void {
+    this.transitionPending = false;
+    console.log('[CommandRouter] transition end — dispatch resumed');
+  }
+
+  get isTransitionPending(): boolean {
+    return this.transitionPending;
+  }
+
+  async dispatch(command: Command, context: DispatchContext = {}): Promise<CommandResult | undefined> {
+    if (typeof command?.type !== 'string') {
+      console.warn('[CommandRouter] Ignored a command without a type');
+      return undefined;
+    }
+    if (this.transitionPending) {
+      console.log(`[CommandRouter] ${command.type} refused: an account switch is under way`);
+      return { ok: false, reason: 'transition_pending' };
+    }
+    switch (command.type) {
+      case 'SETTINGS_UPDATE':
+        this.updateSettings(command, context);
+        return undefined;
+      case 'BLOCK_FIRED':
+        this.countBlock(command, context);
+        return undefined;
+      case 'USE_UNBLOCK':
+        this.spendUnblock(context);
+        return undefined;
+      case 'DAY_ROLLOVER':
+        this.rollDay(context);
+        return undefined;
+      case 'TASK_TIMELINE_SYNC':
+        return this.syncTimeline(command);
+      case 'TASK_INFERRED':
+        await this.insertTasks(command);
+        return undefined;
+      default:
+        console.warn('[CommandRouter] Unknown command:', (command as { type: string }).type);
+        return undefined;
+    }
+  }
+
+  // --- settings -----------------------------------------------------------------------------------------------
+
+  private updateSettings({ updates }: SettingsUpdate, context: DispatchContext): void {
+    const changes = settingsWithoutLabels(updates);
+    if (changes === null) {
+      console.warn('[CommandRouter] SETTINGS_UPDATE without updates');
+      return;
+    }
+    this.settingsManager.applyCommandUpdate(changes);
+    this.writeToBackend(changes, 'settings_write_failed', (reason) => ({ reason }));
+    this.broadcastSettings(changes, context);
+  }
+
+  /** Tells the main window, then every extension but the one that the change came from. */
+  broadcastSettings(changes: Partial<Settings>, context: DispatchContext = {}): void {
+    const server = this.localServer;
+    try {
+      if (server) server._notifyWindowsOfSettings(changes);
+      else this.push('settings-changed', changes);
+    } catch (error) {
+      console.error('[CommandRouter] Could not tell the window about settings:', error);
+    }
+    try {
+      server?.broadcastSettingsChange(context.originSocketId ?? null, changes);
+    } catch (error) {
+      console.error('[CommandRouter] Could not tell the extensions about settings:', error);
+    }
+  }
+
+  // --- blocks and unblocks ------------------------------------------------------------------------------------
+
+  private countBlock(command: BlockFired, context: DispatchContext): void {
+    if (!command.source) {
+      console.warn('[CommandRouter] BLOCK_FIRED without a source');
+      return;
+    }
+    const today = this.today();
+    const firedToday = (this.settingsManager.getSettings().today_blocked_count ?? 0) + 1;
+    if (firedToday >= BLOCK_RATE_HIGH_PER_DAY && this.rateHighLoggedDay !== today) {
+      this.rateHighLoggedDay = today;
+      logAppError('block_row_rate_high', { day: today, fired_today: firedToday });
+    }
+    const counter = { today_blocked_count: firedToday };
+    this.settingsManager.applyCommandUpdate(counter);
+    this.writeToBackend(counter, 'block_event_write_failed', (reason) => ({ kind: 'counter', reason }));
+    void this.storeBlock(this.blockRow(command, today));
+    this.broadcastSettings(counter, context);
+  }
+
+  private blockRow(command: BlockFired, today: string): BlockRow {
+    return {
+      id: command.id || randomUUID(),
+      occurred_at: new Date(this.now()).toISOString(),
+      local_date: today,
+      url: command.url || null,
+      app_name: command.app_name || null,
+      page_title: command.page_title || null,
+      reason: command.reason || null,
+      source: command.source,
+      confidence: command.confidence ?? null,
+      active_task_title: command.active_task_title || null,
+      device_id: command.device_id || this.settingsManager.getDeviceId() || null,
+    };
+  }
+
+  private async storeBlock(row: BlockRow): Promise<void> {
+    try {
+      const result = await this.settingsManager.insertBlockEvent(row);
+      if (!result.success) {
+        console.warn('[CommandRouter] Block row not stored:', result.error);
+        const reason = writeFailureReason(result.error, 'insert_failed');
+        logAppError('block_event_write_failed', { kind: 'insert', reason });
+        return;
+      }
+      // The store knew the row already: a sender's retry, counted when it first came.
+      if (result.changed === 0) return;
+      this.statsCache?.appendBlockEvent(row);
+      this.statsCache?.incrementLifetime();
+      this.pushStats({ kind: 'block_inserted', row });
+    } catch (error) {
+      console.warn('[CommandRouter] Block row not stored:', error);
+      logAppError('block_event_write_failed', { kind: 'insert', reason: 'threw' });
+    }
+  }
+
+  private spendUnblock(context: DispatchContext): void {
+    const settings = this.settingsManager.getSettings();
+    const projection = this.settingsManager.computeBlocksLeft();
+    const left = projection ?? settings.blocks_left ?? DEFAULT_DAILY_QUOTA;
+    if (left <= 0) return;
+
+    const noted = projection !== null && this.noteUnblock(settings.daily_quota ?? DEFAULT_DAILY_QUOTA);
+    const blocks_left = (noted ? this.settingsManager.computeBlocksLeft() : null) ?? left - 1;
+    this.settingsManager.applyCommandUpdate({ blocks_left });
+    // No backend write: every device derives its own value from its ledger.
+    this.broadcastSettings({ blocks_left }, context);
+  }
+
+  private noteUnblock(dailyQuota: number): boolean {
+    const localDate = this.today();
+    const result = this.settingsManager.noteUnblock({ localDate, dailyQuota });
+    if (!result.success) {
+      console.warn('[CommandRouter] Unblock not stored:', result.error);
+      const reason = writeFailureReason(result.error);
+      logAppError('block_event_write_failed', { kind: 'unblock', reason });
+      return false;
+    }
+    const row = { local_date: localDate, unblocks_used: result.unblocksUsed, daily_quota: dailyQuota };
+    this.statsCache?.upsertUnblockDay(row);
+    this.pushStats({ kind: 'unblock_day_updated', row });
+    return true;
+  }
+
+  // --- the day ------------------------------------------------------------------------------------------------
+
+  private rollDay(context: DispatchContext): void {
+    // A listener of the change below may ask again before the first round has ended.
+    if (this.rolloverInProgress) return;
+    this.rolloverInProgress = true;
+    try {
+      // From this comparison to the write of the new day nothing waits, so no two checks see the old day.
+      const settings = this.settingsManager.getSettings();
+      const today = this.today();
+      if (settings.last_active_day === today) return;
+      const changes: Partial<Settings> = {
+        blocks_left: this.settingsManager.computeBlocksLeft() ?? settings.daily_quota ?? DEFAULT_DAILY_QUOTA,
+        today_blocked_count: 0,
+        last_active_day: today,
+        streak: this.streakAfterLastActiveDay(settings),
+      };
+      this.settingsManager.applyCommandUpdate(changes);
+      this.writeToBackend(changes, 'day_rollover_failed', () => ({ stage: 'persist' }));
+      this.broadcastSettings(changes, context);
+    } finally {
+      this.rolloverInProgress = false;
+    }
+  }
+
+  /** Scores the last day on which the program ran; days without it count neither way. */
+  private streakAfterLastActiveDay(settings: Settings): number {
+    const streak = settings.streak ?? 0;
+    if (!settings.last_active_day) return streak;
+    const quota = settings.daily_quota ?? DEFAULT_DAILY_QUOTA;
+    const day = this.settingsManager.getUnblockDay(settings.last_active_day);
+    const goalMet = day
+      ? day.unblocks_used < (day.daily_quota ?? quota)
+      : (settings.blocks_left ?? quota) > 0;
+    return goalMet ? streak + 1 : 0;
+  }
+
+  private today(): string {
+    return formatDayInTz(new Date(this.now()), resolveTimezone(this.settingsManager.getSettings()));
+  }
+
+  // --- the timeline -------------------------------------------------------------------------------------------
+
+  private async syncTimeline(command: TaskTimelineSync): Promise<CommandResult> {
+    const freezeRows = Array.isArray(command.freeze) ? command.freeze : [];
+    const tailRows = Array.isArray(command.tail) ? command.tail : [];
+    const { userId } = command;
+    let result: TimelineSyncResult;
+    try {
+      const watermarkMs = command.watermarkMs ?? null;
+      result = await this.settingsManager.syncTimeline({ userId, freezeRows, tailRows, watermarkMs });
+    } catch (error) {
+      console.error('[CommandRouter] Timeline sync failed:', error);
+      logAppError('task_event_write_failed', { source: 'timeline_sync', reason: 'threw' });
+      return { ok: false, reason: 'threw' };
+    }
+    if (!result.success) {
+      console.warn('[CommandRouter] Timeline sync refused:', result.error);
+      const reason = writeFailureReason(result.error, 'sync_failed');
+      logAppError('task_event_write_failed', { source: 'timeline_sync', reason });
+      return { ok: false, reason };
+    }
+
+    const freezeInserted = result.freezeInserted ?? [];
+    // Frozen rows go first: the new tail removes their unsettled forerunners.
+    const inserted = new Set(freezeInserted);
+    for (const row of freezeRows) if (inserted.has(row.id)) this.showTask(row);
+    if (command.pushTail !== false) {
+      const rows = tailRows as TaskEventRow[];
+      this.statsCache?.replaceTaskTail(userId ?? '', rows);
+      this.pushStats({ kind: 'tasks_tail_replaced', rows });
+    }
+    return { ok: true, freezeInserted, watermarkAdvanced: result.watermarkAdvanced === true };
+  }
+
+  private async insertTasks({ events }: TaskInferred): Promise<void> {
+    for (const row of Array.isArray(events) ? events : []) {
+      try {
+        const result = await this.settingsManager.insertTaskEvent(row);
+        if (result.success) {
+          this.showTask(row);
+          continue;
+        }
+        console.warn('[CommandRouter] Task row not stored:', result.error);
+        const reason = writeFailureReason(result.error, 'insert_failed');
+        logAppError('task_event_write_failed', { source: 'inferred', reason });
+      } catch (error) {
+        console.warn('[CommandRouter] Task row not stored:', error);
+        logAppError('task_event_write_failed', { source: 'inferred', reason: 'threw' });
+      }
+    }
+  }
+
+  /** A frozen row gained its description. */
+  noteTaskDescribed(row: TaskEventRow): void {
+    this.showTask(row);
+  }
+
+  noteTaskRenamed(row: TaskEventRow): void {
+    this.showTask(row);
+  }
+
+  noteTaskDeleted(row: TaskEventRow): void {
+    this.statsCache?.removeTaskEvent(row);
+    this.pushStats({ kind: 'task_removed', id: row.id });
+  }
+
+  /** Cache and pages replace a row of the same id. A new row lacks what is only added later; they read it as null. */
+  private showTask(newRow: NewTaskEventRow): void {
+    const row = newRow as TaskEventRow;
+    this.statsCache?.appendTaskEvent(row);
+    this.pushStats({ kind: 'task_inserted', row });
+  }
+
+  // --- shared by all ------------------------------------------------------------------------------------------
+
+  /** Runs on behind the command; a failure is logged, the change in memory and file stands. */
+  private writeToBackend(
+    changes: Partial<Settings>,
+    event: string,
+    propsOf: (reason: string) => Record<string, string>,
+  ): void {
+    this.settingsManager.writeImmediate(changes).then(
+      (result) => {
+        if (result.success || !result.error) return;
+        console.warn(`[CommandRouter] Backend write failed (${event}):`, result.error);
+        logAppError(event, propsOf(writeFailureReason(result.error)));
+      },
+      (error) => {
+        console.warn(`[CommandRouter] Backend write failed (${event}):`, error);
+        logAppError(event, propsOf('threw'));
+      },
+    );
+  }
+
+  private pushStats(event: StatsEvent): void {
+    try {
+      this.push('stats:event', event);
+    } catch (error) {
+      console.error('[CommandRouter] Could not push a statistics event:', error);
+    }
+  }
+
+  private push(channel: string, payload: unknown): void {
+    if (this.mainWindow && !this.mainWindow.isDestroyed()) this.mainWindow.push(channel, payload);
+  }
+}
+
+/** The settings among the updates, or null when there are none. */
+function settingsWithoutLabels(updates: unknown): Partial<Settings> | null {
+  if (typeof updates !== 'object' || updates === null || Array.isArray(updates)) return null;
+  const entries = Object.entries(updates).filter(([key]) => !PAGE_LABELS.has(key));
+  return entries.length > 0 ? (Object.fromEntries(entries) as Partial<Settings>) : null;
+}

@@ -1,0 +1,53 @@
+import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import { systemTimers, type Timers } from '../main/utils/timers.ts';
+import type { Stop } from '../platform/platform.ts';
+import type { CommandRouter } from './commandRouter.ts';
+
+/** Short enough for a new day to begin on time, and no timer has to be aimed at midnight. */
+export const TICK_INTERVAL_MS = 5 * 60_000;
+
+export type RolloverResult = { rolled: true } | { rolled: false; reason: 'no_router' | 'dispatch_error' };
+
+interface RouterOwner {
+  getCommandRouter(): Pick<CommandRouter, 'dispatch'> | null;
+}
+
+/** Lets the router begin a new local day if one has come. "rolled" means that it was asked. */
+export async function checkAndRollover(
+  settingsManager: RouterOwner | null | undefined,
+): Promise<RolloverResult> {
+  try {
+    const router = settingsManager?.getCommandRouter();
+    if (!router) return { rolled: false, reason: 'no_router' };
+    await router.dispatch({ type: 'DAY_ROLLOVER' }, {});
+    return { rolled: true };
+  } catch (error) {
+    console.error('[DayRollover] Check failed:', error);
+    logAppError('day_rollover_failed', { stage: 'dispatch' });
+    return { rolled: false, reason: 'dispatch_error' };
+  }
+}
+
+/** Checks at once, for a day that turned while the program did not run, and then every five minutes. */
+export class DayRolloverScheduler {
+  private readonly settingsManager: RouterOwner;
+  private readonly timers: Timers;
+  private stopTicking: Stop | null = null;
+
+  constructor(settingsManager: RouterOwner, timers: Timers = systemTimers) {
+    this.settingsManager = settingsManager;
+    this.timers = timers;
+  }
+
+  start(): void {
+    if (this.stopTicking) return;
+    const check = () => void checkAndRollover(this.settingsManager);
+    check();
+    this.stopTicking = this.timers.every(TICK_INTERVAL_MS, check);
+  }
+
+  stop(): void {
+    this.stopTicking?.();
+    this.stopTicking = null;
+  }
+}

@@ -1,0 +1,652 @@
+import { join } from 'node:path';
+import {
+  type AiClassificationLevel,
+  BaseSettingsManager,
+  type NoScanRow,
+  type Schedule,
+  type Settings,
+} from '@workmosaic/shared';
+import type { TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
+import { type BackendWriteResult, CommandRouter, type RoutedSettings } from '../commands/commandRouter.ts';
+import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import { systemTimers, type Timers } from '../main/utils/timers.ts';
+import type { AppHost } from '../platform/platform.ts';
+import { messageOf, type WriteResult } from '../stats/storeResults.ts';
+import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
+import { type AccountSync, createAccountSync } from './accountTransition.ts';
+import { BreakEndTimer } from './breakEndTimer.ts';
+import type {
+  ExtensionServer,
+  PushTarget,
+  SessionSource,
+  SettingsCollaborators,
+  StatsCacheWriter,
+  TimelineStore,
+  TimelineSync,
+  TimelineSyncResult,
+  UnblockLedgerStore,
+} from './collaborators.ts';
+import { freshDefaults, ROUTER_ONLY_FIELDS } from './desktopDefaults.ts';
+import { isVersionOlder } from './isVersionOlder.ts';
+import { migrateLegacyKeys } from './migrateLegacyKeys.ts';
+import { normalizeDesktopSettings } from './normalizeDesktopSettings.ts';
+import {
+  applyDefaultWaves,
+  findNoScanRow,
+  isInNoScanList,
+  isUserNoScanRow,
+  joinNoScanWithSync,
+  NO_SCAN_DEFAULT_WAVES,
+  restoreDefaultRows,
+  userNoScanRow,
+} from './noScanList.ts';
+import {
+  canonicalStaticEntry,
+  indexIgnoringCase,
+  isWebsiteDomain,
+  normalizeWebsiteInput,
+  withoutStaticEntry,
+} from './routedLists.ts';
+import { SettingsFile } from './settingsFile.ts';
+import { findSettingsFolder } from './settingsFolder.ts';
+import { type BlockEvent, StoreGateway } from './storeGateway.ts';
+
+const FILE_NAME = 'workmosaic-settings.json';
+const AI_LEVELS: readonly unknown[] = ['off', 'app_name', 'app_name_title'] satisfies AiClassificationLevel[];
+const DEFAULT_AI_CACHE_MINUTES = 10;
+const LONGEST_AI_CACHE_MINUTES = 24 * 60;
+/** A person who starts over waits for the restart: the backend gets this long to hear of it. */
+const RESET_WRITE_LIMIT_MS = 4000;
+
+type TextListKey = 'subjective_block_list' | 'static_block_list' | 'website_allowlist' | 'user_allowed_apps';
+
+export interface SettingsManagerOptions {
+  app: Pick<AppHost, 'argv' | 'packaged'> & {
+    paths: Pick<AppHost['paths'], 'userData' | 'appData' | 'home'>;
+  };
+  getDeviceId?: () => string | null;
+  env?: Record<string, string | undefined>;
+  cwd?: string;
+  now?: () => number;
+  timers?: Timers;
+  /** The host's IANA zone; may throw. */
+  hostTimezone?: () => string;
+}
+
+/**
+ * The one owner of this device's settings. Every reader of the background process sees the live object; the file
+ * follows each change. What must also reach the backend, the windows and the extensions goes through the command
+ * router; `update` and the stamps below stay on this device.
+ */
+export class DesktopSettingsManager extends BaseSettingsManager<Settings> implements RoutedSettings {
+  readonly commandRouter: CommandRouter;
+  readonly collaborators: SettingsCollaborators = {
+    authManager: null,
+    mainWindow: null,
+    localServer: null,
+    statsCache: null,
+    taskEventStore: null,
+    blockStore: null,
+    resetTaskAssembler: null,
+  };
+  private readonly options: SettingsManagerOptions;
+  private readonly file: SettingsFile;
+  private readonly account: AccountSync;
+  private readonly stores: StoreGateway;
+  private readonly breakEnd: BreakEndTimer;
+
+  /** Fails when no folder for the settings file is writable. */
+  constructor(options: SettingsManagerOptions) {
+    super();
+    this.options = options;
+    const now = () => this.now();
+    this.file = new SettingsFile(this.getSettingsPath(), () => this.settings);
+    this.commandRouter = new CommandRouter({ settingsManager: this, now });
+    this.stores = new StoreGateway(this.collaborators, () => this.settings, now);
+    this.breakEnd = new BreakEndTimer(now, options.timers ?? systemTimers);
+    this.account = createAccountSync(this);
+  }
+
+  protected override now(): number {
+    return this.options.now?.() ?? Date.now();
+  }
+
+  // --- the object and its file --------------------------------------------------------------------------------
+
+  getDefaults(): Settings {
+    return freshDefaults();
+  }
+
+  override async initialize(): Promise<void> {
+    await super.initialize();
+    const { no_scan_list, no_scan_defaults_version } = this.settings;
+    const wavesApplied = Number.isInteger(no_scan_defaults_version) ? no_scan_defaults_version : 0;
+    if (wavesApplied >= NO_SCAN_DEFAULT_WAVES.length) return;
+    applyDefaultWaves(no_scan_list, Math.max(0, wavesApplied));
+    this.settings.no_scan_defaults_version = NO_SCAN_DEFAULT_WAVES.length;
+    await this.persistChanges();
+  }
+
+  protected async migrateKeys(): Promise<void> {
+    if (!this.file.exists()) return;
+    try {
+      const stored = await this.file.read();
+      if (migrateLegacyKeys(stored)) await this.file.replace(stored);
+    } catch (error) {
+      console.error('[SETTINGS] Error during key migration:', error);
+    }
+  }
+
+  protected async loadAll(): Promise<Settings> {
+    if (!this.file.exists()) return this.normalizeSettings(this.getDefaults());
+    try {
+      return this.normalizeSettings({ ...this.getDefaults(), ...(await this.file.read()) });
+    } catch (error) {
+      console.error('[SETTINGS] Error loading settings:', error);
+      logAppError('settings_persist_failed', { phase: 'load', message: messageOf(error) });
+      await this.file.setAside().catch((reason) => {
+        console.error('[SETTINGS] Could not set the unreadable settings aside:', reason);
+      });
+      return this.normalizeSettings(this.getDefaults());
+    }
+  }
+
+  /** Nothing to listen to: this process alone owns the file. */
+  protected setupExternalChangeListener(): void {}
+
+  /** Writes the whole live object, whatever changed. Overlapping calls fold into one more write. Never fails. */
+  persistChanges(_changes?: Partial<Settings>): Promise<void> {
+    return this.file.save();
+  }
+
+  override normalizeSettings<T extends Partial<Settings>>(settings: T): T {
+    return normalizeDesktopSettings(super.normalizeSettings(settings));
+  }
+
+  getSettingsPath(): string {
+    const { app, env = process.env, cwd = process.cwd() } = this.options;
+    return join(findSettingsFolder({ paths: app.paths, argv: app.argv, env, cwd }), FILE_NAME);
+  }
+
+  getAllSettings(): Settings {
+    return this.getSettings();
+  }
+
+  // --- the three ways of writing ------------------------------------------------------------------------------
+
+  getCommandRouter(): CommandRouter {
+    return this.commandRouter;
+  }
+
+  /** Memory, file, backend, windows and extensions. Dropped while an account switch runs. */
+  async _dispatchSettingsUpdate(updates: Partial<Settings>): Promise<void> {
+    await this.commandRouter.dispatch({ type: 'SETTINGS_UPDATE', updates }, { originIsRenderer: true });
+  }
+
+  /** The router's own way into memory and file. */
+  applyCommandUpdate(changes: Partial<Settings>): void {
+    if (typeof changes !== 'object' || changes === null) return;
+    Object.assign(this.settings, changes);
+    this.fireChange(changes, 'command');
+    void this.persistChanges();
+  }
+
+  /** Memory and file of this device only. */
+  override async update(changes: Partial<Settings>, options: { silent?: boolean } = {}): Promise<void> {
+    const misplaced = ROUTER_ONLY_FIELDS.filter((key) => key in changes);
+    if (!this.options.app.packaged && misplaced.length > 0) {
+      console.warn(`[SettingsManager] update() on keys that the next pull reverts: ${misplaced.join(', ')}`);
+    }
+    await super.update(changes, options);
+  }
+
+  /** Memory and file, without telling anybody: bookkeeping of this device. */
+  private stamp(changes: Partial<Settings>): Promise<void> {
+    Object.assign(this.settings, changes);
+    return this.persistChanges();
+  }
+
+  // --- collaborators ------------------------------------------------------------------------------------------
+
+  setAuthManager(authManager: SessionSource | null): void {
+    this.collaborators.authManager = authManager;
+  }
+
+  setMainWindow(window: PushTarget | null): void {
+    this.collaborators.mainWindow = window;
+    this.commandRouter.setMainWindow(window);
+  }
+
+  setLocalServer(server: ExtensionServer | null): void {
+    this.collaborators.localServer = server;
+    this.commandRouter.setLocalServer(server);
+  }
+
+  setStatsCache(cache: StatsCacheWriter | null): void {
+    this.collaborators.statsCache = cache;
+    this.commandRouter.setStatsCache(cache);
+  }
+
+  setTaskEventStore(store: TimelineStore | null): void {
+    this.collaborators.taskEventStore = store;
+  }
+
+  setBlockStore(store: UnblockLedgerStore | null): void {
+    this.collaborators.blockStore = store;
+  }
+
+  setTaskAssemblerResetFn(reset: unknown): void {
+    this.collaborators.resetTaskAssembler = typeof reset === 'function' ? (reset as () => void) : null;
+  }
+
+  // --- the account --------------------------------------------------------------------------------------------
+
+  _resetSyncableFieldsToDefaults(): void {
+    this.account.resetSyncableFieldsToDefaults();
+  }
+
+  transitionToUser(newUserId: string): Promise<void> {
+    return this.account.transitionToUser(newUserId);
+  }
+
+  whenTransitionSettled(): Promise<void> {
+    return this.account.whenTransitionSettled();
+  }
+
+  pullFromSupabase(): Promise<boolean> {
+    return this.account.pullFromSupabase();
+  }
+
+  writeImmediate(changes: Partial<Settings>): Promise<BackendWriteResult> {
+    return this.account.writeImmediate(changes);
+  }
+
+  /** Puts the host's zone in place of another one, so that days are keyed as the person lives them. */
+  async ensureTimezoneMatchesSystem(): Promise<void> {
+    const { hostTimezone = () => Intl.DateTimeFormat().resolvedOptions().timeZone } = this.options;
+    let timezone: string;
+    try {
+      timezone = hostTimezone();
+    } catch (error) {
+      console.warn('[SettingsManager] Could not detect system timezone:', messageOf(error));
+      return;
+    }
+    const previous = this.settings.timezone;
+    if (!timezone || previous === timezone) return;
+    try {
+      await this.commandRouter.dispatch({ type: 'SETTINGS_UPDATE', updates: { timezone } }, {});
+      console.log(`[SettingsManager] timezone corrected: ${previous || '(unset)'} → ${timezone}`);
+    } catch (error) {
+      console.error('[SettingsManager] Could not correct the timezone:', error);
+    }
+  }
+
+  // --- blocking -----------------------------------------------------------------------------------------------
+
+  /** Whether blocking is in force now. */
+  isActive(): boolean {
+    const { enabled, schedule_enabled, schedule } = this.settings;
+    if (enabled === false) return false;
+    return schedule_enabled === false || !schedule || this.isWithinSchedule();
+  }
+
+  /** Answers the schedule as sent; whether it was applied, the push that follows tells. */
+  async setSchedule(schedule: Schedule | null | undefined): Promise<Schedule | null> {
+    const { startTime, endTime, days } = schedule ?? {};
+    const kept = schedule ? ({ startTime, endTime, days } as Schedule) : null;
+    await this._dispatchSettingsUpdate({ schedule: kept });
+    return kept;
+  }
+
+  async toggleSchedule(): Promise<boolean> {
+    const schedule_enabled = !this.settings.schedule_enabled;
+    await this._dispatchSettingsUpdate({ schedule_enabled });
+    return schedule_enabled;
+  }
+
+  /** Ends the break at `endMs`, then calls `onEnd` with the minutes it lasted. */
+  scheduleBreakEnd(endMs: number, onEnd: (durationMinutes: number | null) => unknown): void {
+    this.breakEnd.schedule(endMs, () => void this.expireBreak(onEnd));
+  }
+
+  clearBreakEnd(): void {
+    this.breakEnd.clear();
+  }
+
+  /** Picks up a break that was running when the program last ended; one that is over by now is cleared. */
+  async resumeBreak(onEnd: (durationMinutes: number | null) => unknown): Promise<void> {
+    const stored = this.settings.current_break;
+    if (!stored) return;
+    if (this.isOnBreak()) this.scheduleBreakEnd(stored.end_time, onEnd);
+    else await this.endBreak();
+  }
+
+  private async expireBreak(onEnd: (durationMinutes: number | null) => unknown): Promise<void> {
+    const duration = this.settings.current_break?.duration ?? null;
+    try {
+      await this.endBreak();
+    } catch (error) {
+      console.error('[SettingsManager] Could not end the break:', error);
+    }
+    try {
+      await onEnd(duration);
+    } catch (error) {
+      console.error('[SettingsManager] End-of-break handler failed:', error);
+    }
+  }
+
+  // --- routed lists -------------------------------------------------------------------------------------------
+
+  isWebsiteDomain(text: string): boolean {
+    return isWebsiteDomain(text);
+  }
+
+  normalizeWebsiteInput(text: string): string {
+    return normalizeWebsiteInput(text);
+  }
+
+  private listOf(key: TextListKey): string[] {
+    return this.settings[key] ?? [];
+  }
+
+  getWebsiteAllowlist(): string[] {
+    return this.listOf('website_allowlist');
+  }
+
+  async addToWebsiteAllowlist(website: string): Promise<string[]> {
+    if (website.trim() === '') throw new Error('Website cannot be empty');
+    const host = normalizeWebsiteInput(website);
+    const list = this.getWebsiteAllowlist();
+    if (!list.includes(host)) await this._dispatchSettingsUpdate({ website_allowlist: [...list, host] });
+    return this.getWebsiteAllowlist();
+  }
+
+  async removeFromWebsiteAllowlist(website: string): Promise<string[]> {
+    const host = normalizeWebsiteInput(website);
+    const list = this.getWebsiteAllowlist();
+    const kept = list.filter((entry) => entry !== host);
+    if (kept.length < list.length) await this._dispatchSettingsUpdate({ website_allowlist: kept });
+    return this.getWebsiteAllowlist();
+  }
+
+  async addToStaticBlockList(item: string): Promise<boolean> {
+    const entry = canonicalStaticEntry(item);
+    const list = this.listOf('static_block_list');
+    if (entry === null || list.includes(entry)) return false;
+    await this._dispatchSettingsUpdate({ static_block_list: [...list, entry] });
+    return true;
+  }
+
+  async removeFromStaticBlockList(item: string): Promise<boolean> {
+    const list = this.listOf('static_block_list');
+    const kept = withoutStaticEntry(list, item);
+    if (kept.length === list.length) return false;
+    await this._dispatchSettingsUpdate({ static_block_list: kept });
+    return true;
+  }
+
+  addToSubjectiveBlockList(description: string): Promise<boolean> {
+    return this._addToRoutedList('subjective_block_list', description);
+  }
+
+  removeFromSubjectiveBlockList(description: string): Promise<boolean> {
+    return this._removeFromRoutedList('subjective_block_list', description);
+  }
+
+  async _addToRoutedList(key: TextListKey, item: string | null | undefined): Promise<boolean> {
+    const text = (item ?? '').trim();
+    const list = this.listOf(key);
+    if (text === '' || indexIgnoringCase(list, text) >= 0) return false;
+    await this._dispatchSettingsUpdate({ [key]: [...list, text] });
+    return true;
+  }
+
+  async _removeFromRoutedList(key: TextListKey, item: string | null | undefined): Promise<boolean> {
+    const list = this.listOf(key);
+    const index = indexIgnoringCase(list, (item ?? '').trim());
+    if (index < 0) return false;
+    await this._dispatchSettingsUpdate({ [key]: list.toSpliced(index, 1) });
+    return true;
+  }
+
+  // --- applications that blocking never scans -----------------------------------------------------------------
+
+  getNoScanList(): NoScanRow[] {
+    return [...this.settings.no_scan_list];
+  }
+
+  isAppInNoScanList(appName: string | null | undefined): boolean {
+    return isInNoScanList(this.settings.no_scan_list, appName);
+  }
+
+  /** A website goes to the website allowlist instead. */
+  async addToNoScanList(appName: string): Promise<boolean> {
+    const name = appName.trim();
+    if (name === '') return false;
+    if (isWebsiteDomain(name)) {
+      await this.addToWebsiteAllowlist(name);
+      return true;
+    }
+    const { no_scan_list } = this.settings;
+    if (findNoScanRow(no_scan_list, name.toLowerCase())) return false;
+    no_scan_list.push(userNoScanRow(name));
+    const synced = this.listOf('user_allowed_apps');
+    const user_allowed_apps = indexIgnoringCase(synced, name) >= 0 ? synced : [...synced, name];
+    await this._dispatchSettingsUpdate({ user_allowed_apps });
+    return true;
+  }
+
+  async removeFromNoScanList(appName: string): Promise<boolean> {
+    const key = appName.trim().toLowerCase();
+    const { no_scan_list } = this.settings;
+    const row = findNoScanRow(no_scan_list, key);
+    if (!row || row.nonRemovable) return false;
+    no_scan_list.splice(no_scan_list.indexOf(row), 1);
+    if (isUserNoScanRow(row)) {
+      const user_allowed_apps = this.listOf('user_allowed_apps').filter((name) => name.toLowerCase() !== key);
+      await this._dispatchSettingsUpdate({ user_allowed_apps });
+    } else {
+      void this.persistChanges();
+    }
+    return true;
+  }
+
+  restoreNoScanDefaults(): boolean {
+    const restored = restoreDefaultRows(this.settings.no_scan_list);
+    if (restored) void this.persistChanges();
+    return restored;
+  }
+
+  /** Joins the list with the account's names after a pull; storing and sending them is the pull's business. */
+  _reconcileNoScanFromSync(): { listChanged: boolean; syncChanged: boolean } {
+    const { no_scan_list, user_allowed_apps } = this.settings;
+    const joined = joinNoScanWithSync(
+      Array.isArray(no_scan_list) ? no_scan_list : [],
+      Array.isArray(user_allowed_apps) ? user_allowed_apps : [],
+    );
+    const { listChanged, syncChanged } = joined;
+    if (listChanged) this.settings.no_scan_list = joined.list;
+    if (syncChanged) this.settings.user_allowed_apps = joined.names;
+    return { listChanged, syncChanged };
+  }
+
+  // --- onboarding and what is shown once ----------------------------------------------------------------------
+
+  isOnboardingCompleted(): boolean {
+    return this.settings.onboarding_completed ?? false;
+  }
+
+  getOnboardingData(): Record<string, unknown> | null {
+    return this.settings.onboarding_data ?? null;
+  }
+
+  markOnboardingCompleted(onboardingData: Record<string, unknown> | null = null): void {
+    void this.stamp({
+      onboarding_completed: true,
+      onboarding_data: onboardingData,
+      onboarding_completed_at: this.now(),
+      product_tour_state: 'pending',
+    });
+    // The flag is the account's: without this write the next pull would take it back.
+    this.writeImmediate({ onboarding_completed: true }).then(
+      ({ error }) => {
+        if (error) console.warn('[SettingsManager] Onboarding not synced:', error);
+      },
+      (error) => console.error('[SettingsManager] Onboarding not synced:', error),
+    );
+  }
+
+  async resetOnboarding(): Promise<void> {
+    await this.stamp({
+      onboarding_completed: false,
+      onboarding_data: null,
+      onboarding_completed_at: null,
+      product_tour_state: null,
+    });
+    let stopWaiting = () => {};
+    const timeout = new Promise<BackendWriteResult>((resolve) => {
+      const { timers = systemTimers } = this.options;
+      const giveUp = () => resolve({ success: false, error: 'timeout' });
+      stopWaiting = timers.after(RESET_WRITE_LIMIT_MS, giveUp);
+    });
+    try {
+      await Promise.race([this.writeImmediate({ onboarding_completed: false }), timeout]);
+    } catch (error) {
+      console.error('[SettingsManager] Onboarding reset not synced:', error);
+    } finally {
+      stopWaiting();
+    }
+  }
+
+  /** Until onboarding ends the stamp follows the program: nobody is shown the notes of their first version. */
+  reconcileWhatsNewStamp(currentVersion: string): void {
+    if (this.isOnboardingCompleted() || this.settings.whats_new_seen_version === currentVersion) return;
+    void this.stamp({ whats_new_seen_version: currentVersion });
+  }
+
+  /** Installs that went through onboarding before the moment was kept count from this launch. */
+  reconcileOnboardingCompletedAt(): void {
+    if (!this.isOnboardingCompleted() || this.settings.onboarding_completed_at) return;
+    void this.stamp({ onboarding_completed_at: this.now() });
+  }
+
+  /** `notesVersion` is the release whose notes this build carries. */
+  shouldShowWhatsNew(notesVersion: string): boolean {
+    return this.isOnboardingCompleted() && isVersionOlder(this.settings.whats_new_seen_version, notesVersion);
+  }
+
+  markWhatsNewSeen(currentVersion: string): void {
+    void this.stamp({ whats_new_seen_version: currentVersion });
+  }
+
+  /** Installs that went through onboarding before there was a tour never see it. */
+  reconcileProductTourStamp(): void {
+    if (!this.isOnboardingCompleted() || this.settings.product_tour_state) return;
+    void this.stamp({ product_tour_state: 'seen' });
+  }
+
+  shouldShowProductTour(): boolean {
+    return this.settings.product_tour_state === 'pending';
+  }
+
+  markProductTourSeen(): void {
+    void this.stamp({ product_tour_state: 'seen' });
+  }
+
+  // --- AI classification and extension enforcement ------------------------------------------------------------
+
+  getAIClassificationLevel(): AiClassificationLevel {
+    const { ai_classification_level: level, experimental_ai_enabled } = this.settings;
+    if (AI_LEVELS.includes(level)) return level as AiClassificationLevel;
+    // "visual" was a stage above today's highest.
+    if ((level as string) === 'visual') return 'app_name_title';
+    return experimental_ai_enabled ? 'app_name_title' : 'off';
+  }
+
+  setAIClassificationLevel(level: AiClassificationLevel): AiClassificationLevel {
+    if (!AI_LEVELS.includes(level)) throw new Error(`Invalid AI classification level: ${level}`);
+    void this.stamp({ ai_classification_level: level, experimental_ai_enabled: level !== 'off' });
+    return level;
+  }
+
+  shouldCollectWindowTitles(): boolean {
+    return this.getAIClassificationLevel() === 'app_name_title';
+  }
+
+  isExperimentalAIEnabled(): boolean {
+    return this.getAIClassificationLevel() !== 'off';
+  }
+
+  setExperimentalAIEnabled(enabled: boolean): boolean {
+    const level = this.getAIClassificationLevel();
+    if (!enabled) this.setAIClassificationLevel('off');
+    else this.setAIClassificationLevel(level === 'off' ? 'app_name_title' : level);
+    return enabled;
+  }
+
+  getAICacheDurationMinutes(): number {
+    return this.settings.ai_cache_duration_minutes ?? DEFAULT_AI_CACHE_MINUTES;
+  }
+
+  setAICacheDurationMinutes(minutes: number): number {
+    const clamped = Math.min(LONGEST_AI_CACHE_MINUTES, Math.max(1, minutes));
+    void this.stamp({ ai_cache_duration_minutes: clamped });
+    return clamped;
+  }
+
+  isExtensionEnforcementEnabled(): boolean {
+    return this.settings.extension_enforcement_enabled === true;
+  }
+
+  getExtensionEnforcementCooldownMinutes(): number {
+    return this.settings.extension_enforcement_cooldown_minutes ?? 5;
+  }
+
+  getEnforcementUnlockPhrase(): string {
+    return this.settings.enforcement_unlock_phrase ?? '';
+  }
+
+  // --- this device's stores -----------------------------------------------------------------------------------
+
+  insertBlockEvent(event: BlockEvent): Promise<WriteResult<{ changed: number }>> {
+    return this.stores.insertBlockEvent(event);
+  }
+
+  insertTaskEvent(event: NewTaskEventRow): Promise<WriteResult> {
+    return this.stores.insertTaskEvent(event);
+  }
+
+  deleteUserTaskEvents(request: { ids: string[] }): Promise<WriteResult<{ rows: TaskEventRow[] }>> {
+    return this.stores.deleteUserTaskEvents(request);
+  }
+
+  syncTimeline(sync: TimelineSync): Promise<TimelineSyncResult> {
+    return this.stores.syncTimeline(sync);
+  }
+
+  noteUnblock(unblock: { localDate: string; dailyQuota: number }): WriteResult<{ unblocksUsed: number }> {
+    return this.stores.noteUnblock(unblock);
+  }
+
+  getUnblockDay(localDate: string): UnblockDay | null {
+    return this.stores.getUnblockDay(localDate);
+  }
+
+  /** Unblocks left today by this device's ledger; null when it cannot answer, which never means unlimited. */
+  computeBlocksLeft(): number | null {
+    return this.stores.computeBlocksLeft();
+  }
+
+  /** Puts the ledger's answer in place of whatever a pull or another account left in `blocks_left`. */
+  refreshBlocksLeft(): number | null {
+    const blocks_left = this.computeBlocksLeft();
+    if (blocks_left === null || blocks_left === this.settings.blocks_left) return blocks_left;
+    this.applyCommandUpdate({ blocks_left });
+    this.commandRouter.broadcastSettings({ blocks_left });
+    return blocks_left;
+  }
+
+  getDeviceId(): string | null {
+    return this.options.getDeviceId?.() ?? null;
+  }
+}

@@ -1,0 +1,40 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+export interface SettingsFolderSearch {
+  paths: { userData: string; appData: string; home: string };
+  argv: readonly string[];
+  env: Record<string, string | undefined>;
+  cwd: string;
+}
+
+const DATA_PATH_ARGUMENT = '--data-path=';
+
+/** The first folder that can be written to: the one asked for, then the usual places. */
+export function findSettingsFolder({ paths, argv, env, cwd }: SettingsFolderSearch): string {
+  const custom =
+    env.WORKMOSAIC_DATA_PATH ||
+    argv.find((argument) => argument.startsWith(DATA_PATH_ARGUMENT))?.slice(DATA_PATH_ARGUMENT.length);
+  const candidates = [
+    ...(custom ? [custom] : []),
+    paths.userData,
+    paths.appData,
+    join(paths.home, '.workmosaic'),
+    join(cwd, 'data'),
+  ];
+  const folder = candidates.find(isWritableFolder);
+  if (folder === undefined) throw new Error('Cannot find writable directory for settings storage');
+  return folder;
+}
+
+function isWritableFolder(folder: string): boolean {
+  const probe = join(folder, '.write-test');
+  try {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(probe, 'test');
+    rmSync(probe);
+    return true;
+  } catch {
+    return false;
+  }
+}

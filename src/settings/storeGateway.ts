@@ -1,0 +1,101 @@
+import type { Settings } from '@workmosaic/shared';
+import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
+import { formatDayInTz, resolveTimezone } from '../main/utils/dayInTz.ts';
+import { failed, type WriteResult } from '../stats/storeResults.ts';
+import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
+import type {
+  SettingsCollaborators,
+  TimelineSync,
+  TimelineSyncResult,
+  UnblockLedgerStore,
+} from './collaborators.ts';
+
+/** A block row as its sender knows it; the day is filled in when it is missing. */
+export type BlockEvent = Omit<BlockRow, 'local_date'> & { local_date?: string | null };
+
+/**
+ * The way of rows to this device's stores. Every write first asks whose session it is, so that nothing meant for
+ * one person ever lands with another.
+ */
+export class StoreGateway {
+  private readonly collaborators: SettingsCollaborators;
+  private readonly settings: () => Settings;
+  private readonly now: () => number;
+
+  constructor(collaborators: SettingsCollaborators, settings: () => Settings, now: () => number) {
+    this.collaborators = collaborators;
+    this.settings = settings;
+    this.now = now;
+  }
+
+  async insertBlockEvent(event: BlockEvent): Promise<WriteResult<{ changed: number }>> {
+    const userId = await this.authenticatedUser();
+    if (typeof userId !== 'string') return userId;
+    const store = this.collaborators.blockStore;
+    if (!store?.ensureUser(userId)) return failed('sqlite_unavailable');
+    // A row without a day would be invisible to every reader that asks by day.
+    const local_date = event.local_date || this.dayOf(new Date(event.occurred_at ?? this.now()));
+    return store.insertBlock({ ...event, local_date });
+  }
+
+  async insertTaskEvent(event: NewTaskEventRow): Promise<WriteResult> {
+    const userId = await this.authenticatedUser();
+    if (typeof userId !== 'string') return userId;
+    const store = this.collaborators.taskEventStore;
+    return store ? store.insert({ ...event, user_id: userId }) : failed('No task event store');
+  }
+
+  async deleteUserTaskEvents({ ids }: { ids: string[] }): Promise<WriteResult<{ rows: TaskEventRow[] }>> {
+    const userId = await this.authenticatedUser();
+    if (typeof userId !== 'string') return userId;
+    const store = this.collaborators.taskEventStore;
+    return store ? store.deleteUserRows({ userId, ids }) : failed('No task event store');
+  }
+
+  async syncTimeline(sync: TimelineSync): Promise<TimelineSyncResult> {
+    const userId = await this.authenticatedUser();
+    if (typeof userId !== 'string') return userId;
+    // The sync replaces the whole tail: it must never run for an identity that an account switch left behind.
+    if (sync.userId && sync.userId !== userId) return failed('user_mismatch');
+    const store = this.collaborators.taskEventStore;
+    return store ? store.syncTimeline({ ...sync, userId }) : failed('No task event store');
+  }
+
+  noteUnblock(unblock: { localDate: string; dailyQuota: number }): WriteResult<{ unblocksUsed: number }> {
+    return this.sessionLedger()?.noteUnblock(unblock) ?? failed('sqlite_unavailable');
+  }
+
+  getUnblockDay(localDate: string): UnblockDay | null {
+    return this.sessionLedger()?.getUnblockDay(localDate) ?? null;
+  }
+
+  /** Unblocks left today by this device's ledger, or null when the ledger cannot answer. */
+  computeBlocksLeft(): number | null {
+    const ledger = this.sessionLedger();
+    if (!ledger?.isOpen()) return null;
+    const { daily_quota } = this.settings();
+    const quota = typeof daily_quota === 'number' ? daily_quota : 5;
+    const used = ledger.getUnblockDay(this.dayOf(new Date(this.now())))?.unblocks_used ?? 0;
+    return Math.max(0, quota - used);
+  }
+
+  /**
+   * The block store, pointed at the session's person on every call: in the middle of an account switch it may
+   * still stand on the file of the one who left.
+   */
+  private sessionLedger(): UnblockLedgerStore | null {
+    const { blockStore, authManager } = this.collaborators;
+    const userId = authManager?.getSession()?.user?.id;
+    return blockStore && userId && blockStore.ensureUser(userId) ? blockStore : null;
+  }
+
+  private async authenticatedUser(): Promise<string | ReturnType<typeof failed>> {
+    const { authManager } = this.collaborators;
+    if (!(await authManager?.ensureValidToken())) return failed('Not authenticated');
+    return authManager?.getSession()?.user?.id ?? failed('No user ID');
+  }
+
+  private dayOf(instant: Date): string {
+    return formatDayInTz(instant, resolveTimezone(this.settings()));
+  }
+}
