@@ -1,22 +1,33 @@
+export type AgentStatus = 'enabled' | 'requires-approval' | 'not-found' | 'not-registered' | 'unsupported';
+
+export interface PermissionStatus {
+  platform: string;
+  accessibility: boolean;
+  screenRecording?: boolean;
+  /** Milliseconds since the last check, null before the first. */
+  cacheAge?: number | null;
+  error?: string;
+}
+
 /** Requests about the computer: shell, notices, permissions, theme, updates, login agent. */
 export interface PlatformChannels {
-  'notification:show': (options: { title?: string; body?: string; icon?: string }) => unknown;
-  'notification:checkSupport': () => unknown;
-  'notification:test': () => unknown;
-  'device:getId': () => unknown;
-  'shell:openExternal': (url: string) => unknown;
-  'shell:openApp': (appName: string) => unknown;
-  'platform:get': () => unknown;
-  'platform:openSystemPreferences': (pane?: string) => unknown;
-  'log:forward': (tag: string, payload: unknown) => unknown;
-  'platform:checkAccessibilityPermission': () => unknown;
-  'platform:checkScreenRecordingPermission': () => unknown;
-  'platform:getPermissionStatus': () => unknown;
-  'permissions:checkNotifications': () => unknown;
-  'permissions:confirmNotifications': () => unknown;
-  'updater:checkForUpdates': () => unknown;
-  'updater:getCurrentVersion': () => unknown;
-  'agent:getStatus': () => unknown;
-  'agent:openLoginItems': () => unknown;
-  'theme:getSystemPrefersDark': () => unknown;
+  'notification:show': (options?: { title?: string; body?: string; icon?: string }) => void;
+  'notification:checkSupport': () => boolean;
+  'notification:test': () => boolean;
+  'device:getId': () => string | null;
+  'shell:openExternal': (url: string) => boolean;
+  'shell:openApp': (appName: string) => boolean;
+  'platform:get': () => 'darwin' | 'win32' | 'linux';
+  'platform:openSystemPreferences': (pane?: string) => { success: boolean; error?: string };
+  'log:forward': (tag: string, payload: unknown) => void;
+  'platform:checkAccessibilityPermission': () => boolean;
+  'platform:checkScreenRecordingPermission': () => boolean;
+  'platform:getPermissionStatus': () => PermissionStatus;
+  'permissions:checkNotifications': () => boolean;
+  'permissions:confirmNotifications': () => boolean;
+  'updater:checkForUpdates': () => { success: boolean; result?: unknown; error?: string };
+  'updater:getCurrentVersion': () => string;
+  'agent:getStatus': () => AgentStatus;
+  'agent:openLoginItems': () => boolean;
+  'theme:getSystemPrefersDark': () => boolean;
 }

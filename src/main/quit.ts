@@ -1,0 +1,118 @@
+import type { QuitRequest } from '../platform/platform.ts';
+import { liveMainWindow, type MainState } from './mainState.ts';
+import { leaveDockAndTaskbar } from './windows/windowControl.ts';
+
+const COMPLETE_QUIT_LIMIT_MS = 5000;
+const TEAM_FLUSH_LIMIT_MS = 1500;
+const RELEASE_LIMIT_MS = 3000;
+/** File handles are released before the process goes. */
+const EXIT_DELAY_MS = 500;
+const EXIT_DELAY_AFTER_ERROR_MS = 1000;
+
+export type QuitControl = ReturnType<typeof createQuitControl>;
+
+/**
+ * The program runs from login until the person stops it completely: an ordinary quit request only hides the
+ * window. A real quit writes what must last, releases the services in order and always ends with code 0, because
+ * the login agent's supervisor starts a program again that ended with any other.
+ */
+export function createQuitControl(state: MainState) {
+  const { platform, services } = state;
+
+  async function quitCompletely(): Promise<void> {
+    state.isQuitting = true;
+    const farewells = Promise.allSettled([
+      call(() => services.loginAgent?.reconcile(false)),
+      call(() => services.teamLoops?.reportQuit()),
+    ]);
+    await within(COMPLETE_QUIT_LIMIT_MS, farewells);
+    platform.app.quit();
+  }
+
+  function onQuitRequest(request: QuitRequest): void {
+    request.prevent();
+    if (state.isQuitting) {
+      void leave();
+      return;
+    }
+    const window = liveMainWindow(state);
+    window?.hide();
+    leaveDockAndTaskbar(platform, window);
+  }
+
+  let leaving = false;
+  async function leave(): Promise<void> {
+    if (leaving) return;
+    leaving = true;
+    let exitDelayMs = EXIT_DELAY_MS;
+    try {
+      flushDurableState();
+      await within(
+        TEAM_FLUSH_LIMIT_MS,
+        call(() => services.teamLoops?.flush()).catch(() => undefined),
+      );
+      await within(RELEASE_LIMIT_MS, releaseResources());
+    } catch (error) {
+      console.error('[DESKTOP] Error during shutdown cleanup:', error);
+      exitDelayMs = EXIT_DELAY_AFTER_ERROR_MS;
+    }
+    setTimeout(() => platform.app.exit(0), exitDelayMs);
+  }
+
+  /** Synchronous and quick: it must end within the system's notice of a shut-down, and may run twice. */
+  function flushDurableState(): void {
+    guard('icon-path flush', () => services.appIcons?.flush());
+    guard('session close', () => services.sessionManager?.onWindowClose());
+  }
+
+  /**
+   * Starts every release in order without waiting in between, so that one that hangs on the network holds up none
+   * after it; the stores close last, once the engine's final writes are done.
+   */
+  async function releaseResources(): Promise<void> {
+    const releases: [label: string, release: () => unknown][] = [
+      ['sessionManager', () => services.sessionManager?.cleanup()],
+      ['updater', () => services.updater?.cleanup()],
+      ['dailyEmailLoop', () => services.dailyEmailLoop?.stop()],
+      ['outcomeCapture', () => stopOutcomeCapture(services.outcomeCapture)],
+      ['teamLoops', () => services.teamLoops?.stop()],
+      ['setupWindow', () => services.setupWindowController?.stop()],
+      ['workItems', () => services.workItems?.stop(platform.power)],
+      ['dayRolloverScheduler', () => services.dayRolloverScheduler?.stop()],
+      ['walCheckpointTimer', () => services.walCheckpointLoop?.stop()],
+      ['trackingGate', () => services.trackingGate?.dispose()],
+      ['focusChangeListener', () => state.focusChangeCleanup?.()],
+      ['classifier', () => services.classifier?.cleanup()],
+      ['analyticsManager', () => services.analyticsManager?.cleanup()],
+      ['localServer', () => services.localServer?.stop()],
+      ['realtimeSubscriber', () => services.realtimeSubscriber?.stop()],
+      ['taskInference', () => services.taskInference?.shutdown()],
+      ['taskEventStore', () => services.taskEventStore?.close()],
+      ['blockStore', () => services.blockStore?.close()],
+    ];
+    await Promise.all(releases.map(([label, release]) => guard(label, release)));
+  }
+
+  return { quitCompletely, onQuitRequest, flushDurableState, releaseResources };
+}
+
+function stopOutcomeCapture(capture: MainState['services']['outcomeCapture']): void {
+  capture?.stop();
+  capture?.store?.close();
+}
+
+/** Runs a step now; its failure, at once or later, is a warning and never the caller's. */
+function guard(label: string, step: () => unknown): Promise<unknown> {
+  return call(step).catch((error: unknown) => {
+    const message = error instanceof Error ? error.message : String(error);
+    console.warn(`[CLEANUP] ${label} failed:`, message);
+  });
+}
+
+async function call(step: () => unknown): Promise<unknown> {
+  return await step();
+}
+
+function within(limitMs: number, work: Promise<unknown>): Promise<unknown> {
+  return Promise.race([work, new Promise((resolve) => setTimeout(resolve, limitMs))]);
+}

@@ -1,0 +1,54 @@
+import type { MenuItem, Platform, Tray } from '../platform/platform.ts';
+import type { PausePreset } from './services.ts';
+import { getTrayIconPath } from './utils/paths.ts';
+
+export interface TrayActions {
+  open(): void;
+  exportDiagnostics(): void;
+  pause(preset: PausePreset): void;
+  resume(): void;
+  quit(): void;
+}
+
+export function createTray({ app, tray }: Platform, menu: MenuItem[]): Tray {
+  const icon = tray.create({
+    icon: getTrayIconPath(app.os),
+    template: app.os === 'darwin',
+    toolTip: 'Workmosaic',
+  });
+  icon.setMenu(menu);
+  return icon;
+}
+
+/** The menu for a tracking state; without one, for a program that records. */
+export function buildTrayMenu(state: { paused_until: number | null } | null, actions: TrayActions): MenuItem[] {
+  const pausedUntil = state?.paused_until;
+  return [
+    { label: 'Open Workmosaic', click: actions.open },
+    { label: 'Export diagnostics…', click: actions.exportDiagnostics },
+    ...(pausedUntil
+      ? [
+          { label: `Paused until ${formatPausedUntil(pausedUntil)}`, enabled: false },
+          { label: 'Resume tracking', click: actions.resume },
+        ]
+      : [pauseMenu(actions)]),
+    { type: 'separator' },
+    { label: 'Quit Workmosaic completely', click: actions.quit },
+  ];
+}
+
+/** The local time of day, in the form of the system's own language. */
+export function formatPausedUntil(epochMs: number): string {
+  return new Date(epochMs).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' });
+}
+
+function pauseMenu(actions: TrayActions): MenuItem {
+  const presets: [string, PausePreset][] = [
+    ['15 minutes', '15m'],
+    ['1 hour', '1h'],
+    ['2 hours', '2h'],
+    ['Rest of today', 'rest_of_day'],
+  ];
+  const items = presets.map(([label, preset]) => ({ label, click: () => actions.pause(preset) }));
+  return { type: 'submenu', label: 'Pause tracking', items };
+}

@@ -1,0 +1,66 @@
+import type { AppWindow, KeyPress, Platform } from '../../platform/platform.ts';
+import { logToFile } from '../utils/logToFile.ts';
+import { getIconPath } from '../utils/paths.ts';
+import { computeAutoZoom } from './uiScale.ts';
+
+/** The verdict that opens the window; the page gets it unchanged. */
+export interface BlockerClassification {
+  appName?: string;
+  reason?: string;
+}
+
+/**
+ * Covers the whole screen with the blocker page, or brings forward the one that is open. Only the program itself
+ * takes the window away again, with `destroy`.
+ */
+export function createBlockerWindow(
+  platform: Platform,
+  classification: BlockerClassification,
+  existing: AppWindow | null,
+): AppWindow {
+  const { appName, reason } = classification ?? {};
+  logToFile(`Blocker window created for app=${appName} reason=${reason}`);
+  if (existing?.isDestroyed() === false) {
+    existing.focus();
+    return existing;
+  }
+  const window = platform.windows.create({
+    role: 'blocker',
+    title: 'Workmosaic',
+    width: 1200,
+    height: 800,
+    show: false,
+    fullscreen: true,
+    alwaysOnTop: true,
+    skipTaskbar: true,
+    closable: false,
+    minimizable: false,
+    maximizable: false,
+    resizable: false,
+    frame: false,
+    transparent: true,
+    backgroundColor: '#00000000',
+    icon: getIconPath('logo', platform.app.os),
+    keepTimersRunning: true,
+  });
+  window.setZoomFactor(computeAutoZoom(platform.displays.primary().bounds.width));
+  window.on('close', (request) => request.prevent());
+  window.on('key', swallowClosingKeys);
+  window.once('ready', () => {
+    // The window manager may have placed it on another display.
+    window.setZoomFactor(computeAutoZoom(window.contentSize().width));
+    window.show();
+    window.focus();
+  });
+  window.once('pageFinished', () => window.push('blocker-classification', classification));
+  window.loadPage({ query: { blocker: 'true' } }).catch((error: unknown) => {
+    console.error('[DESKTOP] Failed to load the blocker page:', error);
+  });
+  return window;
+}
+
+function swallowClosingKeys(press: KeyPress): void {
+  const key = press.key.toLowerCase();
+  const withCommand = (press.control || press.meta) && ['w', 'q', 'f4'].includes(key);
+  if (withCommand || (press.alt && key === 'f4')) press.prevent();
+}

@@ -1,0 +1,19 @@
+import type { AppWindow } from '../../platform/platform.ts';
+
+/** Calls back once, on the first of "loaded" and "failed": a blank visible window is better than none. */
+export function oncePageSettled(window: AppWindow, listener: () => void): void {
+  const stops = [window.on('pageFinished', settle), window.on('pageFailed', settle)];
+  function settle(): void {
+    for (const stop of stops) stop();
+    listener();
+  }
+}
+
+/** Pushes at once to a page that is there, and to one that is still loading when it has loaded. */
+export function pushWhenLoaded(window: AppWindow, channel: string, payload?: unknown): void {
+  const push = () => {
+    if (!window.isDestroyed()) window.push(channel, payload);
+  };
+  if (window.isLoading()) window.once('pageFinished', push);
+  else push();
+}

@@ -1,0 +1,174 @@
+import type { AppWindow, Platform } from '../../platform/platform.ts';
+import { liveMainWindow, type MainState } from '../mainState.ts';
+import { logToFile } from '../utils/logToFile.ts';
+import { type BlockerClassification, createBlockerWindow } from './blockerWindow.ts';
+import { awaitsFirstPage, createMainWindow, loadDeferredContent } from './mainWindow.ts';
+import { oncePageSettled, pushWhenLoaded } from './pageLoad.ts';
+
+/** How long the main window stays above all others while it claims the foreground. */
+export const FOREGROUND_TOPMOST_MS = 500;
+/** The page's listener must be mounted before it can hear the push. */
+const SETTINGS_TAB_DELAY_MS = 250;
+
+/** Why a person opened the window, as told to analytics. */
+export type OpenSource = 'reopen' | 'relaunch' | 'dock' | 'tray' | 'blocker' | (string & {});
+
+export interface WindowControlDeps {
+  notifyAppOpened(source: string): void;
+  flushDurableState(): void;
+  releaseResources(): Promise<void>;
+}
+
+export type WindowControl = ReturnType<typeof createWindowControl>;
+
+/** The only ways in which the rest of the process creates, shows and raises windows. */
+export function createWindowControl(state: MainState, deps: WindowControlDeps) {
+  const { platform, services } = state;
+  const { os } = platform.app;
+
+  function createWindow({ show = true, deferContent = false } = {}): AppWindow {
+    const window = createMainWindow(platform, {
+      show,
+      deferContent,
+      getIsQuitting: () => state.isQuitting,
+      onHidden: () => {
+        services.telemetry?.noteMainWindowHidden();
+        leaveDockAndTaskbar(platform, window);
+      },
+    });
+    state.mainWindow = window;
+    if (os === 'win32') followSessionEnd(window);
+    return window;
+  }
+
+  /**
+   * Windows tells only windows that the person's session ends. The query may still be cancelled by any program,
+   * so nothing is released before the end itself; the program never objects to it.
+   */
+  function followSessionEnd(window: AppWindow): void {
+    window.on('sessionQueryEnd', ({ reasons }) => {
+      logToFile(`[SHUTDOWN] query-session-end reasons=${JSON.stringify(reasons ?? null)}`);
+      deps.flushDurableState();
+    });
+    window.on('sessionEnd', ({ reasons }) => {
+      logToFile(`[SHUTDOWN] session-end reasons=${JSON.stringify(reasons ?? null)}`);
+      state.isQuitting = true;
+      deps.flushDurableState();
+      void deps.releaseResources();
+    });
+  }
+
+  /** Hands the main window to the services that push to it, and the focus times to its page. */
+  function attachMainWindowConsumers(sessionData = () => services.sessionManager?.getSessionData()): void {
+    const window = liveMainWindow(state);
+    services.settingsManager?.setMainWindow(window);
+    services.localServer?.setMainWindow(window);
+    services.extensionManager?.setMainWindow(window);
+    if (window === null || services.sessionManager === null) return;
+    window.once('pageFinished', () => {
+      if (!window.isDestroyed()) window.push('session-restore', sessionData());
+    });
+  }
+
+  /** Opens, or brings back, the main window on demand. */
+  function ensureWindow(source: OpenSource = 'reopen', beacon = true): AppWindow {
+    const existing = liveMainWindow(state);
+    const wasAway = existing === null || existing.isMinimized() || !existing.isVisible();
+    const window = existing ?? createWindow();
+    if (existing === null) {
+      const reopened = services.sessionManager?.onWindowReopen();
+      attachMainWindowConsumers(() => reopened);
+    } else {
+      if (existing.isMinimized()) existing.restore();
+      const startedLoad = loadDeferredContent(existing, (maximize) => {
+        if (existing.isDestroyed()) return;
+        if (maximize) existing.maximize();
+        showWindowWithFocus(platform, existing);
+      });
+      if (!startedLoad && !awaitsFirstPage(existing)) showWindowWithFocus(platform, existing);
+    }
+    if (os === 'darwin') platform.app.setActivationPolicy('regular');
+    if (wasAway && beacon) deps.notifyAppOpened(source);
+    return window;
+  }
+
+  /** Raises the main window above everything else, for something that the person must see now. */
+  function foregroundApp(reason: string): AppWindow | null {
+    if (!state.bootWindowSettled) {
+      console.log(`[FOREGROUND] Deferring ${reason} until boot settles`);
+      state.pendingForegroundReason ??= reason;
+      return null;
+    }
+    if (state.isQuitting) return null;
+    const window = ensureWindow(reason, false);
+    if (window.isDestroyed()) return null;
+    if (window.isLoading()) oncePageSettled(window, () => claimForeground(platform, window));
+    else claimForeground(platform, window);
+    return window;
+  }
+
+  function openSettingsTab(tab: string, reason: string): void {
+    foregroundApp(reason);
+    const pushTab = () =>
+      setTimeout(() => liveMainWindow(state)?.push('settings:openTab', { tab }), SETTINGS_TAB_DELAY_MS);
+    const window = liveMainWindow(state);
+    if (window?.isLoading()) window.once('pageFinished', pushTab);
+    else pushTab();
+  }
+
+  return {
+    createWindow,
+    attachMainWindowConsumers,
+    ensureWindow,
+    foregroundApp,
+    openSettingsTab,
+    openSettingsExtensionsTab: () => openSettingsTab('extensions', 'extension-nudge'),
+    createBlockerWindow(classification: BlockerClassification): AppWindow {
+      state.blockerWindow = createBlockerWindow(platform, classification, state.blockerWindow);
+      return state.blockerWindow;
+    },
+    /** An empty list takes the setup prompt down. */
+    sendSetupItems(items: unknown[]): void {
+      const window = liveMainWindow(state);
+      if (window !== null) pushWhenLoaded(window, 'setup-items', { items });
+    },
+  };
+}
+
+export function showWindowWithFocus(platform: Platform, window: AppWindow | null): void {
+  if (window === null || window.isDestroyed()) return;
+  if (platform.app.os === 'darwin') platform.app.setActivationPolicy('regular');
+  // A hidden background window has no taskbar button.
+  if (platform.app.os === 'win32') window.setSkipTaskbar(false);
+  window.show();
+  window.focus();
+}
+
+/** The program keeps running with its tray icon alone. */
+export function leaveDockAndTaskbar({ app }: Platform, window: AppWindow | null): void {
+  if (app.os === 'darwin') app.setActivationPolicy('accessory');
+  if (app.os === 'win32') window?.setSkipTaskbar(true);
+}
+
+/**
+ * Being on top needs no right to the foreground, so the window becomes visible even where the system refuses a
+ * background process the keyboard; there the flashing taskbar button calls.
+ */
+function claimForeground({ app }: Platform, window: AppWindow): void {
+  try {
+    if (window.isDestroyed()) return;
+    if (window.isMinimized()) window.restore();
+    if (app.os === 'win32') window.setSkipTaskbar(false);
+    window.setAlwaysOnTop(true);
+    window.show();
+    window.moveTop();
+    window.focus();
+    if (app.os === 'darwin') app.stealFocus();
+    if (app.os === 'win32') window.flashFrame(true);
+    setTimeout(() => {
+      if (!window.isDestroyed()) window.setAlwaysOnTop(false);
+    }, FOREGROUND_TOPMOST_MS);
+  } catch (error) {
+    console.error('[FOREGROUND] Failed to claim foreground:', error);
+  }
+}
