@@ -1,0 +1,377 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { BlockRow, UnblockDay } from '../bridge/storeRows.ts';
+import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import {
+  prepareAll,
+  type SqliteDatabase,
+  type SqliteEngine,
+  type SqliteStatement,
+  sqliteEngine,
+} from './sqliteEngine.ts';
+import {
+  type CheckpointResult,
+  checkpointDb,
+  type DegradedRecord,
+  openWithRecovery,
+  type RecoveryTier,
+  type StoreHealth,
+} from './sqliteRecovery.ts';
+import { reportStoreEvent } from './storeEvents.ts';
+import { failed, messageOf, type ReadResult, type WriteResult } from './storeResults.ts';
+
+export interface BlockStoreOptions {
+  userDataDir?: string;
+  dirName?: string;
+  /** The SQLite engine; null stands for an installation without one. */
+  engine?: SqliteEngine | null;
+}
+
+/** A block on its way into the store; `id` is made by the client that fired it and kept across its retries. */
+export type NewBlockRow = Pick<BlockRow, 'id' | 'occurred_at' | 'local_date' | 'source'> & Partial<BlockRow>;
+
+const DDL = `
+  CREATE TABLE IF NOT EXISTS blocks (
+    id TEXT PRIMARY KEY,
+    occurred_at TEXT NOT NULL,
+    local_date TEXT NOT NULL,
+    url TEXT,
+    app_name TEXT,
+    page_title TEXT,
+    reason TEXT,
+    source TEXT NOT NULL,
+    confidence REAL,
+    active_task_title TEXT,
+    device_id TEXT
+  );
+  CREATE INDEX IF NOT EXISTS blocks_local_date_idx ON blocks (local_date);
+  CREATE INDEX IF NOT EXISTS blocks_occurred_idx ON blocks (occurred_at DESC);
+  CREATE TABLE IF NOT EXISTS unblock_days (
+    local_date TEXT PRIMARY KEY,
+    unblocks_used INTEGER NOT NULL DEFAULT 0,
+    daily_quota INTEGER NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value TEXT);
+`;
+
+const STATEMENTS = {
+  insertBlock: `INSERT INTO blocks (id, occurred_at, local_date, url, app_name, page_title, reason, source,
+      confidence, active_task_title, device_id)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO NOTHING`,
+  // A past day keeps the allowance that held on it, whatever the setting says later.
+  noteUnblock: `INSERT INTO unblock_days (local_date, unblocks_used, daily_quota) VALUES (?, 1, ?)
+    ON CONFLICT (local_date) DO UPDATE SET unblocks_used = unblocks_used + 1`,
+  setUnblockDay: `INSERT INTO unblock_days (local_date, unblocks_used, daily_quota) VALUES (?, ?, ?)
+    ON CONFLICT (local_date) DO UPDATE
+    SET unblocks_used = excluded.unblocks_used, daily_quota = excluded.daily_quota`,
+  unblockDay: 'SELECT local_date, unblocks_used, daily_quota FROM unblock_days WHERE local_date = ?',
+  unblockDays: `SELECT local_date, unblocks_used, daily_quota FROM unblock_days
+    WHERE local_date >= ? AND local_date <= ? ORDER BY local_date DESC`,
+  deleteBlocks: 'DELETE FROM blocks',
+  deleteUnblockDays: 'DELETE FROM unblock_days',
+  setMeta: `INSERT INTO meta (key, value) VALUES (?, ?)
+    ON CONFLICT (key) DO UPDATE SET value = excluded.value`,
+  meta: 'SELECT value FROM meta WHERE key = ?',
+  hotWindow: 'SELECT * FROM blocks WHERE occurred_at >= ? ORDER BY occurred_at DESC LIMIT ?',
+  range: 'SELECT * FROM blocks WHERE occurred_at >= ? AND occurred_at < ? ORDER BY occurred_at DESC',
+  page: 'SELECT * FROM blocks WHERE occurred_at < ? ORDER BY occurred_at DESC LIMIT ?',
+  byLocalDate: 'SELECT * FROM blocks WHERE local_date = ? ORDER BY occurred_at DESC',
+  countAll: 'SELECT COUNT(*) AS total FROM blocks',
+  countForLocalDate: 'SELECT COUNT(*) AS total FROM blocks WHERE local_date = ?',
+  countByLocalDate: `SELECT local_date, COUNT(*) AS total FROM blocks
+    GROUP BY local_date ORDER BY local_date DESC LIMIT ?`,
+} as const;
+
+type Prepared = Record<keyof typeof STATEMENTS, SqliteStatement>;
+
+/** Whether a user id may name a file. */
+export function isSafeUserId(userId: unknown): userId is string {
+  return typeof userId === 'string' && /^[A-Za-z0-9._-]{1,128}$/.test(userId);
+}
+
+/**
+ * The signed-in person's blocked distractions and unblocks, one file for each user, so that no query can mix two
+ * people up. Callers point the store at the session's user with `ensureUser` before every use.
+ */
+export class BlockStore {
+  /** The file of the user that the store is pointed at. */
+  filePath: string | null = null;
+  readonly #folder: string;
+  readonly #engine: SqliteEngine | null;
+  #db: SqliteDatabase | null = null;
+  #sql!: Prepared;
+  #userId: string | null = null;
+  #degraded: DegradedRecord | null = null;
+  #recoveredAfter: RecoveryTier | null = null;
+  #closed = false;
+
+  constructor(options: BlockStoreOptions = {}) {
+    this.#folder = join(options.userDataDir ?? process.cwd(), options.dirName ?? 'blocks');
+    this.#engine = options.engine === undefined ? sqliteEngine() : options.engine;
+    if (this.#engine === null) {
+      console.warn('[BlockStore] SQLite is unavailable; blocks are not kept');
+      logAppError('block_store_degraded', { phase: 'load', message: 'the SQLite engine is unavailable' });
+    }
+  }
+
+  // Lifecycle
+
+  fileFor(userId: string): string | null {
+    return isSafeUserId(userId) ? join(this.#folder, `${userId}.sqlite`) : null;
+  }
+
+  /** Points the store at a user; cheap when it is there already. Answers whether it is open for them. */
+  ensureUser(userId: string | null | undefined): boolean {
+    // Signing out changes nothing: nobody reads the store until the next sign-in.
+    if (!userId) return this.isOpen();
+    if (this.#closed) return false;
+    if (this.#userId === userId && this.isOpen()) return true;
+    const filePath = this.fileFor(userId);
+    if (filePath === null) {
+      logAppError('block_store_degraded', { phase: 'open', message: 'unsafe_user_id' });
+      return false;
+    }
+    this.#release();
+    this.#open(userId, filePath);
+    return this.isOpen();
+  }
+
+  #open(userId: string, filePath: string): void {
+    this.#userId = userId;
+    this.filePath = filePath;
+    if (this.#engine === null) return;
+    try {
+      mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
+    } catch (error) {
+      console.warn('[BlockStore] mkdir failed:', messageOf(error));
+    }
+    const opened = openWithRecovery({
+      filePath,
+      DB: this.#engine,
+      migrate: (db) => {
+        db.exec(DDL);
+        this.#sql = prepareAll(db, STATEMENTS);
+      },
+      onEvent: (kind, props) => reportStoreEvent('BlockStore', 'block_store', kind, props),
+    });
+    this.#db = opened.db;
+    this.#degraded = opened.degraded;
+    this.#recoveredAfter = opened.recoveredAfter;
+  }
+
+  #release(): void {
+    try {
+      this.#db?.close();
+    } catch {
+      // Already closed.
+    }
+    this.#db = null;
+    this.#userId = null;
+    this.filePath = null;
+  }
+
+  getUserId(): string | null {
+    return this.#userId;
+  }
+
+  isOpen(): boolean {
+    return this.#db !== null;
+  }
+
+  health(): StoreHealth {
+    return { ok: this.isOpen(), degraded: this.#degraded, recoveredAfter: this.#recoveredAfter };
+  }
+
+  checkpoint(): CheckpointResult | null {
+    if (this.#db === null) return null;
+    const result = checkpointDb(this.#db);
+    if (result.error !== undefined) logAppError('block_store_checkpoint_failed', { message: result.error });
+    return result;
+  }
+
+  /** For good: a store that was open answers "sqlite_closed" from then on and opens no file again. */
+  close(): void {
+    if (this.isOpen()) this.#closed = true;
+    this.#release();
+  }
+
+  #write<Extra extends object>(
+    refusal: string | false,
+    run: (sql: Prepared, db: SqliteDatabase) => Extra,
+  ): WriteResult<Extra> {
+    if (this.#db === null) return failed('sqlite_unavailable');
+    if (refusal) return failed(refusal);
+    try {
+      return { success: true, ...run(this.#sql, this.#db) };
+    } catch (error) {
+      return failed(error);
+    }
+  }
+
+  /** A reader racing shut-down must not take "closed" for "no rows". */
+  #read<Data>(none: Data, run: (sql: Prepared) => Data): ReadResult<Data> {
+    if (this.#db === null) return { data: none, error: this.#closed ? { message: 'sqlite_closed' } : null };
+    try {
+      return { data: run(this.#sql), error: null };
+    } catch (error) {
+      return { data: none, error: { message: messageOf(error) } };
+    }
+  }
+
+  // Writers
+
+  /** Adds a block; `changed` is 0 when its id is known already, which a sender's retry relies on. */
+  insertBlock(row: NewBlockRow): WriteResult<{ changed: number }> {
+    return this.#write(!isCompleteBlock(row) && 'bad_args', (sql) => ({
+      changed: sql.insertBlock.run(...blockParams(row)).changes,
+    }));
+  }
+
+  /** Adds all of them or none. */
+  insertBlocks(rows: readonly NewBlockRow[]): WriteResult<{ inserted: number }> {
+    if (this.isOpen() && !(Array.isArray(rows) && rows.length > 0)) return { success: true, inserted: 0 };
+    return this.#write(false, (sql, db) =>
+      db
+        .transaction(() => {
+          let inserted = 0;
+          for (const row of rows) {
+            if (!isCompleteBlock(row)) throw new Error('bad_args');
+            inserted += sql.insertBlock.run(...blockParams(row)).changes;
+          }
+          return { inserted };
+        })
+        .immediate(),
+    );
+  }
+
+  noteUnblock({
+    localDate,
+    dailyQuota,
+  }: {
+    localDate: string;
+    dailyQuota: number;
+  }): WriteResult<{ unblocksUsed: number }> {
+    return this.#write(!(localDate && Number.isFinite(dailyQuota)) && 'bad_args', (sql) => {
+      sql.noteUnblock.run(localDate, wholeCount(dailyQuota));
+      return { unblocksUsed: this.getUnblockDay(localDate)?.unblocks_used ?? 0 };
+    });
+  }
+
+  setUnblockDay({
+    localDate,
+    unblocksUsed,
+    dailyQuota,
+  }: {
+    localDate: string;
+    unblocksUsed: number;
+    dailyQuota: number;
+  }): WriteResult {
+    const complete = localDate && Number.isFinite(unblocksUsed) && Number.isFinite(dailyQuota);
+    return this.#write(!complete && 'bad_args', (sql) => {
+      sql.setUnblockDay.run(localDate, wholeCount(unblocksUsed), wholeCount(dailyQuota));
+      return {};
+    });
+  }
+
+  /** Erases blocks and unblocks. `meta` stays: without its import stamp the backend's rows would come back. */
+  deleteAll(): WriteResult {
+    return this.#write(false, (sql, db) => {
+      db.transaction(() => {
+        sql.deleteBlocks.run();
+        sql.deleteUnblockDays.run();
+      }).immediate();
+      return {};
+    });
+  }
+
+  setMeta(key: string, value: unknown): WriteResult {
+    return this.#write(!key && 'bad_args', (sql) => {
+      sql.setMeta.run(key, value === undefined || value === null ? null : String(value));
+      return {};
+    });
+  }
+
+  // Readers
+
+  getMeta(key: string): string | null {
+    if (!key) return null;
+    return this.#read(null, (sql) => {
+      const row = sql.meta.get(key) as { value: string | null } | undefined;
+      return row?.value ?? null;
+    }).data;
+  }
+
+  /** Null covers both a day without unblocks and a read that failed. */
+  getUnblockDay(localDate: string): UnblockDay | null {
+    if (!localDate) return null;
+    return this.#read(null, (sql) => (sql.unblockDay.get(localDate) as UnblockDay | undefined) ?? null).data;
+  }
+
+  selectHotWindow({
+    sinceIso,
+    limit = 30_000,
+  }: {
+    sinceIso: string;
+    limit?: number;
+  }): ReadResult<BlockRow[]> {
+    return this.#read([], (sql) => sql.hotWindow.all(sinceIso, limit) as BlockRow[]);
+  }
+
+  selectRange({ fromIso, toIso }: { fromIso: string; toIso: string }): ReadResult<BlockRow[]> {
+    return this.#read([], (sql) => sql.range.all(fromIso, toIso) as BlockRow[]);
+  }
+
+  selectPage({ beforeIso, limit = 100 }: { beforeIso: string; limit?: number }): ReadResult<BlockRow[]> {
+    return this.#read([], (sql) => sql.page.all(beforeIso, limit) as BlockRow[]);
+  }
+
+  /** Blocks keep the day they were stamped with, also after a change of time zone. */
+  selectByLocalDate(localDate: string): ReadResult<BlockRow[]> {
+    return this.#read([], (sql) => sql.byLocalDate.all(localDate) as BlockRow[]);
+  }
+
+  selectUnblockDays({ fromDate, toDate }: { fromDate: string; toDate: string }): ReadResult<UnblockDay[]> {
+    return this.#read([], (sql) => sql.unblockDays.all(fromDate, toDate) as UnblockDay[]);
+  }
+
+  countAll(): ReadResult<number> {
+    return this.#read(0, (sql) => (sql.countAll.get() as { total: number }).total);
+  }
+
+  countForLocalDate(localDate: string): ReadResult<number> {
+    if (!localDate) return { data: 0, error: null };
+    return this.#read(0, (sql) => (sql.countForLocalDate.get(localDate) as { total: number }).total);
+  }
+
+  /** The newest days that have blocks; use `countForLocalDate` for a day that is known. */
+  countByLocalDate(days = 7): ReadResult<Map<string, number>> {
+    return this.#read(new Map(), (sql) => {
+      const rows = sql.countByLocalDate.all(days) as { local_date: string; total: number }[];
+      return new Map(rows.map(({ local_date, total }) => [local_date, total]));
+    });
+  }
+}
+
+function isCompleteBlock(row: Partial<BlockRow> | null | undefined): boolean {
+  return Boolean(row?.id && row.occurred_at && row.local_date && row.source);
+}
+
+function blockParams(row: NewBlockRow): unknown[] {
+  return [
+    row.id,
+    row.occurred_at,
+    row.local_date,
+    row.url ?? null,
+    row.app_name ?? null,
+    row.page_title ?? null,
+    row.reason ?? null,
+    row.source,
+    typeof row.confidence === 'number' ? row.confidence : null,
+    row.active_task_title ?? null,
+    row.device_id ?? null,
+  ];
+}
+
+function wholeCount(value: number): number {
+  return Math.max(0, Math.floor(value));
+}

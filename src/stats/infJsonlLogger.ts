@@ -1,0 +1,33 @@
+import { join } from 'node:path';
+import { RotatingJsonlAppender } from '../main/utils/jsonlAppender.ts';
+import { messageOf } from './storeResults.ts';
+
+/** One generation holds weeks: the engine writes about 450 KB a day. */
+export const MAX_BYTES = 16 * 1024 * 1024;
+
+const LABEL = 'taskInference logger';
+
+/** What the engine did and why, step by step, for a person reading a diagnostics bundle. Never fails its caller. */
+export class InfJsonlLogger {
+  readonly filePath: string;
+  readonly #appender: RotatingJsonlAppender;
+
+  constructor(options: { userDataDir?: string; fileName?: string; maxBytes?: number } = {}) {
+    const { userDataDir = process.cwd(), fileName = 'task-inference.jsonl', maxBytes = MAX_BYTES } = options;
+    this.filePath = join(userDataDir, 'logs', fileName);
+    this.#appender = new RotatingJsonlAppender({ filePath: this.filePath, maxBytes, label: LABEL });
+  }
+
+  log(event: { evt: string; [field: string]: unknown }): void {
+    try {
+      void this.#appender.append(`${JSON.stringify({ ts: Date.now(), ...event })}\n`);
+    } catch (error) {
+      console.warn(`[${LABEL}] serialize failed:`, messageOf(error));
+    }
+  }
+
+  /** Resolves once everything logged so far is on disk. */
+  idle(): Promise<void> {
+    return this.#appender.idle();
+  }
+}

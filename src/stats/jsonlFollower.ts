@@ -1,0 +1,143 @@
+import { closeSync, openSync, readSync, statSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+
+/** Small enough to be parsed between two events of the process, large enough to read tens of megabytes fast. */
+const CHUNK_BYTES = 1024 * 1024;
+const LINE_FEED = 0x0a;
+
+export interface JsonlReader {
+  onRecord: (record: object) => void;
+  /** The file is gone or was begun anew: everything taken from it is void. */
+  onReset: () => void;
+}
+
+/**
+ * Follows a JSONL file that only grows and reads every byte of it once: a read after an append costs what was
+ * appended, however large the file. Lines that are no JSON object, such as the torn end that a crash left, are
+ * passed over.
+ */
+export class JsonlFollower {
+  readonly #filePath: string;
+  readonly #reader: JsonlReader;
+  /** Everything before this byte has been handed on. */
+  #parsedBytes = 0;
+  /** The file's size when its end was last reached; -1 while there is more to read. */
+  #seenBytes = -1;
+  #warming: Promise<void> | null = null;
+
+  constructor(filePath: string, reader: JsonlReader) {
+    this.#filePath = filePath;
+    this.#reader = reader;
+  }
+
+  /** Reads what was added since the last time. Throws when the file exists and can't be read. */
+  catchUp(): void {
+    let size = Number.POSITIVE_INFINITY;
+    try {
+      size = statSync(this.#filePath).size;
+      if (size === this.#seenBytes) return;
+      this.#notice(size);
+    } catch (error) {
+      if (this.#noticeMissing(error)) return;
+      // Without a size nothing tells whether there is more, so the read finds out.
+    }
+    let file: number;
+    try {
+      file = openSync(this.#filePath, 'r');
+    } catch (error) {
+      if (this.#noticeMissing(error)) return;
+      throw error;
+    }
+    try {
+      let buffer = this.#bufferFor(size);
+      for (;;) {
+        const bytesRead = readSync(file, buffer, 0, buffer.length, this.#parsedBytes);
+        const next = this.#take(buffer, bytesRead);
+        if (next === null) return;
+        buffer = next;
+      }
+    } finally {
+      closeSync(file);
+    }
+  }
+
+  /** `catchUp` in steps that leave the event loop free. A `catchUp` in between simply goes ahead of it. */
+  warm(): Promise<void> {
+    this.#warming ??= this.#catchUpInSteps().finally(() => {
+      this.#warming = null;
+    });
+    return this.#warming;
+  }
+
+  async #catchUpInSteps(): Promise<void> {
+    let file: Awaited<ReturnType<typeof open>>;
+    try {
+      file = await open(this.#filePath, 'r');
+    } catch (error) {
+      if (this.#noticeMissing(error)) return;
+      throw error;
+    }
+    try {
+      const { size } = await file.stat();
+      if (size === this.#seenBytes) return;
+      this.#notice(size);
+      let buffer: Buffer<ArrayBuffer> | null = this.#bufferFor(size);
+      while (buffer !== null) {
+        const from = this.#parsedBytes;
+        const { bytesRead } = await file.read(buffer, 0, buffer.length, from);
+        if (this.#parsedBytes === from) buffer = this.#take(buffer, bytesRead);
+      }
+    } finally {
+      await file.close();
+    }
+  }
+
+  #notice(size: number): void {
+    if (size < this.#parsedBytes) this.#reset();
+  }
+
+  /** One byte more than is left, so that a short read shows the end at once. */
+  #bufferFor(size: number): Buffer<ArrayBuffer> {
+    return Buffer.allocUnsafe(Math.min(CHUNK_BYTES, size - this.#parsedBytes + 1));
+  }
+
+  #noticeMissing(error: unknown): boolean {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return false;
+    if (this.#parsedBytes > 0) this.#reset();
+    return true;
+  }
+
+  #reset(): void {
+    this.#parsedBytes = 0;
+    this.#seenBytes = -1;
+    this.#reader.onReset();
+  }
+
+  /** Hands on the complete lines of a chunk. Gives the buffer for the next one, or null at the file's end. */
+  #take(buffer: Buffer<ArrayBuffer>, bytesRead: number): Buffer<ArrayBuffer> | null {
+    const chunk = buffer.subarray(0, bytesRead);
+    const complete = chunk.lastIndexOf(LINE_FEED) + 1;
+    for (const line of chunk.toString('utf8', 0, complete).split('\n')) this.#handOn(line);
+    this.#parsedBytes += complete;
+    if (bytesRead === buffer.length) {
+      return complete > 0 ? buffer : Buffer.allocUnsafe(buffer.length * 2);
+    }
+    // A whole record may lack only its line feed. Half of one can't pass for it: an object ends with its brace.
+    const rest = chunk.subarray(complete);
+    this.#seenBytes = this.#parsedBytes + rest.length;
+    if (this.#handOn(rest.toString())) this.#parsedBytes = this.#seenBytes;
+    return null;
+  }
+
+  #handOn(line: string): boolean {
+    if (line === '') return false;
+    try {
+      const record: unknown = JSON.parse(line);
+      if (typeof record !== 'object' || record === null) return false;
+      this.#reader.onRecord(record);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+}
