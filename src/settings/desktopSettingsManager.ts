@@ -9,11 +9,11 @@ import {
 import type { TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import { type BackendWriteResult, CommandRouter, type RoutedSettings } from '../commands/commandRouter.ts';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { systemTimers, type Timers } from '../main/utils/timers.ts';
+import { systemTimers } from '../main/utils/timers.ts';
 import type { AppHost } from '../platform/platform.ts';
 import { messageOf, type WriteResult } from '../stats/storeResults.ts';
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
-import { type AccountSync, createAccountSync } from './accountTransition.ts';
+import { type AccountSync, type AccountSyncOptions, createAccountSync } from './accountTransition.ts';
 import { BreakEndTimer } from './breakEndTimer.ts';
 import type {
   ExtensionServer,
@@ -60,7 +60,7 @@ const RESET_WRITE_LIMIT_MS = 4000;
 
 type TextListKey = 'subjective_block_list' | 'static_block_list' | 'website_allowlist' | 'user_allowed_apps';
 
-export interface SettingsManagerOptions {
+export interface SettingsManagerOptions extends AccountSyncOptions {
   app: Pick<AppHost, 'argv' | 'packaged'> & {
     paths: Pick<AppHost['paths'], 'userData' | 'appData' | 'home'>;
   };
@@ -68,7 +68,6 @@ export interface SettingsManagerOptions {
   env?: Record<string, string | undefined>;
   cwd?: string;
   now?: () => number;
-  timers?: Timers;
   /** The host's IANA zone; may throw. */
   hostTimezone?: () => string;
 }
@@ -104,7 +103,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     this.commandRouter = new CommandRouter({ settingsManager: this, now });
     this.stores = new StoreGateway(this.collaborators, () => this.settings, now);
     this.breakEnd = new BreakEndTimer(now, options.timers ?? systemTimers);
-    this.account = createAccountSync(this);
+    this.account = createAccountSync(this, options);
   }
 
   protected override now(): number {
@@ -247,6 +246,16 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
 
   transitionToUser(newUserId: string): Promise<void> {
     return this.account.transitionToUser(newUserId);
+  }
+
+  /** Whether a session of this person calls for `transitionToUser`. */
+  needsTransition(userId: string): boolean {
+    return this.account.needsTransition(userId);
+  }
+
+  /** Tries an account switch that failed again, now instead of within a minute. For the wake of the computer. */
+  retryFailedTransition(): Promise<void> {
+    return this.account.retryFailedTransition();
   }
 
   whenTransitionSettled(): Promise<void> {

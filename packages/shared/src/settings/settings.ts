@@ -89,6 +89,8 @@ export type Settings = CommonSettings & {
   enforce_blocking_when_closed: boolean;
   /** The account whose data the object holds. */
   last_user_id: string | null;
+  /** True while an account switch has not got its settings yet: the account's keys are nobody's until then. */
+  account_switch_pending?: boolean;
   whats_new_seen_version: string | null;
   product_tour_state: 'pending' | 'seen' | null;
   setup_nudge_state: Record<string, unknown> | null;

@@ -1,0 +1,62 @@
+import { createClient, type SupabaseClient } from '@supabase/supabase-js';
+import WebSocket from 'ws';
+import { appConfig } from '../main/utils/appConfig.ts';
+
+const REQUEST_LIMIT_MS = 60_000;
+/** Stands in for a missing key: the client's library accepts none that is empty. */
+const NO_KEY = 'no-key-configured';
+
+export type AccessTokenProvider = () => Promise<string | null | undefined>;
+
+let accessTokenProvider: AccessTokenProvider | null = null;
+
+/** Installs the one source of access tokens. The data client asks it before every request. */
+export function setAccessTokenProvider(provider: AccessTokenProvider | null): void {
+  accessTokenProvider = provider;
+}
+
+async function accessToken(): Promise<string | null> {
+  try {
+    return (await accessTokenProvider?.()) || null;
+  } catch (error) {
+    console.error('[SUPABASE] Access-token provider failed:', (error as Error).message);
+    return null;
+  }
+}
+
+function fetchWithLimit(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
+  const limit = AbortSignal.timeout(REQUEST_LIMIT_MS);
+  return fetch(input, { ...init, signal: init.signal ? AbortSignal.any([init.signal, limit]) : limit });
+}
+
+/**
+ * Owns the client for tables, procedures and storage. It never holds a session: a second holder of the refresh
+ * token could consume it behind the authentication manager's back, and the backend would then end the session.
+ */
+export class SupabaseClientManager {
+  private client: SupabaseClient | null = null;
+
+  /** Reads the configuration at first use, after a developer's environment file was loaded. */
+  getClient(): SupabaseClient {
+    if (this.client) return this.client;
+    const { supabaseUrl, supabaseAnonKey } = appConfig;
+    if (!supabaseAnonKey) {
+      console.error('[SUPABASE] No anon key found. Supabase functionality will not work.');
+    }
+    this.client = createClient(supabaseUrl, supabaseAnonKey || NO_KEY, {
+      accessToken,
+      global: { fetch: fetchWithLimit },
+      // biome-ignore lint/suspicious/noExplicitAny: the package's socket and the library's type of one differ in name only
+      realtime: { transport: WebSocket as any },
+    });
+    console.log('[SUPABASE] Data client created (auth owned by AuthManager)');
+    return this.client;
+  }
+}
+
+export const supabaseClientManager = new SupabaseClientManager();
+
+/** The data client that the whole process shares. */
+export function getSupabaseClient(): SupabaseClient {
+  return supabaseClientManager.getClient();
+}

@@ -1,0 +1,50 @@
+import { type Settings, SYNCABLE_FIELDS } from '@workmosaic/shared';
+import { DESKTOP_DEFAULTS, LOCAL_PER_USER_FIELDS, NON_SYNCABLE_UPDATE_FIELDS } from './desktopDefaults.ts';
+import { copyOfDefaultRows } from './noScanList.ts';
+
+type SettingsKey = keyof Settings;
+
+/** Columns that describe the row itself. */
+const ROW_KEYS = ['user_id', 'id', 'created_at', 'updated_at'];
+
+/** Keys that describe this machine: they travel in neither direction and outlast an account switch. */
+const DEVICE_KEYS: ReadonlySet<string> = new Set<SettingsKey>([
+  ...NON_SYNCABLE_UPDATE_FIELDS,
+  ...LOCAL_PER_USER_FIELDS,
+  ...(Object.keys(DESKTOP_DEFAULTS) as SettingsKey[]).filter(
+    (key) => !(SYNCABLE_FIELDS as readonly SettingsKey[]).includes(key),
+  ),
+  'ai_classification_level',
+  'last_seen_version',
+  'account_switch_pending',
+  '__settings_migrated_v1',
+]);
+
+const without = (settings: Partial<Settings>, isLeftOut: (key: string) => boolean): Partial<Settings> =>
+  Object.fromEntries(Object.entries(settings).filter(([key]) => !isLeftOut(key)));
+
+/** What of a change goes to the account's row. */
+export function backendPayload(changes: Partial<Settings>): Partial<Settings> {
+  return without(changes, (key) => ROW_KEYS.includes(key) || DEVICE_KEYS.has(key));
+}
+
+/** What of the account's row goes into the settings. `blocks_left` may: the device derives it anew at once. */
+export function accountKeysOf(row: Partial<Settings>): Partial<Settings> {
+  return without(row, (key) => ROW_KEYS.includes(key) || (DEVICE_KEYS.has(key) && key !== 'blocks_left'));
+}
+
+/**
+ * Gives every key that belongs to a person its default, in place. Rows of the no-scan list that a person added
+ * belong to the account, the built-in ones to the device.
+ */
+export function resetAccountKeys(
+  settings: Settings,
+  defaults: Settings,
+  normalize: (reset: Partial<Settings>) => Partial<Settings>,
+): void {
+  const keys = [...SYNCABLE_FIELDS, ...LOCAL_PER_USER_FIELDS].filter((key) => key in defaults);
+  const reset = Object.fromEntries(keys.map((key) => [key, structuredClone(defaults[key])]));
+  Object.assign(settings, normalize({ ...reset, no_scan_list: copyOfDefaultRows() }));
+  // No default has it, yet it is synced: the next account says for itself whether notices were confirmed.
+  delete settings.notifications_permission_confirmed;
+}
