@@ -1,0 +1,5 @@
+import { HomePage } from '../home/HomePage.tsx';
+
+export function Calendar() {
+  return <HomePage />;
+}
