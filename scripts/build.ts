@@ -1,0 +1,62 @@
+import { existsSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { build, type InlineConfig } from 'vite';
+
+const root = resolve(import.meta.dirname, '..');
+const codeFolder = join(root, 'dist-main');
+
+/** Packages with compiled parts of their own, and the desktop shell, which is there by itself. */
+const external = ['better-sqlite3', 'get-windows', 'electron'];
+
+const quiet = { configFile: false, logLevel: 'warn', root } as const satisfies InlineConfig;
+
+export function buildPages(): Promise<unknown> {
+  return build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+}
+
+/** A script that runs before a page's own: one file without imports. */
+export function buildPageScript(entry: string, file: string, format: 'iife' | 'cjs', outDir = codeFolder) {
+  return build({
+    ...quiet,
+    build: {
+      outDir,
+      emptyOutDir: false,
+      target: 'chrome130',
+      lib: { entry: join(root, entry), formats: [format], name: 'workmosaicBridge', fileName: () => file },
+      rolldownOptions: { external },
+    },
+  });
+}
+
+/** What Node runs, with its packages in it: one file opens faster than a thousand. */
+export function buildBackground(entries: Record<string, string>): Promise<unknown> {
+  const input = Object.fromEntries(
+    Object.entries(entries)
+      .map(([name, entry]) => [name, join(root, entry)])
+      .filter(([, entry]) => existsSync(entry)),
+  );
+  return build({
+    ...quiet,
+    ssr: { noExternal: true, external, target: 'node' },
+    build: {
+      ssr: true,
+      outDir: codeFolder,
+      emptyOutDir: false,
+      target: 'node20',
+      minify: false,
+      sourcemap: true,
+      rolldownOptions: {
+        input,
+        output: { entryFileNames: '[name].js', chunkFileNames: 'parts/[name]-[hash].js' },
+      },
+    },
+  });
+}
+
+if (import.meta.filename === process.argv[1]) {
+  await Promise.all([
+    buildPages(),
+    buildPageScript('src/platform/workbench/pageBridge.ts', 'workbenchBridge.js', 'iife'),
+    buildBackground({ workbench: 'src/main/workbench.ts', backend: 'backend/server.ts' }),
+  ]);
+}

@@ -1,0 +1,103 @@
+import { spawn } from 'node:child_process';
+import { release, tmpdir } from 'node:os';
+import { dirname } from 'node:path';
+import type { AppHost, OsName, PageAsset, PageProcessDeath, QuitRequest } from '../platform.ts';
+import { Emitter, preventable } from './emitter.ts';
+import { InstanceLock } from './instanceLock.ts';
+
+interface AppEvents {
+  openUrl: string;
+  activate: undefined;
+  allWindowsClosed: undefined;
+  quitRequest: QuitRequest;
+  pageProcessGone: PageProcessDeath;
+  childProcessGone: { type: string; reason: string; exitCode: number };
+}
+
+export interface AppNeeds {
+  os: OsName;
+  version: string;
+  dataFolder: string;
+  programFolder: string;
+  argv: readonly string[];
+  pageSchemes: Map<string, (url: string) => Promise<PageAsset | null>>;
+  /** Closes the windows as a quit does; false when one refuses. */
+  closeWindows(): boolean;
+  /** Ends what this process started. */
+  release(): void;
+}
+
+/** Product versions that belong to the played systems; features ask for them. */
+const osVersions: Partial<Record<OsName, string>> = { darwin: '15.3', win32: '10.0.26100' };
+
+export function createAppHost(needs: AppNeeds) {
+  const { os, version, argv, dataFolder, programFolder } = needs;
+  const events = new Emitter<AppEvents>();
+  const lock = new InstanceLock(dataFolder);
+
+  const exit = (code: number): never => {
+    needs.release();
+    lock.release();
+    process.exit(code);
+  };
+
+  const quit = () => {
+    const request = preventable({});
+    events.emit('quitRequest', request.detail);
+    if (!request.isPrevented() && needs.closeWindows()) exit(0);
+  };
+
+  const host: AppHost = {
+    os,
+    osVersion: osVersions[os] ?? release(),
+    version,
+    packaged: false,
+    argv,
+    openedAtLogin: argv.includes('--opened-at-login'),
+    paths: {
+      userData: dataFolder,
+      appData: dirname(dataFolder),
+      home: process.env.HOME ?? process.env.USERPROFILE ?? dataFolder,
+      temp: tmpdir(),
+      resources: programFolder,
+      executable: process.execPath,
+    },
+    whenReady: () => new Promise((resolve) => setImmediate(resolve)),
+    requestSingleInstance: () => lock.acquire(argv),
+    onSecondLaunch: (listener) => lock.onSecondLaunch(listener),
+    onOpenUrl: (listener) => events.on('openUrl', listener),
+    onActivate: (listener) => events.on('activate', listener),
+    onAllWindowsClosed: (listener) => events.on('allWindowsClosed', listener),
+    onQuitRequest: (listener) => events.on('quitRequest', listener),
+    quit,
+    exit,
+    relaunch({ args } = {}) {
+      process.once('exit', () => {
+        const again = [...process.execArgv, process.argv[1], ...(args ?? process.argv.slice(2))];
+        spawn(process.execPath, again, { stdio: 'inherit', detached: true }).unref();
+      });
+    },
+    servePages: (scheme, handler) => void needs.pageSchemes.set(scheme, handler),
+    onPageProcessGone: (listener) => events.on('pageProcessGone', listener),
+    onChildProcessGone: (listener) => events.on('childProcessGone', listener),
+    onUncaughtException(listener) {
+      process.on('uncaughtExceptionMonitor', listener);
+      return () => process.off('uncaughtExceptionMonitor', listener);
+    },
+    onUnhandledRejection(listener) {
+      process.on('unhandledRejection', listener);
+      return () => process.off('unhandledRejection', listener);
+    },
+    inApplicationsFolder: () => true,
+    moveToApplicationsFolder: () => false,
+    // What the person's system would do with these has no counterpart in a browser.
+    setAppUserModelId: () => undefined,
+    registerUrlScheme: () => undefined,
+    disableHardwareAcceleration: () => undefined,
+    startLocalCrashDumps: () => undefined,
+    removeApplicationMenu: () => undefined,
+    setActivationPolicy: () => undefined,
+    stealFocus: () => undefined,
+  };
+  return { host, events };
+}

@@ -1,0 +1,1 @@
+export function findChromium(env?: NodeJS.ProcessEnv, os?: NodeJS.Platform): string | null;

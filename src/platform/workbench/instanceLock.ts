@@ -1,0 +1,58 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync, watch } from 'node:fs';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { replaceFileSync } from '../../main/utils/atomicFile.ts';
+import type { Stop } from '../platform.ts';
+
+/**
+ * One running program for each data folder. The lock is the operating system's own lock on a file, so it goes
+ * with its process, however that ends, and nothing stale can keep the next start out. A later start leaves its
+ * arguments in a folder that the first one watches.
+ */
+export class InstanceLock {
+  readonly #file: string;
+  readonly #letters: string;
+  #held: Database.Database | null = null;
+
+  constructor(dataFolder: string) {
+    this.#file = join(dataFolder, 'instance.lock');
+    this.#letters = join(dataFolder, 'second-launches');
+  }
+
+  /** True when this process is the one; otherwise the running one has got `argv`. */
+  acquire(argv: readonly string[]): boolean {
+    mkdirSync(this.#letters, { recursive: true });
+    const lock = new Database(this.#file, { timeout: 0 });
+    try {
+      lock.pragma('journal_mode = MEMORY');
+      lock.exec('BEGIN EXCLUSIVE');
+    } catch (error) {
+      lock.close();
+      if ((error as { code?: string }).code !== 'SQLITE_BUSY') throw error;
+      replaceFileSync(join(this.#letters, `${process.pid}-${Date.now()}.json`), JSON.stringify(argv));
+      return false;
+    }
+    this.#held = lock;
+    for (const name of readdirSync(this.#letters)) rmSync(join(this.#letters, name), { force: true });
+    return true;
+  }
+
+  onSecondLaunch(listener: (argv: string[]) => void): Stop {
+    const read = () => {
+      for (const name of readdirSync(this.#letters).filter((file) => file.endsWith('.json'))) {
+        const letter = join(this.#letters, name);
+        const argv = JSON.parse(readFileSync(letter, 'utf8')) as string[];
+        rmSync(letter, { force: true });
+        listener(argv);
+      }
+    };
+    const watcher = watch(this.#letters, { persistent: false }, read);
+    read();
+    return () => watcher.close();
+  }
+
+  release(): void {
+    this.#held?.close();
+    this.#held = null;
+  }
+}

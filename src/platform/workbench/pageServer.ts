@@ -1,0 +1,59 @@
+import { createReadStream, statSync } from 'node:fs';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { extname, join, normalize, sep } from 'node:path';
+
+/** The pages' own name: their storage stays theirs whatever port serves them. */
+export const PAGES_HOST = 'workmosaic.localhost';
+
+const types: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.json': 'application/json',
+};
+
+type Answer = (request: IncomingMessage, response: ServerResponse) => void;
+
+/** Serves the built pages to the workbench's browser; every other name on this port goes to `others`. */
+export async function servePageFiles(
+  folder: string,
+  others: Answer,
+): Promise<{ port: number; server: Server }> {
+  const server = createServer((request, response) => {
+    if (request.headers.host === PAGES_HOST) serveFile(folder, request, response);
+    else others(request, response);
+  });
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(0, '127.0.0.1', resolve);
+  });
+  server.unref();
+  return { port: (server.address() as AddressInfo).port, server };
+}
+
+function serveFile(folder: string, request: IncomingMessage, response: ServerResponse): void {
+  const path = normalize(decodeURIComponent(new URL(request.url ?? '/', `http://${PAGES_HOST}`).pathname));
+  const file = join(folder, path);
+  const size = file.startsWith(folder + sep) ? sizeOf(file) : null;
+  if (size === null) {
+    response.writeHead(404).end();
+    return;
+  }
+  response.writeHead(200, {
+    'Content-Type': types[extname(file)] ?? 'application/octet-stream',
+    'Content-Length': size,
+    // Built files carry a hash of their content in their names; the document names them.
+    'Cache-Control': path.includes(`${sep}assets${sep}`) ? 'max-age=31536000, immutable' : 'no-cache',
+  });
+  createReadStream(file).pipe(response);
+}
+
+function sizeOf(file: string): number | null {
+  const facts = statSync(file, { throwIfNoEntry: false });
+  return facts?.isFile() ? facts.size : null;
+}

@@ -1,0 +1,154 @@
+import type { AddonFolder, OsName } from '../platform.ts';
+import type { DesktopApplication, ScriptedDesktop } from './scriptedDesktop.ts';
+
+/** The native add-ons' operations, answered from the scripted desktop. */
+export function createScriptedAddon(folder: AddonFolder, desktop: ScriptedDesktop): unknown {
+  return systemsOf[folder].includes(desktop.os) ? builders[folder](desktop) : null;
+}
+
+const systemsOf: Record<AddonFolder, readonly OsName[]> = {
+  'focus-listener': ['darwin'],
+  'ax-helper': ['darwin'],
+  'uia-helper': ['win32'],
+  'ocr-helper': ['darwin'],
+  'audio-presence': ['darwin', 'win32'],
+  'safari-helper': ['darwin'],
+  'agent-service': ['darwin'],
+};
+
+const activation = ({ name, pid, path }: DesktopApplication) => ({ appName: name, pid, path });
+
+const builders: Record<AddonFolder, (desktop: ScriptedDesktop) => unknown> = {
+  'focus-listener'(desktop) {
+    let stop = () => {};
+    return {
+      getFrontmostApp: () => (desktop.front ? activation(desktop.front) : null),
+      start(listener: (activated: ReturnType<typeof activation>) => void) {
+        stop();
+        stop = desktop.on('activated', (application) => listener(activation(application)));
+      },
+      stop: () => stop(),
+    };
+  },
+
+  'ax-helper': (desktop) => ({
+    isTrusted: () => desktop.granted.accessibility,
+    async walkFocusedWindow(pid: number) {
+      const application = desktop.byPid(pid);
+      if (!application)
+        return { ok: false, title: '', nodes: [], textNodeCount: 0, error: 'no-focused-window' };
+      const nodes = [
+        { role: 'AXWindow', depth: 0, title: application.title },
+        ...application.text.map((value) => ({ role: 'AXStaticText', depth: 1, value })),
+      ];
+      return {
+        ok: true,
+        title: application.title,
+        nodes,
+        textNodeCount: application.text.length,
+        truncated: false,
+        nodeCount: nodes.length,
+      };
+    },
+    async getFocusedWindowTitle(pid: number) {
+      const application = desktop.byPid(pid);
+      return application
+        ? { ok: true, title: application.title }
+        : { ok: false, title: '', error: 'no-focused-window' };
+    },
+    relock: async () => ({ ok: true }),
+    ...watcher(desktop),
+  }),
+
+  'uia-helper': (desktop) => ({
+    async readFocusedWindowText(pid: number, options?: { emitTree?: boolean; emitControls?: boolean }) {
+      const application = desktop.front;
+      const refused = (error: string) => ({ ok: false, title: '', text: '', error, diag: {} });
+      if (!application) return refused('no-foreground-window');
+      if (application.pid !== pid) return refused('pid-mismatch');
+      return {
+        ok: true,
+        title: application.title,
+        text: application.text.join('\n'),
+        diag: {},
+        ...(options?.emitTree && { tree: application.text.map((n) => ({ t: 'Text', n, d: 1 })) }),
+        ...(options?.emitControls && { controls: [] }),
+      };
+    },
+    ...watcher(desktop),
+  }),
+
+  'ocr-helper': (desktop) => ({
+    async captureFocusedWindowText(pid: number) {
+      const application = desktop.byPid(pid);
+      const nothing = { title: '', observations: [], captureMs: 0, ocrMs: 0 };
+      if (!application) return { ok: false, ...nothing, error: 'no-focused-window' };
+      const { title, text } = application;
+      const observations = text.map((line, at) => ({
+        text: line,
+        confidence: 1,
+        xMid: 0.5,
+        yMid: (at + 0.5) / text.length,
+      }));
+      return { ...nothing, ok: true, title, observations };
+    },
+  }),
+
+  'audio-presence': (desktop) => ({
+    isAvailable: () => true,
+    isAppAudible: (pid: number) => desktop.byPid(pid)?.audible ?? false,
+    micHolders: () =>
+      [...desktop.applications.values()]
+        .filter(({ holdsMicrophone }) => holdsMicrophone)
+        .map(({ pid, name, path }) => {
+          // Windows knows the holder by its program's file.
+          const shownName = desktop.os === 'win32' ? path : name;
+          return { pid, bundleId: '', name: shownName, responsiblePid: pid, responsibleName: shownName };
+        }),
+  }),
+
+  'safari-helper': () => ({
+    getExtensionState: async () => ({ found: false, enabled: false }),
+    showExtensionPreferences: async () => ({
+      success: false,
+      error: 'Safari is not on the scripted desktop',
+    }),
+  }),
+
+  'agent-service'() {
+    let registered = false;
+    return {
+      isSupported: () => true,
+      registerAgent() {
+        registered = true;
+        return { ok: true };
+      },
+      unregisterAgent() {
+        registered = false;
+        return { ok: true };
+      },
+      status: () => (registered ? 'enabled' : 'not-registered'),
+      openLoginItems: () => true,
+    };
+  },
+};
+
+function watcher(desktop: ScriptedDesktop) {
+  const watched = new Map<number, () => void>();
+  const unwatch = (pid: number) => {
+    watched.get(pid)?.();
+    watched.delete(pid);
+  };
+  return {
+    watch(pid: number, _phrases: string[], onSignal: (signal: string) => void) {
+      unwatch(pid);
+      watched.set(
+        pid,
+        desktop.on('signal', (signalled) => {
+          if (signalled.pid === pid) onSignal(signalled.signal);
+        }),
+      );
+    },
+    unwatch,
+  };
+}

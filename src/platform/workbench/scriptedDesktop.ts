@@ -1,0 +1,171 @@
+import type { ActiveWindow, OsName, PermissionChecks, PowerEvent, PowerMonitor } from '../platform.ts';
+import { Emitter } from './emitter.ts';
+
+/** An application on the scripted desktop, with the window it shows. */
+export interface DesktopApplication {
+  name: string;
+  title: string;
+  pid: number;
+  path: string;
+  /** Lines that can be read in its window. */
+  text: string[];
+  audible: boolean;
+  holdsMicrophone: boolean;
+}
+
+export interface DesktopEvents {
+  changed: undefined;
+  activated: DesktopApplication;
+  power: PowerEvent;
+  /** What a watcher of an application's window reports, such as "focus" or "cleared". */
+  signal: { pid: number; signal: string };
+}
+
+interface Clock {
+  now(): number;
+}
+
+const FIRST_PID = 2001;
+
+/**
+ * A computer made of data: which application is in front, what it shows and plays, and what the person does.
+ * Whoever holds it, the control page, a test or a recorded day, plays the person.
+ */
+export class ScriptedDesktop {
+  readonly os: OsName;
+  readonly applications = new Map<string, DesktopApplication>();
+  readonly granted = { accessibility: true, screenRecording: true };
+  readonly #clock: Clock;
+  readonly #events = new Emitter<DesktopEvents>();
+  #front: DesktopApplication | null = null;
+  #lastPid = FIRST_PID;
+  #atKeyboard = true;
+  #lastInputMs: number;
+  #locked = false;
+  #asleep = false;
+
+  constructor(os: OsName, clock: Clock = Date) {
+    this.os = os;
+    this.#clock = clock;
+    this.#lastInputMs = clock.now();
+  }
+
+  readonly on: Emitter<DesktopEvents>['on'] = (event, listener) => this.#events.on(event, listener);
+
+  get front(): DesktopApplication | null {
+    return this.#front;
+  }
+  get atKeyboard(): boolean {
+    return this.#atKeyboard;
+  }
+  get locked(): boolean {
+    return this.#locked;
+  }
+  get asleep(): boolean {
+    return this.#asleep;
+  }
+
+  /** Puts an application on the desktop, or changes what is given of it. */
+  place(facts: Partial<DesktopApplication> & { name: string }): DesktopApplication {
+    const known = this.applications.get(facts.name);
+    const application = Object.assign(
+      known ?? {
+        title: '',
+        pid: facts.pid ?? this.#lastPid++,
+        path: pathOf(facts.name, this.os),
+        text: [],
+        audible: false,
+        holdsMicrophone: false,
+      },
+      facts,
+    );
+    this.applications.set(facts.name, application);
+    this.#events.emit('changed', undefined);
+    return application;
+  }
+
+  bringToFront(facts: Partial<DesktopApplication> & { name: string }): void {
+    const application = this.place(facts);
+    const activated = this.#front !== application;
+    this.#front = application;
+    if (activated) this.#events.emit('activated', application);
+    this.#events.emit('changed', undefined);
+  }
+
+  /** From now on the person keeps typing, or has left. */
+  setAtKeyboard(on: boolean): void {
+    this.#lastInputMs = this.#clock.now();
+    this.#atKeyboard = on;
+    this.#events.emit('changed', undefined);
+  }
+
+  setLocked(locked: boolean): void {
+    if (this.#locked === locked) return;
+    this.#locked = locked;
+    this.#events.emit('power', locked ? 'lock-screen' : 'unlock-screen');
+    this.#events.emit('changed', undefined);
+  }
+
+  setAsleep(asleep: boolean): void {
+    if (this.#asleep === asleep) return;
+    this.#asleep = asleep;
+    this.#events.emit('power', asleep ? 'suspend' : 'resume');
+    this.#events.emit('changed', undefined);
+  }
+
+  /** The computer goes down; programs may save, not refuse. */
+  shutDown(): void {
+    this.#events.emit('power', 'shutdown');
+  }
+
+  idleSeconds(): number {
+    if (this.#atKeyboard && !this.#locked && !this.#asleep) {
+      this.#lastInputMs = this.#clock.now();
+      return 0;
+    }
+    return Math.max(0, Math.floor((this.#clock.now() - this.#lastInputMs) / 1000));
+  }
+
+  signal(pid: number, signal: string): void {
+    this.#events.emit('signal', { pid, signal });
+  }
+
+  byPid(pid: number): DesktopApplication | undefined {
+    return [...this.applications.values()].find((application) => application.pid === pid);
+  }
+
+  byPath(path: string): DesktopApplication | undefined {
+    return [...this.applications.values()].find((application) => application.path === path);
+  }
+
+  activeWindow(): ActiveWindow | null {
+    if (!this.#front || this.os !== 'win32') return null;
+    const { title, name, pid, path } = this.#front;
+    return { title, owner: { name, processId: pid, path } };
+  }
+
+  power(): PowerMonitor {
+    const listeners = new Map<PowerEvent, Set<() => void>>();
+    this.on('power', (event) => {
+      for (const listener of [...(listeners.get(event) ?? [])]) listener();
+    });
+    return {
+      getSystemIdleTime: () => this.idleSeconds(),
+      on: (event, listener) =>
+        void listeners.set(event, (listeners.get(event) ?? new Set<() => void>()).add(listener)),
+      removeListener: (event, listener) => void listeners.get(event)?.delete(listener),
+    };
+  }
+
+  permissions(): PermissionChecks {
+    return {
+      isTrustedAccessibilityClient: () => this.os === 'darwin' && this.granted.accessibility,
+      screenCaptureStatus: () => (this.granted.screenRecording ? 'granted' : 'denied'),
+    };
+  }
+}
+
+function pathOf(name: string, os: OsName): string {
+  if (os === 'darwin') return `/Applications/${name}.app`;
+  return os === 'win32' ? `C:\\Program Files\\${name}\\${name}.exe` : `/usr/bin/${name.toLowerCase()}`;
+}

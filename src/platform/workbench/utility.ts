@@ -1,0 +1,42 @@
+import { fork } from 'node:child_process';
+import type { UtilityHost } from '../platform.ts';
+
+/** Gives the child the port that the desktop shell's utility processes have. */
+const parentPort = `data:text/javascript,${encodeURIComponent(`
+  process.parentPort = {
+    on: (event, listener) => process.on('message', (data) => event === 'message' && listener({ data })),
+    postMessage: (message) => process.send(message),
+  };`)}`;
+
+export function createUtilityHost(onCrash: (exitCode: number) => void): UtilityHost {
+  return {
+    fork(modulePath, { args = [], env = {} } = {}) {
+      const child = fork(modulePath, args, {
+        env: { ...process.env, ...env },
+        execArgv: [...process.execArgv, '--import', parentPort],
+        serialization: 'advanced',
+      });
+      let killed = false;
+      child.on('exit', (code) => {
+        if (!killed && code !== 0) onCrash(code ?? -1);
+      });
+      child.on('error', () => undefined);
+      return {
+        post: (message) => void child.send(message as object),
+        onMessage(listener) {
+          child.on('message', listener);
+          return () => child.off('message', listener);
+        },
+        onExit(listener) {
+          const exited = (code: number | null) => listener(code ?? -1);
+          child.on('exit', exited);
+          return () => child.off('exit', exited);
+        },
+        kill() {
+          killed = true;
+          child.kill();
+        },
+      };
+    },
+  };
+}

@@ -1,0 +1,572 @@
+import type {
+  AppWindow,
+  Bounds,
+  PageAsset,
+  PageProcessDeath,
+  TitleBarOverlay,
+  WindowEvents,
+  WindowOptions,
+} from '../platform.ts';
+import type { Browser, BrowserPage } from './browser.ts';
+import { Emitter, preventable } from './emitter.ts';
+import { type FromPage, RECEIVE_FUNCTION, type ScreenFacts, SEND_BINDING, type ToPage } from './messages.ts';
+import { decode, encode } from './wire.ts';
+
+export interface WindowNeeds {
+  browser: Browser;
+  headless: boolean;
+  /** Where the program's own pages are served. */
+  pagesOrigin: string;
+  /** The script that gives a page `desktopAPI`. */
+  bridgeScript: string;
+  nextId(): number;
+  answer(sender: AppWindow, channel: string, args: unknown[]): Promise<unknown>;
+  hear(sender: AppWindow, channel: string, args: unknown[]): void;
+  /** Schemes of the program's own, with their answers. */
+  pageSchemes: ReadonlyMap<string, (url: string) => Promise<PageAsset | null>>;
+  workArea(): Bounds;
+  onScreen(facts: ScreenFacts): void;
+  onPrefersDark(prefersDark: boolean): void;
+  onPageGone(death: PageProcessDeath): void;
+  onPainted(window: AppWindow, atMs: number): void;
+  onFocus(window: AppWindow): void;
+  onDestroyed(window: AppWindow): void;
+}
+
+interface RequestPaused {
+  requestId: string;
+  request: { url: string };
+  resourceType: string;
+}
+
+/** Reasons of a page's end in the words that the desktop shell uses. */
+const deathReasons: Record<string, string> = {
+  crashed: 'crashed',
+  killed: 'killed',
+  oom: 'oom',
+  'out of memory': 'oom',
+  abnormal: 'abnormal-exit',
+  'failed to launch': 'launch-failed',
+  'integrity failure': 'integrity-failure',
+};
+
+/**
+ * One window of the program in the browser. The program's side of it answers at once and never waits for the
+ * browser; what it decides is carried over in order.
+ *
+ * The person can close a real window, and no program can refuse that to a browser. So the `close` listeners are
+ * asked afterwards: refused, the window opens again when it is still meant to be seen, else with the next
+ * `show`.
+ */
+export class WorkbenchWindow implements AppWindow {
+  readonly id: number;
+  readonly role: 'main' | 'blocker';
+  readonly options: WindowOptions;
+  readonly #needs: WindowNeeds;
+  readonly #events = new Emitter<WindowEvents>();
+  #page: Promise<BrowserPage> | null = null;
+  #address = '';
+  #url = '';
+  #loading = false;
+  #ready = false;
+  #destroyed = false;
+  #visible: boolean;
+  #focused = false;
+  #state: 'normal' | 'minimized' | 'maximized' = 'normal';
+  #fullScreen: boolean;
+  #bounds: Bounds;
+  #contentSize: { width: number; height: number };
+  #zoom = 1;
+
+  constructor(options: WindowOptions, needs: WindowNeeds) {
+    this.#needs = needs;
+    this.options = options;
+    this.id = needs.nextId();
+    this.role = options.role;
+    this.#visible = options.show;
+    this.#fullScreen = options.fullscreen ?? false;
+    const area = needs.workArea();
+    const width = Math.min(options.width ?? 800, area.width);
+    const height = Math.min(options.height ?? 600, area.height);
+    this.#bounds = {
+      x: area.x + Math.round((area.width - width) / 2),
+      y: area.y + Math.round((area.height - height) / 2),
+      width,
+      height,
+    };
+    this.#contentSize = this.#fullScreen ? { width: area.width, height: area.height } : { width, height };
+  }
+
+  on<E extends keyof WindowEvents>(event: E, listener: (detail: WindowEvents[E]) => void) {
+    return this.#events.on(event, listener);
+  }
+
+  once<E extends keyof WindowEvents>(event: E, listener: (detail: WindowEvents[E]) => void) {
+    return this.#events.once(event, listener);
+  }
+
+  // --- the page ---------------------------------------------------------------------------------------------
+
+  loadPage({ query = {}, route }: { query?: Record<string, string>; route?: string } = {}): Promise<void> {
+    const address = new URL('/index.html', this.#needs.pagesOrigin);
+    for (const [name, value] of Object.entries(query)) address.searchParams.set(name, value);
+    if (route !== undefined) address.hash = route;
+    this.#address = address.href;
+    return this.#navigate();
+  }
+
+  reload(): void {
+    if (this.#address && !this.#destroyed) this.#navigate().catch(() => undefined);
+  }
+
+  url(): string {
+    return this.#url;
+  }
+
+  isLoading(): boolean {
+    return this.#loading;
+  }
+
+  push(channel: string, payload?: unknown): void {
+    this.#say({ kind: 'push', channel, payload });
+  }
+
+  async #navigate(): Promise<void> {
+    this.#loading = true;
+    const finished = new Promise<void>((resolve, reject) => {
+      const settled = () => {
+        for (const stop of stops) stop();
+      };
+      const stops = [
+        this.on('pageFinished', () => {
+          settled();
+          resolve();
+        }),
+        this.on('pageFailed', ({ description, url }) => {
+          settled();
+          reject(new Error(`${description} (${url})`));
+        }),
+        this.on('closed', () => {
+          settled();
+          resolve();
+        }),
+      ];
+    });
+    const address = this.#address;
+    this.#withPage(async (page) => {
+      const { errorText } = await page.send<{ errorText?: string }>('Page.navigate', { url: address });
+      // An address that differs in its route alone changes the page without loading it.
+      if (errorText) this.#failed(errorText, address);
+    });
+    return finished;
+  }
+
+  #say(message: ToPage): void {
+    if (this.#destroyed || !this.#page) return;
+    const text = JSON.stringify(encode(message));
+    this.#withPage((page) =>
+      page.send('Runtime.evaluate', {
+        expression: `globalThis.${RECEIVE_FUNCTION}?.(${text})`,
+        silent: true,
+      }),
+    );
+  }
+
+  /** Carries something over to the browser; a window that is gone by then needs it no more. */
+  #withPage(work: (page: BrowserPage) => Promise<unknown>): void {
+    if (this.#destroyed) return;
+    this.#page ??= this.#open();
+    this.#page.then(work).catch(() => undefined);
+  }
+
+  async #open(): Promise<BrowserPage> {
+    const page = await this.#needs.browser.openPage(this.#bounds);
+    if (this.#destroyed) {
+      page.send('Page.close').catch(() => undefined);
+      return page;
+    }
+    const { pageSchemes } = this.#needs;
+    page.on<{ name: string; payload: string }>('Runtime.bindingCalled', ({ payload }) => {
+      this.#hear(decode(payload) as FromPage);
+    });
+    page.on<{ frame: { url: string; urlFragment?: string; parentId?: string; unreachableUrl?: string } }>(
+      'Page.frameNavigated',
+      ({ frame }) => {
+        if (frame.parentId) return;
+        if (frame.unreachableUrl) this.#failed('The page cannot be reached', frame.unreachableUrl);
+        else this.#url = frame.url.startsWith('data:') ? '' : frame.url + (frame.urlFragment ?? '');
+      },
+    );
+    page.on<{ url: string }>('Page.navigatedWithinDocument', ({ url }) => {
+      this.#url = url;
+      if (this.#loading) this.#finished();
+    });
+    page.on('Page.loadEventFired', () => {
+      if (this.#url) this.#finished();
+    });
+    page.on<RequestPaused>('Fetch.requestPaused', (request) => this.#onRequest(page, request));
+    page.on<{ status: string; errorCode: number }>('crashed', ({ status, errorCode }) => {
+      this.#needs.onPageGone({
+        window: this,
+        reason: deathReasons[status] ?? status,
+        exitCode: errorCode,
+        url: this.#url,
+      });
+    });
+    page.on('gone', () => this.#onRealWindowGone());
+    const setUp = [
+      page.send('Page.enable'),
+      page.send('Runtime.enable'),
+      page.send('Runtime.addBinding', { name: SEND_BINDING }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#needs.bridgeScript }),
+      page.send('Fetch.enable', {
+        patterns: [
+          { urlPattern: '*', resourceType: 'Document' },
+          ...[...pageSchemes.keys()].map((scheme) => ({ urlPattern: `${scheme}://*` })),
+        ],
+      }),
+    ];
+    this.#arrange(page);
+    await Promise.all(setUp);
+    return page;
+  }
+
+  #onRequest(page: BrowserPage, { requestId, request: { url }, resourceType }: RequestPaused): void {
+    const done = (sent: Promise<unknown>) => void sent.catch(() => undefined);
+    const answer = this.#needs.pageSchemes.get(url.slice(0, url.indexOf(':')));
+    if (answer) {
+      done(
+        answer(url)
+          .catch(() => null)
+          .then((asset) => page.send('Fetch.fulfillRequest', { requestId, ...toResponse(asset) })),
+      );
+      return;
+    }
+    if (resourceType === 'Document' && !url.startsWith(`${this.#needs.pagesOrigin}/`)) {
+      const leaving = preventable({ url });
+      this.#events.emit('navigate', leaving.detail);
+      if (leaving.isPrevented()) {
+        done(page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }));
+        return;
+      }
+    }
+    done(page.send('Fetch.continueRequest', { requestId }));
+  }
+
+  #hear(message: FromPage): void {
+    switch (message.kind) {
+      case 'ask': {
+        const { id } = message;
+        this.#needs.answer(this, message.channel, message.args).then(
+          (value) => this.#answer(id, value),
+          (error: unknown) => this.#say({ kind: 'refusal', id, message: messageOf(error) }),
+        );
+        return;
+      }
+      case 'tell':
+        this.#needs.hear(this, message.channel, message.args);
+        return;
+      case 'painted':
+        this.#needs.onPainted(this, message.atMs);
+        this.#becomeReady();
+        return;
+      case 'place': {
+        const { innerWidth, innerHeight, screen } = message;
+        // Inside a zoomed page both numbers change; their product is the size on the screen.
+        const zoom = this.#zoom;
+        this.#needs.onScreen({ ...screen, scaleFactor: screen.scaleFactor / zoom });
+        const size = { width: Math.round(innerWidth * zoom), height: Math.round(innerHeight * zoom) };
+        const differs =
+          Math.abs(size.width - this.#contentSize.width) > 1 ||
+          Math.abs(size.height - this.#contentSize.height) > 1;
+        this.#contentSize = size;
+        if (differs) this.#events.emit('resize', undefined);
+        return;
+      }
+      case 'focus':
+        if (this.#focused === message.focused) return;
+        this.#focused = message.focused;
+        if (message.focused) this.#needs.onFocus(this);
+        this.#events.emit(message.focused ? 'focus' : 'blur', undefined);
+        return;
+      case 'newWindow':
+        this.#events.emit('newWindow', { url: message.url });
+        return;
+      case 'prefersDark':
+        this.#needs.onPrefersDark(message.prefersDark);
+        return;
+      case 'key': {
+        const { kind: _, ...press } = message;
+        const pressed = preventable(press);
+        this.#events.emit('key', pressed.detail);
+        const closes = (press.control || press.meta) && press.key.toLowerCase() === 'w';
+        if (!pressed.isPrevented() && (closes || (press.alt && press.key === 'F4'))) this.close();
+      }
+    }
+  }
+
+  #answer(id: number, value: unknown): void {
+    try {
+      this.#say({ kind: 'answer', id, value });
+    } catch (error) {
+      this.#say({ kind: 'refusal', id, message: messageOf(error) });
+    }
+  }
+
+  #finished(): void {
+    this.#loading = false;
+    this.#events.emit('pageFinished', undefined);
+    this.#becomeReady();
+  }
+
+  #failed(description: string, url: string): void {
+    this.#loading = false;
+    this.#events.emit('pageFailed', { code: -2, description, url });
+  }
+
+  #becomeReady(): void {
+    if (this.#ready) return;
+    this.#ready = true;
+    this.#events.emit('ready', undefined);
+  }
+
+  // --- the window -------------------------------------------------------------------------------------------
+
+  setZoomFactor(factor: number): void {
+    if (factor === this.#zoom || this.#destroyed) return;
+    this.#zoom = factor;
+    if (this.#page) this.#withPage((page) => this.#zoomPage(page));
+  }
+
+  getZoomFactor(): number {
+    return this.#zoom;
+  }
+
+  contentSize() {
+    return { ...this.#contentSize };
+  }
+
+  bounds(): Bounds {
+    return { ...this.#bounds };
+  }
+
+  setBounds(bounds: Partial<Bounds>): void {
+    this.#bounds = { ...this.#bounds, ...bounds };
+    this.#rearrange();
+  }
+
+  show(): void {
+    this.#appear();
+    this.focus();
+  }
+
+  showInactive(): void {
+    this.#appear();
+  }
+
+  hide(): void {
+    if (this.#destroyed || !this.#visible) return;
+    this.#visible = false;
+    this.#loseFocus();
+    this.#rearrange();
+    this.#events.emit('hide', undefined);
+  }
+
+  focus(): void {
+    if (this.#destroyed || !this.#visible) return;
+    this.moveTop();
+    if (this.#focused) return;
+    this.#focused = true;
+    this.#needs.onFocus(this);
+    this.#events.emit('focus', undefined);
+  }
+
+  moveTop(): void {
+    if (this.#page && this.#visible) this.#withPage((page) => page.send('Page.bringToFront'));
+  }
+
+  minimize(): void {
+    if (this.#destroyed || this.#state === 'minimized') return;
+    this.#state = 'minimized';
+    this.#loseFocus();
+    this.#rearrange();
+    this.#events.emit('minimize', undefined);
+  }
+
+  restore(): void {
+    if (this.#destroyed || this.#state === 'normal') return;
+    const wasMinimized = this.#state === 'minimized';
+    this.#state = 'normal';
+    this.#rearrange();
+    if (wasMinimized) this.#events.emit('restore', undefined);
+  }
+
+  maximize(): void {
+    this.#state = 'maximized';
+    this.#rearrange();
+  }
+
+  isVisible(): boolean {
+    return this.#visible && !this.#destroyed;
+  }
+
+  isMinimized(): boolean {
+    return this.#state === 'minimized';
+  }
+
+  isMaximized(): boolean {
+    return this.#state === 'maximized';
+  }
+
+  isFocused(): boolean {
+    return this.#focused;
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed;
+  }
+
+  isFullScreen(): boolean {
+    return this.#fullScreen;
+  }
+
+  setFullScreen(on: boolean): void {
+    this.#fullScreen = on;
+    this.#rearrange();
+  }
+
+  // A browser's window cannot be kept on top, off the taskbar or on every desktop.
+  setAlwaysOnTop(on: boolean): void {
+    if (on) this.moveTop();
+  }
+  setVisibleOnAllWorkspaces(): void {}
+  setSkipTaskbar(): void {}
+  setTitleBarOverlay(_overlay: TitleBarOverlay): void {}
+  flashFrame(): void {}
+
+  /** The program opens them with every window of a development build; here the person asks with the keys. */
+  openDevTools(): void {
+    if (process.env.DEBUG) this.toggleDevTools();
+  }
+
+  toggleDevTools(): void {
+    this.#withPage((page) => page.send('Target.openDevTools', { targetId: page.targetId }));
+  }
+
+  close(): void {
+    if (this.#destroyed) return;
+    const closing = preventable({});
+    this.#events.emit('close', closing.detail);
+    if (!closing.isPrevented()) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.#destroyed) return;
+    const page = this.#page;
+    this.#destroyed = true;
+    this.#visible = false;
+    this.#focused = false;
+    page?.then((open) => open.send('Page.close')).catch(() => undefined);
+    this.#needs.onDestroyed(this);
+    this.#events.emit('closed', undefined);
+  }
+
+  /** A picture of the page, for the control page and for tests. */
+  async picture(): Promise<Uint8Array | null> {
+    if (!this.#page || this.#destroyed) return null;
+    const page = await this.#page;
+    const { data } = await page.send<{ data: string }>('Page.captureScreenshot', { format: 'png' });
+    return Buffer.from(data, 'base64');
+  }
+
+  /** Runs an expression in the page and gives its value: for tests and measurements. */
+  async evaluate(expression: string): Promise<unknown> {
+    if (!this.#page) throw new Error('The window has no page');
+    const page = await this.#page;
+    const { result, exceptionDetails } = await page.send<{
+      result: { value?: unknown };
+      exceptionDetails?: { exception?: { description?: string }; text: string };
+    }>('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  /** Another window of the program took the keyboard. */
+  loseFocusTo(other: AppWindow): void {
+    if (other !== this) this.#loseFocus();
+  }
+
+  #appear(): void {
+    if (this.#destroyed) return;
+    const wasMinimized = this.#state === 'minimized';
+    if (wasMinimized) this.#state = 'normal';
+    if (this.#visible && !wasMinimized) return;
+    const wasVisible = this.#visible;
+    this.#visible = true;
+    if (!this.#page && this.#address) this.reload();
+    else this.#rearrange();
+    if (!wasVisible) this.#events.emit('show', undefined);
+  }
+
+  #loseFocus(): void {
+    if (!this.#focused) return;
+    this.#focused = false;
+    this.#events.emit('blur', undefined);
+  }
+
+  #onRealWindowGone(): void {
+    if (this.#destroyed || !this.#page) return;
+    this.#page = null;
+    this.#url = '';
+    this.#loading = false;
+    this.#loseFocus();
+    this.close();
+    if (!this.#destroyed && this.#visible) this.reload();
+  }
+
+  #rearrange(): void {
+    if (this.#page) this.#withPage(async (page) => this.#arrange(page));
+  }
+
+  #arrange(page: BrowserPage): void {
+    const { headless } = this.#needs;
+    const hidden = !headless && (!this.#visible || this.#state === 'minimized');
+    const state = hidden ? 'minimized' : this.#fullScreen ? 'fullscreen' : this.#state;
+    const { x: left, y: top, width, height } = this.#bounds;
+    const arrange = async () => {
+      const { windowId, bounds } = await page.send<{ windowId: number; bounds: { windowState: string } }>(
+        'Browser.getWindowForTarget',
+      );
+      const set = (wanted: object) => page.send('Browser.setWindowBounds', { windowId, bounds: wanted });
+      // The browser changes between two special states only by way of the normal one.
+      if (bounds.windowState !== 'normal' && bounds.windowState !== state)
+        await set({ windowState: 'normal' });
+      if (state === 'normal' || (headless && state === 'minimized')) await set({ left, top, width, height });
+      else if (bounds.windowState !== state) await set({ windowState: state });
+      await this.#zoomPage(page);
+    };
+    arrange().catch(() => undefined);
+  }
+
+  async #zoomPage(page: BrowserPage): Promise<void> {
+    if (this.#zoom === 1) await page.send('Emulation.clearDeviceMetricsOverride');
+  }
+}
+
+function toResponse(asset: PageAsset | null) {
+  if (!asset)
+    return { responseCode: 404, responseHeaders: [{ name: 'Access-Control-Allow-Origin', value: '*' }] };
+  return {
+    responseCode: 200,
+    responseHeaders: [
+      { name: 'Content-Type', value: asset.type },
+      { name: 'Cache-Control', value: `max-age=${asset.maxAgeSec ?? 0}` },
+      { name: 'Access-Control-Allow-Origin', value: '*' },
+    ],
+    body: Buffer.from(asset.body).toString('base64'),
+  };
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
