@@ -1,0 +1,306 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { replaceFile } from '../main/utils/atomicFile.ts';
+
+/** Which task a surface continues. */
+export interface SurfaceTaskEntry {
+  session_id: string;
+  canonical_title: string;
+  /** What the task is about, as first said: the context that the model gets back. */
+  evidence?: string;
+  /** The newest such sentence, for display; the same on every surface of the task. */
+  latest_evidence?: string;
+  /** Epoch milliseconds. */
+  last_affirmed_at: number;
+  /** Only on bindings made by a bout of scrolling. */
+  kind?: 'scroll';
+  /** Made from spans too thin to anchor a task: never offered for continuation. */
+  provisional?: true;
+  /** Whether the surface's text, and not only its title, was sent when it was bound; absent reads as true. */
+  bound_with_content?: boolean;
+}
+
+export interface TaskCandidate {
+  title: string;
+  evidence: string;
+}
+
+export interface RecentTask extends TaskCandidate {
+  surface_ids: string[];
+}
+
+export interface RecallLimits {
+  windowMs: number;
+  minSurfaces: number;
+  maxPerHost: number;
+}
+
+const FILE_VERSION = 2;
+const RECENT_WINDOW_MS = TASK_INFERENCE_CONFIG.RECENT_TASKS_WINDOW_SEC * 1000;
+
+/**
+ * The memory of which task each surface continues, so that work resumed on a known surface needs no labeling call.
+ * Holds one person at a time and keeps one file per person, which comes back at their next sign-in.
+ */
+export class SurfaceTaskMap {
+  readonly dir: string;
+  userId: string | null = null;
+  private map = new Map<string, SurfaceTaskEntry>();
+  private writes: Promise<void> = Promise.resolve();
+  /** By file, what is not safely on disk yet; a person who returns quickly gets it from here. */
+  private readonly unwritten = new Map<string, string>();
+
+  constructor(userDataDir: string) {
+    this.dir = join(userDataDir, 'surface-task-maps');
+    try {
+      mkdirSync(this.dir, { recursive: true, mode: 0o700 });
+    } catch (error) {
+      warn('persist failed', error);
+    }
+  }
+
+  get size(): number {
+    return this.map.size;
+  }
+
+  load(userId: string | null | undefined): number {
+    if (!userId) {
+      this.unload();
+    } else if (userId !== this.userId) {
+      this.userId = userId;
+      this.map = parseEntries(this.unwritten.get(this.fileOf(userId)) ?? readMapFile(this.fileOf(userId)));
+    }
+    return this.size;
+  }
+
+  unload(): void {
+    this.userId = null;
+    this.map = new Map();
+  }
+
+  async clear(): Promise<void> {
+    if (this.size === 0) return;
+    this.map.clear();
+    await this.persist();
+  }
+
+  flush(): Promise<void> {
+    return this.writes;
+  }
+
+  get(surfaceId: string): SurfaceTaskEntry | undefined {
+    return this.map.get(String(surfaceId));
+  }
+
+  has(surfaceId: string): boolean {
+    return this.map.has(String(surfaceId));
+  }
+
+  async touch(surfaceId: string, now: number): Promise<void> {
+    const entry = this.get(surfaceId);
+    if (!entry) return;
+    entry.last_affirmed_at = now;
+    await this.persist();
+  }
+
+  /**
+   * Binds surfaces to the task whose title is `continuationOf`, or to a new one, and answers its session id. A
+   * continued task keeps its first evidence and stays as durable, or as provisional, as it was.
+   */
+  assignTask(
+    surfaceIds: Iterable<string>,
+    canonicalTitle: string,
+    continuationOf: string | null | undefined,
+    now: number,
+    scroll = false,
+    evidence = '',
+    provisional = false,
+    contentSurfaceIds: ReadonlySet<string> | null = null,
+  ): string {
+    const continued = continuationOf ? this.findByTitle(continuationOf) : undefined;
+    const sessionId = continued?.session_id ?? randomUUID();
+    const firstEvidence = continued?.evidence || evidence;
+    const isNews = evidence !== '' && evidence !== continued?.evidence;
+    const latestEvidence = continued && (isNews ? evidence : continued.latest_evidence);
+    const isProvisional = continued ? continued.provisional === true : provisional;
+    for (const surfaceId of surfaceIds) {
+      this.map.set(String(surfaceId), {
+        session_id: sessionId,
+        canonical_title: canonicalTitle,
+        ...(firstEvidence ? { evidence: firstEvidence } : {}),
+        ...(latestEvidence ? { latest_evidence: latestEvidence } : {}),
+        last_affirmed_at: now,
+        ...(scroll ? { kind: 'scroll' } : {}),
+        ...(isProvisional ? { provisional: true } : {}),
+        bound_with_content: contentSurfaceIds?.has(String(surfaceId)) ?? false,
+      });
+    }
+    if (latestEvidence) {
+      for (const entry of this.map.values()) {
+        if (entry.session_id === sessionId) entry.latest_evidence = latestEvidence;
+      }
+    }
+    void this.persist();
+    return sessionId;
+  }
+
+  /** The tasks of the last half hour, which a new stretch of work may continue. */
+  recentTasks(now: number, windowMs: number = RECENT_WINDOW_MS): RecentTask[] {
+    const tasks = new Map<string, RecentTask>();
+    for (const [surfaceId, entry] of this.map) {
+      if (now - entry.last_affirmed_at > windowMs || !anchorsContinuation(entry)) continue;
+      const title = entry.canonical_title;
+      const task = tasks.get(title) ?? { title, surface_ids: [], evidence: '' };
+      task.surface_ids.push(surfaceId);
+      task.evidence ||= entry.evidence ?? '';
+      tasks.set(title, task);
+    }
+    return [...tasks.values()];
+  }
+
+  /** Older tasks that were spread over several pages of a host: a workspace the person comes back to. */
+  recallTasksForHosts(
+    now: number,
+    hosts: Iterable<string>,
+    { windowMs, minSurfaces, maxPerHost }: RecallLimits,
+  ): TaskCandidate[] {
+    const offered = new Map<string, TaskCandidate>();
+    for (const tasks of this.tasksByHost(new Set(hosts)).values()) {
+      const qualified = [...tasks.values()]
+        .filter(({ surfaces, affirmedAt }) => surfaces >= minSurfaces && now - affirmedAt <= windowMs)
+        .filter(({ title }) => !offered.has(title))
+        .sort((a, b) => b.affirmedAt - a.affirmedAt)
+        .slice(0, maxPerHost);
+      for (const { title, evidence } of qualified) offered.set(title, { title, evidence });
+    }
+    return [...offered.values()];
+  }
+
+  /** The title of each session. */
+  sessionTitles(): Map<string, string> {
+    return this.firstPerSession((entry) => entry.canonical_title);
+  }
+
+  /** The sessions that are bouts of scrolling. */
+  sessionKinds(): Map<string, 'scroll'> {
+    return this.firstPerSession((entry) => entry.kind);
+  }
+
+  /** The newest sentence that says what each session is about. */
+  sessionEvidence(): Map<string, string> {
+    return this.firstPerSession((entry) => entry.latest_evidence || entry.evidence);
+  }
+
+  private firstPerSession<T>(read: (entry: SurfaceTaskEntry) => T | undefined): Map<string, T> {
+    const found = new Map<string, T>();
+    for (const entry of this.map.values()) {
+      const value = read(entry);
+      if (value && entry.session_id && !found.has(entry.session_id)) found.set(entry.session_id, value);
+    }
+    return found;
+  }
+
+  private findByTitle(title: string): SurfaceTaskEntry | undefined {
+    for (const entry of this.map.values()) if (entry.canonical_title === title) return entry;
+    return undefined;
+  }
+
+  private tasksByHost(hosts: ReadonlySet<string>): Map<string, Map<string, HostTask>> {
+    const byHost = new Map<string, Map<string, HostTask>>();
+    if (hosts.size === 0) return byHost;
+    for (const [surfaceId, entry] of this.map) {
+      if (!surfaceId.startsWith('http') || !anchorsContinuation(entry) || !URL.canParse(surfaceId)) continue;
+      const host = new URL(surfaceId).hostname;
+      if (!hosts.has(host)) continue;
+      const tasks = byHost.get(host) ?? new Map<string, HostTask>();
+      byHost.set(host, tasks);
+      const title = entry.canonical_title;
+      const task = tasks.get(title) ?? { title, evidence: '', surfaces: 0, affirmedAt: 0 };
+      tasks.set(title, task);
+      task.surfaces++;
+      task.affirmedAt = Math.max(task.affirmedAt, entry.last_affirmed_at);
+      task.evidence ||= entry.evidence ?? '';
+    }
+    return byHost;
+  }
+
+  private fileOf(userId: string): string {
+    return join(this.dir, `${userId.replace(/[^A-Za-z0-9._-]/g, '_')}.json`);
+  }
+
+  /** Queues the map as it is now. Writes land one after another, in the order of the calls; none ever fails. */
+  private persist(): Promise<void> {
+    if (!this.userId) return Promise.resolve();
+    const file = this.fileOf(this.userId);
+    let payload: string;
+    try {
+      const entries = Object.fromEntries(this.map);
+      payload = JSON.stringify({ version: FILE_VERSION, user_id: this.userId, entries });
+    } catch (error) {
+      warn('serialize failed', error);
+      return Promise.resolve();
+    }
+    this.unwritten.set(file, payload);
+    this.writes = this.writes.then(() => this.write(file, payload));
+    return this.writes;
+  }
+
+  private async write(file: string, payload: string): Promise<void> {
+    // A later write of the same file is queued already, and holds everything that this one does.
+    if (this.unwritten.get(file) !== payload) return;
+    try {
+      await replaceFile(file, payload);
+      if (this.unwritten.get(file) === payload) this.unwritten.delete(file);
+    } catch (error) {
+      warn('persist failed', error);
+    }
+  }
+}
+
+interface HostTask extends TaskCandidate {
+  surfaces: number;
+  affirmedAt: number;
+}
+
+function anchorsContinuation(entry: SurfaceTaskEntry): boolean {
+  return !entry.provisional && entry.kind !== 'scroll';
+}
+
+function readMapFile(file: string): string | null {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') warn('read failed', error);
+    return null;
+  }
+}
+
+function parseEntries(text: string | null): Map<string, SurfaceTaskEntry> {
+  const entries = new Map<string, SurfaceTaskEntry>();
+  if (text === null) return entries;
+  try {
+    const stored: unknown = JSON.parse(text)?.entries;
+    if (typeof stored !== 'object' || stored === null) return entries;
+    for (const [surfaceId, entry] of Object.entries(stored)) {
+      if (typeof entry === 'object' && entry !== null) entries.set(surfaceId, migrateEntry(entry));
+    }
+  } catch (error) {
+    warn('parse failed', error);
+  }
+  return entries;
+}
+
+/** Older files call the recency `last_attributed_at`. An entry without any counts as long past. */
+function migrateEntry({ last_attributed_at, ...entry }: Record<string, unknown>): SurfaceTaskEntry {
+  const affirmedAt = entry.last_affirmed_at ?? last_attributed_at;
+  return {
+    ...entry,
+    last_affirmed_at: typeof affirmedAt === 'number' ? affirmedAt : 0,
+  } as SurfaceTaskEntry;
+}
+
+function warn(what: string, error: unknown): void {
+  console.warn(`[SurfaceTaskMap] ${what}:`, error instanceof Error ? error.message : String(error));
+}

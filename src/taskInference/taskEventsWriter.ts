@@ -1,0 +1,247 @@
+import { createHash } from 'node:crypto';
+import {
+  type CollapseOptions,
+  collapseToBlocks,
+  type LabeledSpan,
+  type TimelineBlock,
+} from '@workmosaic/shared';
+import { formatDayInTz } from '../main/utils/dayInTz.ts';
+import { appForCallKey } from '../sensing/callPresence.ts';
+import type { InferredTask } from './inferTaskClient.ts';
+import { isContentlessCodingSpan } from './spanIdentity.ts';
+import { hasExtractedAppText, isBareAppIdentity, type SurfaceSpan } from './surfaceEvidence.ts';
+import type { SurfaceTaskMap } from './surfaceTaskMap.ts';
+
+export type { LabeledSpan, TimelineBlock } from '@workmosaic/shared';
+
+/** What naming reads of a span. */
+export interface LabelableSpan extends SurfaceSpan {
+  span_id: string;
+  surface_type: string;
+  surface_identity: string;
+  first_opened_at: number;
+  last_active_at: number;
+  active_seconds: number;
+  call_key?: string | null;
+}
+
+export interface Attribution {
+  span_id: string;
+  session_id: string;
+}
+
+/** A call that claimed to continue something else than itself. */
+export interface RefusedCallContinuation {
+  label: string;
+  continuation_of: string;
+  /** The title used instead. */
+  minted: string;
+}
+
+export interface ClusteredSpans {
+  labeledSpans: LabeledSpan[];
+  attributions: Attribution[];
+  attributedSpanIds: Set<string>;
+  refusedCallContinuations: RefusedCallContinuation[];
+}
+
+export interface ClusterInput<Span extends LabelableSpan> {
+  /** As answered: anything in it may be missing or malformed. */
+  tasks: readonly (InferredTask | null)[];
+  spansById: ReadonlyMap<string, Span>;
+  surfaceTaskMap: Pick<SurfaceTaskMap, 'get' | 'assignTask'>;
+  now: number;
+  /** The spans whose text was sent. */
+  contentSpanIds?: ReadonlySet<string> | null;
+  /** Under which identity a span binds; its own without it. */
+  bindingIdentity?: ((span: Span) => string) | null;
+}
+
+/**
+ * Turns the answer of a labeling call into labeled spans, and binds their surfaces to the tasks. A span named by
+ * several tasks belongs to the first, so that no time counts twice.
+ */
+export function assignClusteredSpans<Span extends LabelableSpan>(input: ClusterInput<Span>): ClusteredSpans {
+  const result: ClusteredSpans = {
+    labeledSpans: [],
+    attributions: [],
+    attributedSpanIds: new Set(),
+    refusedCallContinuations: [],
+  };
+  if (!Array.isArray(input.tasks)) return result;
+  for (const task of input.tasks) {
+    const label = typeof task?.label === 'string' ? task.label.trim() : '';
+    const spans = label ? claimSpans(task!.span_ids, input.spansById, result.attributedSpanIds) : [];
+    if (spans.length > 0) bindTask(task!, label, spans, input, result);
+  }
+  return result;
+}
+
+function claimSpans<Span>(
+  spanIds: unknown,
+  spansById: ReadonlyMap<string, Span>,
+  claimedIds: Set<string>,
+): Span[] {
+  const spans: Span[] = [];
+  for (const id of Array.isArray(spanIds) ? spanIds.map(String) : []) {
+    const span = spansById.get(id);
+    if (!span || claimedIds.has(id)) continue;
+    claimedIds.add(id);
+    spans.push(span);
+  }
+  return spans;
+}
+
+function bindTask<Span extends LabelableSpan>(
+  task: InferredTask,
+  label: string,
+  spans: readonly Span[],
+  { surfaceTaskMap, now, contentSpanIds, bindingIdentity }: ClusterInput<Span>,
+  result: ClusteredSpans,
+): void {
+  const identityOf = (span: Span) => String(bindingIdentity ? bindingIdentity(span) : span.surface_identity);
+  const { title, continuationOf, refused } = continuationFor(task, label, spans, (span) =>
+    surfaceTaskMap.get(identityOf(span)),
+  );
+  if (refused) result.refusedCallContinuations.push(refused);
+  const contentSpans = spans.filter((span) => contentSpanIds?.has(span.span_id));
+  const isScroll = task.kind === 'scroll';
+  const sessionId = surfaceTaskMap.assignTask(
+    new Set(spans.map(identityOf)),
+    title,
+    continuationOf,
+    now,
+    isScroll,
+    typeof task.evidence === 'string' ? task.evidence : '',
+    spans.every(isTooThinToAnchor),
+    new Set(contentSpans.map(identityOf)),
+  );
+  for (const span of spans) {
+    result.attributions.push({ span_id: span.span_id, session_id: sessionId });
+    result.labeledSpans.push({
+      task: title,
+      session_id: sessionId,
+      surface_key: surfaceKey(span),
+      ...(isScroll ? { kind: 'scroll' } : {}),
+      first_opened_at: span.first_opened_at,
+      last_active_at: span.last_active_at,
+      active_seconds: span.active_seconds,
+    });
+  }
+}
+
+/**
+ * A span that names no work, only an application or a window. A task made of nothing else would draw later work
+ * to itself like a magnet.
+ */
+function isTooThinToAnchor(span: LabelableSpan): boolean {
+  if (span.call_key) return false;
+  return isContentlessCodingSpan(span) || (isBareAppIdentity(span) && !hasExtractedAppText(span));
+}
+
+interface Continuation {
+  title: string;
+  continuationOf: string | null;
+  refused?: RefusedCallContinuation;
+}
+
+/** A call continues only the task that it is bound to already: never the previous call's, nor the work shown in it. */
+function continuationFor<Span extends LabelableSpan>(
+  task: InferredTask,
+  label: string,
+  spans: readonly Span[],
+  bindingOf: (span: Span) => { canonical_title: string } | undefined,
+): Continuation {
+  const continuationOf = (typeof task.continuation_of === 'string' && task.continuation_of) || null;
+  const callSpans = spans.filter((span) => span.call_key);
+  if (
+    continuationOf === null ||
+    callSpans.length === 0 ||
+    callSpans.some((span) => bindingOf(span)?.canonical_title === continuationOf)
+  ) {
+    return { title: label, continuationOf };
+  }
+  // Blocks merge by title, so a copied title would merge two calls.
+  const title = label === continuationOf ? callFallbackTitle(callSpans[0].call_key!, label) : label;
+  return {
+    title,
+    continuationOf: null,
+    refused: { label, continuation_of: continuationOf, minted: title },
+  };
+}
+
+function callFallbackTitle(callKey: string, refusedTitle: string): string {
+  const title = `${appForCallKey(callKey) ?? 'App'} call`;
+  if (title !== refusedTitle || callKey.startsWith('native:')) return title;
+  return `${title} ${callKey.slice(callKey.indexOf(':') + 1)}`;
+}
+
+export function buildTimelineBlocks(
+  labeledSpans: readonly LabeledSpan[],
+  options: CollapseOptions,
+): TimelineBlock[] {
+  return collapseToBlocks(labeledSpans, options);
+}
+
+/** A timeline row as it is derived; the engine adds what only it knows. */
+export interface DerivedRow {
+  id: string;
+  user_id: string;
+  title: string;
+  active_seconds: number;
+  duration_minutes: number;
+  source: 'inferred';
+  occurred_at: string;
+  inference_window: string;
+  session_id: string;
+  local_date: string;
+  surfaces: string[];
+}
+
+/** One row per block, under an id that the same block always gets again. */
+export function buildTimelineRows(
+  blocks: readonly TimelineBlock[],
+  { userId, tz }: { userId: string; tz?: string | null },
+): DerivedRow[] {
+  return blocks.map((block) => {
+    const sessionId = block.session_id ?? blockId(block.task, block.start);
+    const startedAt = new Date(block.start);
+    return {
+      id: blockId(sessionId, block.start),
+      user_id: userId,
+      title: block.task,
+      active_seconds: Math.round(block.active_seconds),
+      duration_minutes: Math.round(block.active_seconds / 60),
+      source: 'inferred',
+      occurred_at: startedAt.toISOString(),
+      inference_window: `[${startedAt.toISOString()},${new Date(block.end).toISOString()})`,
+      session_id: sessionId,
+      local_date: formatDayInTz(startedAt, tz),
+      surfaces: [...(block.surfaces ?? [])],
+    };
+  });
+}
+
+/** An id in the form of a UUID, made from a key and a start. */
+function blockId(key: string, startMs: number): string {
+  const digits = createHash('sha1').update(`${key}:${startMs}`).digest('hex').slice(0, 32);
+  return digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');
+}
+
+/** The grain in which rows list their surfaces: an application, or a web page's host without "www.". */
+export function surfaceKey(span: { surface_type?: string; surface_identity: string }): string {
+  return span.surface_type === 'app' ? appKey(span.surface_identity) : webHostKey(span.surface_identity);
+}
+
+/** `surfaceKey` of an identity that was stored without its span. */
+export function storedSurfaceKey(identity: string): string {
+  return identity.startsWith('app:') ? appKey(identity) : webHostKey(identity);
+}
+
+function appKey(identity: string): string {
+  return identity.split('#', 1)[0];
+}
+
+function webHostKey(identity: string): string {
+  return URL.canParse(identity) ? new URL(identity).hostname.replace(/^www\./, '') : identity;
+}
