@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { LOCAL_BACKEND_ANON_KEY, LOCAL_BACKEND_URL } from '@workmosaic/shared';
+import { getDesktopRoot } from './paths.ts';
 
 /** What the process needs to know before it can reach anything outside. */
 export interface AppConfig {
@@ -21,19 +22,17 @@ let buildValues: Record<string, unknown> | undefined;
 
 /**
  * The values of this build, under the names of the environment variables. The file is no part of the repository:
- * whoever makes a build puts it beside the program or into a folder above it.
+ * whoever makes a build puts it into the program's folder.
  */
 function readBuildValues(): Record<string, unknown> {
-  for (let folder = import.meta.dirname, above = 0; above < 5; folder = dirname(folder), above++) {
-    try {
-      return JSON.parse(readFileSync(join(folder, BUILD_FILE), 'utf8')) ?? {};
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') continue;
+  try {
+    return JSON.parse(readFileSync(join(getDesktopRoot(), BUILD_FILE), 'utf8')) ?? {};
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
       console.error(`[CONFIG] ${BUILD_FILE} cannot be read:`, (error as Error).message);
-      return {};
     }
+    return {};
   }
-  return {};
 }
 
 function configured(name: string): string {
@@ -71,6 +70,15 @@ export const appConfig: AppConfig = {
     return configured('GITHUB_APP_CLIENT_SECRET');
   },
 };
+
+/**
+ * The maker's web site, which welcomes a new installation and confirms mail addresses. Empty when none is
+ * configured; beside the local backend, that one serves both pages.
+ */
+export function makerSiteUrl(): string {
+  const url = configured('MAKER_SITE_URL') || (configured('SUPABASE_URL') ? '' : LOCAL_BACKEND_URL);
+  return url.replace(/\/$/, '');
+}
 
 const SHAPES: { value: keyof AppConfig; shape: RegExp; problem: string }[] = [
   { value: 'supabaseUrl', shape: /^https:\/\/\S+$/, problem: 'is not an https URL' },
