@@ -1,10 +1,30 @@
-import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { Welcome } from './Welcome.tsx';
+import { initAnalytics } from './analytics/client.ts';
+import { desktopApi } from './desktopApi.ts';
+import { headOf, logPageError, messageOf } from './pageErrors.ts';
 import './theme.css';
 
-createRoot(document.getElementById('root')!).render(
-  <StrictMode>
-    <Welcome />
-  </StrictMode>,
-);
+function reportRendererError(message: unknown, stack: unknown): void {
+  logPageError('renderer_uncaught', { message: headOf(message, 'unknown'), stack_head: headOf(stack) });
+}
+
+void initAnalytics();
+window.addEventListener('error', ({ message, error }) => {
+  reportRendererError(message || messageOf(error), error?.stack);
+});
+window.addEventListener('unhandledrejection', ({ reason }) => {
+  reportRendererError(messageOf(reason) ?? reason, reason?.stack);
+});
+
+const isBlocker = new URLSearchParams(location.search).get('blocker') === 'true';
+if (isBlocker) document.body.classList.add('blocker-mode');
+document.body.classList.add(`platform-${desktopApi()?.platform ?? 'darwin'}`);
+console.log('[MAIN]', location.search, isBlocker ? 'blocker page' : 'application');
+
+// Both windows load this page; neither waits for the code of the other.
+const root = createRoot(document.getElementById('root')!);
+if (isBlocker) {
+  void import('./blocks/BlockerApp.tsx').then(({ BlockerApp }) => root.render(<BlockerApp />));
+} else {
+  void import('./frame/App.tsx').then(({ App }) => root.render(<App />));
+}

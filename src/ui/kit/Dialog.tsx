@@ -4,30 +4,59 @@ import type { ReactNode } from 'react';
 import { IconButton } from './Button.tsx';
 import { cx } from './cx.ts';
 
-const widths = { small: 'max-w-100', normal: 'max-w-130', wide: 'max-w-230' };
+const widths = { narrow: 'max-w-105', normal: 'max-w-130', wide: 'max-w-230' };
 
 interface DialogProps {
   open: boolean;
   onClose: () => void;
   title: string;
+  /** What assistive technology calls the dialog, where that isn't its title. */
+  label?: string;
+  closeLabel?: string;
   /** A sentence under the title; without one the dialog describes itself by its content. */
   description?: ReactNode;
   width?: keyof typeof widths;
   /** Keeps the title for assistive technology only, where the content brings its own heading. */
   hideTitle?: boolean;
+  /** Only its close button closes it: for what a person must not lose by a stray click. */
+  insistent?: boolean;
+  /** Covers other dialogs and the toasts too. */
+  topmost?: boolean;
   children: ReactNode;
   footer?: ReactNode;
 }
 
 /** Escape and a click outside close it; the focus returns to what opened it. */
 export function Dialog(props: DialogProps) {
-  const { open, onClose, title, description, width = 'normal', hideTitle = false, children, footer } = props;
+  const {
+    open,
+    onClose,
+    title,
+    description,
+    width = 'normal',
+    hideTitle = false,
+    closeLabel = 'Close',
+    insistent = false,
+    children,
+    footer,
+  } = props;
+  const stay = insistent ? (event: Event) => event.preventDefault() : undefined;
   return (
     <Primitive.Root open={open} onOpenChange={(next) => next || onClose()}>
       <Primitive.Portal>
-        <Primitive.Overlay className="no-drag fixed inset-0 z-40 grid animate-appear place-items-center overflow-y-auto bg-(--veil) p-6">
+        <Primitive.Overlay
+          className={cx(
+            'no-drag fixed inset-0 grid animate-appear place-items-center overflow-y-auto bg-(--veil) p-6',
+            props.topmost ? 'z-[1000000000]' : 'z-40',
+          )}
+        >
           <Primitive.Content
             {...(description ? {} : { 'aria-describedby': undefined })}
+            aria-label={props.label}
+            {...(props.label ? { 'aria-labelledby': undefined } : {})}
+            onEscapeKeyDown={stay}
+            onPointerDownOutside={stay}
+            onInteractOutside={stay}
             className={cx(
               'relative flex max-h-[calc(100vh-48px)] w-full flex-col rounded-dialog border border-line bg-float shadow-float outline-none',
               widths[width],
@@ -44,7 +73,7 @@ export function Dialog(props: DialogProps) {
               <footer className="flex justify-end gap-2 border-line border-t px-6 py-4">{footer}</footer>
             )}
             <Primitive.Close asChild>
-              <IconButton label="Close" icon={<X />} className="absolute top-4 right-4" />
+              <IconButton label={closeLabel} icon={<X />} className="absolute top-4 right-4" />
             </Primitive.Close>
           </Primitive.Content>
         </Primitive.Overlay>

@@ -1,3 +1,4 @@
+import { Check } from 'lucide-react';
 import { DropdownMenu as Primitive } from 'radix-ui';
 import type { ReactNode } from 'react';
 import { cx } from './cx.ts';
@@ -6,6 +7,8 @@ export interface MenuEntry {
   label: string;
   icon?: ReactNode;
   danger?: boolean;
+  /** Marks the entry that holds now, in a menu that chooses one of several. */
+  checked?: boolean;
   disabled?: boolean;
   onSelect: () => void;
 }
@@ -28,7 +31,7 @@ export function Menu({ trigger, entries, align = 'end' }: MenuProps) {
           collisionPadding={8}
           className="no-drag z-50 min-w-40 animate-appear rounded-card border border-line bg-float p-1 shadow-float"
         >
-          {entries.map(({ label, icon, danger, disabled, onSelect }) => (
+          {entries.map(({ label, icon, danger, checked, disabled, onSelect }) => (
             <Primitive.Item
               key={label}
               disabled={disabled}
@@ -40,6 +43,7 @@ export function Menu({ trigger, entries, align = 'end' }: MenuProps) {
             >
               {icon}
               {label}
+              {checked && <Check aria-label="chosen" className="ml-auto text-accent" />}
             </Primitive.Item>
           ))}
         </Primitive.Content>

@@ -41,6 +41,8 @@ export interface BlockSeed {
   /** Holds a row that the person added. */
   locked: boolean;
   live: boolean;
+  /** Kept until the next merge. */
+  summary?: SeedSummary;
 }
 
 export function seedTimelineBlock(row: TaskRow, options: MergeOptions): BlockSeed | undefined {
@@ -68,20 +70,31 @@ export function seedTimelineBlock(row: TaskRow, options: MergeOptions): BlockSee
 /** The person's own rows and the live row keep a block of their own. */
 export const isPinnedBlock = (seed: BlockSeed): boolean => seed.locked || seed.live;
 
-export function blockTotalMinutes(seed: BlockSeed): number {
-  let total = seed.pooled;
-  for (const minutes of seed.active.values()) total += minutes;
-  return total;
+/** What a seed's titles come to. A merge asks for it again and again while the seed stays as it is. */
+interface SeedSummary {
+  /** The title with the most active minutes, the first one on equal minutes. */
+  topTitle?: string;
+  topMinutes: number;
+  totalMinutes: number;
 }
 
-export function topActiveTitle(seed: BlockSeed): string | undefined {
-  let top: string | undefined;
-  let topMinutes = Number.NEGATIVE_INFINITY;
+function summaryOf(seed: BlockSeed): SeedSummary {
+  if (seed.summary) return seed.summary;
+  const summary: SeedSummary = { topMinutes: 0, totalMinutes: seed.pooled };
   for (const [title, minutes] of seed.active) {
-    if (minutes > topMinutes) [top, topMinutes] = [title, minutes];
+    summary.totalMinutes += minutes;
+    if (summary.topTitle === undefined || minutes > summary.topMinutes) {
+      summary.topTitle = title;
+      summary.topMinutes = minutes;
+    }
   }
-  return top;
+  seed.summary = summary;
+  return summary;
 }
+
+export const blockTotalMinutes = (seed: BlockSeed): number => summaryOf(seed).totalMinutes;
+
+export const topActiveTitle = (seed: BlockSeed): string | undefined => summaryOf(seed).topTitle;
 
 const isShort = (seed: BlockSeed, options: MergeOptions) =>
   seed.end_ms - seed.start_ms < options.minReadableMinutes * MINUTE_MS;
@@ -91,10 +104,7 @@ export function mergeKeepsDominant(candidate: BlockSeed, seed: BlockSeed, option
   if (isShort(candidate, options)) return true;
   const total = blockTotalMinutes(candidate) + blockTotalMinutes(seed);
   if (total <= 0) return true;
-  let largest = 0;
-  for (const [title, minutes] of candidate.active) {
-    largest = Math.max(largest, minutes + (seed.active.get(title) ?? 0));
-  }
+  let largest = summaryOf(candidate).topMinutes;
   for (const [title, minutes] of seed.active) {
     largest = Math.max(largest, minutes + (candidate.active.get(title) ?? 0));
   }
@@ -137,6 +147,7 @@ export function mergeBlockInto(seeds: BlockSeed[], target: number, source: numbe
   into.events.push(...from.events);
   into.locked ||= from.locked;
   into.live ||= from.live;
+  into.summary = undefined;
   seeds.splice(source, 1);
 }
 

@@ -1,0 +1,110 @@
+import type { PostHog } from 'posthog-js';
+import { desktopApi } from '../desktopApi.ts';
+import {
+  firstTouchAttributionProps,
+  getCachedDeviceAttribution,
+  lastTouchAttributionProps,
+} from './attribution.ts';
+import { buildValues } from './buildValues.ts';
+
+/**
+ * The analytics service's client, or null in a build without a project key. It is loaded on demand, so that the
+ * first paint never waits for it, and queued calls keep their order.
+ */
+let client: Promise<PostHog | null> = Promise.resolve(null);
+
+async function readDeviceId(): Promise<string | null> {
+  try {
+    return ((await desktopApi()?.getDeviceId()) as string | null | undefined) ?? null;
+  } catch (error) {
+    console.warn('[analytics] Failed to read the device id:', error);
+    return null;
+  }
+}
+
+function withClient(use: (posthog: PostHog) => void): void {
+  void client
+    .then((posthog) => posthog && use(posthog))
+    .catch((error) => console.warn('[analytics] Call failed:', error));
+}
+
+export const captureEvent = (event: string, properties: Record<string, unknown> = {}) =>
+  withClient((posthog) => posthog.capture(event, properties));
+export const resetAnalyticsIdentity = () => withClient((posthog) => posthog.reset());
+export const startSessionRecording = () => withClient((posthog) => posthog.startSessionRecording());
+export const stopSessionRecording = () => withClient((posthog) => posthog.stopSessionRecording());
+
+/** Starts the client; called once for each page load. */
+export async function initAnalytics(): Promise<void> {
+  if (!buildValues.analyticsKey) return;
+  const deviceId = await readDeviceId();
+  client = import('posthog-js').then(({ default: posthog }) => {
+    posthog.init(buildValues.analyticsKey, {
+      api_host: buildValues.analyticsHost,
+      defaults: '2026-01-30',
+      capture_pageview: false,
+      persistence: 'localStorage',
+      disable_session_recording: true,
+      // A recording runs while a person types a password and describes their work: it sees shapes, never words.
+      session_recording: { maskAllInputs: true, maskTextSelector: '*' },
+      ...(deviceId && { bootstrap: { distinctID: deviceId, isIdentifiedID: false } }),
+    });
+    posthog.register({ platform: 'desktop', ...(deviceId && { device_id: deviceId }) });
+    return posthog;
+  });
+  console.log('[analytics] Started', deviceId ? 'with the device id' : 'without a device id');
+  await client.catch((error) => console.warn('[analytics] Failed to start:', error));
+  getCachedDeviceAttribution(deviceId)
+    .then((row) => {
+      const properties = lastTouchAttributionProps(row);
+      if (Object.keys(properties).length > 0) withClient((posthog) => posthog.register(properties));
+    })
+    .catch((error) => console.warn('[analytics] Failed to read the attribution:', error));
+}
+
+interface AnalyticsSession {
+  user?: { id?: string; email?: string };
+}
+
+/** Ties the events to the session's person. Runs at every sign-in and token refresh, so repeating it is harmless. */
+export async function identifyAnalyticsUser(session: AnalyticsSession): Promise<void> {
+  const { id: userId, email } = session.user ?? {};
+  if (!userId) return console.warn('[analytics] A session without a user cannot be identified');
+  const deviceId = await readDeviceId();
+  withClient((posthog) =>
+    posthog.identify(userId, { ...(email && { email }), ...(deviceId && { device_id: deviceId }) }),
+  );
+  if (!deviceId) return;
+  await setAttributionProperties(deviceId).catch(() => undefined);
+  if (email) await uploadConversionOnce(deviceId, userId, email);
+}
+
+async function setAttributionProperties(deviceId: string): Promise<void> {
+  if (!buildValues.analyticsKey) return;
+  const row = await getCachedDeviceAttribution(deviceId);
+  const last = lastTouchAttributionProps(row);
+  const first = firstTouchAttributionProps(row);
+  if (Object.keys(last).length + Object.keys(first).length === 0) return;
+  withClient((posthog) => posthog.setPersonProperties(last, first));
+}
+
+async function uploadConversionOnce(deviceId: string, userId: string, email: string): Promise<void> {
+  const flag = `google_ads_account_uploaded_${userId}`;
+  try {
+    if (localStorage.getItem(flag) === 'true') return;
+  } catch {
+    // Unreadable storage counts as not uploaded; the other side knows the order by its id.
+  }
+  try {
+    const eventTimeIso = new Date().toISOString();
+    const answer = (await desktopApi()?.ads.uploadAccountConversion({
+      deviceId,
+      userId,
+      email,
+      eventTimeIso,
+    })) as { success?: boolean; data?: { skipped?: boolean } } | undefined;
+    if (answer?.success || answer?.data?.skipped) localStorage.setItem(flag, 'true');
+  } catch {
+    // The next identification tries again.
+  }
+}

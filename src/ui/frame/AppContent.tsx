@@ -1,0 +1,92 @@
+import { useEffect, useState } from 'react';
+import { RouterProvider } from 'react-router-dom';
+import { AuthModal, sessionExpiredMessage } from '../account/AuthModal.tsx';
+import { captureEvent, identifyAnalyticsUser } from '../analytics/client.ts';
+import { desktopApi } from '../desktopApi.ts';
+import { Toasts } from '../kit/index.ts';
+import { WhatsNewModal } from '../settings/WhatsNewModal.tsx';
+import { AccessibilityToast, SetupToasts } from '../setup/SetupToasts.tsx';
+import { SetupWindowPrompt } from '../setup/SetupWindowPrompt.tsx';
+import { useApp } from '../state/AppProvider.tsx';
+import { SupportAssistant } from '../support/SupportAssistant.tsx';
+import { ProductTour } from '../tour/ProductTour.tsx';
+import { appRouter } from './router.tsx';
+import { useTheme } from './useTheme.ts';
+
+/** The notes of a version that this device hasn't shown yet; asking marks them as seen. */
+function usePendingNotes() {
+  const [version, setVersion] = useState<string | null>(null);
+  useEffect(() => {
+    let gone = false;
+    const api = desktopApi();
+    api?.whatsNew
+      .shouldShow()
+      .then((answer) => {
+        if (gone || !answer?.show) return;
+        setVersion(answer.version);
+        api.whatsNew.markSeen().catch(() => undefined);
+        captureEvent('whats_new_shown', { version: answer.version });
+      })
+      .catch(() => undefined);
+    return () => {
+      gone = true;
+    };
+  }, []);
+  return [version, () => setVersion(null)] as const;
+}
+
+function useTourPending(): boolean {
+  const [pending, setPending] = useState(false);
+  useEffect(() => {
+    let gone = false;
+    desktopApi()
+      ?.productTour.shouldShow()
+      .then((answer) => gone || setPending(Boolean(answer)))
+      .catch(() => undefined);
+    return () => {
+      gone = true;
+    };
+  }, []);
+  return pending;
+}
+
+/** The signed-in frame: the routed pages, and what may appear above them. */
+export function AppContent() {
+  const { auth, settings } = useApp();
+  const tourPending = useTourPending();
+  const [notesVersion, closeNotes] = usePendingNotes();
+  const [tourActive, setTourActive] = useState(false);
+  const [promptOpen, setPromptOpen] = useState(false);
+  useTheme(settings.settings.theme);
+
+  const onAuthSuccess = async (session: unknown) => {
+    const { user } = (session ?? {}) as { user?: { id?: string } };
+    if (!user) return;
+    await identifyAnalyticsUser({ user }).catch((error) => console.warn('[App] Identify failed:', error));
+    captureEvent('user_authenticated');
+  };
+
+  const quiet = notesVersion !== null || tourActive;
+  return (
+    <>
+      <RouterProvider router={appRouter} />
+      <Toasts />
+      <AuthModal
+        isOpen={auth.showAuthModal}
+        onClose={auth.dismissAuthModal}
+        onAuthSuccess={onAuthSuccess}
+        defaultSignUp={auth.authModalSignUp}
+        prefillEmail={auth.sessionDeadInfo?.email}
+        contextMessage={auth.sessionDeadInfo ? sessionExpiredMessage(auth.sessionDeadInfo.since) : undefined}
+      />
+      {notesVersion !== null && !auth.showAuthModal && (
+        <WhatsNewModal version={notesVersion} onClose={closeNotes} />
+      )}
+      <ProductTour enabled={tourPending} onActiveChange={setTourActive} />
+      <AccessibilityToast suspended={quiet || promptOpen} />
+      <SetupToasts suspended={quiet || promptOpen} />
+      <SetupWindowPrompt suspended={quiet} onOpenChange={setPromptOpen} />
+      <SupportAssistant />
+    </>
+  );
+}

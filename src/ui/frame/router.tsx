@@ -1,0 +1,38 @@
+import { lazy, Suspense } from 'react';
+import { createHashRouter, Navigate, useParams } from 'react-router-dom';
+import { HomePage } from '../home/HomePage.tsx';
+import { AppShell } from '../shell/AppShell.tsx';
+import { NotFound, RouteError } from './ErrorScreen.tsx';
+
+const Calendar = lazy(() => import('../timeline/Calendar.tsx').then((m) => ({ default: m.Calendar })));
+const BlocksPage = lazy(() => import('../blocks/BlocksPage.tsx').then((m) => ({ default: m.BlocksPage })));
+const TeamPage = lazy(() => import('../teams/TeamPage.tsx').then((m) => ({ default: m.TeamPage })));
+
+/** Keyed by the team, so that going from one to another builds a fresh page. */
+function TeamRoute() {
+  const { teamId } = useParams();
+  return <TeamPage key={teamId ?? ''} routeTeamId={teamId} />;
+}
+
+const page = (element: React.ReactNode) => ({
+  element: <Suspense fallback={null}>{element}</Suspense>,
+  errorElement: <RouteError />,
+});
+
+export const appRouter = createHashRouter([
+  {
+    path: '/',
+    element: <AppShell />,
+    errorElement: <RouteError />,
+    children: [
+      { index: true, ...page(<HomePage />) },
+      { path: 'blocks', ...page(<BlocksPage />) },
+      { path: 'calendar', ...page(<Calendar />) },
+      { path: 'team', ...page(<TeamRoute />) },
+      { path: 'team/:teamId', ...page(<TeamRoute />) },
+    ],
+  },
+  { path: 'statistics', element: <Navigate to="/blocks" replace /> },
+  { path: '/404', element: <NotFound /> },
+  { path: '*', element: <Navigate to="/404" replace /> },
+]);

@@ -1,0 +1,109 @@
+import { PanelLeftOpen } from 'lucide-react';
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { Outlet } from 'react-router-dom';
+import { desktopApi } from '../desktopApi.ts';
+import { IconButton } from '../kit/index.ts';
+import { SettingsModal } from '../settings/SettingsModal.tsx';
+import { HelpModal } from './HelpModal.tsx';
+import { type LayoutModals, type ModalName, OPEN_SETTINGS_EVENT } from './layoutModals.ts';
+import { IS_WINDOWS } from './platform.ts';
+import { Sidebar } from './Sidebar.tsx';
+import { BreakBanner, LoginItemsBanner, TrackingPausePill } from './StatusPills.tsx';
+
+const COLLAPSED_KEY = 'sidebar_collapsed';
+
+function readCollapsed(): boolean {
+  try {
+    return IS_WINDOWS && localStorage.getItem(COLLAPSED_KEY) === '1';
+  } catch {
+    return false;
+  }
+}
+
+/** The frame around every routed page, and the owner of the dialogs that anything may open by name. */
+export function AppShell() {
+  const [collapsed, setCollapsed] = useState(readCollapsed);
+  const [modal, setModal] = useState<{ name: ModalName; tab?: string; topic?: string } | null>(null);
+
+  const modals = useMemo<LayoutModals>(
+    () => ({
+      openModal: (name, options) =>
+        setModal({
+          name,
+          ...(name === 'settings' && { tab: options?.tab }),
+          ...(name === 'help' && { topic: options?.topic }),
+        }),
+      closeModal: () => setModal(null),
+    }),
+    [],
+  );
+
+  useEffect(() => {
+    const api = desktopApi();
+    const onSettingsWanted = (event: Event) =>
+      modals.openModal('settings', {
+        tab: (event as CustomEvent<{ tab?: string }>).detail?.tab ?? 'general',
+      });
+    const removers = [
+      api?.onOpenHelp((payload) =>
+        modals.openModal('help', { topic: (payload as { topic?: string })?.topic ?? 'Bug report' }),
+      ),
+      api?.onOpenSettingsTab((payload) =>
+        modals.openModal('settings', { tab: (payload as { tab?: string })?.tab ?? 'extensions' }),
+      ),
+      () => window.removeEventListener(OPEN_SETTINGS_EVENT, onSettingsWanted),
+    ];
+    window.addEventListener(OPEN_SETTINGS_EVENT, onSettingsWanted);
+    return () => {
+      for (const remove of removers) remove?.();
+    };
+  }, [modals]);
+
+  const toggleCollapsed = useCallback(() => {
+    setCollapsed((current) => {
+      try {
+        localStorage.setItem(COLLAPSED_KEY, current ? '0' : '1');
+      } catch {
+        // The choice then lasts as long as the page.
+      }
+      return !current;
+    });
+  }, []);
+
+  return (
+    <div className="flex h-full overflow-hidden">
+      {!collapsed && (
+        <Sidebar onOpenModal={modals.openModal} onCollapse={IS_WINDOWS ? toggleCollapsed : undefined} />
+      )}
+      <div className="relative h-full min-w-0 flex-1">
+        <div aria-hidden className="drag absolute inset-x-0 top-0 h-10" />
+        {collapsed && (
+          <IconButton
+            label="Expand sidebar"
+            title="Expand sidebar"
+            icon={<PanelLeftOpen />}
+            onClick={toggleCollapsed}
+            className="no-drag absolute top-1 left-2 z-10"
+          />
+        )}
+        <main className="h-full overflow-y-auto">
+          <Outlet context={modals} />
+        </main>
+        <div
+          className="no-drag absolute right-4 z-10 flex items-center gap-2"
+          style={{ top: 'calc(env(titlebar-area-height, 0px) + 12px)' }}
+        >
+          <TrackingPausePill />
+          <BreakBanner />
+        </div>
+        <LoginItemsBanner />
+      </div>
+      <SettingsModal
+        isOpen={modal?.name === 'settings'}
+        onClose={modals.closeModal}
+        initialTab={modal?.tab}
+      />
+      <HelpModal isOpen={modal?.name === 'help'} onClose={modals.closeModal} initialTopic={modal?.topic} />
+    </div>
+  );
+}

@@ -1,0 +1,172 @@
+import { Ban, Bug, CalendarRange, House, PanelLeftClose, Settings, Users } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { NavLink } from 'react-router-dom';
+import { captureEvent } from '../analytics/client.ts';
+import { Button, Card, cx, IconButton } from '../kit/index.ts';
+import { useApp } from '../state/AppProvider.tsx';
+import type { PageUser } from '../state/useAuth.ts';
+import type { LayoutModals } from './layoutModals.ts';
+import { LOGO_URL } from './platform.ts';
+
+const NAV_ITEMS = [
+  { label: 'Home', to: '/', icon: <House /> },
+  { label: 'Timeline', to: '/calendar', icon: <CalendarRange /> },
+  { label: 'Blocks', to: '/blocks', icon: <Ban />, tourAnchor: 'blocks' },
+];
+
+/** The same places as the support assistant names them when it offers to take the person somewhere. */
+export const NAV_SECTIONS = [
+  { label: 'Home', to: '/' },
+  { label: 'Timeline', to: '/calendar' },
+  { label: 'Blocks', to: '/blocks', tabs: ['blocked', 'allowed', 'settings', 'statistics'] },
+  { label: 'Team', to: '/team' },
+];
+
+/** The least height of the team list: three rows at the most, then it scrolls. */
+export function sidebarListHeight(teams: number): number {
+  const rows = Math.min(3, teams);
+  return rows * 31 + (rows - 1) * 2 + 8;
+}
+
+/** What the account button calls a person, who may have given a name, an address or nothing. */
+export function displayNameOf(user: PageUser | null): string {
+  const firstName = user?.user_metadata?.full_name?.trim().split(/\s+/)[0];
+  return firstName || user?.email?.split('@')[0] || 'You';
+}
+
+const rowLook =
+  'flex h-8 w-full items-center gap-2.5 rounded-control px-2.5 text-left font-medium text-soft transition-colors duration-150 hover:bg-hover hover:text-text [&_svg]:size-4 [&_svg]:shrink-0';
+
+function NavRow(props: { to: string; icon: ReactNode; label: string; title?: string; tourAnchor?: string }) {
+  return (
+    <NavLink
+      to={props.to}
+      end={props.to === '/'}
+      title={props.title}
+      data-tour={props.tourAnchor}
+      draggable={false}
+      className={({ isActive }) => cx(rowLook, isActive && 'bg-hover text-text [&_svg]:text-accent')}
+    >
+      {props.icon}
+      <span className="truncate">{props.label}</span>
+    </NavLink>
+  );
+}
+
+interface SidebarProps {
+  onOpenModal: LayoutModals['openModal'];
+  /** Given where the sidebar can be put away. */
+  onCollapse?: () => void;
+}
+
+export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
+  const { auth, teamOwner } = useApp();
+  const { teams, showNav } = teamOwner;
+  const name = displayNameOf(auth.user);
+  const avatar = auth.user?.user_metadata?.avatar_url;
+
+  return (
+    <aside className="flex h-full w-60 shrink-0 flex-col border-line border-r bg-side">
+      <div className="drag flex h-10 shrink-0 items-center px-3">
+        {onCollapse && (
+          <IconButton
+            label="Collapse sidebar"
+            title="Collapse sidebar"
+            size="small"
+            icon={<PanelLeftClose />}
+            onClick={onCollapse}
+            className="no-drag"
+          />
+        )}
+      </div>
+      <div className={cx('flex shrink-0 items-center gap-2.5 px-4 pb-4', onCollapse && 'drag')}>
+        <img src={LOGO_URL} alt="" width={28} height={28} draggable={false} />
+        <span className="font-bold text-15">Workmosaic</span>
+      </div>
+
+      <nav aria-label="Primary" className="flex shrink-0 flex-col gap-0.5 px-2">
+        {NAV_ITEMS.map((item) => (
+          <NavRow key={item.to} {...item} />
+        ))}
+        {showNav && teams.length <= 1 && <NavRow to="/team" icon={<Users />} label="Team" />}
+      </nav>
+
+      {teams.length > 1 && (
+        <nav
+          aria-label="Teams"
+          className="mt-3 flex flex-col gap-0.5 overflow-y-auto p-1 px-2"
+          style={{ minHeight: sidebarListHeight(teams.length) }}
+        >
+          {teams.map((team) => (
+            <NavRow
+              key={team.team_id}
+              to={`/team/${team.team_id}`}
+              title={team.name}
+              label={team.name}
+              icon={
+                team.logo_url ? (
+                  <img src={team.logo_url} alt="" draggable={false} className="size-4 rounded-[3px]" />
+                ) : (
+                  <Users />
+                )
+              }
+            />
+          ))}
+        </nav>
+      )}
+
+      <div className="min-h-4 flex-1" />
+
+      {!auth.isCheckingAuth && !auth.isAuthenticated && (
+        <Card className="mx-3 mb-3 shrink-0 p-3">
+          <p className="font-medium">Sign in to Workmosaic</p>
+          <p className="mt-0.5 mb-3 text-12 text-soft">Sign in to sync settings across devices.</p>
+          <Button
+            look="primary"
+            className="w-full"
+            onClick={() => {
+              captureEvent('signin_clicked', { source: 'sidebar' });
+              auth.login();
+            }}
+          >
+            Sign in
+          </Button>
+        </Card>
+      )}
+
+      <div className="flex shrink-0 flex-col gap-0.5 px-2 pb-2">
+        <button type="button" className={rowLook} onClick={() => onOpenModal('help')}>
+          <Bug /> Bug Report
+        </button>
+        <button type="button" className={rowLook} onClick={() => onOpenModal('settings')}>
+          <Settings /> Settings
+        </button>
+      </div>
+      <div className="shrink-0 border-line border-t p-2">
+        <button
+          type="button"
+          className={cx(rowLook, 'h-11 text-text')}
+          onClick={() => onOpenModal('settings', { tab: 'account' })}
+        >
+          {avatar ? (
+            <img
+              src={avatar}
+              alt=""
+              referrerPolicy="no-referrer"
+              draggable={false}
+              className="size-7.5 rounded-full"
+            />
+          ) : (
+            <span
+              aria-hidden
+              className="grid size-7.5 shrink-0 place-items-center rounded-full bg-hover font-semibold text-12"
+            >
+              {name.charAt(0).toUpperCase()}
+            </span>
+          )}
+          <span className="truncate">{name}</span>
+        </button>
+      </div>
+    </aside>
+  );
+}

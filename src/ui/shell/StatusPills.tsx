@@ -1,0 +1,184 @@
+import { Coffee, Pause, TriangleAlert, X } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
+import { desktopApi } from '../desktopApi.ts';
+import { Button, IconButton, Menu } from '../kit/index.ts';
+import { LOGIN_ITEMS_LABEL } from './platform.ts';
+
+export const PAUSE_OPTIONS = [
+  { value: '15m', label: '15 minutes' },
+  { value: '1h', label: '1 hour' },
+  { value: '2h', label: '2 hours' },
+  { value: 'rest_of_day', label: 'Rest of today' },
+] as const;
+
+const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
+
+const pill =
+  'no-drag flex h-8 items-center gap-2 rounded-full border border-line bg-float pr-1 pl-3 font-medium text-12 [&>svg]:size-4';
+
+interface TrackingState {
+  paused_until?: number | null;
+}
+
+export function TrackingPausePill() {
+  const [pausedUntil, setPausedUntil] = useState<number | null>(null);
+  const take = useCallback((state: unknown) => {
+    if (state) setPausedUntil((state as TrackingState).paused_until ?? null);
+  }, []);
+
+  useEffect(() => {
+    const api = desktopApi();
+    if (!api) return;
+    let gone = false;
+    api.tracking
+      .getState()
+      .then((state) => gone || take(state))
+      .catch((error: unknown) => console.error('[TrackingPausePill] state failed:', error));
+    const remove = api.tracking.onStateChanged(take);
+    return () => {
+      gone = true;
+      remove();
+    };
+  }, [take]);
+
+  const pause = (preset: string) =>
+    desktopApi()
+      ?.tracking.pause(preset)
+      .then(take)
+      .catch((error: unknown) => console.error('[TrackingPausePill] pause failed:', error));
+  const resume = () =>
+    desktopApi()
+      ?.tracking.resume()
+      .then(take)
+      .catch((error: unknown) => console.error('[TrackingPausePill] resume failed:', error));
+
+  if (pausedUntil === null) {
+    return (
+      <Menu
+        trigger={
+          <Button title="Pause tracking" icon={<Pause />} look="quiet" className="no-drag">
+            Pause
+          </Button>
+        }
+        entries={PAUSE_OPTIONS.map(({ value, label }) => ({ label, onSelect: () => void pause(value) }))}
+      />
+    );
+  }
+  return (
+    <div role="status" className={pill}>
+      <Pause aria-hidden className="text-accent" />
+      <span className="tabular">Paused until {timeOfDay.format(pausedUntil)}</span>
+      <Button size="small" look="quiet" className="rounded-full" onClick={resume}>
+        Resume
+      </Button>
+    </div>
+  );
+}
+
+/** Whole minutes, however many, and the seconds of the rest. */
+export function formatCountdown(remainingMs: number): string {
+  const seconds = Math.floor(remainingMs / 1000);
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
+}
+
+export function BreakBanner() {
+  const [endsAtMs, setEndsAtMs] = useState<number | null>(null);
+  const [nowMs, setNowMs] = useState(() => Date.now());
+
+  useEffect(() => {
+    const api = desktopApi();
+    if (!api) return;
+    const startUntil = (endMs: number) => {
+      setNowMs(Date.now());
+      setEndsAtMs(endMs);
+    };
+    api
+      .getBreakStatus()
+      .then((status) => {
+        console.log('[BreakBanner] Fetched initial break status:', status);
+        if (status?.isOnBreak && (status.remainingTime ?? 0) > 0)
+          startUntil(Date.now() + status.remainingTime!);
+      })
+      .catch((error) => console.error('[BreakBanner] Failed to fetch break status:', error));
+    api.onBreakStarted((started) => {
+      console.log('[BreakBanner] Received break-started event:', started);
+      startUntil((started as { endTime: number }).endTime);
+    });
+    api.onBreakEnded(() => {
+      console.log('[BreakBanner] Received break-ended event');
+      setEndsAtMs(null);
+    });
+    return () => {
+      api.removeAllListeners('break-started');
+      api.removeAllListeners('break-ended');
+    };
+  }, []);
+
+  const isOn = endsAtMs !== null && endsAtMs > nowMs;
+  useEffect(() => {
+    if (!isOn) return;
+    const clock = setInterval(() => setNowMs(Date.now()), 1000);
+    return () => clearInterval(clock);
+  }, [isOn]);
+
+  if (!isOn) return null;
+  const end = async () => {
+    try {
+      await desktopApi()?.endBreak();
+      setEndsAtMs(null);
+    } catch (error) {
+      console.error('[BreakBanner] Failed to end break:', error);
+    }
+  };
+  return (
+    <div role="status" className={pill}>
+      <Coffee aria-hidden className="text-good" />
+      <span>
+        Break <span className="tabular">{formatCountdown(endsAtMs - nowMs)}</span>
+      </span>
+      <IconButton label="End break" size="small" icon={<X />} className="rounded-full" onClick={end} />
+    </div>
+  );
+}
+
+/** Asks for the approval without which the program is not started after the next login. */
+export function LoginItemsBanner() {
+  const [needsApproval, setNeedsApproval] = useState(false);
+  const [dismissed, setDismissed] = useState(false);
+
+  useEffect(() => {
+    const check = () =>
+      desktopApi()
+        ?.agent.getStatus()
+        .then((status) => setNeedsApproval(status === 'requires-approval'))
+        .catch(() => undefined);
+    check();
+    window.addEventListener('focus', check);
+    return () => window.removeEventListener('focus', check);
+  }, []);
+
+  if (!needsApproval || dismissed) return null;
+  return (
+    <div
+      role="alert"
+      className="no-drag absolute top-3 left-1/2 z-20 flex -translate-x-1/2 animate-appear items-center gap-3 rounded-card border border-line bg-float py-2 pr-2 pl-3 shadow-float"
+    >
+      <TriangleAlert aria-hidden className="size-4 shrink-0 text-warn" />
+      <span>
+        Workmosaic can't start after a restart. Approve it in {LOGIN_ITEMS_LABEL} to keep your timeline
+        complete.
+      </span>
+      <Button
+        size="small"
+        onClick={() =>
+          desktopApi()
+            ?.agent.openLoginItems()
+            .catch(() => undefined)
+        }
+      >
+        Open {LOGIN_ITEMS_LABEL}
+      </Button>
+      <IconButton label="Dismiss" size="small" icon={<X />} onClick={() => setDismissed(true)} />
+    </div>
+  );
+}

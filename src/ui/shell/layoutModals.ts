@@ -1,0 +1,13 @@
+import { useOutletContext } from 'react-router-dom';
+
+export type ModalName = 'settings' | 'help';
+
+/** How a routed page opens the dialogs that belong to the window's frame. */
+export interface LayoutModals {
+  openModal: (name: ModalName, options?: { tab?: string; topic?: string }) => void;
+  closeModal: () => void;
+}
+
+export const OPEN_SETTINGS_EVENT = 'workmosaic:open-settings';
+
+export const useLayoutModals = () => useOutletContext<LayoutModals>();

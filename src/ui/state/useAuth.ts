@@ -1,0 +1,161 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { identifyAnalyticsUser, resetAnalyticsIdentity } from '../analytics/client.ts';
+import { desktopApi } from '../desktopApi.ts';
+
+/** What the pages read of the signed-in person. */
+export interface PageUser {
+  id: string;
+  email?: string;
+  user_metadata?: { full_name?: string; avatar_url?: string };
+}
+
+export interface SessionDeadInfo {
+  email: string;
+  /** Epoch milliseconds; null when the death was only found at start. */
+  since: number | null;
+}
+
+const POST_AUTH_DELAY_MS = 500;
+
+export function useAuth() {
+  const [isAuthenticated, setAuthenticated] = useState(false);
+  const [user, setUser] = useState<PageUser | null>(null);
+  const [isCheckingAuth, setCheckingAuth] = useState(true);
+  const [showAuthModal, setShowAuthModal] = useState(false);
+  const [authModalSignUp, setAuthModalSignUp] = useState(false);
+  const [sessionDeadInfo, setSessionDeadInfo] = useState<SessionDeadInfo | null>(null);
+  const pendingAction = useRef<(() => void) | null>(null);
+
+  useEffect(() => {
+    const api = desktopApi();
+    if (!api) return setCheckingAuth(false);
+    let gone = false;
+    let actionTimer: ReturnType<typeof setTimeout> | undefined;
+
+    const readUser = async () => {
+      try {
+        const current = await api.auth.getCurrentUser();
+        if (!gone) setUser(current as PageUser | null);
+        return current as PageUser | null;
+      } catch (error) {
+        console.error('[useAuth] Failed to read the user:', error);
+        return undefined;
+      }
+    };
+
+    const readDeadSession = async (current: PageUser | null | undefined) => {
+      try {
+        if (!(await api.auth.isSessionDead()) || gone) return;
+        const info = (await api.auth.getSessionDeadInfo()) as Partial<SessionDeadInfo> | null;
+        setSessionDeadInfo({ email: info?.email || current?.email || '', since: info?.since ?? null });
+        setShowAuthModal(true);
+      } catch (error) {
+        console.error('[useAuth] Failed to read the session:', error);
+      }
+    };
+
+    const checkAtStart = async () => {
+      try {
+        const signedIn = Boolean(await api.auth.isAuthenticated());
+        if (gone) return;
+        setAuthenticated(signedIn);
+        if (!signedIn) return setShowAuthModal(true);
+        await readDeadSession(await readUser());
+        const session = (await api.auth.getSession()) as { user?: PageUser } | null;
+        if (session?.user) await identifyAnalyticsUser(session);
+      } catch (error) {
+        console.error('[useAuth] Failed to check the account:', error);
+        if (!gone) setShowAuthModal(true);
+      } finally {
+        if (!gone) setCheckingAuth(false);
+      }
+    };
+
+    const removers = [
+      api.auth.onSessionDead((payload) => {
+        const info = payload as Partial<SessionDeadInfo> | undefined;
+        setSessionDeadInfo({ email: info?.email ?? '', since: info?.since ?? null });
+        setShowAuthModal(true);
+      }),
+      api.auth.onAuthStateChange((payload) => {
+        const session = payload as { user?: PageUser } | null;
+        setAuthenticated(Boolean(session));
+        if (!session) {
+          console.log('[useAuth] User logged out, resetting auth state');
+          setUser(null);
+          resetAnalyticsIdentity();
+          setShowAuthModal(true);
+          return;
+        }
+        void readUser();
+        setSessionDeadInfo(null);
+        setShowAuthModal(false);
+        void identifyAnalyticsUser(session);
+        const action = pendingAction.current;
+        pendingAction.current = null;
+        if (action) actionTimer = setTimeout(action, POST_AUTH_DELAY_MS);
+      }),
+    ];
+    void checkAtStart();
+
+    return () => {
+      gone = true;
+      clearTimeout(actionTimer);
+      for (const remove of removers) remove();
+    };
+  }, []);
+
+  const login = useCallback((signUp = false) => {
+    setAuthModalSignUp(signUp);
+    setShowAuthModal(true);
+  }, []);
+
+  const logout = useCallback(async () => {
+    try {
+      await desktopApi()?.auth.signOut();
+    } catch (error) {
+      console.error('[useAuth] Failed to sign out:', error);
+      throw error;
+    }
+    setAuthenticated(false);
+    setUser(null);
+    login(false);
+  }, [login]);
+
+  const dismissAuthModal = useCallback(() => {
+    setShowAuthModal(false);
+    setAuthModalSignUp(false);
+    pendingAction.current = null;
+  }, []);
+
+  const setPendingPostAuthAction = useCallback((action: () => void) => {
+    pendingAction.current = action;
+  }, []);
+
+  return useMemo(
+    () => ({
+      isAuthenticated,
+      user,
+      isCheckingAuth,
+      showAuthModal,
+      authModalSignUp,
+      sessionDeadInfo,
+      login,
+      logout,
+      dismissAuthModal,
+      setPendingPostAuthAction,
+    }),
+    [
+      isAuthenticated,
+      user,
+      isCheckingAuth,
+      showAuthModal,
+      authModalSignUp,
+      sessionDeadInfo,
+      login,
+      logout,
+      dismissAuthModal,
+      setPendingPostAuthAction,
+    ],
+  );
+}

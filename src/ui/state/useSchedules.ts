@@ -1,0 +1,85 @@
+import { isScheduleActiveNow, type Schedule } from '@workmosaic/shared';
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import { desktopApi } from '../desktopApi.ts';
+import { requireBridge, useSettingsPush } from './settingsPush.ts';
+
+const DAYS = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
+const DAY_MINUTES = 1440;
+const CLOCK_TICK_MS = 60_000;
+
+/** The schedule, or null for anything that is none. Times are taken as they stand. */
+export function sanitizeSchedule(value: unknown): Schedule | null {
+  if (typeof value !== 'object' || value === null) return null;
+  const { startTime, endTime, days } = value as Partial<Schedule>;
+  if (typeof startTime !== 'number' || typeof endTime !== 'number') return null;
+  if (!Array.isArray(days) || days.length === 0 || !days.every((day) => DAYS.includes(day))) return null;
+  return { startTime, endTime, days };
+}
+
+export function minutesToTime12Hour(minutes: unknown): string {
+  if (typeof minutes !== 'number' || !(minutes >= 0)) return '12:00 AM';
+  const hour = Math.floor(minutes / 60);
+  const shown = hour === 0 ? 12 : hour > 12 ? hour - 12 : hour;
+  return `${shown}:${String(minutes % 60).padStart(2, '0')} ${hour >= 12 ? 'PM' : 'AM'}`;
+}
+
+export function useSchedules() {
+  const [schedule, storeSchedule] = useState<Schedule | null>(null);
+  const [scheduleEnabled, setScheduleEnabled] = useState(false);
+  const [isLoading, setLoading] = useState(true);
+  const [now, setNow] = useState(() => new Date());
+
+  const load = useCallback(async () => {
+    try {
+      const settings = await desktopApi()?.getSettings();
+      if (!settings) return;
+      storeSchedule(sanitizeSchedule(settings.schedule));
+      setScheduleEnabled(settings.schedule_enabled === true);
+    } catch (error) {
+      console.error('[useSchedules] Failed to load the schedule:', error);
+    } finally {
+      setLoading(false);
+    }
+  }, []);
+
+  useEffect(() => {
+    void load();
+    const clock = setInterval(() => setNow(new Date()), CLOCK_TICK_MS);
+    return () => clearInterval(clock);
+  }, [load]);
+
+  useSettingsPush((changes) => {
+    if ('schedule' in changes) storeSchedule(sanitizeSchedule(changes.schedule));
+    if ('schedule_enabled' in changes) setScheduleEnabled(changes.schedule_enabled === true);
+    if (!('schedule' in changes || 'schedule_enabled' in changes)) return false;
+    setNow(new Date());
+    return true;
+  }, load);
+
+  const setSchedule = useCallback(async (next: Schedule) => {
+    const api = requireBridge('Schedule API not available');
+    if (!next.days?.length) throw new Error('At least one day must be selected');
+    if (next.startTime < 0 || next.startTime >= DAY_MINUTES) throw new Error('Invalid start time');
+    if (next.endTime < 0 || next.endTime > DAY_MINUTES) throw new Error('Invalid end time');
+    await api.setSchedule(next);
+  }, []);
+
+  const toggleScheduleEnabled = useCallback(async () => {
+    setScheduleEnabled(Boolean(await requireBridge('Schedule toggle API not available').toggleSchedule()));
+  }, []);
+
+  const isActive = !scheduleEnabled || !schedule || isScheduleActiveNow(schedule, now);
+
+  return useMemo(
+    () => ({
+      schedule,
+      scheduleEnabled,
+      isLoading,
+      isActive,
+      setSchedule,
+      toggleScheduleEnabled,
+      minutesToTime12Hour,
+    }),
+    [schedule, scheduleEnabled, isLoading, isActive, setSchedule, toggleScheduleEnabled],
+  );
+}

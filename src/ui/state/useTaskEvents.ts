@@ -1,0 +1,86 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import type { StatsEvent } from '../../bridge/statsEvents.ts';
+import { desktopApi } from '../desktopApi.ts';
+import { headOf, logPageError, messageOf } from '../pageErrors.ts';
+
+export const TASK_SNAPSHOT_POLL_MS = 60_000;
+
+type TaskRow = Extract<StatsEvent, { kind: 'task_inserted' }>['row'];
+
+/** The rows after one change that the background process reported. */
+export function applyTaskEvent(rows: TaskRow[], event: StatsEvent): TaskRow[] {
+  switch (event.kind) {
+    case 'cleared':
+      return [];
+    case 'task_inserted': {
+      const known = rows.some((row) => row.id === event.row.id);
+      return known ? rows.map((row) => (row.id === event.row.id ? event.row : row)) : [event.row, ...rows];
+    }
+    case 'task_removed':
+      return rows.filter((row) => row.id !== event.id);
+    case 'tasks_tail_replaced': {
+      const frozen = rows.filter((row) => row.settled !== 0);
+      const frozenIds = new Set(frozen.map((row) => row.id));
+      const tail = event.rows.filter((row) => !frozenIds.has(row.id));
+      return [...frozen, ...tail].sort((a, b) =>
+        a.occurred_at < b.occurred_at ? 1 : a.occurred_at > b.occurred_at ? -1 : 0,
+      );
+    }
+    default:
+      return rows;
+  }
+}
+
+/** The person's timeline rows as the background process serves them, newest first. */
+export function useTaskEvents(userId: string | undefined) {
+  const [tasks, setTasks] = useState<TaskRow[]>([]);
+  const [primed, setPrimed] = useState(false);
+  const served = useRef(userId);
+  served.current = userId;
+
+  const readSnapshot = useCallback(async () => {
+    const api = desktopApi();
+    const asked = served.current;
+    if (!api || !asked) return;
+    try {
+      const snapshot = await api.stats.getSnapshot();
+      if (served.current !== asked) return;
+      if (snapshot.userId && snapshot.userId !== asked) {
+        logPageError('renderer_snapshot_user_mismatch');
+        return;
+      }
+      setTasks(snapshot.taskEvents ?? []);
+      setPrimed(Boolean(snapshot.isPrimed));
+    } catch (error) {
+      console.error('[useTaskEvents] getSnapshot failed:', error);
+      logPageError('renderer_snapshot_failed', { message: headOf(messageOf(error) ?? error) });
+      if (served.current !== asked) return;
+      setTasks([]);
+      setPrimed(false);
+    }
+  }, []);
+
+  // The rows of one person must never stay on the next one's screen, not even until their own arrive.
+  useEffect(() => {
+    setTasks([]);
+    setPrimed(false);
+    if (!userId) return;
+    void readSnapshot();
+    const onVisibility = () => document.visibilityState === 'visible' && void readSnapshot();
+    document.addEventListener('visibilitychange', onVisibility);
+    return () => document.removeEventListener('visibilitychange', onVisibility);
+  }, [userId, readSnapshot]);
+
+  useEffect(() => {
+    if (!userId || primed) return;
+    const poll = setInterval(readSnapshot, TASK_SNAPSHOT_POLL_MS);
+    return () => clearInterval(poll);
+  }, [userId, primed, readSnapshot]);
+
+  useEffect(
+    () => desktopApi()?.stats.onEvent((event) => setTasks((rows) => applyTaskEvent(rows, event))),
+    [],
+  );
+
+  return useMemo(() => ({ tasks, primed }), [tasks, primed]);
+}

@@ -1,0 +1,4 @@
+/** The support chat's place in the frame; it shows nothing while there is no assistant to talk to. */
+export function SupportAssistant() {
+  return null;
+}
