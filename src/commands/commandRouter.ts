@@ -9,10 +9,10 @@ import type {
   PushTarget,
   StatsCacheWriter,
   TimelineSync,
-  TimelineSyncResult,
 } from '../settings/collaborators.ts';
 import type { WriteResult } from '../stats/storeResults.ts';
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
+import type { TimelineSyncResult } from '../stats/taskEventStore.ts';
 import type {
   BlockFired,
   Command,

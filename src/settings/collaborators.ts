@@ -2,6 +2,7 @@ import type { Settings } from '@workmosaic/shared';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { WriteResult } from '../stats/storeResults.ts';
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
+import type { TimelineSync as StoreSync, TimelineSyncResult } from '../stats/taskEventStore.ts';
 
 /** What the settings need of the services around them. Each may be absent until start-up has built it. */
 export interface SettingsCollaborators {
@@ -43,21 +44,14 @@ export interface StatsCacheWriter {
   upsertUnblockDay(row: UnblockDay): void;
 }
 
-export interface TimelineSync {
-  userId?: string | null;
-  freezeRows: NewTaskEventRow[];
-  tailRows: NewTaskEventRow[];
-  /** Null when the settlement watermark stays where it is. */
-  watermarkMs: number | null;
-}
-
-export type TimelineSyncResult = WriteResult<{ freezeInserted: string[]; watermarkAdvanced: boolean }>;
+/** A write of the timeline's end, for the session's person unless it names somebody. */
+export type TimelineSync = Omit<StoreSync, 'userId'> & { userId?: string | null };
 
 export interface TimelineStore {
   insert(row: NewTaskEventRow): WriteResult;
   /** Deletes only rows that the person added and answers them. */
   deleteUserRows(request: { userId: string; ids: string[] }): WriteResult<{ rows: TaskEventRow[] }>;
-  syncTimeline(request: TimelineSync & { userId: string }): TimelineSyncResult;
+  syncTimeline(request: StoreSync): TimelineSyncResult;
 }
 
 export interface UnblockLedgerStore {

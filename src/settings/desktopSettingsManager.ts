@@ -13,6 +13,7 @@ import { systemTimers } from '../main/utils/timers.ts';
 import type { AppHost } from '../platform/platform.ts';
 import { messageOf, type WriteResult } from '../stats/storeResults.ts';
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
+import type { TimelineSyncResult } from '../stats/taskEventStore.ts';
 import { type AccountSync, type AccountSyncOptions, createAccountSync } from './accountTransition.ts';
 import { BreakEndTimer } from './breakEndTimer.ts';
 import type {
@@ -23,7 +24,6 @@ import type {
   StatsCacheWriter,
   TimelineStore,
   TimelineSync,
-  TimelineSyncResult,
   UnblockLedgerStore,
 } from './collaborators.ts';
 import { freshDefaults, ROUTER_ONLY_FIELDS } from './desktopDefaults.ts';

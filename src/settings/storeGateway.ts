@@ -3,12 +3,8 @@ import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts'
 import { formatDayInTz, resolveTimezone } from '../main/utils/dayInTz.ts';
 import { failed, type WriteResult } from '../stats/storeResults.ts';
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
-import type {
-  SettingsCollaborators,
-  TimelineSync,
-  TimelineSyncResult,
-  UnblockLedgerStore,
-} from './collaborators.ts';
+import type { TimelineSyncResult } from '../stats/taskEventStore.ts';
+import type { SettingsCollaborators, TimelineSync, UnblockLedgerStore } from './collaborators.ts';
 
 /** A block row as its sender knows it; the day is filled in when it is missing. */
 export type BlockEvent = Omit<BlockRow, 'local_date'> & { local_date?: string | null };

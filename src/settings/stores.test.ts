@@ -1,0 +1,22 @@
+import { describe } from 'vitest';
+import { BlockStore } from '../stats/blockStore.ts';
+import { TaskEventStore } from '../stats/taskEventStore.ts';
+import { MemoryBlockStore, MemoryTimelineStore } from './memoryStores.ts';
+import { blockStoreContract, timelineStoreContract } from './storesContract.ts';
+import { testFolder } from './testManager.ts';
+
+describe('in memory', () => {
+  timelineStoreContract(() => {
+    const store = new MemoryTimelineStore();
+    return { store, seedWatermark: (userId, ms) => store.watermarks.set(userId, ms) };
+  });
+  blockStoreContract(() => new MemoryBlockStore());
+});
+
+describe('on disk', () => {
+  timelineStoreContract(() => {
+    const store = new TaskEventStore({ userDataDir: testFolder() });
+    return { store, seedWatermark: (userId, ms) => store.seedWatermark(userId, ms) };
+  });
+  blockStoreContract(() => new BlockStore({ userDataDir: testFolder() }));
+});
