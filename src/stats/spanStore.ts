@@ -27,7 +27,7 @@ export interface Span {
   /** The part of `active_seconds` that media playback accounts for. */
   media_active_seconds?: number;
   promoted: boolean;
-  classifier_label?: 'focus' | 'distract' | 'unknown';
+  classifier_label?: string;
   call_key?: string;
   /** Absent means that it could not be judged, which is not the same as false. */
   coding?: boolean;

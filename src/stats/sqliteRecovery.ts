@@ -74,10 +74,13 @@ export type RecoveryFiles = typeof realFiles;
 export function openWithRecovery({ filePath, DB, migrate, onEvent = () => {} }: OpenRequest): OpenResult {
   let degraded: DegradedRecord | null = null;
   let quarantineDir: string | null = null;
+  // The look at a file leaves an empty log beside it; there is nothing in that to blame or to keep.
+  const hadSidecars = SIDECAR_SUFFIXES.some((suffix) => existsSync(filePath + suffix));
   for (const tier of [null, 'sidecars', 'all'] as const) {
     if (tier !== null) {
       quarantineDir ??= quarantineDirFor(filePath);
-      const { moved, failed } = quarantine(tier, filePath, quarantineDir);
+      const { moved, failed } =
+        tier === 'all' || hadSidecars ? quarantine(tier, filePath, quarantineDir) : { moved: [], failed: [] };
       onEvent('quarantine', {
         tier,
         moved: moved.length,

@@ -1,0 +1,220 @@
+import {
+  copyFileSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type SqliteDatabase, sqliteEngine } from './sqliteEngine.ts';
+import {
+  checkpointDb,
+  isCorruptionError,
+  moveAside,
+  openWithRecovery,
+  probeFile,
+  quarantineDirFor,
+  type RecoveryEvent,
+} from './sqliteRecovery.ts';
+
+const DB = sqliteEngine()!;
+const PAGE_BYTES = 4096;
+
+let folder: string;
+let filePath: string;
+const handles: SqliteDatabase[] = [];
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'recovery-'));
+  filePath = join(folder, 'store.sqlite');
+});
+
+afterEach(() => {
+  for (const db of handles.splice(0)) db.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const migrate = (db: SqliteDatabase) => {
+  db.exec('CREATE TABLE IF NOT EXISTS notes (id TEXT PRIMARY KEY, text TEXT)');
+};
+
+/** A store of `rows` rows, folded completely into its main file. */
+function fill(path: string, rows: number): SqliteDatabase {
+  const db = new DB(path);
+  db.exec('PRAGMA journal_mode = WAL');
+  migrate(db);
+  const insert = db.prepare('INSERT INTO notes VALUES (?, ?)');
+  for (let id = 0; id < rows; id++) insert.run(`${basename(path)}-${id}`, 'x'.repeat(300));
+  db.pragma('wal_checkpoint(TRUNCATE)');
+  return db;
+}
+
+/** Lays the log of another store beside a good file: valid by itself, nonsense for that file. */
+function layForeignLog(path: string): void {
+  const other = join(folder, 'other.sqlite');
+  const db = fill(other, 400);
+  db.exec("DELETE FROM notes WHERE id > 'other.sqlite-2'");
+  copyFileSync(`${other}-wal`, `${path}-wal`);
+  db.close();
+  rmSync(other, { force: true });
+}
+
+function damageInside(path: string): void {
+  const bytes = readFileSync(path);
+  bytes.fill(0x41, 3 * PAGE_BYTES, 9 * PAGE_BYTES);
+  writeFileSync(path, bytes);
+}
+
+function open(onMigrate: (db: SqliteDatabase) => void = migrate) {
+  const events: [RecoveryEvent, Record<string, unknown>][] = [];
+  const result = openWithRecovery({
+    filePath,
+    DB,
+    migrate: onMigrate,
+    onEvent: (kind, props) => events.push([kind, props]),
+  });
+  if (result.db !== null) handles.push(result.db);
+  const rows = result.db?.prepare('SELECT COUNT(*) FROM notes').pluck().get();
+  return { ...result, events, rows };
+}
+
+describe('openWithRecovery', () => {
+  it('creates a new store that only its owner can read', () => {
+    expect(open()).toMatchObject({ degraded: null, recoveredAfter: null, events: [], rows: 0 });
+    if (process.platform !== 'win32') expect(statSync(filePath).mode & 0o777).toBe(0o600);
+  });
+
+  it('sets a torn log aside unchanged and keeps every row of the main file', () => {
+    fill(filePath, 50).close();
+    layForeignLog(filePath);
+    const [main, log] = [readFileSync(filePath), readFileSync(`${filePath}-wal`)];
+    let mainWhenMoved: Buffer | undefined;
+    const result = open((db) => {
+      mainWhenMoved ??= readFileSync(filePath);
+      migrate(db);
+    });
+    expect(result).toMatchObject({ degraded: null, recoveredAfter: 'sidecars', rows: 50 });
+    expect(result.events.map(([kind, { tier, after }]) => [kind, tier ?? after])).toEqual([
+      ['degraded', null],
+      ['quarantine', 'sidecars'],
+      ['recovered', 'sidecars'],
+    ]);
+    expect(mainWhenMoved).toEqual(main);
+    const dir = String(result.events[1][1].dir);
+    expect(readFileSync(join(dir, 'store.sqlite-wal'))).toEqual(log);
+  });
+
+  it('sets a damaged main file aside and opens empty, without a detour over sidecars that were never there', () => {
+    fill(filePath, 400).close();
+    damageInside(filePath);
+    const damaged = readFileSync(filePath);
+    const result = open();
+    expect(result).toMatchObject({ degraded: null, recoveredAfter: 'all', rows: 0 });
+    expect(result.events[1]).toEqual([
+      'quarantine',
+      { tier: 'sidecars', moved: 0, failed: 0, dir: expect.any(String) },
+    ]);
+    expect(readFileSync(join(String(result.events[2][1].dir), 'store.sqlite'))).toEqual(damaged);
+  });
+
+  it('closes the handle and climbs when the damage shows only while migrating', () => {
+    fill(filePath, 5).close();
+    let handle: SqliteDatabase | undefined;
+    const result = open((db) => {
+      if (handle === undefined) {
+        handle = db;
+        throw Object.assign(new Error('database disk image is malformed'), { code: 'SQLITE_CORRUPT' });
+      }
+      migrate(db);
+    });
+    expect(handle?.open).toBe(false);
+    expect(result).toMatchObject({ recoveredAfter: 'all', rows: 0 });
+  });
+
+  it('leaves a locked file where it is', () => {
+    fill(filePath, 5).close();
+    const result = open(() => {
+      throw Object.assign(new Error('database is locked'), { code: 'SQLITE_BUSY' });
+    });
+    expect(result).toMatchObject({ db: null, degraded: { phase: 'open', corrupt: false, after: null } });
+    expect(result.events).toHaveLength(1);
+    expect(readdirSync(folder)).toEqual(['store.sqlite']);
+    expect(open().rows).toBe(5);
+  });
+});
+
+it.each([
+  ['SQLITE_CORRUPT_VTAB', 'x', true],
+  ['SQLITE_NOTADB', 'x', true],
+  [779, 'x', true],
+  [5, 'database is locked', false],
+  ['SQLITE_READONLY', 'attempt to write a readonly database', false],
+  ['SQLITE_CANTOPEN', 'unable to open database file', false],
+  [1, 'File is not a Database', true],
+])('code %s with "%s" means damage: %s', (code, message, expected) => {
+  expect(isCorruptionError(Object.assign(new Error(message), { code }))).toBe(expected);
+  expect(isCorruptionError(Object.assign(new Error(message), { errcode: code }))).toBe(expected);
+  expect(isCorruptionError({ code, message })).toBe(false);
+});
+
+it('takes an absent or empty file for a good one', () => {
+  expect(probeFile(filePath, DB)).toBe('ok');
+  writeFileSync(filePath, '');
+  expect(probeFile(filePath, DB)).toBe('ok');
+  writeFileSync(filePath, 'no database at all, but long enough to be read as one'.repeat(100));
+  expect(probeFile(filePath, DB)).toBe('corrupt');
+});
+
+it('names the quarantine by the local time', () => {
+  expect(basename(quarantineDirFor(filePath, new Date(2026, 2, 5, 7, 8, 9)))).toBe(
+    'corrupt-quarantine-20260305-070809',
+  );
+});
+
+describe('moveAside', () => {
+  it('never replaces what was set aside before', () => {
+    const dir = join(folder, 'aside');
+    for (const content of ['first', 'second', 'third']) {
+      writeFileSync(`${filePath}-wal`, content);
+      expect(moveAside([`${filePath}-wal`, `${filePath}-shm`], dir).moved).toHaveLength(1);
+    }
+    const kept = ['', '2', '3'].map((sub) => readFileSync(join(dir, sub, 'store.sqlite-wal'), 'utf8'));
+    expect(kept).toEqual(['first', 'second', 'third']);
+  });
+
+  it('copies where a rename is refused, and reports what cannot be moved at all', async () => {
+    const files = await import('node:fs');
+    const refuse = vi.fn(() => {
+      throw new Error('refused');
+    });
+    writeFileSync(filePath, 'content');
+    const dir = join(folder, 'aside');
+    const held = moveAside([filePath], dir, { ...files, renameSync: refuse, copyFileSync: refuse });
+    expect(held).toEqual({ moved: [], failed: [{ file: filePath, message: 'refused' }] });
+    expect(moveAside([filePath], dir, { ...files, renameSync: refuse }).moved).toEqual([
+      join(dir, 'store.sqlite'),
+    ]);
+    expect(existsSync(filePath)).toBe(false);
+  });
+});
+
+it('reports a log that a reader keeps from being folded in', () => {
+  const db = fill(filePath, 5);
+  handles.push(db);
+  const reader = new DB(filePath, { readonly: true });
+  reader.exec('BEGIN');
+  reader.prepare('SELECT COUNT(*) FROM notes').get();
+  db.exec("INSERT INTO notes VALUES ('later', 'x')");
+  expect(checkpointDb(db)).toMatchObject({ busy: 1, walFrames: expect.any(Number) });
+  reader.close();
+  const free = checkpointDb(db);
+  expect(free).toMatchObject({ busy: 0 });
+  expect(free.checkpointed).toBe(free.walFrames);
+  db.close();
+  expect(checkpointDb(handles.pop()!)).toMatchObject({ busy: null, error: expect.any(String) });
+});
