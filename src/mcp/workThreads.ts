@@ -72,8 +72,7 @@ const ENTITIES: readonly [RegExp, string][] = [
 
 /** Whether the work came back or ran long. */
 export function RECURRING(thread: WorkThread): boolean {
-  const activeDays = [...thread.days.values()].filter((sec) => sec > 0).length;
-  return activeDays >= 2 || thread.blocks >= 3 || thread.sec >= LONG_RUN_SEC;
+  return thread.days.size >= 2 || thread.blocks >= 3 || thread.sec >= LONG_RUN_SEC;
 }
 
 function stripInvisible(text: unknown): string {

@@ -1,0 +1,18 @@
+import { currentCallKey } from './callMembership.ts';
+import { type Engine, log, messageOf } from './engine.ts';
+import { finalizeOpenSpan } from './finalize.ts';
+
+/** Samples the microphone's holders; where a call begins, ends or becomes another one, the open span ends. */
+export function pollCall(engine: Engine): void {
+  try {
+    engine.callPresence?.poll(engine.now());
+  } catch (error) {
+    log(engine, 'call_poll_error', { error: messageOf(error) });
+  }
+  const span = engine.activeSpan;
+  const from = span?.call_key ?? null;
+  const to = currentCallKey(engine);
+  if (!span || from === to) return;
+  log(engine, 'call_span_split', { surface_identity: span.surface_identity, from, to });
+  void finalizeOpenSpan(engine);
+}

@@ -1,0 +1,102 @@
+import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { isCodingHostApp, isMessagingHostApp, nativeSurfaceIdentity } from '../spanIdentity.ts';
+import { appTitleFloor } from '../surfaceEvidence.ts';
+import { type Engine, log } from './engine.ts';
+import { finalizeOpenSpan } from './finalize.ts';
+import { createNativeSpan, entryIdForApp } from './openSpan.ts';
+import type { Span } from './span.ts';
+
+const { ARTIFACT_PROMOTION_ACTIVE_SEC, SPAN_MIN_DURATION_SEC } = TASK_INFERENCE_CONFIG;
+const TITLE_REFRESH_MS = 15_000;
+
+/** A native span's own content, as it was before a tick read the window again. */
+export type SpanContent = Pick<
+  Span,
+  'surface_title' | 'surface_text' | 'agent_session_key' | 'convo_title'
+>;
+
+export function contentOf(span: Span): SpanContent {
+  const { surface_title, surface_text, agent_session_key, convo_title } = span;
+  return { surface_title, surface_text, agent_session_key, convo_title };
+}
+
+/** Systems report only that an application came to the front, never that its window shows something else now. */
+export function maybeRefreshTitle(engine: Engine, span: Span): void {
+  const readTitle = engine.getCurrentWindowTitle;
+  const now = engine.now();
+  if (!readTitle) return;
+  if (engine.titleSpanId === span.span_id && now - engine.lastTitleRefreshAt < TITLE_REFRESH_MS) return;
+  // Noted first: a read that fails is this period's attempt too.
+  engine.titleSpanId = span.span_id;
+  engine.lastTitleRefreshAt = now;
+  let title: string;
+  try {
+    title = readTitle(span.app, span.processId ?? null);
+  } catch {
+    return;
+  }
+  if (!title || title === span.surface_title) return;
+  span.surface_title = title;
+  span.surface_text = appTitleFloor(span.app, title);
+  const entry = engine.currentEntries.get(entryIdForApp(span.app));
+  if (entry) entry.native_title = title;
+  log(engine, 'native_title_refreshed', { surface_identity: span.surface_identity, title });
+}
+
+/**
+ * Gives the open native span the identity that its content has now. Another file, agent session or conversation is
+ * other work: the span closes with the content it had, and a new one goes on.
+ */
+export function maybeSplitNativeIdentity(engine: Engine, span: Span, before: SpanContent | null): void {
+  const desired = nativeIdentity(span);
+  if (desired === span.surface_identity) return;
+  if (isRefinement(span, desired)) {
+    span.surface_identity = desired;
+    return;
+  }
+  const carried = { ...contentOf(span), surface_identity: desired };
+  if (before) restoreContent(span, before);
+  log(engine, 'native_span_split', { from: span.surface_identity, to: desired });
+  void finalizeOpenSpan(engine);
+  const entryId = entryIdForApp(span.app);
+  engine.activeSpan = createNativeSpan(engine, {
+    userId: span.user_id,
+    entryId,
+    state: engine.currentEntries.get(entryId),
+    carried,
+  });
+}
+
+function nativeIdentity(span: Span): string {
+  return nativeSurfaceIdentity({
+    app: span.app,
+    title: span.surface_title,
+    agentSessionKey: span.agent_session_key,
+    convoTitle: span.convo_title,
+  });
+}
+
+/** Whether the new identity only tells more exactly what the span has been all along. */
+function isRefinement(span: Span, desired: string): boolean {
+  const { app, active_seconds, surface_identity } = span;
+  const base = entryIdForApp(app);
+  const isShort = active_seconds < ARTIFACT_PROMOTION_ACTIVE_SEC;
+  if (surface_identity === base) {
+    const isOtherWork =
+      desired.includes('#agent:') || (desired.includes('#convo:') && !isMessagingHostApp(app));
+    if (!isOtherWork || isShort) return true;
+  }
+  if (!isCodingHostApp(app)) return false;
+  // So short a span was only born from a stale title.
+  if (active_seconds < SPAN_MIN_DURATION_SEC) return true;
+  return isShort && surface_identity.startsWith(`${base}#file:`) && desired.startsWith(`${base}#agent:`);
+}
+
+function restoreContent(span: Span, content: SpanContent): void {
+  span.surface_title = content.surface_title;
+  span.surface_text = content.surface_text;
+  if (content.agent_session_key === undefined) delete span.agent_session_key;
+  else span.agent_session_key = content.agent_session_key;
+  if (content.convo_title === undefined) delete span.convo_title;
+  else span.convo_title = content.convo_title;
+}

@@ -1,0 +1,277 @@
+import { randomUUID } from 'node:crypto';
+import { type ActivityEntry, normalizeUrl, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { clampSpanExtent } from '../../sensing/clampSpanExtent.ts';
+import type { TickMeta } from '../../sensing/nativeActiveTracker.ts';
+import { nativeSurfaceIdentity } from '../spanIdentity.ts';
+import { appTitleFloor } from '../surfaceEvidence.ts';
+import { stampCall } from './callMembership.ts';
+import { type Engine, localDate, log, type NativeEntry, signedInUserId } from './engine.ts';
+import { aboutSpan, finalizeOpenSpan, finalizeSpan, maybePromote } from './finalize.ts';
+import type { Span } from './span.ts';
+
+const {
+  ARTIFACT_PROMOTION_ACTIVE_SEC,
+  IDLE_THRESHOLD_SEC,
+  MEDIA_CHUNK_EMIT_SEC,
+  MEDIA_FRESHNESS_CHUNKS,
+  MEDIA_MAX_UNATTENDED_HOLD_SEC,
+} = TASK_INFERENCE_CONFIG;
+
+const NATIVE_PREFIX = 'app:';
+
+export function entryIdForApp(appName: string): string {
+  return NATIVE_PREFIX + appName;
+}
+
+/** What a tick or a change of focus compares: an application's finer identities are one entry. */
+export function spanEntryId(span: Span): string {
+  return span.surface_type === 'app' ? entryIdForApp(span.app) : span.surface_identity;
+}
+
+/** Folds one reported stretch of browsing into the open span, or opens one for it. */
+export function ingestWebSpan(engine: Engine, entry: ActivityEntry): void {
+  const userId = signedInUserId(engine);
+  if (userId === null) return;
+  const surfaceId = entry.url ? normalizeUrl(entry.url) : `tab:${entry.tab_id}`;
+  const startedAt = instantOr(entry.focus_start, engine.now());
+  const endedAt = instantOr(entry.focus_end, engine.now());
+  // Before any span is born: the visit may open a call, and then belongs to it.
+  engine.callPresence?.noteSurface({ identity: surfaceId, at: startedAt, endAt: endedAt });
+
+  let openedAt = startedAt;
+  const open = engine.activeSpan;
+  if (open?.surface_identity !== surfaceId || startedAt - open.last_active_at > IDLE_THRESHOLD_SEC * 1000) {
+    void finalizeOpenSpan(engine);
+  } else if (entry.media_presence && isFullMediaChunk(open)) {
+    // A long watch becomes a chain of spans without gaps between them.
+    openedAt = open.last_active_at;
+    void finalizeOpenSpan(engine);
+  } else {
+    mergeWebEntry(open, entry, startedAt, endedAt);
+  }
+  engine.activeSpan ??= createSpan(engine, { userId, entry, surfaceId, startedAt: openedAt, endedAt });
+  engine.activeSpanMediaFreshAt = entry.media_presence ? engine.now() : null;
+  maybePromote(engine, engine.activeSpan);
+}
+
+function isFullMediaChunk(span: Span): boolean {
+  return span.last_active_at - span.first_opened_at >= MEDIA_CHUNK_EMIT_SEC * 1000;
+}
+
+function mergeWebEntry(span: Span, entry: ActivityEntry, startedAt: number, endedAt: number): void {
+  const active_seconds = entry.input_active_seconds;
+  const boundedEnd = clampSpanExtent({
+    first_opened_at: startedAt,
+    last_active_at: endedAt,
+    active_seconds,
+  });
+  span.active_seconds += active_seconds;
+  span.media_active_seconds += entry.media_active_seconds;
+  span.last_active_at = Math.max(span.last_active_at, boundedEnd);
+  span.first_opened_at = Math.min(span.first_opened_at, startedAt);
+  span.app = entry.app || span.app;
+  span.surface_title = entry.title || span.surface_title;
+  span.surface_text = entry.extract_text || span.surface_text;
+  span.classifier_label = mergeLabel(span.classifier_label, entry.classifier_label);
+}
+
+interface NewWebSpan {
+  userId: string;
+  entry: ActivityEntry;
+  surfaceId: string;
+  startedAt: number;
+  endedAt: number;
+}
+
+function createSpan(engine: Engine, { userId, entry, surfaceId, startedAt, endedAt }: NewWebSpan): Span {
+  const span: Span = {
+    span_id: randomUUID(),
+    user_id: userId,
+    session_id: null,
+    local_date: localDate(engine),
+    surface_type: 'web',
+    surface_identity: surfaceId,
+    app: entry.app,
+    tab_id: entry.tab_id,
+    surface_title: entry.title || null,
+    surface_text: entry.extract_text || null,
+    first_opened_at: startedAt,
+    last_active_at: endedAt,
+    active_seconds: entry.input_active_seconds,
+    media_active_seconds: entry.media_active_seconds,
+    promoted: false,
+    classifier_label: entry.classifier_label || 'unknown',
+  };
+  span.last_active_at = clampSpanExtent(span);
+  stampCall(engine, span);
+  return span;
+}
+
+/** A span that held any distraction stays one. */
+export function mergeLabel(previous: string, next: string): string {
+  for (const strong of ['distract', 'focus']) if (previous === strong || next === strong) return strong;
+  return previous || next || 'unknown';
+}
+
+/** Credits one tick to the application in front, and opens its span when none is open. */
+export function accrueNativeSpan(
+  engine: Engine,
+  entryId: string,
+  state: NativeEntry,
+  deltaSec: number,
+  meta: TickMeta,
+): void {
+  const userId = signedInUserId(engine);
+  if (userId === null) return;
+  const now = engine.now();
+  if (engine.activeSpan && spanEntryId(engine.activeSpan) !== entryId) void finalizeOpenSpan(engine);
+  if (!engine.activeSpan) {
+    // The tick of a focus change settles what was; it never begins anything.
+    if (meta.flush) return;
+    engine.activeSpan = createNativeSpan(engine, {
+      userId,
+      entryId,
+      state,
+      startedAt: Math.max(now - deltaSec * 1000, state.focused_at),
+    });
+  }
+  const span = engine.activeSpan;
+  span.active_seconds += deltaSec;
+  if (meta.media) span.media_active_seconds += deltaSec;
+  span.last_active_at = now;
+  maybePromote(engine, span);
+}
+
+export interface NewNativeSpan {
+  userId: string;
+  entryId: string;
+  state: NativeEntry | undefined;
+  startedAt?: number;
+  /** What a split carries over; a first span has none of it. */
+  carried?: Pick<
+    Span,
+    'surface_identity' | 'surface_title' | 'surface_text' | 'agent_session_key' | 'convo_title'
+  >;
+}
+
+export function createNativeSpan(
+  engine: Engine,
+  { userId, entryId, state, startedAt, carried }: NewNativeSpan,
+): Span {
+  const now = engine.now();
+  const app = state?.app || entryId.slice(NATIVE_PREFIX.length);
+  const title = carried ? carried.surface_title : state?.native_title || null;
+  const span: Span = {
+    span_id: randomUUID(),
+    user_id: userId,
+    session_id: null,
+    local_date: localDate(engine),
+    surface_type: 'app',
+    surface_identity: carried?.surface_identity ?? nativeSurfaceIdentity({ app, title }),
+    app,
+    tab_id: null,
+    processId: state?.process_id ?? null,
+    surface_title: title,
+    surface_text: carried ? carried.surface_text : appTitleFloor(app, title),
+    first_opened_at: Math.min(startedAt ?? now, now),
+    last_active_at: now,
+    active_seconds: 0,
+    media_active_seconds: 0,
+    promoted: false,
+    classifier_label: 'focus',
+  };
+  if (carried?.agent_session_key) span.agent_session_key = carried.agent_session_key;
+  if (carried?.convo_title) span.convo_title = carried.convo_title;
+  stampCall(engine, span);
+  return span;
+}
+
+export type ClosePath = 'idle_break' | 'system_break' | 'focus_change' | 'safety_tick' | 'stop';
+
+export interface Trim {
+  path: ClosePath;
+  presenceEndAt?: number | null;
+  tailCreditSec?: number;
+}
+
+/**
+ * Closes the open span back to where the person's presence ended. Only native spans are trimmed: extensions trim what
+ * they report themselves.
+ */
+export function closeSpanTrimmed(
+  engine: Engine,
+  { path, presenceEndAt = null, tailCreditSec = 0 }: Trim,
+): Promise<void> {
+  const span = engine.activeSpan;
+  if (!span) return Promise.resolve();
+  const { last_active_at, active_seconds } = span;
+  if (span.surface_type === 'app') {
+    const anchor = presenceEndAt ?? lastKnownPresence(engine);
+    if (anchor !== null) {
+      span.last_active_at = Math.max(span.first_opened_at, Math.min(last_active_at, anchor));
+    }
+    span.active_seconds = Math.max(0, active_seconds - tailCreditSec);
+    if (span.promoted && span.active_seconds < ARTIFACT_PROMOTION_ACTIVE_SEC) {
+      span.promoted = false;
+      log(engine, 'span_demoted', aboutSpan(span));
+    }
+  }
+  log(engine, 'span_idle_close', {
+    span_id: span.span_id,
+    surface_identity: span.surface_identity,
+    path,
+    trimmed_extent_sec: Math.max(0, Math.round((last_active_at - span.last_active_at) / 1000)),
+    trimmed_credit_sec: Math.max(0, Math.round(active_seconds - span.active_seconds)),
+    media_backed: span.media_active_seconds > 0,
+  });
+  engine.activeSpan = null;
+  engine.activeSpanMediaFreshAt = null;
+  return finalizeSpan(engine, span);
+}
+
+/** The credit that a close without a break of its own takes back. */
+export function takeTailCredit(engine: Engine): number {
+  return engine.activeSpan?.surface_type === 'app' ? engine.nativeActiveTracker.consumeTailCredit() : 0;
+}
+
+function lastKnownPresence(engine: Engine): number | null {
+  const { attentionEndAt, lastMediaTickAt } = engine.nativeActiveTracker;
+  if (attentionEndAt === null) return lastMediaTickAt;
+  return Math.max(attentionEndAt, lastMediaTickAt ?? attentionEndAt);
+}
+
+/** Whether the application of the open native span is playing audio. */
+export function nativeMediaPresence(engine: Engine): boolean {
+  const span = engine.activeSpan;
+  if (span?.surface_type !== 'app') return false;
+  const processId = span.processId ?? engine.currentEntries.get(spanEntryId(span))?.process_id;
+  if (processId == null) return false;
+  try {
+    return engine.getNativeMediaPresence?.(processId) === true;
+  } catch {
+    return false;
+  }
+}
+
+export function nativeSpanMediaHeld(engine: Engine, now: number): boolean {
+  if (engine.activeSpan?.surface_type !== 'app') return false;
+  if (now - engine.lastInputActivityAt >= MEDIA_MAX_UNATTENDED_HOLD_SEC * 1000) return false;
+  const { lastMediaTickAt } = engine.nativeActiveTracker;
+  if (lastMediaTickAt !== null && now - lastMediaTickAt < IDLE_THRESHOLD_SEC * 1000) return true;
+  // The hold may have begun just now, before the tracker noted its first tick.
+  return nativeMediaPresence(engine);
+}
+
+export function webSpanMediaFresh(engine: Engine, now: number): boolean {
+  const freshAt = engine.activeSpanMediaFreshAt;
+  return (
+    engine.activeSpan?.surface_type === 'web' &&
+    freshAt !== null &&
+    now - freshAt <= MEDIA_FRESHNESS_CHUNKS * MEDIA_CHUNK_EMIT_SEC * 1000
+  );
+}
+
+function instantOr(iso: string, fallback: number): number {
+  const instant = Date.parse(iso);
+  return Number.isFinite(instant) ? instant : fallback;
+}

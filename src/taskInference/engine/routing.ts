@@ -1,0 +1,168 @@
+import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { callIdentity } from '../../sensing/callPresence.ts';
+import { isLlmChatApp } from '../spanIdentity.ts';
+import { hasExtractedAppText, isBareAppIdentity, isPlaceSurface } from '../surfaceEvidence.ts';
+import type { SurfaceTaskEntry } from '../surfaceTaskMap.ts';
+import { surfaceKey } from '../taskEventsWriter.ts';
+import { leaveCallIfTyped } from './callMembership.ts';
+import { type Engine, log } from './engine.ts';
+import { accrueScrollSpan, isScrollSpan, isStaticFeedSpan } from './scrollBouts.ts';
+import type { Span } from './span.ts';
+import { accrueMappedSpan, affirmedAt } from './tail.ts';
+
+const { ARTIFACT_PROMOTION_ACTIVE_SEC, PLACE_MAP_TTL_SEC, SCROLL_MAP_TTL_SEC } = TASK_INFERENCE_CONFIG;
+
+/**
+ * Decides what a finished span feeds, without asking the model: the task its surface is bound to, a bout of
+ * scrolling, or the backlog of the next labeling call.
+ */
+export function routeFinalizedSpan(engine: Engine, span: Span): void {
+  leaveCallIfTyped(engine, span, (typed) => engine.deltaEvidence?.typedIn(typed) === true);
+  if (span.call_key) {
+    routeCallSpan(engine, span, span.call_key);
+    return;
+  }
+  const entry = engine.surfaceTaskMap?.get(span.surface_identity);
+  if (entry && bindingCounts(engine, entry, span)) {
+    if (entry.kind === 'scroll') continueTask(engine, entry, span, span.surface_identity);
+    else routeBoundSpan(engine, entry, span);
+    return;
+  }
+  const staticFeed = isStaticFeedSpan(span);
+  const isSustained = span.promoted || engine.promotedSurfaces.has(span.surface_identity);
+  if (staticFeed || (!isSustained && isScrollSpan(span))) {
+    accrueScrollSpan(engine, surfaceKey(span), span, staticFeed);
+  } else {
+    awaitLabeling(engine, span);
+  }
+}
+
+/** Puts a span into the backlog; its surface's time counts toward sending the surface's text. */
+export function awaitLabeling(engine: Engine, span: Span): void {
+  engine.unclusteredSpans.push(span);
+  noteContentEligibility(engine, span);
+}
+
+/** A call is one piece of work, whatever was looked at during it: its members never follow their own surfaces. */
+function routeCallSpan(engine: Engine, span: Span, callKey: string): void {
+  const identity = callIdentity(callKey);
+  const entry = engine.surfaceTaskMap?.get(identity);
+  if (entry) continueTask(engine, entry, span, identity);
+  else engine.unclusteredSpans.push(span);
+}
+
+function continueTask(engine: Engine, entry: SurfaceTaskEntry, span: Span, identity: string): void {
+  accrueMappedSpan(engine, entry, span);
+  void engine.surfaceTaskMap?.touch(identity, affirmedAt(engine, span));
+}
+
+/** Three kinds of binding are there and yet say nothing about this visit. */
+function bindingCounts(engine: Engine, entry: SurfaceTaskEntry, span: Span): boolean {
+  if (entry.kind === 'scroll') return !isScrollExpired(engine, entry);
+  const about = { surface_identity: span.surface_identity, prior_title: entry.canonical_title };
+  if (isStaticFeedSpan(span)) {
+    log(engine, 'static_feed_capture_bypassed', about);
+    return false;
+  }
+  // The chat's title could not be read, so nothing says that this is still the same chat.
+  if (isLlmChatApp(span.app) && isBareAppIdentity(span) && hasExtractedAppText(span)) {
+    log(engine, 'bare_chat_unlatched', about);
+    return false;
+  }
+  return true;
+}
+
+export function isScrollExpired(engine: Engine, entry: SurfaceTaskEntry): boolean {
+  return engine.now() - entry.last_affirmed_at > SCROLL_MAP_TTL_SEC * 1000;
+}
+
+function routeBoundSpan(engine: Engine, entry: SurfaceTaskEntry, span: Span): void {
+  const identity = span.surface_identity;
+  const wasBoundByTitle = entry.bound_with_content === false;
+  if (wasBoundByTitle) noteContentEligibility(engine, span);
+  const askAgain = (mark?: '_resend' | '_placeExpired') => {
+    if (mark) span[mark] = true;
+    engine.unclusteredSpans.push(span);
+    if (!wasBoundByTitle) noteContentEligibility(engine, span);
+  };
+
+  if (engine.deltaEvidence?.resendDue(span)) {
+    askAgain('_resend');
+    log(engine, 'delta_resend', { surface_identity: identity, title: entry.canonical_title });
+    return;
+  }
+  if (!isPlaceExpired(engine, entry, span)) {
+    continueTask(engine, entry, span, identity);
+    return;
+  }
+  const active_seconds = Math.round(span.active_seconds);
+  const absent_sec = Math.round((span.first_opened_at - entry.last_affirmed_at) / 1000);
+  const qualifies = placeRedecisionQualifies(span);
+  if (placeRedecisionPending(engine, identity)) {
+    askAgain(qualifies ? '_placeExpired' : undefined);
+    log(engine, 'place_redecision_pending', { surface_identity: identity, active_seconds });
+  } else if (qualifies) {
+    askAgain('_placeExpired');
+    log(engine, 'place_map_expire', {
+      surface_identity: identity,
+      prior_title: entry.canonical_title,
+      absent_sec,
+      active_seconds,
+    });
+  } else {
+    // No touch: the binding stays stale until a visit with something to say decides it anew.
+    accrueMappedSpan(engine, entry, span);
+    log(engine, 'place_map_expiry_deferred', {
+      surface_identity: identity,
+      absent_sec,
+      active_seconds,
+      reason: span.promoted ? 'floor_text' : 'thin',
+    });
+  }
+}
+
+/** Whether the person was away from a place for so long that its task has to be decided again. */
+export function isPlaceExpired(engine: Engine, entry: SurfaceTaskEntry, span: Span): boolean {
+  if (entry.kind === 'scroll') return false;
+  if (span.surface_type === 'app' && !isExpiringPlace(engine, span)) return false;
+  // Measured to the arrival: a visit that began in time belongs to the binding, however late it closes.
+  return span.first_opened_at - entry.last_affirmed_at > PLACE_MAP_TTL_SEC * 1000;
+}
+
+function isExpiringPlace(engine: Engine, span: Span): boolean {
+  if (!span.agent_session_key && engine.isOcrPlaceApp?.(span.app)) return true;
+  // With reading off, no visit could ever bring the text that a new decision needs.
+  return (
+    isPlaceSurface(span, engine.hasAppTextExtractor ?? (() => false)) &&
+    engine.appTextExtractionLive?.() === true
+  );
+}
+
+export function placeRedecisionQualifies(span: Span): boolean {
+  return span.promoted && (span.surface_type === 'web' || hasExtractedAppText(span));
+}
+
+export function placeRedecisionPending(engine: Engine, identity: string): boolean {
+  return engine.unclusteredSpans.some((span) => span._placeExpired && span.surface_identity === identity);
+}
+
+/** A surface's text may be sent once the person has given it 90 seconds that day, in one visit or in several. */
+export function noteContentEligibility(engine: Engine, span: Span): void {
+  const identity = span.surface_identity;
+  if (span.promoted || engine.promotedSurfaces.has(identity)) {
+    engine.promotedSurfaces.add(identity);
+    return;
+  }
+  const cumulative_seconds =
+    (engine.surfaceAccum.get(identity)?.cumulative_seconds ?? 0) + span.active_seconds;
+  if (cumulative_seconds < ARTIFACT_PROMOTION_ACTIVE_SEC) {
+    engine.surfaceAccum.set(identity, { cumulative_seconds });
+    return;
+  }
+  engine.promotedSurfaces.add(identity);
+  engine.surfaceAccum.delete(identity);
+  log(engine, 'surface_promoted', {
+    surface_identity: identity,
+    cumulative_seconds: Math.round(cumulative_seconds),
+  });
+}

@@ -1,0 +1,22 @@
+import type { Span as LedgerSpan } from '../../stats/spanStore.ts';
+
+/** A visit while the engine holds it: what its ledger line says, and marks that never reach the ledger. */
+export interface Span extends Omit<LedgerSpan, 'classifier_label'> {
+  media_active_seconds: number;
+  classifier_label: string;
+
+  /** The person typed on this bound surface, so its task is decided again. */
+  _resend?: boolean;
+  /** Opens or joins a new decision about a place whose binding went stale. */
+  _placeExpired?: boolean;
+  /** A labeling call that carried the span got no answer. */
+  _unanswered?: boolean;
+  /** The lines typed on it that no labeling call has carried yet. */
+  _deltaText?: string | null;
+  _deltaYou?: boolean;
+  /** The settlement watermark passed it, and said so. */
+  _trailingResidueLogged?: boolean;
+  _stalePendingLogged?: boolean;
+}
+
+export type { LedgerSpan };

@@ -1,0 +1,62 @@
+import type { SurfaceTaskEntry } from '../surfaceTaskMap.ts';
+import { type LabeledSpan, surfaceKey } from '../taskEventsWriter.ts';
+import { type Engine, log } from './engine.ts';
+import type { Span } from './span.ts';
+
+export function labeledSpanOf(entry: SurfaceTaskEntry, span: Span): LabeledSpan {
+  return {
+    task: entry.canonical_title,
+    session_id: entry.session_id,
+    surface_key: surfaceKey(span),
+    ...(entry.kind === 'scroll' ? { kind: entry.kind } : {}),
+    first_opened_at: span.first_opened_at,
+    last_active_at: span.last_active_at,
+    active_seconds: span.active_seconds,
+  };
+}
+
+/** Continues the task that a surface is bound to. */
+export function accrueMappedSpan(engine: Engine, entry: SurfaceTaskEntry, span: Span): void {
+  pushLabeledSpans(engine, [labeledSpanOf(entry, span)]);
+  appendAttributions(engine, [{ span_id: span.span_id, session_id: entry.session_id }]);
+}
+
+/**
+ * The one way into the tail. What lies behind the watermark is written and final: a span that starts there would
+ * tell the past anew.
+ */
+export function pushLabeledSpans(engine: Engine, spans: readonly LabeledSpan[]): void {
+  const wall = engine.watermarkMs;
+  for (const span of spans) {
+    if (wall === null || span.first_opened_at > wall) {
+      engine.tailLabeledSpans.push(span);
+      continue;
+    }
+    log(engine, span.last_active_at <= wall ? 'late_span_behind_wall' : 'span_straddles_wall', {
+      session_id: span.session_id,
+      surface_key: span.surface_key,
+      active_seconds: Math.round(span.active_seconds),
+      behind_sec: Math.round((wall - span.first_opened_at) / 1000),
+    });
+  }
+}
+
+export function appendAttributions(
+  engine: Engine,
+  attributions: { span_id: string; session_id: string }[],
+): void {
+  if (attributions.length > 0) trackWrite(engine, engine.spanStore?.appendAttributions(attributions));
+}
+
+/** Keeps a ledger write in sight until it has landed, for whoever may not leave before. */
+export function trackWrite(engine: Engine, write: Promise<void> | undefined): Promise<void> {
+  if (!write) return Promise.resolve();
+  const tracked = write.finally(() => engine.ledgerWrites.delete(tracked));
+  engine.ledgerWrites.add(tracked);
+  return tracked;
+}
+
+/** The instant a continuation affirms its binding: the visit's own last activity, however late it closed. */
+export function affirmedAt(engine: Engine, span: Span): number {
+  return Math.min(span.last_active_at, engine.now());
+}
