@@ -1,0 +1,103 @@
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import type { AccountSession } from '../bridge/channels/auth.ts';
+import { replaceFileSync } from '../main/utils/atomicFile.ts';
+
+export const SESSION_FILE = 'auth-session.json';
+/** Sessions of earlier versions: kept by the backend's client library, and before that by the program itself. */
+export const LEGACY_SDK_FILE_RE = /^sb-.*-auth-token\.json$/;
+export const LEGACY_PLAIN_FILE = 'supabase_session.json';
+
+let sessionPath: string | null = null;
+/** Imported files that must stay until their session has been written in its new place. */
+let importedFiles: string[] = [];
+
+/** Opens the store and answers the session kept there, brought over from an earlier version's files if need be. */
+export function initAuthSessionStore(userDataDir: string): AccountSession | null {
+  sessionPath = join(userDataDir, SESSION_FILE);
+  importedFiles = [];
+  try {
+    mkdirSync(userDataDir, { recursive: true });
+  } catch (error) {
+    console.error('[AUTH] Cannot create the session folder:', (error as Error).message);
+  }
+  return readPersistedSession() ?? importLegacySession(userDataDir);
+}
+
+export function readPersistedSession(): AccountSession | null {
+  return sessionPath ? readSession(sessionPath) : null;
+}
+
+/** False when there was nothing to write or the file could not be written. */
+export function writePersistedSession(session: Partial<AccountSession> | null): boolean {
+  const record = normalize(session);
+  if (!sessionPath || !record) return false;
+  try {
+    replaceFileSync(sessionPath, JSON.stringify(record));
+  } catch (error) {
+    console.error('[AUTH] Cannot write the session file:', (error as Error).message);
+    return false;
+  }
+  deleteImportedFiles();
+  return true;
+}
+
+/** Signing out also ends what an earlier version left behind: the next start would sign the person in with it. */
+export function clearPersistedSession(): void {
+  if (!sessionPath) return;
+  deleteFile(sessionPath);
+  deleteImportedFiles();
+}
+
+function importLegacySession(folder: string): AccountSession | null {
+  importedFiles = legacyFiles(folder);
+  for (const file of importedFiles) {
+    const session = readSession(file);
+    if (!session) continue;
+    writePersistedSession(session);
+    console.log('[AUTH] Imported the session from', file);
+    return session;
+  }
+  return null;
+}
+
+function legacyFiles(folder: string): string[] {
+  let names: string[] = [];
+  try {
+    names = readdirSync(folder);
+  } catch {
+    // An unreadable folder has nothing to import.
+  }
+  return [
+    ...names.filter((name) => LEGACY_SDK_FILE_RE.test(name)),
+    ...names.filter((name) => name === LEGACY_PLAIN_FILE),
+  ].map((name) => join(folder, name));
+}
+
+function deleteImportedFiles(): void {
+  for (const file of importedFiles) deleteFile(file);
+  importedFiles = [];
+}
+
+function deleteFile(path: string): void {
+  try {
+    rmSync(path, { force: true });
+  } catch (error) {
+    console.error('[AUTH] Cannot delete', path, (error as Error).message);
+  }
+}
+
+function readSession(path: string): AccountSession | null {
+  try {
+    return normalize(JSON.parse(readFileSync(path, 'utf8')));
+  } catch {
+    return null;
+  }
+}
+
+/** Exactly the four stored fields, in their order. */
+function normalize(session: Partial<AccountSession> | null): AccountSession | null {
+  if (!session?.access_token) return null;
+  const { access_token, refresh_token = null, expires_at = null, user = null } = session;
+  return { access_token, refresh_token, expires_at, user };
+}

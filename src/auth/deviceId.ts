@@ -1,0 +1,130 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { makerSiteUrl } from '../main/utils/appConfig.ts';
+import { replaceFileSync } from '../main/utils/atomicFile.ts';
+import type { AppHost, ShellHost } from '../platform/platform.ts';
+
+const FILE_NAME = 'device-id.json';
+const PROBE_NAME = '.device-id-write-test';
+
+/** Keys that this version does not know are kept. */
+interface DeviceData {
+  device_id?: string;
+  did_open_install_success?: boolean;
+  [key: string]: unknown;
+}
+
+export interface DeviceIdNeeds {
+  app: Pick<AppHost, 'packaged'> & { paths: Pick<AppHost['paths'], 'userData' | 'appData' | 'home'> };
+  shell: Pick<ShellHost, 'openExternal'>;
+  cwd?: string;
+}
+
+export type DeviceId = ReturnType<typeof createDeviceId>;
+
+/** The identifier of this installation, made at its first start and kept for good. */
+export function createDeviceId({ app, shell, cwd = process.cwd() }: DeviceIdNeeds) {
+  const candidates = [
+    app.paths.userData,
+    app.paths.appData,
+    join(app.paths.home, '.workmosaic'),
+    join(cwd, 'data'),
+  ];
+  let path: string | null = null;
+  let data: DeviceData | null = null;
+  let deviceId: string | null = null;
+
+  const filePath = (): string => {
+    if (path) return path;
+    const folder = candidates.find(isUsable);
+    if (!folder) throw new Error('Cannot find writable directory for device ID storage');
+    path = join(folder, FILE_NAME);
+    return path;
+  };
+
+  const load = (): DeviceData => {
+    if (data) return data;
+    try {
+      data = existsSync(filePath()) ? parseObject(readFileSync(filePath(), 'utf8')) : {};
+    } catch (error) {
+      console.error('[device_id] Error loading data:', (error as Error).message);
+      return {};
+    }
+    return data;
+  };
+
+  const save = (changed: DeviceData): void => {
+    try {
+      mkdirSync(dirname(filePath()), { recursive: true });
+      replaceFileSync(filePath(), JSON.stringify(changed, null, 2));
+      data = changed;
+    } catch (error) {
+      console.error('[device_id] Error saving data:', (error as Error).message);
+      throw error;
+    }
+  };
+
+  /** Makes the identifier when this installation has none yet; fails when it can't be kept. */
+  const initDeviceId = (): string => {
+    if (deviceId) return deviceId;
+    const stored = load().device_id;
+    if (stored) {
+      console.log('[device_id] Loaded existing device ID');
+      deviceId = stored;
+    } else {
+      const created = randomUUID();
+      save({ ...load(), device_id: created });
+      console.log('[device_id] Generated new device ID');
+      deviceId = created;
+    }
+    if (!app.packaged) console.log('[device_id]', deviceId);
+    return deviceId;
+  };
+
+  const getDidOpenInstallSuccess = (): boolean => load().did_open_install_success === true;
+  const setDidOpenInstallSuccess = (): void => save({ ...load(), did_open_install_success: true });
+
+  return {
+    initDeviceId,
+    getDeviceId: (): string => deviceId ?? initDeviceId(),
+    getDidOpenInstallSuccess,
+    setDidOpenInstallSuccess,
+
+    /** Welcomes a new installation on the maker's site, once. Never fails. */
+    openInstallSuccessOnce(): void {
+      try {
+        const site = makerSiteUrl();
+        if (!site || getDidOpenInstallSuccess()) return;
+        const url = `${site}/install-success?device_id=${encodeURIComponent(initDeviceId())}`;
+        shell.openExternal(url).catch(installPageFailed);
+        // Not after the browser has answered: a page that fails to open is not worth a second interruption.
+        setDidOpenInstallSuccess();
+        if (!app.packaged) console.log('[install-success] Opened', url);
+      } catch (error) {
+        installPageFailed(error);
+      }
+    },
+  };
+}
+
+function installPageFailed(error: unknown): void {
+  console.error('[install-success] Error opening install success page:', (error as Error).message);
+}
+
+function isUsable(folder: string): boolean {
+  const probe = join(folder, PROBE_NAME);
+  try {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(probe, 'test');
+    rmSync(probe);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function parseObject(text: string): DeviceData {
+  const parsed: unknown = JSON.parse(text);
+  return typeof parsed === 'object' && parsed !== null && !Array.isArray(parsed) ? (parsed as DeviceData) : {};
+}
