@@ -1,5 +1,5 @@
 import type { AppWindow, Platform, Stop } from '../platform/platform.ts';
-import type { Services, ServiceSlots } from './services.ts';
+import type { ServiceSlots, Services } from './services.ts';
 
 /** What the parts of this folder share: one object for the life of the process. */
 export interface MainState {

@@ -1,4 +1,6 @@
+import type { AgentStatus, PermissionStatus } from '../bridge/channels/platform.ts';
 import type { AppWindow, PowerMonitor } from '../platform/platform.ts';
+import type { TrackingGateController } from '../sensing/trackingGate.ts';
 
 /**
  * What this folder itself asks of each long-lived service. The composition owns one instance of each; a slot
@@ -18,7 +20,7 @@ export interface Services {
   extensionManager: WindowConsumer;
   setupNudges: object;
   setupWindowController: { stop(): void };
-  trackingGate: TrackingGate;
+  trackingGate: TrackingGateController;
   outcomeCapture: { stop(): void; store?: { close(): void } | null };
   teamLoops: TeamLoops;
   workItems: { stop(power: PowerMonitor): void };
@@ -68,14 +70,6 @@ export interface Updater {
   checkForUpdates(): Promise<unknown>;
 }
 
-export type PausePreset = '15m' | '1h' | '2h' | 'rest_of_day';
-
-export interface TrackingGate {
-  pause(preset: PausePreset): unknown;
-  resumePause(how: 'user'): unknown;
-  dispose(): void;
-}
-
 export interface TeamLoops {
   stop(): void;
   flush(): Promise<unknown>;
@@ -101,14 +95,13 @@ export interface Telemetry {
 }
 
 export interface AppIcons {
-  pathOf(appName: string): string | null;
   getIconDataForApp(appName: string): Promise<Uint8Array | null>;
   openApp(appName: string): Promise<boolean>;
   flush(): void;
 }
 
 export interface LoginAgent {
-  status(): Promise<string>;
+  status(): Promise<AgentStatus>;
   openLoginItemsSettings(): Promise<boolean>;
   reconcile(enabled: boolean): Promise<{ ok: boolean; error: string }>;
 }
@@ -116,5 +109,5 @@ export interface LoginAgent {
 export interface PermissionManager {
   hasAccessibilityPermission(forceFresh?: boolean): boolean;
   hasScreenRecordingPermission(forceFresh?: boolean): boolean;
-  getPermissionStatus(): unknown;
+  getPermissionStatus(): PermissionStatus;
 }

@@ -1,6 +1,8 @@
 import type { MenuItem, Platform, Tray } from '../platform/platform.ts';
-import type { PausePreset } from './services.ts';
+import type { PAUSE_PRESETS } from '../sensing/trackingGate.ts';
 import { getTrayIconPath } from './utils/paths.ts';
+
+type PausePreset = (typeof PAUSE_PRESETS)[number];
 
 export interface TrayActions {
   open(): void;
@@ -21,7 +23,10 @@ export function createTray({ app, tray }: Platform, menu: MenuItem[]): Tray {
 }
 
 /** The menu for a tracking state; without one, for a program that records. */
-export function buildTrayMenu(state: { paused_until: number | null } | null, actions: TrayActions): MenuItem[] {
+export function buildTrayMenu(
+  state: { paused_until: number | null } | null,
+  actions: TrayActions,
+): MenuItem[] {
   const pausedUntil = state?.paused_until;
   return [
     { label: 'Open Workmosaic', click: actions.open },

@@ -9,11 +9,11 @@ export function oncePageSettled(window: AppWindow, listener: () => void): void {
   }
 }
 
-/** Pushes at once to a page that is there, and to one that is still loading when it has loaded. */
-export function pushWhenLoaded(window: AppWindow, channel: string, payload?: unknown): void {
+/** Pushes at once to a page that is there, otherwise when it has loaded. */
+export function pushWhenLoaded(window: AppWindow, channel: string, getPayload: () => unknown): void {
   const push = () => {
-    if (!window.isDestroyed()) window.push(channel, payload);
+    if (!window.isDestroyed()) window.push(channel, getPayload());
   };
-  if (window.isLoading()) window.once('pageFinished', push);
+  if (window.isLoading() || window.url() === '') window.once('pageFinished', push);
   else push();
 }

@@ -40,7 +40,7 @@ export function titleBarOverlay(isDark = true, zoom = 1): TitleBarOverlay {
 export function attachUiScale(window: AppWindow, overlay = false): UiScale {
   let manualSteps = 0;
   let isDark = true;
-  let resizeTimer: ReturnType<typeof setTimeout> | null = null;
+  let isApplyScheduled = false;
 
   const apply = () => {
     if (window.isDestroyed()) return;
@@ -65,8 +65,10 @@ export function attachUiScale(window: AppWindow, overlay = false): UiScale {
   };
 
   window.on('resize', () => {
-    resizeTimer ??= setTimeout(() => {
-      resizeTimer = null;
+    if (isApplyScheduled) return;
+    isApplyScheduled = true;
+    setTimeout(() => {
+      isApplyScheduled = false;
       apply();
     }, RESIZE_THROTTLE_MS);
   });

@@ -65,9 +65,7 @@ export function createWindowControl(state: MainState, deps: WindowControlDeps) {
     services.localServer?.setMainWindow(window);
     services.extensionManager?.setMainWindow(window);
     if (window === null || services.sessionManager === null) return;
-    window.once('pageFinished', () => {
-      if (!window.isDestroyed()) window.push('session-restore', sessionData());
-    });
+    pushWhenLoaded(window, 'session-restore', sessionData);
   }
 
   /** Opens, or brings back, the main window on demand. */
@@ -130,7 +128,7 @@ export function createWindowControl(state: MainState, deps: WindowControlDeps) {
     /** An empty list takes the setup prompt down. */
     sendSetupItems(items: unknown[]): void {
       const window = liveMainWindow(state);
-      if (window !== null) pushWhenLoaded(window, 'setup-items', { items });
+      if (window !== null) pushWhenLoaded(window, 'setup-items', () => ({ items }));
     },
   };
 }

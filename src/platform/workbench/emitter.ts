@@ -31,7 +31,12 @@ export class Emitter<Events> {
 export function preventable<T extends object>(facts: T) {
   let prevented = false;
   return {
-    detail: { ...facts, prevent: () => void (prevented = true) },
+    detail: {
+      ...facts,
+      prevent: () => {
+        prevented = true;
+      },
+    },
     isPrevented: () => prevented,
   };
 }

@@ -1,0 +1,55 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { startOnFake } from '../startOnFake.ts';
+import { readTailEvents } from '../utils/jsonlTail.ts';
+import { decideRendererRecovery } from './decideRendererRecovery.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+it.each([
+  { minutes: [0, 1, 2], actions: ['reload', 'reload', 'give_up'] },
+  { minutes: [0, 3, 5.5], actions: ['reload', 'reload', 'reload'] },
+  { minutes: [0, 3, 4, 8], actions: ['reload', 'reload', 'give_up', 'give_up'] },
+])('answers crashes at minutes $minutes with $actions', ({ minutes, actions }) => {
+  const crashTimes: number[] = [];
+  const decide = (minute: number) =>
+    decideRendererRecovery({
+      role: 'main',
+      reason: 'crashed',
+      isQuitting: false,
+      crashTimes,
+      now: minute * 60_000,
+    });
+  expect(minutes.map(decide)).toEqual(actions);
+});
+
+it('reloads a crashed page, but not one that keeps crashing', async () => {
+  const { window, emit, state, platform } = await startOnFake();
+  const crash = async (reason: string) => {
+    emit('pageProcessGone', { window, reason, exitCode: 5, url: 'file:///index.html' });
+    await vi.advanceTimersByTimeAsync(300);
+  };
+  await crash('killed');
+  expect(window.loads).toBe(1);
+  for (let i = 0; i < 4; i++) await crash('crashed');
+  expect([window.loads, state.errorBoxes.map(({ title }) => title)]).toEqual([
+    3,
+    ['Workmosaic window crashed'],
+  ]);
+  vi.useRealTimers();
+  await vi.waitFor(() => {
+    const log = readTailEvents(`${platform.app.paths.userData}/logs/app-errors.jsonl`);
+    expect(log.events.map(({ evt, reason, recovery }) => [evt, reason, recovery])).toEqual([
+      ['renderer_process_gone', 'killed', 'none'],
+      ['renderer_process_gone', 'crashed', 'reload'],
+    ]);
+  });
+});
+
+it('takes a dead blocker away', async () => {
+  const { emit, mainState, platform } = await startOnFake();
+  const blocker = platform.windows.create({ role: 'blocker', title: '', show: true });
+  mainState.blockerWindow = blocker;
+  emit('pageProcessGone', { window: blocker, reason: 'oom', exitCode: 1, url: 'x?blocker=true' });
+  expect([blocker.isDestroyed(), mainState.blockerWindow]).toEqual([true, null]);
+});

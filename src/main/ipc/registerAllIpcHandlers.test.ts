@@ -1,0 +1,73 @@
+import { expect, it, vi } from 'vitest';
+import { createFakePlatform } from '../../platform/fake/createFakePlatform.ts';
+import { startWorkmosaic } from '../start.ts';
+import { startOnFake } from '../startOnFake.ts';
+
+it('answers every channel before any service exists', async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined);
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const { platform, channels, ask } = createFakePlatform();
+  platform.app.whenReady = () => new Promise(() => undefined);
+  startWorkmosaic(platform);
+  expect(channels()).toHaveLength(200);
+  const failures: string[] = [];
+  for (const channel of channels()) {
+    await ask(channel).catch((error: Error) => failures.push(`${channel}: ${error.message}`));
+  }
+  expect(failures).toEqual([
+    'tracking:pause: Tracking gate not initialized',
+    'tracking:resume: Tracking gate not initialized',
+  ]);
+  await expect(ask('no:such')).rejects.toThrow("No handler registered for 'no:such'");
+});
+
+it('hands only web addresses to the system', async () => {
+  const { ask, state } = await startOnFake();
+  const urls = [
+    'https://example.com/',
+    'http://example.com/',
+    'file:///etc/passwd',
+    'ms-msdt:/id',
+    'no address',
+    5,
+  ];
+  expect(await Promise.all(urls.map((url) => ask('shell:openExternal', url)))).toEqual([
+    true,
+    true,
+    false,
+    false,
+    false,
+    false,
+  ]);
+  expect(state.opened).toEqual(urls.slice(0, 2));
+});
+
+it('opens the settings pane that a page names', async () => {
+  const { ask, state } = await startOnFake({ os: 'darwin' });
+  await ask('platform:openSystemPreferences', 'screenRecording');
+  await ask('platform:openSystemPreferences', 'other');
+  expect(state.opened).toEqual([
+    expect.stringContaining('Privacy_ScreenCapture'),
+    expect.stringContaining('Privacy_Accessibility'),
+  ]);
+});
+
+it('shows notices only once the person has confirmed them', async () => {
+  const { ask, state, mainState } = await startOnFake();
+  mainState.services.settingsManager = {
+    settings: {},
+    async update(changes: object) {
+      Object.assign(this.settings, changes);
+    },
+  } as never;
+  expect(await ask('notification:test')).toBe(false);
+  expect(await ask('permissions:confirmNotifications')).toBe(true);
+  await ask('notification:show', { title: 'Hello' });
+  expect(state.notices).toMatchObject([{ title: 'Hello', body: 'Distraction detected' }]);
+});
+
+it('tells every window when the system turns dark', async () => {
+  const { window, setPrefersDark } = await startOnFake();
+  setPrefersDark(false);
+  expect(window.pushes).toContainEqual(['theme:systemUpdated', false]);
+});

@@ -1,0 +1,59 @@
+import type { ChannelRegistry } from '../../platform/platform.ts';
+import { registerTrackingHandlers } from '../../sensing/trackingGate.ts';
+import type { IpcDeps } from '../ipcDeps.ts';
+import { registerAgentHandlers } from './agentHandlers.ts';
+import { answerEmpty } from './emptyAnswers.ts';
+import { registerMiscHandlers } from './miscHandlers.ts';
+import { registerNotificationHandlers, registerPermissionsHandlers } from './notificationHandlers.ts';
+import { registerPlatformHandlers } from './platformHandlers.ts';
+import { registerThemeHandlers } from './themeHandlers.ts';
+import { registerUpdaterHandlers } from './updaterHandlers.ts';
+
+type Registrar = (registry: ChannelRegistry, ipcDeps: IpcDeps) => void;
+
+/** One registrar for each domain; a feature puts its own in the place of its domain's empty answers. */
+const registrars: readonly Registrar[] = [
+  answerEmpty('session'),
+  answerEmpty('settings'),
+  answerEmpty('analytics'),
+  answerEmpty('classifier'),
+  answerEmpty('blocks'),
+  registerPermissionsHandlers,
+  answerEmpty('break'),
+  answerEmpty('auth'),
+  answerEmpty('sync'),
+  registerUpdaterHandlers,
+  registerNotificationHandlers,
+  answerEmpty('blocker'),
+  answerEmpty('setupWindow'),
+  answerEmpty('extensions'),
+  registerTrackingHandlers,
+  answerEmpty('ads'),
+  answerEmpty('support'),
+  answerEmpty('debug'),
+  answerEmpty('onboarding'),
+  registerPlatformHandlers,
+  registerMiscHandlers,
+  answerEmpty('command'),
+  answerEmpty('stats'),
+  answerEmpty('spans'),
+  answerEmpty('taskContext'),
+  answerEmpty('taskExport'),
+  answerEmpty('dev'),
+  answerEmpty('deltas'),
+  registerThemeHandlers,
+  answerEmpty('diagnostics'),
+  registerAgentHandlers,
+  answerEmpty('setupNudges'),
+  answerEmpty('mcp'),
+  answerEmpty('teams'),
+  answerEmpty('workItems'),
+  answerEmpty('profile'),
+  answerEmpty('edits'),
+  answerEmpty('done'),
+];
+
+/** Registers every request channel, once, while the process loads: before any window or service exists. */
+export function registerAllIpcHandlers(registry: ChannelRegistry, ipcDeps: IpcDeps): void {
+  for (const register of registrars) register(registry, ipcDeps);
+}

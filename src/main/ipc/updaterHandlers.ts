@@ -1,0 +1,24 @@
+import { registerHandlers } from '../../bridge/channels.ts';
+import type { ChannelRegistry } from '../../platform/platform.ts';
+import type { IpcDeps } from '../ipcDeps.ts';
+
+export function registerUpdaterHandlers(
+  registry: ChannelRegistry,
+  { platform, getUpdater }: Pick<IpcDeps, 'platform' | 'getUpdater'>,
+): void {
+  registerHandlers(registry, {
+    'updater:checkForUpdates': async () => {
+      const updater = getUpdater();
+      if (updater === null) {
+        console.error('[IPC] Updater not initialized');
+        return { success: false, error: 'Updater not available' };
+      }
+      try {
+        return { success: true, result: await updater.checkForUpdates() };
+      } catch (error) {
+        return { success: false, error: error instanceof Error ? error.message : String(error) };
+      }
+    },
+    'updater:getCurrentVersion': () => platform.app.version,
+  });
+}

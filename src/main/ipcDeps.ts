@@ -1,0 +1,82 @@
+import type { MainState } from './mainState.ts';
+import type { Notifications } from './notifications.ts';
+import type { QuitControl } from './quit.ts';
+import type { WindowControl } from './windows/windowControl.ts';
+
+export type IpcDeps = ReturnType<typeof createIpcDeps>;
+
+interface Controls {
+  windows: WindowControl;
+  quit: QuitControl;
+  notifications: Notifications;
+}
+
+/**
+ * The getters through which the request channels reach the services. Channels exist long before any service does,
+ * so each getter reads its slot when it is called and answers null while the service is absent.
+ */
+export function createIpcDeps(state: MainState, { windows, quit, notifications }: Controls) {
+  const { platform, services } = state;
+
+  const startFocusChangeListenerIfNeeded = () => {
+    if (state.focusChangeCleanup === null) state.focusChangeCleanup = state.startFocusSensor?.() ?? null;
+  };
+
+  return {
+    platform,
+    notifications,
+    getMainWindow: () => state.mainWindow,
+    getBlockerWindow: () => state.blockerWindow,
+    setBlockerWindow: (window: MainState['blockerWindow']) => {
+      state.blockerWindow = window;
+    },
+    getSessionManager: () => services.sessionManager,
+    getSettingsManager: () => services.settingsManager,
+    getAnalyticsManager: () => services.analyticsManager,
+    getClassifier: () => services.classifier,
+    getAuthManager: () => services.authManager,
+    getTrackingGate: () => services.trackingGate,
+    getUpdater: () => services.updater,
+    getLocalServer: () => services.localServer,
+    getStatsCache: () => services.statsCache,
+    getBlockStore: () => services.blockStore,
+    getTaskEventStore: () => services.taskEventStore,
+    getSpanStore: () => services.taskInference?.getSpanStore() ?? null,
+    getLiveBlock: () => services.taskInference?.getLiveBlock() ?? null,
+    getUserContextStore: () => services.taskInference?.getUserContextStore() ?? null,
+    getProfileRunner: () => services.taskInference?.getProfileRunner() ?? null,
+    getEditRunner: () => services.taskInference?.getEditRunner() ?? null,
+    getSetupNudges: () => services.setupNudges,
+    getSetupWindowController: () => services.setupWindowController,
+    getTeamLoops: () => services.teamLoops,
+    /** A team's files can only be wiped between the stop and the new start. */
+    restartTeamLoops: () => {
+      try {
+        services.teamLoops?.stop();
+      } catch {
+        // They may be stopped already.
+      }
+      services.teamLoops = state.startTeamLoops?.() ?? null;
+    },
+    getWorkItems: () => services.workItems,
+    getExtensionManager: () => services.extensionManager,
+    getAppIcons: () => services.appIcons,
+    getLoginAgent: () => services.loginAgent,
+    getPermissionManager: () => services.permissionManager,
+    getDeviceId: () => services.deviceId?.getDeviceId() ?? null,
+    getAppDistractionCount: (appName: string) =>
+      services.analyticsManager?.getAppDistractionCount(appName) ?? 0,
+    quitCompletely: quit.quitCompletely,
+    onBreakEnded: async (durationMinutes?: number) => state.onBreakEnded?.(durationMinutes),
+    ensureWindow: windows.ensureWindow,
+    createBlockerWindow: windows.createBlockerWindow,
+    openSettingsExtensionsTab: windows.openSettingsExtensionsTab,
+    startFocusChangeListenerIfNeeded,
+    /** The sensor needs no permission: this restarts it so that it reports the application in front again. */
+    startListenerIfPermissionsAllow: startFocusChangeListenerIfNeeded,
+    stopFocusListener: () => {
+      state.focusChangeCleanup?.();
+      state.focusChangeCleanup = null;
+    },
+  };
+}

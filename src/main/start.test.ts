@@ -1,0 +1,114 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
+import { startWorkmosaic } from './start.ts';
+import { startOnFake } from './startOnFake.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+it.each([
+  { case: 'another instance runs', options: { isSecondInstance: true } },
+  { case: 'an old assistant starts it', options: { argv: ['app', 'C:\\x\\workmosaic-mcp.cjs'] } },
+])('ends at once with code 0 when $case', ({ options }) => {
+  const { platform, state, channels } = createFakePlatform(options);
+  expect(startWorkmosaic(platform)).toBeNull();
+  expect([state.exitCode, channels()]).toEqual([0, []]);
+});
+
+it('hides on closing and comes back with a second start, not with the agent’s', async () => {
+  const { window, emit, windows, state, program } = await startOnFake();
+  window.finishLoading();
+  const telemetry = { captureFromMain: vi.fn(async () => true), noteMainWindowHidden: vi.fn() };
+  program.state.services.telemetry = telemetry as never;
+  window.close();
+  expect([window.isDestroyed(), window.isVisible(), state.activationPolicy]).toEqual([
+    false,
+    false,
+    'accessory',
+  ]);
+  emit('secondLaunch', ['app', '--agent']);
+  expect(window.isVisible()).toBe(false);
+  emit('secondLaunch', ['app']);
+  expect([window.isVisible(), window.isFocused(), state.activationPolicy]).toEqual([true, true, 'regular']);
+  expect(windows).toHaveLength(1);
+  expect(telemetry.captureFromMain.mock.calls).toEqual([]);
+  vi.advanceTimersByTime(1500);
+  window.close();
+  emit('activate', undefined);
+  expect(telemetry.captureFromMain.mock.calls).toEqual([['app_opened', { source: 'dock' }]]);
+});
+
+it('keeps one window when the person was faster than the start', async () => {
+  const fake = createFakePlatform();
+  vi.spyOn(console, 'log').mockImplementation(() => undefined);
+  const program = startWorkmosaic(fake.platform);
+  fake.emit('secondLaunch', ['app']);
+  await program?.started;
+  expect(fake.windows.map((window) => window.isVisible())).toEqual([true]);
+});
+
+it.each([
+  { os: 'darwin', windows: [], policy: 'accessory' },
+  { os: 'linux', windows: [], policy: 'regular' },
+  { os: 'win32', windows: [{ isVisible: false, skipsTaskbar: true, loads: 0 }], policy: 'regular' },
+] as const)('stays out of sight when the login agent starts it on $os', async ({ os, windows, policy }) => {
+  const fake = await startOnFake({ os, argv: ['app', '--agent'] });
+  const seen = fake.windows.map(({ skipsTaskbar, loads, isVisible }) => ({
+    isVisible: isVisible(),
+    skipsTaskbar,
+    loads,
+  }));
+  expect([seen, fake.state.activationPolicy]).toEqual([windows, policy]);
+});
+
+it('shows a background window once its page is there, even when that fails to load', async () => {
+  const { window, emit } = await startOnFake({
+    os: 'win32',
+    argv: ['--agent'],
+    workArea: { width: 1280, height: 760 },
+  });
+  emit('secondLaunch', []);
+  emit('secondLaunch', []);
+  expect([window.isVisible(), window.loads]).toEqual([false, 1]);
+  window.failLoading();
+  expect([window.isVisible(), window.isMaximized(), window.skipsTaskbar]).toEqual([true, true, false]);
+});
+
+it('takes an ordinary quit request for a wish to hide and leaves only for real', async () => {
+  const { platform, window, state, mainState } = await startOnFake();
+  const order: string[] = [];
+  const releases = {
+    sessionManager: { onWindowClose: () => order.push('flush'), cleanup: () => order.push('sessionManager') },
+    localServer: { stop: () => new Promise(() => order.push('localServer')) },
+    taskEventStore: { close: () => order.push('taskEventStore') },
+  };
+  Object.assign(mainState.services, releases);
+
+  platform.app.quit();
+  expect([window.isVisible(), state.exitCode, order]).toEqual([false, null, []]);
+
+  state.menu.at(-1)?.type === undefined && (state.menu.at(-1) as { click(): void }).click();
+  await vi.advanceTimersByTimeAsync(3400);
+  expect([order, state.exitCode]).toEqual([
+    ['flush', 'sessionManager', 'localServer', 'taskEventStore'],
+    null,
+  ]);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(state.exitCode).toBe(0);
+});
+
+it('never holds up the computer’s own shut-down', async () => {
+  const fake = createFakePlatform();
+  startWorkmosaic(fake.platform);
+  fake.emitPower('shutdown');
+  await vi.advanceTimersByTimeAsync(600);
+  expect(fake.state.exitCode).toBe(0);
+});
+
+it('runs on without its services when one cannot be built', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const { windows, state, ask } = await startOnFake({ userData: '/dev/null/nowhere', version: undefined });
+  expect(await ask('updater:checkForUpdates')).toEqual({ success: false, error: 'Updater not available' });
+  expect(state.menu.length).toBeGreaterThan(3);
+  expect(windows.length).toBeLessThanOrEqual(1);
+});

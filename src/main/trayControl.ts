@@ -1,0 +1,40 @@
+import type { Tray } from '../platform/platform.ts';
+import type { IpcDeps } from './ipcDeps.ts';
+import type { MainState } from './mainState.ts';
+import type { QuitControl } from './quit.ts';
+import { buildTrayMenu, createTray, type TrayActions } from './tray.ts';
+import type { WindowControl } from './windows/windowControl.ts';
+
+export type TrayControl = ReturnType<typeof createTrayControl>;
+
+/** The tray's menu and what its entries do; it works with no window and no service at all. */
+export function createTrayControl(
+  { platform, services }: MainState,
+  { windows, quit, ipcDeps }: { windows: WindowControl; quit: QuitControl; ipcDeps: IpcDeps },
+) {
+  let icon: Tray | null = null;
+  const actions: TrayActions = {
+    open: () => void windows.ensureWindow('tray'),
+    exportDiagnostics: async () => {
+      try {
+        await services.telemetry?.exportDiagnostics(ipcDeps);
+      } catch (error) {
+        console.error('[DESKTOP] tray diagnostics export failed:', error);
+      }
+    },
+    pause: (preset) => void services.trackingGate?.pause(preset),
+    resume: () => void services.trackingGate?.resumePause('user'),
+    quit: async () => {
+      await services.telemetry?.captureBeforeQuit('quit_completely_clicked', { source: 'tray' });
+      await quit.quitCompletely();
+    },
+  };
+  return {
+    create(): void {
+      icon = createTray(platform, buildTrayMenu(null, actions));
+    },
+    showTrackingState(state: { paused_until: number | null }): void {
+      icon?.setMenu(buildTrayMenu(state, actions));
+    },
+  };
+}

@@ -1,0 +1,27 @@
+import { readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import type { OsName } from '../platform/platform.ts';
+import { createWorkbench } from '../platform/workbench/index.ts';
+import { isBackgroundLaunch } from './launchMode.ts';
+import { startWorkmosaic } from './start.ts';
+import { getDesktopRoot } from './utils/paths.ts';
+
+/** Starts the program on the workbench: in a Chromium, with a scripted desktop around it. */
+const root = getDesktopRoot();
+const playable: readonly string[] = ['darwin', 'win32', 'linux'] satisfies OsName[];
+const asked = process.env.WORKBENCH_OS ?? 'darwin';
+if (!playable.includes(asked)) {
+  console.error(`WORKBENCH_OS names the system to play: ${playable.join(', ')}. It is "${asked}".`);
+  process.exit(1);
+}
+
+const workbench = await createWorkbench({
+  os: asked as OsName,
+  version: (JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string }).version,
+  dataFolder: resolve(process.env.WORKBENCH_DATA ?? join(root, '.data', 'workbench')),
+  programFolder: root,
+  pagesFolder: join(root, 'dist'),
+  bridgeScript: readFileSync(join(root, 'dist-main', 'workbenchBridge.js'), 'utf8'),
+  expectWindow: !isBackgroundLaunch(process.argv, false),
+});
+startWorkmosaic(workbench.platform);

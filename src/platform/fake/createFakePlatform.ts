@@ -1,0 +1,245 @@
+import type {
+  AppHost,
+  AppWindow,
+  Bounds,
+  MenuItem,
+  NoticeOptions,
+  OsName,
+  PageAsset,
+  PageProcessDeath,
+  Platform,
+  PowerEvent,
+  QuitRequest,
+  StartupEntry,
+} from '../platform.ts';
+import { Emitter, preventable } from '../workbench/emitter.ts';
+import { FakeWindow } from './fakeWindow.ts';
+
+export interface FakePlatformOptions {
+  os?: OsName;
+  argv?: string[];
+  packaged?: boolean;
+  openedAtLogin?: boolean;
+  userData?: string;
+  version?: string;
+  workArea?: { width: number; height: number };
+  /** Another instance of this person runs already. */
+  isSecondInstance?: boolean;
+}
+
+interface AppEvents {
+  secondLaunch: string[];
+  openUrl: string;
+  activate: undefined;
+  allWindowsClosed: undefined;
+  quitRequest: QuitRequest;
+  pageProcessGone: PageProcessDeath;
+  childProcessGone: { type: string; reason: string; exitCode: number };
+  uncaughtException: Error;
+  unhandledRejection: unknown;
+}
+
+export type FakePlatform = ReturnType<typeof createFakePlatform>;
+
+/** A computer in memory: it notes what the program does to it, and does to the program what a test asks for. */
+export function createFakePlatform(options: FakePlatformOptions = {}) {
+  const userData = options.userData ?? '/fake/user-data';
+  const area: Bounds = { x: 0, y: 0, width: 1920, height: 1040, ...options.workArea };
+  const appEvents = new Emitter<AppEvents>();
+  const powerListeners = new Map<PowerEvent, Set<() => void>>();
+  const themeEvents = new Emitter<{ change: boolean }>();
+  const handlers = new Map<string, (sender: AppWindow, ...args: unknown[]) => unknown>();
+  const listeners = new Map<string, (sender: AppWindow, ...args: unknown[]) => void>();
+  const pageSchemes = new Map<string, (url: string) => Promise<PageAsset | null>>();
+  const windows: FakeWindow[] = [];
+  const state = {
+    exitCode: null as number | null,
+    activationPolicy: 'regular' as 'regular' | 'accessory',
+    menu: [] as MenuItem[],
+    notices: [] as NoticeOptions[],
+    errorBoxes: [] as { title: string; detail: string }[],
+    opened: [] as string[],
+    clipboard: '',
+    idleSec: 0,
+    prefersDark: true,
+    startupEntries: [] as StartupEntry[],
+    answerDialog: 0,
+    savePath: null as string | null,
+  };
+
+  const app: AppHost = {
+    os: options.os ?? 'darwin',
+    osVersion: '14.5',
+    version: options.version ?? '1.0.0',
+    packaged: options.packaged ?? false,
+    argv: options.argv ?? [],
+    openedAtLogin: options.openedAtLogin ?? false,
+    paths: {
+      userData,
+      appData: userData,
+      home: userData,
+      temp: userData,
+      resources: userData,
+      executable: '/fake/Workmosaic',
+    },
+    whenReady: async () => undefined,
+    requestSingleInstance: () => !options.isSecondInstance,
+    onSecondLaunch: (listener) => appEvents.on('secondLaunch', listener),
+    onOpenUrl: (listener) => appEvents.on('openUrl', listener),
+    onActivate: (listener) => appEvents.on('activate', listener),
+    onAllWindowsClosed: (listener) => appEvents.on('allWindowsClosed', listener),
+    onQuitRequest: (listener) => appEvents.on('quitRequest', listener),
+    quit() {
+      const request = preventable({});
+      appEvents.emit('quitRequest', request.detail);
+      if (!request.isPrevented()) app.exit(0);
+    },
+    exit(code) {
+      state.exitCode = code;
+    },
+    relaunch: () => undefined,
+    setAppUserModelId: () => undefined,
+    registerUrlScheme: () => undefined,
+    disableHardwareAcceleration: () => undefined,
+    startLocalCrashDumps: () => undefined,
+    removeApplicationMenu: () => undefined,
+    setActivationPolicy(policy) {
+      state.activationPolicy = policy;
+    },
+    stealFocus: () => undefined,
+    inApplicationsFolder: () => true,
+    moveToApplicationsFolder: () => false,
+    servePages: (scheme, handler) => void pageSchemes.set(scheme, handler),
+    onPageProcessGone: (listener) => appEvents.on('pageProcessGone', listener),
+    onChildProcessGone: (listener) => appEvents.on('childProcessGone', listener),
+    onUncaughtException: (listener) => appEvents.on('uncaughtException', listener),
+    onUnhandledRejection: (listener) => appEvents.on('unhandledRejection', listener),
+  };
+
+  const platform: Platform = {
+    app,
+    windows: {
+      create(windowOptions) {
+        const window = new FakeWindow(windows.length + 1, windowOptions);
+        windows.push(window);
+        return window;
+      },
+      all: () => windows.filter((window) => !window.isDestroyed()),
+    },
+    channels: {
+      handle(channel, handler) {
+        if (handlers.has(channel)) throw new Error(`'${channel}' has a handler already`);
+        handlers.set(channel, handler);
+      },
+      listen: (channel, listener) => void listeners.set(channel, listener),
+    },
+    tray: {
+      create: () => ({
+        setMenu(items) {
+          state.menu = items;
+        },
+        setToolTip: () => undefined,
+        destroy: () => undefined,
+      }),
+    },
+    notices: {
+      isSupported: () => true,
+      show(notice) {
+        state.notices.push(notice);
+        notice.onShow?.();
+        return { close: () => undefined };
+      },
+    },
+    dialogs: {
+      ask: async () => state.answerDialog,
+      showError: (title, detail) => void state.errorBoxes.push({ title, detail }),
+      chooseSavePath: async () => state.savePath,
+    },
+    shell: {
+      openExternal: async (url) => void state.opened.push(url),
+      async openPath(path) {
+        state.opened.push(path);
+        return '';
+      },
+      revealFile: () => undefined,
+    },
+    appearance: {
+      prefersDark: () => state.prefersDark,
+      onChange: (listener) => themeEvents.on('change', listener),
+    },
+    displays: {
+      primary: () => ({ workArea: area, bounds: area, scaleFactor: 1 }),
+      onChange: () => () => undefined,
+    },
+    power: {
+      getSystemIdleTime: () => state.idleSec,
+      on(event, listener) {
+        powerListeners.set(event, (powerListeners.get(event) ?? new Set()).add(listener));
+      },
+      removeListener: (event, listener) => void powerListeners.get(event)?.delete(listener),
+    },
+    secrets: {
+      isAvailable: () => true,
+      encrypt: (text) => new TextEncoder().encode(text).reverse(),
+      decrypt: (bytes) => new TextDecoder().decode(Uint8Array.from(bytes).reverse()),
+    },
+    startupEntries: {
+      list: () => state.startupEntries,
+      set({ name, path, args, enabled }) {
+        const others = state.startupEntries.filter((entry) => entry.name !== name);
+        state.startupEntries = [...others, { name, command: [`"${path}"`, ...args].join(' '), enabled }];
+      },
+      remove(name) {
+        state.startupEntries = state.startupEntries.filter((entry) => entry.name !== name);
+      },
+    },
+    updates: {
+      check: async () => null,
+      onDownloaded: () => () => undefined,
+      onError: () => () => undefined,
+      quitAndInstall: () => undefined,
+    },
+    images: { fileIconPng: async () => null, resizeToPng: async (image) => image },
+    clipboard: {
+      writeText(text) {
+        state.clipboard = text;
+      },
+    },
+    permissions: { isTrustedAccessibilityClient: () => true, screenCaptureStatus: () => 'granted' },
+    addons: { load: () => null, activeWindowSync: () => null, readsActiveWindow: false },
+    utility: {
+      fork: () => ({
+        post: () => undefined,
+        onMessage: () => () => undefined,
+        onExit: () => () => undefined,
+        kill: () => undefined,
+      }),
+    },
+  };
+
+  return {
+    platform,
+    /** What the program has done to the computer so far. */
+    state,
+    windows,
+    channels: () => [...handlers.keys()],
+    emit: <E extends keyof AppEvents>(event: E, detail: AppEvents[E]) => appEvents.emit(event, detail),
+    emitPower: (event: PowerEvent) => {
+      for (const listener of powerListeners.get(event) ?? []) listener();
+    },
+    setPrefersDark(prefersDark: boolean) {
+      state.prefersDark = prefersDark;
+      themeEvents.emit('change', prefersDark);
+    },
+    /** Asks as a page of the window would; arguments and answer cross by value. */
+    async ask(channel: string, ...args: unknown[]): Promise<unknown> {
+      const handler = handlers.get(channel);
+      if (handler === undefined) throw new Error(`No handler registered for '${channel}'`);
+      return structuredClone(await handler(windows.at(-1) as AppWindow, ...structuredClone(args)));
+    },
+    tell: (sender: AppWindow, channel: string, ...args: unknown[]) =>
+      listeners.get(channel)?.(sender, ...args),
+    loadAsset: async (url: string) =>
+      (await pageSchemes.get(new URL(url).protocol.slice(0, -1))?.(url)) ?? null,
+  };
+}

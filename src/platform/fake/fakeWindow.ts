@@ -1,0 +1,155 @@
+import type { AppWindow, Bounds, TitleBarOverlay, WindowEvents, WindowOptions } from '../platform.ts';
+import { Emitter, preventable } from '../workbench/emitter.ts';
+
+/** A window in memory. Its page loads when the test says so, with `finishLoading` or `failLoading`. */
+export class FakeWindow implements AppWindow {
+  readonly id: number;
+  readonly role: 'main' | 'blocker';
+  readonly options: WindowOptions;
+  readonly pushes: [channel: string, payload: unknown][] = [];
+  /** Calls whose only effect is on the screen, in order. */
+  readonly calls: string[] = [];
+  loads = 0;
+  query: Record<string, string> = {};
+  overlay: TitleBarOverlay | null = null;
+  skipsTaskbar: boolean;
+  isOnTop: boolean;
+  readonly #events = new Emitter<WindowEvents>();
+  #url = '';
+  #loading = false;
+  #destroyed = false;
+  #visible: boolean;
+  #focused = false;
+  #state: 'normal' | 'minimized' | 'maximized' = 'normal';
+  #fullScreen: boolean;
+  #zoom = 1;
+  #bounds: Bounds;
+
+  constructor(id: number, options: WindowOptions) {
+    this.id = id;
+    this.options = options;
+    this.role = options.role;
+    this.#visible = options.show;
+    this.#fullScreen = options.fullscreen ?? false;
+    this.skipsTaskbar = options.skipTaskbar ?? false;
+    this.isOnTop = options.alwaysOnTop ?? false;
+    this.#bounds = { x: 0, y: 0, width: options.width ?? 800, height: options.height ?? 600 };
+  }
+
+  on<E extends keyof WindowEvents>(event: E, listener: (detail: WindowEvents[E]) => void) {
+    return this.#events.on(event, listener);
+  }
+  once<E extends keyof WindowEvents>(event: E, listener: (detail: WindowEvents[E]) => void) {
+    return this.#events.once(event, listener);
+  }
+  emit<E extends keyof WindowEvents>(event: E, detail: WindowEvents[E]): void {
+    this.#events.emit(event, detail);
+  }
+  /** Raises an event that the program may refuse; the answer tells whether it did. */
+  request<F extends object>(event: 'close' | 'navigate' | 'key' | 'sessionQueryEnd', facts: F): boolean {
+    const asked = preventable(facts);
+    this.#events.emit(event, asked.detail as never);
+    return asked.isPrevented();
+  }
+
+  async loadPage({ query = {} }: { query?: Record<string, string> } = {}): Promise<void> {
+    this.query = query;
+    this.reload();
+  }
+  reload(): void {
+    this.loads += 1;
+    this.#loading = true;
+  }
+  finishLoading(): void {
+    this.#loading = false;
+    this.#url = `file:///index.html?${new URLSearchParams(this.query)}`;
+    this.emit('pageFinished', undefined);
+    this.emit('ready', undefined);
+  }
+  failLoading(): void {
+    this.#loading = false;
+    this.emit('pageFailed', { code: -6, description: 'ERR_FILE_NOT_FOUND', url: 'file:///index.html' });
+  }
+
+  url = () => this.#url;
+  isLoading = () => this.#loading;
+  push(channel: string, payload?: unknown): void {
+    this.pushes.push([channel, payload]);
+  }
+  setZoomFactor(factor: number): void {
+    this.#zoom = factor;
+  }
+  getZoomFactor = () => this.#zoom;
+  contentSize = () => ({ width: this.#bounds.width, height: this.#bounds.height });
+  bounds = () => this.#bounds;
+  setBounds(bounds: Partial<Bounds>): void {
+    this.#bounds = { ...this.#bounds, ...bounds };
+    this.emit('resize', undefined);
+  }
+  show(): void {
+    const wasVisible = this.#visible;
+    this.#visible = true;
+    if (!wasVisible) this.emit('show', undefined);
+  }
+  showInactive(): void {
+    this.show();
+  }
+  hide(): void {
+    this.#visible = false;
+    this.#focused = false;
+    this.emit('hide', undefined);
+  }
+  focus(): void {
+    this.#focused = true;
+    this.calls.push('focus');
+  }
+  moveTop(): void {
+    this.calls.push('moveTop');
+  }
+  minimize(): void {
+    this.#state = 'minimized';
+  }
+  restore(): void {
+    this.#state = 'normal';
+  }
+  maximize(): void {
+    this.#state = 'maximized';
+  }
+  isVisible = () => this.#visible;
+  isMinimized = () => this.#state === 'minimized';
+  isMaximized = () => this.#state === 'maximized';
+  isFocused = () => this.#focused;
+  isDestroyed = () => this.#destroyed;
+  isFullScreen = () => this.#fullScreen;
+  setFullScreen(on: boolean): void {
+    this.#fullScreen = on;
+  }
+  setAlwaysOnTop(on: boolean): void {
+    this.isOnTop = on;
+  }
+  setVisibleOnAllWorkspaces(): void {}
+  setSkipTaskbar(skip: boolean): void {
+    this.skipsTaskbar = skip;
+  }
+  setTitleBarOverlay(overlay: TitleBarOverlay): void {
+    this.overlay = overlay;
+  }
+  flashFrame(): void {
+    this.calls.push('flashFrame');
+  }
+  openDevTools(): void {
+    this.calls.push('openDevTools');
+  }
+  toggleDevTools(): void {
+    this.calls.push('toggleDevTools');
+  }
+  close(): void {
+    if (!this.request('close', {})) this.destroy();
+  }
+  destroy(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.#visible = false;
+    this.emit('closed', undefined);
+  }
+}
