@@ -1,5 +1,5 @@
 import type { Break } from '@workmosaic/shared';
-import type { BlockRow, TaskEventRow, UnblockDay } from '../statsEvents.ts';
+import type { BlockRow, TaskEventRow, UnblockDay } from '../storeRows.ts';
 
 /** The hot window of a person's history, as the statistics cache holds it. */
 export interface StatsSnapshot {
