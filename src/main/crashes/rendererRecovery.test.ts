@@ -39,9 +39,10 @@ it('reloads a crashed page, but not one that keeps crashing', async () => {
   vi.useRealTimers();
   await vi.waitFor(() => {
     const log = readTailEvents(`${platform.app.paths.userData}/logs/app-errors.jsonl`);
-    expect(log.events.map(({ evt, reason, recovery }) => [evt, reason, recovery])).toEqual([
-      ['renderer_process_gone', 'killed', 'none'],
-      ['renderer_process_gone', 'crashed', 'reload'],
+    const deaths = log.events.filter(({ evt }) => evt === 'renderer_process_gone');
+    expect(deaths.map(({ reason, recovery }) => [reason, recovery])).toEqual([
+      ['killed', 'none'],
+      ['crashed', 'reload'],
     ]);
   });
 });

@@ -54,11 +54,10 @@ it('opens the settings pane that a page names', async () => {
 
 it('shows notices only once the person has confirmed them', async () => {
   const { ask, state, mainState } = await startOnFake();
+  const settings: Record<string, unknown> = {};
   mainState.services.settingsManager = {
-    settings: {},
-    async update(changes: object) {
-      Object.assign(this.settings, changes);
-    },
+    settings,
+    update: async (changes: object) => Object.assign(settings, changes),
   } as never;
   expect(await ask('notification:test')).toBe(false);
   expect(await ask('permissions:confirmNotifications')).toBe(true);
