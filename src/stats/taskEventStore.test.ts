@@ -165,7 +165,7 @@ it('tells when the newest frozen row ended', () => {
 it('annotates a frozen row once', () => {
   const rows = Array.from({ length: 25 }, (_, index) => aRow(`r${index}`, index));
   store.syncTimeline({ userId: USER, freezeRows: rows, tailRows: [aRow('tail', 99)] });
-  store.insert(aRow('own', 0, { source: 'user' }));
+  store.insert(aRow('own', 98, { source: 'user' }));
   const waiting = store.selectUndescribed({ userId: USER }).data;
   expect(waiting.map(({ id }) => id)).toEqual(rows.slice(0, 20).map(({ id }) => id));
   const activity = [{ url: 'https://docs.example.com/plan', title: 'Plan', seconds: 300 }];
