@@ -1,55 +1,25 @@
-import { spawn } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
 import { expect, it, vi } from 'vitest';
 import { SettingsFile } from './settingsFile.ts';
 import { testFolder } from './testManager.ts';
 
 const CHILD = `
   const { SettingsFile } = await import(process.argv[1]);
-  const settings = { round: 0, list: [], end: 0 };
+  const settings = { list: ['kept'] };
   const file = new SettingsFile(process.argv[2], () => settings);
-  for (;;) {
-    settings.round = settings.end = settings.round + 1;
-    settings.list = Array(20000).fill('entry ' + settings.round);
-    console.log(settings.round);
-    await file.save();
-  }`;
+  await file.save();
+  settings.list = Array(500000).fill('never stored');
+  await file.save();`;
 
-/** Writes settings in another process and kills it while it is busy with the given round. */
-async function killWhileWriting(path: string, round: number): Promise<void> {
+it('holds the old content whole when a write breaks off half way', () => {
+  const path = join(testFolder(), 'settings.json');
   const module = new URL('./settingsFile.ts', import.meta.url).href;
-  const child = spawn(process.execPath, [
-    '--import',
-    'tsx',
-    '--input-type=module',
-    '-e',
-    CHILD,
-    module,
-    path,
-  ]);
-  const ended = new Promise((resolve) => child.once('close', resolve));
-  for await (const line of createInterface({ input: child.stdout })) {
-    if (Number(line) >= round) child.kill('SIGKILL');
-  }
-  await ended;
-}
-
-it('is whole after a kill in the middle of any write', async () => {
-  const folder = testFolder();
-  const rounds = [2, 3, 5, 8, 13, 21];
-  const survivors = await Promise.all(
-    rounds.map(async (round) => {
-      const path = join(folder, `${round}.json`);
-      await killWhileWriting(path, round);
-      return JSON.parse(readFileSync(path, 'utf8'));
-    }),
-  );
-  survivors.forEach(({ round, list, end }, index) => {
-    expect(round).toBeGreaterThanOrEqual(rounds[index] - 1);
-    expect([end, list.length, list.at(-1)]).toEqual([round, 20000, `entry ${round}`]);
-  });
+  const child = ['--import', 'tsx', '--input-type=module', '-e', CHILD, module, path];
+  // The limit cuts every write off at the same byte, as a kill or a full disk would at any.
+  spawnSync('sh', ['-c', 'ulimit -f 2000 && exec "$0" "$@"', process.execPath, ...child]);
+  expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ list: ['kept'] });
 });
 
 it('folds requests made during a write into one more write that carries them all', async () => {

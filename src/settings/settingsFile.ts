@@ -44,7 +44,7 @@ export class SettingsFile {
   }
 
   async replace(content: object): Promise<void> {
-    await (await import('node:fs/promises')).writeFile(this.path, JSON.stringify(content, null, 2));
+    await replaceFile(this.path, JSON.stringify(content, null, 2));
   }
 
   /**
