@@ -1,3 +1,5 @@
+export const ONE_DAY_MS = 86_400_000;
+
 const twoDigits = (value: number) => String(value).padStart(2, '0');
 
 /** YYYY-MM-DD of what the computer's own calendar shows. */

@@ -86,10 +86,12 @@ export function parseClockMinutes(time: string | null | undefined): number {
   return match ? Number(match[1]) * 60 + Number(match[2]) : -1;
 }
 
-/** A minute of the day as the system writes times; empty below 0. */
-export function formatMinuteOfDay(minute: number): string {
-  if (minute < 0) return '';
-  return new Date(2000, 0, 1, 0, minute)
+/** The hour and minute of an instant, as the system writes times. */
+export const formatLocalTime = (instant: number | string | Date): string =>
+  new Date(instant)
     .toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
     .replace('\u202f', ' ');
-}
+
+/** A minute of the day as the system writes times; empty below 0. */
+export const formatMinuteOfDay = (minute: number): string =>
+  minute < 0 ? '' : formatLocalTime(new Date(2000, 0, 1, 0, minute));

@@ -1,9 +1,8 @@
 import { dayKeyInZone, dayStartInZone, wallClockInZone } from '@workmosaic/shared';
+import { ONE_DAY_MS } from './dayKeys.ts';
 import { formatClock } from './formats.ts';
 
 export { zoneOffsetMinutes } from '@workmosaic/shared';
-
-const DAY_MS = 86_400_000;
 
 /** A month of a year; `month` counts from 0. */
 export interface YearMonth {
@@ -14,8 +13,8 @@ export interface YearMonth {
 /** The instant, in ISO 8601, at which the Sunday of the instant's week begins in the zone. */
 export function weekStartInZone(instant: number | Date, timezone: string): string {
   const wallClock = wallClockInZone(Number(instant), timezone);
-  const utcMidnightMs = Math.floor(wallClock.getTime() / DAY_MS) * DAY_MS;
-  const sundayMs = utcMidnightMs - wallClock.getUTCDay() * DAY_MS;
+  const utcMidnightMs = Math.floor(wallClock.getTime() / ONE_DAY_MS) * ONE_DAY_MS;
+  const sundayMs = utcMidnightMs - wallClock.getUTCDay() * ONE_DAY_MS;
   return new Date(dayStartInZone(sundayMs, timezone)).toISOString();
 }
 
