@@ -1,0 +1,87 @@
+import fc from 'fast-check';
+import { expect, it } from 'vitest';
+import { matchesAnyBlockPattern } from './matchesAnyBlockPattern.ts';
+import { normalizeUrl } from './normalizeUrl.ts';
+import { isScrollSurface, isStaticFeed } from './scrollFeeds.ts';
+import { validateActivityEntry } from './validateActivityEntry.ts';
+
+it.each([
+  ['HTTPS://Ada:pass@Docs.Example.com:443/Plan/', 'https://docs.example.com/Plan'],
+  ['https://example.com', 'https://example.com/'],
+  ['https://example.com/a?b=2&a=1&a=0#part-3', 'https://example.com/a?a=1&a=0&b=2'],
+  ['https://example.com/?utm_source=x&gclid=1&page=2', 'https://example.com/?page=2'],
+  [
+    'https://example.com/reset?access_token=t&X-Amz-Signature=s&code=1&country_code=de&sort_key=name',
+    'https://example.com/reset?country_code=de&sort_key=name',
+  ],
+  ['https://mail.example.com/u/0/#inbox/abc', 'https://mail.example.com/u/0'],
+  ['https://app.example.com/#/board?token=t&id=7', 'https://app.example.com/#/board?id=7'],
+  ['https://shop.example.com/cart;jsessionid=1A2B?x=%zz', 'https://shop.example.com/cart?x=%zz'],
+  ['not an address?token=1#x', 'not an address'],
+])('normalizes %s', (address, identity) => {
+  expect(normalizeUrl(address)).toBe(identity);
+});
+
+it('gives one identity to one page, and keeps it', () => {
+  fc.assert(
+    fc.property(fc.webUrl({ withQueryParameters: true, withFragments: true }), (address) => {
+      const identity = normalizeUrl(address);
+      expect(normalizeUrl(identity)).toBe(identity);
+      expect(new URL(identity).host).toBe(new URL(address).host);
+    }),
+  );
+});
+
+it.each([
+  ['https://www.reddit.com/r/x', ['reddit.com'], true],
+  ['https://old.reddit.com:8080/', ['reddit.com'], true],
+  ['https://notreddit.com/', ['reddit.com'], false],
+  ['https://youtube.com/Shorts/abc?x=1', ['youtube.com/shorts'], true],
+  ['https://youtube.com/shortsighted', ['youtube.com/shorts'], false],
+  ['https://slack.com/', ['Slack', 'com'], false],
+  ['tab:7', ['reddit.com'], false],
+])('tells whether %s is under %j: %s', (address, patterns, isUnder) => {
+  expect(matchesAnyBlockPattern(address, patterns)).toBe(isUnder);
+});
+
+it.each([
+  ['x.com', '/home', true, true],
+  ['facebook.com', '/', true, true],
+  ['x.com', '/ada/status/1', true, false],
+  ['youtube.com', '/shorts/abc', true, false],
+  ['youtube.com', '/watch', false, false],
+  ['example.com', '/', false, false],
+])('knows the feed %s%s: scrolls %s, static %s', (host, path, scrolls, isStatic) => {
+  expect([isScrollSurface(host, path), isStaticFeed(host, path)]).toEqual([scrolls, isStatic]);
+});
+
+it('accepts an entry with what is left out as empty, and refuses what is of the wrong kind', () => {
+  expect(validateActivityEntry({ tab_id: 7, focus_start: 'soon', media_presence: 1 })).toEqual({
+    ok: true,
+    reason: null,
+    entry: {
+      url: '',
+      tab_id: 7,
+      app: '',
+      title: '',
+      extract_text: '',
+      focus_start: 'soon',
+      focus_end: '',
+      input_active_seconds: 0,
+      media_active_seconds: 0,
+      media_presence: false,
+      classifier_label: 'unknown',
+    },
+  });
+  const reasons = [null, [], {}, { url: 7 }, { url: 'x', input_active_seconds: -1 }, { tab_id: 'x' }].map(
+    (payload) => validateActivityEntry(payload).reason,
+  );
+  expect(reasons).toEqual([
+    'not_an_object',
+    'not_an_object',
+    'no_surface',
+    'bad_url',
+    'bad_input_active_seconds',
+    'bad_tab_id',
+  ]);
+});
