@@ -7,3 +7,6 @@ export const buildValues = {
   backendUrl: String(import.meta.env.PUBLIC_SUPABASE_URL || LOCAL_BACKEND_URL),
   backendKey: String(import.meta.env.PUBLIC_SUPABASE_ANON_KEY || LOCAL_BACKEND_ANON_KEY),
 };
+
+/** Answers the picture of a site, whose host takes the place of "{host}"; without one, letters stand for sites. */
+export const FAVICON_SERVICE = String(import.meta.env.PUBLIC_FAVICON_SERVICE ?? '');

@@ -20,6 +20,8 @@ interface DialogProps {
   hideTitle?: boolean;
   /** Only its close button closes it: for what a person must not lose by a stray click. */
   insistent?: boolean;
+  /** Takes the Escape key for itself, where something inside is open that closes first. */
+  onEscape?: () => void;
   /** Covers other dialogs and the toasts too. */
   topmost?: boolean;
   children: ReactNode;
@@ -41,6 +43,12 @@ export function Dialog(props: DialogProps) {
     footer,
   } = props;
   const stay = insistent ? (event: Event) => event.preventDefault() : undefined;
+  const onEscapeKey = props.onEscape
+    ? (event: Event) => {
+        event.preventDefault();
+        props.onEscape?.();
+      }
+    : stay;
   return (
     <Primitive.Root open={open} onOpenChange={(next) => next || onClose()}>
       <Primitive.Portal>
@@ -54,7 +62,7 @@ export function Dialog(props: DialogProps) {
             {...(description ? {} : { 'aria-describedby': undefined })}
             aria-label={props.label}
             {...(props.label ? { 'aria-labelledby': undefined } : {})}
-            onEscapeKeyDown={stay}
+            onEscapeKeyDown={onEscapeKey}
             onPointerDownOutside={stay}
             onInteractOutside={stay}
             className={cx(

@@ -6,5 +6,6 @@ export { TextArea, TextField } from './Field.tsx';
 export { Menu, type MenuEntry } from './Menu.tsx';
 export { Popover } from './Popover.tsx';
 export { Card, Notice, PageHeader, Placeholder } from './Surface.tsx';
+export { Tabs } from './Tabs.tsx';
 export { Toasts } from './Toasts.tsx';
 export { Tooltip, TooltipArea } from './Tooltip.tsx';

@@ -1,0 +1,48 @@
+import { useEffect, useState } from 'react';
+import { Dialog } from '../kit/index.ts';
+import { BlockEventRow } from './BlockEventRow.tsx';
+import { formatDayTitle } from './dayTitle.ts';
+import { EmptyDayBlocks } from './EmptyDayBlocks.tsx';
+import type { BlockActions } from './useBlockActions.ts';
+import { useDayBlocks } from './useDayBlocks.ts';
+
+interface Props extends BlockActions {
+  localDate: string;
+  timezone: string;
+  onClose: () => void;
+}
+
+/** What was held back on a day. Escape folds the open row first, then closes. */
+export function DayBlocksPopup({ localDate, timezone, onClose, addedIds, ...actions }: Props) {
+  const rows = useDayBlocks(localDate);
+  const [expandedId, setExpandedId] = useState<string | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another day folds what was open
+  useEffect(() => setExpandedId(null), [localDate]);
+
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      onEscape={expandedId === null ? undefined : () => setExpandedId(null)}
+      label="Blocked distractions"
+      title={formatDayTitle(localDate, timezone)}
+      description={rows?.length ? `${rows.length} ${rows.length === 1 ? 'block' : 'blocks'}` : undefined}
+    >
+      <div className="min-h-30">
+        {rows?.length === 0 && <EmptyDayBlocks />}
+        <ul>
+          {rows?.map((row) => (
+            <BlockEventRow
+              key={row.id}
+              row={row}
+              added={addedIds.has(row.id)}
+              expanded={row.id === expandedId}
+              onToggle={(id) => setExpandedId((open) => (open === id ? null : id))}
+              {...actions}
+            />
+          ))}
+        </ul>
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,15 @@
+import { dayKeyInZone } from '@workmosaic/shared';
+import { MONTH_NAMES } from '../time/index.ts';
+
+const DAY_MS = 86_400_000;
+
+/** "Today · March 4", "Yesterday · March 3", "February 20", "December 31, 2025" */
+export function formatDayTitle(localDate: string, timezone: string, nowMs = Date.now()): string {
+  const [year, month, day] = localDate.split('-').map(Number);
+  if (!year || !month || !day) return localDate;
+  const thisYear = new Date(nowMs).getFullYear();
+  const date = `${MONTH_NAMES[month - 1]} ${day}${year === thisYear ? '' : `, ${year}`}`;
+  if (localDate === dayKeyInZone(nowMs, timezone)) return `Today · ${date}`;
+  if (localDate === dayKeyInZone(nowMs - DAY_MS, timezone)) return `Yesterday · ${date}`;
+  return date;
+}

@@ -1,0 +1,104 @@
+import { format } from 'date-fns';
+import { CalendarDays, ChevronLeft, ChevronRight } from 'lucide-react';
+import { useState } from 'react';
+import { Button, cx, IconButton, Popover } from '../kit/index.ts';
+import { addLocalDays, hostDateKey, WEEKDAY_LETTERS } from '../time/index.ts';
+
+export const isSameMonth = (a: Date, b: Date): boolean =>
+  a.getFullYear() === b.getFullYear() && a.getMonth() === b.getMonth();
+
+/** The first of a month, some months earlier. */
+export const subtractMonths = (date: Date, months: number): Date =>
+  new Date(date.getFullYear(), date.getMonth() - months, 1);
+
+const CELLS = 42;
+
+interface PickerProps {
+  date: Date;
+  onPick: (date: Date) => void;
+}
+
+export function MonthDayPicker({ date, onPick }: PickerProps) {
+  const [month, setMonth] = useState(() => subtractMonths(date, 0));
+  const today = addLocalDays(new Date(), 0);
+  const [selectedKey, todayKey] = [hostDateKey(date), hostDateKey(today)];
+  const days = Array.from({ length: CELLS }, (_, index) => addLocalDays(month, index - month.getDay()));
+
+  return (
+    <div className="w-56">
+      <div className="mb-2 flex items-center justify-between">
+        <IconButton
+          size="small"
+          label="Previous month"
+          icon={<ChevronLeft />}
+          onClick={() => setMonth(subtractMonths(month, 1))}
+        />
+        <span aria-live="polite" className="font-medium">
+          {format(month, 'MMMM yyyy')}
+        </span>
+        <IconButton
+          size="small"
+          label="Next month"
+          icon={<ChevronRight />}
+          disabled={isSameMonth(month, today)}
+          onClick={() => setMonth(subtractMonths(month, -1))}
+        />
+      </div>
+      <div className="grid grid-cols-7 text-center">
+        {WEEKDAY_LETTERS.map((letter, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: two weekdays share a letter
+          <span key={index} aria-hidden className="py-1 text-11 text-faint">
+            {letter}
+          </span>
+        ))}
+        {days.map((day) => {
+          const key = hostDateKey(day);
+          const isSelected = key === selectedKey;
+          return (
+            <button
+              key={key}
+              type="button"
+              aria-label={format(day, 'MMM d, yyyy')}
+              aria-pressed={isSelected}
+              aria-current={key === todayKey ? 'date' : undefined}
+              disabled={day > today}
+              onClick={() => onPick(day)}
+              className={cx(
+                'tabular grid size-8 place-items-center rounded-control text-12 hover:bg-hover disabled:opacity-40 disabled:hover:bg-transparent',
+                !isSameMonth(day, month) && 'text-faint',
+                isSelected && 'bg-accent-fill font-semibold text-on-accent hover:bg-accent-fill',
+                !isSelected && key === todayKey && 'ring-1 ring-accent ring-inset',
+              )}
+            >
+              {day.getDate()}
+            </button>
+          );
+        })}
+      </div>
+      <Button look="quiet" size="small" className="mt-2 w-full" onClick={() => onPick(today)}>
+        Today
+      </Button>
+    </div>
+  );
+}
+
+export function JumpToDayPopover({ date, onPick }: PickerProps) {
+  const [open, setOpen] = useState(false);
+  return (
+    <Popover
+      label="Jump to a day"
+      align="start"
+      open={open}
+      onOpenChange={setOpen}
+      trigger={<IconButton label="Jump to a day" icon={<CalendarDays />} />}
+    >
+      <MonthDayPicker
+        date={date}
+        onPick={(picked) => {
+          setOpen(false);
+          onPick(picked);
+        }}
+      />
+    </Popover>
+  );
+}

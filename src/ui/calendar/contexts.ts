@@ -1,0 +1,23 @@
+import { createContext } from 'react';
+import type { DoneRow } from '../done/index.ts';
+
+export interface DateRange {
+  fromDate: string;
+  toDate: string;
+}
+
+export type TasksSource = (range: DateRange) => Promise<DoneRow[]>;
+
+/** The copy button of the toolbar; a calendar that copies nothing has none. */
+export interface CopyControl {
+  /** The next day that is clicked is copied. */
+  armed: boolean;
+  copied: boolean;
+  toggle: () => void;
+  /** Copies the whole week at once. */
+  week: boolean;
+}
+
+/** The grid draws the toolbar and its views itself and gives them nothing of ours; these do. */
+export const CopyControlContext = createContext<CopyControl | null>(null);
+export const TasksSourceContext = createContext<TasksSource | undefined>(undefined);

@@ -1,0 +1,84 @@
+import { blockStyle } from '../surfaces/index.ts';
+import {
+  groupByLocalDate,
+  mergeTimelineBlocks,
+  rowsSignature,
+  type TaskRow,
+  type TimelineBlock,
+} from '../timeline/index.ts';
+
+/** A block of the timeline as the time grid draws it. */
+export interface CalendarEvent {
+  title: string;
+  start: Date;
+  end: Date;
+  resource: TimelineBlock;
+  /** The block's colour. */
+  style: string;
+}
+
+export const toCalendarEvent = (block: TimelineBlock): CalendarEvent => ({
+  title: block.title,
+  start: new Date(block.start_ms),
+  end: new Date(block.end_ms),
+  resource: block,
+  style: blockStyle(block),
+});
+
+/** Two neighbours that overlap by no more than this are drawn one after the other, not side by side. */
+export const EVENT_OVERLAP_TRIM_MS = 120_000;
+
+const byStart = (a: CalendarEvent, b: CalendarEvent) => a.start.getTime() - b.start.getTime();
+
+/** The events by start; small overlaps end where the next event begins. */
+export function trimEventOverlaps(events: readonly CalendarEvent[]): CalendarEvent[] {
+  const sorted = events.toSorted(byStart);
+  return sorted.map((event, index) => {
+    const endMs = event.end.getTime();
+    for (let later = index + 1; later < sorted.length; later++) {
+      const nextStartMs = sorted[later].start.getTime();
+      if (nextStartMs >= endMs) break;
+      // An event that begins with the next one would vanish; the two share the column instead.
+      if (endMs - nextStartMs <= EVENT_OVERLAP_TRIM_MS && nextStartMs > event.start.getTime()) {
+        return { ...event, end: new Date(nextStartMs) };
+      }
+    }
+    return event;
+  });
+}
+
+/** What the drawing of a day's merged rows depends on. */
+const DRAWN_FIELDS = [
+  'id',
+  'occurred_at',
+  'duration_minutes',
+  'inference_window',
+  'title',
+  'active_seconds',
+  'source',
+  'settled',
+  'is_live',
+  'surfaces',
+] as const satisfies readonly (keyof TaskRow)[];
+
+export const dayRowsSignature = (rows: readonly TaskRow[]): string => rowsSignature(rows, DRAWN_FIELDS);
+
+/** Keeps the events of each day, so that the live row builds only its own day anew. */
+export function createDayEventCache() {
+  const days = new Map<string, { sig: string; events: CalendarEvent[] }>();
+  let builtFor: string | undefined;
+
+  function rebuild(rows: readonly TaskRow[], timezone: string): CalendarEvent[] {
+    if (timezone !== builtFor) days.clear();
+    builtFor = timezone;
+    const groups = groupByLocalDate(rows, timezone);
+    for (const day of days.keys()) if (!groups.has(day)) days.delete(day);
+    for (const [day, dayRows] of groups) {
+      const sig = dayRowsSignature(dayRows);
+      if (days.get(day)?.sig === sig) continue;
+      days.set(day, { sig, events: trimEventOverlaps(mergeTimelineBlocks(dayRows).map(toCalendarEvent)) });
+    }
+    return [...days.values()].flatMap(({ events }) => events).sort(byStart);
+  }
+  return { rebuild };
+}

@@ -1,0 +1,107 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { desktopApi } from '../desktopApi.ts';
+import { type DayRun, runsRangeSignature, type StretchGroup, type TaskRow } from '../timeline/index.ts';
+
+/** Reads the runs and the named stretches of some days, both ends included. */
+export type RangeFetcher = (range: { fromDate: string; toDate: string }) => Promise<
+  | {
+      days?: Record<string, DayRun[]>;
+      edits?: Record<string, StretchGroup[]>;
+    }
+  | null
+  | undefined
+>;
+
+export interface StretchRuns {
+  /** The days, joined with commas. */
+  key: string;
+  /** Of the stored rows that the runs were made from. */
+  sig: string;
+  days: Record<string, DayRun[]>;
+  edits: Record<string, StretchGroup[]>;
+}
+
+export const STRETCH_CACHE_MAX_KEYS = 32;
+/** So long the grid stays empty for an answer before it draws the plain rows. */
+export const STRETCH_PENDING_MS = 150;
+
+/** One cache for each fetcher. A screen makes a fetcher for each account, so no answer crosses people. */
+const STRETCH_RUNS_CACHE = new WeakMap<RangeFetcher, Map<string, StretchRuns>>();
+
+function cacheOf(fetcher: RangeFetcher): Map<string, StretchRuns> {
+  let cache = STRETCH_RUNS_CACHE.get(fetcher);
+  if (!cache) STRETCH_RUNS_CACHE.set(fetcher, (cache = new Map()));
+  return cache;
+}
+
+function store(fetcher: RangeFetcher, runs: StretchRuns): void {
+  const cache = cacheOf(fetcher);
+  cache.delete(runs.key);
+  cache.set(runs.key, runs);
+  for (const oldest of cache.keys()) {
+    if (cache.size <= STRETCH_CACHE_MAX_KEYS) break;
+    cache.delete(oldest);
+  }
+}
+
+const textOf = ({ days, edits }: Pick<StretchRuns, 'days' | 'edits'>) => JSON.stringify([days, edits]);
+
+/** The fetched runs; the known record where it says the same, so that what is drawn from it isn't built anew. */
+function settled(known: StretchRuns | undefined, next: StretchRuns): StretchRuns {
+  if (!known || textOf(known) !== textOf(next)) return next;
+  return known.sig === next.sig ? known : { ...known, sig: next.sig };
+}
+
+export function useStretchRuns(
+  dayKeys: readonly string[] | undefined,
+  rows: readonly TaskRow[],
+  fetcher: RangeFetcher | undefined,
+): { runs: StretchRuns | undefined; pending: boolean } {
+  const key = fetcher ? (dayKeys ?? []).join(',') : '';
+  const sig = useMemo(() => (key ? runsRangeSignature(rows, key.split(',')) : ''), [rows, key]);
+  const [stored, setStored] = useState<StretchRuns>();
+  const [settledKey, setSettledKey] = useState('');
+  const latestSig = useRef(sig);
+  latestSig.current = sig;
+
+  useEffect(() => {
+    if (!key || !fetcher) return;
+    let isCurrent = true;
+    const settle = () => isCurrent && setSettledKey(key);
+    const days = key.split(',');
+
+    const load = async (forced: boolean) => {
+      const askedSig = latestSig.current;
+      if (!forced && cacheOf(fetcher).get(key)?.sig === askedSig) return settle();
+      try {
+        const answer = await fetcher({ fromDate: days[0], toDate: days[days.length - 1] });
+        if (isCurrent && answer) {
+          const next = { key, sig: askedSig, days: answer.days ?? {}, edits: answer.edits ?? {} };
+          const runs = settled(cacheOf(fetcher).get(key), next);
+          store(fetcher, runs);
+          setStored(runs);
+        }
+      } catch {
+        // The plain rows are drawn instead.
+      }
+      settle();
+    };
+
+    void load(false);
+    const timer = setTimeout(settle, STRETCH_PENDING_MS);
+    const reload = () => void load(true);
+    window.addEventListener('focus', reload);
+    const removeListener = desktopApi()?.edits.onChanged(reload);
+    return () => {
+      isCurrent = false;
+      clearTimeout(timer);
+      window.removeEventListener('focus', reload);
+      removeListener?.();
+    };
+    // biome-ignore lint/correctness/useExhaustiveDependencies: another signature asks for another read
+  }, [key, sig, fetcher]);
+
+  if (!key || !fetcher) return { runs: undefined, pending: false };
+  const runs = cacheOf(fetcher).get(key) ?? (stored?.key === key ? stored : undefined);
+  return { runs, pending: !runs && settledKey !== key };
+}

@@ -1,0 +1,153 @@
+import { ChevronRight, Pencil } from 'lucide-react';
+import { useState } from 'react';
+import { cx, IconButton } from '../kit/index.ts';
+import { formatSeconds } from '../surfaces/index.ts';
+import type { BlockSubtask, TimelineBlock } from '../timeline/index.ts';
+import { renameRows, renameTargets } from './corrections.ts';
+import { FoldRow } from './FoldRow.tsx';
+import { NameField } from './NameField.tsx';
+import type { WorkItemLink } from './TicketChip.tsx';
+import { isMainTask } from './useBlockDetail.ts';
+
+const TASK_NAME_MAX = 200;
+const percent = (share: number) => `${Math.round(share * 100)}%`;
+
+interface MadeOfListProps {
+  block: TimelineBlock;
+  tasks: readonly BlockSubtask[];
+  canRename: boolean;
+  focusTask: number | null;
+  onFocusTask: (index: number | null) => void;
+  onOpenTask: (index: number) => void;
+  ticketOf: (title: string) => WorkItemLink | undefined;
+}
+
+/** The tasks of a block, largest first; several that were only glanced at share one row. */
+export function MadeOfList(props: MadeOfListProps) {
+  const { block, tasks, canRename } = props;
+  const [unfolded, setUnfolded] = useState(false);
+  const [editing, setEditing] = useState<number | null>(null);
+  const [given, setGiven] = useState<ReadonlyMap<number, string>>(new Map());
+
+  const rename = async (index: number, name: string) => {
+    setEditing(null);
+    if (await renameRows(renameTargets(block, tasks[index].title), name)) {
+      setGiven((names) => new Map(names).set(index, name));
+    }
+  };
+
+  const indexed = tasks.map((task, index) => ({ task, index }));
+  const glances = indexed.filter(({ task }) => !isMainTask(task));
+  const folds = glances.length >= 2;
+  const row = ({ task, index }: (typeof indexed)[number]) => (
+    <TaskRowItem
+      key={task.title}
+      task={task}
+      name={given.get(index) ?? task.title}
+      ticket={props.ticketOf(task.title)?.item_key}
+      focus={props.focusTask === null ? undefined : props.focusTask === index}
+      canRename={canRename && isMainTask(task)}
+      editing={editing === index}
+      onEdit={(on) => setEditing(on ? index : null)}
+      onRename={(name) => void rename(index, name)}
+      onFocus={(on) => props.onFocusTask(on ? index : null)}
+      onOpen={() => props.onOpenTask(index)}
+    />
+  );
+  const glanceMinutes = glances.reduce((sum, { task }) => sum + task.minutes, 0);
+  const glanceShare = glances.reduce((sum, { task }) => sum + task.share, 0);
+
+  return (
+    <section className="mt-5">
+      <h3 className="mb-1 font-semibold">Made of</h3>
+      <ul>{(folds ? indexed.filter(({ task }) => isMainTask(task)) : indexed).map(row)}</ul>
+      {folds && (
+        <FoldRow
+          label={`Brief glances · ${glances.length} tasks`}
+          figures={`${formatSeconds(glanceMinutes * 60)} · ${percent(glanceShare)}`}
+          open={unfolded}
+          onToggle={() => setUnfolded((open) => !open)}
+        />
+      )}
+      {folds && unfolded && <ul>{glances.map(row)}</ul>}
+    </section>
+  );
+}
+
+interface TaskRowItemProps {
+  task: BlockSubtask;
+  name: string;
+  ticket?: string;
+  /** Whether this task is in focus, where any is. */
+  focus?: boolean;
+  canRename: boolean;
+  editing: boolean;
+  onEdit: (on: boolean) => void;
+  onRename: (name: string) => void;
+  onFocus: (on: boolean) => void;
+  onOpen: () => void;
+}
+
+function TaskRowItem(props: TaskRowItemProps) {
+  const { task, name, focus, editing } = props;
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveElementInteractions: pointing only spotlights the task in the ribbon
+    <li
+      onMouseEnter={() => props.onFocus(true)}
+      onMouseLeave={() => props.onFocus(false)}
+      className={cx(
+        'relative my-0.5 flex items-center overflow-hidden rounded-control transition-opacity duration-150',
+        focus === false && 'opacity-50',
+      )}
+    >
+      <span
+        aria-hidden
+        className="pointer-events-none absolute inset-y-0 left-0 transition-opacity duration-150"
+        style={{ width: percent(task.share), background: task.color, opacity: focus ? 0.28 : 0.14 }}
+      />
+      {editing ? (
+        <div className="relative flex h-9 flex-1 items-center px-2">
+          <NameField
+            label="Rename this task"
+            name={name}
+            maxLength={TASK_NAME_MAX}
+            onSubmit={props.onRename}
+            onCancel={() => props.onEdit(false)}
+          />
+        </div>
+      ) : (
+        <>
+          <button
+            type="button"
+            onClick={props.onOpen}
+            className="relative flex h-9 min-w-0 flex-1 items-center gap-2 rounded-control px-2 text-left hover:bg-hover"
+          >
+            <span aria-hidden className="size-2 shrink-0 rounded-full" style={{ background: task.color }} />
+            <span className="truncate" title={name}>
+              {name}
+            </span>
+            {props.ticket && (
+              <span className="shrink-0 rounded-control border border-line px-1.5 text-12 text-soft">
+                {props.ticket}
+              </span>
+            )}
+            <span className="tabular ml-auto shrink-0 text-12 text-soft">
+              {formatSeconds(task.minutes * 60)}
+            </span>
+            <span className="tabular w-9 shrink-0 text-right text-12 text-soft">{percent(task.share)}</span>
+            <ChevronRight aria-hidden className="size-4 shrink-0 text-faint" />
+          </button>
+          {props.canRename && (
+            <IconButton
+              size="small"
+              label="Rename this task"
+              icon={<Pencil />}
+              className="relative"
+              onClick={() => props.onEdit(true)}
+            />
+          )}
+        </>
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,44 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { cleanName } from './corrections.ts';
+
+/** Takes a new name in place of the old one: Enter gives it, Escape and going elsewhere keep the old one. */
+export function NameField(props: {
+  label: string;
+  name: string;
+  maxLength: number;
+  onSubmit: (name: string) => void;
+  onCancel: () => void;
+}) {
+  const [text, setText] = useState(props.name);
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    field.current?.focus();
+    field.current?.select();
+  }, []);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Escape') {
+      // The dialog around it stays open.
+      event.stopPropagation();
+      event.nativeEvent.stopImmediatePropagation();
+      props.onCancel();
+    }
+    if (event.key !== 'Enter') return;
+    event.preventDefault();
+    const name = cleanName(text);
+    if (name && name !== props.name) props.onSubmit(name);
+    else props.onCancel();
+  };
+  return (
+    <input
+      ref={field}
+      aria-label={props.label}
+      value={text}
+      maxLength={props.maxLength}
+      onChange={(event) => setText(event.target.value)}
+      onKeyDown={onKeyDown}
+      onBlur={props.onCancel}
+      className="selectable h-8 min-w-0 flex-1 rounded-control border border-line bg-ground px-2"
+    />
+  );
+}

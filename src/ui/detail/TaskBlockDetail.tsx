@@ -1,0 +1,341 @@
+import { Pencil, Trash2 } from 'lucide-react';
+import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { captureEvent } from '../analytics/client.ts';
+import { Button, cx, IconButton } from '../kit/index.ts';
+import { formatSeconds } from '../surfaces/index.ts';
+import { formatLocalTime } from '../time/index.ts';
+import { type BlockSubtask, inferredEventIds, type TimelineBlock, userEventIds } from '../timeline/index.ts';
+import { deleteRows, renameRows, renameStretch, renameTargets } from './corrections.ts';
+import { MadeOfList } from './MadeOfList.tsx';
+import { NameField } from './NameField.tsx';
+import { SpanRibbon } from './SpanRibbon.tsx';
+import { SubtaskPane } from './SubtaskPane.tsx';
+import type { WorkItemLink } from './TicketChip.tsx';
+import { type BlockContent, isMainTask, useBlockContent, useDetailEvents } from './useBlockDetail.ts';
+
+const STRETCH_NAME_MAX = 80;
+const TASK_NAME_MAX = 200;
+
+export interface TaskBlockDetailProps {
+  block: TimelineBlock;
+  readOnly?: boolean;
+  /** Where the member is whose block is shown. */
+  memberTz?: string;
+  /** By the id of a timeline row. */
+  linksByBlock?: ReadonlyMap<string, WorkItemLink>;
+  onUnlink?: (groupKey: string) => Promise<{ success?: boolean } | undefined>;
+  onRequestClose?: () => void;
+}
+
+/** The work item of a task: the first that one of its rows is linked to. */
+export function ticketForTask(
+  block: TimelineBlock,
+  title: string,
+  links: TaskBlockDetailProps['linksByBlock'],
+): WorkItemLink | undefined {
+  if (!links?.size) return undefined;
+  return block.events.map((row) => (row.title === title ? links.get(row.id) : undefined)).find(Boolean);
+}
+
+/** What a block was: its time, its tasks and where they happened; and the place to correct it. */
+export function TaskBlockDetail(props: TaskBlockDetailProps) {
+  // Everything typed, opened or pointed at belongs to one block.
+  return <BlockPanes key={props.block.key} {...props} />;
+}
+
+function BlockPanes(props: TaskBlockDetailProps) {
+  const { block, readOnly = false } = props;
+  const content = useBlockContent(block, !readOnly);
+  const noteViewed = useDetailEvents(block, content);
+  const [openPane, setOpenPane] = useState(0);
+  const [focusTask, setFocusTask] = useState<number | null>(null);
+  const pane = Math.min(openPane, content.subtasks.length);
+  const overview = useRef<HTMLDivElement>(null);
+  const [height, setHeight] = useState<number>();
+
+  useLayoutEffect(() => {
+    const element = overview.current;
+    if (!element) return;
+    const measure = () => setHeight(element.offsetHeight);
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+
+  const open = (next: number) => {
+    noteViewed(next);
+    setFocusTask(null);
+    setOpenPane(next);
+  };
+  const unlink = async (groupKey: string) => {
+    const answer = await props.onUnlink?.(groupKey).catch(() => undefined);
+    if (answer?.success) captureEvent('work_item_unlinked');
+  };
+
+  return (
+    <div className="overflow-hidden transition-[height] duration-200 ease-calm" style={{ height }}>
+      <div
+        className="flex items-start transition-transform duration-200 ease-calm"
+        style={{ transform: `translateX(${pane * -100}%)`, height }}
+      >
+        <div className="w-full shrink-0" inert={pane !== 0}>
+          <div ref={overview} className="min-h-60 px-1 pb-1">
+            <Overview
+              {...props}
+              content={content}
+              focusTask={focusTask}
+              onFocusTask={setFocusTask}
+              onOpenTask={(index) => open(index + 1)}
+            />
+          </div>
+        </div>
+        {content.subtasks.map((task, index) => (
+          <div
+            key={task.title}
+            inert={pane !== index + 1}
+            className={cx('h-full w-full shrink-0 overflow-y-auto px-1', pane !== index + 1 && 'invisible')}
+          >
+            {pane === index + 1 && (
+              <SubtaskPane
+                block={block}
+                task={task}
+                index={index}
+                count={content.subtasks.length}
+                segments={content.segments}
+                fallbackBars={content.fallbackBars}
+                hasSpans={content.hasSpans}
+                loadingSpans={content.loadingSpans}
+                onBack={() => open(0)}
+                onNav={(next) => open(next + 1)}
+                link={ticketForTask(block, task.title, props.linksByBlock)}
+                onUnlink={readOnly || !props.onUnlink ? undefined : unlink}
+              />
+            )}
+          </div>
+        ))}
+      </div>
+    </div>
+  );
+}
+
+interface OverviewProps extends TaskBlockDetailProps {
+  content: BlockContent;
+  focusTask: number | null;
+  onFocusTask: (index: number | null) => void;
+  onOpenTask: (index: number) => void;
+}
+
+function Overview(props: OverviewProps) {
+  const { block, content, focusTask, readOnly = false, memberTz } = props;
+  const { kind, subtasks } = content;
+  const focused = focusTask === null ? undefined : subtasks[focusTask];
+  const theirTime = readOnly && memberTz ? timeInZone(block, memberTz) : undefined;
+  return (
+    <>
+      <p className="tabular text-soft">{dayAndTimes(block)}</p>
+      {theirTime && <p className="tabular text-12 text-faint">Their local time: {theirTime}</p>}
+      <Heading block={block} subtasks={subtasks} readOnly={readOnly} />
+      {kind !== 'user' && (
+        <>
+          <Figures block={block} content={content} />
+          <div className="mt-5 mb-2 flex items-baseline justify-between gap-4">
+            <h3 className="font-semibold">Across the block</h3>
+            <span className="text-12 text-faint">{ribbonHint(content, readOnly)}</span>
+          </div>
+          <SpanRibbon
+            segments={content.segments}
+            fallbackBars={content.fallbackBars}
+            startMs={block.start_ms}
+            endMs={block.end_ms}
+            loading={content.loadingSpans}
+            focusTask={focusTask}
+            bands={focused?.stretches}
+            bandColor={focused?.color}
+            showLegend
+            {...(kind === 'tasks' && { onSelectTask: props.onOpenTask, onHoverTask: props.onFocusTask })}
+          />
+        </>
+      )}
+      {kind === 'tasks' && (
+        <MadeOfList
+          block={block}
+          tasks={subtasks}
+          canRename={!readOnly && Boolean(block.edit)}
+          focusTask={focusTask}
+          onFocusTask={props.onFocusTask}
+          onOpenTask={props.onOpenTask}
+          ticketOf={(title) => ticketForTask(block, title, props.linksByBlock)}
+        />
+      )}
+      {kind === 'pool' && (
+        <p className="mt-5 text-soft">
+          This block arrived as one pooled stretch, so its tasks can't be separated. The ribbon above shows
+          every app and site in the window.
+        </p>
+      )}
+      {kind === 'user' && <UserBlockCard {...props} />}
+    </>
+  );
+}
+
+const dayOf = (ms: number) =>
+  new Date(ms).toLocaleDateString(undefined, { weekday: 'short', month: 'short', day: 'numeric' });
+
+const dayAndTimes = ({ start_ms, end_ms }: TimelineBlock) =>
+  `${dayOf(start_ms)} · ${formatLocalTime(start_ms)} – ${formatLocalTime(end_ms)}`;
+
+/** The same range on a member's clock; nothing where that is the same clock or an unknown one. */
+function timeInZone({ start_ms, end_ms }: TimelineBlock, timeZone: string): string | undefined {
+  if (timeZone === Intl.DateTimeFormat().resolvedOptions().timeZone) return undefined;
+  try {
+    const day = new Date(start_ms).toLocaleDateString(undefined, {
+      weekday: 'short',
+      month: 'short',
+      day: 'numeric',
+      timeZone,
+    });
+    const [start, end] = [start_ms, end_ms].map((ms) =>
+      new Date(ms).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit', timeZone }),
+    );
+    return `${day} · ${start} – ${end} (${timeZone})`;
+  } catch {
+    return undefined;
+  }
+}
+
+function ribbonHint({ subtasks, hasSpans, loadingSpans, kind }: BlockContent, readOnly: boolean): string {
+  if (readOnly) return "From the shared timeline · activity detail stays on the member's device";
+  if (!loadingSpans && !hasSpans) return 'From the timeline only';
+  return kind === 'tasks' && subtasks.length > 1
+    ? 'Every app and site · hover a task to spotlight it'
+    : 'Every app and site in this window';
+}
+
+function stateChip(block: TimelineBlock): string | undefined {
+  if (block.is_live) return 'In progress';
+  if (block.is_settling) return 'Still settling';
+  return block.is_user ? 'Added by you' : undefined;
+}
+
+function Heading(props: { block: TimelineBlock; subtasks: readonly BlockSubtask[]; readOnly: boolean }) {
+  const { block, subtasks, readOnly } = props;
+  const [given, setGiven] = useState<string>();
+  const [editing, setEditing] = useState(false);
+  const title = given ?? block.title;
+  const ids = inferredEventIds(block);
+  const canRename = !readOnly && (Boolean(block.edit) || ids.length > 0);
+  const label = block.edit ? 'Rename this stretch' : 'Rename this task';
+  const chip = stateChip(block);
+
+  const rename = async (name: string) => {
+    setEditing(false);
+    const mainTasks = subtasks.filter(isMainTask);
+    const soleIds = mainTasks.length === 1 ? renameTargets(block, mainTasks[0].title) : [];
+    const renamed = block.edit ? await renameStretch(block.edit, name, soleIds) : await renameRows(ids, name);
+    if (renamed) setGiven(name);
+  };
+
+  return (
+    <div className="mt-1 flex min-h-9 items-center gap-2">
+      {editing ? (
+        <NameField
+          label={label}
+          name={title}
+          maxLength={block.edit ? STRETCH_NAME_MAX : TASK_NAME_MAX}
+          onSubmit={(name) => void rename(name)}
+          onCancel={() => setEditing(false)}
+        />
+      ) : (
+        <h2 className="selectable min-w-0 font-semibold text-20">{title}</h2>
+      )}
+      {canRename && !editing && (
+        <IconButton size="small" label={label} icon={<Pencil />} onClick={() => setEditing(true)} />
+      )}
+      {chip && (
+        <span className="ml-auto shrink-0 rounded-full border border-line px-2 py-0.5 text-12 text-soft">
+          {chip}
+        </span>
+      )}
+    </div>
+  );
+}
+
+function BlockStatTile(props: { label: string; value: ReactNode; detail: string }) {
+  return (
+    <div className="min-w-0 flex-1 rounded-card border border-line px-3 py-2">
+      <div className="text-12 text-soft">{props.label}</div>
+      <div className="tabular font-semibold text-15">{props.value}</div>
+      <div className="truncate text-12 text-faint" title={props.detail}>
+        {props.detail}
+      </div>
+    </div>
+  );
+}
+
+function Figures({ block, content }: { block: TimelineBlock; content: BlockContent }) {
+  const active = formatSeconds(block.total_minutes * 60);
+  const worked = formatSeconds(block.span_minutes * 60);
+  const { subtasks, taskSwitches, kind } = content;
+  const [first] = subtasks;
+  return (
+    <div className="mt-3 flex gap-2">
+      {kind === 'pool' ? (
+        <>
+          <BlockStatTile label="Worked" value={worked} detail="wall-clock window" />
+          <BlockStatTile label="Active" value={active} detail="recorded activity" />
+        </>
+      ) : (
+        <>
+          <BlockStatTile label="Active" value={active} detail={`of ${worked} worked`} />
+          <BlockStatTile
+            label="Tasks"
+            value={subtasks.length}
+            detail={subtasks.length === 1 ? 'single task' : 'in this block'}
+          />
+          <BlockStatTile label="Switches" value={taskSwitches} detail="between tasks" />
+          {subtasks.length > 1 && (
+            <BlockStatTile
+              label="Focus"
+              value={`${Math.round(first.share * 100)}%`}
+              detail={`on ${first.title}`}
+            />
+          )}
+        </>
+      )}
+    </div>
+  );
+}
+
+function UserBlockCard({ block, readOnly, onRequestClose }: TaskBlockDetailProps) {
+  const [state, setState] = useState<'idle' | 'armed' | 'running'>('idle');
+  const ids = useMemo(() => userEventIds(block), [block]);
+  const press = async () => {
+    if (state !== 'armed') return setState('armed');
+    setState('running');
+    if (await deleteRows(ids)) onRequestClose?.();
+    else setState('idle');
+  };
+  return (
+    <div className="mt-4 rounded-card border border-line p-4">
+      <p className="tabular font-semibold text-20">{formatSeconds(block.total_minutes * 60)}</p>
+      <p className="tabular text-soft">{dayAndTimes(block)}</p>
+      <p className="mt-2 text-soft">
+        Added by you. Workmosaic doesn't attach recorded activity to tasks you add yourself.
+      </p>
+      {!readOnly && ids.length > 0 && (
+        <Button
+          look="danger"
+          className="mt-3"
+          icon={<Trash2 />}
+          busy={state === 'running'}
+          onClick={() => void press()}
+          onBlur={() => setState((now) => (now === 'armed' ? 'idle' : now))}
+          onMouseLeave={() => setState((now) => (now === 'armed' ? 'idle' : now))}
+        >
+          {{ idle: 'Remove from timeline', armed: 'Click again to confirm', running: 'Removing…' }[state]}
+        </Button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,47 @@
+import { captureEvent } from '../analytics/client.ts';
+import { desktopApi } from '../desktopApi.ts';
+import type { TimelineBlock } from '../timeline/index.ts';
+
+/** Corrections of the timeline. None ever fails into the page: false means that everything stays as it was. */
+
+async function succeeds(request: Promise<unknown> | undefined): Promise<boolean> {
+  try {
+    const answer = (await request) as { success?: boolean } | undefined;
+    return Boolean(answer?.success);
+  } catch {
+    return false;
+  }
+}
+
+/** A typed name as it is stored. */
+export const cleanName = (text: string): string => text.replace(/\s+/g, ' ').trim();
+
+/** The rows of a block that a new name for one of its titles goes to. */
+export const renameTargets = (block: TimelineBlock, title: string): string[] =>
+  block.events
+    .filter((row) => row.id && row.title === title && row.settled !== 0 && row.source === 'inferred')
+    .map((row) => row.id);
+
+export async function renameRows(ids: readonly string[], title: string): Promise<boolean> {
+  if (ids.length === 0 || !(await succeeds(desktopApi()?.tasks.rename({ ids, title })))) return false;
+  captureEvent('block_task_renamed', { n_rows: ids.length });
+  return true;
+}
+
+/** Names a stretch of the day; where one task makes it up, the task's rows keep the same name. */
+export async function renameStretch(
+  { localDate, index }: NonNullable<TimelineBlock['edit']>,
+  name: string,
+  soleTaskIds: readonly string[],
+): Promise<boolean> {
+  if (!(await succeeds(desktopApi()?.tasks.renameGroup({ localDate, index, name })))) return false;
+  captureEvent('block_group_renamed');
+  if (soleTaskIds.length > 0) await succeeds(desktopApi()?.tasks.rename({ ids: soleTaskIds, title: name }));
+  return true;
+}
+
+export async function deleteRows(ids: readonly string[]): Promise<boolean> {
+  if (!(await succeeds(desktopApi()?.tasks.delete({ ids })))) return false;
+  captureEvent('block_task_deleted', { n_rows: ids.length });
+  return true;
+}

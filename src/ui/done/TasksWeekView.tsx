@@ -1,0 +1,121 @@
+import { Hammer, Handshake, type LucideIcon, MoreHorizontal, Send, Sparkles } from 'lucide-react';
+import { useContext, useEffect, useState } from 'react';
+import { TasksSourceContext } from '../calendar/contexts.ts';
+import { cx, Notice } from '../kit/index.ts';
+import { formatMinuteOfDay, noonOfDate, todayDateKey } from '../time/index.ts';
+import { DoneIcon } from './DoneIcon.tsx';
+import { type DoneRow, groupDoneEntries } from './entries.ts';
+import { DONE_KINDS, type DoneKind } from './kinds.ts';
+import { TaskPlaceChip } from './placeViews.tsx';
+
+export const DONE_KIND_ICONS: Readonly<Record<DoneKind, LucideIcon>> = {
+  made: Hammer,
+  sent: Send,
+  met: Handshake,
+  ai: Sparkles,
+  other: MoreHorizontal,
+};
+
+/** The finished work of the shown days, read again whenever the window gets the focus. */
+function useWeekRows(days: readonly string[]): DoneRow[] | null {
+  const source = useContext(TasksSourceContext);
+  const key = days.join(',');
+  const [loaded, setLoaded] = useState<{ key: string; source: typeof source; rows: DoneRow[] } | null>(null);
+
+  useEffect(() => {
+    if (!source || !key) return;
+    let latest = 0;
+    const keys = key.split(',');
+    const load = async () => {
+      const request = ++latest;
+      const rows = await source({ fromDate: keys[0], toDate: keys[keys.length - 1] }).catch(() => []);
+      if (request === latest) setLoaded({ key, source, rows });
+    };
+    const reload = () => void load();
+    reload();
+    window.addEventListener('focus', reload);
+    return () => {
+      latest = -1;
+      window.removeEventListener('focus', reload);
+    };
+  }, [key, source]);
+  return loaded?.key === key && loaded.source === source ? loaded.rows : null;
+}
+
+/** "Mon 9:05 AM" */
+function whenLabel(row: DoneRow): string {
+  const weekday = noonOfDate(row.day).toLocaleDateString(undefined, { weekday: 'short' });
+  return `${weekday} ${formatMinuteOfDay(row.minutes)}`.trim();
+}
+
+/** A week's finished work, by what kind of work it was. */
+export function TasksWeekView({ days }: { days: readonly string[] }) {
+  const rows = useWeekRows(days);
+  if (!rows) return <div className="min-h-60" />;
+
+  const groups = groupDoneEntries(rows.filter(({ day }) => days.includes(day)));
+  if (groups.length === 0) {
+    return (
+      <Notice icon={<Hammer />} title="Finished work">
+        {days.includes(todayDateKey())
+          ? "Each day's finished work shows up here once the day is over."
+          : 'No finished work recorded this week.'}
+      </Notice>
+    );
+  }
+  const countOf = (key: DoneKind) => groups.find((group) => group.key === key)?.entries.length ?? 0;
+  return (
+    <div className="min-h-0 flex-1 overflow-y-auto pb-8">
+      <ul className="mb-6 flex gap-3">
+        {DONE_KINDS.filter(({ key }) => key !== 'other' || countOf(key) > 0).map(({ key, label }) => (
+          <li
+            key={key}
+            data-zero={countOf(key) === 0 || undefined}
+            className="flex-1 rounded-card border border-line bg-card px-4 py-3 text-text data-zero:text-faint"
+          >
+            <span className="tabular block font-semibold text-20">{countOf(key)}</span>
+            <span className="text-12 text-soft">{label}</span>
+          </li>
+        ))}
+      </ul>
+      {groups.map(({ key, label, entries }) => {
+        const Icon = DONE_KIND_ICONS[key];
+        return (
+          <section key={key} aria-label={label} className="mb-6">
+            <h2 className="mb-1 flex items-center gap-2 font-semibold text-13">
+              <Icon aria-hidden className="size-4 text-soft" />
+              {label}
+              <span className="tabular text-faint">{entries.length}</span>
+            </h2>
+            <ul>
+              {entries.map((row, index) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: entries have no id and never change their order
+                <DoneWeekRow key={index} row={row} />
+              ))}
+            </ul>
+          </section>
+        );
+      })}
+    </div>
+  );
+}
+
+function DoneWeekRow({ row }: { row: DoneRow }) {
+  return (
+    <li className="flex min-h-11 items-center gap-3 border-line border-b py-1.5">
+      <DoneIcon kind={row.kind} />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate" title={row.title}>
+          {row.title}
+        </span>
+        <span className="block truncate text-12 text-soft">{row.thread}</span>
+      </span>
+      <span className={cx('flex min-w-0 max-w-1/2 flex-wrap justify-end gap-1')}>
+        {row.places.map((place) => (
+          <TaskPlaceChip key={place.key} place={place} />
+        ))}
+      </span>
+      <span className="tabular w-24 shrink-0 text-right text-12 text-soft">{whenLabel(row)}</span>
+    </li>
+  );
+}
