@@ -1,4 +1,4 @@
-import { WEBSITE_HOST_PATTERN } from '@workmosaic/shared';
+import { isDomainName } from '../browsers/websites.ts';
 
 /** Characters that all described distractions share: they travel with every request that judges a page. */
 export const SUBJECTIVE_BUDGET = 500;
@@ -32,5 +32,4 @@ export function canAddSubjectiveRule(rules: readonly string[], rule: string): bo
 }
 
 /** Whether an entry of the block list is a website, with or without a path; anything else is an application. */
-export const isWebsiteRule = (entry: string): boolean =>
-  WEBSITE_HOST_PATTERN.test(entry.split('/', 1)[0].toLowerCase());
+export const isWebsiteRule = (entry: string): boolean => isDomainName(entry.split('/', 1)[0]);

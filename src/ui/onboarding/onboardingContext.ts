@@ -1,0 +1,36 @@
+import { createContext, useContext } from 'react';
+import type { OnboardingData } from './onboardingData.ts';
+
+/** How the last step, or an account step that ends early, finishes the onboarding. */
+export interface OnboardingCompletion {
+  dailyEmailEnabled: boolean;
+  /** "HH:MM" */
+  dailyEmailTime: string;
+  finalData?: Partial<OnboardingData>;
+}
+
+/** What every step reads and does. */
+export interface OnboardingContext {
+  data: OnboardingData;
+  updateData: (changes: Partial<OnboardingData>) => void;
+  /** 0 to 7 */
+  currentStep: number;
+  setCurrentStep: (step: number) => void;
+  isAnimating: boolean;
+  setIsAnimating: (isAnimating: boolean) => void;
+  /** Refused while a transition runs, unless `immediate`, which goes without one. */
+  goToStep: (step: number, immediate?: boolean) => void;
+  goNext: () => void;
+  goBack: () => void;
+  skipOnboarding: () => void;
+  /** False when completion had already started. */
+  completeOnboarding: (completion: OnboardingCompletion) => boolean;
+}
+
+export const OnboardingV2Context = createContext<OnboardingContext | null>(null);
+
+export function useOnboardingV2(): OnboardingContext {
+  const context = useContext(OnboardingV2Context);
+  if (!context) throw new Error('useOnboardingV2 must be used within OnboardingV2Provider');
+  return context;
+}
