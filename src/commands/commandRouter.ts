@@ -61,9 +61,9 @@ export class CommandRouter {
   private mainWindow: PushTarget | null = null;
   private localServer: ExtensionServer | null = null;
   private statsCache: StatsCacheWriter | null = null;
-  private rolloverInProgress = false;
-  private transitionPending = false;
-  private rateHighLoggedDay: string | null = null;
+  private _rolloverInProgress = false;
+  private _transitionPending = false;
+  private _rateHighLoggedDay: string | null = null;
 
   constructor({ settingsManager, now = Date.now }: { settingsManager: RoutedSettings; now?: () => number }) {
     this.settingsManager = settingsManager;
@@ -84,17 +84,17 @@ export class CommandRouter {
 
   /** Refuses every command until `endTransition`: none may land on the row of the account that comes next. */
   beginTransition(): void {
-    this.transitionPending = true;
+    this._transitionPending = true;
     console.log('[CommandRouter] transition begin — dispatch gated');
   }
 
   endTransition(): void {
-    this.transitionPending = false;
+    this._transitionPending = false;
     console.log('[CommandRouter] transition end — dispatch resumed');
   }
 
   get isTransitionPending(): boolean {
-    return this.transitionPending;
+    return this._transitionPending;
   }
 
   async dispatch(command: Command, context: DispatchContext = {}): Promise<CommandResult | undefined> {
@@ -102,7 +102,7 @@ export class CommandRouter {
       console.warn('[CommandRouter] Ignored a command without a type');
       return undefined;
     }
-    if (this.transitionPending) {
+    if (this._transitionPending) {
       console.log(`[CommandRouter] ${command.type} refused: an account switch is under way`);
       return { ok: false, reason: 'transition_pending' };
     }
@@ -168,8 +168,8 @@ export class CommandRouter {
     }
     const today = this.today();
     const firedToday = (this.settingsManager.getSettings().today_blocked_count ?? 0) + 1;
-    if (firedToday >= BLOCK_RATE_HIGH_PER_DAY && this.rateHighLoggedDay !== today) {
-      this.rateHighLoggedDay = today;
+    if (firedToday >= BLOCK_RATE_HIGH_PER_DAY && this._rateHighLoggedDay !== today) {
+      this._rateHighLoggedDay = today;
       logAppError('block_row_rate_high', { day: today, fired_today: firedToday });
     }
     const counter = { today_blocked_count: firedToday };
@@ -247,8 +247,8 @@ export class CommandRouter {
 
   private rollDay(context: DispatchContext): void {
     // A listener of the change below may ask again before the first round has ended.
-    if (this.rolloverInProgress) return;
-    this.rolloverInProgress = true;
+    if (this._rolloverInProgress) return;
+    this._rolloverInProgress = true;
     try {
       // From this comparison to the write of the new day nothing waits, so no two checks see the old day.
       const settings = this.settingsManager.getSettings();
@@ -264,7 +264,7 @@ export class CommandRouter {
       this.writeToBackend(changes, 'day_rollover_failed', () => ({ stage: 'persist' }));
       this.broadcastSettings(changes, context);
     } finally {
-      this.rolloverInProgress = false;
+      this._rolloverInProgress = false;
     }
   }
 

@@ -41,7 +41,7 @@ import {
   userNoScanRow,
 } from './noScanList.ts';
 import {
-  canonicalStaticEntry,
+  _canonicalStaticEntry,
   indexIgnoringCase,
   isWebsiteDomain,
   normalizeWebsiteInput,
@@ -379,7 +379,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   async addToStaticBlockList(item: string): Promise<boolean> {
-    const entry = canonicalStaticEntry(item);
+    const entry = _canonicalStaticEntry(item);
     const list = this.listOf('static_block_list');
     if (entry === null || list.includes(entry)) return false;
     await this._dispatchSettingsUpdate({ static_block_list: [...list, entry] });

@@ -11,14 +11,14 @@ export function normalizeWebsiteInput(text: string): string {
 }
 
 /** The stored form of a static block rule: a website's pattern, else an application's lower-case name. */
-export function canonicalStaticEntry(text: string): string | null {
+export function _canonicalStaticEntry(text: string): string | null {
   const trimmed = text.trim();
   return trimmed === '' ? null : (normalizeBlockPattern(trimmed) ?? trimmed.toLowerCase());
 }
 
 /** The list without an entry, also where an earlier version stored it in another form than today's. */
 export function withoutStaticEntry(list: readonly string[], text: string): string[] {
-  const canonical = canonicalStaticEntry(text);
+  const canonical = _canonicalStaticEntry(text);
   const typed = text.trim().toLowerCase();
   return list.filter((entry) => entry !== canonical && entry.toLowerCase() !== typed);
 }

@@ -3,7 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Settings } from '@workmosaic/shared';
 import { onTestFinished } from 'vitest';
+import type { StatsCacheWriter } from './collaborators.ts';
 import { DesktopSettingsManager, type SettingsManagerOptions } from './desktopSettingsManager.ts';
+import { MemoryBlockStore, MemoryTimelineStore } from './memoryStores.ts';
 
 /** A folder of the test's own, gone when it ends. */
 export function testFolder(): string {
@@ -21,6 +23,8 @@ export function testManager({ folder = testFolder(), ...options }: TestManagerOp
     cwd: folder,
     ...options,
   });
+  // A write still under way would fail on the folder that is gone.
+  onTestFinished(() => manager.persistChanges());
   const path = join(folder, 'workmosaic-settings.json');
   const stored = (): Settings => JSON.parse(readFileSync(path, 'utf8'));
   return { manager, folder, path, stored };
@@ -33,3 +37,48 @@ export const signedInAs = (id: string | null) => ({
   ensureValidToken: async () => id !== null,
   getSession: () => (id === null ? null : { user: { id } }),
 });
+
+/**
+ * A loaded manager with all services around it. `reached` lists what each of them was told, in order; the
+ * backend accepts every write.
+ */
+export async function runningManager({ userId = 'ann', ...options }: RunningManagerOptions = {}) {
+  const reached: unknown[][] = [];
+  const note =
+    (name: string) =>
+    (...args: unknown[]) =>
+      void reached.push([name, ...args]);
+  const rpc = async (procedure: string, args: Record<string, unknown>) => {
+    reached.push([procedure, args.p_data]);
+    return { data: null, error: null };
+  };
+  const test = testManager({ getBackend: () => ({ rpc }), ...options });
+  const { manager } = test;
+  await manager.initialize();
+  const extensions = { size: 1 };
+  manager.setAuthManager(signedInAs(userId));
+  manager.setMainWindow({ isDestroyed: () => false, push: (channel, payload) => note(channel)(payload) });
+  manager.setLocalServer({
+    connectedClients: extensions,
+    _notifyWindowsOfSettings: note('window'),
+    broadcastSettingsChange: note('extensions'),
+  });
+  const cacheOperations = [
+    'clear',
+    'appendTaskEvent',
+    'replaceTaskTail',
+    'removeTaskEvent',
+    'appendBlockEvent',
+    'incrementLifetime',
+    'upsertUnblockDay',
+  ] satisfies (keyof StatsCacheWriter)[];
+  manager.setStatsCache(
+    Object.fromEntries(cacheOperations.map((name) => [name, note(name)])) as unknown as StatsCacheWriter,
+  );
+  const timeline = new MemoryTimelineStore();
+  manager.setTaskEventStore(timeline);
+  manager.setBlockStore(new MemoryBlockStore());
+  return { ...test, reached, extensions, timeline };
+}
+
+export type RunningManagerOptions = TestManagerOptions & { userId?: string | null };
