@@ -126,5 +126,7 @@ function isUsable(folder: string): boolean {
 
 function parseObject(text: string): DeviceData {
   const parsed: unknown = JSON.parse(text);
-  return typeof parsed === 'object' && parsed !== null && !Array.isArray(parsed) ? (parsed as DeviceData) : {};
+  return typeof parsed === 'object' && parsed !== null && !Array.isArray(parsed)
+    ? (parsed as DeviceData)
+    : {};
 }

@@ -1,0 +1,313 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { AccountSession, SignInResult } from '../bridge/channels/auth.ts';
+import { makerSiteUrl } from '../main/utils/appConfig.ts';
+import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import type { AppWindow, ShellHost, WindowHost } from '../platform/platform.ts';
+import { type AnswerBody, BackendUnreachable, publicHeaders } from './authRequests.ts';
+import { closeTabPage } from './closeTabPage.ts';
+import { bindLoopbackServer } from './loopbackServer.ts';
+import { PendingSignIn } from './pendingSignIn.ts';
+import { createPkcePair } from './pkce.ts';
+import { SessionKeeper, type SessionKeeperNeeds, type SignInOrder } from './sessionKeeper.ts';
+
+export const OAUTH_TIMEOUT_MS = 300_000;
+/** A person waits for the answer and can close the dialog any time. */
+const SIGN_IN_LIMIT_MS = 60_000;
+const SCHEME_LINK_LIFETIME_SEC = 3600;
+const OVERTAKEN = 'Another sign-in was completed first';
+
+export interface AuthManagerNeeds extends SessionKeeperNeeds {
+  shell: Pick<ShellHost, 'openExternal'>;
+  windows: Pick<WindowHost, 'all'>;
+  /** Opens an address in a browser by its name, or in the default one when that can't be started. */
+  openUrlInBrowser?(browserName: string, url: string): Promise<{ ok: boolean; error?: string }>;
+}
+
+/** The service refused; `status` goes into the error log, the message to the person. */
+class Refused extends Error {
+  readonly status: number;
+
+  constructor(message: string, status: number) {
+    super(message);
+    this.status = status;
+  }
+}
+
+type FlowMethod = 'password' | 'otp_send' | 'otp_verify' | 'resend' | 'signup';
+
+/** The signed-in account and the ways to sign in. No method fails: every failure is an answer for the person. */
+export class AuthManager extends SessionKeeper {
+  declare protected readonly needs: AuthManagerNeeds;
+  private _pendingOAuth: PendingSignIn | null = null;
+
+  constructor(needs: AuthManagerNeeds) {
+    super(needs);
+  }
+
+  // --- by e-mail --------------------------------------------------------------------------------------------
+
+  signIn(email: string, password: string): Promise<SignInResult> {
+    return this.byMail('password', async (order) => {
+      const body = await this.ask('/auth/v1/token?grant_type=password', {
+        body: { email, password },
+        isStrict: true,
+        refusal: ({ error }) => error?.message || 'Sign in failed',
+      });
+      if (!body.access_token) throw new Error('No access token received');
+      return this.signedIn(this.receive(body), order);
+    });
+  }
+
+  /** Creates the account when there is none, so that one code serves new and returning people. */
+  sendEmailOtp(email: string): Promise<SignInResult> {
+    return this.byMail('otp_send', async () => {
+      const body = { email, create_user: true, email_redirect_to: confirmationPage() };
+      await this.ask('/auth/v1/otp', { body, refusal: anyText('OTP request failed') });
+      return { success: true };
+    });
+  }
+
+  verifyEmailOtp(email: string, code: string, type = 'signup'): Promise<SignInResult> {
+    return this.byMail('otp_verify', async (order) => {
+      const body = await this.ask('/auth/v1/verify', {
+        body: { email, token: code, type },
+        refusal: anyText('OTP verification failed'),
+      });
+      if (!hasTokens(body)) throw new Error('Verification response missing tokens');
+      return this.signedIn(this.receive(body), order);
+    });
+  }
+
+  resendSignupConfirmation(email: string): Promise<SignInResult> {
+    return this.byMail('resend', async () => {
+      await this.ask('/auth/v1/resend', {
+        body: { email, type: 'signup' },
+        refusal: anyText('Resend failed'),
+      });
+      return { success: true };
+    });
+  }
+
+  signUp(email: string, password: string): Promise<SignInResult> {
+    return this.byMail('signup', async (order) => {
+      const { user, session } = await this.ask('/auth/v1/signup', {
+        body: { email, password, options: { emailRedirectTo: confirmationPage() } },
+        isStrict: true,
+        refusal: ({ error }) => error?.message || 'Sign up failed',
+      });
+      if (user && session) return this.signedIn(this.receive(session, user), order);
+      const message = 'Please check your email to confirm your account';
+      return { success: true, needsConfirmation: true, message };
+    });
+  }
+
+  private async byMail(
+    method: FlowMethod,
+    run: (order: SignInOrder) => Promise<SignInResult>,
+  ): Promise<SignInResult> {
+    try {
+      return await run(this.takeOrder());
+    } catch (error) {
+      const { message, status } = error as Refused;
+      const isNetwork = error instanceof BackendUnreachable || /fetch failed|network/i.test(message);
+      const code = status ? `http_${status}` : isNetwork ? 'network' : 'error';
+      console.error(`[AUTH] ${method} failed:`, code);
+      logAppError('auth_signin_failed', { method, code });
+      return { success: false, error: message };
+    }
+  }
+
+  private async ask(path: string, { body, refusal, isStrict = false }: Question): Promise<AnswerBody> {
+    const answer = await this.post(path, { limitMs: SIGN_IN_LIMIT_MS, headers: publicHeaders(), body });
+    // Throws for an answer that is no JSON.
+    if (isStrict) JSON.parse(answer.text);
+    if (!answer.ok) throw new Refused(refusal(answer.body, answer.status), answer.status);
+    return answer.body;
+  }
+
+  private signedIn(session: AccountSession, order: SignInOrder): SignInResult {
+    if (!this.establish(session, order)) throw new Error(OVERTAKEN);
+    return { success: true, session };
+  }
+
+  // --- through the browser ----------------------------------------------------------------------------------
+
+  async signInWithGoogle({
+    openInBrowser = null,
+  }: {
+    openInBrowser?: string | null;
+  } = {}): Promise<SignInResult> {
+    this.cancelPendingOAuth('superseded');
+    const flow = new PendingSignIn();
+    this._pendingOAuth = flow;
+    flow.hold(() => {
+      if (this._pendingOAuth === flow) this._pendingOAuth = null;
+    });
+    const { verifier, challenge } = createPkcePair();
+    try {
+      const { server, redirectTo } = await bindLoopbackServer(
+        (request, response) => void this.answerRedirect(request, response, { flow, verifier }),
+      );
+      flow.hold(() => server.close());
+      flow.hold(
+        this.timers.after(OAUTH_TIMEOUT_MS, () => {
+          console.warn('[AUTH] The sign-in in the browser took too long');
+          logAppError('auth_oauth_failed', { stage: 'timeout' });
+          flow.fail('OAUTH_TIMEOUT', 'Sign-in timed out');
+        }),
+      );
+      if (!flow.isSettled)
+        void this.openSignInPage(flow, this.buildGoogleAuthURL(redirectTo, challenge), openInBrowser);
+    } catch (error) {
+      console.error('[AUTH] No loopback port:', error);
+      logAppError('auth_oauth_failed', { stage: 'loopback_bind' });
+      flow.fail('PORT_UNAVAILABLE', (error as Error).message);
+    }
+    return flow.result;
+  }
+
+  cancelPendingOAuth(reason = 'cancelled'): void {
+    this._pendingOAuth?.cancel(reason);
+  }
+
+  /** Without a `state`: the backend keeps one of its own, and only this process holds the verifier. */
+  buildGoogleAuthURL(redirectTo: string, codeChallenge: string): string {
+    const query = new URLSearchParams({
+      provider: 'google',
+      redirect_to: redirectTo,
+      code_challenge: codeChallenge,
+      code_challenge_method: 'S256',
+    });
+    return `${this.supabaseUrl}/auth/v1/authorize?${query}`;
+  }
+
+  private async openSignInPage(flow: PendingSignIn, url: string, browserName: string | null): Promise<void> {
+    const { shell, openUrlInBrowser } = this.needs;
+    try {
+      if (browserName && openUrlInBrowser) {
+        const { ok, error } = await openUrlInBrowser(browserName, url);
+        if (!ok) throw new Error(error || 'Failed to open browser');
+      } else {
+        await shell.openExternal(url);
+      }
+    } catch (error) {
+      console.error('[AUTH] The browser did not open:', (error as Error).message);
+      flow.fail('OAUTH_LAUNCH_FAILED', (error as Error).message || 'Failed to open browser');
+    }
+  }
+
+  private async answerRedirect(
+    request: IncomingMessage,
+    response: ServerResponse,
+    { flow, verifier }: { flow: PendingSignIn; verifier: string },
+  ): Promise<void> {
+    const show = (status: number, outcome: 'success' | 'failure', message?: string) =>
+      response
+        .writeHead(status, { 'Content-Type': 'text/html; charset=utf-8', Connection: 'close' })
+        .end(closeTabPage(outcome, message));
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1');
+    // Browsers also ask for an icon.
+    if (pathname !== '/' && pathname !== '/auth/callback') {
+      response.writeHead(404, { Connection: 'close' }).end();
+      return;
+    }
+    const refused =
+      searchParams.get('error') && (searchParams.get('error_description') || searchParams.get('error'));
+    const code = searchParams.get('code');
+    if (refused || !code) {
+      show(400, 'failure', refused || 'Missing authorization code.');
+      logAppError('auth_oauth_failed', { stage: 'callback' });
+      if (refused) flow.fail('OAUTH_PROVIDER_ERROR', refused);
+      else flow.fail('OAUTH_NO_CODE', 'Missing authorization code');
+      return;
+    }
+    const order = this.takeOrder();
+    try {
+      const session = await this.exchangeCodeForSession(code, verifier);
+      if (flow.isSettled) {
+        show(409, 'failure', 'This sign-in was given up. Return to Workmosaic and try again.');
+        return;
+      }
+      const result = this.signedIn(session, order);
+      show(200, 'success');
+      this.bringWindowToFront();
+      flow.resolve(result);
+    } catch (error) {
+      console.error('[AUTH] The code did not become a session:', (error as Error).message);
+      logAppError('auth_oauth_failed', { stage: 'token_exchange' });
+      if (!response.headersSent) show(500, 'failure', 'Sign-in failed. You can close this tab.');
+      flow.fail('OAUTH_EXCHANGE_FAILED', (error as Error).message);
+    }
+  }
+
+  async exchangeCodeForSession(code: string, verifier: string): Promise<AccountSession> {
+    const body = await this.ask('/auth/v1/token?grant_type=pkce', {
+      body: { auth_code: code, code_verifier: verifier },
+      refusal: anyText('Token exchange failed'),
+    });
+    if (!hasTokens(body)) throw new Error('Token exchange response missing tokens');
+    return this.receive(body);
+  }
+
+  /**
+   * A link of the program's own scheme can complete the sign-in that waits in the browser. Any other program can
+   * open such a link too, so without a waiting sign-in it is not even read.
+   */
+  async handleOAuthCallback(link: string): Promise<SignInResult> {
+    const flow = this._pendingOAuth;
+    if (!flow) return { success: false, error: 'No sign-in is waiting' };
+    console.log('[AUTH] A sign-in link arrived');
+    try {
+      const answer = new URLSearchParams(link.split('#')[1] ?? '');
+      const refused = answer.get('error') && (answer.get('error_description') || answer.get('error'));
+      if (refused) throw new Error(refused);
+      const access_token = answer.get('access_token');
+      const refresh_token = answer.get('refresh_token');
+      if (!access_token || !refresh_token) throw new Error('Missing tokens in OAuth callback');
+      const lifetimeSec = Number.parseInt(answer.get('expires_in') ?? '', 10) || SCHEME_LINK_LIFETIME_SEC;
+      const expires_at = Math.floor(this.now() / 1000) + lifetimeSec;
+      const result = this.signedIn(
+        this.receive({ access_token, refresh_token, expires_at }),
+        this.takeOrder(),
+      );
+      this.bringWindowToFront();
+      flow.resolve(result);
+      return result;
+    } catch (error) {
+      const { message } = error as Error;
+      console.error('[AUTH] The sign-in link was of no use:', message);
+      logAppError('auth_oauth_failed', { stage: 'callback' });
+      flow.fail('OAUTH_CALLBACK_FAILED', message);
+      return { success: false, error: message };
+    }
+  }
+
+  private bringWindowToFront(): void {
+    try {
+      const windows = this.needs.windows.all().filter((window) => !window.isDestroyed());
+      const window: AppWindow | undefined = windows.find((each) => each.isVisible()) ?? windows[0];
+      if (window?.isMinimized()) window.restore();
+      window?.show();
+      window?.focus();
+    } catch (error) {
+      console.warn('[AUTH] Could not bring the window to the front:', error);
+    }
+  }
+}
+
+interface Question {
+  body: object;
+  refusal: (answer: AnswerBody, status: number) => string;
+  /** An answer that is no JSON fails the flow; otherwise it counts as empty. */
+  isStrict?: boolean;
+}
+
+const hasTokens = ({ access_token, refresh_token }: AnswerBody): boolean =>
+  Boolean(access_token && refresh_token);
+
+const anyText =
+  (fallback: string) =>
+  ({ error, error_description, msg }: AnswerBody, status: number): string =>
+    error?.message || error_description || msg || `${fallback} (HTTP ${status})`;
+
+const confirmationPage = (): string => `${makerSiteUrl()}/emailconfirm`;

@@ -1,0 +1,517 @@
+import {
+  calculateBackoffDelay,
+  extractUserFromJwt,
+  getTokenTimeRemaining,
+  shouldRefreshToken,
+} from '@workmosaic/shared';
+import type { AccountSession, AccountUser, SessionDeadInfo } from '../bridge/channels/auth.ts';
+import { appConfig } from '../main/utils/appConfig.ts';
+import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import { systemTimers, type Timers } from '../main/utils/timers.ts';
+import type { Stop } from '../platform/platform.ts';
+import { initAuthEventsLogger, logAuthEvent } from './authEventsLogger.ts';
+import { type AnswerBody, type AuthAnswer, postAuth, publicHeaders, sessionFrom } from './authRequests.ts';
+import { clearPersistedSession, initAuthSessionStore, writePersistedSession } from './authSessionStore.ts';
+import { linkDeviceToAccount } from './linkDeviceToAccount.ts';
+import { classifyRefreshError, refreshFailureText } from './refreshFailures.ts';
+import { setAccessTokenProvider } from './supabaseClient.ts';
+
+export const REFRESH_RETRY_BASE_MS = 30_000;
+export const REFRESH_RETRY_MAX_MS = 600_000;
+/**
+ * A request lost on its way may have been served: the service then answers the same successor for a few seconds
+ * more, and later takes the old token for a stolen one.
+ */
+export const REFRESH_RETRY_FAST_MS = 2000;
+export const ACCESS_TOKEN_MIN_REMAINING_SEC = 60;
+
+const REFRESH_LEAD_SEC = 300;
+const SHORTEST_REFRESH_DELAY_MS = 60_000;
+/** The longest wait that the system's timers take. */
+const LONGEST_DELAY_MS = 2 ** 31 - 1;
+const ASSUMED_LIFETIME_SEC = 3600;
+const WATCHDOG_MS = 60_000;
+const REFRESH_LIMIT_MS = 15_000;
+const SIGN_OUT_LIMIT_MS = 5000;
+/** Start-up goes on without the answer of a slow backend; the refresh ends behind it. */
+const STARTUP_PATIENCE_MS = 3000;
+/** Differences below this come from the way of the answer, not from a wrong clock. */
+const CLOCK_TOLERANCE_MS = 60_000;
+
+export type SessionState = 'none' | 'active' | 'dead';
+export type AuthReason = 'signin' | 'refresh' | 'logout' | 'failure' | 'user-change' | 'session-dead';
+export type AuthCallback = (session: AccountSession | null, reason: AuthReason) => unknown;
+/** An order of the person or an extension to sign in or out; see `isOvertaken`. */
+export type SignInOrder = number;
+
+export interface SessionKeeperNeeds {
+  userDataDir: string;
+  getDeviceId(): string | null;
+  /** Asked after each sign-in; absent until the browser-extension link exists. */
+  getExtensionManager?(): { fetchExtensions(): Promise<unknown> } | null | undefined;
+  now?: () => number;
+  timers?: Timers;
+}
+
+/**
+ * Holds the signed-in session and is the only holder of its refresh token. Every refresh consumes that token, and a
+ * consumed one presented again ends the session: so there is one refresh at a time, and memory is never corrected
+ * from disk, where an older token may lie.
+ */
+export class SessionKeeper {
+  protected readonly needs: SessionKeeperNeeds;
+  protected readonly timers: Timers;
+  protected readonly now: () => number;
+
+  session: AccountSession | null = null;
+  sessionState: SessionState = 'none';
+  private readonly authCallbacks = new Set<AuthCallback>();
+  private initializationPromise: Promise<boolean> | null = null;
+  private sessionDeadAt: number | null = null;
+  private sessionDeadAtBoot = false;
+  private _initializing = false;
+  private consecutiveTransientFailures = 0;
+  private _lastFailureWasNetworkLevel = false;
+  private _refreshPromise: Promise<boolean> | null = null;
+  private refreshInterval: Stop | null = null;
+  private _rearmWatchdog: Stop | null = null;
+  private _systemSuspended = false;
+  /** How far the backend's clock is ahead of this computer's, when one of them is wrong. */
+  private clockOffsetMs = 0;
+
+  private ordersGiven = 0;
+  private newestOrderCarriedOut: SignInOrder = 0;
+  private signingOut: SignInOrder | null = null;
+
+  constructor(needs: SessionKeeperNeeds) {
+    this.needs = needs;
+    this.timers = needs.timers ?? systemTimers;
+    this.now = needs.now ?? Date.now;
+    if (!appConfig.supabaseAnonKey) console.error('[AUTH] No public key of the backend is configured');
+  }
+
+  get supabaseUrl(): string {
+    return appConfig.supabaseUrl;
+  }
+
+  // --- start ------------------------------------------------------------------------------------------------
+
+  /** Loads the stored session; true when it is there and not dead. */
+  initialize(): Promise<boolean> {
+    this.initializationPromise ??= this.loadStoredSession();
+    return this.initializationPromise;
+  }
+
+  private async loadStoredSession(): Promise<boolean> {
+    this._initializing = true;
+    try {
+      const { userDataDir } = this.needs;
+      initAuthEventsLogger(userDataDir, this.now);
+      setAccessTokenProvider(() => this.getAccessTokenForRequests());
+      const stored = initAuthSessionStore(userDataDir);
+      if (!stored) return false;
+      this.session = { ...stored, user: stored.user ?? extractUserFromJwt(stored.access_token) };
+      this.sessionState = 'active';
+      this.startPeriodicRefresh();
+      if (!this.isTokenValid() && stored.refresh_token) await this.refreshWithin(STARTUP_PATIENCE_MS);
+      return this.sessionState === 'active';
+    } catch (error) {
+      logAppError('auth_init_failed', { message: (error as Error).message });
+      return false;
+    } finally {
+      this._initializing = false;
+    }
+  }
+
+  private async refreshWithin(limitMs: number): Promise<void> {
+    let stopWaiting = () => {};
+    const patience = new Promise<void>((resolve) => {
+      stopWaiting = this.timers.after(limitMs, resolve);
+    });
+    await Promise.race([this.refreshSession(), patience]);
+    stopWaiting();
+  }
+
+  // --- listeners --------------------------------------------------------------------------------------------
+
+  addAuthCallback(callback: AuthCallback): void {
+    this.authCallbacks.add(callback);
+  }
+
+  removeAuthCallback(callback: AuthCallback): void {
+    this.authCallbacks.delete(callback);
+  }
+
+  /** Nobody is waited for: what a listener does before its first wait is done when this returns. */
+  notifyAuthCallbacks(session: AccountSession | null, reason: AuthReason = 'signin'): void {
+    for (const callback of this.authCallbacks) {
+      try {
+        callback(session, reason);
+      } catch (error) {
+        console.error('[AUTH] A listener failed:', error);
+      }
+    }
+    if (reason !== 'signin' || !session?.user?.id) return;
+    void this.linkDeviceIdToUserSettings(session);
+    void this.fetchExtensionsAfterLogin();
+  }
+
+  /** Names the first device of an account in its row. Never fails. */
+  async linkDeviceIdToUserSettings(session: AccountSession): Promise<void> {
+    try {
+      const deviceId = this.needs.getDeviceId();
+      if (session.user?.id && deviceId) await linkDeviceToAccount(session.user.id, deviceId, this.now());
+    } catch (error) {
+      console.error('[AUTH] Could not link this device to the account:', (error as Error).message);
+    }
+  }
+
+  async fetchExtensionsAfterLogin(): Promise<void> {
+    try {
+      await this.needs.getExtensionManager?.()?.fetchExtensions();
+    } catch (error) {
+      console.error('[AUTH] Could not fetch the list of extensions:', (error as Error).message);
+    }
+  }
+
+  // --- what others ask --------------------------------------------------------------------------------------
+
+  getSession(): AccountSession | null {
+    return this.session;
+  }
+
+  getCurrentUser(): AccountUser | null {
+    return this.session?.user ?? null;
+  }
+
+  hasSession(): boolean {
+    return Boolean(this.session?.access_token);
+  }
+
+  isAuthenticated(): boolean {
+    return this.hasSession();
+  }
+
+  isSessionDead(): boolean {
+    return this.sessionState === 'dead';
+  }
+
+  isTokenValid(): boolean {
+    if (!this.session?.access_token) return false;
+    const { expires_at } = this.session;
+    if (expires_at) return !shouldRefreshToken(expires_at, this.backendNow());
+    console.warn('[AUTH] The session says nothing of its expiry');
+    return true;
+  }
+
+  hasValidSession(): boolean {
+    return !this.isSessionDead() && this.hasSession() && this.isTokenValid();
+  }
+
+  /** `since` is null when the death was found at start: nobody knows how long nothing was recorded. */
+  getSessionDeadInfo(): SessionDeadInfo | null {
+    if (!this.isSessionDead()) return null;
+    const since = this.sessionDeadAtBoot ? null : this.sessionDeadAt;
+    return { email: this.session?.user?.email ?? '', since };
+  }
+
+  /** True when a usable access token is there, refreshed first if need be. */
+  async ensureValidToken(): Promise<boolean> {
+    if (this.isSessionDead() || !this.hasSession()) return false;
+    return this.isTokenValid() || this.refreshSession();
+  }
+
+  /**
+   * The data client's token, asked for before each of its requests: answered from memory unless it is about to
+   * expire, and never by a request of its own while failed refreshes wait for their next turn.
+   */
+  async getAccessTokenForRequests(): Promise<string | null> {
+    if (this.sessionState !== 'active' || !this.session?.access_token) return null;
+    const { access_token, expires_at } = this.session;
+    const remaining = expires_at ? getTokenTimeRemaining(expires_at, this.backendNow()) : Infinity;
+    if (remaining > ACCESS_TOKEN_MIN_REMAINING_SEC || this.consecutiveTransientFailures > 0) {
+      return access_token;
+    }
+    await this.refreshSession();
+    return this.sessionState === 'active' ? (this.session?.access_token ?? null) : null;
+  }
+
+  /** For callers whose request was refused with 401 or 403. */
+  async refreshOnDemand(): Promise<boolean> {
+    if (this.isSessionDead()) return false;
+    if (this.session?.refresh_token) return this.refreshSession();
+    await this.handleAuthFailure('No refresh token available');
+    return false;
+  }
+
+  // --- signing in and out -----------------------------------------------------------------------------------
+
+  /** Numbers an order to sign in or out at the moment it is given. */
+  protected takeOrder(): SignInOrder {
+    this.ordersGiven += 1;
+    return this.ordersGiven;
+  }
+
+  /** Whether a later order was carried out first. A slow answer must not bring back who was signed in before. */
+  protected isOvertaken(order: SignInOrder): boolean {
+    return order < this.newestOrderCarriedOut;
+  }
+
+  /** Makes a new session the current one and tells everybody. False when the order came too late. */
+  protected establish(
+    session: AccountSession,
+    order: SignInOrder,
+    source: 'relogin' | 'handshake_adopt' = 'relogin',
+  ): boolean {
+    if (this.isOvertaken(order)) return false;
+    this.newestOrderCarriedOut = order;
+    this.session = session;
+    this._transitionToActive(source);
+    this._persistSession();
+    this.notifyAuthCallbacks(session, 'signin');
+    this.startPeriodicRefresh();
+    return true;
+  }
+
+  private _transitionToActive(source: 'relogin' | 'handshake_adopt'): void {
+    const wasDead = this.isSessionDead();
+    this.sessionState = 'active';
+    this.sessionDeadAt = null;
+    this.sessionDeadAtBoot = false;
+    this.consecutiveTransientFailures = 0;
+    if (wasDead) logAuthEvent({ evt: 'session_recovered', source });
+  }
+
+  /** Ends the session on the backend, on this device alone, and then here. */
+  async signOut(): Promise<void> {
+    const order = this.takeOrder();
+    const token = this.session?.access_token;
+    this.newestOrderCarriedOut = order;
+    if (token) {
+      this.signingOut = order;
+      await this.post('/auth/v1/logout?scope=local', {
+        limitMs: SIGN_OUT_LIMIT_MS,
+        headers: { Authorization: `Bearer ${token}`, apikey: appConfig.supabaseAnonKey },
+      }).catch(() => null);
+    }
+    if (!this.isOvertaken(order)) this.dropSession('logout');
+  }
+
+  async handleAuthFailure(reason = 'Authentication failed'): Promise<void> {
+    console.error('[AUTH] Session dropped:', reason);
+    this.newestOrderCarriedOut = this.takeOrder();
+    this.dropSession('failure');
+  }
+
+  private dropSession(reason: AuthReason): void {
+    this.session = null;
+    this.sessionState = 'none';
+    this.consecutiveTransientFailures = 0;
+    clearPersistedSession();
+    this.stopPeriodicRefresh();
+    this.notifyAuthCallbacks(null, reason);
+  }
+
+  /**
+   * Takes over the account that a browser extension is signed in to, with a session of this program's own. Until
+   * that one is there nothing changes; then listeners hear of the change before anybody can see the new session.
+   */
+  async adoptExternalSession(incoming: Partial<AccountSession> | null | undefined): Promise<boolean> {
+    if (!incoming?.access_token) {
+      logAppError('auth_mint_failed', { stage: 'adopt' });
+      return false;
+    }
+    const order = this.takeOrder();
+    const minted = await this.mintSession(incoming.access_token);
+    if (this.isOvertaken(order)) return false;
+    const session = minted ?? sessionFrom({ ...incoming, refresh_token: incoming.refresh_token ?? '' });
+    const previousId = this.session?.user?.id;
+    if (previousId && session.user?.id && previousId !== session.user.id) {
+      this.notifyAuthCallbacks(null, 'user-change');
+    }
+    return this.establish(session, order, 'handshake_adopt');
+  }
+
+  /** An independent session of the person whose access token this is, or null. */
+  async mintSession(accessToken = this.session?.access_token): Promise<AccountSession | null> {
+    if (!accessToken) return null;
+    const failed = (stage: string, detail: unknown) => {
+      console.error('[AUTH] No session of our own was given:', detail);
+      logAppError('auth_mint_failed', { stage });
+      return null;
+    };
+    try {
+      const { ok, status, text, body } = await this.post('/functions/v1/mint-auth-session', {
+        limitMs: REFRESH_LIMIT_MS,
+        headers: { Authorization: `Bearer ${accessToken}`, 'Content-Type': 'application/json' },
+      });
+      if (!ok) return failed('mint_http', `HTTP ${status} ${text}`);
+      if (!body.access_token || !body.refresh_token) return failed('mint_incomplete', 'tokens are missing');
+      return this.receive(body);
+    } catch (error) {
+      return failed('mint_threw', error);
+    }
+  }
+
+  // --- refreshing -------------------------------------------------------------------------------------------
+
+  /** One refresh at a time: whoever asks meanwhile shares its outcome. */
+  refreshSession(): Promise<boolean> {
+    this._refreshPromise ??= this.refresh().finally(() => {
+      this._refreshPromise = null;
+    });
+    return this._refreshPromise;
+  }
+
+  private async refresh(): Promise<boolean> {
+    const grant = this.session?.refresh_token;
+    const isLeaving = this.signingOut === this.newestOrderCarriedOut;
+    if (!grant || this.isSessionDead() || isLeaving) return false;
+    const order = this.newestOrderCarriedOut;
+    const isBoot = this._initializing;
+
+    const answer = await this.post('/auth/v1/token?grant_type=refresh_token', {
+      limitMs: REFRESH_LIMIT_MS,
+      headers: publicHeaders(),
+      body: { refresh_token: grant },
+    }).catch((error: Error) => error);
+
+    // Signed in or out meanwhile: the answer is about a session that is no longer this program's.
+    if (this.newestOrderCarriedOut !== order) return this.hasValidSession();
+    if (answer instanceof Error) return this.refreshFailed(answer.message);
+    const { ok, status, body } = answer;
+    if (!ok || !body.access_token) {
+      if (classifyRefreshError(status, body) === 'transient') {
+        return this.refreshFailed(refreshFailureText(status, body), status);
+      }
+      logAuthEvent({ evt: 'refresh_terminal', status, body });
+      this._markSessionDead(isBoot);
+      return false;
+    }
+
+    // An answer without a new refresh token has not consumed the old one.
+    this.session = this.receive({ ...body, refresh_token: body.refresh_token || grant });
+    this.consecutiveTransientFailures = 0;
+    logAuthEvent({ evt: 'refresh_ok', expires_at: this.session.expires_at });
+    this._persistSession();
+    this.notifyAuthCallbacks(this.session, 'refresh');
+    if (!this._systemSuspended) this.startPeriodicRefresh();
+    return true;
+  }
+
+  /** Never ends a session: without a verdict on its token it is tried again, for as long as it takes. */
+  private refreshFailed(error: string, status?: number): false {
+    this._lastFailureWasNetworkLevel = status === undefined;
+    this.consecutiveTransientFailures += 1;
+    const consecutive = this.consecutiveTransientFailures;
+    logAuthEvent({ evt: 'refresh_transient', consecutive, status, error });
+    return false;
+  }
+
+  /** The record stays: it says whom to ask for a new sign-in. */
+  private _markSessionDead(atBoot: boolean): void {
+    if (this.isSessionDead()) return;
+    this.sessionState = 'dead';
+    this.sessionDeadAt = this.now();
+    this.sessionDeadAtBoot = atBoot;
+    this.stopPeriodicRefresh();
+    logAuthEvent({ evt: 'session_dead', user_id: this.session?.user?.id });
+    this.notifyAuthCallbacks(this.session, 'session-dead');
+  }
+
+  /** A failed write leaves a consumed token on disk, which the next start could not use: worth a second try. */
+  private _persistSession(): void {
+    if (writePersistedSession(this.session) || writePersistedSession(this.session)) return;
+    logAuthEvent({ evt: 'session_persist_failed' });
+    logAppError('auth_persist_failed');
+  }
+
+  startPeriodicRefresh(): void {
+    this.stopPeriodicRefresh();
+    if (this.isSessionDead() || !this.session?.refresh_token) return;
+    const { expires_at } = this.session;
+    const remainingSec = expires_at
+      ? getTokenTimeRemaining(expires_at, this.backendNow())
+      : ASSUMED_LIFETIME_SEC;
+    this.armRefresh(Math.max((remainingSec - REFRESH_LEAD_SEC) * 1000, SHORTEST_REFRESH_DELAY_MS));
+  }
+
+  stopPeriodicRefresh(): void {
+    this.refreshInterval?.();
+    this.refreshInterval = null;
+  }
+
+  private armRefresh(delayMs: number): void {
+    this.stopPeriodicRefresh();
+    this.refreshInterval = this.timers.after(Math.min(delayMs, LONGEST_DELAY_MS), () => {
+      this.refreshInterval = null;
+      void this.refreshOnSchedule();
+    });
+  }
+
+  private async refreshOnSchedule(): Promise<void> {
+    const refreshed = await this.refreshSession().catch((error) => {
+      console.error('[AUTH] Refresh failed:', error);
+      return false;
+    });
+    if (!refreshed && this.sessionState === 'active' && !this._systemSuspended)
+      this._scheduleTransientRetry();
+  }
+
+  private _scheduleTransientRetry(): void {
+    const attempt = Math.max(0, this.consecutiveTransientFailures - 1);
+    this.armRefresh(
+      this._lastFailureWasNetworkLevel && attempt === 0
+        ? REFRESH_RETRY_FAST_MS
+        : calculateBackoffDelay(attempt, REFRESH_RETRY_BASE_MS, REFRESH_RETRY_MAX_MS),
+    );
+  }
+
+  // --- sleep and wake ---------------------------------------------------------------------------------------
+
+  notifySuspend(): void {
+    this._systemSuspended = true;
+  }
+
+  notifyResume(): void {
+    this._systemSuspended = false;
+  }
+
+  /** Bounds how long refreshing stays stopped when the screen was locked and no unlock is ever reported. */
+  startRearmWatchdog(): void {
+    this._rearmWatchdog ??= this.timers.every(WATCHDOG_MS, () => {
+      const isAlive = this.sessionState === 'active' && this.session?.refresh_token;
+      if (!isAlive || this.refreshInterval || this._refreshPromise || this._systemSuspended) return;
+      logAuthEvent({ evt: 'refresh_rearmed' });
+      this.startPeriodicRefresh();
+    });
+  }
+
+  stopRearmWatchdog(): void {
+    this._rearmWatchdog?.();
+    this._rearmWatchdog = null;
+  }
+
+  // --- the service ------------------------------------------------------------------------------------------
+
+  protected post(
+    path: string,
+    request: { limitMs: number; headers: Record<string, string>; body?: object },
+  ): Promise<AuthAnswer> {
+    return postAuth({ path, timers: this.timers, ...request });
+  }
+
+  /** The session of an answer. A lifetime beside the expiry tells how wrong this computer's clock is. */
+  protected receive(answer: AnswerBody, user?: unknown): AccountSession {
+    const { expires_at, expires_in } = answer;
+    if (typeof expires_at === 'number' && typeof expires_in === 'number') {
+      const offsetMs = (expires_at - expires_in) * 1000 - this.now();
+      this.clockOffsetMs = Math.abs(offsetMs) > CLOCK_TOLERANCE_MS ? offsetMs : 0;
+    }
+    return sessionFrom(answer, user);
+  }
+
+  private backendNow(): number {
+    return this.now() + this.clockOffsetMs;
+  }
+}
