@@ -29,8 +29,8 @@ export const STRETCH_PENDING_MS = 150;
 const STRETCH_RUNS_CACHE = new WeakMap<RangeFetcher, Map<string, StretchRuns>>();
 
 function cacheOf(fetcher: RangeFetcher): Map<string, StretchRuns> {
-  let cache = STRETCH_RUNS_CACHE.get(fetcher);
-  if (!cache) STRETCH_RUNS_CACHE.set(fetcher, (cache = new Map()));
+  const cache = STRETCH_RUNS_CACHE.get(fetcher) ?? new Map<string, StretchRuns>();
+  STRETCH_RUNS_CACHE.set(fetcher, cache);
   return cache;
 }
 
@@ -64,6 +64,7 @@ export function useStretchRuns(
   const latestSig = useRef(sig);
   latestSig.current = sig;
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another signature asks for another read
   useEffect(() => {
     if (!key || !fetcher) return;
     let isCurrent = true;
@@ -98,7 +99,6 @@ export function useStretchRuns(
       window.removeEventListener('focus', reload);
       removeListener?.();
     };
-    // biome-ignore lint/correctness/useExhaustiveDependencies: another signature asks for another read
   }, [key, sig, fetcher]);
 
   if (!key || !fetcher) return { runs: undefined, pending: false };

@@ -91,7 +91,6 @@ interface TaskRowItemProps {
 function TaskRowItem(props: TaskRowItemProps) {
   const { task, name, focus, editing } = props;
   return (
-    // biome-ignore lint/a11y/noNoninteractiveElementInteractions: pointing only spotlights the task in the ribbon
     <li
       onMouseEnter={() => props.onFocus(true)}
       onMouseLeave={() => props.onFocus(false)}
@@ -119,6 +118,7 @@ function TaskRowItem(props: TaskRowItemProps) {
         <>
           <button
             type="button"
+            data-task-row
             onClick={props.onOpen}
             className="relative flex h-9 min-w-0 flex-1 items-center gap-2 rounded-control px-2 text-left hover:bg-hover"
           >

@@ -1,12 +1,121 @@
-import { Sunrise } from 'lucide-react';
-import { Notice } from '../kit/index.ts';
+import { Bug, MessagesSquare, Phone } from 'lucide-react';
+import { useCallback, useMemo, useState } from 'react';
+import { openPage } from '../blocks/BlockEventRow.tsx';
+import { DayBlocksPopup } from '../blocks/DayBlocksPopup.tsx';
+import { useBlockActions } from '../blocks/useBlockActions.ts';
+import { TaskCalendar } from '../calendar/TaskCalendar.tsx';
+import { useStretchFetcher, useTimezone } from '../calendar/useOwnTimeline.ts';
+import { TaskBlockDetailDialog } from '../detail/TaskBlockDetailDialog.tsx';
+import { Button } from '../kit/index.ts';
+import { SetupCard } from '../setup/SetupCard.tsx';
+import { useLayoutModals } from '../shell/layoutModals.ts';
+import { COMMUNITY_LINK, FOUNDER_CALL_LINK } from '../shell/links.ts';
+import { useApp } from '../state/AppProvider.tsx';
+import type { PageUser } from '../state/useAuth.ts';
+import { type TimelineBlock, useDayTimeline, useEmptyTimelineHint } from '../timeline/index.ts';
+import { HomeHeader } from './HomeHeader.tsx';
+import { DistractionsBlockedCard, HOME_TOP_SURFACES, TimeByCategoryCard, TopAppsCard } from './homeCards.tsx';
+import { ProfileCard } from './ProfileCard.tsx';
+import { liveExtraSeconds, useDaySummary } from './useDaySummary.ts';
+import { useToday } from './useToday.ts';
 
-export function HomePage() {
+const greetingName = (user: PageUser | null): string =>
+  user?.user_metadata?.full_name?.trim().split(/\s+/)[0] || user?.email?.split('@')[0] || 'there';
+
+function HomeFooterPills() {
+  const { openModal } = useLayoutModals();
   return (
-    <div className="grid min-h-full place-items-center">
-      <Notice icon={<Sunrise />} title="Your day starts here">
-        Work as you always do. Workmosaic turns it into a timeline of named tasks, on this computer.
-      </Notice>
+    <div className="ml-auto flex gap-2">
+      <Button size="small" icon={<Bug />} onClick={() => openModal('help', { topic: 'Bug report' })}>
+        Report a bug
+      </Button>
+      <Button size="small" icon={<MessagesSquare />} onClick={() => openPage(COMMUNITY_LINK)}>
+        Join our Discord
+      </Button>
+      <Button size="small" icon={<Phone />} onClick={() => openPage(FOUNDER_CALL_LINK)}>
+        Call a Founder
+      </Button>
+    </div>
+  );
+}
+
+/** The first thing that a person sees: what they are on, and their day so far. */
+export function HomePage() {
+  const { user } = useApp().auth;
+  const today = useToday();
+  const timezone = useTimezone();
+  const day = useDayTimeline(today, true);
+  const { summary, blocks } = useDaySummary(
+    day.dayStartMs,
+    day.dayKey,
+    day.daySig,
+    user?.id,
+    HOME_TOP_SURFACES,
+  );
+  const fetchStretches = useStretchFetcher(user?.id);
+  const [selected, setSelected] = useState<TimelineBlock | null>(null);
+  const [detailOpen, setDetailOpen] = useState(false);
+  const [blocksOpen, setBlocksOpen] = useState(false);
+  const blockActions = useBlockActions();
+  const showHint = useEmptyTimelineHint();
+
+  const openBlock = useCallback((block: TimelineBlock) => {
+    setSelected(block);
+    setDetailOpen(true);
+  }, []);
+  const workSeconds = useMemo(
+    () => summary && summary.activeSeconds + liveExtraSeconds(summary.lastMs, day.liveStartMs, day.liveEndMs),
+    [summary, day.liveStartMs, day.liveEndMs],
+  );
+
+  return (
+    <div className="mx-auto flex min-h-full max-w-275 flex-col gap-4 px-8 pt-13 pb-8">
+      <header className="flex min-h-9 items-center gap-3">
+        <h1 className="truncate font-semibold text-20">Welcome back, {greetingName(user)}.</h1>
+        <HomeFooterPills />
+      </header>
+      <SetupCard />
+      <ProfileCard />
+      <HomeHeader live={day.live} rows={day.tasks} workSeconds={workSeconds} />
+      <div className="grid flex-1 grid-cols-[minmax(0,1fr)_300px] gap-4">
+        <section
+          data-tour="timeline"
+          aria-label="Today's timeline"
+          className="flex min-h-120 flex-col rounded-card border border-line bg-card p-4"
+        >
+          <div className="h-0 min-h-0 flex-1">
+            <TaskCalendar
+              key={day.dayKey}
+              today
+              defaultDate={today}
+              timezone={timezone}
+              tasks={day.tasks}
+              landedTasks={day.landed}
+              stretchCanvas={fetchStretches}
+              onSelectBlock={openBlock}
+            />
+          </div>
+          {showHint && (
+            <p role="status" className="pt-3 text-center text-soft">
+              Workmosaic is enabled, your work will be tracked here within 1 hour.
+            </p>
+          )}
+        </section>
+        <div className="flex flex-col gap-4">
+          <TopAppsCard surfaces={summary?.topSurfaces ?? []} />
+          <TimeByCategoryCard categories={summary?.categories ?? []} />
+          <DistractionsBlockedCard rows={blocks} onViewAll={() => setBlocksOpen(true)} />
+        </div>
+      </div>
+      <TaskBlockDetailDialog block={selected} open={detailOpen} onOpenChange={setDetailOpen} />
+      {blocksOpen && (
+        <DayBlocksPopup
+          localDate={day.dayKey}
+          timezone={timezone}
+          onClose={() => setBlocksOpen(false)}
+          {...blockActions}
+        />
+      )}
     </div>
   );
 }

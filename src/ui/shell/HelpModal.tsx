@@ -5,6 +5,7 @@ import { Button, Dialog, Menu, TextArea, TextField } from '../kit/index.ts';
 import { messageOf } from '../pageErrors.ts';
 import { useApp } from '../state/AppProvider.tsx';
 import { rowsByDay } from '../timeline/taskRow.ts';
+import { COMMUNITY_LINK, FOUNDER_CALL_LINK } from './links.ts';
 
 export const HELP_TOPICS = ['Bug report', 'Feature request', 'Account question', 'Other'] as const;
 export type HelpTopic = (typeof HELP_TOPICS)[number];
@@ -15,9 +16,6 @@ const FORGET_AFTER_MS = 200;
 
 export const DIAGNOSTICS_DISCLOSURE =
   'App version and OS. Error logs from the last 48 hours. Task labels, window titles, and short AI-written summaries of your activity, as shown in your timeline. Site and app names. Counts of stored activity. Never: page contents, captured text, full web addresses, or anything you typed.';
-
-export const HELP_BOOKING_LINK = 'https://workmosaic.example/call';
-export const COMMUNITY_LINK = 'https://workmosaic.example/community';
 
 const EMPTY = {
   subject: '',
@@ -238,7 +236,7 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
           icon={<Phone />}
           title="Book a 30-min call"
           text="Talk to a founder directly."
-          url={HELP_BOOKING_LINK}
+          url={FOUNDER_CALL_LINK}
         />
         <LinkCard
           icon={<MessagesSquare />}

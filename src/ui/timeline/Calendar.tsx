@@ -1,5 +1,192 @@
-import { HomePage } from '../home/HomePage.tsx';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { captureEvent } from '../analytics/client.ts';
+import { DayBlocksPopup } from '../blocks/DayBlocksPopup.tsx';
+import { useBlockActions } from '../blocks/useBlockActions.ts';
+import type { TimelineView } from '../calendar/calendarSetup.ts';
+import type { DateRange, TasksSource } from '../calendar/contexts.ts';
+import { TaskCalendar } from '../calendar/TaskCalendar.tsx';
+import { useStretchFetcher, useTimezone } from '../calendar/useOwnTimeline.ts';
+import { desktopApi } from '../desktopApi.ts';
+import { TaskBlockDetailDialog } from '../detail/TaskBlockDetailDialog.tsx';
+import { type DoneEntry, toDoneRows, weekDoneMarkdown } from '../done/index.ts';
+import { WorkDonePopup } from '../done/WorkDonePopup.tsx';
+import { useApp } from '../state/AppProvider.tsx';
+import { addLocalDays, hostDateKey } from '../time/index.ts';
+import { TimelineDayPanel } from './TimelineDayPanel.tsx';
+import type { TimelineBlock } from './timelineBlocks.ts';
+import { useDayTimeline } from './useDayTimeline.ts';
+import { useEmptyTimelineHint } from './useEmptyTimelineHint.ts';
+import { useWorkItemLinks } from './useWorkItemLinks.ts';
+import { visibleDayKeys } from './visibleDays.ts';
 
+export const TIMELINE_VIEW_KEY = 'timeline_view';
+const DAY_MS = 86_400_000;
+
+/** The view that was shown last; earlier versions had one of three days. */
+export function readTimelineView(): TimelineView {
+  try {
+    const stored = localStorage.getItem(TIMELINE_VIEW_KEY);
+    if (stored === 'day' || stored === 'tasks') return stored;
+    return stored === '3day' ? 'tasks' : 'week';
+  } catch {
+    return 'week';
+  }
+}
+
+function storeTimelineView(view: TimelineView): void {
+  try {
+    localStorage.setItem(TIMELINE_VIEW_KEY, view);
+  } catch {
+    // The view then lasts as long as the page.
+  }
+}
+
+/** Puts a day on the clipboard, as text for an assistant. */
+async function copyDay(date: Date): Promise<boolean> {
+  const key = hostDateKey(date);
+  try {
+    const answer = (await desktopApi()?.taskExport.range({ fromDate: key, toDate: key, mode: 'copy' })) as
+      | { success?: boolean; blocks?: number }
+      | undefined;
+    if (!answer?.success) return false;
+    captureEvent('export_completed', { mode: 'copy_for_ai', range_days: 1, n_blocks: answer.blocks });
+    return true;
+  } catch (error) {
+    console.error('[Calendar] copy failed:', error);
+    return false;
+  }
+}
+
+async function copyWeek(source: TasksSource, range: DateRange, timezone: string): Promise<boolean> {
+  try {
+    const rows = await source(range);
+    await navigator.clipboard.writeText(weekDoneMarkdown(rows, { ...range, timezone }));
+    captureEvent('export_completed', { mode: 'copy_tasks_week', range_days: 7, n_entries: rows.length });
+    return true;
+  } catch (error) {
+    console.error('[Calendar] week copy failed:', error);
+    return false;
+  }
+}
+
+function useTasksSource(userId: string | undefined): TasksSource {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another account asks for its own finished work
+  return useMemo<TasksSource>(
+    () => async (range) => {
+      const answer = (await desktopApi()?.done.getRangeEntries(range)) as
+        | { entries?: DoneEntry[] }
+        | undefined;
+      return toDoneRows(answer?.entries ?? []);
+    },
+    [userId],
+  );
+}
+
+/** The person's time as a day, a week, or what a week got done. */
 export function Calendar() {
-  return <HomePage />;
+  const userId = useApp().auth.user?.id;
+  const timezone = useTimezone();
+  const [date, setDate] = useState(() => new Date());
+  const [view, setView] = useState(readTimelineView);
+  const day = useDayTimeline(date, view === 'day');
+  const fetchStretches = useStretchFetcher(userId);
+  const tasksSource = useTasksSource(userId);
+  const visible = useMemo(() => visibleDayKeys(view === 'day' ? 'day' : 'week', date), [view, date]);
+  const { byBlock, refresh } = useWorkItemLinks(visible[0], visible.at(-1));
+  const [selected, setSelected] = useState<TimelineBlock | null>(null);
+  const [open, setOpen] = useState<'detail' | 'work' | 'blocks' | null>(null);
+  const blockActions = useBlockActions();
+  const showHint = useEmptyTimelineHint();
+  useNavigationEvent(date);
+
+  const changeView = useCallback((next: TimelineView) => {
+    setView(next);
+    storeTimelineView(next);
+  }, []);
+  const openBlock = useCallback((block: TimelineBlock) => {
+    setSelected(block);
+    setOpen('detail');
+  }, []);
+  const onCopyWeek = useCallback(
+    (range: DateRange) => copyWeek(tasksSource, range, timezone),
+    [tasksSource, timezone],
+  );
+  const unlink = async (groupKey: string) => {
+    const answer = (await desktopApi()?.workItems.unlinkGroup({ groupKey })) as
+      | { success?: boolean }
+      | undefined;
+    refresh();
+    return answer;
+  };
+  const openBlocks = useCallback(() => setOpen('blocks'), []);
+  const openWork = useCallback(() => setOpen('work'), []);
+  const close = () => setOpen(null);
+
+  const panel = useMemo(
+    () => (
+      <TimelineDayPanel
+        dayStartMs={day.dayStartMs}
+        localDate={day.dayKey}
+        sig={day.daySig}
+        userId={userId}
+        liveStartMs={day.liveStartMs}
+        liveEndMs={day.liveEndMs}
+        onViewAllBlocks={openBlocks}
+        onViewAllWork={openWork}
+      />
+    ),
+    [day.dayStartMs, day.dayKey, day.daySig, day.liveStartMs, day.liveEndMs, userId, openBlocks, openWork],
+  );
+
+  return (
+    <div className="flex h-full flex-col px-8 pt-13 pb-4">
+      <header className="mb-4 flex min-h-9 items-baseline gap-3">
+        <h1 className="font-semibold text-20">Timeline</h1>
+        <p className="text-soft">How you use your time</p>
+      </header>
+      <div className="min-h-0 flex-1">
+        <TaskCalendar
+          tasks={day.tasks}
+          landedTasks={day.landed}
+          timezone={timezone}
+          stretchCanvas={fetchStretches}
+          tasksSource={tasksSource}
+          defaultView={view}
+          onDateChange={setDate}
+          onViewChange={changeView}
+          onCopyDay={copyDay}
+          onCopyWeek={onCopyWeek}
+          onSelectBlock={openBlock}
+          sidePanel={view === 'day' ? panel : undefined}
+        />
+      </div>
+      {showHint && (
+        <p role="status" className="pt-3 text-center text-soft">
+          Workmosaic is enabled, your work will be tracked here within 1 hour.
+        </p>
+      )}
+      <TaskBlockDetailDialog
+        block={selected}
+        open={open === 'detail'}
+        onOpenChange={close}
+        linksByBlock={byBlock}
+        onUnlink={unlink}
+      />
+      {open === 'work' && <WorkDonePopup localDate={day.dayKey} timezone={timezone} onClose={close} />}
+      {open === 'blocks' && (
+        <DayBlocksPopup localDate={day.dayKey} timezone={timezone} onClose={close} {...blockActions} />
+      )}
+    </div>
+  );
+}
+
+/** Tells the maker how far back people look; the first day that is shown was nobody's choice. */
+function useNavigationEvent(date: Date): void {
+  const shown = useRef(date);
+  useEffect(() => {
+    if (shown.current === date) return;
+    shown.current = date;
+    const offsetMs = addLocalDays(date, 0).getTime() - addLocalDays(new Date(), 0).getTime();
+    captureEvent('timeline_navigated', { offset_days: Math.round(offsetMs / DAY_MS) });
+  }, [date]);
 }

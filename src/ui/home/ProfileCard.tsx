@@ -1,0 +1,127 @@
+import { Info, Lightbulb } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { toast } from 'sonner';
+import { captureEvent } from '../analytics/client.ts';
+import { desktopApi } from '../desktopApi.ts';
+import { Button, Card, IconButton } from '../kit/index.ts';
+import { noonOfDate } from '../time/index.ts';
+import { profileErrorText } from './profileErrorText.ts';
+import { type ProfileQuestion, useProfile } from './useProfile.ts';
+
+/** "Mar 4" as the system writes it. */
+export const shortDayLabel = (localDate: string | null | undefined): string =>
+  localDate ? noonOfDate(localDate).toLocaleDateString(undefined, { month: 'short', day: 'numeric' }) : '';
+
+export function profileReasonText({ op, evidence, lastSeen }: ProfileQuestion): string {
+  if (op === 'retire') return lastSeen ? `Last seen ${shortDayLabel(lastSeen)}.` : '';
+  return op === 'add' && evidence
+    ? `It came up across ${evidence.days} days of your recent work.`
+    : 'It came up in your recent work.';
+}
+
+const ANSWER_LABELS: Readonly<Record<ProfileQuestion['op'], readonly [yes: string, no: string]>> = {
+  retire: ['Yes', 'No, forget it'],
+  add: ['Yes, remember', 'No'],
+  edit: ['Yes, update', 'No'],
+  merge: ['Yes, update', 'No'],
+};
+
+export const profileAnswerLabels = ({ op }: ProfileQuestion) => ANSWER_LABELS[op];
+
+const profileEventProps = ({ op, kind, evidence }: ProfileQuestion, pending: number) => ({
+  op,
+  kind,
+  evidence_hours: evidence?.hours ?? null,
+  evidence_days: evidence?.days ?? null,
+  n: pending,
+});
+
+function showOutcome({ op, kind }: ProfileQuestion, applied: boolean): void {
+  if (!applied) {
+    // The entry was kept, which needs no word.
+    if (op !== 'retire') toast("Got it. Workmosaic won't ask again.");
+    return;
+  }
+  const text =
+    { retire: 'Removed from your profile', add: 'Added to your profile' }[op as string] ?? 'Profile updated';
+  const undo = () => {
+    captureEvent('profile_suggestion_undone', { op, kind });
+    desktopApi()
+      ?.profile.undo()
+      .catch(() => undefined);
+  };
+  toast(text, { action: { label: 'Undo', onClick: undo } });
+}
+
+/** One question about the person's work at a time. */
+export function ProfileCard() {
+  const { pending } = useProfile();
+  const [sending, setSending] = useState(false);
+  const [reasonFor, setReasonFor] = useState<string | null>(null);
+  const wasShown = useRef(false);
+  const question = pending.at(0);
+
+  useEffect(() => {
+    if (question && !wasShown.current) {
+      captureEvent('profile_card_shown', profileEventProps(question, pending.length));
+    }
+    wasShown.current = Boolean(question);
+  }, [question, pending.length]);
+
+  if (!question) return null;
+  const reason = profileReasonText(question);
+  const [yes, no] = profileAnswerLabels(question);
+
+  const answer = async (choice: boolean) => {
+    if (sending) return;
+    setSending(true);
+    try {
+      const result = (await desktopApi()?.profile.answer(question.id, choice)) as
+        | { success?: boolean; applied?: boolean; error?: string }
+        | undefined;
+      if (!result?.success) return void toast.error(profileErrorText(result?.error));
+      captureEvent('profile_suggestion_resolved', {
+        ...profileEventProps(question, pending.length),
+        answer: choice ? 'yes' : 'no',
+      });
+      showOutcome(question, Boolean(result.applied));
+    } catch {
+      // The question stays, and can be answered again.
+    } finally {
+      setSending(false);
+    }
+  };
+
+  return (
+    <Card className="flex items-center gap-4" role="region" aria-label="A question about your work">
+      <span
+        aria-hidden
+        className="grid size-9 shrink-0 place-items-center rounded-card bg-hover text-accent [&_svg]:size-5"
+      >
+        <Lightbulb />
+      </span>
+      <div className="min-w-0 flex-1">
+        <p className="flex items-center gap-1 font-medium">
+          {question.question}
+          {reason && (
+            <IconButton
+              size="small"
+              label="Why am I seeing this?"
+              icon={<Info />}
+              aria-expanded={reasonFor === question.id}
+              onClick={() => setReasonFor((open) => (open === question.id ? null : question.id))}
+            />
+          )}
+        </p>
+        {reason && reasonFor === question.id && <p className="text-soft">{reason}</p>}
+        {pending.length > 1 && <p className="tabular text-12 text-faint">1 of {pending.length}</p>}
+      </div>
+      <Button disabled={sending} onClick={() => void answer(false)}>
+        {no}
+      </Button>
+      <Button look="primary" disabled={sending} onClick={() => void answer(true)}>
+        {yes}
+      </Button>
+    </Card>
+  );
+}

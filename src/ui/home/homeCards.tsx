@@ -1,0 +1,135 @@
+import type { ReactNode } from 'react';
+import type { BlockRow } from '../../bridge/storeRows.ts';
+import { blockLabel, isWebAddress, openPage } from '../blocks/BlockEventRow.tsx';
+import { EmptyDayBlocks } from '../blocks/EmptyDayBlocks.tsx';
+import { SiteIcon } from '../blocks/SiteIcon.tsx';
+import { Button, Card } from '../kit/index.ts';
+import { formatSeconds, hostFromUrl } from '../surfaces/index.ts';
+import { formatLocalTime } from '../time/index.ts';
+import type { DaySummary } from '../timeline/index.ts';
+
+export const HOME_TOP_SURFACES = 8;
+const HOME_LEGEND_ROWS = 5;
+const HOME_BLOCK_ROWS = 4;
+
+/** A card about the day under its caption. */
+export function DayCard(props: { caption: string; onViewAll?: () => void; children: ReactNode }) {
+  const { caption, onViewAll } = props;
+  return (
+    <Card role="region" aria-label={caption}>
+      <header className="mb-2 flex h-7 items-center justify-between">
+        <h2 className="font-medium text-12 text-soft">{caption}</h2>
+        {onViewAll && (
+          <Button look="quiet" size="small" className="-mr-2" onClick={onViewAll}>
+            View all
+          </Button>
+        )}
+      </header>
+      {props.children}
+    </Card>
+  );
+}
+
+const NothingYet = () => <p className="text-soft">Nothing tracked yet today.</p>;
+
+export function TopAppsCard({ surfaces }: { surfaces: DaySummary['topSurfaces'] }) {
+  return (
+    <DayCard caption="Top apps & websites">
+      {surfaces.length === 0 && <NothingYet />}
+      <ul className="flex flex-col gap-2">
+        {surfaces.map(({ key, label, color, seconds, frac }) => (
+          <li key={key}>
+            <span className="flex justify-between gap-3">
+              <span className="truncate" title={label}>
+                {label}
+              </span>
+              <span className="tabular shrink-0 text-soft">{formatSeconds(seconds)}</span>
+            </span>
+            <span
+              aria-hidden
+              className="mt-1 block h-1 rounded-full"
+              style={{ width: `${Math.max(3, frac * 100)}%`, background: color }}
+            />
+          </li>
+        ))}
+      </ul>
+    </DayCard>
+  );
+}
+
+export function TimeByCategoryCard({ categories }: { categories: DaySummary['categories'] }) {
+  return (
+    <DayCard caption="Time by category">
+      {categories.length === 0 ? (
+        <NothingYet />
+      ) : (
+        <>
+          <div aria-hidden className="flex h-2.5 gap-px overflow-hidden rounded-full">
+            {categories.map(({ key, label, color, seconds, frac }) => (
+              <span
+                key={key}
+                title={`${label} · ${formatSeconds(seconds)}`}
+                style={{ width: `${Math.max(1, frac * 100)}%`, background: color }}
+              />
+            ))}
+          </div>
+          <ul className="mt-3 flex flex-col gap-1">
+            {categories.slice(0, HOME_LEGEND_ROWS).map(({ key, label, color, seconds }) => (
+              <li key={key} className="flex items-center gap-2">
+                <span aria-hidden className="size-2 rounded-full" style={{ background: color }} />
+                {label}
+                <span className="tabular ml-auto text-soft">{formatSeconds(seconds)}</span>
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
+    </DayCard>
+  );
+}
+
+/** One blocked distraction; a page opens in the browser when it is pressed. */
+export function BlockedRow({ row }: { row: BlockRow }) {
+  const label = blockLabel(row);
+  const look = 'flex h-8 w-full items-center gap-2 rounded-control text-left';
+  const inside = (
+    <>
+      <SiteIcon lookupDomain={hostFromUrl(row.url)} appName={row.app_name} fallbackLabel={label} />
+      <span className="truncate">{label}</span>
+      <time className="tabular ml-auto shrink-0 text-12 text-soft">{formatLocalTime(row.occurred_at)}</time>
+    </>
+  );
+  const { url } = row;
+  if (!isWebAddress(url)) {
+    return (
+      <span title={label} className={look}>
+        {inside}
+      </span>
+    );
+  }
+  return (
+    <button
+      type="button"
+      title={url}
+      onClick={() => openPage(url)}
+      className={`${look} -mx-2 w-[calc(100%+16px)] px-2 hover:bg-hover`}
+    >
+      {inside}
+    </button>
+  );
+}
+
+export function DistractionsBlockedCard(props: { rows: readonly BlockRow[]; onViewAll: () => void }) {
+  return (
+    <DayCard caption="Distractions blocked" onViewAll={props.onViewAll}>
+      {props.rows.length === 0 && <EmptyDayBlocks />}
+      <ul>
+        {props.rows.slice(0, HOME_BLOCK_ROWS).map((row) => (
+          <li key={row.id}>
+            <BlockedRow row={row} />
+          </li>
+        ))}
+      </ul>
+    </DayCard>
+  );
+}

@@ -1,0 +1,3 @@
+/** The maker's places outside the program. */
+export const COMMUNITY_LINK = 'https://workmosaic.example/community';
+export const FOUNDER_CALL_LINK = 'https://workmosaic.example/call';

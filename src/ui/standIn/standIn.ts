@@ -1,0 +1,123 @@
+import type { RequestChannel } from '../../bridge/channels.ts';
+import { type BridgeTransport, createDesktopApi } from '../../bridge/createDesktopApi.ts';
+import { DESKTOP_DEFAULTS } from '../shared/defaults.ts';
+import { hostDateKey } from '../time/index.ts';
+import {
+  SAMPLE_USER,
+  sampleBlocks,
+  sampleDone,
+  sampleLiveRow,
+  sampleRows,
+  sampleSpans,
+} from './sampleDays.ts';
+
+/** What the pages are given to draw. */
+export type StandInState = 'empty' | 'ordinary' | 'full' | 'broken' | 'signed-out' | 'new';
+
+type Answers = Partial<Record<RequestChannel, unknown>>;
+type Answer = (...args: never[]) => unknown;
+
+/** Read by every screen; a broken background process fails them all. */
+const READS: readonly RequestChannel[] = [
+  'stats:getSnapshot',
+  'stats:getDayBlocks',
+  'tasks:getLive',
+  'tasks:runsForRange',
+  'spans:getForBlock',
+  'done:getDayEntries',
+  'done:getRangeEntries',
+  'profile:get',
+];
+
+/** Answers the pages' requests without a background process, so that any screen can be drawn in any state. */
+export function createStandIn(state: StandInState, overrides: Answers = {}) {
+  const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  const answers = { ...answersFor(state), ...overrides };
+  const calls: [channel: string, ...args: unknown[]][] = [];
+
+  const transport: BridgeTransport = {
+    platform: 'darwin',
+    async invoke(channel, ...args) {
+      calls.push([channel, ...args]);
+      const answer = answers[channel as RequestChannel];
+      return typeof answer === 'function' ? (answer as (...args: unknown[]) => unknown)(...args) : answer;
+    },
+    send: (channel, ...args) => void calls.push([channel, ...args]),
+    on(channel, listener) {
+      const known = listeners.get(channel) ?? new Set();
+      listeners.set(channel, known.add(listener));
+      return () => known.delete(listener);
+    },
+  };
+  return {
+    api: createDesktopApi(transport),
+    calls,
+    push: (channel: string, payload?: unknown) => {
+      for (const listener of [...(listeners.get(channel) ?? [])]) listener(payload);
+    },
+  };
+}
+
+function answersFor(state: StandInState): Answers {
+  const user = state === 'signed-out' ? null : SAMPLE_USER;
+  const hasWork = state === 'ordinary' || state === 'full';
+  const rows = hasWork ? sampleRows(90, state === 'full' ? 'crowded' : 'ordinary') : [];
+  const today = hostDateKey(new Date());
+  const fail: Answer = () => Promise.reject(new Error('The store could not be read'));
+  return {
+    'settings:get': DESKTOP_DEFAULTS,
+    'settings:update': true,
+    'settings:isOnboardingCompleted': state !== 'new',
+    'settings:markOnboardingCompleted': true,
+    'theme:getSystemPrefersDark': true,
+    'auth:isAuthenticated': Boolean(user),
+    'auth:getCurrentUser': user,
+    'auth:getSession': user && { user },
+    'auth:isSessionDead': false,
+    'tracking:getState': { stopped: false, paused_until: null },
+    'break:getStatus': { isOnBreak: false },
+    'productTour:shouldShow': false,
+    'whatsNew:shouldShow': { show: false },
+    'stats:getSnapshot': {
+      blockEvents: [],
+      taskEvents: rows.toReversed(),
+      unblockDays: [],
+      lifetimeCount: 0,
+      isPrimed: true,
+      userId: user?.id ?? null,
+    },
+    'stats:getDayBlocks': (day: string) => ({
+      rows: hasWork && day === today ? sampleBlocks(day) : [],
+      unblockDay: null,
+      error: null,
+    }),
+    'tasks:getLive': () => ({ liveBlock: state === 'ordinary' ? sampleLiveRow(rows) : null }),
+    'tasks:runsForRange': { days: {}, edits: {}, bandMinActiveSec: 300 },
+    'tasks:rename': { success: true, changed: 1 },
+    'spans:getForBlock': ({ from, to }: { from: number; to: number }) => ({
+      spans: sampleSpans(rows, from, to),
+    }),
+    'done:getDayEntries': (day: string) => ({ entries: hasWork && day < today ? sampleDone(day) : [] }),
+    'done:getRangeEntries': ({ fromDate }: { fromDate: string }) => ({
+      entries: hasWork ? sampleDone(fromDate) : [],
+    }),
+    'taskExport:range': { success: true, blocks: 8 },
+    'workItems:linksForRange': { success: true, links: [] },
+    'profile:get': {
+      entries: [],
+      canUndo: false,
+      pending: hasWork
+        ? [
+            {
+              id: 'question',
+              op: 'add',
+              kind: 'workstream',
+              question: 'Is “Payment retries” one of your regular projects?',
+              evidence: { hours: 11.5, days: 4 },
+            },
+          ]
+        : [],
+    },
+    ...(state === 'broken' && Object.fromEntries(READS.map((channel) => [channel, fail]))),
+  };
+}

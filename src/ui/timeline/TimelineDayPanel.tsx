@@ -1,0 +1,162 @@
+import { memo } from 'react';
+import { EmptyDayBlocks } from '../blocks/EmptyDayBlocks.tsx';
+import { DoneIcon } from '../done/DoneIcon.tsx';
+import { doneEntryMinute, sortDoneEntries, threadLabel, useDayDoneEntries } from '../done/index.ts';
+import { BlockedRow, DayCard } from '../home/homeCards.tsx';
+import { liveExtraSeconds, useDaySummary } from '../home/useDaySummary.ts';
+import { Card, Placeholder } from '../kit/index.ts';
+import { formatSeconds } from '../surfaces/index.ts';
+import { formatLocalTime, formatMinuteOfDay } from '../time/index.ts';
+import type { DaySummary } from './spanRibbon.ts';
+
+export const DAY_PANEL_DONE_ROWS = 5;
+export const DAY_PANEL_BLOCK_ROWS = 3;
+const DAY_MS = 86_400_000;
+
+interface LiveBounds {
+  liveStartMs?: number;
+  liveEndMs?: number;
+}
+
+interface TimelineDayPanelProps extends LiveBounds {
+  dayStartMs: number;
+  localDate: string;
+  sig: string;
+  userId: string | undefined;
+  onViewAllBlocks: () => void;
+  onViewAllWork: () => void;
+}
+
+/** The figures of the shown day, beside its grid. */
+export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDayPanelProps) {
+  const { dayStartMs, localDate, sig, userId, liveStartMs, liveEndMs } = props;
+  const { summary, blocks } = useDaySummary(dayStartMs, localDate, sig, userId);
+  return (
+    <aside aria-label="The day's figures" className="flex w-72 shrink-0 flex-col gap-4 overflow-y-auto pb-4">
+      {summary ? (
+        <>
+          <WorkHoursCard summary={summary} liveStartMs={liveStartMs} liveEndMs={liveEndMs} />
+          <DayPanelWorkDone
+            localDate={localDate}
+            sig={sig}
+            isToday={Date.now() - dayStartMs < DAY_MS}
+            onViewAll={props.onViewAllWork}
+          />
+          <TopSurfaces surfaces={summary.topSurfaces} />
+          <DayCard
+            caption="Distractions blocked"
+            onViewAll={blocks.length > DAY_PANEL_BLOCK_ROWS ? props.onViewAllBlocks : undefined}
+          >
+            {blocks.length === 0 && <EmptyDayBlocks />}
+            <ul>
+              {blocks.slice(0, DAY_PANEL_BLOCK_ROWS).map((row) => (
+                <li key={row.id}>
+                  <BlockedRow row={row} />
+                </li>
+              ))}
+            </ul>
+          </DayCard>
+        </>
+      ) : (
+        <Card>
+          <Placeholder className="h-24" />
+        </Card>
+      )}
+    </aside>
+  );
+});
+
+function WorkHoursCard({ summary, liveStartMs, liveEndMs }: { summary: DaySummary } & LiveBounds) {
+  const seconds = summary.activeSeconds + liveExtraSeconds(summary.lastMs, liveStartMs, liveEndMs);
+  const start = summary.firstMs ?? liveStartMs;
+  const end = liveEndMs === undefined ? summary.lastMs : Math.max(summary.lastMs ?? 0, liveEndMs);
+  return (
+    <DayCard caption="Work hours">
+      {seconds > 0 ? (
+        <p className="flex items-baseline justify-between gap-2">
+          <span className="tabular font-semibold text-20">{formatSeconds(seconds)}</span>
+          {start !== undefined && end !== null && (
+            <span className="tabular text-12 text-soft">
+              {formatLocalTime(start)} - {formatLocalTime(end)}
+            </span>
+          )}
+        </p>
+      ) : (
+        <p className="text-soft">No activity recorded</p>
+      )}
+    </DayCard>
+  );
+}
+
+export function DayPanelWorkDone(props: {
+  localDate: string;
+  sig: string;
+  isToday: boolean;
+  onViewAll: () => void;
+}) {
+  const entries = useDayDoneEntries(props.localDate, props.sig);
+  if (!entries) return null;
+  return (
+    <DayCard
+      caption="Work done"
+      onViewAll={entries.length > DAY_PANEL_DONE_ROWS ? props.onViewAll : undefined}
+    >
+      {entries.length === 0 && (
+        <p className="text-soft">
+          {props.isToday ? 'Appears once the day is over.' : 'No finished work recorded on this day.'}
+        </p>
+      )}
+      <ul>
+        {sortDoneEntries(entries)
+          .slice(0, DAY_PANEL_DONE_ROWS)
+          .map((entry, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: entries have no id and never change their order
+            <li key={index}>
+              <button
+                type="button"
+                title={`${entry.title}\n${threadLabel(entry)}`}
+                onClick={props.onViewAll}
+                className="-mx-2 flex h-8 w-[calc(100%+16px)] items-center gap-2 rounded-control px-2 text-left hover:bg-hover"
+              >
+                <DoneIcon kind={entry.kind} />
+                <span className="truncate">{entry.title}</span>
+                <span className="tabular ml-auto shrink-0 text-12 text-soft">
+                  {formatMinuteOfDay(doneEntryMinute(entry))}
+                </span>
+              </button>
+            </li>
+          ))}
+      </ul>
+    </DayCard>
+  );
+}
+
+function TopSurfaces({ surfaces }: { surfaces: DaySummary['topSurfaces'] }) {
+  if (surfaces.length === 0) return null;
+  return (
+    <DayCard caption="Top apps & websites">
+      <ul className="-mx-2 flex flex-col gap-0.5">
+        {surfaces.map(({ key, label, color, seconds, frac }) => (
+          <li key={key} className="relative flex h-7 items-center gap-2 px-2">
+            <span
+              aria-hidden
+              className="absolute inset-y-0.5 left-0 rounded-control opacity-20"
+              style={{ width: `${frac * 100}%`, background: color }}
+            />
+            <span
+              aria-hidden
+              className="relative size-2 shrink-0 rounded-full"
+              style={{ background: color }}
+            />
+            <span className="relative truncate" title={label}>
+              {label}
+            </span>
+            <span className="tabular relative ml-auto shrink-0 text-12 text-soft">
+              {formatSeconds(seconds)}
+            </span>
+          </li>
+        ))}
+      </ul>
+    </DayCard>
+  );
+}
