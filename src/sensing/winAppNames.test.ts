@@ -33,9 +33,9 @@ it('finds the id of the packaged application that owns an executable', () => {
 
 it.each([
   ['an id that could leave its argument', `${ROOT}a.exe`, '<Application Id="1 App" Executable="a.exe">'],
-  ['a folder with six fields', ROOT.replace('x64__', 'x64_a_b_') + 'a.exe', MANIFEST],
-  ['a publisher in capitals', ROOT.replace('abc', 'ABC') + 'helper.exe', MANIFEST],
-  ['a package name of two characters', ROOT.replace('Vendor.Notes', 'ab') + 'helper.exe', MANIFEST],
+  ['a folder with six fields', `${ROOT.replace('x64__', 'x64_a_b_')}a.exe`, MANIFEST],
+  ['a publisher in capitals', `${ROOT.replace('abc', 'ABC')}helper.exe`, MANIFEST],
+  ['a package name of two characters', `${ROOT.replace('Vendor.Notes', 'ab')}helper.exe`, MANIFEST],
 ])('refuses %s', (_case, path, manifest) => {
   expect(packagedAppIdOf(path, () => manifest)).toBeNull();
 });
