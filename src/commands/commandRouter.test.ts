@@ -1,8 +1,10 @@
 import type { Settings } from '@workmosaic/shared';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import type { AppWindow } from '../platform/platform.ts';
 import { type RunningManagerOptions, runningManager } from '../settings/testManager.ts';
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
+import { registerCommandHandlers } from './commandHandlers.ts';
 import type { Command } from './commands.ts';
 
 vi.mock(import('../main/utils/appErrorsLogger.ts'), { spy: true });
@@ -93,6 +95,25 @@ it('refuses every command during an account switch and takes them again afterwar
   }
   router.endTransition();
   expect((await send(change)).reached).toHaveLength(3);
+});
+
+it('takes commands of a page, who hears of failures only', async () => {
+  const { manager } = await aRouter();
+  let dispatch: (sender: AppWindow, command?: unknown) => unknown = () => null;
+  const registry = { handle: (_: string, handler: typeof dispatch) => void (dispatch = handler) };
+  const answersFor = (getSettingsManager: () => typeof manager | null) => {
+    registerCommandHandlers({ ...registry, listen: () => {} }, { getSettingsManager });
+    return dispatch({} as AppWindow, { type: 'DAY_ROLLOVER' });
+  };
+  expect(await answersFor(() => null)).toEqual({ ok: false, error: 'SettingsManager not initialized' });
+  manager.getCommandRouter().beginTransition();
+  expect(await answersFor(() => manager)).toEqual({ ok: true });
+  manager.getCommandRouter().endTransition();
+  manager.settings.timezone = 'Nowhere/Land';
+  expect(await answersFor(() => manager)).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('Nowhere'),
+  });
 });
 
 describe('a block', () => {

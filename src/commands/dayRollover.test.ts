@@ -1,0 +1,76 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { JumpingClock } from '../main/utils/jumpingClock.ts';
+import { runningManager } from '../settings/testManager.ts';
+import { checkAndRollover, DayRolloverScheduler } from './dayRollover.ts';
+
+beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
+
+/** A running program whose person lives in the zone; `days` lists each day that began, and when. */
+async function aPersonIn(timezone: string, start: string) {
+  const clock = new JumpingClock(Date.parse(start));
+  const { manager } = await runningManager({ now: clock.now, timers: clock });
+  manager.settings.timezone = timezone;
+  const days: [string | null | undefined, string][] = [];
+  manager.onChange(({ changes }) => {
+    if ('last_active_day' in changes) days.push([changes.last_active_day, at(clock)]);
+  });
+  return { clock, manager, days, scheduler: new DayRolloverScheduler(manager, clock) };
+}
+
+const at = (clock: JumpingClock) => new Date(clock.now()).toISOString().slice(0, 16);
+
+it.each([
+  {
+    case: 'through the short day of a clock change',
+    timezone: 'Europe/Berlin',
+    start: '2026-03-28T22:02Z',
+    end: '2026-03-30T12:00Z',
+    expected: [
+      ['2026-03-28', '2026-03-28T22:02'],
+      ['2026-03-29', '2026-03-28T23:02'],
+      ['2026-03-30', '2026-03-29T22:02'],
+    ],
+  },
+  {
+    case: 'where the clock change skips midnight itself',
+    timezone: 'America/Santiago',
+    start: '2026-09-06T03:31Z',
+    end: '2026-09-07T03:10Z',
+    expected: [
+      ['2026-09-05', '2026-09-06T03:31'],
+      ['2026-09-06', '2026-09-06T04:01'],
+      ['2026-09-07', '2026-09-07T03:01'],
+    ],
+  },
+])("turns the day within minutes of the person's midnight, $case", async (example) => {
+  const { clock, days, scheduler } = await aPersonIn(example.timezone, example.start);
+  scheduler.start();
+  scheduler.start();
+  await clock.advanceTo(Date.parse(example.end));
+  expect(days).toEqual(example.expected);
+});
+
+it('turns the day on waking from a sleep across midnight, and with the next check after a switch', async () => {
+  const { clock, manager, days, scheduler } = await aPersonIn('Europe/Berlin', '2026-05-04T21:50Z');
+  scheduler.start();
+  clock.set(Date.parse('2026-05-04T22:20Z'));
+  manager.getCommandRouter().beginTransition();
+  expect(await checkAndRollover(manager)).toEqual({ rolled: true });
+  expect(days.map(([day]) => day)).toEqual(['2026-05-04']);
+
+  manager.getCommandRouter().endTransition();
+  await checkAndRollover(manager);
+  await checkAndRollover(manager);
+  expect(days.map(([day]) => day)).toEqual(['2026-05-04', '2026-05-05']);
+
+  scheduler.stop();
+  await clock.advanceTo(Date.parse('2026-05-06T12:00Z'));
+  expect(days).toHaveLength(2);
+});
+
+it('says when it could not check', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { manager } = await aPersonIn('Nowhere/Land', '2026-05-04T21:50Z');
+  expect(await checkAndRollover(null)).toEqual({ rolled: false, reason: 'no_router' });
+  expect(await checkAndRollover(manager)).toEqual({ rolled: false, reason: 'dispatch_error' });
+});

@@ -1,0 +1,296 @@
+import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Settings } from '@workmosaic/shared';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { JumpingClock } from '../main/utils/jumpingClock.ts';
+import { DEFAULT_NO_SCAN_LIST } from './noScanList.ts';
+import { runningManager, testFolder, testManager } from './testManager.ts';
+
+const START = Date.parse('2026-03-10T08:00:00Z');
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+});
+
+/** A manager that found this in its settings file. */
+async function loaded(content: object | string) {
+  const test = testManager();
+  writeFileSync(test.path, typeof content === 'string' ? content : JSON.stringify(content));
+  await test.manager.initialize();
+  return test;
+}
+
+describe('at its first start', () => {
+  it('writes a whole file that only its owner reads', async () => {
+    const { manager, path, stored } = testManager();
+    await manager.initialize();
+    expect(stored()).toEqual(manager.getSettings());
+    expect(stored()).toMatchObject({ no_scan_defaults_version: 1, no_scan_list: DEFAULT_NO_SCAN_LIST });
+    expect(stored().no_scan_list).toHaveLength(51);
+    expect(new Set(stored().unlock_phrases).size).toBeGreaterThanOrEqual(4);
+    expect(statSync(path).mode & 0o777).toBe(0o600);
+  });
+
+  it('takes the first folder that can be written to', () => {
+    const folder = testFolder();
+    const file = join(folder, 'a-file');
+    writeFileSync(file, '');
+    const asked = { folder, app: { argv: ['--data-path=/ignored'], packaged: true, paths: pathsIn(folder) } };
+    const pathFor = (env: Record<string, string>, argv = asked.app.argv) =>
+      testManager({ ...asked, app: { ...asked.app, argv }, env }).manager.getSettingsPath();
+
+    expect(pathFor({ WORKMOSAIC_DATA_PATH: join(folder, 'asked') })).toContain('/asked/');
+    expect(pathFor({}, ['--other', `--data-path=${join(folder, 'a=b')}`])).toContain('/a=b/');
+    expect(pathFor({ WORKMOSAIC_DATA_PATH: join(file, 'below') })).toContain('/user-data/');
+    const none = { folder: file, env: {}, cwd: file };
+    expect(() => testManager(none)).toThrow('Cannot find writable directory for settings storage');
+  });
+});
+
+const pathsIn = (folder: string) => ({
+  userData: join(folder, 'user-data'),
+  appData: folder,
+  home: folder,
+});
+
+describe('an older settings file', () => {
+  const brief = { start_time: 1, end_time: 2, duration: 3 };
+  const phrases = ['one', 'two', 'three', 'four'];
+
+  it.each<[string, Record<string, unknown>, Partial<Settings>]>([
+    [
+      'with a break in its first form',
+      { currentBreak: { startTime: 1, endTime: 2, duration: 3 } },
+      { current_break: brief, __settings_migrated_v1: true },
+    ],
+    ['with a renamed break', { currentBreak: brief }, { current_break: brief }],
+    ['without a break', { currentBreak: null }, { current_break: null, __settings_migrated_v1: true }],
+    [
+      'that holds both names',
+      { currentBreak: { startTime: 7 }, current_break: brief },
+      { current_break: brief },
+    ],
+    [
+      'with keys of another version',
+      { theme: 'light', some_later_key: [1] },
+      { theme: 'light', some_later_key: [1] } as Partial<Settings>,
+    ],
+    ['with phrases of the person', { unlock_phrases: phrases }, { unlock_phrases: phrases }],
+    ['with a damaged list', { no_scan_list: 'all' }, { no_scan_list: [...DEFAULT_NO_SCAN_LIST] }],
+  ])('%s keeps what is in it', async (_, content, expected) => {
+    const { manager, stored } = await loaded(content);
+    expect(manager.getSettings()).toMatchObject(expected);
+    expect(stored()).toEqual(manager.getSettings());
+  });
+
+  it('gets its browsers back and the built-in rows of later versions once', async () => {
+    const own = { app: 'notes', label: 'Notes', isDefault: false, type: 'app' };
+    const old = { app: 'task manager', label: 'Task Manager', isDefault: true };
+    const renamed = { app: 'Chrome', label: 'Chrome', isDefault: false };
+    const { manager } = await loaded({ no_scan_list: [own, old, renamed] });
+    const list = manager.getNoScanList();
+    const names = list.map(({ app }) => app);
+    expect(list.filter(({ label }) => label === 'Browsers')).toHaveLength(16);
+    expect(names.slice(15)).toEqual(['notes', 'Chrome', 'taskmgr', 'searchhost', 'lockapp', 'logonui']);
+
+    await manager.removeFromNoScanList('taskmgr');
+    await manager.persistChanges();
+    await manager.initialize();
+    expect(manager.isAppInNoScanList('taskmgr')).toBe(false);
+  });
+
+  it('that can not be read is kept beside the new one', async () => {
+    const { manager, path, stored } = await loaded('{ "theme": "li');
+    expect(manager.getSettings().theme).toBe('dark');
+    expect(readFileSync(`${path}.corrupt`, 'utf8')).toBe('{ "theme": "li');
+    expect(stored()).toEqual(manager.getSettings());
+  });
+});
+
+describe('a list', () => {
+  it('holds one form of each entry and finds older forms again', async () => {
+    const { manager } = await runningManager();
+    Object.assign(manager.settings, { static_block_list: ['Old App'] });
+    const answers = [
+      await manager.addToStaticBlockList('https://www.Example.com/Feed/?x=1'),
+      await manager.addToStaticBlockList('example.com/feed'),
+      await manager.addToStaticBlockList(' Chess '),
+      await manager.removeFromStaticBlockList('old app'),
+      await manager.removeFromStaticBlockList('missing'),
+      await manager.addToSubjectiveBlockList(' Celebrity news '),
+      await manager.addToSubjectiveBlockList('celebrity NEWS'),
+    ];
+    expect(answers).toEqual([true, false, true, true, false, true, false]);
+    expect(manager.getStaticBlockList()).toEqual(['example.com/feed', 'chess']);
+    expect(manager.getSubjectiveBlockList()).toEqual(['Celebrity news']);
+
+    await manager.addToWebsiteAllowlist('HTTPS://Docs.Example.com./a');
+    expect(await manager.addToWebsiteAllowlist('docs.example.com')).toEqual(['docs.example.com']);
+    expect(await manager.removeFromWebsiteAllowlist('docs.example.com/b')).toEqual([]);
+    await expect(manager.addToWebsiteAllowlist(' ')).rejects.toThrow('Website cannot be empty');
+  });
+
+  it('of unscanned applications keeps built-in rows on the device and sends the others', async () => {
+    const { manager, reached } = await runningManager();
+    const answers = [
+      await manager.addToNoScanList(' Slack '),
+      await manager.addToNoScanList('SLACK'),
+      await manager.addToNoScanList('https://example.com/a'),
+      await manager.removeFromNoScanList('Chrome'),
+    ];
+    expect(answers).toEqual([true, false, true, false]);
+    expect(manager.getSettings()).toMatchObject({
+      user_allowed_apps: ['Slack'],
+      website_allowlist: ['example.com'],
+    });
+    expect(manager.getNoScanList().at(-1)).toMatchObject({ app: 'slack', label: 'Slack', type: 'app' });
+
+    reached.length = 0;
+    expect(await manager.removeFromNoScanList('finder')).toBe(true);
+    expect([reached, manager.restoreNoScanDefaults(), manager.restoreNoScanDefaults()]).toEqual([
+      [],
+      true,
+      false,
+    ]);
+  });
+
+  it('stays as it is during an account switch', async () => {
+    const { manager } = await runningManager();
+    manager.getCommandRouter().beginTransition();
+    expect(await manager.addToStaticBlockList('chess')).toBe(true);
+    expect(manager.getStaticBlockList()).toEqual([]);
+  });
+});
+
+describe('a break', () => {
+  it('ends on time, also when the computer slept over its end or the program restarted', async () => {
+    const clock = new JumpingClock(START);
+    const folder = testFolder();
+    const start = () => runningManager({ folder, now: clock.now, timers: clock });
+    const ended = vi.fn();
+    const first = await start();
+    await first.manager.startBreak(30);
+    expect(first.manager.getRemainingBreakTime()).toBe(30 * 60_000);
+
+    const second = await start();
+    expect(second.manager.isOnBreak()).toBe(true);
+    await second.manager.resumeBreak(ended);
+    await clock.advanceTo(START + 29 * 60_000);
+    clock.set(START + 50 * 60_000);
+    expect([second.manager.isOnBreak(), ended.mock.calls]).toEqual([false, []]);
+    await clock.advanceTo(START + 51 * 60_000);
+    expect(ended.mock.calls).toEqual([[30]]);
+    expect(second.stored().current_break).toBeNull();
+  });
+
+  it('that ended while the program was away is cleared at the next start', async () => {
+    const clock = new JumpingClock(START);
+    const { manager } = await runningManager({ now: clock.now, timers: clock });
+    manager.settings.current_break = { start_time: START - 2, end_time: START - 1, duration: 5 };
+    const ended = vi.fn();
+    await manager.resumeBreak(ended);
+    await clock.advanceTo(START + 3_600_000);
+    expect([manager.getSettings().current_break, ended.mock.calls]).toEqual([null, []]);
+  });
+
+  it('has one alarm, the last that was set', async () => {
+    const clock = new JumpingClock(START);
+    const { manager } = await runningManager({ now: clock.now, timers: clock });
+    const [replaced, past, last] = [vi.fn(), vi.fn(), vi.fn()];
+    manager.scheduleBreakEnd(START + 1000, replaced);
+    manager.scheduleBreakEnd(START, past);
+    await clock.advanceTo(START + 2000);
+    manager.scheduleBreakEnd(START + 3000, last);
+    await clock.advanceTo(START + 4000);
+    expect([replaced, past, last].map(({ mock }) => mock.calls)).toEqual([[], [], [[null]]]);
+  });
+});
+
+describe('what is shown once', () => {
+  it('follows the person from the first start to the tour', async () => {
+    const { manager } = await runningManager({ now: () => START });
+    manager.reconcileWhatsNewStamp('1.2.0');
+    manager.reconcileProductTourStamp();
+    expect([manager.shouldShowWhatsNew('9.0.0'), manager.shouldShowProductTour()]).toEqual([false, false]);
+
+    manager.markOnboardingCompleted({ role: 'designer' });
+    manager.reconcileProductTourStamp();
+    expect([manager.shouldShowWhatsNew('1.2.0'), manager.shouldShowProductTour()]).toEqual([false, true]);
+    expect(manager.getSettings().onboarding_completed_at).toBe(START);
+    manager.markProductTourSeen();
+    expect([manager.shouldShowWhatsNew('1.10.0'), manager.shouldShowProductTour()]).toEqual([true, false]);
+    manager.markWhatsNewSeen('1.10.0');
+    expect(manager.shouldShowWhatsNew('1.10.0')).toBe(false);
+  });
+
+  it('is neither a tour nor lost time for an install that is older than both', async () => {
+    const { manager } = await runningManager({ now: () => START });
+    manager.settings.onboarding_completed = true;
+    manager.reconcileProductTourStamp();
+    manager.reconcileOnboardingCompletedAt();
+    expect(manager.getSettings()).toMatchObject({
+      product_tour_state: 'seen',
+      onboarding_completed_at: START,
+    });
+  });
+
+  it('starts over within seconds when the backend does not answer', async () => {
+    const clock = new JumpingClock(START);
+    const getBackend = () => ({ rpc: () => new Promise<never>(() => {}) });
+    const { manager, stored } = await runningManager({ now: clock.now, timers: clock, getBackend });
+    manager.settings.onboarding_completed = true;
+    const reset = manager.resetOnboarding();
+    await clock.advanceTo(START + 4000);
+    await reset;
+    expect(stored().onboarding_completed).toBe(false);
+  });
+});
+
+it.each([
+  [{ ai_classification_level: 'visual' }, 'app_name_title'],
+  [{ ai_classification_level: 'app_name', experimental_ai_enabled: false }, 'app_name'],
+  [{ experimental_ai_enabled: true }, 'app_name_title'],
+  [{}, 'off'],
+])('reads the classification level of %j as %s', async (content, level) => {
+  const { manager } = await loaded(content);
+  expect(manager.getAIClassificationLevel()).toBe(level);
+  expect([manager.setAICacheDurationMinutes(0), manager.setAICacheDurationMinutes(5000)]).toEqual([1, 1440]);
+  expect(() => manager.setAIClassificationLevel('all' as 'off')).toThrow(
+    'Invalid AI classification level: all',
+  );
+});
+
+it.each([
+  [{ enabled: false, schedule_enabled: false }, false],
+  [{ schedule_enabled: false, schedule: { startTime: 0, endTime: 0, days: [] } }, true],
+  [{ schedule: null }, true],
+  [{ schedule: { startTime: 0, endTime: 0, days: [] } }, false],
+])('blocks with %j: %s', async (settings, active) => {
+  const { manager } = await runningManager();
+  Object.assign(manager.settings, settings);
+  expect(manager.isActive()).toBe(active);
+});
+
+it('derives the unblocks that are left from the ledger of whoever is signed in', async () => {
+  const { manager, reached } = await runningManager({ now: () => START });
+  Object.assign(manager.settings, { timezone: 'UTC', daily_quota: 5, blocks_left: 5 });
+  for (let used = 0; used < 3; used += 1) manager.noteUnblock({ localDate: '2026-03-10', dailyQuota: 5 });
+  expect([manager.refreshBlocksLeft(), manager.refreshBlocksLeft()]).toEqual([2, 2]);
+  expect(reached).toEqual([
+    ['window', { blocks_left: 2 }],
+    ['extensions', null, { blocks_left: 2 }],
+  ]);
+  manager.settings.daily_quota = 1;
+  expect(manager.computeBlocksLeft()).toBe(0);
+  manager.setAuthManager(null);
+  expect(manager.computeBlocksLeft()).toBeNull();
+});
+
+it('takes over the zone of the computer, once', async () => {
+  const { manager, reached } = await runningManager({ hostTimezone: () => 'Asia/Tokyo' });
+  manager.settings.timezone = 'UTC';
+  await manager.ensureTimezoneMatchesSystem();
+  await manager.ensureTimezoneMatchesSystem();
+  expect(reached.filter(([name]) => name === 'window')).toEqual([['window', { timezone: 'Asia/Tokyo' }]]);
+});
