@@ -24,7 +24,7 @@ export function createMailbox(http: Express, db: Database.Database, now: () => n
     const list = mails.map(
       (mail) => `<article><h2>${escapeHtml(mail.subject)}</h2>
         <small>To ${escapeHtml(mail.recipient)} · ${new Date(mail.sent_at).toLocaleString('en-GB')}</small>
-        <p>${escapeHtml(mail.text)}</p></article>`,
+        <p>${withLinks(mail.text)}</p></article>`,
     );
     sendPage(response, {
       title: 'Mails · Local backend',
@@ -44,3 +44,6 @@ export function createMailbox(http: Express, db: Database.Database, now: () => n
     );
   };
 }
+
+const withLinks = (text: string): string =>
+  escapeHtml(text).replace(/https?:\/\/\S+/g, (url) => `<a href="${url}">${url}</a>`);

@@ -2,10 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { chmodSync, mkdirSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { homedir } from 'node:os';
-import { join, resolve } from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { parseArgs } from 'node:util';
+import { join } from 'node:path';
 import { LOCAL_BACKEND_ANON_KEY, LOCAL_BACKEND_PORT } from '@workmosaic/shared';
 import Database from 'better-sqlite3';
 import express, { type NextFunction, type Request, type Response } from 'express';
@@ -178,17 +175,3 @@ function answerFailure(error: Error, _request: Request, response: Response, _nex
   if (status >= 500) console.error('[BACKEND]', error);
   response.status(status).json({ error: error.message, message: error.message });
 }
-
-async function runAlone(): Promise<void> {
-  const { values } = parseArgs({ options: { port: { type: 'string' }, data: { type: 'string' } } });
-  const backend = await startBackend({
-    port: values.port ? Number(values.port) : undefined,
-    dataFolder: resolve(values.data ?? join(homedir(), '.workmosaic-backend')),
-  });
-  console.log(`Local backend: ${backend.url}\nIts mails:     ${backend.url}/mails`);
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-    process.once(signal, () => void backend.stop().then(() => process.exit(0)));
-  }
-}
-
-if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) await runAlone();

@@ -1,0 +1,290 @@
+import { createHash, randomBytes, randomInt, randomUUID, scryptSync, timingSafeEqual } from 'node:crypto';
+import { type Backend, type Body, Refusal } from './backend.ts';
+
+const ACCESS_TOKEN_SEC = 3600;
+/** A consumed refresh token presented again this soon was lost on its way and gets its successor once more. */
+const REUSE_MS = 10_000;
+const MAIL_CODE_MS = 3_600_000;
+const MAIL_CODE_TRIES = 5;
+const PROVIDER_CODE_MS = 300_000;
+
+export interface User {
+  id: string;
+  email: string;
+  password: string | null;
+  name: string | null;
+  confirmed_at: number | null;
+  created_at: number;
+}
+
+export interface LiveSession {
+  id: string;
+  email: string;
+  created_at: number;
+}
+
+interface RefreshToken {
+  token: string;
+  family: string;
+  used_at: number | null;
+  successor: string | null;
+}
+
+export type AccountStore = ReturnType<typeof createAccountStore>;
+
+/** The account service's refusal, in the form that its clients read. */
+export const refusal = (status: number, code: string, message: string) =>
+  new Refusal(status, { error: { message }, error_code: code, msg: message });
+
+const invalidGrant = (code: string, description: string) =>
+  new Refusal(400, {
+    error: 'invalid_grant',
+    error_code: code,
+    error_description: `Invalid Refresh Token: ${description}`,
+  });
+
+/**
+ * People and their sessions. A session is a family of refresh tokens of which only the newest counts: a refresh
+ * consumes the one it is made with, and a consumed one that comes back ends the family, for it may be stolen.
+ */
+export function createAccountStore({ db, now, signAccessToken }: Backend) {
+  db.exec(`
+    CREATE TABLE IF NOT EXISTS auth_users (
+      id TEXT PRIMARY KEY, email TEXT NOT NULL UNIQUE COLLATE NOCASE, password TEXT, name TEXT,
+      confirmed_at INTEGER, created_at INTEGER NOT NULL
+    );
+    CREATE TABLE IF NOT EXISTS auth_families (
+      id TEXT PRIMARY KEY, user_id TEXT NOT NULL REFERENCES auth_users (id) ON DELETE CASCADE,
+      created_at INTEGER NOT NULL, revoked_at INTEGER
+    );
+    CREATE TABLE IF NOT EXISTS auth_refresh_tokens (
+      token TEXT PRIMARY KEY, family TEXT NOT NULL REFERENCES auth_families (id) ON DELETE CASCADE,
+      used_at INTEGER, successor TEXT
+    );
+    CREATE TABLE IF NOT EXISTS auth_mail_codes (
+      email TEXT PRIMARY KEY COLLATE NOCASE, code TEXT NOT NULL, sent_at INTEGER NOT NULL, tries INTEGER NOT NULL
+    );
+    CREATE TABLE IF NOT EXISTS auth_provider_codes (
+      code TEXT PRIMARY KEY, user_id TEXT NOT NULL, challenge TEXT NOT NULL, created_at INTEGER NOT NULL
+    );
+    CREATE TABLE IF NOT EXISTS auth_options (name TEXT PRIMARY KEY, value INTEGER NOT NULL);
+    CREATE TABLE IF NOT EXISTS user_settings (
+      user_id TEXT PRIMARY KEY REFERENCES auth_users (id) ON DELETE CASCADE, device_id TEXT, linked_at TEXT
+    );`);
+
+  // --- people -----------------------------------------------------------------------------------------------
+
+  const findUser = (column: 'id' | 'email', value: string) =>
+    db.prepare<[string], User>(`SELECT * FROM auth_users WHERE ${column} = ?`).get(value);
+
+  const createUser = db.transaction((email: string, name: string | null = null): User => {
+    const user = { id: randomUUID(), email, password: null, name, confirmed_at: null, created_at: now() };
+    db.prepare(
+      'INSERT INTO auth_users VALUES (@id, @email, @password, @name, @confirmed_at, @created_at)',
+    ).run(user);
+    db.prepare('INSERT INTO user_settings (user_id) VALUES (?)').run(user.id);
+    return user;
+  });
+
+  const confirm = (user: User): void => {
+    db.prepare('UPDATE auth_users SET confirmed_at = coalesce(confirmed_at, ?) WHERE id = ?').run(
+      now(),
+      user.id,
+    );
+  };
+
+  const setPassword = (user: User, password: string): void => {
+    db.prepare('UPDATE auth_users SET password = ? WHERE id = ?').run(hashPassword(password), user.id);
+  };
+
+  const publicRecord = (user: User) => ({
+    id: user.id,
+    email: user.email,
+    created_at: new Date(user.created_at).toISOString(),
+    user_metadata: user.name ? { name: user.name } : {},
+  });
+
+  // --- sessions ---------------------------------------------------------------------------------------------
+
+  const sessionAnswer = (user: User, family: string, refresh_token: string) => {
+    const expires_at = Math.floor(now() / 1000) + ACCESS_TOKEN_SEC;
+    const record = publicRecord(user);
+    const { user_metadata } = record;
+    return {
+      access_token: signAccessToken({
+        sub: user.id,
+        email: user.email,
+        session_id: family,
+        exp: expires_at,
+        user_metadata,
+      }),
+      token_type: 'bearer',
+      expires_in: ACCESS_TOKEN_SEC,
+      expires_at,
+      refresh_token,
+      user: record,
+    };
+  };
+
+  const addRefreshToken = (family: string): string => {
+    const token = randomBytes(24).toString('base64url');
+    db.prepare('INSERT INTO auth_refresh_tokens (token, family) VALUES (?, ?)').run(token, family);
+    return token;
+  };
+
+  const openSession = (user: User) => {
+    const family = randomUUID();
+    db.prepare('INSERT INTO auth_families (id, user_id, created_at) VALUES (?, ?, ?)').run(
+      family,
+      user.id,
+      now(),
+    );
+    return sessionAnswer(user, family, addRefreshToken(family));
+  };
+
+  const revoke = (family: string): void => {
+    db.prepare('UPDATE auth_families SET revoked_at = coalesce(revoked_at, ?) WHERE id = ?').run(
+      now(),
+      family,
+    );
+  };
+
+  const liveFamily = (id: string) =>
+    db
+      .prepare<[string], { user_id: string }>(
+        'SELECT user_id FROM auth_families WHERE id = ? AND revoked_at IS NULL',
+      )
+      .get(id);
+
+  const findToken = (token: unknown) =>
+    db
+      .prepare<[string], RefreshToken>('SELECT * FROM auth_refresh_tokens WHERE token = ?')
+      .get(String(token));
+
+  const refresh = (given: unknown) => {
+    const token = findToken(given);
+    const family = token && liveFamily(token.family);
+    if (!family) throw invalidGrant('refresh_token_not_found', 'Refresh Token Not Found');
+    const user = findUser('id', family.user_id)!;
+    if (token.used_at === null) {
+      const successor = addRefreshToken(token.family);
+      db.prepare('UPDATE auth_refresh_tokens SET used_at = ?, successor = ? WHERE token = ?').run(
+        now(),
+        successor,
+        token.token,
+      );
+      return sessionAnswer(user, token.family, successor);
+    }
+    const successor = findToken(token.successor);
+    if (now() - token.used_at > REUSE_MS || !successor || successor.used_at !== null) {
+      revoke(token.family);
+      throw invalidGrant('refresh_token_already_used', 'Already Used');
+    }
+    return sessionAnswer(user, token.family, successor.token);
+  };
+
+  // --- proofs of identity -----------------------------------------------------------------------------------
+
+  const checkPassword = (email: string, password: string): User => {
+    const user = findUser('email', email);
+    if (!user?.password || !passwordFits(password, user.password)) {
+      throw refusal(400, 'invalid_credentials', 'Invalid login credentials');
+    }
+    if (user.confirmed_at === null) throw refusal(400, 'email_not_confirmed', 'Email not confirmed');
+    return user;
+  };
+
+  const createMailCode = (email: string): string => {
+    const code = String(randomInt(1_000_000)).padStart(6, '0');
+    db.prepare('INSERT OR REPLACE INTO auth_mail_codes VALUES (?, ?, ?, 0)').run(email, code, now());
+    return code;
+  };
+
+  /** Whoever types the mailed code owns the address. It works once. */
+  const redeemMailCode = (email: string, code: string): User => {
+    const stored = db
+      .prepare<[string], { code: string; sent_at: number; tries: number }>(
+        'UPDATE auth_mail_codes SET tries = tries + 1 WHERE email = ? RETURNING *',
+      )
+      .get(email);
+    const user = findUser('email', email);
+    const isGood =
+      stored?.code === code && stored.tries <= MAIL_CODE_TRIES && now() - stored.sent_at <= MAIL_CODE_MS;
+    if (!user || !isGood) throw refusal(403, 'otp_expired', 'Token has expired or is invalid');
+    db.prepare('DELETE FROM auth_mail_codes WHERE email = ?').run(email);
+    confirm(user);
+    return user;
+  };
+
+  const createProviderCode = (user: User, challenge: string): string => {
+    const code = randomUUID();
+    db.prepare('INSERT INTO auth_provider_codes VALUES (?, ?, ?, ?)').run(code, user.id, challenge, now());
+    return code;
+  };
+
+  const redeemProviderCode = (code: string, verifier: string): User => {
+    const stored = db
+      .prepare<[string], { user_id: string; challenge: string; created_at: number }>(
+        'DELETE FROM auth_provider_codes WHERE code = ? RETURNING *',
+      )
+      .get(code);
+    const challenge = createHash('sha256').update(verifier).digest('base64url');
+    if (!stored || stored.challenge !== challenge || now() - stored.created_at > PROVIDER_CODE_MS) {
+      throw refusal(400, 'flow_state_not_found', 'Invalid or expired authorization code');
+    }
+    return findUser('id', stored.user_id)!;
+  };
+
+  return {
+    findUser,
+    createUser,
+    confirm,
+    setPassword,
+    publicRecord,
+    newestUsers: () =>
+      db.prepare<[], User>('SELECT * FROM auth_users ORDER BY created_at DESC LIMIT 20').all(),
+
+    openSession,
+    refresh,
+    revoke,
+    isLive: (family: string): boolean => liveFamily(family) !== undefined,
+    liveSessions: () =>
+      db
+        .prepare<[], LiveSession>(
+          `SELECT f.id, u.email, f.created_at FROM auth_families f JOIN auth_users u ON u.id = f.user_id
+           WHERE f.revoked_at IS NULL ORDER BY f.created_at DESC LIMIT 100`,
+        )
+        .all(),
+
+    checkPassword,
+    createMailCode,
+    redeemMailCode,
+    createProviderCode,
+    redeemProviderCode,
+
+    /** Whether a new account waits until its address was confirmed by mail. Off, so that the first start is easy. */
+    asksForConfirmation: (): boolean =>
+      db.prepare('SELECT 1 FROM auth_options WHERE name = ? AND value = 1').get('confirm') !== undefined,
+    askForConfirmation: (on: boolean): void => {
+      db.prepare('INSERT OR REPLACE INTO auth_options VALUES (?, ?)').run('confirm', Number(on));
+    },
+  };
+}
+
+export function mailAddress(body: Body | undefined): string {
+  const email = String(body?.email ?? '').trim();
+  if (!/^[^\s@]+@[^\s@]+$/.test(email)) {
+    throw refusal(400, 'validation_failed', 'Unable to validate email address');
+  }
+  return email;
+}
+
+function hashPassword(password: string): string {
+  const salt = randomBytes(16);
+  return `${salt.toString('hex')}:${scryptSync(password, salt, 32).toString('hex')}`;
+}
+
+function passwordFits(password: string, stored: string): boolean {
+  const [salt, hash] = stored.split(':').map((part) => Buffer.from(part, 'hex'));
+  return timingSafeEqual(scryptSync(password, salt, 32), hash);
+}

@@ -1,0 +1,15 @@
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { parseArgs } from 'node:util';
+import { startBackend } from './server.ts';
+
+/** Runs the local backend by itself: `--port` and `--data` choose its port and folder. */
+const { values } = parseArgs({ options: { port: { type: 'string' }, data: { type: 'string' } } });
+const backend = await startBackend({
+  port: values.port ? Number(values.port) : undefined,
+  dataFolder: resolve(values.data ?? join(homedir(), '.workmosaic-backend')),
+});
+console.log(`Local backend: ${backend.url}\nIts mails:     ${backend.url}/mails`);
+for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+  process.once(signal, () => void backend.stop().then(() => process.exit(0)));
+}
