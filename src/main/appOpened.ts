@@ -4,10 +4,10 @@ import type { MainState } from './mainState.ts';
 const SAME_ACTION_MS = 1500;
 
 /** Tells analytics that a person brought the program to the foreground, which a background process never does. */
-export function createAppOpenedBeacon({ services }: MainState, now: () => number = Date.now) {
+export function createAppOpenedBeacon({ services, clock }: MainState) {
   let lastSentMs = 0;
   return function notifyAppOpened(source: string): void {
-    const nowMs = now();
+    const nowMs = clock.now();
     if (nowMs - lastSentMs < SAME_ACTION_MS) return;
     lastSentMs = nowMs;
     void services.telemetry?.captureFromMain('app_opened', { source });

@@ -1,6 +1,7 @@
 import type { MainState } from './mainState.ts';
 import type { Notifications } from './notifications.ts';
 import type { QuitControl } from './quit.ts';
+import { getNotesVersion } from './utils/paths.ts';
 import type { WindowControl } from './windows/windowControl.ts';
 
 export type IpcDeps = ReturnType<typeof createIpcDeps>;
@@ -9,13 +10,14 @@ interface Controls {
   windows: WindowControl;
   quit: QuitControl;
   notifications: Notifications;
+  onBreakEnded(durationMinutes?: number | null): Promise<void>;
 }
 
 /**
  * The getters through which the request channels reach the services. Channels exist long before any service does,
  * so each getter reads its slot when it is called and answers null while the service is absent.
  */
-export function createIpcDeps(state: MainState, { windows, quit, notifications }: Controls) {
+export function createIpcDeps(state: MainState, { windows, quit, notifications, onBreakEnded }: Controls) {
   const { platform, services } = state;
 
   const startFocusChangeListenerIfNeeded = () => {
@@ -24,6 +26,8 @@ export function createIpcDeps(state: MainState, { windows, quit, notifications }
 
   return {
     platform,
+    app: platform.app,
+    notesVersion: getNotesVersion(),
     notifications,
     getMainWindow: () => state.mainWindow,
     getBlockerWindow: () => state.blockerWindow,
@@ -63,11 +67,14 @@ export function createIpcDeps(state: MainState, { windows, quit, notifications }
     getAppIcons: () => services.appIcons,
     getLoginAgent: () => services.loginAgent,
     getPermissionManager: () => services.permissionManager,
+    getInstalledApplications: async () => (await services.installedApps?.getInstalledApplications()) ?? [],
+    getRecordedAppNames: () => services.appIcons?.recordedNames() ?? [],
+    noteOnboardingCompleted: () => services.telemetry?.noteOnboardingCompleted(),
     getDeviceId: () => services.deviceId?.getDeviceId() ?? null,
     getAppDistractionCount: (appName: string) =>
       services.analyticsManager?.getAppDistractionCount(appName) ?? 0,
     quitCompletely: quit.quitCompletely,
-    onBreakEnded: async (durationMinutes?: number) => state.onBreakEnded?.(durationMinutes),
+    onBreakEnded,
     ensureWindow: windows.ensureWindow,
     createBlockerWindow: windows.createBlockerWindow,
     openSettingsExtensionsTab: windows.openSettingsExtensionsTab,

@@ -1,10 +1,16 @@
+import { createDeviceId } from '../auth/deviceId.ts';
+import type { PushChannel, Pushes } from '../bridge/pushes.ts';
 import type { AppWindow, Platform, Stop } from '../platform/platform.ts';
+import { createBackgroundAgent } from './loginAgent/backgroundAgent.ts';
 import type { ServiceSlots, Services } from './services.ts';
+import type { Clock } from './utils/timers.ts';
 
 /** What the parts of this folder share: one object for the life of the process. */
 export interface MainState {
   readonly platform: Platform;
   readonly services: ServiceSlots;
+  /** The system's own, or one that jumps, for a day that is played. */
+  readonly clock: Clock;
   /** Started by the login agent or another background flag: no window, no claim on the person's attention. */
   readonly isBackgroundMode: boolean;
   /** A real quit is under way; until then every close and quit request only hides the window. */
@@ -17,7 +23,6 @@ export interface MainState {
   /** Starts the focus sensor and returns its stop. */
   startFocusSensor: (() => Stop) | null;
   focusChangeCleanup: Stop | null;
-  onBreakEnded: ((durationMinutes?: number) => Promise<void>) | null;
   startTeamLoops: (() => Services['teamLoops']) | null;
 }
 
@@ -49,12 +54,19 @@ const noServices: ServiceSlots = {
   loginAgent: null,
   permissionManager: null,
   deviceId: null,
+  installedApps: null,
 };
 
-export function createMainState(platform: Platform, isBackgroundMode: boolean): MainState {
+export function createMainState(platform: Platform, isBackgroundMode: boolean, clock: Clock): MainState {
   return {
     platform,
-    services: { ...noServices },
+    services: {
+      ...noServices,
+      // These need nothing but the computer, so pages find them even when no other service could be built.
+      loginAgent: createBackgroundAgent(platform),
+      deviceId: createDeviceId(platform),
+    },
+    clock,
     isBackgroundMode,
     isQuitting: false,
     mainWindow: null,
@@ -63,7 +75,6 @@ export function createMainState(platform: Platform, isBackgroundMode: boolean): 
     pendingForegroundReason: null,
     startFocusSensor: null,
     focusChangeCleanup: null,
-    onBreakEnded: null,
     startTeamLoops: null,
   };
 }
@@ -71,4 +82,13 @@ export function createMainState(platform: Platform, isBackgroundMode: boolean): 
 /** The main window, unless there is none or it is gone. */
 export function liveMainWindow(state: MainState): AppWindow | null {
   return state.mainWindow?.isDestroyed() === false ? state.mainWindow : null;
+}
+
+/** Tells the main window's page, whether the window is visible or hidden. */
+export function pushToMainWindow<P extends PushChannel>(
+  state: MainState,
+  channel: P,
+  ...payload: Pushes[P] extends undefined ? [] : [payload: Pushes[P]]
+): void {
+  liveMainWindow(state)?.push(channel, ...payload);
 }

@@ -1,77 +1,125 @@
-import type { AgentStatus, PermissionStatus } from '../bridge/channels/platform.ts';
+import type { DeviceId } from '../auth/deviceId.ts';
+import type { AccountSession, AccountUser, SessionDeadInfo } from '../bridge/channels/auth.ts';
+import type { PermissionStatus } from '../bridge/channels/platform.ts';
+import type { AppCandidate } from '../bridge/channels/settings.ts';
+import type { DayRolloverScheduler } from '../commands/dayRollover.ts';
 import type { AppWindow, PowerMonitor } from '../platform/platform.ts';
 import type { TrackingGateController } from '../sensing/trackingGate.ts';
+import type { ExtensionServer } from '../settings/collaborators.ts';
+import type { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
+import type { BlockStore } from '../stats/blockStore.ts';
+import type { TaskEventStore } from '../stats/taskEventStore.ts';
+import type { BackgroundAgent } from './loginAgent/backgroundAgent.ts';
+import type { WorkmosaicUpdater } from './updates/workmosaicUpdater.ts';
 
 /**
- * What this folder itself asks of each long-lived service. The composition owns one instance of each; a slot
- * stays null until its service exists, and whoever reads it asks at the moment of use.
+ * Every long-lived service. The composition owns one instance of each; a slot stays null until its service exists,
+ * and whoever reads it asks at the moment of use. Those that are still to come are described by what this folder
+ * asks of them.
  */
 export interface Services {
   sessionManager: FocusTimeTracker;
-  settingsManager: SettingsManager;
-  analyticsManager: Cleanable & { getAppDistractionCount(appName: string): number };
+  settingsManager: DesktopSettingsManager;
+  analyticsManager: FocusAnalytics;
   authManager: AuthManager;
-  classifier: Cleanable;
-  taskEventStore: LocalStore;
-  blockStore: LocalStore;
+  classifier: Classifier;
+  taskEventStore: TaskEventStore;
+  blockStore: BlockStore;
   statsCache: object;
-  updater: Cleanable & Updater;
-  localServer: WindowConsumer & { stop(): Promise<void> };
-  extensionManager: WindowConsumer;
-  setupNudges: object;
+  updater: WorkmosaicUpdater;
+  localServer: LocalServer;
+  extensionManager: ExtensionManager;
+  setupNudges: { onFocusChange(appName: string): void };
   setupWindowController: { stop(): void };
   trackingGate: TrackingGateController;
   outcomeCapture: { stop(): void; store?: { close(): void } | null };
   teamLoops: TeamLoops;
   workItems: { stop(power: PowerMonitor): void };
-  realtimeSubscriber: { stop(): Promise<void> };
-  dayRolloverScheduler: { stop(): void };
+  realtimeSubscriber: { start(): Promise<void>; stop(): Promise<void> };
+  dayRolloverScheduler: DayRolloverScheduler;
   dailyEmailLoop: { stop(): void };
   walCheckpointLoop: { stop(): void };
   taskInference: TaskInference;
   telemetry: Telemetry;
   appIcons: AppIcons;
-  loginAgent: LoginAgent;
+  loginAgent: BackgroundAgent;
   permissionManager: PermissionManager;
-  deviceId: { getDeviceId(): string | null };
+  deviceId: DeviceId;
+  installedApps: { getInstalledApplications(): Promise<AppCandidate[]> };
 }
 
 export type ServiceSlots = { [S in keyof Services]: Services[S] | null };
-
-interface Cleanable {
-  cleanup(): void;
-}
 
 export interface WindowConsumer {
   setMainWindow(window: AppWindow | null): void;
 }
 
-export interface FocusTimeTracker extends Cleanable {
+export interface FocusTimeTracker {
+  setUpdateCallback(listener: (sessionData: unknown) => void): void;
+  handleFocusChange(appName: string, nowMs: number): { sessionData: unknown };
   getSessionData(): unknown;
   onWindowClose(): void;
   onWindowReopen(): unknown;
+  cleanup(): void;
 }
 
-export interface SettingsManager extends WindowConsumer {
-  readonly settings: Readonly<Record<string, unknown>>;
-  update(changes: Record<string, unknown>): Promise<unknown>;
+export interface FocusAnalytics {
+  /** Epoch milliseconds; the duration in milliseconds. */
+  recordFocusSession(appName: string, startTime: number, endTime: number, duration: number): void;
+  getAppDistractionCount(appName: string): number;
+  cleanup(): void;
 }
+
+export type AuthReason = 'signin' | 'refresh' | 'logout' | 'user-change' | 'failure' | 'session-dead';
+export type AuthListener = (session: AccountSession | null, reason: AuthReason) => unknown;
 
 export interface AuthManager {
+  /** True when a stored session that still works was loaded. */
+  initialize(): Promise<boolean>;
+  addAuthCallback(listener: AuthListener): void;
+  notifyAuthCallbacks(session: AccountSession | null, reason?: AuthReason): void;
+  ensureValidToken(): Promise<boolean>;
+  hasSession(): boolean;
+  getSession(): AccountSession | null;
+  getCurrentUser(): AccountUser | null;
+  isSessionDead(): boolean;
+  getSessionDeadInfo(): SessionDeadInfo | null;
+  startPeriodicRefresh(): void;
+  stopPeriodicRefresh(): void;
+  notifySuspend(): void;
+  notifyResume(): void;
+  startRearmWatchdog(): void;
   handleOAuthCallback(url: string): unknown;
 }
 
-export interface LocalStore {
-  checkpoint(): { busy?: number; walFrames?: number | null } | null | undefined;
-  close(): void;
+export interface Classifier {
+  handleFocusChange(appName: string, nowMs: number, processId: number | null): Promise<unknown>;
+  /** Judges the application in front once more. */
+  recheckCurrentApp(): Promise<unknown>;
+  cleanup(): void;
 }
 
-export interface Updater {
-  checkForUpdates(): Promise<unknown>;
+export type BreakChange = { type: 'started'; duration: number; endTime: number } | { type: 'ended' };
+
+export interface LocalServer extends WindowConsumer, ExtensionServer {
+  readonly isRunning: boolean;
+  start(): Promise<void>;
+  stop(): Promise<void>;
+  onConnectionChange(listener: (status: { connected: boolean; clientId: string }) => void): void;
+  onBreakChange(listener: (change: BreakChange) => void): void;
+  broadcastAuthSession(session: AccountSession | null, reason?: string): void;
+  mintAndPushToExtensions(): Promise<void>;
+}
+
+export interface ExtensionManager extends WindowConsumer {
+  setLocalServer(server: LocalServer | null): void;
+  checkAppForBrowser(appName: string, title?: string): unknown;
+  startEnforcement(settingsManager: DesktopSettingsManager): void;
 }
 
 export interface TeamLoops {
   stop(): void;
+  kickPusher(): Promise<unknown>;
   flush(): Promise<unknown>;
   reportQuit(): Promise<unknown>;
 }
@@ -83,6 +131,7 @@ export interface TaskInference {
   getUserContextStore(): unknown;
   getProfileRunner(): unknown;
   getEditRunner(): unknown;
+  onNativeFocusChange(change: { appName: string; title: string; processId: number | null }): void;
   shutdown(): void;
 }
 
@@ -91,19 +140,16 @@ export interface Telemetry {
   /** Gives up after a moment, so that a quit never waits for the network. */
   captureBeforeQuit(evt: string, props: Record<string, unknown>): Promise<boolean>;
   noteMainWindowHidden(): void;
+  noteOnboardingCompleted(): void;
   exportDiagnostics(ipcDeps: unknown): Promise<unknown>;
 }
 
 export interface AppIcons {
   getIconDataForApp(appName: string): Promise<Uint8Array | null>;
   openApp(appName: string): Promise<boolean>;
+  /** The names that the focus sensor has reported so far. */
+  recordedNames(): string[];
   flush(): void;
-}
-
-export interface LoginAgent {
-  status(): Promise<AgentStatus>;
-  openLoginItemsSettings(): Promise<boolean>;
-  reconcile(enabled: boolean): Promise<{ ok: boolean; error: string }>;
 }
 
 export interface PermissionManager {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
+import { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
 import { startWorkmosaic } from './start.ts';
-import { startOnFake } from './startOnFake.ts';
+import { aComputer, startOnFake } from './startOnFake.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -10,7 +10,7 @@ it.each([
   { case: 'another instance runs', options: { isSecondInstance: true } },
   { case: 'an old assistant starts it', options: { argv: ['app', 'C:\\x\\workmosaic-mcp.cjs'] } },
 ])('ends at once with code 0 when $case', ({ options }) => {
-  const { platform, state, channels } = createFakePlatform(options);
+  const { platform, state, channels } = aComputer(options);
   expect(startWorkmosaic(platform)).toBeNull();
   expect([state.exitCode, channels()]).toEqual([0, []]);
 });
@@ -39,8 +39,7 @@ it('hides on closing and comes back with a second start, not with the agent’s'
 });
 
 it('keeps one window when the person was faster than the start', async () => {
-  const fake = createFakePlatform();
-  vi.spyOn(console, 'log').mockImplementation(() => undefined);
+  const fake = aComputer();
   const program = startWorkmosaic(fake.platform);
   fake.emit('secondLaunch', ['app']);
   await program?.started;
@@ -98,17 +97,18 @@ it('takes an ordinary quit request for a wish to hide and leaves only for real',
 });
 
 it('never holds up the computer’s own shut-down', async () => {
-  const fake = createFakePlatform();
+  const fake = aComputer();
   startWorkmosaic(fake.platform);
-  fake.emitPower('shutdown');
+  fake.desktop.shutDown();
   await vi.advanceTimersByTimeAsync(600);
   expect(fake.state.exitCode).toBe(0);
 });
 
 it('runs on without its services when one cannot be built', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => undefined);
-  const { windows, state, ask } = await startOnFake({ userData: '/dev/null/nowhere', version: undefined });
+  vi.spyOn(DesktopSettingsManager.prototype, 'initialize').mockRejectedValue(new Error('No folder'));
+  const { windows, state, ask, emit } = await startOnFake();
   expect(await ask('updater:checkForUpdates')).toEqual({ success: false, error: 'Updater not available' });
-  expect(state.menu.length).toBeGreaterThan(3);
-  expect(windows.length).toBeLessThanOrEqual(1);
+  expect([state.menu.length, windows.length]).toEqual([5, 0]);
+  emit('activate', undefined);
+  expect(windows[0]?.isVisible()).toBe(true);
 });

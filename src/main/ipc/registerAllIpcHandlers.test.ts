@@ -1,12 +1,9 @@
-import { expect, it, vi } from 'vitest';
-import { createFakePlatform } from '../../platform/fake/createFakePlatform.ts';
+import { expect, it } from 'vitest';
 import { startWorkmosaic } from '../start.ts';
-import { startOnFake } from '../startOnFake.ts';
+import { aComputer, startOnFake } from '../startOnFake.ts';
 
 it('answers every channel before any service exists', async () => {
-  vi.spyOn(console, 'log').mockImplementation(() => undefined);
-  vi.spyOn(console, 'error').mockImplementation(() => undefined);
-  const { platform, channels, ask } = createFakePlatform();
+  const { platform, channels, ask } = aComputer();
   platform.app.whenReady = () => new Promise(() => undefined);
   startWorkmosaic(platform);
   expect(channels()).toHaveLength(200);
@@ -53,12 +50,7 @@ it('opens the settings pane that a page names', async () => {
 });
 
 it('shows notices only once the person has confirmed them', async () => {
-  const { ask, state, mainState } = await startOnFake();
-  const settings: Record<string, unknown> = {};
-  mainState.services.settingsManager = {
-    settings,
-    update: async (changes: object) => Object.assign(settings, changes),
-  } as never;
+  const { ask, state } = await startOnFake();
   expect(await ask('notification:test')).toBe(false);
   expect(await ask('permissions:confirmNotifications')).toBe(true);
   await ask('notification:show', { title: 'Hello' });

@@ -1,5 +1,7 @@
+import { registerCommandHandlers } from '../../commands/commandHandlers.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import { registerTrackingHandlers } from '../../sensing/trackingGate.ts';
+import { registerSettingsHandlers } from '../../settings/settingsHandlers.ts';
 import type { IpcDeps } from '../ipcDeps.ts';
 import { registerAgentHandlers } from './agentHandlers.ts';
 import { answerEmpty } from './emptyAnswers.ts';
@@ -14,7 +16,7 @@ type Registrar = (registry: ChannelRegistry, ipcDeps: IpcDeps) => void;
 /** One registrar for each domain; a feature puts its own in the place of its domain's empty answers. */
 const registrars: readonly Registrar[] = [
   answerEmpty('session'),
-  answerEmpty('settings'),
+  registerSettingsHandlers,
   answerEmpty('analytics'),
   answerEmpty('classifier'),
   answerEmpty('blocks'),
@@ -34,7 +36,7 @@ const registrars: readonly Registrar[] = [
   answerEmpty('onboarding'),
   registerPlatformHandlers,
   registerMiscHandlers,
-  answerEmpty('command'),
+  registerCommandHandlers,
   answerEmpty('stats'),
   answerEmpty('spans'),
   answerEmpty('taskContext'),

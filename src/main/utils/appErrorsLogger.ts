@@ -1,7 +1,6 @@
 import { release } from 'node:os';
 import { join } from 'node:path';
 import { RotatingJsonlAppender } from './jsonlAppender.ts';
-import { setLogFolder } from './logToFile.ts';
 
 export { logToFile } from './logToFile.ts';
 
@@ -168,7 +167,6 @@ export function initAppErrorsLogger(
   userDataDir: string,
   options: Omit<AppErrorsLoggerOptions, 'userDataDir'> = {},
 ): AppErrorsLogger {
-  setLogFolder(userDataDir);
   logger = new AppErrorsLogger({ ...options, userDataDir });
   return logger;
 }

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Stop } from '../../platform/platform.ts';
-import type { Timers } from './timers.ts';
+import type { Clock } from './timers.ts';
 
 interface Timer {
   dueMs: number;
@@ -12,7 +12,7 @@ interface Timer {
  * Time that jumps from timer to timer, so that recorded days pass in moments and always in the same order. Between
  * two timers it waits for what the first one began on disk; work that waits for something else is the player's.
  */
-export class JumpingClock implements Timers {
+export class JumpingClock implements Clock {
   private nowMs: number;
   private readonly timers = new Set<Timer>();
 

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
@@ -29,6 +29,16 @@ export function getBridgeScriptPath(): string {
 
 export function getIndexHtmlPath(): string {
   return join(desktopRoot, 'dist', 'index.html');
+}
+
+/** The release whose notes this build carries, which may be older than the build itself; empty without any. */
+export function getNotesVersion(): string {
+  try {
+    const { patchNotesVersion } = JSON.parse(readFileSync(join(desktopRoot, 'package.json'), 'utf8'));
+    return typeof patchNotesVersion === 'string' ? patchNotesVersion : '';
+  } catch {
+    return '';
+  }
 }
 
 export function getModuleURL(relativePath: string, baseFolder: string = desktopRoot): string {

@@ -9,6 +9,11 @@ export interface Timers {
   every(periodMs: number, run: () => void): Stop;
 }
 
+/** Time as a whole: what it is and how to wait in it. */
+export interface Clock extends Timers {
+  now(): number;
+}
+
 /** The system's own timers. None of them keeps the process alive. */
 export const systemTimers: Timers = {
   after(delayMs, run) {
@@ -22,3 +27,5 @@ export const systemTimers: Timers = {
     return () => clearInterval(timer);
   },
 };
+
+export const systemClock: Clock = { ...systemTimers, now: () => Date.now() };

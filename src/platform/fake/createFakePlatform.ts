@@ -8,11 +8,12 @@ import type {
   PageAsset,
   PageProcessDeath,
   Platform,
-  PowerEvent,
   QuitRequest,
   StartupEntry,
 } from '../platform.ts';
 import { Emitter, preventable } from '../workbench/emitter.ts';
+import { createScriptedAddon } from '../workbench/scriptedAddons.ts';
+import { ScriptedDesktop } from '../workbench/scriptedDesktop.ts';
 import { FakeWindow } from './fakeWindow.ts';
 
 export interface FakePlatformOptions {
@@ -25,6 +26,8 @@ export interface FakePlatformOptions {
   workArea?: { width: number; height: number };
   /** Another instance of this person runs already. */
   isSecondInstance?: boolean;
+  /** The time in which the person's idle seconds count. */
+  clock?: { now(): number };
 }
 
 interface AppEvents {
@@ -39,14 +42,21 @@ interface AppEvents {
   unhandledRejection: unknown;
 }
 
+/** A folder that can neither be there nor be made, so that a test without one of its own leaves no file behind. */
+const NOWHERE = '/dev/null/user-data';
+
 export type FakePlatform = ReturnType<typeof createFakePlatform>;
 
-/** A computer in memory: it notes what the program does to it, and does to the program what a test asks for. */
+/**
+ * A computer in memory: it notes what the program does to it, and does to the program what a test asks for. The
+ * scripted desktop plays the person and their applications.
+ */
 export function createFakePlatform(options: FakePlatformOptions = {}) {
-  const userData = options.userData ?? '/fake/user-data';
+  const userData = options.userData ?? NOWHERE;
   const area: Bounds = { x: 0, y: 0, width: 1920, height: 1040, ...options.workArea };
+  const os = options.os ?? 'darwin';
+  const desktop = new ScriptedDesktop(os, options.clock);
   const appEvents = new Emitter<AppEvents>();
-  const powerListeners = new Map<PowerEvent, Set<() => void>>();
   const themeEvents = new Emitter<{ change: boolean }>();
   const handlers = new Map<string, (sender: AppWindow, ...args: unknown[]) => unknown>();
   const listeners = new Map<string, (sender: AppWindow, ...args: unknown[]) => void>();
@@ -60,7 +70,6 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
     errorBoxes: [] as { title: string; detail: string }[],
     opened: [] as string[],
     clipboard: '',
-    idleSec: 0,
     prefersDark: true,
     startupEntries: [] as StartupEntry[],
     answerDialog: 0,
@@ -68,7 +77,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
   };
 
   const app: AppHost = {
-    os: options.os ?? 'darwin',
+    os,
     osVersion: '14.5',
     version: options.version ?? '1.0.0',
     packaged: options.packaged ?? false,
@@ -171,13 +180,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
       primary: () => ({ workArea: area, bounds: area, scaleFactor: 1 }),
       onChange: () => () => undefined,
     },
-    power: {
-      getSystemIdleTime: () => state.idleSec,
-      on(event, listener) {
-        powerListeners.set(event, (powerListeners.get(event) ?? new Set()).add(listener));
-      },
-      removeListener: (event, listener) => void powerListeners.get(event)?.delete(listener),
-    },
+    power: desktop.power(),
     secrets: {
       isAvailable: () => true,
       encrypt: (text) => new TextEncoder().encode(text).reverse(),
@@ -205,8 +208,12 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
         state.clipboard = text;
       },
     },
-    permissions: { isTrustedAccessibilityClient: () => true, screenCaptureStatus: () => 'granted' },
-    addons: { load: () => null, activeWindowSync: () => null, readsActiveWindow: false },
+    permissions: desktop.permissions(),
+    addons: {
+      load: (folder) => createScriptedAddon(folder, desktop),
+      activeWindowSync: () => desktop.activeWindow(),
+      readsActiveWindow: os === 'win32',
+    },
     utility: {
       fork: () => ({
         post: () => undefined,
@@ -221,12 +228,10 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
     platform,
     /** What the program has done to the computer so far. */
     state,
+    desktop,
     windows,
     channels: () => [...handlers.keys()],
     emit: <E extends keyof AppEvents>(event: E, detail: AppEvents[E]) => appEvents.emit(event, detail),
-    emitPower: (event: PowerEvent) => {
-      for (const listener of powerListeners.get(event) ?? []) listener();
-    },
     setPrefersDark(prefersDark: boolean) {
       state.prefersDark = prefersDark;
       themeEvents.emit('change', prefersDark);

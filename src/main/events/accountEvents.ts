@@ -1,0 +1,96 @@
+import type { AccountSession } from '../../bridge/channels/auth.ts';
+import type { MainState } from '../mainState.ts';
+import { pushToMainWindow } from '../mainState.ts';
+import type { Notifications } from '../notifications.ts';
+import type { AuthListener } from '../services.ts';
+import { pushWhenLoaded } from '../windows/pageLoad.ts';
+import type { WindowControl } from '../windows/windowControl.ts';
+
+interface Needs {
+  state: MainState;
+  windows: Pick<WindowControl, 'foregroundApp'>;
+  notifications: Notifications;
+  /** Points the store of blocks at whoever is signed in. Never fails. */
+  activateBlockStore(): Promise<void>;
+}
+
+/** Follows the signed-in account: what the pages, the extensions, the settings and the stores hear of it. */
+export function createAccountListener(needs: Needs): AuthListener {
+  const { state, activateBlockStore } = needs;
+  const { services } = state;
+  /** The extensions have a session of their own for this signed-in period, or had no way to get one. */
+  let extensionSessionMinted = false;
+
+  async function followSession(session: AccountSession): Promise<void> {
+    pushToMainWindow(state, 'auth:stateChange', session);
+    const userId = session.user?.id;
+    if (userId && !(await settingsBelongTo(userId))) return;
+
+    void activateBlockStore();
+    if (!extensionSessionMinted && services.localServer?.isRunning) {
+      void services.localServer.mintAndPushToExtensions();
+    }
+    extensionSessionMinted = true;
+    services.realtimeSubscriber?.start().catch((error: unknown) => {
+      console.error('[DESKTOP] Realtime start failed:', error);
+    });
+    // An invitation to a team takes effect now and not a quarter of an hour later.
+    services.teamLoops?.kickPusher().catch(() => undefined);
+  }
+
+  /** Moves the settings to this person first. False when somebody else, or nobody, is signed in by then. */
+  async function settingsBelongTo(userId: string): Promise<boolean> {
+    const { settingsManager, authManager } = services;
+    if (settingsManager?.needsTransition(userId)) await settingsManager.transitionToUser(userId);
+    else await settingsManager?.whenTransitionSettled();
+    return authManager?.getSession()?.user?.id === userId;
+  }
+
+  async function endSession(reason: string): Promise<void> {
+    pushToMainWindow(state, 'auth:stateChange', null);
+    extensionSessionMinted = false;
+    if (reason === 'logout' && services.localServer?.isRunning) {
+      services.localServer.broadcastAuthSession(null, 'logout');
+    } else if (reason === 'failure') {
+      console.log(`[AUTH] Auth failure (reason: ${reason}); the extensions keep their own sessions`);
+    }
+    await stopRealtime(state);
+  }
+
+  return async (session, reason) => {
+    if (reason === 'session-dead') {
+      extensionSessionMinted = false;
+      askForNewSignIn(needs, session);
+    } else if (session !== null) {
+      await followSession(session);
+    } else {
+      await endSession(reason);
+    }
+  };
+}
+
+/** Nothing is recorded any more, so the window comes forward by itself. */
+function askForNewSignIn({ state, windows, notifications }: Needs, session: AccountSession | null): void {
+  console.log('[AUTH] Session dead — surfacing re-auth UI');
+  const { authManager, settingsManager } = state.services;
+  const window = windows.foregroundApp('session_dead');
+  const payload = {
+    email: session?.user?.email ?? '',
+    since: authManager?.getSessionDeadInfo()?.since ?? null,
+  };
+  if (window !== null) pushWhenLoaded(window, 'auth:sessionDead', () => payload);
+  notifications.showOSNotification(settingsManager, {
+    title: 'Workmosaic stopped recording',
+    body: 'Your session expired. Sign in again to start tracking.',
+    onClick: () => void windows.foregroundApp('session_dead_notification'),
+  });
+  void stopRealtime(state);
+}
+
+async function stopRealtime({ services }: MainState): Promise<void> {
+  try {
+    await services.realtimeSubscriber?.stop();
+  } catch (error) {
+    console.error('[DESKTOP] Realtime stop failed:', error);
+  }
+}

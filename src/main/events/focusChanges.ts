@@ -1,0 +1,59 @@
+import { type MainState, pushToMainWindow } from '../mainState.ts';
+
+/** Shorter looks at an application are no focus session. */
+const LONGEST_GLANCE_MS = 30_000;
+
+/** What the focus sensor reports. */
+export interface FocusChange {
+  /** Never empty. */
+  appName: string;
+  /** Always empty on macOS. */
+  title: string;
+  processId: number | null;
+}
+
+/** Hands every change of the application in front to whoever lives on it, waiting for none of them. */
+export function createFocusFanOut(state: MainState): (change: FocusChange) => void {
+  const { services, clock } = state;
+  let previousApp: string | null = null;
+  let previousFocusTime = clock.now();
+
+  return ({ appName, title, processId }) => {
+    const now = clock.now();
+    const [leftApp, leftSince] = [previousApp, previousFocusTime];
+    previousApp = appName;
+    previousFocusTime = now;
+    const isInNoScanList = services.settingsManager?.isAppInNoScanList(appName) ?? false;
+
+    if (leftApp !== null && now - leftSince > LONGEST_GLANCE_MS) {
+      services.analyticsManager?.recordFocusSession(leftApp, leftSince, now, now - leftSince);
+    }
+    const focusTime = services.sessionManager?.handleFocusChange(appName, now);
+    if (!isInNoScanList && shouldRunBlockingClassification(state)) {
+      services.classifier?.handleFocusChange(appName, now, processId).catch((error: unknown) => {
+        console.error('[DESKTOP] Classification failed:', error);
+      });
+    }
+    guard('task inference', () => services.taskInference?.onNativeFocusChange({ appName, title, processId }));
+    guard('setup nudges', () => services.setupNudges?.onFocusChange(appName));
+    guard('browser check', () => services.extensionManager?.checkAppForBrowser(appName, title));
+    pushToMainWindow(state, 'focus-change', { appName, title, processId, timestamp: now, isInNoScanList });
+    if (focusTime) pushToMainWindow(state, 'session-update', focusTime.sessionData);
+  };
+}
+
+/** The sensor always runs; this alone keeps applications from being judged. */
+export function shouldRunBlockingClassification({ platform, services }: MainState): boolean {
+  const level = services.settingsManager?.getAIClassificationLevel() ?? 'off';
+  if (level === 'off') return false;
+  if (platform.app.os !== 'darwin' || level === 'app_name') return true;
+  return services.permissionManager?.hasAccessibilityPermission() ?? false;
+}
+
+function guard(consumer: string, step: () => unknown): void {
+  try {
+    step();
+  } catch (error) {
+    console.warn(`[DESKTOP] ${consumer} failed on a focus change:`, error);
+  }
+}

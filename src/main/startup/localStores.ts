@@ -1,0 +1,84 @@
+import { BlockStore } from '../../stats/blockStore.ts';
+import type { StoreHealth } from '../../stats/sqliteRecovery.ts';
+import { TaskEventStore } from '../../stats/taskEventStore.ts';
+import type { MainState } from '../mainState.ts';
+import type { StartupContext } from './steps.ts';
+
+/** The process is made never to end, and only a clean end folds the write-ahead log by itself. */
+export const WAL_CHECKPOINT_INTERVAL_MS = 3_600_000;
+
+/** The only instances: every reader and writer of this process shares their connections. */
+export function buildLocalStores({ state }: StartupContext): void {
+  const { platform, services } = state;
+  const userDataDir = platform.app.paths.userData;
+  services.taskEventStore = new TaskEventStore({ userDataDir });
+  services.settingsManager?.setTaskEventStore(services.taskEventStore);
+  services.blockStore = new BlockStore({ userDataDir });
+  services.settingsManager?.setBlockStore(services.blockStore);
+}
+
+/** Points the store of blocks at whoever is signed in, on every sign-in anew. Never fails. */
+export async function activateBlockStoreForSession({ services }: MainState): Promise<void> {
+  const { authManager, blockStore, settingsManager } = services;
+  const userId = authManager?.getCurrentUser()?.id;
+  if (!blockStore || !userId) return;
+  try {
+    blockStore.ensureUser(userId);
+    settingsManager?.refreshBlocksLeft();
+  } catch (error) {
+    console.error('[DESKTOP] block store activation failed:', (error as Error).message);
+  }
+}
+
+/**
+ * Tells analytics when a store opened damaged or had to be mended. Codes only: a path holds the person's name.
+ */
+export function beaconStoreHealth({ state }: StartupContext): void {
+  const { telemetry } = state.services;
+  for (const [store, instance] of localStores(state)) {
+    const health = probeHealth(instance);
+    if (!health) continue;
+    const { degraded, recoveredAfter } = health;
+    if (degraded) {
+      const { phase, corrupt, after } = degraded;
+      void telemetry?.captureFromMain('local_store_degraded', { store, phase, corrupt, after });
+    } else if (recoveredAfter) {
+      void telemetry?.captureFromMain('local_store_recovered', { store, after: recoveredAfter });
+    }
+  }
+}
+
+export function startWalCheckpointLoop({ state }: StartupContext): void {
+  const { services, clock } = state;
+  if (services.walCheckpointLoop) return;
+  const stop = clock.every(WAL_CHECKPOINT_INTERVAL_MS, () => checkpointStores(state));
+  services.walCheckpointLoop = { stop };
+}
+
+export function checkpointStores(state: MainState): void {
+  for (const [label, store] of localStores(state)) {
+    try {
+      const result = store?.checkpoint();
+      if (result?.busy) {
+        console.warn(`[CHECKPOINT] ${label} busy, ${result.walFrames} frame(s) still in the WAL`);
+      }
+    } catch (error) {
+      console.warn(`[CHECKPOINT] ${label} failed:`, (error as Error).message);
+    }
+  }
+}
+
+function localStores({ services }: MainState) {
+  return [
+    ['task_events', services.taskEventStore],
+    ['blocks', services.blockStore],
+  ] as const;
+}
+
+function probeHealth(store: { health(): StoreHealth } | null): StoreHealth | null {
+  try {
+    return store?.health() ?? null;
+  } catch {
+    return null;
+  }
+}
