@@ -7,6 +7,12 @@ export const BLOCKER_BREAK_OPTIONS = [
   { label: '15 min', minutes: 15 },
 ] as const;
 
+/** The pictures that the blocker shows to those who prefer a smile to a sign. */
+export const BLOCKER_IMAGES: readonly string[] = Array.from(
+  { length: 21 },
+  (_, index) => new URL(`./pictures/block${index + 1}.webp`, import.meta.url).href,
+);
+
 /** One of them at random, for the phrase to type and the picture to show. */
 export const pickRandom = <T>(list: readonly T[]): T | undefined =>
   list[Math.floor(Math.random() * list.length)];

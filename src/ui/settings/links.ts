@@ -7,6 +7,6 @@ export const PRIVACY_POLICY_URL = String(
 export const TERMS_URL = String(import.meta.env.PUBLIC_TERMS_URL || 'https://workmosaic.example/terms');
 
 /** Where a person removes an access token that a new connection has replaced. */
-export const CODE_HOST_TOKEN_PAGE_URL = 'https://github.com/settings/tokens';
+export const CODE_HOST_TOKEN_PAGE_URL = 'https://github.com/settings/personal-access-tokens';
 
 export const BACKEND_BASE_URL = buildValues.backendUrl;
