@@ -2,7 +2,7 @@ import { appForCallKey, callIdentity, isCallHostSpan, meetingSurface } from '../
 import type { LabelingArtifact } from '../inferTaskClient.ts';
 import { carriesArtifactEvidence, hasExtractedAppText } from '../surfaceEvidence.ts';
 import { surfaceKey } from '../taskEventsWriter.ts';
-import { totalSeconds } from './engine.ts';
+import { cutText, totalSeconds } from './engine.ts';
 import type { Span } from './span.ts';
 
 const CALL_ARTIFACT_MAX_ITEMS = 8;
@@ -94,7 +94,7 @@ function callArtifact({ key, members }: CallGroup, windowStart: number | null): 
     active_seconds: Math.round(totalSeconds(members)),
     ...minuteOf(Math.min(...members.map((span) => span.first_opened_at)), windowStart),
     ...(url ? { url } : {}),
-    surface_text: describeShown(secondsByName).slice(0, CALL_ARTIFACT_TEXT_CAP),
+    surface_text: cutText(describeShown(secondsByName), CALL_ARTIFACT_TEXT_CAP),
   };
 }
 

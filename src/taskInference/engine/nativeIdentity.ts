@@ -3,17 +3,15 @@ import { isCodingHostApp, isMessagingHostApp, nativeSurfaceIdentity } from '../s
 import { appTitleFloor } from '../surfaceEvidence.ts';
 import { type Engine, log } from './engine.ts';
 import { finalizeOpenSpan } from './finalize.ts';
-import { createNativeSpan, entryIdForApp } from './openSpan.ts';
+import { entryIdForApp } from './nativeEntries.ts';
+import { createNativeSpan } from './openSpan.ts';
 import type { Span } from './span.ts';
 
 const { ARTIFACT_PROMOTION_ACTIVE_SEC, SPAN_MIN_DURATION_SEC } = TASK_INFERENCE_CONFIG;
 const TITLE_REFRESH_MS = 15_000;
 
 /** A native span's own content, as it was before a tick read the window again. */
-export type SpanContent = Pick<
-  Span,
-  'surface_title' | 'surface_text' | 'agent_session_key' | 'convo_title'
->;
+export type SpanContent = Pick<Span, 'surface_title' | 'surface_text' | 'agent_session_key' | 'convo_title'>;
 
 export function contentOf(span: Span): SpanContent {
   const { surface_title, surface_text, agent_session_key, convo_title } = span;

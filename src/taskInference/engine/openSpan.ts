@@ -7,6 +7,7 @@ import { appTitleFloor } from '../surfaceEvidence.ts';
 import { stampCall } from './callMembership.ts';
 import { type Engine, localDate, log, type NativeEntry, signedInUserId } from './engine.ts';
 import { aboutSpan, finalizeOpenSpan, finalizeSpan, maybePromote } from './finalize.ts';
+import { appOfEntryId, entryIdForApp } from './nativeEntries.ts';
 import type { Span } from './span.ts';
 
 const {
@@ -16,12 +17,6 @@ const {
   MEDIA_FRESHNESS_CHUNKS,
   MEDIA_MAX_UNATTENDED_HOLD_SEC,
 } = TASK_INFERENCE_CONFIG;
-
-const NATIVE_PREFIX = 'app:';
-
-export function entryIdForApp(appName: string): string {
-  return NATIVE_PREFIX + appName;
-}
 
 /** What a tick or a change of focus compares: an application's finer identities are one entry. */
 export function spanEntryId(span: Span): string {
@@ -159,7 +154,7 @@ export function createNativeSpan(
   { userId, entryId, state, startedAt, carried }: NewNativeSpan,
 ): Span {
   const now = engine.now();
-  const app = state?.app || entryId.slice(NATIVE_PREFIX.length);
+  const app = state?.app || appOfEntryId(entryId);
   const title = carried ? carried.surface_title : state?.native_title || null;
   const span: Span = {
     span_id: randomUUID(),

@@ -7,7 +7,7 @@ import { surfaceKey } from '../taskEventsWriter.ts';
 import { leaveCallIfTyped } from './callMembership.ts';
 import { type Engine, log } from './engine.ts';
 import { accrueScrollSpan, isScrollSpan, isStaticFeedSpan } from './scrollBouts.ts';
-import type { Span } from './span.ts';
+import type { LedgerSpan, Span } from './span.ts';
 import { accrueMappedSpan, affirmedAt } from './tail.ts';
 
 const { ARTIFACT_PROMOTION_ACTIVE_SEC, PLACE_MAP_TTL_SEC, SCROLL_MAP_TTL_SEC } = TASK_INFERENCE_CONFIG;
@@ -147,7 +147,7 @@ export function placeRedecisionPending(engine: Engine, identity: string): boolea
 }
 
 /** A surface's text may be sent once the person has given it 90 seconds that day, in one visit or in several. */
-export function noteContentEligibility(engine: Engine, span: Span): void {
+export function noteContentEligibility(engine: Engine, span: LedgerSpan): void {
   const identity = span.surface_identity;
   if (span.promoted || engine.promotedSurfaces.has(identity)) {
     engine.promotedSurfaces.add(identity);

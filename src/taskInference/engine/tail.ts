@@ -1,9 +1,12 @@
 import type { SurfaceTaskEntry } from '../surfaceTaskMap.ts';
 import { type LabeledSpan, surfaceKey } from '../taskEventsWriter.ts';
 import { type Engine, log } from './engine.ts';
-import type { Span } from './span.ts';
+import type { LedgerSpan, Span } from './span.ts';
 
-export function labeledSpanOf(entry: SurfaceTaskEntry, span: Span): LabeledSpan {
+export function labeledSpanOf(
+  entry: Pick<SurfaceTaskEntry, 'canonical_title' | 'session_id' | 'kind'>,
+  span: LedgerSpan,
+): LabeledSpan {
   return {
     task: entry.canonical_title,
     session_id: entry.session_id,

@@ -1,0 +1,144 @@
+import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { rowEndMs } from '../../stats/taskEventRows.ts';
+import { type Engine, localDate, log, signedInUserId, type TimelineRow } from './engine.ts';
+import { finalizeOpenSpan } from './finalize.ts';
+import { forgetPerson } from './forget.ts';
+import { maybeIdleGapWipe, noteActivityForGap } from './idleGap.ts';
+import { noteContentEligibility } from './routing.ts';
+import type { LedgerSpan } from './span.ts';
+import { labeledSpanOf } from './tail.ts';
+import { TAIL_HYDRATION_BOUND_MS } from './watermark.ts';
+
+const { CONTINUATION_MAP_IDLE_WIPE_SEC, TIMELINE_IDLE_BREAK_SEC } = TASK_INFERENCE_CONFIG;
+
+/**
+ * Makes the engine's memory that of the signed-in person, before any input touches it. Costs a comparison when
+ * nothing changed.
+ */
+export function ensureDayHydrated(engine: Engine): void {
+  const userId = signedInUserId(engine);
+  if (userId === null) {
+    // Signing out ends the visit; what it held until then is still its person's.
+    void finalizeOpenSpan(engine);
+  } else if (engine.tailOwner !== null && engine.tailOwner.userId !== userId) {
+    forgetPerson(engine);
+  }
+  ensureSurfaceMap(engine, userId);
+  if (userId !== null && engine.tailOwner === null) hydrateTailState(engine, userId);
+}
+
+function ensureSurfaceMap(engine: Engine, userId: string | null): void {
+  const map = engine.surfaceTaskMap;
+  if (!map || map.userId === userId) return;
+  log(engine, 'surface_map_loaded', { user_id: userId, entries: map.load(userId) });
+}
+
+/** Rebuilds what is not settled yet from the stores: at start, after a pause, after a change of account. */
+function hydrateTailState(engine: Engine, userId: string): void {
+  const now = engine.now();
+  engine.watermarkMs = storedWatermark(engine, userId) ?? seedWatermark(engine, userId, now);
+  takeOverStoredTail(engine, userId, now);
+  rebuildTailFromLedger(engine, userId, engine.watermarkMs, now);
+  if (engine.ledgerLastActivityAt !== null) {
+    maybeIdleGapWipe(engine, engine.ledgerLastActivityAt);
+    noteActivityForGap(engine, engine.ledgerLastActivityAt);
+  }
+  engine.tailOwner = { userId };
+}
+
+/** A watermark far in the future comes from a clock that was wrong once; the store sets it back. */
+function storedWatermark(engine: Engine, userId: string): number | null {
+  const stored = engine.taskEventStore?.setBackWatermark(userId, engine.now());
+  return stored?.success ? stored.watermarkMs : null;
+}
+
+function seedWatermark(engine: Engine, userId: string, now: number): number {
+  const store = engine.taskEventStore;
+  const watermarkMs = Math.max(store?.latestSettledEndMs(userId) ?? 0, now - TIMELINE_IDLE_BREAK_SEC * 1000);
+  store?.seedWatermark(userId, watermarkMs);
+  log(engine, 'watermark_seeded', { user_id: userId, watermark_ms: watermarkMs });
+  return watermarkMs;
+}
+
+/** Takes the last process's unsettled rows: those too old to be derived again become final as they are. */
+function takeOverStoredTail(engine: Engine, userId: string, now: number): void {
+  const rows = (engine.taskEventStore?.selectTail({ userId }).data ?? []) as TimelineRow[];
+  engine.dbTailCount = rows.length;
+  for (const row of rows) {
+    if (row.session_id && row.evidence) engine.seededEvidenceBySession.set(row.session_id, row.evidence);
+    if (!(Date.parse(row.occurred_at) < now - TAIL_HYDRATION_BOUND_MS)) {
+      engine.staleKeep.push(row);
+      continue;
+    }
+    engine.staleFreeze.push({ ...row, settled: 1 });
+    engine.watermarkMs = Math.max(engine.watermarkMs ?? 0, rowEndMs(row) ?? 0);
+  }
+}
+
+function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: number, now: number): void {
+  const { spanStore } = engine;
+  if (!spanStore) return;
+  const { titles, augmented } = sessionTitles(engine, userId, now);
+  const kinds = engine.surfaceTaskMap?.sessionKinds();
+  const sessions = spanStore.readAttributions();
+  const today = localDate(engine);
+  const count = { added: 0, skipped: 0, orphans: 0, beyond_bound: 0 };
+
+  for (const span of spanStore.readAll()) {
+    if (span.user_id !== userId || !isWhole(span)) continue;
+    engine.ledgerLastActivityAt = Math.max(engine.ledgerLastActivityAt ?? 0, span.last_active_at);
+    if (span.local_date === today) noteContentEligibility(engine, span);
+    if (span.first_opened_at <= watermarkMs) continue;
+    const session_id = sessions.get(span.span_id);
+    if (session_id === undefined) {
+      // Closed shortly before the last process ended, which had no time to have it named.
+      const isRecent = span.last_active_at >= now - CONTINUATION_MAP_IDLE_WIPE_SEC * 1000;
+      if (span.local_date !== today || !isRecent) continue;
+      engine.unclusteredSpans.push({ media_active_seconds: 0, classifier_label: 'unknown', ...span });
+      count.orphans++;
+      continue;
+    }
+    const canonical_title = titles.get(session_id);
+    if (span.first_opened_at < now - TAIL_HYDRATION_BOUND_MS) {
+      count.beyond_bound++;
+    } else if (canonical_title === undefined) {
+      count.skipped++;
+    } else {
+      const kind = kinds?.get(session_id);
+      engine.tailLabeledSpans.push(labeledSpanOf({ canonical_title, session_id, kind }, span));
+      count.added++;
+    }
+  }
+  engine.tailProvenEmptyByHydration = count.added === 0;
+  log(engine, 'tail_rehydrated', {
+    watermark_ms: watermarkMs,
+    ...count,
+    augmented,
+    frozen_seeded: engine.frozenBlockIds.size,
+    stale_tail_rows: engine.dbTailCount,
+  });
+}
+
+/** What the sessions are called: the map knows most, and recent rows those that it has forgotten. */
+function sessionTitles(engine: Engine, userId: string, now: number) {
+  const titles = engine.surfaceTaskMap?.sessionTitles() ?? new Map<string, string>();
+  const sinceIso = new Date(now - TAIL_HYDRATION_BOUND_MS).toISOString();
+  let augmented = 0;
+  for (const row of engine.taskEventStore?.selectHotWindow({ userId, sinceIso }).data ?? []) {
+    if (row.settled !== 0) engine.frozenBlockIds.add(row.id);
+    if (!row.session_id || titles.has(row.session_id)) continue;
+    titles.set(row.session_id, row.title);
+    augmented++;
+  }
+  return { titles, augmented };
+}
+
+/** A line that lacks what every span has must not stop all the others from coming back. */
+function isWhole(span: LedgerSpan): boolean {
+  return (
+    typeof span.surface_identity === 'string' &&
+    Number.isFinite(span.first_opened_at) &&
+    Number.isFinite(span.last_active_at) &&
+    Number.isFinite(span.active_seconds)
+  );
+}

@@ -1,0 +1,163 @@
+import {
+  type ActivityEntry,
+  matchesAnyBlockPattern,
+  TASK_INFERENCE_CONFIG,
+  validateActivityEntry,
+} from '@workmosaic/shared';
+import { isBrowserApp } from '../../sensing/browsers.ts';
+import type { TickMeta, TrimInfo } from '../../sensing/nativeActiveTracker.ts';
+import { loggableUrl } from '../loggableUrl.ts';
+import { scrub } from '../textScrub.ts';
+import { decorateNativeSpan, noteOcrShare } from './decorators.ts';
+import { cutText, type Engine, log, type NativeFocus, startQuietly } from './engine.ts';
+import { finalizeOpenSpan } from './finalize.ts';
+import { evaluateAndMaybeFire } from './fire.ts';
+import { ensureDayHydrated } from './hydration.ts';
+import { maybeIdleGapWipe, noteActivityForGap, noteInput } from './idleGap.ts';
+import { entryIdForApp, seedNativeEntry } from './nativeEntries.ts';
+import { contentOf, maybeRefreshTitle, maybeSplitNativeIdentity } from './nativeIdentity.ts';
+import { accrueNativeSpan, closeSpanTrimmed, ingestWebSpan, spanEntryId } from './openSpan.ts';
+
+/** System surfaces that come to the front and are never anybody's work. */
+const IGNORED_NATIVE_APPS: ReadonlySet<string> = new Set(TASK_INFERENCE_CONFIG.IGNORED_NATIVE_APPS);
+const SURFACE_TEXT_CAP = 500;
+
+/** False before the start, after the end, and from the moment in which the person pauses tracking. */
+export function takesInput(engine: Engine): boolean {
+  return engine.running && !engine.gated;
+}
+
+/** One stretch of browsing, as an extension reports it. */
+export function onActivityEntry(engine: Engine, payload: unknown): void {
+  if (!takesInput(engine)) return;
+  ensureDayHydrated(engine);
+  maybeIdleGapWipe(engine);
+  const excludedSites = engine.settingsManager.getSettings()?.tracking_excluded_sites;
+  const { reason, entry } = validateActivityEntry(payload);
+  if (!entry) {
+    const { tab_id, url } = (payload ?? {}) as Partial<ActivityEntry>;
+    log(engine, 'activity_entry_rejected', { reason, tab_id, url: loggableUrl(url, excludedSites) });
+    return;
+  }
+  if (entry.url && Array.isArray(excludedSites) && matchesAnyBlockPattern(entry.url, excludedSites)) return;
+
+  noteOcrShare(engine, null, entry.input_active_seconds);
+  ingestWebSpan(engine, { ...entry, extract_text: cutText(scrub(entry.extract_text), SURFACE_TEXT_CAP) });
+  const endedAt = Date.parse(entry.focus_end);
+  // Audible media is no input.
+  if (Number.isFinite(endedAt) && !entry.media_presence) noteInput(engine, endedAt);
+  log(engine, 'activity_entry', {
+    source: 'extension',
+    app: entry.app,
+    url: loggableUrl(entry.url, excludedSites),
+    active_sec: entry.input_active_seconds,
+    has_extract_text: entry.extract_text !== '',
+    ...(entry.media_presence ? { media: true } : {}),
+  });
+  void evaluateAndMaybeFire(engine);
+}
+
+/** Another application came to the front, or its window took another title. */
+export function onNativeFocusChange(engine: Engine, focus: NativeFocus): void {
+  if (!takesInput(engine) || !focus?.appName || typeof focus.appName !== 'string') return;
+  ensureDayHydrated(engine);
+  const leaving = engine.activeSpan;
+  // The time since the last tick belongs to what was in front until now. May close the open span.
+  engine.nativeActiveTracker.creditFocusedToNow();
+  if (leaving?.surface_type === 'app' && leaving.app !== focus.appName) {
+    startQuietly(() => engine.appTextBinder?.onFocusAway(leaving.app, leaving.processId ?? null));
+  }
+  if (engine.nativeActiveTracker.isSystemLocked()) engine.focusWhileLocked = focus;
+  if (!isTrackedApp(engine, focus)) {
+    // The open page stays: browsers report through their extension.
+    if (engine.activeSpan?.surface_type === 'app') closeOutgoingSpan(engine);
+    engine.lastNativeFocus = null;
+    engine.nativeActiveTracker.setFocusedNativeEntry(null);
+    return;
+  }
+  const entryId = entryIdForApp(focus.appName);
+  seedNativeEntry(engine, focus);
+  engine.lastNativeFocus = focus;
+  if (engine.activeSpan && spanEntryId(engine.activeSpan) !== entryId) closeOutgoingSpan(engine);
+  engine.nativeActiveTracker.setFocusedNativeEntry(entryId);
+}
+
+function isTrackedApp(engine: Engine, { appName, processId }: NativeFocus): boolean {
+  // Windows shows its sign-in and elevation screens as an unknown application without a process.
+  const isSecureDesktop = appName === 'Unknown' && !processId;
+  return !(
+    isBrowserApp(appName) ||
+    IGNORED_NATIVE_APPS.has(appName) ||
+    isSecureDesktop ||
+    engine.nativeActiveTracker.isSystemLocked() ||
+    isExcludedApp(engine, appName)
+  );
+}
+
+function isExcludedApp(engine: Engine, appName: string): boolean {
+  const excluded: unknown = engine.settingsManager.getSettings()?.tracking_excluded_apps;
+  const name = appName.toLowerCase();
+  return (
+    Array.isArray(excluded) &&
+    excluded.some((excludedName) => typeof excludedName === 'string' && excludedName.toLowerCase() === name)
+  );
+}
+
+/** Focus can move while the person is away; the span then ends where their attention did. */
+function closeOutgoingSpan(engine: Engine): void {
+  const span = engine.activeSpan;
+  const tracker = engine.nativeActiveTracker;
+  if (span?.surface_type === 'app') {
+    const tailCreditSec = tracker.consumeTailCredit();
+    if (tailCreditSec > 0 || (tracker.attentionEndAt ?? Number.POSITIVE_INFINITY) < span.last_active_at) {
+      void closeSpanTrimmed(engine, { path: 'focus_change', tailCreditSec });
+      return;
+    }
+  }
+  void finalizeOpenSpan(engine);
+}
+
+/** Credits the application in front with the time since the last tick, and looks at what its window shows now. */
+export function onNativeActiveTick(engine: Engine, entryId: string, creditSec: number, meta: TickMeta): void {
+  if (!takesInput(engine)) return;
+  ensureDayHydrated(engine);
+  maybeIdleGapWipe(engine);
+  if (!meta.media) noteActivityForGap(engine, engine.now());
+  const entry = engine.currentEntries.get(entryId);
+  if (!entry) return;
+  noteOcrShare(engine, entry.app, creditSec);
+  accrueNativeSpan(engine, entryId, entry, creditSec, meta);
+  const span = engine.activeSpan;
+  if (span?.surface_type === 'app') {
+    const before = contentOf(span);
+    maybeRefreshTitle(engine, span);
+    decorateNativeSpan(engine, span, meta);
+    maybeSplitNativeIdentity(engine, span, before);
+  }
+  void evaluateAndMaybeFire(engine);
+}
+
+export function onAnyInputActivity(engine: Engine, lastRealInputAt: number): void {
+  if (!takesInput(engine)) return;
+  maybeIdleGapWipe(engine);
+  noteInput(engine, Number.isFinite(lastRealInputAt) ? lastRealInputAt : engine.now());
+}
+
+export function onNativeIdleBreak(engine: Engine, trim: TrimInfo): void {
+  if (!takesInput(engine) || engine.activeSpan?.surface_type !== 'app') return;
+  void closeSpanTrimmed(engine, { path: 'idle_break', ...trim });
+}
+
+/** The computer sleeps or its screen is locked. */
+export function handleSystemBreak(engine: Engine, trim: Partial<TrimInfo> = {}): void {
+  if (!takesInput(engine)) return;
+  void closeSpanTrimmed(engine, { path: 'system_break', ...trim });
+  engine.nativeActiveTracker.setFocusedNativeEntry(null);
+}
+
+/** Systems don't tell again what was in front before the break, or came to the front during it. */
+export function onLockCleared(engine: Engine): void {
+  const focus = engine.focusWhileLocked ?? engine.lastNativeFocus;
+  engine.focusWhileLocked = null;
+  if (focus) onNativeFocusChange(engine, focus);
+}

@@ -1,0 +1,215 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Settings } from '@workmosaic/shared';
+import type { CommandResult, TaskTimelineSync } from '../../../commands/commands.ts';
+import type { callEdgeFunction } from '../../../main/utils/callEdgeFunction.ts';
+import { JumpingClock } from '../../../main/utils/jumpingClock.ts';
+import type { PowerEvent } from '../../../platform/platform.ts';
+import type { Span } from '../../../stats/spanStore.ts';
+import { TaskEventStore } from '../../../stats/taskEventStore.ts';
+import type { InferredTask, LabelingArtifact, LabelingRequest } from '../../inferTaskClient.ts';
+import { type HubCollaborators, PipelineHub, type PipelineHubDeps } from '../../pipelineHub.ts';
+
+export const MINUTE_MS = 60_000;
+
+export interface DeskOptions {
+  /** ISO 8601. */
+  startAt?: string;
+  settings?: Partial<Settings>;
+  collaborators?: HubCollaborators;
+  deps?: Partial<PipelineHubDeps>;
+}
+
+/**
+ * One person at one computer, with the real stores in a folder of their own and a backend that names every artifact
+ * after its title. Time only passes while the person does something.
+ */
+export class Desk {
+  readonly clock: JumpingClock;
+  readonly folder = mkdtempSync(join(tmpdir(), 'desk-'));
+  readonly settings: Partial<Settings>;
+  hub = new PipelineHub();
+  store: TaskEventStore;
+  user: { id: string } | null = { id: 'ada' };
+  /** How long the backend takes to answer; null while it is away. */
+  answerMs: number | null = 0;
+  /** What the backend answers; every artifact's title by default. */
+  answer: (artifacts: LabelingArtifact[]) => unknown = (artifacts) => ({ tasks: artifacts.map(nameByTitle) });
+  readonly requests: (LabelingRequest & { user_id: string })[] = [];
+  /** How long the person was really there, by their own account. */
+  attendedSec = 0;
+
+  private readonly options: DeskOptions;
+  private readonly powerListeners = new Map<PowerEvent, Set<() => void>>();
+  private lastInputAt: number;
+  private isTyping = false;
+  private front = '';
+
+  constructor(options: DeskOptions = {}) {
+    this.options = options;
+    this.clock = new JumpingClock(Date.parse(options.startAt ?? '2026-03-10T09:00:00Z'));
+    this.lastInputAt = this.clock.now();
+    this.settings = { timezone: 'UTC', last_active_day: this.today(), ...options.settings };
+    this.store = new TaskEventStore({ userDataDir: this.folder });
+  }
+
+  static async open(options?: DeskOptions): Promise<Desk> {
+    const desk = new Desk(options);
+    await desk.start();
+    return desk;
+  }
+
+  async start({ startGated = false } = {}): Promise<void> {
+    await this.hub.init({
+      userDataDir: this.folder,
+      platform: 'darwin',
+      startGated,
+      clock: this.clock,
+      authManager: {
+        getCurrentUser: () => this.user,
+        ensureValidToken: async () => true,
+        getSession: () => null,
+      },
+      settingsManager: { getSettings: () => this.settings },
+      commandRouter: { dispatch: async (command) => this.syncTimeline(command) },
+      powerMonitor: {
+        getSystemIdleTime: () => {
+          if (this.isTyping) this.lastInputAt = this.clock.now();
+          return (this.clock.now() - this.lastInputAt) / 1000;
+        },
+        on: (event, listener) => {
+          const listeners = this.powerListeners.get(event) ?? new Set();
+          this.powerListeners.set(event, listeners.add(listener));
+        },
+        removeListener: (event, listener) => void this.powerListeners.get(event)?.delete(listener),
+      },
+      taskEventStore: this.store,
+      buildCollaborators: () => this.options.collaborators ?? {},
+      callEdgeFunctionFn: this.nameTasks as typeof callEdgeFunction,
+      ...this.options.deps,
+    });
+  }
+
+  /** The program ends and comes back: nothing but the files is left. */
+  async restart(): Promise<void> {
+    this.hub.shutdown();
+    this.store.close();
+    await this.wait(0);
+    this.store = new TaskEventStore({ userDataDir: this.folder });
+    this.hub = new PipelineHub();
+    await this.start();
+    if (this.front) this.focus(this.front);
+  }
+
+  close(): void {
+    this.hub.shutdown();
+    this.store.close();
+    rmSync(this.folder, { recursive: true, force: true });
+  }
+
+  focus(appName: string, title = ''): void {
+    this.front = appName;
+    this.hub.onNativeFocusChange({ appName, title, processId: 42 });
+  }
+
+  /** Types and clicks in whatever is in front. */
+  async work(minutes: number): Promise<void> {
+    this.isTyping = true;
+    await this.wait(minutes);
+    this.isTyping = false;
+    this.attendedSec += minutes * 60;
+  }
+
+  /** Reads and types on a page; the extension reports the visit when it ends. */
+  async browse(url: string, minutes: number, more: Record<string, unknown> = {}): Promise<void> {
+    if (this.front !== 'Google Chrome') this.focus('Google Chrome');
+    const focusStart = this.clock.now();
+    await this.work(minutes);
+    this.hub.onActivityEntry({
+      url,
+      tab_id: 7,
+      app: 'Google Chrome',
+      title: new URL(url).pathname.slice(1),
+      focus_start: new Date(focusStart).toISOString(),
+      focus_end: new Date(this.clock.now()).toISOString(),
+      input_active_seconds: minutes * 60,
+      ...more,
+    });
+  }
+
+  /** Time passes without any input. */
+  async wait(minutes: number): Promise<void> {
+    await this.clock.advanceTo(this.clock.now() + minutes * MINUTE_MS);
+  }
+
+  power(event: PowerEvent): void {
+    for (const listener of this.powerListeners.get(event) ?? []) listener();
+  }
+
+  /** What the scheduler of the days does at midnight. */
+  rollDay(): void {
+    this.settings.last_active_day = this.today();
+  }
+
+  today(): string {
+    return new Date(this.clock.now()).toISOString().slice(0, 10);
+  }
+
+  /** The stored timeline: title, start and end of day time, active seconds, and whether it is final. */
+  rows(userId = 'ada'): [title: string, window: string, activeSec: number, settled: number][] {
+    return this.store
+      .selectRange({ userId, fromIso: '2000', toIso: '9999' })
+      .data.sort((a, b) => a.occurred_at.localeCompare(b.occurred_at))
+      .map((row) => [
+        row.title,
+        row.inference_window!.replaceAll(/\d{4}-\d\d-\d\dT(\d\d:\d\d:\d\d)\.\d{3}Z/g, '$1').slice(1, -1),
+        row.active_seconds!,
+        row.settled,
+      ]);
+  }
+
+  ledger(): Span[] {
+    return readLines(join(this.folder, 'logs', 'task-spans.jsonl')) as unknown as Span[];
+  }
+
+  events(evt?: string): Record<string, unknown>[] {
+    const all = readLines(join(this.folder, 'logs', 'task-inference.jsonl'));
+    return evt ? all.filter((event) => event.evt === evt) : all;
+  }
+
+  private async syncTimeline(command: TaskTimelineSync): Promise<CommandResult> {
+    if (command.userId !== this.user?.id) return { ok: false, reason: 'sync_failed' };
+    const result = this.store.syncTimeline({
+      userId: command.userId!,
+      freezeRows: command.freeze,
+      tailRows: command.tail,
+      watermarkMs: command.watermarkMs,
+    });
+    return result.success ? { ok: true, ...result } : { ok: false, reason: result.error };
+  }
+
+  private readonly nameTasks = async (_auth: unknown, _name: string, { body }: { body: never }) => {
+    const request: (typeof this.requests)[number] = structuredClone(body);
+    this.requests.push(request);
+    const { answerMs } = this;
+    if (answerMs === null) throw new Error('fetch failed');
+    if (answerMs > 0) await new Promise<void>((done) => this.clock.after(answerMs, done));
+    return this.answer(request.artifacts);
+  };
+}
+
+function nameByTitle({ span_id, title, app }: LabelingArtifact): InferredTask {
+  return { label: title || app, evidence: `About ${title || app}`, span_ids: [span_id] };
+}
+
+function readLines(path: string): Record<string, unknown>[] {
+  try {
+    return readFileSync(path, 'utf8')
+      .split('\n')
+      .filter(Boolean)
+      .map((line) => JSON.parse(line));
+  } catch {
+    return [];
+  }
+}
