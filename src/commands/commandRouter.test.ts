@@ -1,7 +1,7 @@
 import type { Settings } from '@workmosaic/shared';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import type { AppWindow } from '../platform/platform.ts';
+import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import { type RunningManagerOptions, runningManager } from '../settings/testManager.ts';
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
 import { registerCommandHandlers } from './commandHandlers.ts';
@@ -99,11 +99,10 @@ it('refuses every command during an account switch and takes them again afterwar
 
 it('takes commands of a page, who hears of failures only', async () => {
   const { manager } = await aRouter();
-  let dispatch: (sender: AppWindow, command?: unknown) => unknown = () => null;
-  const registry = { handle: (_: string, handler: typeof dispatch) => void (dispatch = handler) };
   const answersFor = (getSettingsManager: () => typeof manager | null) => {
-    registerCommandHandlers({ ...registry, listen: () => {} }, { getSettingsManager });
-    return dispatch({} as AppWindow, { type: 'DAY_ROLLOVER' });
+    const { platform, ask } = createFakePlatform();
+    registerCommandHandlers(platform.channels, { getSettingsManager });
+    return ask('command:dispatch', { type: 'DAY_ROLLOVER' });
   };
   expect(await answersFor(() => null)).toEqual({ ok: false, error: 'SettingsManager not initialized' });
   manager.getCommandRouter().beginTransition();

@@ -1,6 +1,6 @@
 import type { Settings } from '@workmosaic/shared';
 import { beforeEach, expect, it, vi } from 'vitest';
-import type { AppWindow } from '../platform/platform.ts';
+import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import { excludableApps, registerSettingsHandlers, type SettingsHandlerDeps } from './settingsHandlers.ts';
 import { runningManager } from './testManager.ts';
 
@@ -13,7 +13,7 @@ beforeEach(() => {
 async function channels(overrides: Partial<SettingsHandlerDeps> = {}) {
   const running = await runningManager();
   const { manager, reached } = running;
-  const handlers = new Map<string, (sender: AppWindow, ...args: unknown[]) => unknown>();
+  const { platform, channels: registered, ask: request } = createFakePlatform();
   const app = { version: '1.2.0', relaunch: vi.fn(), exit: vi.fn() };
   const noteOnboardingCompleted = vi.fn();
   const deps: SettingsHandlerDeps = {
@@ -28,25 +28,22 @@ async function channels(overrides: Partial<SettingsHandlerDeps> = {}) {
     notesVersion: '1.2.0',
     ...overrides,
   };
-  registerSettingsHandlers(
-    { handle: (channel, handler) => void handlers.set(channel, handler), listen: () => {} },
-    deps,
-  );
+  registerSettingsHandlers(platform.channels, deps);
   const ask = async (channel: string, ...args: unknown[]) => {
     reached.length = 0;
-    return handlers.get(channel)!({} as AppWindow, ...args);
+    return request(channel, ...args);
   };
-  return { ...running, handlers, app, noteOnboardingCompleted, ask };
+  return { ...running, registered, app, noteOnboardingCompleted, ask };
 }
 
 it('answers something safe on every channel while there is no manager', async () => {
-  const { handlers, ask } = await channels({ getSettingsManager: () => null });
+  const { registered, ask } = await channels({ getSettingsManager: () => null });
   const answers: Record<string, unknown> = {};
-  for (const channel of handlers.keys()) answers[channel] = await ask(channel, {});
+  for (const channel of registered()) answers[channel] = await ask(channel, {});
   const channelsAnswering = (value: unknown) =>
     Object.keys(answers).filter((channel) => JSON.stringify(answers[channel]) === JSON.stringify(value));
 
-  expect(handlers.size).toBe(29);
+  expect(registered()).toHaveLength(29);
   expect(channelsAnswering(null)).toEqual([
     'settings:get',
     'settings:update',
