@@ -1,6 +1,7 @@
 import type { EndpointModule } from '../backend.ts';
 import { accountEndpoints } from './account.ts';
+import { inferTaskEndpoints } from './inferTask.ts';
 import { settingsEndpoints } from './settings.ts';
 
 /** Every subsystem's endpoints: one module each, added here by one line. */
-export const endpointModules: EndpointModule[] = [accountEndpoints, settingsEndpoints];
+export const endpointModules: EndpointModule[] = [accountEndpoints, settingsEndpoints, inferTaskEndpoints];

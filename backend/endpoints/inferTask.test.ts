@@ -1,0 +1,107 @@
+import { expect, it } from 'vitest';
+import type { Backend, Body, Caller } from '../backend.ts';
+import type { Artifact } from '../subjects.ts';
+import { type FixedLabel, inferTaskEndpoints } from './inferTask.ts';
+
+type Task = { label: string; evidence: string; continuation_of: string | null; span_ids: string[] };
+
+/** Asks the endpoint as the program does. */
+function label(artifacts: Partial<Artifact>[], currentTasks: Body[] = [], fixed?: FixedLabel[]): Task[] {
+  const functions = new Map<string, Parameters<Backend['edgeFunction']>[1]>();
+  inferTaskEndpoints(
+    { edgeFunction: (name: string, answer) => void functions.set(name, answer) } as Backend,
+    fixed,
+  );
+  const body = {
+    artifacts: artifacts.map((artifact, index) => ({
+      span_id: String(index),
+      active_seconds: 100,
+      ...artifact,
+    })),
+    current_tasks: currentTasks,
+  };
+  const answer = functions.get('infer-task-v2')!({} as Caller, body, {} as never);
+  return (answer as { tasks: Task[] }).tasks;
+}
+
+const page = (url: string, title: string, more: Partial<Artifact> = {}) => ({
+  app: 'Arc',
+  url,
+  title,
+  ...more,
+});
+
+it.each<[string, Partial<Artifact>]>([
+  ['Working on webapp', { app: 'Code', title: '● login.ts — webapp' }],
+  ['Working on webapp', { app: 'Code', title: 'login.ts - webapp [SSH: box] - Visual Studio Code' }],
+  [
+    'Working on webapp',
+    page('https://github.com/acme/webapp/pull/1', 'Fix it · Pull Request #1 · acme/webapp'),
+  ],
+  [
+    'Fix the login redirect',
+    { app: 'Code', title: '', surface_text: 'add tests  ·  please fix the login redirect. It loops' },
+  ],
+  ['Working in Terminal', { app: 'Terminal', title: 'ada — -zsh — 80×24' }],
+  ['Budget 2026', { app: 'WINWORD', title: 'Budget 2026.docx - Word' }],
+  ['Quarterly plan', page('https://docs.google.com/document/d/1', 'Quarterly plan - Google Docs')],
+  ['Plan', page('https://docs.example.com/plan', 'Plan', { active_seconds: 310 })],
+  ['Browsing React', page('https://react.dev/reference/useEffect', 'useEffect – React')],
+  ['Email', page('https://mail.google.com/mail/u/0', 'Inbox (3) - ada@example.com - Gmail')],
+  ['Slack messages', { app: 'Slack', title: '(2) general (Channel) - Acme - Slack' }],
+  ['Weekly sync', { app: 'Google Meet', title: 'Weekly sync', call: true }],
+  ['Zoom call', { app: 'zoom.us', title: 'Zoom Meeting', call: true }],
+  ['Call', { app: 'app', title: '', call: true }],
+  ['Trip notes', page('tab:7', 'Trip notes')],
+])('names %s', (name, artifact) => {
+  expect(label([artifact]).map((task) => task.label)).toEqual([name]);
+});
+
+it('puts passing visits and known projects to the work around them', () => {
+  expect(
+    label([
+      page('https://www.google.com/search', 'jwt refresh - Google Search', { active_seconds: 20 }),
+      { app: 'Code', title: 'login.ts — webapp', active_seconds: 400 },
+      { app: 'Terminal', title: 'ada@box: ~/work/webapp' },
+      { app: 'Figma', title: 'Landing page – Figma' },
+      { app: 'Finder', title: 'Downloads', active_seconds: 5 },
+    ]),
+  ).toEqual([
+    {
+      label: 'Working on webapp',
+      evidence: 'Code: login.ts',
+      continuation_of: null,
+      span_ids: ['0', '1', '2'],
+    },
+    { label: 'Landing page', evidence: 'Figma: Landing page', continuation_of: null, span_ids: ['3', '4'] },
+  ]);
+});
+
+it('keeps the names of running tasks, also when the person asks an agent for the next thing', () => {
+  const begun = label([
+    { app: 'Cursor', title: '', surface_text: 'fix the login redirect' },
+    page('https://react.dev/learn', 'Learn – React', { active_seconds: 400 }),
+  ]);
+  const later = label(
+    [
+      { app: 'Cursor', title: '', surface_text: 'now add tests' },
+      page('https://react.dev/learn', 'Learn – React', { active_seconds: 10 }),
+    ],
+    begun,
+  );
+  expect(later.map(({ label, continuation_of }) => [label, continuation_of])).toEqual([
+    ['Fix the login redirect', 'Fix the login redirect'],
+    ['Learn', 'Learn'],
+  ]);
+});
+
+it('gives a recorded day the names that it asks for', () => {
+  const fixed = [
+    { match: 'docs.example.com', label: 'Quarterly planning', evidence: 'Drafting the plan' },
+    { match: 'Plan', label: 'Other' },
+  ];
+  expect(label([page('https://docs.example.com/plan', 'Plan')], [], fixed)[0]).toMatchObject({
+    label: 'Quarterly planning',
+    evidence: 'Drafting the plan',
+  });
+});

@@ -1,0 +1,134 @@
+import { type Backend, type Body, Refusal } from '../backend.ts';
+import { type Artifact, type Subject, subjectOf } from '../subjects.ts';
+
+/** Names every visit that it fits, in place of the rules: by application, title, address or text. */
+export interface FixedLabel {
+  match: string;
+  label: string;
+  evidence?: string;
+}
+
+interface RunningTask {
+  label: string;
+  evidence?: string;
+}
+
+interface NamedTask {
+  label: string;
+  evidence: string;
+  continuation_of: string | null;
+  span_ids: string[];
+}
+
+/** A visit shorter than this that was only on the way belongs to the work around it. */
+const PASSING_SEC = 120;
+const MAX_LISTED = 3;
+
+/** The labeling function, by plain rules in place of a model. */
+export function inferTaskEndpoints(backend: Backend, fixedLabels: readonly FixedLabel[] = []): void {
+  for (const name of ['infer-task', 'infer-task-v2']) {
+    backend.edgeFunction(name, (_caller, body) => ({ tasks: nameTasks(readRequest(body), fixedLabels) }));
+  }
+}
+
+interface LabelingRequest {
+  artifacts: Artifact[];
+  current_tasks: RunningTask[];
+}
+
+function readRequest({ artifacts, current_tasks = [] }: Body): LabelingRequest {
+  if (!Array.isArray(artifacts) || !Array.isArray(current_tasks)) {
+    throw new Refusal(400, 'artifacts and current_tasks must be lists');
+  }
+  return { artifacts, current_tasks };
+}
+
+/** Sorts visits into tasks. The same work gets the same name each time, so a running task goes on under its own. */
+export function nameTasks(
+  { artifacts, current_tasks }: LabelingRequest,
+  fixedLabels: readonly FixedLabel[] = [],
+): NamedTask[] {
+  const visits = artifacts.map((artifact): Visit => {
+    const fixed = fixedLabels.find(({ match }) => textsOf(artifact).some((text) => text?.includes(match)));
+    return { artifact, subject: subjectOf(artifact), fixed };
+  });
+  const known = knownNames(visits, current_tasks);
+  const names = visits.map((visit) => visit.fixed?.label ?? nameOf(visit, known));
+  const tasks = new Map<string, Visit[]>();
+  for (const [index, visit] of visits.entries()) {
+    const name = names[index] ?? nearestName(names, index) ?? visit.subject.general;
+    tasks.set(name, [...(tasks.get(name) ?? []), visit]);
+  }
+  const running = new Set(current_tasks.map(({ label }) => label));
+  return [...tasks].map(([label, members]) => ({
+    label,
+    evidence: members.find(({ fixed }) => fixed?.evidence)?.fixed?.evidence ?? describe(members),
+    continuation_of: running.has(label) ? label : null,
+    span_ids: members.map(({ artifact }) => artifact.span_id),
+  }));
+}
+
+interface Visit {
+  artifact: Artifact;
+  subject: Subject;
+  fixed?: FixedLabel;
+}
+
+function textsOf({ app, title, url, surface_text }: Artifact): (string | undefined)[] {
+  return [app, title, url, surface_text];
+}
+
+interface KnownNames {
+  /** By their lower-case form. */
+  names: ReadonlyMap<string, string>;
+  /** By place, what the person last began there in their own words. */
+  asked: ReadonlyMap<string, string>;
+}
+
+/** The running tasks and those that this batch begins. */
+function knownNames(visits: readonly Visit[], currentTasks: readonly RunningTask[]): KnownNames {
+  const names = new Map(currentTasks.map(({ label }) => [label.toLowerCase(), label]));
+  const asked = new Map<string, string>();
+  for (const { label, evidence } of currentTasks) {
+    const place = /^([^:]+): “/.exec(evidence ?? '')?.[1];
+    if (place) asked.set(place, label);
+  }
+  for (const { subject, fixed } of visits) {
+    if (fixed || !subject.own || !subject.startsOwn) continue;
+    // Each prompt reads differently, but they belong to one piece of work.
+    if (subject.isAsked && asked.has(subject.place)) continue;
+    if (subject.isAsked) asked.set(subject.place, subject.own);
+    if (!names.has(subject.own.toLowerCase())) names.set(subject.own.toLowerCase(), subject.own);
+  }
+  return { names, asked };
+}
+
+/** Null for a visit that has no name of its own and takes that of the work around it. */
+function nameOf({ artifact, subject }: Visit, { names, asked }: KnownNames): string | null {
+  const own = subject.isAsked ? asked.get(subject.place) : names.get(subject.own?.toLowerCase() ?? '');
+  if (own) return own;
+  if (isPassing({ artifact, subject })) return null;
+  return names.get(subject.general.toLowerCase()) ?? subject.general;
+}
+
+function isPassing({ artifact, subject }: Visit): boolean {
+  return subject.passesBy && (artifact.active_seconds ?? 0) < PASSING_SEC;
+}
+
+/** What came before a passing visit, else what came after it. */
+function nearestName(names: readonly (string | null)[], index: number): string | null {
+  return names.slice(0, index).findLast(Boolean) ?? names.slice(index).find(Boolean) ?? null;
+}
+
+/** One line on what was in front, the longest first. */
+function describe(members: readonly Visit[]): string {
+  const telling = members.filter((visit) => !isPassing(visit));
+  const subjects = (telling.length > 0 ? telling : [...members])
+    .sort((a, b) => (b.artifact.active_seconds ?? 0) - (a.artifact.active_seconds ?? 0))
+    .map(({ subject }) => subject);
+  const asked = subjects.find(({ isAsked }) => isAsked);
+  if (asked) return `${asked.place}: “${asked.shown}”`;
+  const listed = (field: 'place' | 'shown') =>
+    [...new Set(subjects.map((subject) => subject[field]))].filter(Boolean).slice(0, MAX_LISTED).join(', ');
+  return [listed('place'), listed('shown')].filter(Boolean).join(': ');
+}

@@ -1,0 +1,224 @@
+/** What the program sends about one visit, or about one call with everything shown during it. */
+export interface Artifact {
+  span_id: string;
+  app?: string;
+  title?: string;
+  url?: string;
+  surface_text?: string;
+  call?: boolean;
+  active_seconds?: number;
+}
+
+/** What a visit was about, and the names that a task of it may have. */
+export interface Subject {
+  /** Names this very piece of work: a document, a project, a meeting. */
+  own: string | null;
+  /** Names the kind of work, the same on every visit to the place. */
+  general: string;
+  /** Whether the visit may start a task under its own name; it joins a running one either way. */
+  startsOwn: boolean;
+  /** On the way to something else: a search, a folder, an empty tab. */
+  passesBy: boolean;
+  place: string;
+  /** What was in front, for the sentence that tells what the task is about. */
+  shown: string;
+  /** The shown text is the person's own words. */
+  isAsked: boolean;
+}
+
+const EDITORS =
+  /^(code|visual studio code|cursor|windsurf|conductor|antigravity( ide)?|xcode|zed|sublime text|android studio|intellij idea|webstorm|pycharm|rider|codex)$/i;
+const TERMINALS =
+  /^(terminal|iterm2?|warp|alacritty|ghostty|kitty|wezterm|hyper|windowsterminal|cmd|powershell|pwsh)$/i;
+const PASSING_APPS = /^(finder|explorer|spotlight|system settings|systemsettings|preview|unknown)$/i;
+
+/** Places where every visit is the same kind of work, whatever the title says. */
+const KINDS: readonly { name: string; places: RegExp }[] = [
+  {
+    name: 'Email',
+    places:
+      /^(mail|outlook|microsoft outlook|thunderbird|spark|superhuman|mail\.google\.com|outlook\.[a-z0-9]+\.com|mail\..+)$/i,
+  },
+  { name: 'Calendar', places: /^(calendar|fantastical|notion calendar|calendar\..+)$/i },
+  { name: 'Slack messages', places: /^(slack|app\.slack\.com)$/i },
+  { name: 'Teams messages', places: /^(microsoft teams|ms-teams|teams|teams\.microsoft\.com)$/i },
+  {
+    name: 'Messages',
+    places: /^(messages|whatsapp.*|web\.whatsapp\.com|signal|telegram|web\.telegram\.org)$/i,
+  },
+  { name: 'Discord messages', places: /^(discord|discord\.com)$/i },
+  { name: 'Music', places: /^(music|spotify|open\.spotify\.com|music\..+)$/i },
+  { name: 'Watching YouTube', places: /^youtube\.com$/i },
+];
+
+/** Sites where a page is a piece of work of its own, and not something to read. */
+const WORKSPACES =
+  /(^|\.)(docs\.google\.com|notion\.(so|site|com)|figma\.com|miro\.com|linear\.app|atlassian\.net|airtable\.com|coda\.io|office\.com|sharepoint\.com|canva\.com|asana\.com|trello\.com|claude\.ai|chatgpt\.com|gemini\.google\.com)$/;
+const CODE_SITES = /^(github\.com|gitlab\.com|bitbucket\.org)$/;
+const SEARCHES = /^(google\.[a-z.]+|bing\.com|duckduckgo\.com|ecosia\.org|kagi\.com|search\..+)$/;
+const LOCAL_SITES = /^(localhost|127\.0\.0\.1|\[::1\]|.+\.(local|test|localhost))$/;
+
+/** Programs whose reported name nobody uses. */
+const PROGRAM_NAMES: Readonly<Record<string, string>> = {
+  winword: 'Word',
+  excel: 'Excel',
+  powerpnt: 'PowerPoint',
+  outlook: 'Outlook',
+  notepad: 'Notepad',
+  windowsterminal: 'Terminal',
+  'zoom.us': 'Zoom',
+};
+
+/** Parts of a title that name the program, its state or the person, never the work. */
+const TITLE_NOISE =
+  /^(google (docs|sheets|slides|drive|chrome)|visual studio code|microsoft (word|excel|powerpoint|edge)|word|excel|powerpoint|figma|notion|chatgpt|claude( code)?|new tab|untitled|edited|saved|-?(zsh|bash|fish|pwsh|sh)|\d+\s*[x×]\s*\d+|\S+@\S+\.\S+|\d+ (messages|unread|items).*)$/i;
+const TITLE_SEPARATOR = /\s+[-–—|·•]\s+/;
+const FILE_NAME = /\.[a-z][a-z0-9]{0,9}$/i;
+const DOCUMENT_EXTENSION = /\.(docx?|xlsx?|pptx?|pages|numbers|key|pdf|md|txt|csv)$/i;
+const MAX_NAME_LENGTH = 60;
+/** A page read for as long as this is work of its own. */
+const OWN_PAGE_SEC = 180;
+
+export function subjectOf(artifact: Artifact): Subject {
+  if (artifact.call) return callSubject(artifact);
+  const url = artifact.url && URL.canParse(artifact.url) ? new URL(artifact.url) : null;
+  return url?.hostname ? pageSubject(artifact, url) : appSubject(artifact);
+}
+
+function callSubject({ app, title }: Artifact): Subject {
+  const service = !app || app === 'app' ? '' : programName(app);
+  const name = titleParts(title, service).find((part) => !/\b(meeting|call)$/i.test(part));
+  const general = `${service} call`.trim();
+  return subject({ own: name, general: capitalize(general), startsOwn: true, place: service, shown: name });
+}
+
+function programName(app: string): string {
+  return PROGRAM_NAMES[app.toLowerCase()] ?? app;
+}
+
+function appSubject({ app = '', title, surface_text }: Artifact): Subject {
+  const place = programName(app) || 'Application';
+  const parts = titleParts(title, app);
+  const general = `Working in ${place}`;
+  const kind = KINDS.find(({ places }) => places.test(app));
+  if (kind) return subject({ general: kind.name, place, shown: parts[0] });
+  if (PASSING_APPS.test(app)) return subject({ general, place, shown: parts[0], passesBy: true });
+
+  const asked =
+    parts.length === 0 && !surface_text?.startsWith(`${app} — `) ? askedIn(surface_text) : undefined;
+  if (asked) return subject({ own: asked, general, startsOwn: true, place, shown: asked, isAsked: true });
+  if (EDITORS.test(app)) {
+    const project = parts.findLast((part) => !FILE_NAME.test(part));
+    return subject({ own: workOn(project), general, startsOwn: true, place, shown: parts[0] });
+  }
+  if (TERMINALS.test(app)) {
+    // The title may as well be a running program, so it only joins a project that is known.
+    return subject({ own: workOn(lastFolder(parts[0])), general, place, shown: parts[0], passesBy: true });
+  }
+  const document = parts[0]?.replace(DOCUMENT_EXTENSION, '');
+  return subject({ own: document, general, startsOwn: true, place, shown: document });
+}
+
+function pageSubject({ title, active_seconds = 0 }: Artifact, url: URL): Subject {
+  const host = url.hostname.replace(/^www\./, '');
+  const site = siteName(host, title);
+  const parts = titleParts(title, site);
+  const page = { place: site, shown: parts[0] };
+  const kind = KINDS.find(({ places }) => places.test(host));
+  if (kind) return subject({ ...page, general: kind.name });
+  if (SEARCHES.test(host)) return subject({ ...page, general: 'Searching the web', passesBy: true });
+  if (LOCAL_SITES.test(host)) {
+    return subject({ ...page, own: workOn(parts[0]), general: 'Trying a local site', passesBy: true });
+  }
+  if (CODE_SITES.test(host)) {
+    const project = url.pathname.split('/')[2];
+    return subject({ ...page, own: workOn(project), general: `Browsing ${site}`, startsOwn: true });
+  }
+  return subject({
+    ...page,
+    own: parts[0]?.replace(DOCUMENT_EXTENSION, ''),
+    general: `Browsing ${site}`,
+    startsOwn: WORKSPACES.test(host) || active_seconds >= OWN_PAGE_SEC,
+    passesBy: parts.length === 0,
+  });
+}
+
+function subject(
+  given: Pick<Subject, 'general' | 'place'> & {
+    own?: string;
+    shown?: string;
+    startsOwn?: boolean;
+    passesBy?: boolean;
+    isAsked?: boolean;
+  },
+): Subject {
+  return {
+    startsOwn: false,
+    passesBy: false,
+    isAsked: false,
+    ...given,
+    own: given.own ? shorten(given.own) : null,
+    shown: given.shown ? shorten(given.shown) : '',
+  };
+}
+
+/** The parts of a title that tell something, without unread counts, marks and the program's own name. */
+function titleParts(title: string | undefined, programName: string): string[] {
+  return (title ?? '')
+    .replace(/^[^\p{L}\p{N}([#@"'/~]+/u, '')
+    .replace(/^\(\d+\+?\)\s*/, '')
+    .split(TITLE_SEPARATOR)
+    .map((part) => part.replace(/\s*\(\d+\+?\)$/, '').trim())
+    .filter((part) => part !== '' && !TITLE_NOISE.test(part) && !isSameName(part, programName));
+}
+
+function workOn(project: string | undefined): string | undefined {
+  return project && `Working on ${project.replace(/ [([].*$/, '')}`;
+}
+
+/** Terminals show a path, or a user and machine before it. */
+function lastFolder(part: string | undefined): string | undefined {
+  return part
+    ?.replace(/^\S+@\S+:\s*/, '')
+    .split(/[\\/]/)
+    .findLast(Boolean);
+}
+
+/** The first sentence of what the person wrote, as a name. */
+function askedIn(text: string | undefined): string | undefined {
+  // The newest comes first; the oldest says what it began with.
+  const oldest = text?.split('  ·  ').at(-1) ?? '';
+  const sentence = oldest
+    .split(/[\n.!?](?:\s|$)/, 1)[0]
+    .replace(/^(please|can you|could you|hi|hey|ok|now|and|then)\b[\s,]*/i, '')
+    .trim();
+  return sentence.length >= 3 ? capitalize(sentence) : undefined;
+}
+
+/** A site as its pages write it, when their titles end with its name; else made from its host. */
+function siteName(host: string, title: string | undefined): string {
+  const labels = host.split('.');
+  const main = labels.slice(0, -1).findLast((label) => !/^(co|com|org|net|ac|gov)$/.test(label)) ?? host;
+  const parts = (title ?? '').split(TITLE_SEPARATOR).map((part) => part.trim());
+  const written = parts.at(-1)!;
+  const isItsName = parts.length > 1 ? bareName(written).includes(bareName(main)) : isSameName(written, main);
+  return isItsName ? written : capitalize(main);
+}
+
+function isSameName(a: string, b: string): boolean {
+  return bareName(a) !== '' && bareName(a) === bareName(b);
+}
+
+function bareName(name: string): string {
+  return name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+}
+
+function capitalize(text: string): string {
+  return text.charAt(0).toUpperCase() + text.slice(1);
+}
+
+function shorten(text: string): string {
+  if (text.length <= MAX_NAME_LENGTH) return text;
+  const cut = text.slice(0, MAX_NAME_LENGTH);
+  return `${cut.slice(0, Math.max(cut.lastIndexOf(' '), MAX_NAME_LENGTH / 2)).trimEnd()}…`;
+}
