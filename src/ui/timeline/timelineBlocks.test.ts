@@ -88,7 +88,7 @@ describe('a block of several tasks', () => {
       ),
     );
 
-  it.each([
+  it.each<{ minutes: Record<string, number>; titles: string[]; is_shared: boolean }>([
     { minutes: { A: 40, B: 35 }, titles: ['A', 'B'], is_shared: true },
     { minutes: { A: 60, B: 25, Mixed: 15 }, titles: ['A'], is_shared: false },
     { minutes: { A: 30, B: 26, C: 24, Mixed: 20 }, titles: ['A', 'B'], is_shared: true },

@@ -1,0 +1,112 @@
+import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { noonOfDate, shiftDateKey, todayDateKey } from '../time/index.ts';
+import type { ActivityItem, TaskRow } from '../timeline/taskRow.ts';
+
+/** A stretch of a member's day, as the team's data holds it. */
+export interface TeamBlock {
+  id: string;
+  member_user_id: string;
+  local_date: string;
+  start_ms: number;
+  end_ms: number;
+  title: string;
+  active_minutes: number;
+  /** Absent in what older versions sent. */
+  active_seconds?: number | null;
+  description?: string | null;
+  surfaces?: string[] | null;
+  activity?: ActivityItem[] | null;
+}
+
+type ActiveTime = Pick<TeamBlock, 'active_minutes' | 'active_seconds'>;
+
+/** A longer pause ends a member's stretch of work. */
+export const IDLE_BREAK_MS = TASK_INFERENCE_CONFIG.TIMELINE_IDLE_BREAK_SEC * 1000;
+
+export const toIsoString = (instantMs: number): string => new Date(instantMs).toISOString();
+
+export const activeSecondsOf = ({ active_seconds, active_minutes }: ActiveTime): number =>
+  typeof active_seconds === 'number' ? active_seconds : active_minutes * 60;
+
+/** 45s active, 12m active */
+export const activeTimeLabel = ({ active_seconds, active_minutes }: ActiveTime): string =>
+  typeof active_seconds === 'number' && active_seconds < 60
+    ? `${active_seconds}s active`
+    : `${active_minutes}m active`;
+
+/** A member's block as a row that every timeline can draw. An id can occur on two days, so the day is part of it. */
+export function adaptTeamBlock(block: TeamBlock): TaskRow {
+  const start = toIsoString(block.start_ms);
+  return {
+    id: `${block.local_date}:${block.id}`,
+    user_id: block.member_user_id,
+    occurred_at: start,
+    title: block.title,
+    duration_minutes: block.active_minutes,
+    active_seconds: block.active_seconds ?? null,
+    inference_window: `[${start},${toIsoString(block.end_ms)})`,
+    session_id: null,
+    local_date: block.local_date,
+    surfaces: block.surfaces ?? [],
+    evidence: null,
+    description: block.description ?? null,
+    activity: block.activity ?? null,
+    settled: 1,
+  };
+}
+
+export const teamBlocksToTaskEvents = (blocks: readonly TeamBlock[]): TaskRow[] => blocks.map(adaptTeamBlock);
+
+export const totalActiveMinutes = (blocks: readonly ActiveTime[]): number =>
+  Math.round(blocks.reduce((sum, block) => sum + Math.max(0, activeSecondsOf(block)), 0) / 60);
+
+/** The active minutes of each member, and how many tasks were more than a glance. */
+export function memberMinutesAndTasks(
+  blocks: readonly (ActiveTime & Pick<TeamBlock, 'member_user_id'>)[],
+): Map<string, { minutes: number; tasks: number }> {
+  const activeByMember = new Map<string, number[]>();
+  for (const block of blocks) {
+    const seconds = activeSecondsOf(block);
+    if (!(seconds > 0)) continue;
+    const own = activeByMember.get(block.member_user_id);
+    if (own) own.push(seconds);
+    else activeByMember.set(block.member_user_id, [seconds]);
+  }
+  return new Map(
+    [...activeByMember].map(([id, seconds]) => [
+      id,
+      {
+        minutes: Math.round(seconds.reduce((sum, value) => sum + value, 0) / 60),
+        tasks: seconds.filter((value) => value >= TASK_INFERENCE_CONFIG.GLANCE_SEC).length,
+      },
+    ]),
+  );
+}
+
+interface DateRange {
+  fromDate: string;
+  toDate: string;
+}
+
+export function lastSevenDaysRange(): DateRange {
+  const today = todayDateKey();
+  return { fromDate: shiftDateKey(today, -6), toDate: today };
+}
+
+/** The week of a day with a week on either side, so that one answer serves while the person looks around. */
+export function memberViewRange(dayKey: string): DateRange {
+  const sunday = shiftDateKey(dayKey, -noonOfDate(dayKey).getDay());
+  return { fromDate: shiftDateKey(sunday, -7), toDate: shiftDateKey(sunday, 13) };
+}
+
+/** The member list can be searched when it is longer than this. */
+export const MEMBER_SEARCH_THRESHOLD = 20;
+/** How many members are shown at first, and added each time. */
+export const MEMBER_PAGE_SIZE = 100;
+
+/** The same empty lists on every render, so that nothing is derived anew while a range loads. */
+export const STABLE_EMPTY_LISTS = Object.freeze({
+  blocks: Object.freeze([]) as readonly never[],
+  roster: Object.freeze([]) as readonly never[],
+  invites: Object.freeze([]) as readonly never[],
+});

@@ -1,0 +1,129 @@
+import { WEEKDAY_NAMES, WEEKDAY_SHORT_NAMES } from '../time/index.ts';
+import { genericErrorMessage, messagesOf, SIGNED_OUT_MESSAGE } from './messages.ts';
+
+/** Weekdays are numbers, 0 being Sunday. */
+export { WEEKDAY_NAMES, WEEKDAY_SHORT_NAMES as WEEKDAY_SHORT };
+export const WEEKDAYS_MON_FRI: readonly number[] = [1, 2, 3, 4, 5];
+/** As the report editor shows them. */
+export const WEEKDAY_ORDER: readonly number[] = [1, 2, 3, 4, 5, 6, 0];
+
+export interface ReportDefinition {
+  name: string;
+  recipients: string[];
+  /** Whether who made the report gets a copy. */
+  cc_creator: boolean;
+  /** Empty for everybody. */
+  member_user_ids: string[];
+  cadence: 'daily' | 'weekly';
+  weekdays: number[];
+  /** "HH:MM" */
+  send_time: string;
+  /** How it should be written. */
+  brief: string;
+  enabled: boolean;
+}
+
+export const newReportDefinition = (): ReportDefinition => ({
+  name: '',
+  recipients: [],
+  cc_creator: false,
+  member_user_ids: [],
+  cadence: 'daily',
+  weekdays: [...WEEKDAYS_MON_FRI],
+  send_time: '18:00',
+  brief: '',
+  enabled: true,
+});
+
+const FRIDAY = 5;
+
+/** The report sent daily or weekly; going back to daily brings the remembered weekdays back. */
+export function withCadence<R extends Pick<ReportDefinition, 'cadence' | 'weekdays'>>(
+  report: R,
+  cadence: ReportDefinition['cadence'],
+  rememberedWeekdays: readonly number[],
+): R {
+  if (cadence === report.cadence) return report;
+  if (cadence === 'daily') {
+    const weekdays = rememberedWeekdays.length > 0 ? rememberedWeekdays : WEEKDAYS_MON_FRI;
+    return { ...report, cadence, weekdays: [...weekdays] };
+  }
+  const day = report.weekdays.includes(FRIDAY) ? FRIDAY : (report.weekdays[0] ?? FRIDAY);
+  return { ...report, cadence, weekdays: [day] };
+}
+
+export const sameMembers = <T>(a: readonly T[], b: readonly T[]): boolean =>
+  a.length === b.length && a.every((member) => b.includes(member));
+
+export function reportRecipientsLabel(addresses: readonly string[]): string {
+  const [first, second] = addresses;
+  if (first === undefined) return 'No recipients';
+  if (second === undefined) return first;
+  return `${first} and ${addresses.length === 2 ? second : `${addresses.length - 1} more`}`;
+}
+
+export const REPORT_BRIEF_MAX = 2000;
+export const DEFAULT_REPORT_BRIEF =
+  'Plain and factual. Group work by client project or deliverable, not by app or site.';
+/** More members than these are counted behind a "+". */
+export const REPORT_AVATAR_LIMIT = 5;
+
+export const GENERIC_REPORT_ERROR = 'The report could not be prepared. Try again.';
+const SEND_FAILED = 'The email could not be sent. Try again.';
+const PERIOD_NOT_OVER = 'Nothing to send yet: the first period has not ended.';
+
+export const REPORT_ERROR_MESSAGES = messagesOf({
+  report_limit: 'You have reached 200 reports across your teams.',
+  bad_name: 'Give the report a name of up to 80 characters.',
+  bad_recipients: 'Enter 1 to 10 valid email addresses.',
+  bad_cadence: 'Pick daily or weekly.',
+  bad_weekdays: 'Pick the days it sends on.',
+  bad_send_time: 'Pick a send time.',
+  bad_tz: "The time zone could not be set. Check your computer's time zone and try again.",
+  brief_too_long: `The brief is limited to ${REPORT_BRIEF_MAX} characters.`,
+  bad_members: 'Pick up to 100 current members.',
+  not_team_editor: 'Only the team owner or a manager can change reports.',
+  report_not_found: 'This report no longer exists.',
+  report_disabled: 'This report is paused.',
+  no_recipients: 'This report has no recipients.',
+  already_sent: 'This period was already sent.',
+  bad_schedule: "This report's schedule can't run on this computer.",
+  store_unavailable: 'The team data on this computer could not be opened.',
+  loop_stopped: 'Workmosaic is restarting its team sync. Try again in a moment.',
+  no_valid_token: SIGNED_OUT_MESSAGE,
+  send_failed: SEND_FAILED,
+  preview_failed: 'The preview could not be rendered. Try again.',
+  invalid_period: PERIOD_NOT_OVER,
+  bad_period: PERIOD_NOT_OVER,
+  bad_report: 'The report could not be read. Try again.',
+  stale: 'This report changed since you opened it. Reopen it and try again.',
+  subset_required: 'A team of more than 100 people needs a member subset. Edit the report and pick members.',
+  no_members: 'None of the listed members are on the team any more.',
+  model_failed: 'The report could not be written. Workmosaic tries again in a few minutes.',
+  no_entries: "None of this report's members record completed work yet.",
+  claim_failed: GENERIC_REPORT_ERROR,
+  context_failed: GENERIC_REPORT_ERROR,
+  bad_kind: GENERIC_REPORT_ERROR,
+  invalid_body: GENERIC_REPORT_ERROR,
+  invalid_members: GENERIC_REPORT_ERROR,
+  invalid_team_id: GENERIC_REPORT_ERROR,
+  invalid_definition: GENERIC_REPORT_ERROR,
+  invalid_report_id: GENERIC_REPORT_ERROR,
+  invalid_kind: GENERIC_REPORT_ERROR,
+});
+
+/** A code is shown only when it looks like one: anything else could be text from elsewhere. */
+export function reportErrorMessage(code: string | null | undefined): string {
+  const known = REPORT_ERROR_MESSAGES.get(code ?? '');
+  if (known) return known;
+  if (/^sendgrid_\d{3}$/.test(code ?? '')) return SEND_FAILED;
+  return /^[a-z0-9_]{1,40}$/.test(code ?? 'unknown')
+    ? genericErrorMessage(code)
+    : 'Something went wrong. Try again.';
+}
+
+/** A chip of the report editor, for a weekday, a cadence or a member. */
+export const weekdayChipClass = (selected: boolean): string =>
+  `inline-flex h-7 items-center rounded-full px-2.5 font-medium text-12 transition-colors duration-150 ${
+    selected ? 'bg-text text-ground' : 'bg-hover text-soft hover:text-text'
+  }`;
