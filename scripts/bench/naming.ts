@@ -1,0 +1,99 @@
+import { collapseToBlocks, type LabeledSpan } from '@workmosaic/shared';
+import { CODE_RE } from '../../src/taskInference/codingJudgement.ts';
+import { scrub } from '../../src/taskInference/textScrub.ts';
+
+const NINE_MS = Date.parse('2026-03-10T09:00:00Z');
+
+/** A thousand short visits to a dozen tasks: more than anybody's busiest day. */
+const BUSY_DAY: LabeledSpan[] = Array.from({ length: 1000 }, (_, index) => {
+  const task = `Task ${(index * index) % 13}`;
+  const openedAt = NINE_MS + index * 36_000;
+  return {
+    task,
+    session_id: task,
+    surface_key: `app:${index % 7}`,
+    first_opened_at: openedAt,
+    last_active_at: openedAt + 30_000,
+    active_seconds: 10 + ((index * 37) % 120),
+  };
+}).reverse();
+
+/** Texts that make a careless pattern start over at every character. */
+const HOSTILE_PARTS = [
+  'a',
+  'A_',
+  '-',
+  ' ',
+  'eyJ',
+  'eyJa.',
+  'eyJa-',
+  'xoxb-',
+  'AKEY=',
+  'A_KEY ',
+  'AKEY="',
+  `AKEY="'`,
+  'token ',
+  'token:"',
+  `token='\\`,
+  'Bearer ',
+  '-----BEGIN PRIVATE KEY-----',
+  '-----BEGIN ',
+  'f0',
+  'a+/',
+  'a.',
+  'a/',
+  './',
+  'a-.',
+  'import ',
+  'import a ',
+  'SELECT ',
+  'def a',
+  'node a',
+  'ssh a.',
+  "from 'a",
+];
+const HOSTILE_CHARS = 100_000;
+
+/** The median of some runs, in milliseconds. */
+function medianMs(run: () => unknown, runs: number): number {
+  const times = Array.from({ length: runs }, () => {
+    const startMs = performance.now();
+    run();
+    return performance.now() - startMs;
+  });
+  return times.sort((a, b) => a - b)[Math.floor(runs / 2)];
+}
+
+const row = (name: string, value: number, goalMs: number) => ({
+  name,
+  value,
+  unit: 'ms',
+  goal: `< ${goalMs}`,
+  ok: value < goalMs,
+});
+
+/** The slowest of the hostile texts, which a pattern that isn't linear takes seconds for. */
+function worstMs(run: (text: string) => unknown): number {
+  return Math.max(
+    ...HOSTILE_PARTS.flatMap((part) => {
+      const text = part.repeat(Math.ceil(HOSTILE_CHARS / part.length)).slice(0, HOSTILE_CHARS);
+      return [text, `${text}!`, `${text}\n`].map((each) => medianMs(() => run(each), 3));
+    }),
+  );
+}
+
+export function benchNaming() {
+  return [
+    row(
+      'fold a day of 1,000 visits into blocks',
+      medianMs(() => collapseToBlocks(BUSY_DAY, { writeMinSec: 90, idleGapMs: 600_000 }), 51),
+      2,
+    ),
+    row('scrub the worst 100,000 characters', worstMs(scrub), 50),
+    row(
+      'judge the worst 100,000 characters as code',
+      worstMs((text) => CODE_RE.test(text)),
+      50,
+    ),
+  ];
+}
