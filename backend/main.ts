@@ -10,6 +10,7 @@ const backend = await startBackend({
   dataFolder: resolve(values.data ?? join(homedir(), '.workmosaic-backend')),
 });
 console.log(`Local backend: ${backend.url}\nIts mails:     ${backend.url}/mails`);
-for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-  process.once(signal, () => void backend.stop().then(() => process.exit(0)));
-}
+const end = () => void backend.stop().then(() => process.exit(0));
+for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end);
+// The program that started it is gone, however that ended.
+process.once('disconnect', end);

@@ -1,5 +1,7 @@
+import type { AuthManager } from '../auth/authManager.ts';
+import type { DesktopRealtimeSubscriber } from '../auth/desktopRealtimeSubscriber.ts';
 import type { DeviceId } from '../auth/deviceId.ts';
-import type { AccountSession, AccountUser, SessionDeadInfo } from '../bridge/channels/auth.ts';
+import type { AccountSession } from '../bridge/channels/auth.ts';
 import type { PermissionStatus } from '../bridge/channels/platform.ts';
 import type { AppCandidate } from '../bridge/channels/settings.ts';
 import type { DayRolloverScheduler } from '../commands/dayRollover.ts';
@@ -35,7 +37,7 @@ export interface Services {
   outcomeCapture: { stop(): void; store?: { close(): void } | null };
   teamLoops: TeamLoops;
   workItems: { stop(power: PowerMonitor): void };
-  realtimeSubscriber: { start(): Promise<void>; stop(): Promise<void> };
+  realtimeSubscriber: DesktopRealtimeSubscriber;
   dayRolloverScheduler: DayRolloverScheduler;
   dailyEmailLoop: { stop(): void };
   walCheckpointLoop: { stop(): void };
@@ -70,28 +72,6 @@ export interface FocusAnalytics {
   cleanup(): void;
 }
 
-export type AuthReason = 'signin' | 'refresh' | 'logout' | 'user-change' | 'failure' | 'session-dead';
-export type AuthListener = (session: AccountSession | null, reason: AuthReason) => unknown;
-
-export interface AuthManager {
-  /** True when a stored session that still works was loaded. */
-  initialize(): Promise<boolean>;
-  addAuthCallback(listener: AuthListener): void;
-  notifyAuthCallbacks(session: AccountSession | null, reason?: AuthReason): void;
-  ensureValidToken(): Promise<boolean>;
-  hasSession(): boolean;
-  getSession(): AccountSession | null;
-  getCurrentUser(): AccountUser | null;
-  isSessionDead(): boolean;
-  getSessionDeadInfo(): SessionDeadInfo | null;
-  startPeriodicRefresh(): void;
-  stopPeriodicRefresh(): void;
-  notifySuspend(): void;
-  notifyResume(): void;
-  startRearmWatchdog(): void;
-  handleOAuthCallback(url: string): unknown;
-}
-
 export interface Classifier {
   handleFocusChange(appName: string, nowMs: number, processId: number | null): Promise<unknown>;
   /** Judges the application in front once more. */
@@ -109,10 +89,12 @@ export interface LocalServer extends WindowConsumer, ExtensionServer {
   onBreakChange(listener: (change: BreakChange) => void): void;
   broadcastAuthSession(session: AccountSession | null, reason?: string): void;
   mintAndPushToExtensions(): Promise<void>;
+  getPrimaryExtensionBrowser(): string | null;
 }
 
 export interface ExtensionManager extends WindowConsumer {
   setLocalServer(server: LocalServer | null): void;
+  fetchExtensions(): Promise<unknown>;
   checkAppForBrowser(appName: string, title?: string): unknown;
   startEnforcement(settingsManager: DesktopSettingsManager): void;
 }

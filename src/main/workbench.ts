@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path';
 import type { OsName } from '../platform/platform.ts';
 import { createWorkbench } from '../platform/workbench/index.ts';
 import { isBackgroundLaunch } from './launchMode.ts';
+import { startLocalBackend } from './localBackend.ts';
 import { startWorkmosaic } from './start.ts';
 import { getDesktopRoot } from './utils/paths.ts';
 
@@ -24,4 +25,4 @@ const workbench = await createWorkbench({
   bridgeScript: readFileSync(join(root, 'dist-main', 'workbenchBridge.js'), 'utf8'),
   expectWindow: !isBackgroundLaunch(process.argv, false),
 });
-startWorkmosaic(workbench.platform);
+startWorkmosaic(workbench.platform, { prepare: () => startLocalBackend(join(root, '.data', 'backend')) });

@@ -1,8 +1,8 @@
+import type { AuthCallback } from '../../auth/sessionKeeper.ts';
 import type { AccountSession } from '../../bridge/channels/auth.ts';
 import type { MainState } from '../mainState.ts';
 import { pushToMainWindow } from '../mainState.ts';
 import type { Notifications } from '../notifications.ts';
-import type { AuthListener } from '../services.ts';
 import { pushWhenLoaded } from '../windows/pageLoad.ts';
 import type { WindowControl } from '../windows/windowControl.ts';
 
@@ -15,7 +15,7 @@ interface Needs {
 }
 
 /** Follows the signed-in account: what the pages, the extensions, the settings and the stores hear of it. */
-export function createAccountListener(needs: Needs): AuthListener {
+export function createAccountListener(needs: Needs): AuthCallback {
   const { state, activateBlockStore } = needs;
   const { services } = state;
   /** The extensions have a session of their own for this signed-in period, or had no way to get one. */
@@ -43,7 +43,7 @@ export function createAccountListener(needs: Needs): AuthListener {
     const { settingsManager, authManager } = services;
     if (settingsManager?.needsTransition(userId)) await settingsManager.transitionToUser(userId);
     else await settingsManager?.whenTransitionSettled();
-    return authManager?.getSession()?.user?.id === userId;
+    return authManager?.getCurrentUser()?.id === userId;
   }
 
   async function endSession(reason: string): Promise<void> {

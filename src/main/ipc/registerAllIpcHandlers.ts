@@ -1,3 +1,4 @@
+import { registerAuthHandlers, registerSyncHandlers } from '../../auth/authHandlers.ts';
 import { registerCommandHandlers } from '../../commands/commandHandlers.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import { registerTrackingHandlers } from '../../sensing/trackingGate.ts';
@@ -22,8 +23,8 @@ const registrars: readonly Registrar[] = [
   answerEmpty('blocks'),
   registerPermissionsHandlers,
   answerEmpty('break'),
-  answerEmpty('auth'),
-  answerEmpty('sync'),
+  registerAuthHandlers,
+  registerSyncHandlers,
   registerUpdaterHandlers,
   registerNotificationHandlers,
   answerEmpty('blocker'),

@@ -1,0 +1,42 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { LOCAL_BACKEND_URL } from '@workmosaic/shared';
+import { appConfig } from './utils/appConfig.ts';
+import { getDesktopRoot } from './utils/paths.ts';
+
+const START_LIMIT_MS = 5000;
+const PROBE_MS = 50;
+
+/**
+ * Starts the local backend unless a hosted one is configured, and waits until it answers. It is a process of its own
+ * that ends with this one; a backend that runs already is used as it is.
+ */
+export async function startLocalBackend(dataFolder: string): Promise<void> {
+  if (appConfig.supabaseUrl !== LOCAL_BACKEND_URL || (await answers())) return;
+  const backend = fork(backendEntry(), ['--data', dataFolder]);
+  process.once('exit', () => backend.kill());
+  const giveUpMs = Date.now() + START_LIMIT_MS;
+  while (isRunning(backend) && Date.now() < giveUpMs) {
+    if (await answers()) return;
+    await new Promise((resolve) => setTimeout(resolve, PROBE_MS));
+  }
+  console.error('[DESKTOP] The local backend does not answer; nobody can sign in.');
+}
+
+function isRunning(child: ChildProcess): boolean {
+  return child.exitCode === null && child.signalCode === null;
+}
+
+async function answers(): Promise<boolean> {
+  return fetch(LOCAL_BACKEND_URL).then(
+    () => true,
+    () => false,
+  );
+}
+
+/** Beside this code when that was built, else the source that it is built from. */
+function backendEntry(): string {
+  const built = join(dirname(import.meta.filename), 'backend.js');
+  return existsSync(built) ? built : join(getDesktopRoot(), 'backend', 'main.ts');
+}
