@@ -10,7 +10,7 @@ export const BLOCKER_BREAK_OPTIONS = [
 /** The pictures that the blocker shows to those who prefer a smile to a sign. */
 export const BLOCKER_IMAGES: readonly string[] = Array.from(
   { length: 21 },
-  (_, index) => new URL(`./pictures/block${index + 1}.webp`, import.meta.url).href,
+  (_, index) => new URL(`./images/block${index + 1}.webp`, import.meta.url).href,
 );
 
 /** One of them at random, for the phrase to type and the picture to show. */
