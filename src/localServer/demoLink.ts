@@ -1,0 +1,70 @@
+import type { Timers } from '../main/utils/timers.ts';
+import type { AppWindow, Stop } from '../platform/platform.ts';
+import type { ExtensionClients } from './extensionClients.ts';
+import type { BlockEvent } from './payloads.ts';
+
+/** Ends a demo that no page ended, so that ordinary blocks stop raising the window. */
+export const LONGEST_DEMO_MS = 60_000;
+/** Leaves the person time to see the page being blocked. */
+const REVEAL_DELAY_MS = 1500;
+
+interface Needs {
+  clients: ExtensionClients;
+  timers: Timers;
+  getMainWindow(): AppWindow | null;
+}
+
+/** The onboarding's live demo: extensions block a page for certain, and onboarding sees the block. */
+export class DemoLink {
+  private readonly needs: Needs;
+  private stopArmed: Stop | null = null;
+
+  constructor(needs: Needs) {
+    this.needs = needs;
+  }
+
+  get demoArmed(): boolean {
+    return this.stopArmed !== null;
+  }
+
+  /** The patterns travel along, so that no extension has to wait for the settings that will hold them. */
+  armDemo({ patterns = [], beat = 1 }: { patterns?: string[]; beat?: number } = {}): { ok: boolean } {
+    const { clients, timers } = this.needs;
+    const data = { patterns, beat };
+    const reached =
+      clients.emitToRecordedSockets('demo:arm', data) + clients.queueForPolling({ type: 'demoArm', data });
+    this.stop();
+    if (reached > 0) {
+      this.stopArmed = timers.after(LONGEST_DEMO_MS, () => {
+        this.stopArmed = null;
+      });
+    }
+    return { ok: this.demoArmed };
+  }
+
+  disarmDemo({ closeTab = false }: { closeTab?: boolean } = {}): void {
+    this.stop();
+    const { clients } = this.needs;
+    clients.emitToRecordedSockets('demo:disarm', { closeTab });
+    clients.queueForPolling({ type: 'demoDisarm', data: { closeTab } });
+  }
+
+  stop(): void {
+    this.stopArmed?.();
+    this.stopArmed = null;
+  }
+
+  /** Shows onboarding a block that an extension reported, while the demo runs. */
+  handleBlockFired(block: BlockEvent, transport: 'ws' | 'http'): void {
+    const window = this.needs.getMainWindow();
+    if (!this.demoArmed || !window) return;
+    window.push('onboarding:blockFired', { ...block, transport });
+    // An extension that polls reports late: the person comes back by themselves.
+    if (transport === 'http') return;
+    this.needs.timers.after(REVEAL_DELAY_MS, () => {
+      if (window.isDestroyed()) return;
+      window.show();
+      window.focus();
+    });
+  }
+}

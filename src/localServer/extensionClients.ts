@@ -1,0 +1,117 @@
+import { randomBytes } from 'node:crypto';
+import { browserNamesMatch } from '@workmosaic/shared';
+import type { Server } from 'socket.io';
+import type { ExtensionConnection, ExtensionPermissions } from '../bridge/channels/extensions.ts';
+import { BROWSER_DEFINITIONS } from '../sensing/browsers.ts';
+
+/** Tells the ids of extensions that poll from those of sockets. */
+const HTTP_ID_PREFIX = 'http_';
+
+export interface HttpClient {
+  extensionInfo: { browser: string; connectedAt: number };
+  /** Epoch milliseconds of the handshake or of the latest poll. */
+  lastPoll: number;
+}
+
+/** What an extension that polls finds in its next poll, where one with a socket gets a push at once. */
+export interface PendingEvent {
+  type: 'authSession' | 'claimFocus' | 'demoArm' | 'demoDisarm';
+  data: object;
+}
+
+/** Every extension that is connected, by socket or by polling, and the way to reach them. */
+export class ExtensionClients {
+  /** Sockets from the moment they connect, polling extensions from their handshake. */
+  readonly connectedClients = new Set<string>();
+  /** One record for each client that shook hands. */
+  readonly connectedExtensions = new Map<string, ExtensionConnection>();
+  readonly httpClients = new Map<string, HttpClient>();
+  readonly pendingEventsPerClient = new Map<string, PendingEvent[]>();
+  /** Absent while the server does not run. */
+  sockets: Server | null = null;
+
+  addHttpClient(browser: string, permissions: ExtensionPermissions | null, nowMs: number): string {
+    const clientId = `${HTTP_ID_PREFIX}${nowMs}_${randomBytes(4).toString('hex')}`;
+    this.httpClients.set(clientId, { extensionInfo: { browser, connectedAt: nowMs }, lastPoll: nowMs });
+    this.pendingEventsPerClient.set(clientId, []);
+    this.connectedClients.add(clientId);
+    this.record({ socketId: clientId, browser, connectedAt: nowMs, permissions });
+    return clientId;
+  }
+
+  record(connection: ExtensionConnection): void {
+    this.connectedExtensions.set(connection.socketId, connection);
+  }
+
+  forget(clientId: string): void {
+    this.connectedClients.delete(clientId);
+    this.connectedExtensions.delete(clientId);
+    this.httpClients.delete(clientId);
+    this.pendingEventsPerClient.delete(clientId);
+  }
+
+  clear(): void {
+    for (const clientId of [...this.connectedClients, ...this.connectedExtensions.keys()])
+      this.forget(clientId);
+  }
+
+  takePendingEvents(clientId: string): PendingEvent[] {
+    return this.pendingEventsPerClient.get(clientId)?.splice(0) ?? [];
+  }
+
+  // --- reaching them ------------------------------------------------------------------------------------------
+
+  emitToSockets(event: string, payload: object, exceptSocketId?: string | null): void {
+    if (exceptSocketId) this.sockets?.except(exceptSocketId).emit(event, payload);
+    else this.sockets?.emit(event, payload);
+  }
+
+  /** Sockets that never shook hands are left out. Answers how many there were. */
+  emitToRecordedSockets(event: string, payload: object): number {
+    const live = this.sockets?.of('/').sockets;
+    const recorded = [...this.connectedExtensions.keys()].filter((id) => live?.has(id));
+    for (const id of recorded) live?.get(id)?.emit(event, payload);
+    return recorded.length;
+  }
+
+  /** Answers for how many extensions the event waits. */
+  queueForPolling(event: PendingEvent, isMeant: (browser: string) => boolean = () => true): number {
+    let count = 0;
+    for (const [clientId, { extensionInfo }] of this.httpClients) {
+      if (!isMeant(extensionInfo.browser)) continue;
+      this.pendingEventsPerClient.get(clientId)?.push(event);
+      count += 1;
+    }
+    return count;
+  }
+
+  // --- counting them ------------------------------------------------------------------------------------------
+
+  hasAny(): boolean {
+    return this.connectedExtensions.size > 0 || this.httpClients.size > 0;
+  }
+
+  countsByBrowser(): Map<string, number> {
+    const counts = new Map<string, number>();
+    for (const { browser } of this.connectedExtensions.values()) {
+      const name = browser || 'Unknown';
+      counts.set(name, (counts.get(name) ?? 0) + 1);
+    }
+    return counts;
+  }
+
+  countFor(browserName: string): number {
+    const records = [...this.connectedExtensions.values()];
+    return records.filter(({ browser }) => browserNamesMatch(browser, browserName)).length;
+  }
+
+  /** The browser in which pages meant for the extension open best: Chrome, another one with a socket, any. */
+  primaryBrowser(): string | null {
+    const known = [...this.connectedExtensions.values()].filter(({ browser }) =>
+      Object.keys(BROWSER_DEFINITIONS).some((name) => browserNamesMatch(browser, name)),
+    );
+    const bySocket = known.filter(({ socketId }) => !socketId.startsWith(HTTP_ID_PREFIX));
+    const chrome = bySocket.find(({ browser }) => browserNamesMatch(browser, 'Google Chrome'));
+    return (chrome ?? bySocket[0] ?? known[0])?.browser ?? null;
+  }
+}

@@ -1,0 +1,110 @@
+import type { Settings } from '@workmosaic/shared';
+import type { CommandRouter } from '../commands/commandRouter.ts';
+import type { Command, DispatchContext } from '../commands/commands.ts';
+import type { Timers } from '../main/utils/timers.ts';
+import type { AppWindow } from '../platform/platform.ts';
+import { malformedSetting } from '../settings/malformedSetting.ts';
+import type { DemoLink } from './demoLink.ts';
+import { isBlockEvent, isRecord } from './payloads.ts';
+import { raiseWindow } from './raiseWindow.ts';
+
+/** What the inference engine takes from browsers. */
+export interface ActivitySink {
+  onActivityEntry(payload: unknown): void;
+  onActivityDelta(payload: unknown): void;
+}
+
+/** What became of a request, in the form of an HTTP answer; a socket gets none and a failure is logged. */
+export interface Answer {
+  success: boolean;
+  error?: string;
+  /** 200 unless the request itself was wrong. */
+  httpStatus?: number;
+}
+
+interface Needs {
+  getCommandRouter(): Pick<CommandRouter, 'dispatch'> | null;
+  getActivitySink(): ActivitySink | null | undefined;
+  getMainWindow(): AppWindow | null;
+  demo: DemoLink;
+  timers: Timers;
+}
+
+const DONE: Answer = { success: true };
+const NO_WINDOW: Answer = { success: false, error: 'Main window not available' };
+const NO_ROUTER: Answer = { success: false, error: 'no router' };
+
+/** What extensions ask of the program, the same by socket and by HTTP. */
+export class ExtensionCommands {
+  private readonly needs: Needs;
+
+  constructor(needs: Needs) {
+    this.needs = needs;
+  }
+
+  updateSettings(updates: unknown, context: DispatchContext): Promise<Answer> | Answer {
+    const malformed = isRecord(updates) ? malformedSetting(updates) : null;
+    if (malformed !== null) {
+      return { success: false, error: `Unusable value for the setting ${malformed}`, httpStatus: 400 };
+    }
+    const command: Command = { type: 'SETTINGS_UPDATE', updates: updates as Partial<Settings> };
+    return this.dispatch(command, context, {
+      success: false,
+      error: 'Command router unavailable',
+      httpStatus: 500,
+    });
+  }
+
+  async fireBlock(
+    payload: Record<string, unknown>,
+    context: DispatchContext,
+    transport: 'ws' | 'http',
+  ): Promise<Answer> {
+    if (!isBlockEvent(payload)) return { success: false, error: 'Unusable block event', httpStatus: 400 };
+    // The type comes last: a sender can't turn a block into another command.
+    const answer = await this.dispatch({ ...payload, type: 'BLOCK_FIRED' } as Command, context);
+    this.needs.demo.handleBlockFired(payload, transport);
+    return answer;
+  }
+
+  useUnblock(context: DispatchContext): Promise<Answer> {
+    return this.dispatch({ type: 'USE_UNBLOCK' }, context);
+  }
+
+  private async dispatch(command: Command, context: DispatchContext, noRouter = NO_ROUTER): Promise<Answer> {
+    const router = this.needs.getCommandRouter();
+    if (!router) return noRouter;
+    const result = await router.dispatch(command, context);
+    return result?.ok === false ? { success: false, error: result.reason } : DONE;
+  }
+
+  reportActivity(payload: unknown): Answer {
+    this.needs.getActivitySink()?.onActivityEntry(payload ?? {});
+    return DONE;
+  }
+
+  reportTypedLines(payload: unknown): Answer {
+    this.needs.getActivitySink()?.onActivityDelta(payload ?? {});
+    return DONE;
+  }
+
+  focusApp(): Answer {
+    return raiseWindow(this.needs.getMainWindow(), this.needs.timers) ? DONE : NO_WINDOW;
+  }
+
+  openSettings(): Answer {
+    const answer = this.focusApp();
+    if (!answer.success) return answer;
+    this.needs
+      .getMainWindow()
+      ?.loadPage({ route: '/' })
+      .catch((error: unknown) => console.error('[LocalServer] Could not open the first page:', error));
+    return answer;
+  }
+
+  openBugReport(): Answer {
+    const answer = this.focusApp();
+    if (answer.success) this.needs.getMainWindow()?.push('help:open', { topic: 'Bug report' });
+    return answer;
+  }
+}

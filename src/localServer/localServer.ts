@@ -1,0 +1,335 @@
+import { randomBytes } from 'node:crypto';
+import { createServer, type Server as HttpServer } from 'node:http';
+import type { Settings } from '@workmosaic/shared';
+import { Server as SocketServer } from 'socket.io';
+import type { AccountSession } from '../bridge/channels/auth.ts';
+import type { ExtensionConnection } from '../bridge/channels/extensions.ts';
+import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import { type Clock, systemClock } from '../main/utils/timers.ts';
+import type { AppWindow, Stop } from '../platform/platform.ts';
+import type { ExtensionServer } from '../settings/collaborators.ts';
+import { DemoLink } from './demoLink.ts';
+import { ExtensionClients } from './extensionClients.ts';
+import { type ActivitySink, ExtensionCommands } from './extensionCommands.ts';
+import { type ExtensionAccount, ExtensionSessions } from './extensionSessions.ts';
+import { createHttpApp, refuseForeignHosts } from './httpApp.ts';
+import { type BreakChange, type LinkSettings, SettingsExchange } from './settingsExchange.ts';
+import { SingleListener } from './singleListener.ts';
+import { serveSocket } from './socketEvents.ts';
+import { WindowClaims } from './windowClaims.ts';
+
+/** Extensions look on all of them, whichever is taken. */
+export const PORTS: readonly number[] = Array.from({ length: 11 }, (_, index) => 8090 - index);
+const PRUNE_INTERVAL_MS = 30_000;
+const HTTP_CLIENT_SILENCE_MS = 60_000;
+
+export interface ConnectionChange {
+  connected: boolean;
+  clientId: string;
+}
+
+export interface LocalServerOptions {
+  /** Asked with every message: the engine comes later than the server, and goes during a pause. */
+  getActivitySink?(): ActivitySink | null | undefined;
+  getRunningBrowsers?(): readonly string[];
+  clock?: Clock;
+  /** Tried in order; 0 stands for any free one. */
+  ports?: readonly number[];
+}
+
+/**
+ * The one door for browser extensions, open to this machine alone: HTTP and Socket.IO on one port. Extensions
+ * receive settings and sessions, and send commands and what the person does in the browser.
+ */
+export class LocalServer implements ExtensionServer {
+  port: number | null = null;
+  isRunning = false;
+  /** Each run has its own; extensions fetch it anew. */
+  readonly apiKey = generateApiKey();
+  private readonly clients = new ExtensionClients();
+  private readonly claims: WindowClaims;
+  private readonly demo: DemoLink;
+  private readonly sessions: ExtensionSessions;
+  private readonly exchange: SettingsExchange;
+  private readonly commands: ExtensionCommands;
+  private readonly connectionListener = new SingleListener<ConnectionChange>('connection');
+  private readonly settingsManager: LinkSettings;
+  private readonly clock: Clock;
+  private readonly ports: readonly number[];
+  private mainWindow: AppWindow | null;
+  private authManager: ExtensionAccount | null;
+  private stopPruning: Stop | null = null;
+
+  constructor(
+    settingsManager: LinkSettings,
+    mainWindow: AppWindow | null = null,
+    authManager: ExtensionAccount | null = null,
+    { getActivitySink, getRunningBrowsers, clock = systemClock, ports = PORTS }: LocalServerOptions = {},
+  ) {
+    this.settingsManager = settingsManager;
+    this.mainWindow = mainWindow;
+    this.authManager = authManager;
+    this.clock = clock;
+    this.ports = ports;
+    const { clients } = this;
+    const shared = {
+      clients,
+      clock,
+      timers: clock,
+      settingsManager,
+      getMainWindow: () => this.liveMainWindow(),
+      notifyStatus: () => this.notifyExtensionStatusChange(),
+    };
+    this.claims = new WindowClaims(shared);
+    this.demo = new DemoLink(shared);
+    this.sessions = new ExtensionSessions({ clients, now: clock.now, getAccount: () => this.authManager });
+    this.exchange = new SettingsExchange({
+      ...shared,
+      claims: this.claims,
+      sessions: this.sessions,
+      getRunningBrowsers: getRunningBrowsers ?? (() => []),
+    });
+    this.commands = new ExtensionCommands({
+      ...shared,
+      demo: this.demo,
+      getCommandRouter: () => settingsManager.getCommandRouter(),
+      getActivitySink: getActivitySink ?? (() => null),
+    });
+  }
+
+  // --- running ------------------------------------------------------------------------------------------------
+
+  async start(): Promise<void> {
+    if (this.isRunning) return;
+    const getPort = () => this.port;
+    const app = createHttpApp({
+      apiKey: this.apiKey,
+      getPort,
+      settingsManager: this.settingsManager,
+      clients: this.clients,
+      commands: this.commands,
+      exchange: this.exchange,
+      claims: this.claims,
+      getAccount: () => this.authManager,
+      now: this.clock.now,
+      tellConnected: (clientId) => this.connectionListener.tell({ connected: true, clientId }),
+      removeClient: (clientId) => this.removeHttpClients([clientId]),
+    });
+    const server = createServer(app);
+    try {
+      this.port = await listenOnFirstFree(server, this.ports);
+    } catch (error) {
+      logAppError('local_server_start_failed', { message: (error as Error).message });
+      throw error;
+    }
+    this.clients.sockets = this.openSockets(server);
+    this.isRunning = true;
+    this.stopPruning = this.clock.every(PRUNE_INTERVAL_MS, () => this.pruneStaleHttpClients());
+    console.log(`[LocalServer] Listening on port ${this.port}`);
+  }
+
+  private openSockets(server: HttpServer): SocketServer {
+    const sockets = new SocketServer(server, {
+      cors: {
+        origin: '*',
+        methods: ['GET', 'POST', 'OPTIONS'],
+        allowedHeaders: ['Content-Type', 'Authorization', 'x-api-key'],
+      },
+      transports: ['websocket', 'polling'],
+      allowUpgrades: false,
+      serveClient: false,
+      pingInterval: 25_000,
+      pingTimeout: 60_000,
+    });
+    sockets.engine.use(refuseForeignHosts(() => this.port));
+    sockets.engine.on('connection_error', ({ message }: { message: string }) => {
+      console.warn('[LocalServer] Connection refused:', message);
+    });
+    sockets.use(({ handshake }, next) => {
+      const key = handshake.auth?.apiKey ?? handshake.headers['x-api-key'];
+      next(key === this.apiKey ? undefined : new Error('Invalid or missing API key'));
+    });
+    sockets.on('connection', (socket) => {
+      const { id: clientId } = socket;
+      this.clients.connectedClients.add(clientId);
+      this.connectionListener.tell({ connected: true, clientId });
+      socket.on('disconnect', () => {
+        this.clients.forget(clientId);
+        this.notifyExtensionStatusChange();
+        this.connectionListener.tell({ connected: false, clientId });
+      });
+      const { commands, exchange, sessions, claims, clock } = this;
+      serveSocket(socket, { commands, exchange, sessions, claims, timers: clock });
+    });
+    return sockets;
+  }
+
+  /** Settles once everything is closed, which can wait for a connection that somebody holds open. */
+  async stop(): Promise<void> {
+    const { sockets } = this.clients;
+    if (!this.isRunning || !sockets) return;
+    this.stopPruning?.();
+    this.claims.stop();
+    this.demo.stop();
+    try {
+      await sockets.close();
+    } catch (error) {
+      console.error('[LocalServer] Could not stop:', error);
+      throw error;
+    }
+    this.isRunning = false;
+    this.port = null;
+    this.clients.sockets = null;
+    this.clients.clear();
+  }
+
+  /** An extension that stopped polling is gone: its browser put it to sleep, or closed. */
+  pruneStaleHttpClients(): void {
+    const isStale = ({ lastPoll }: { lastPoll: number }) =>
+      this.clock.now() - lastPoll > HTTP_CLIENT_SILENCE_MS;
+    const stale = [...this.clients.httpClients].filter(([, client]) => isStale(client)).map(([id]) => id);
+    if (stale.length > 0) this.removeHttpClients(stale);
+  }
+
+  private removeHttpClients(clientIds: string[]): void {
+    const known = clientIds.filter((clientId) => this.clients.httpClients.has(clientId));
+    if (known.length === 0) return;
+    for (const clientId of known) this.clients.forget(clientId);
+    this.notifyExtensionStatusChange();
+    for (const clientId of known) this.connectionListener.tell({ connected: false, clientId });
+  }
+
+  // --- surroundings -------------------------------------------------------------------------------------------
+
+  setMainWindow(window: AppWindow | null): void {
+    this.mainWindow = window;
+  }
+
+  setAuthManager(authManager: ExtensionAccount | null): void {
+    this.authManager = authManager;
+  }
+
+  private liveMainWindow(): AppWindow | null {
+    return this.mainWindow?.isDestroyed() === false ? this.mainWindow : null;
+  }
+
+  onConnectionChange(listener: (change: ConnectionChange) => unknown): Stop {
+    return this.connectionListener.set(listener);
+  }
+
+  onBreakChange(listener: (change: BreakChange) => unknown): Stop {
+    return this.exchange.onBreakChange.set(listener);
+  }
+
+  setUnclaimedBrowserCallback(listener: ((browser: string) => unknown) | null): void {
+    this.claims.onUnclaimed.set(listener);
+  }
+
+  setMissingPermissionsCallback(listener: ((browser: string) => unknown) | null): void {
+    this.exchange.onMissingPermissions.set(listener);
+  }
+
+  // --- who is connected ---------------------------------------------------------------------------------------
+
+  get connectedClients(): ReadonlySet<string> {
+    return this.clients.connectedClients;
+  }
+
+  get connectedExtensions(): ReadonlyMap<string, ExtensionConnection> {
+    return this.clients.connectedExtensions;
+  }
+
+  get httpClients() {
+    return this.clients.httpClients;
+  }
+
+  hasConnectedExtensions(): boolean {
+    return this.clients.hasAny();
+  }
+
+  getConnectedExtensions(): ExtensionConnection[] {
+    return [...this.clients.connectedExtensions.values()];
+  }
+
+  getConnectionCountsByBrowser(): Map<string, number> {
+    return this.clients.countsByBrowser();
+  }
+
+  getConnectionCountForBrowser(browserName: string): number {
+    return this.clients.countFor(browserName);
+  }
+
+  getPrimaryExtensionBrowser(): string | null {
+    return this.clients.primaryBrowser();
+  }
+
+  notifyExtensionStatusChange(): void {
+    this.liveMainWindow()?.push('extensions-status-changed', {
+      connected: this.getConnectedExtensions(),
+      unclaimedBrowsers: this.getUnclaimedBrowsers(),
+    });
+  }
+
+  // --- settings and sessions ----------------------------------------------------------------------------------
+
+  get settingsVersion(): number {
+    return this.exchange.settingsVersion;
+  }
+
+  broadcastSettingsChange(exceptSocketId?: string | null, changes?: Partial<Settings> | null): void {
+    this.exchange.broadcastSettingsChange(exceptSocketId, changes);
+  }
+
+  _notifyWindowsOfSettings(changes: Partial<Settings>): void {
+    this.exchange.notifyWindowsOfSettings(changes);
+  }
+
+  mintAndPushToExtensions(): Promise<void> {
+    return this.sessions.mintAndPushToExtensions();
+  }
+
+  broadcastAuthSession(session: AccountSession | null, reason?: string): void {
+    this.sessions.broadcastAuthSession(session, reason);
+  }
+
+  // --- window claims and the demo -----------------------------------------------------------------------------
+
+  requestWindowClaim(browser: string, windowTitle?: string): Promise<boolean> {
+    return this.claims.requestWindowClaim(browser, windowTitle);
+  }
+
+  getUnclaimedBrowsers(): string[] {
+    return this.claims.getUnclaimedBrowsers();
+  }
+
+  armDemo(demo?: { patterns?: string[]; beat?: number }): { ok: boolean } {
+    return this.demo.armDemo(demo);
+  }
+
+  disarmDemo(options?: { closeTab?: boolean }): void {
+    this.demo.disarmDemo(options);
+  }
+}
+
+function generateApiKey(): string {
+  return randomBytes(32).toString('hex');
+}
+
+/** Never on another interface than loopback. */
+async function listenOnFirstFree(server: HttpServer, ports: readonly number[]): Promise<number> {
+  for (const port of ports) {
+    try {
+      await new Promise<void>((resolve, reject) => {
+        server.once('error', reject);
+        server.listen(port, '127.0.0.1', () => {
+          server.off('error', reject);
+          resolve();
+        });
+      });
+      return (server.address() as { port: number }).port;
+    } catch (error) {
+      console.log(`[LocalServer] Port ${port} can't be used:`, (error as Error).message);
+    }
+  }
+  throw new Error(`No available port found in range ${Math.min(...ports)}-${Math.max(...ports)}`);
+}

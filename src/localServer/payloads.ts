@@ -1,0 +1,40 @@
+import type { AccountSession } from '../bridge/channels/auth.ts';
+
+/** A session as an extension offers it; without an access token it offers none. */
+export type OfferedSession = Partial<AccountSession> & { access_token: string };
+
+/** The fields of a block as an extension reports it; it may send more. */
+export interface BlockEvent {
+  source?: string | null;
+  reason?: string | null;
+  confidence?: number | null;
+  [field: string]: unknown;
+}
+
+const BLOCK_TEXTS = [
+  'source',
+  'id',
+  'url',
+  'app_name',
+  'page_title',
+  'reason',
+  'active_task_title',
+  'device_id',
+];
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+/** Whether the stores can keep what a block event says. Fields may be missing. */
+export function isBlockEvent(payload: Record<string, unknown>): payload is BlockEvent {
+  const isText = (field: string) => ['string', 'undefined'].includes(typeof (payload[field] ?? undefined));
+  return BLOCK_TEXTS.every(isText) && Number.isFinite(payload.confidence ?? 0);
+}
+
+export function offeredSession(value: unknown): OfferedSession | null {
+  if (!isRecord(value)) return null;
+  const { access_token, refresh_token } = value;
+  const isSession = typeof access_token === 'string' && access_token !== '';
+  return isSession && typeof (refresh_token ?? '') === 'string' ? (value as OfferedSession) : null;
+}

@@ -1,0 +1,18 @@
+import type { Timers } from '../main/utils/timers.ts';
+import type { AppWindow } from '../platform/platform.ts';
+
+const ON_TOP_MS = 500;
+
+/** Brings the window over whatever is in front. False when there is none. */
+export function raiseWindow(window: AppWindow | null, timers: Timers): boolean {
+  if (!window || window.isDestroyed()) return false;
+  if (window.isMinimized()) window.restore();
+  window.setAlwaysOnTop(true);
+  window.show();
+  window.moveTop();
+  window.focus();
+  timers.after(ON_TOP_MS, () => {
+    if (!window.isDestroyed()) window.setAlwaysOnTop(false);
+  });
+  return true;
+}

@@ -1,0 +1,244 @@
+import type { Settings } from '@workmosaic/shared';
+import type { Socket } from 'socket.io';
+import type { ExtensionPermissions } from '../bridge/channels/extensions.ts';
+import { checkAndRollover } from '../commands/dayRollover.ts';
+import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import type { Clock } from '../main/utils/timers.ts';
+import type { AppWindow } from '../platform/platform.ts';
+import type { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
+import { resolveBrowser } from './browserAttribution.ts';
+import type { ExtensionClients, PendingEvent } from './extensionClients.ts';
+import type { ExtensionSessions } from './extensionSessions.ts';
+import { isRecord, offeredSession } from './payloads.ts';
+import { SingleListener } from './singleListener.ts';
+import { validateSettings } from './validateSettings.ts';
+import type { WindowClaims } from './windowClaims.ts';
+
+const LONGEST_BREAK_MS = 24 * 60 * 60 * 1000;
+
+export type LinkSettings = Pick<DesktopSettingsManager, 'getAllSettings' | 'getCommandRouter' | 'endBreak'>;
+
+export type BreakChange = { type: 'started'; duration: number; endTime: number } | { type: 'ended' };
+
+interface Needs {
+  settingsManager: LinkSettings;
+  clients: ExtensionClients;
+  claims: WindowClaims;
+  sessions: ExtensionSessions;
+  clock: Clock;
+  getMainWindow(): AppWindow | null;
+  getRunningBrowsers(): readonly string[];
+  notifyStatus(): void;
+}
+
+/** What an extension receives and sends about itself, at its handshake and with every change of the settings. */
+export class SettingsExchange {
+  /** Grows with every change; extensions that poll compare it with the one they have. */
+  settingsVersion = 0;
+  readonly onBreakChange = new SingleListener<BreakChange>('break');
+  readonly onMissingPermissions = new SingleListener<string>('missing-permissions');
+  private readonly needs: Needs;
+
+  constructor(needs: Needs) {
+    this.needs = needs;
+  }
+
+  // --- handshakes ---------------------------------------------------------------------------------------------
+
+  async handshakeSocket(socket: Socket, { extensionInfo, authSession }: Record<string, unknown>) {
+    const { settingsManager, sessions } = this.needs;
+    try {
+      const resolvedBrowser = this.recordSocket(socket.id, extensionInfo);
+      // The counters that go along are today's. The check never fails.
+      await checkAndRollover(settingsManager);
+      const settings = this.readSettings();
+      if (!validateSettings(settings)) {
+        socket.emit('settings:error', refusal('Desktop settings validation failed', 'handshake'));
+        return;
+      }
+      socket.emit('settings:fullState', { ...this.fullState(settings, 'handshake'), resolvedBrowser });
+      await sessions.reconcileSocket(offeredSession(authSession), (push) =>
+        socket.emit('auth:sessionPush', push),
+      );
+      this.pushSettings(settings);
+    } catch (error) {
+      console.error('[LocalServer] Handshake failed:', error);
+      logAppError('ext_handshake_failed', { transport: 'socket', stage: 'handshake' });
+      socket.emit('settings:error', refusal((error as Error)?.message || 'Unknown error', 'handshake'));
+    }
+  }
+
+  /** An extension that never says who it is gets the settings all the same. */
+  sendWithoutHandshake(socket: Socket): void {
+    try {
+      const settings = copyOf(this.needs.settingsManager.getAllSettings());
+      if (validateSettings(settings)) {
+        socket.emit('settings:fullState', this.fullState(settings, 'timeout-fallback'));
+      } else {
+        socket.emit('settings:error', refusal('Desktop settings validation failed', 'handshake-timeout'));
+      }
+    } catch (error) {
+      socket.emit('settings:error', refusal((error as Error).message, 'handshake-timeout'));
+    }
+  }
+
+  /** The answer to an extension without a socket. */
+  async handshakeRest(fields: Record<string, unknown>, onConnected: (clientId: string) => void) {
+    try {
+      const connection = this.recordPolling(fields.extensionInfo, onConnected);
+      const data = this.readSettings();
+      if (!validateSettings(data)) {
+        return { httpStatus: 500, success: false, error: 'Settings validation failed' };
+      }
+      this.pushSettings(data);
+      const authSession = await this.needs.sessions.reconcileRest(offeredSession(fields.authSession));
+      const { settingsVersion } = this;
+      return { success: true, data, settingsVersion, ...connection, authSession, deltas: true };
+    } catch (error) {
+      logAppError('ext_handshake_failed', { transport: 'rest', stage: 'handshake' });
+      throw error;
+    }
+  }
+
+  private recordPolling(extensionInfo: unknown, onConnected: (clientId: string) => void) {
+    const { clients, clock } = this.needs;
+    const resolvedBrowser = this.resolve(extensionInfo, 'Safari');
+    const permissions = permissionsOf(extensionInfo);
+    const clientId = clients.addHttpClient(resolvedBrowser, permissions, clock.now());
+    this.noteConnection(resolvedBrowser, permissions);
+    onConnected(clientId);
+    return { clientId, resolvedBrowser };
+  }
+
+  private recordSocket(socketId: string, extensionInfo: unknown): string {
+    const { clients, clock } = this.needs;
+    try {
+      const browser = this.resolve(extensionInfo, 'Google Chrome');
+      const permissions = permissionsOf(extensionInfo);
+      clients.record({ socketId, browser, connectedAt: clock.now(), permissions });
+      this.noteConnection(browser, permissions);
+      return browser;
+    } catch (error) {
+      console.error('[LocalServer] Could not record an extension:', error);
+      return 'Google Chrome';
+    }
+  }
+
+  private resolve(extensionInfo: unknown, fallback: string): string {
+    const { clock, getRunningBrowsers } = this.needs;
+    return resolveBrowser(extensionInfo, fallback, { nowMs: clock.now(), getRunningBrowsers });
+  }
+
+  private noteConnection(browser: string, permissions: ExtensionPermissions | null): void {
+    this.needs.claims.checkAndClearUnclaimedOnNewConnection(browser);
+    this.needs.notifyStatus();
+    if (permissions?.hasAllSitesAccess === false) this.onMissingPermissions.tell(browser);
+  }
+
+  // --- changes ------------------------------------------------------------------------------------------------
+
+  /** Tells every extension but one what changed; without changes, the whole settings. */
+  broadcastSettingsChange(exceptSocketId?: string | null, changes?: Partial<Settings> | null): void {
+    this.settingsVersion += 1;
+    const { clients, settingsManager } = this.needs;
+    if (clients.connectedClients.size === 0) return;
+    const data = changes ?? settingsManager.getAllSettings();
+    clients.emitToSockets('settings:fullState', this.fullState(data, 'desktop-app'), exceptSocketId);
+  }
+
+  notifyWindowsOfSettings(changes: Partial<Settings>): void {
+    this.pushSettings(changes);
+    if (!('current_break' in changes)) return;
+    const current = changes.current_break;
+    if (!current) {
+      this.tellBreakEnded();
+      return;
+    }
+    const { end_time: endTime, duration } = current;
+    if (!endTime) return;
+    const leftMs = endTime - this.needs.clock.now();
+    if (leftMs <= 0) {
+      this.needs.settingsManager.endBreak().catch((error: unknown) => {
+        console.error('[LocalServer] Could not end a break that is over:', error);
+      });
+      this.tellBreakEnded();
+    } else if (leftMs < LONGEST_BREAK_MS) {
+      this.needs.getMainWindow()?.push('break-started', { duration, endTime });
+      this.onBreakChange.tell({ type: 'started', duration, endTime });
+    }
+  }
+
+  private tellBreakEnded(): void {
+    this.needs.getMainWindow()?.push('break-ended');
+    this.onBreakChange.tell({ type: 'ended' });
+  }
+
+  // --- polling ------------------------------------------------------------------------------------------------
+
+  /** Null for a client that has to shake hands first. */
+  poll({ since_version, clientId, permissions }: Record<string, unknown>) {
+    const { clients, clock } = this.needs;
+    const client = typeof clientId === 'string' ? clients.httpClients.get(clientId) : undefined;
+    if (!client) return null;
+    client.lastPoll = clock.now();
+    if (permissions) this.updatePermissions(clientId as string, permissions);
+
+    const pendingEvents: PendingEvent[] = clients.takePendingEvents(clientId as string);
+    const { settingsVersion } = this;
+    const knownVersion = Number.parseInt(String(since_version), 10) || 0;
+    if (settingsVersion === knownVersion && pendingEvents.length === 0) {
+      return { changed: false, settingsVersion };
+    }
+    const data = this.needs.settingsManager.getAllSettings();
+    return { changed: true, data, settingsVersion, pendingEvents, deltas: true };
+  }
+
+  private updatePermissions(clientId: string, text: unknown): void {
+    const connection = this.needs.clients.connectedExtensions.get(clientId);
+    let permissions: unknown;
+    try {
+      permissions = JSON.parse(String(text));
+    } catch (error) {
+      console.warn('[LocalServer] Unreadable permissions in a poll:', (error as Error).message);
+      return;
+    }
+    if (!connection || !isRecord(permissions)) return;
+    const hadAccess = connection.permissions?.hasAllSitesAccess;
+    connection.permissions = permissions;
+    if (permissions.hasAllSitesAccess === hadAccess) return;
+    this.needs.notifyStatus();
+    if (permissions.hasAllSitesAccess === false) this.onMissingPermissions.tell(connection.browser);
+  }
+
+  // --- shared by all ------------------------------------------------------------------------------------------
+
+  private readSettings(): Record<string, unknown> {
+    try {
+      return copyOf(this.needs.settingsManager.getAllSettings());
+    } catch (error) {
+      console.error('[LocalServer] Could not read the settings:', error);
+      return {};
+    }
+  }
+
+  private pushSettings(settings: Partial<Settings>): void {
+    this.needs.getMainWindow()?.push('settings-changed', settings);
+  }
+
+  /** `deltas` lets the extension report typed lines for as long as the latest settings say so. */
+  private fullState(data: object, source: 'handshake' | 'timeout-fallback' | 'desktop-app') {
+    return { data, timestamp: this.needs.clock.now(), source, deltas: true };
+  }
+}
+
+/** The check before a send mends what it is given: never the live object. */
+const copyOf = (settings: object): Record<string, unknown> => ({ ...settings });
+
+const permissionsOf = (extensionInfo: unknown): ExtensionPermissions | null =>
+  isRecord(extensionInfo) && isRecord(extensionInfo.permissions) ? extensionInfo.permissions : null;
+
+const refusal = (error: string, phase: 'handshake' | 'handshake-timeout') => ({
+  success: false,
+  error,
+  phase,
+});

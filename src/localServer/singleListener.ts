@@ -1,0 +1,26 @@
+import type { Stop } from '../platform/platform.ts';
+
+/** One listener at most: the next takes the place of the one before. Its failure reaches nobody. */
+export class SingleListener<Event> {
+  private readonly name: string;
+  private listener: ((event: Event) => unknown) | null = null;
+
+  constructor(name: string) {
+    this.name = name;
+  }
+
+  set(listener: ((event: Event) => unknown) | null): Stop {
+    this.listener = listener;
+    return () => {
+      if (this.listener === listener) this.listener = null;
+    };
+  }
+
+  tell(event: Event): void {
+    try {
+      this.listener?.(event);
+    } catch (error) {
+      console.error(`[LocalServer] ${this.name} listener failed:`, error);
+    }
+  }
+}
