@@ -11,6 +11,7 @@ import type { ExtensionServer } from '../settings/collaborators.ts';
 import type { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
 import type { BlockStore } from '../stats/blockStore.ts';
 import type { TaskEventStore } from '../stats/taskEventStore.ts';
+import type { PipelineHub } from '../taskInference/pipelineHub.ts';
 import type { BackgroundAgent } from './loginAgent/backgroundAgent.ts';
 import type { WorkmosaicUpdater } from './updates/workmosaicUpdater.ts';
 
@@ -41,7 +42,7 @@ export interface Services {
   dayRolloverScheduler: DayRolloverScheduler;
   dailyEmailLoop: { stop(): void };
   walCheckpointLoop: { stop(): void };
-  taskInference: TaskInference;
+  taskInference: PipelineHub;
   telemetry: Telemetry;
   appIcons: AppIcons;
   loginAgent: BackgroundAgent;
@@ -104,17 +105,6 @@ export interface TeamLoops {
   kickPusher(): Promise<unknown>;
   flush(): Promise<unknown>;
   reportQuit(): Promise<unknown>;
-}
-
-/** The engine's facade; each getter answers null before the engine runs. */
-export interface TaskInference {
-  getSpanStore(): unknown;
-  getLiveBlock(): unknown;
-  getUserContextStore(): unknown;
-  getProfileRunner(): unknown;
-  getEditRunner(): unknown;
-  onNativeFocusChange(change: { appName: string; title: string; processId: number | null }): void;
-  shutdown(): void;
 }
 
 export interface Telemetry {

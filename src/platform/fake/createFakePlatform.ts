@@ -23,6 +23,8 @@ export interface FakePlatformOptions {
   openedAtLogin?: boolean;
   userData?: string;
   version?: string;
+  executable?: string;
+  inApplicationsFolder?: boolean;
   workArea?: { width: number; height: number };
   /** Another instance of this person runs already. */
   isSecondInstance?: boolean;
@@ -89,7 +91,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
       home: userData,
       temp: userData,
       resources: userData,
-      executable: '/fake/Workmosaic',
+      executable: options.executable ?? '/fake/Workmosaic',
     },
     whenReady: async () => undefined,
     requestSingleInstance: () => !options.isSecondInstance,
@@ -116,7 +118,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
       state.activationPolicy = policy;
     },
     stealFocus: () => undefined,
-    inApplicationsFolder: () => true,
+    inApplicationsFolder: () => options.inApplicationsFolder ?? true,
     moveToApplicationsFolder: () => false,
     servePages: (scheme, handler) => void pageSchemes.set(scheme, handler),
     onPageProcessGone: (listener) => appEvents.on('pageProcessGone', listener),

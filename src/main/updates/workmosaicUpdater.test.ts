@@ -1,0 +1,38 @@
+import { expect, it, vi } from 'vitest';
+import { createFakePlatform } from '../../platform/fake/createFakePlatform.ts';
+import type { UpdateClient } from '../../platform/platform.ts';
+import { JumpingClock } from '../utils/jumpingClock.ts';
+import { POLL_INTERVAL_MS, WorkmosaicUpdater } from './workmosaicUpdater.ts';
+
+it('looks for a new version from time to time and installs it at once', async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined);
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  const order: string[] = [];
+  let downloaded = (_update: { version: string }) => {};
+  const updates = {
+    check: vi.fn(async () => Promise.reject(new Error('offline'))),
+    onDownloaded(listener) {
+      downloaded = listener;
+      return () => undefined;
+    },
+    onError: () => () => undefined,
+    quitAndInstall: () => void order.push('install'),
+  } satisfies UpdateClient;
+  const clock = new JumpingClock(0);
+  const updater = new WorkmosaicUpdater({ app: createFakePlatform().platform.app, updates, timers: clock });
+  updater.onBeforeQuitAndInstall(() => order.push('quitting'));
+
+  updater.startPeriodicChecks();
+  updater.startPeriodicChecks();
+  await clock.advanceTo(29_999);
+  expect(updates.check).toHaveBeenCalledTimes(0);
+  await clock.advanceTo(POLL_INTERVAL_MS);
+  expect(updates.check).toHaveBeenCalledTimes(2);
+  expect(await updater.checkForUpdates()).toBeNull();
+
+  downloaded({ version: '2.0.0' });
+  expect(order).toEqual(['quitting', 'install']);
+  updater.cleanup();
+  await clock.advanceTo(3 * POLL_INTERVAL_MS);
+  expect(updates.check).toHaveBeenCalledTimes(3);
+});
