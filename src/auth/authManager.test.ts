@@ -1,0 +1,349 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { describe, expect, it, vi } from 'vitest';
+import { createTestBackend, type Fault } from '../../tests/localAccounts.ts';
+import type { SignInResult } from '../bridge/channels/auth.ts';
+import { classifyRefreshError } from './refreshFailures.ts';
+
+const HOUR_MS = 3_600_000;
+const PASSWORD = 'correct horse';
+const backend = createTestBackend();
+const { clock, network, form } = backend;
+
+type Program = Awaited<ReturnType<typeof backend.program>>;
+
+/** A program whose person signed up. */
+async function signedUp(email: string) {
+  const program = await backend.program();
+  await program.auth.signUp(email, PASSWORD);
+  return program;
+}
+
+const isRefresh = (path: string) => path.includes('grant_type=refresh_token');
+const refreshes = () => network.requests.filter(isRefresh).length;
+const failRefreshes = (fault: Fault) => {
+  network.fault = (path) => (isRefresh(path) ? fault : undefined);
+};
+const eventsIn = (userDataDir: string) =>
+  readFileSync(join(userDataDir, 'logs', 'auth-events.jsonl'), 'utf8')
+    .trim()
+    .split('\n')
+    .map((line) => JSON.parse(line));
+
+describe('signing in', () => {
+  const ways: Record<string, (email: string) => Promise<[Program, SignInResult]>> = {
+    'a new account': async (email) => {
+      const program = await backend.program();
+      return [program, await program.auth.signUp(email, PASSWORD)];
+    },
+    'a new account that confirms its address': async (email) => {
+      const program = await backend.program();
+      await form('/sessions/confirmation', { on: '1' });
+      expect(await program.auth.signUp(email, PASSWORD)).toMatchObject({
+        success: true,
+        needsConfirmation: true,
+      });
+      expect(await program.auth.signIn(email, PASSWORD)).toEqual({
+        success: false,
+        error: 'Email not confirmed',
+      });
+      await program.auth.resendSignupConfirmation(email);
+      await form('/sessions/confirmation', { on: '' });
+      return [program, await program.auth.verifyEmailOtp(email, await backend.mailedCode(email))];
+    },
+    'a code by mail': async (email) => {
+      const program = await backend.program();
+      await program.auth.sendEmailOtp(email);
+      return [program, await program.auth.verifyEmailOtp(email, await backend.mailedCode(email), 'email')];
+    },
+    'the outside provider': async (email) => {
+      const program = await backend.program({
+        shell: { openExternal: async (url) => void backend.signInAtProvider(url, { email }) },
+      });
+      return [program, await program.auth.signInWithGoogle()];
+    },
+  };
+
+  it.each(Object.keys(ways))('with %s, stays signed in over a restart and signs out', async (way) => {
+    const email = `${way.replaceAll(' ', '-')}@example.com`;
+    const [{ auth, events, userDataDir }, result] = await ways[way](email);
+    expect(result).toMatchObject({ success: true, session: { user: { email } } });
+    expect(events).toEqual([`signin ${email}`]);
+
+    const { auth: restarted, hasSession } = await backend.program({ userDataDir });
+    expect(hasSession).toBe(true);
+    expect(restarted.getCurrentUser()).toEqual(auth.getCurrentUser());
+    const { refresh_token } = restarted.getSession()!;
+
+    await restarted.signOut();
+    expect(existsSync(join(userDataDir, 'auth-session.json'))).toBe(false);
+    expect(await backend.program({ userDataDir })).toMatchObject({ hasSession: false });
+    const replay = await fetch(`${backend.url()}/auth/v1/token?grant_type=refresh_token`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ refresh_token }),
+    });
+    expect(replay.status).toBe(400);
+  });
+});
+
+describe('staying signed in', () => {
+  it('outlives every failure that says nothing of its token', async () => {
+    const program = await signedUp('patient@example.com');
+    const { auth, events } = program;
+    for (const fault of ['away', 'error', 'nonsense'] as const) {
+      events.length = 0;
+      network.requests = [];
+      failRefreshes(fault);
+      await program.live(6 * HOUR_MS);
+      expect([auth.sessionState, events]).toEqual(['active', []]);
+      // Half a minute at first, then ever rarer, down to one in ten minutes.
+      expect(refreshes()).toBeGreaterThan(25);
+      expect(refreshes()).toBeLessThan(40);
+      network.fault = () => undefined;
+      await program.live(600_000);
+      expect(events).toEqual(['refresh patient@example.com']);
+      expect(await auth.ensureValidToken()).toBe(true);
+    }
+  });
+
+  it('gets the token of an answer that was lost', async () => {
+    const program = await signedUp('unlucky@example.com');
+    let isLost = false;
+    network.fault = (path) => {
+      if (isLost || !isRefresh(path)) return undefined;
+      isLost = true;
+      return 'lost';
+    };
+    await program.live(2 * HOUR_MS);
+    expect(program.auth.sessionState).toBe('active');
+    expect(program.events.filter((event) => event.startsWith('refresh'))).toHaveLength(2);
+  });
+
+  it('says once that the backend ended the session, and goes on after a new sign-in', async () => {
+    const email = 'revoked@example.com';
+    const program = await signedUp(email);
+    const { auth, events, userDataDir } = program;
+    await form('/sessions/revoke', { id: sessionId(auth.getSession()!.access_token) });
+    await program.live(HOUR_MS);
+    const diedAtMs = auth.getSessionDeadInfo()!.since!;
+    expect(diedAtMs).toBeLessThanOrEqual(clock.now());
+    expect(events).toEqual([`signin ${email}`, `session-dead ${email}`]);
+
+    network.requests = [];
+    await program.live(3 * HOUR_MS);
+    expect([await auth.ensureValidToken(), await auth.refreshOnDemand()]).toEqual([false, false]);
+    expect([events.length, refreshes()]).toEqual([2, 0]);
+
+    // Found dead at a start, nobody knows since when.
+    const restarted = await backend.program({ userDataDir });
+    expect([restarted.hasSession, restarted.auth.getSessionDeadInfo()]).toEqual([
+      false,
+      { email, since: null },
+    ]);
+
+    await restarted.auth.signIn(email, PASSWORD);
+    await restarted.live(2 * HOUR_MS);
+    expect(restarted.events.slice(0, 2)).toEqual([`signin ${email}`, `refresh ${email}`]);
+    expect(eventsIn(userDataDir).map(({ evt }) => evt)).toEqual([
+      'refresh_terminal',
+      'session_dead',
+      'refresh_terminal',
+      'session_dead',
+      'session_recovered',
+      'refresh_ok',
+      'refresh_ok',
+    ]);
+  });
+});
+
+describe('a slow answer', () => {
+  /** Holds back the answers of some requests until `release` is called. */
+  function hold(isHeld: (path: string) => boolean): () => void {
+    let release = () => {};
+    const held = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    network.fault = (path) => (isHeld(path) ? held : undefined);
+    return release;
+  }
+  const asked = (part: string) =>
+    vi.waitFor(() => expect(network.requests.some((path) => path.includes(part))).toBe(true));
+
+  it('neither delays the start nor ends the session', async () => {
+    const { auth: before, userDataDir } = await signedUp('slow@example.com');
+    before.stopPeriodicRefresh();
+    await clock.advanceTo(clock.now() + 2 * HOUR_MS);
+    const release = hold(isRefresh);
+    const starting = backend.program({ userDataDir });
+    await asked('refresh_token');
+    await clock.advanceTo(clock.now() + 3000);
+    const { auth, hasSession } = await starting;
+    expect([hasSession, auth.sessionState, auth.hasValidSession()]).toEqual([true, 'active', false]);
+    const refreshing = auth.refreshSession();
+    await clock.advanceTo(clock.now() + 12_000);
+    expect(await refreshing).toBe(false);
+    release();
+  });
+
+  it('to a refresh means nothing once the person has signed out', async () => {
+    const { auth, events, userDataDir } = await signedUp('leaving@example.com');
+    const release = hold(isRefresh);
+    const refreshing = auth.refreshSession();
+    await asked('refresh_token');
+    await auth.signOut();
+    release();
+    expect(await refreshing).toBe(false);
+    expect(events).toEqual(['signin leaving@example.com', 'logout']);
+    expect(existsSync(join(userDataDir, 'auth-session.json'))).toBe(false);
+  });
+
+  it('never brings back whom a later sign-in replaced', async () => {
+    const { auth, events } = await signedUp('first@example.com');
+    await auth.signUp('second@example.com', PASSWORD);
+    const release = hold((path) => path.includes('grant_type=password'));
+    const late = auth.signIn('first@example.com', PASSWORD);
+    await asked('grant_type=password');
+    await auth.signUp('third@example.com', PASSWORD);
+    release();
+    expect(await late).toMatchObject({ success: false });
+    expect(events.at(-1)).toBe('signin third@example.com');
+  });
+
+  it('to a sign-out waits five seconds at most and leaves a newer sign-in alone', async () => {
+    const { auth, events } = await signedUp('out@example.com');
+    const release = hold((path) => path.includes('logout'));
+    const leaving = auth.signOut();
+    await asked('logout');
+    await auth.signUp('in@example.com', PASSWORD);
+    await clock.advanceTo(clock.now() + 5000);
+    await leaving;
+    release();
+    expect(events.slice(1)).toEqual(['signin in@example.com']);
+    expect(auth.getCurrentUser()?.email).toBe('in@example.com');
+  });
+
+  it("to the minting of a session keeps an extension's account out of sight", async () => {
+    const extension = (await signedUp('extension@example.com')).auth.getSession()!;
+    const { auth, events } = await signedUp('desktop@example.com');
+    const release = hold((path) => path.includes('mint-auth-session'));
+    const adopting = auth.adoptExternalSession(extension);
+    await asked('mint-auth-session');
+    expect(auth.getCurrentUser()?.email).toBe('desktop@example.com');
+    auth.addAuthCallback((_session, reason) =>
+      events.push(`${reason} seen by ${auth.getCurrentUser()?.email}`),
+    );
+    release();
+    expect(await adopting).toBe(true);
+    expect(events.slice(1)).toEqual([
+      'user-change',
+      'user-change seen by desktop@example.com',
+      'signin extension@example.com',
+      'signin seen by extension@example.com',
+    ]);
+    expect(auth.getSession()!.refresh_token).not.toBe(extension.refresh_token);
+  });
+});
+
+describe('the outside provider', () => {
+  const email = 'browser@example.com';
+  const redirectOf = (url: string) => new URL(url).searchParams.get('redirect_to')!;
+
+  /** Starts a sign-in and answers once its page has opened in the browser. */
+  async function openSignIn() {
+    const opened: string[] = [];
+    const program = await backend.program({ shell: { openExternal: async (url) => void opened.push(url) } });
+    const result = program.auth.signInWithGoogle();
+    await vi.waitFor(() => expect(opened).toHaveLength(1));
+    return { ...program, result, url: opened[0], opened };
+  }
+
+  it.each([
+    [{ deny: '1' }, 400, 'The sign-in was cancelled at the provider', 'OAUTH_PROVIDER_ERROR'],
+    ['?error=access_denied&error_description=<b>No</b>', 400, '<b>No</b>', 'OAUTH_PROVIDER_ERROR'],
+    ['/auth/callback', 400, 'Missing authorization code', 'OAUTH_NO_CODE'],
+    ['?code=guessed', 500, 'Invalid or expired authorization code', 'OAUTH_EXCHANGE_FAILED'],
+  ])('answers %j with what went wrong', async (answer, status, error, code) => {
+    const { url, result } = await openSignIn();
+    expect((await fetch(`${redirectOf(url)}/favicon.ico`)).status).toBe(404);
+    const page =
+      typeof answer === 'string'
+        ? await fetch(redirectOf(url) + answer)
+        : await backend.signInAtProvider(url, answer);
+    expect(page.status).toBe(status);
+    const text = await page.text();
+    expect(text).toContain('Sign-in failed');
+    expect(text).not.toContain('<b>');
+    expect(await result).toEqual({ success: false, error, code });
+  });
+
+  it('takes the next free port, one sign-in at a time, for five minutes', async () => {
+    const taken = createServer().listen(53682, '127.0.0.1');
+    // Taken by somebody else serves as well.
+    await new Promise((resolve) => taken.once('listening', resolve).once('error', resolve));
+    const { auth, result, opened } = await openSignIn();
+    const second = auth.signInWithGoogle();
+    expect(await result).toEqual({ success: false, error: 'superseded', code: 'OAUTH_CANCELLED' });
+    await vi.waitFor(() => expect(opened).toHaveLength(2));
+    expect(opened.map(redirectOf)).not.toContain('http://127.0.0.1:53682');
+    await clock.advanceTo(clock.now() + 300_000);
+    expect(await second).toMatchObject({ code: 'OAUTH_TIMEOUT' });
+    await expect(fetch(redirectOf(opened[1]))).rejects.toThrow();
+    taken.close();
+  });
+
+  it('signs nobody in after the person gave up', async () => {
+    const { auth, events, url, result } = await openSignIn();
+    network.fault = (path) => {
+      if (path.includes('grant_type=pkce')) auth.cancelPendingOAuth('user_cancelled');
+      return undefined;
+    };
+    expect((await backend.signInAtProvider(url, { email })).status).toBe(409);
+    expect(await result).toMatchObject({ error: 'user_cancelled' });
+    expect([events, auth.hasSession()]).toEqual([[], false]);
+  });
+
+  it("reads a link of the program's scheme only while a sign-in waits", async () => {
+    const { access_token, refresh_token } = (await signedUp('link@example.com')).auth.getSession()!;
+    const link = `workmosaic://auth/callback#access_token=${access_token}&refresh_token=${refresh_token}`;
+    const { auth, result } = await openSignIn();
+    expect(await auth.handleOAuthCallback(link)).toMatchObject({ success: true });
+    expect(await result).toMatchObject({
+      session: { user: { email: 'link@example.com' }, expires_at: Math.floor(clock.now() / 1000) + 3600 },
+    });
+    await auth.signOut();
+    expect(await auth.handleOAuthCallback(link)).toMatchObject({ success: false });
+    expect(auth.hasSession()).toBe(false);
+  });
+});
+
+it.each([-5, 5])('lives with a clock that is wrong by %i hours', async (hours) => {
+  const program = await backend.program({ now: () => clock.now() + hours * HOUR_MS });
+  await program.auth.signUp(`clock${hours}@example.com`, PASSWORD);
+  for (let asked = 0; asked < 6 * 60; asked += 1) {
+    await program.live(60_000);
+    expect(await program.auth.ensureValidToken()).toBe(true);
+    expect(await program.auth.getAccessTokenForRequests()).toBeTruthy();
+  }
+  expect(refreshes()).toBe(6);
+});
+
+it.each([
+  [400, { error: 'invalid_grant' }, 'terminal'],
+  [403, { msg: 'Invalid Refresh Token: Already Used' }, 'terminal'],
+  ['401', { error_code: 'refresh_token_not_found' }, 'terminal'],
+  [400, { message: 'Session from session_id claim in JWT does not exist' }, 'terminal'],
+  [500, { error: 'invalid_grant' }, 'transient'],
+  [429, { msg: 'Too many requests' }, 'transient'],
+  [401, {}, 'transient'],
+  [400, { error: { message: 'invalid_grant' } }, 'transient'],
+  [undefined, null, 'transient'],
+])('takes a refusal %s %j for %s', (status, body, kind) => {
+  expect(classifyRefreshError(status, body)).toBe(kind);
+});
+
+/** The token family that the backend keeps for an access token. */
+function sessionId(accessToken: string): string {
+  return JSON.parse(Buffer.from(accessToken.split('.')[1], 'base64url').toString()).session_id;
+}
