@@ -1,13 +1,12 @@
 import type { AuthManager } from '../auth/authManager.ts';
 import type { DesktopRealtimeSubscriber } from '../auth/desktopRealtimeSubscriber.ts';
 import type { DeviceId } from '../auth/deviceId.ts';
-import type { AccountSession } from '../bridge/channels/auth.ts';
 import type { PermissionStatus } from '../bridge/channels/platform.ts';
 import type { AppCandidate } from '../bridge/channels/settings.ts';
 import type { DayRolloverScheduler } from '../commands/dayRollover.ts';
+import type { LocalServer } from '../localServer/localServer.ts';
 import type { AppWindow, PowerMonitor } from '../platform/platform.ts';
 import type { TrackingGateController } from '../sensing/trackingGate.ts';
-import type { ExtensionServer } from '../settings/collaborators.ts';
 import type { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
 import type { BlockStore } from '../stats/blockStore.ts';
 import type { TaskEventStore } from '../stats/taskEventStore.ts';
@@ -78,19 +77,6 @@ export interface Classifier {
   /** Judges the application in front once more. */
   recheckCurrentApp(): Promise<unknown>;
   cleanup(): void;
-}
-
-export type BreakChange = { type: 'started'; duration: number; endTime: number } | { type: 'ended' };
-
-export interface LocalServer extends WindowConsumer, ExtensionServer {
-  readonly isRunning: boolean;
-  start(): Promise<void>;
-  stop(): Promise<void>;
-  onConnectionChange(listener: (status: { connected: boolean; clientId: string }) => void): void;
-  onBreakChange(listener: (change: BreakChange) => void): void;
-  broadcastAuthSession(session: AccountSession | null, reason?: string): void;
-  mintAndPushToExtensions(): Promise<void>;
-  getPrimaryExtensionBrowser(): string | null;
 }
 
 export interface ExtensionManager extends WindowConsumer {

@@ -40,7 +40,7 @@ it('hides on closing and comes back with a second start, not with the agent’s'
 
 it('keeps one window when the person was faster than the start', async () => {
   const fake = aComputer();
-  const program = startWorkmosaic(fake.platform);
+  const program = startWorkmosaic(fake.platform, { extensionPorts: [0] });
   fake.emit('secondLaunch', ['app']);
   await program?.started;
   expect(fake.windows.map((window) => window.isVisible())).toEqual([true]);
@@ -98,7 +98,7 @@ it('takes an ordinary quit request for a wish to hide and leaves only for real',
 
 it('never holds up the computer’s own shut-down', async () => {
   const fake = aComputer();
-  startWorkmosaic(fake.platform);
+  startWorkmosaic(fake.platform, { extensionPorts: [0] });
   fake.desktop.shutDown();
   await vi.advanceTimersByTimeAsync(600);
   expect(fake.state.exitCode).toBe(0);

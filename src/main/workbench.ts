@@ -23,6 +23,10 @@ const workbench = await createWorkbench({
   programFolder: root,
   pagesFolder: join(root, 'dist'),
   bridgeScript: readFileSync(join(root, 'dist-main', 'workbenchBridge.js'), 'utf8'),
+  controlFolder: join(root, 'dist-control'),
   expectWindow: !isBackgroundLaunch(process.argv, false),
 });
-startWorkmosaic(workbench.platform, { prepare: () => startLocalBackend(join(root, '.data', 'backend')) });
+const program = startWorkmosaic(workbench.platform, {
+  prepare: () => startLocalBackend(join(root, '.data', 'backend')),
+});
+if (program) workbench.attachTerminal();
