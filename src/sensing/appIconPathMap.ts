@@ -1,0 +1,73 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { replaceFileSync } from '../main/utils/atomicFile.ts';
+import { systemTimers, type Timers } from '../main/utils/timers.ts';
+import type { Stop } from '../platform/platform.ts';
+
+export const FLUSH_DEBOUNCE_MS = 5000;
+
+/**
+ * Where each application lies that was ever in front, so that its icon is found, and it can be opened, long after.
+ * Read from disk on first use.
+ */
+export class AppIconPathMap {
+  private readonly file: string;
+  private readonly timers: Timers;
+  private paths: Map<string, string> | null = null;
+  private cancelFlush: Stop | null = null;
+
+  constructor({ userDataDir, timers = systemTimers }: { userDataDir: string; timers?: Timers }) {
+    this.file = join(userDataDir, 'app-icon-paths.json');
+    this.timers = timers;
+  }
+
+  set(appName: string, execPath: string): void {
+    const name = appName?.trim();
+    if (!name || !execPath || this.paths?.get(name) === execPath) return;
+    this.loaded().set(name, execPath);
+    this.scheduleFlush();
+  }
+
+  get(appName: string): string | null {
+    return (appName && this.loaded().get(appName.trim())) || null;
+  }
+
+  delete(appName: string): void {
+    if (this.loaded().delete(appName.trim())) this.scheduleFlush();
+  }
+
+  keys(): string[] {
+    return [...this.loaded().keys()];
+  }
+
+  /** Writes at once, before the process ends. A map that was never used is never written. */
+  flush(): void {
+    this.cancelFlush?.();
+    this.cancelFlush = null;
+    if (!this.paths) return;
+    try {
+      replaceFileSync(this.file, JSON.stringify(Object.fromEntries(this.paths)));
+    } catch (error) {
+      console.error('[APP-ICON-PATHS] Failed to persist:', error instanceof Error ? error.message : error);
+    }
+  }
+
+  private loaded(): Map<string, string> {
+    this.paths ??= readPaths(this.file);
+    return this.paths;
+  }
+
+  private scheduleFlush(): void {
+    this.cancelFlush ??= this.timers.after(FLUSH_DEBOUNCE_MS, () => this.flush());
+  }
+}
+
+function readPaths(file: string): Map<string, string> {
+  try {
+    const stored: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    if (typeof stored !== 'object' || stored === null) return new Map();
+    return new Map(Object.entries(stored).filter(([, path]) => typeof path === 'string'));
+  } catch {
+    return new Map();
+  }
+}

@@ -1,0 +1,102 @@
+import { executeCommand } from '../main/utils/runCommand.ts';
+import type { OsName } from '../platform/platform.ts';
+
+export interface RunningApp {
+  name: string;
+  pid: number;
+  distractionCount: number;
+}
+
+type FoundApp = Omit<RunningApp, 'distractionCount'>;
+
+/** Runs a tool of the system with an argument list and gives its output; fails when the tool does. */
+type RunTool = (command: string, args: readonly string[]) => Promise<string>;
+
+/** Parts of the names of Windows' own processes. */
+const SYSTEM_EXCLUDES = [
+  'Desktop',
+  'Taskbar',
+  'Start',
+  'System',
+  'Registry',
+  'winlogon',
+  'csrss',
+  'smss',
+  'svchost',
+];
+
+const LIST_MAC_APPS =
+  'tell application "System Events" to get name of every application process whose background only is false';
+/** The name comes as an argument: in the script's text it could change what the script does. */
+const FIND_MAC_PID = `on run argv
+tell application "System Events" to get unix id of every application process whose name is (item 1 of argv)
+end run`;
+
+export interface RunningApps {
+  getRunningApplicationsWithStats(options?: {
+    getDistractionCount?: (appName: string) => number;
+  }): Promise<RunningApp[]>;
+  /** Only macOS can tell. */
+  findPidByAppName(appName: string): Promise<number | null>;
+}
+
+/** The applications that run now, without this one, as the system's own tools list them. None of it ever fails. */
+export function createRunningApps({ os, run = executeCommand }: { os: OsName; run?: RunTool }): RunningApps {
+  const findPid = async (appName: string): Promise<number | null> => {
+    if (os !== 'darwin') return null;
+    const ids = await run('osascript', ['-e', FIND_MAC_PID, appName]);
+    return Number.parseInt(ids, 10) || null;
+  };
+  const list = async (): Promise<FoundApp[]> => {
+    if (os === 'darwin') return listOnMac(run, findPid);
+    return os === 'win32'
+      ? readTaskList(await run('tasklist', ['/fo', 'csv']))
+      : readProcessList(await run('ps', ['-eo', 'pid,comm', '--no-headers']));
+  };
+  return {
+    async getRunningApplicationsWithStats({ getDistractionCount = () => 0 } = {}) {
+      try {
+        const apps = await list();
+        return apps.map((app) => ({ ...app, distractionCount: getDistractionCount(app.name) }));
+      } catch (error) {
+        console.error('[runningApps] Enumeration failed:', error);
+        return [];
+      }
+    },
+    findPidByAppName: findPid,
+  };
+}
+
+async function listOnMac(
+  run: RunTool,
+  findPid: (appName: string) => Promise<number | null>,
+): Promise<FoundApp[]> {
+  const names = (await run('osascript', ['-e', LIST_MAC_APPS])).trim().split(', ');
+  const apps: FoundApp[] = [];
+  for (const name of names.map((each) => each.trim())) {
+    const pid = name === '' || name === 'Workmosaic' ? null : await findPid(name);
+    if (pid !== null) apps.push({ name, pid });
+  }
+  return apps;
+}
+
+/** One entry for each program, with its first process. */
+function readTaskList(table: string): FoundApp[] {
+  const apps = new Map<string, FoundApp>();
+  for (const line of table.trim().split('\n').slice(1)) {
+    const [name, pid] = line.split('","').map((field) => field.replaceAll('"', ''));
+    const app = { name, pid: Number.parseInt(pid, 10) };
+    const isSystem = ['Workmosaic', ...SYSTEM_EXCLUDES].some((part) => name.includes(part));
+    if (name && app.pid && !isSystem && !apps.has(name)) apps.set(name, app);
+  }
+  return [...apps.values()];
+}
+
+function readProcessList(table: string): FoundApp[] {
+  return table
+    .trim()
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/))
+    .map(([pid, command = '']) => ({ name: command.split('/').at(-1)!, pid: Number.parseInt(pid, 10) }))
+    .filter(({ name, pid }) => name && pid && !/[wW]orkmosaic/.test(name));
+}

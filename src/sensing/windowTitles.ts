@@ -1,0 +1,89 @@
+import type { OsName } from '../platform/platform.ts';
+import type { WindowData } from './activeWindow.ts';
+import type { AxHelper } from './nativeAddons.ts';
+
+export const TITLE_CACHE_TTL_MS = 20_000;
+
+/** The title of an application's window, or an empty text. Synchronous, and never fails. */
+export type WindowTitleReader = (appName: string, pid: number | null | undefined) => string;
+
+export interface WindowTitleNeeds {
+  os: OsName;
+  axHelper: Pick<AxHelper, 'getFocusedWindowTitle'>;
+  activeWindowSync: () => WindowData | null;
+  permissionManager: { hasAccessibilityPermission(): boolean };
+  getSettingsManager: () => TitleSettings | null;
+  now?: () => number;
+}
+
+interface TitleSettings {
+  settings: {
+    read_coding_agent_history?: unknown;
+    read_app_text_content?: unknown;
+    read_screen_text?: unknown;
+  };
+  getAIClassificationLevel(): string;
+}
+
+/** Null on systems without a reader. */
+export function createWindowTitleReader(needs: WindowTitleNeeds): WindowTitleReader | null {
+  if (needs.os === 'darwin') return createMacReader(needs);
+  return needs.os === 'win32' ? createWindowsReader(needs) : null;
+}
+
+interface CachedTitle {
+  appName: string;
+  title: string;
+  readAt: number;
+}
+
+/** Answers from what was last read and has the next read done behind it, so that no caller ever waits. */
+function createMacReader({
+  axHelper,
+  permissionManager,
+  getSettingsManager,
+  now = Date.now,
+}: WindowTitleNeeds): WindowTitleReader {
+  const titles = new Map<number, CachedTitle>();
+  return (appName, pid) => {
+    if (typeof pid !== 'number' || !permissionManager.hasAccessibilityPermission()) return '';
+    if (!mayReadTitles(getSettingsManager())) return '';
+    const known = titles.get(pid);
+    // The system gives the number of a process that ended to another application.
+    const cached =
+      known?.appName === appName ? known : { appName, title: '', readAt: Number.NEGATIVE_INFINITY };
+    titles.set(pid, cached);
+    if (now() - cached.readAt > TITLE_CACHE_TTL_MS) {
+      cached.readAt = now();
+      void axHelper.getFocusedWindowTitle(pid).then(
+        ({ ok, title }) => {
+          if (ok) cached.title = title ?? '';
+        },
+        () => undefined,
+      );
+    }
+    return cached.title;
+  };
+}
+
+/** Either the person lets applications be judged by their titles, or one of the readings that go further. */
+function mayReadTitles(settingsManager: TitleSettings | null): boolean {
+  const { read_coding_agent_history, read_app_text_content, read_screen_text } =
+    settingsManager?.settings ?? {};
+  return (
+    read_coding_agent_history !== false ||
+    read_app_text_content === true ||
+    read_screen_text === true ||
+    settingsManager?.getAIClassificationLevel() === 'app_name_title'
+  );
+}
+
+/** The title goes to the window's own process only: a span that closes must not get that of the next one. */
+function createWindowsReader({ activeWindowSync }: WindowTitleNeeds): WindowTitleReader {
+  return (_appName, pid) => {
+    const window = activeWindowSync();
+    if (!window) return '';
+    const isOther = typeof pid === 'number' && window.processId !== null && window.processId !== pid;
+    return isOther ? '' : window.title;
+  };
+}
