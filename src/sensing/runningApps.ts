@@ -41,7 +41,10 @@ export interface RunningApps {
 }
 
 /** The applications that run now, without this one, as the system's own tools list them. None of it ever fails. */
-export function createRunningApps({ os, run = executeCommand }: { os: OsName; run?: RunTool }): RunningApps {
+export function createRunningApps(needs: { os: OsName; run?: RunTool }): RunningApps {
+  const { os, run: runTool = executeCommand } = needs;
+  // A tool that is missing, hangs or fails lists nothing.
+  const run: RunTool = (command, args) => runTool(command, args).catch(() => '');
   const findPid = async (appName: string): Promise<number | null> => {
     if (os !== 'darwin') return null;
     const ids = await run('osascript', ['-e', FIND_MAC_PID, appName]);

@@ -1,0 +1,130 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { OsName } from '../platform/platform.ts';
+import { createInstalledApps } from './installedApps.ts';
+import { createRunningApps } from './runningApps.ts';
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'apps-'));
+});
+
+afterEach(() => rmSync(folder, { recursive: true }));
+
+function put(...paths: string[]): void {
+  for (const path of paths) {
+    const isFolder = path.endsWith('.app');
+    mkdirSync(isFolder ? join(folder, path) : dirname(join(folder, path)), { recursive: true });
+    if (!isFolder) writeFileSync(join(folder, path), '');
+  }
+}
+
+it('lists the applications in the folders of macOS', async () => {
+  put(
+    'system/Slack.app',
+    'system/Utilities/Terminal.app',
+    'system/Utilities/Tools/Deep.app',
+    'system/.Hidden.app',
+  );
+  put('system/Foo Agent.app', 'system/Workmosaic.app', 'system/Workmosaic Notes.app');
+  put('Applications/Slack.app', 'Applications/chess.app');
+  let now = 0;
+  const { getInstalledApplications } = createInstalledApps({
+    os: 'darwin',
+    home: folder,
+    systemApplications: join(folder, 'system'),
+    now: () => now,
+  });
+  const apps = await getInstalledApplications();
+  expect(apps).toEqual([
+    { name: 'chess', isSuggested: true },
+    { name: 'Slack', isSuggested: true },
+    { name: 'Terminal', isSuggested: false },
+    { name: 'Workmosaic Notes', isSuggested: false },
+  ]);
+  rmSync(join(folder, 'Applications'), { recursive: true });
+  now = 299_999;
+  expect(await getInstalledApplications()).toBe(apps);
+  now = 300_000;
+  expect(await getInstalledApplications()).toHaveLength(3);
+});
+
+it("lists the Start menu's shortcuts on Windows, and nothing elsewhere", async () => {
+  const menu = 'Microsoft/Windows/Start Menu/Programs';
+  put(
+    `all/${menu}/Word.lnk`,
+    `all/${menu}/a/b/c/Third.lnk`,
+    `all/${menu}/a/b/c/d/Fourth.lnk`,
+    `all/${menu}/X.LNK`,
+  );
+  put(`own/${menu}/Uninstall Word.lnk`, `own/${menu}/Discord.lnk`);
+  const env = { ProgramData: join(folder, 'all'), APPDATA: join(folder, 'own') };
+  const list = async (os: OsName) =>
+    (await createInstalledApps({ os, home: folder, env }).getInstalledApplications()).map(({ name }) => name);
+  expect(await list('win32')).toEqual(['Discord', 'Third', 'Word']);
+  expect(await list('linux')).toEqual([]);
+});
+
+const TASKS = [
+  '"Image Name","PID","Session Name"',
+  '"System Idle Process","0","Services"',
+  '"svchost.exe","4","Services"',
+  '"chrome.exe","10","Console"',
+  '"chrome.exe","11","Console"',
+  '"Workmosaic Helper.exe","12","Console"',
+  '"explorer.exe","13","Console"',
+  'damaged',
+].join('\r\n');
+
+it.each<[OsName, string, [string, number][]]>([
+  [
+    'win32',
+    TASKS,
+    [
+      ['chrome.exe', 10],
+      ['explorer.exe', 13],
+    ],
+  ],
+  [
+    'linux',
+    '  1 /usr/lib/firefox/firefox\n 2 firefox\n 3 workmosaic\n 4 WORKMOSAIC\n',
+    [
+      ['firefox', 1],
+      ['firefox', 2],
+      ['WORKMOSAIC', 4],
+    ],
+  ],
+])('lists what runs on %s', async (os, table, apps) => {
+  const run = vi.fn(async () => table);
+  const running = createRunningApps({ os, run });
+  expect(await running.getRunningApplicationsWithStats()).toEqual(
+    apps.map(([name, pid]) => ({ name, pid, distractionCount: 0 })),
+  );
+  expect(await running.findPidByAppName('firefox')).toBeNull();
+  expect(run).toHaveBeenCalledTimes(1);
+  run.mockRejectedValue(new Error('timed out'));
+  expect(await running.getRunningApplicationsWithStats()).toEqual([]);
+});
+
+it('asks macOS for each application by an argument, never inside a script', async () => {
+  const pids: Record<string, string> = { 'Say "hi"\\': '20, 21\n', Notes: '30\n', Gone: '' };
+  const scripts = new Set<string>();
+  const running = createRunningApps({
+    os: 'darwin',
+    async run(_command, [, script, name]) {
+      scripts.add(script);
+      if (name === undefined) return 'Say "hi"\\, Workmosaic, Notes, Gone, Hung\n';
+      if (!(name in pids)) throw new Error('timed out');
+      return pids[name];
+    },
+  });
+  const getDistractionCount = (name: string) => name.length;
+  expect(await running.getRunningApplicationsWithStats({ getDistractionCount })).toEqual([
+    { name: 'Say "hi"\\', pid: 20, distractionCount: 9 },
+    { name: 'Notes', pid: 30, distractionCount: 5 },
+  ]);
+  expect(scripts.size).toBe(2);
+});
