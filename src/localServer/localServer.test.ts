@@ -1,0 +1,326 @@
+import { once } from 'node:events';
+import { request as httpRequest } from 'node:http';
+import { createServer } from 'node:net';
+import fc from 'fast-check';
+import { io } from 'socket.io-client';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { LocalServer } from './localServer.ts';
+import { startTestLink } from './testLink.ts';
+
+const MINUTE_MS = 60_000;
+const TRANSPORTS = ['socket', 'polling'] as const;
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+
+describe.each(TRANSPORTS)('an extension by %s', (transport) => {
+  it('receives the settings and their later changes, but no echo of its own', async () => {
+    const { connect, manager, pushes } = await startTestLink();
+    const extension = await connect({ transport });
+    const other = await connect({ transport: 'socket', browser: 'Firefox' });
+    expect(extension.settings).toMatchObject({ theme: 'dark', blocker_mode: 'strict' });
+
+    const pushed = transport === 'socket' ? extension.next('settings:fullState') : null;
+    await manager._dispatchSettingsUpdate({ theme: 'light' });
+    await (pushed ?? extension.poll());
+    expect(extension.settings.theme).toBe('light');
+
+    const told = other.next(({ payload }) => payload.data?.blocker_mode === 'friendly');
+    const heard = extension.messages.length;
+    await extension.updateSettings({ blocker_mode: 'friendly' });
+    await told;
+    expect(manager.getSettings().blocker_mode).toBe('friendly');
+    expect(pushes('settings-changed').at(-1)).toEqual({ blocker_mode: 'friendly' });
+    expect(extension.messages).toHaveLength(heard);
+  });
+
+  it('reports visits to the engine, blocks to the counter of the day, and unblocks', async () => {
+    const sink = { onActivityEntry: vi.fn(), onActivityDelta: vi.fn() };
+    const { connect, manager, clock, pushes } = await startTestLink({ getActivitySink: () => sink });
+    const extension = await connect({ transport });
+    const startMs = clock.now() - 5 * MINUTE_MS;
+    await extension.visit({
+      url: 'https://docs.example.com/plan',
+      title: 'Plan',
+      startMs,
+      endMs: clock.now(),
+    });
+    await extension.send('activity:delta', { url: 'https://a.com', rows: [] });
+    await extension.block('https://news.example.com');
+    await extension.useUnblock();
+    await vi.waitFor(() => expect(manager.getSettings().blocks_left).toBe(4));
+
+    expect(sink.onActivityEntry.mock.calls[0][0]).toMatchObject({
+      url: 'https://docs.example.com/plan',
+      focus_start: '2026-03-10T08:55:00.000Z',
+      input_active_seconds: 300,
+    });
+    expect(sink.onActivityDelta.mock.calls[0][0]).toMatchObject({ url: 'https://a.com', rows: [] });
+    expect(manager.getSettings().today_blocked_count).toBe(1);
+    expect(pushes('settings-changed')).toContainEqual({ today_blocked_count: 1 });
+    expect(pushes('stats:event')).toContainEqual({
+      kind: 'block_inserted',
+      row: expect.objectContaining({ url: 'https://news.example.com', source: 'static_blocklist' }),
+    });
+  });
+
+  it('leaves the status as soon as it says so', async () => {
+    const { connect, server, pushes } = await startTestLink();
+    const changes = vi.fn();
+    server.onConnectionChange(changes);
+    const extension = await connect({ transport });
+    expect(server.getConnectionCountsByBrowser()).toEqual(new Map([[extension.browser, 1]]));
+    await extension.disconnect();
+    await vi.waitFor(() => expect(changes).toHaveBeenCalledTimes(2));
+    expect(changes.mock.calls.map(([{ connected }]) => connected)).toEqual([true, false]);
+    expect(pushes('extensions-status-changed').at(-1)).toEqual({ connected: [], unclaimedBrowsers: [] });
+    expect([server.hasConnectedExtensions(), server.connectedClients.size]).toEqual([false, 0]);
+  });
+});
+
+it('forgets an extension that stopped polling within 90 seconds, and takes it back', async () => {
+  const { connect, server, clock, pushes } = await startTestLink();
+  const [silent, living] = [await connect({ transport: 'polling' }), await connect({ transport: 'polling' })];
+  const pushed = pushes('extensions-status-changed').length;
+  for (let seconds = 0; seconds < 90; seconds += 10) {
+    await clock.advanceTo(clock.now() + 10_000);
+    expect(await living.poll()).toBe(true);
+  }
+  expect(server.getConnectedExtensions()).toHaveLength(1);
+  expect(pushes('extensions-status-changed')).toHaveLength(pushed + 1);
+  expect(await silent.poll()).toBe(false);
+});
+
+it('sends the settings once to a socket that never says who it is', async () => {
+  const { url, server, clock } = await startTestLink();
+  const socket = io(url, { auth: { apiKey: server.apiKey }, transports: ['polling'], forceNew: true });
+  const states: { source: string }[] = [];
+  socket.on('settings:fullState', (state) => states.push(state));
+  await vi.waitFor(() => expect(server.connectedClients.size).toBe(1));
+  await clock.advanceTo(clock.now() + 2 * MINUTE_MS);
+  await vi.waitFor(() => expect(states).toHaveLength(1));
+  expect(states).toMatchObject([{ source: 'timeout-fallback', deltas: true }]);
+  expect(server.getConnectedExtensions()).toEqual([]);
+  socket.disconnect();
+});
+
+it('names the browser in which pages for the extension open best', async () => {
+  const { connect, server } = await startTestLink();
+  const answers = [server.getPrimaryExtensionBrowser()];
+  const connections = [
+    { transport: 'polling' },
+    { browser: 'Some Reader' },
+    { browser: 'Firefox' },
+    { browser: 'Google Chrome' },
+  ] as const;
+  for (const connection of connections) {
+    await connect(connection);
+    answers.push(server.getPrimaryExtensionBrowser());
+  }
+  expect(answers).toEqual([null, 'Safari', 'Safari', 'Firefox', 'Google Chrome']);
+  expect(server.getConnectionCountForBrowser('chrome')).toBe(1);
+});
+
+it('says over HTTP that a command was refused during an account switch', async () => {
+  const { manager, ask } = await startTestLink();
+  manager.getCommandRouter().beginTransition();
+  const send = async (path: string, body: object) =>
+    (await ask(path, { method: 'POST', body: JSON.stringify(body) })).json();
+  const refusal = { success: false, error: 'transition_pending' };
+  expect(await send('/api/command/block-fired', { source: 'text' })).toEqual(refusal);
+  expect(await send('/api/command/use-unblock', {})).toEqual(refusal);
+  expect(await send('/api/settings/update', { updates: { theme: 'light' } })).toEqual(refusal);
+  manager.getCommandRouter().endTransition();
+  expect(await send('/api/command/block-fired', { type: 'SETTINGS_UPDATE' })).toEqual({ success: true });
+  expect(manager.getSettings().today_blocked_count).toBe(0);
+});
+
+describe('the port', () => {
+  const occupy = async () => {
+    const blocker = createServer().listen(0, '127.0.0.1');
+    await once(blocker, 'listening');
+    return { port: (blocker.address() as { port: number }).port, free: () => blocker.close() };
+  };
+
+  it('is the first free one, and a start without any can be repeated', async () => {
+    const [first, second] = [await occupy(), await occupy()];
+    const ports = [first.port, second.port];
+    const settings = { getAllSettings: () => ({}), getCommandRouter: () => null } as never;
+    const server = new LocalServer(settings, null, null, { ports });
+    await expect(server.start()).rejects.toThrow(
+      `No available port found in range ${Math.min(...ports)}-${Math.max(...ports)}`,
+    );
+    second.free();
+    await server.start();
+    expect([server.port, server.isRunning]).toEqual([second.port, true]);
+    await server.stop();
+    expect([server.port, server.isRunning]).toEqual([null, false]);
+    first.free();
+  });
+
+  it('is free again after a stop, and nobody counts as connected', async () => {
+    const { connect, server } = await startTestLink();
+    await connect();
+    await connect({ transport: 'polling' });
+    await server.stop();
+    await server.start();
+    expect([server.hasConnectedExtensions(), server.connectedClients.size]).toEqual([false, 0]);
+    await connect();
+    expect(server.getConnectedExtensions()).toHaveLength(1);
+  });
+});
+
+describe('nobody else gets in:', () => {
+  /** `fetch` would put its own host into the request. */
+  const statusOf = (url: string, path: string, headers: Record<string, string>) =>
+    new Promise((resolve, reject) => {
+      httpRequest(url + path, { headers }, (answer) => resolve(answer.resume().statusCode))
+        .on('error', reject)
+        .end();
+    });
+
+  it.each([
+    ['the key for an extension', '/info', { origin: 'chrome-extension://abc' }, 200],
+    ['the key for a native part of one', '/info', {}, 200],
+    ['no key for a web page', '/info', { origin: 'https://example.com' }, 403],
+    ['no key for a file', '/info', { origin: 'null' }, 403],
+    ['no key for a page whose name points here', '/info', { host: 'evil.example:PORT' }, 403],
+    ['nothing on another port of this name', '/info', { host: '127.0.0.1:1' }, 403],
+    ['a sign of life for everybody', '/health', { host: 'localhost:PORT' }, 200],
+    ['no settings without the key', '/api/settings', {}, 401],
+    ['no settings with another key', '/api/settings', { 'x-api-key': 'f'.repeat(64) }, 401],
+    [
+      'no socket by a foreign name',
+      '/socket.io/?EIO=4&transport=polling',
+      { host: 'evil.example:PORT' },
+      403,
+    ],
+  ])('%s', async (_, path, headers, status) => {
+    const { url, server } = await startTestLink();
+    const filled = Object.entries<string>(headers).map(([name, value]) => [
+      name,
+      value.replace('PORT', String(server.port)),
+    ]);
+    expect(await statusOf(url, path, Object.fromEntries(filled))).toBe(status);
+  });
+
+  it.each(['websocket', 'polling'])('no socket without the key, by %s', async (transport) => {
+    const { url, server } = await startTestLink();
+    const keys = [undefined, 'wrong', { toString: () => server.apiKey }];
+    for (const apiKey of keys) {
+      const socket = io(url, {
+        auth: { apiKey },
+        transports: [transport],
+        reconnection: false,
+        forceNew: true,
+      });
+      const error = await new Promise<Error>((resolve) => socket.once('connect_error', resolve));
+      expect(error.message).toBe('Invalid or missing API key');
+    }
+    expect(server.connectedClients.size).toBe(0);
+  });
+
+  it('a preflight request needs no key, a path that is none is not found', async () => {
+    const { url, ask } = await startTestLink();
+    expect((await fetch(`${url}/api/settings`, { method: 'OPTIONS' })).status).toBe(200);
+    expect((await ask('/api/nothing')).status).toBe(404);
+  });
+});
+
+describe('whatever an extension sends', () => {
+  const routes = [
+    'handshake',
+    'settings/update',
+    'window-claim',
+    'auth-session',
+    'command/block-fired',
+    'command/use-unblock',
+    'activity-entry',
+    'activity-delta',
+    'disconnect',
+  ];
+  const events = [
+    'settings:handshake',
+    'settings:update',
+    'activity:entry',
+    'activity:delta',
+    'block:fired',
+    'window:claimed',
+    'auth:sessionFromExtension',
+    'no:such',
+  ];
+  const value = fc.oneof(
+    fc.string(),
+    fc.double(),
+    fc.boolean(),
+    fc.constant(null),
+    fc.jsonValue({ maxDepth: 2 }),
+  );
+  const keys = ['updates', 'extensionInfo', 'authSession', 'session', 'claimId', 'clientId', 'source', 'url'];
+  const settingsKeys = [
+    'no_scan_list',
+    'timezone',
+    'static_block_list',
+    'current_break',
+    'schedule',
+    '__proto__',
+  ];
+  const payload = fc.oneof(
+    { weight: 3, arbitrary: fc.dictionary(fc.constantFrom(...keys), value) },
+    { weight: 3, arbitrary: fc.record({ updates: fc.dictionary(fc.constantFrom(...settingsKeys), value) }) },
+    { weight: 1, arbitrary: value },
+  );
+
+  it('gets an answer that says what became of it, and harms nobody', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const { ask, connect, manager } = await startTestLink();
+    const extension = await connect();
+    await fc.assert(
+      fc.asyncProperty(
+        fc.constantFrom(...routes),
+        fc.constantFrom(...events),
+        payload,
+        async (route, event, body) => {
+          await extension.send(event, body as object);
+          const answer = await ask(`/api/${route}`, { method: 'POST', body: JSON.stringify(body) });
+          expect(await answer.json()).toMatchObject({ success: expect.any(Boolean) });
+          await manager.addToNoScanList('Notes');
+          expect(manager.isAppInNoScanList('Google Chrome')).toBe(true);
+        },
+      ),
+      { numRuns: 300 },
+    );
+    const next = await connect({ browser: 'Firefox' });
+    expect(next.settings).toMatchObject({ theme: 'dark' });
+    await next.block('https://news.example.com');
+    await vi.waitFor(() => expect(manager.getSettings().today_blocked_count).toBeGreaterThan(0));
+  });
+
+  it.each([
+    ['/api/settings/update', { updates: { no_scan_list: 5 } }, 'Unusable value for the setting no_scan_list'],
+    ['/api/settings/update', { updates: { timezone: 'Nowhere' } }, 'Unusable value for the setting timezone'],
+    [
+      '/api/settings/update',
+      { updates: { static_block_list: [1] } },
+      'Unusable value for the setting static_block_list',
+    ],
+    ['/api/command/block-fired', { source: 'text', url: {} }, 'Unusable block event'],
+    ['/api/auth-session', { session: { access_token: 5 } }, 'Missing session data'],
+  ])('is refused by %s when it is %j', async (path, body, error) => {
+    const { ask } = await startTestLink();
+    const answer = await ask(path, { method: 'POST', body: JSON.stringify(body) });
+    expect([answer.status, await answer.json()]).toEqual([400, { success: false, error }]);
+  });
+
+  it('is refused when it is no JSON', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const { ask } = await startTestLink();
+    const answer = await ask('/api/settings/update', { method: 'POST', body: '{"updates":' });
+    expect([answer.status, await answer.json()]).toEqual([
+      500,
+      { success: false, error: 'Internal server error' },
+    ]);
+  });
+});

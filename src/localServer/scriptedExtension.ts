@@ -1,0 +1,257 @@
+import { io, type Socket } from 'socket.io-client';
+import { isRecord } from './payloads.ts';
+
+/** Where extensions look for the program. */
+const EXTENSION_PORTS: readonly number[] = Array.from({ length: 11 }, (_, index) => 8080 + index);
+const SERVER_NAME = 'Workmosaic Desktop Server';
+
+export interface ScriptedExtensionOptions {
+  /** Extensions in Safari have no socket: they poll. */
+  transport?: 'socket' | 'polling';
+  ports?: readonly number[];
+  /** The browser that the extension takes itself to be in. */
+  browser?: string;
+  claimedBrowser?: string;
+  permissions?: object;
+  /** The session that the extension is signed in with. */
+  session?: object | null;
+}
+
+/** One focused stretch on one page. Seconds of input are the whole stretch unless given. */
+export interface Visit {
+  url: string;
+  title?: string;
+  tab?: number;
+  extract?: string;
+  /** Epoch milliseconds. */
+  startMs: number;
+  endMs: number;
+  inputSeconds?: number;
+  mediaSeconds?: number;
+  label?: 'focus' | 'distract' | 'unknown';
+}
+
+export interface LinkMessage {
+  event: string;
+  // biome-ignore lint/suspicious/noExplicitAny: each event has a form of its own
+  payload: any;
+}
+
+/** The HTTP route that stands for each event of a socket. */
+const ROUTES: Record<string, string> = {
+  'settings:update': '/api/settings/update',
+  'activity:entry': '/api/activity-entry',
+  'activity:delta': '/api/activity-delta',
+  'block:fired': '/api/command/block-fired',
+  'unblock:used': '/api/command/use-unblock',
+  'window:claimed': '/api/window-claim',
+  'open:settings': '/api/open-settings',
+  'open:bugReport': '/api/open-bug-report',
+  'focus:app': '/api/focus-app',
+  'auth:sessionFromExtension': '/api/auth-session',
+};
+
+/** The event of a socket that each event found in a poll stands for. */
+const PENDING_EVENTS: Record<string, string> = {
+  authSession: 'auth:sessionPush',
+  claimFocus: 'window:claimFocus',
+  demoArm: 'demo:arm',
+  demoDisarm: 'demo:disarm',
+};
+
+/**
+ * Plays the browser extension against the running program, in tests, on recorded days and by hand. Both transports
+ * look the same from outside; one that polls hears of news with `poll` alone.
+ */
+export class ScriptedExtension {
+  readonly browser: string;
+  /** The settings as this extension knows them. */
+  settings: Record<string, unknown> = {};
+  session: object | null;
+  /** The browser that the program takes this extension to be in. */
+  resolvedBrowser: string | undefined;
+  /** Everything that the program sent, in order. */
+  readonly messages: LinkMessage[] = [];
+  private readonly options: ScriptedExtensionOptions;
+  private readonly address: string;
+  private readonly apiKey: string;
+  private readonly listeners = new Set<(message: LinkMessage) => void>();
+  private socket: Socket | null = null;
+  private clientId: string | null = null;
+  private settingsVersion = 0;
+
+  private constructor(options: ScriptedExtensionOptions, server: { port: number; apiKey: string }) {
+    this.options = options;
+    this.browser = options.browser ?? (options.transport === 'polling' ? 'Safari' : 'Google Chrome');
+    this.session = options.session ?? null;
+    this.address = `http://127.0.0.1:${server.port}`;
+    this.apiKey = server.apiKey;
+  }
+
+  /** Finds the program, fetches its key and shakes hands. */
+  static async connect(options: ScriptedExtensionOptions = {}): Promise<ScriptedExtension> {
+    const server = await findServer(options.ports ?? EXTENSION_PORTS);
+    const extension = new ScriptedExtension(options, server);
+    if (options.transport === 'polling') await extension.shakeHandsByPolling();
+    else await extension.shakeHandsBySocket();
+    return extension;
+  }
+
+  private introduction() {
+    const { claimedBrowser, permissions = { hasAllSitesAccess: true } } = this.options;
+    return {
+      extensionInfo: { browser: this.browser, claimedBrowser, permissions },
+      authSession: this.session,
+    };
+  }
+
+  private async shakeHandsBySocket(): Promise<void> {
+    const socket = io(this.address, {
+      auth: { apiKey: this.apiKey },
+      transports: ['websocket'],
+      reconnection: false,
+      forceNew: true,
+    });
+    this.socket = socket;
+    socket.onAny((event: string, payload: unknown) => this.receive({ event, payload }));
+    await new Promise<void>((resolve, reject) => {
+      socket.once('connect', resolve);
+      socket.once('connect_error', reject);
+    });
+    const answer = this.next(({ event }) => event === 'settings:fullState' || event === 'settings:error');
+    socket.emit('settings:handshake', this.introduction());
+    const { event, payload } = await answer;
+    if (event === 'settings:error') throw new Error(payload.error);
+  }
+
+  private async shakeHandsByPolling(): Promise<void> {
+    const answer = await this.post('/api/handshake', this.introduction());
+    if (!answer.success) throw new Error(answer.error as string);
+    this.clientId = answer.clientId as string;
+    this.settingsVersion = answer.settingsVersion as number;
+    this.receive({ event: 'settings:fullState', payload: answer });
+    if (answer.authSession)
+      this.receive({ event: 'auth:sessionPush', payload: { session: answer.authSession } });
+  }
+
+  // --- what the program says ----------------------------------------------------------------------------------
+
+  private receive(message: LinkMessage): void {
+    const { event, payload } = message;
+    if (event === 'settings:fullState') {
+      Object.assign(this.settings, payload.data);
+      this.resolvedBrowser = payload.resolvedBrowser ?? this.resolvedBrowser;
+    }
+    if (event === 'auth:sessionPush') this.session = payload.session;
+    this.messages.push(message);
+    for (const listener of this.listeners) listener(message);
+  }
+
+  onMessage(listener: (message: LinkMessage) => void): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  /** The next message that fits, from now on. */
+  next(fits: string | ((message: LinkMessage) => boolean)): Promise<LinkMessage> {
+    const isWanted = typeof fits === 'string' ? ({ event }: LinkMessage) => event === fits : fits;
+    return new Promise((resolve) => {
+      const stop = this.onMessage((message) => {
+        if (!isWanted(message)) return;
+        stop();
+        resolve(message);
+      });
+    });
+  }
+
+  /** Asks for news. False when the program has forgotten this extension, which then has to connect anew. */
+  async poll(): Promise<boolean> {
+    const query = new URLSearchParams({
+      clientId: this.clientId ?? '',
+      since_version: String(this.settingsVersion),
+    });
+    const answer = await this.ask(`/api/poll?${query}`);
+    if (answer.rehandshake) return false;
+    this.settingsVersion = answer.settingsVersion as number;
+    if (!answer.changed) return true;
+    this.receive({ event: 'settings:fullState', payload: answer });
+    for (const { type, data } of answer.pendingEvents as { type: string; data: unknown }[]) {
+      this.receive({ event: PENDING_EVENTS[type], payload: data });
+    }
+    return true;
+  }
+
+  // --- what the extension says --------------------------------------------------------------------------------
+
+  /** Sends an event as it stands. Only an extension that polls gets an answer. */
+  async send(event: string, payload: object = {}): Promise<Record<string, unknown> | undefined> {
+    if (this.socket) {
+      this.socket.emit(event, payload);
+      return undefined;
+    }
+    return this.post(ROUTES[event], { ...payload, clientId: this.clientId });
+  }
+
+  visit(visit: Visit) {
+    const { url, title = '', tab = 1, extract = '', startMs, endMs, mediaSeconds = 0, label } = visit;
+    return this.send('activity:entry', {
+      url,
+      tab_id: tab,
+      app: this.browser,
+      title,
+      extract_text: extract,
+      focus_start: new Date(startMs).toISOString(),
+      focus_end: new Date(endMs).toISOString(),
+      input_active_seconds: visit.inputSeconds ?? (endMs - startMs) / 1000,
+      media_active_seconds: mediaSeconds,
+      media_presence: false,
+      classifier_label: label ?? 'unknown',
+    });
+  }
+
+  block(url: string, reason = 'On your block list') {
+    return this.send('block:fired', { source: 'static_blocklist', url, reason, app_name: this.browser });
+  }
+
+  useUnblock() {
+    return this.send('unblock:used');
+  }
+
+  updateSettings(updates: object) {
+    return this.send('settings:update', { updates });
+  }
+
+  /** Says that the browser window in front is this extension's. */
+  claimWindow(claimId: string) {
+    return this.send('window:claimed', { claimId, action: 'claimed' });
+  }
+
+  /** Takes leave. One that polls and is merely forgotten falls silent, as in a browser that closes. */
+  async disconnect(): Promise<void> {
+    if (this.socket) this.socket.disconnect();
+    else await this.post('/api/disconnect', { clientId: this.clientId });
+  }
+
+  private post(path: string, body: object): Promise<Record<string, unknown>> {
+    return this.ask(path, { method: 'POST', body: JSON.stringify(body) });
+  }
+
+  private async ask(path: string, init: RequestInit = {}): Promise<Record<string, unknown>> {
+    const headers = { 'Content-Type': 'application/json', 'x-api-key': this.apiKey };
+    return (await fetch(this.address + path, { ...init, headers })).json();
+  }
+}
+
+/** Other programs may listen on the same ports. */
+async function findServer(ports: readonly number[]): Promise<{ port: number; apiKey: string }> {
+  for (const port of ports) {
+    try {
+      const answer = await fetch(`http://127.0.0.1:${port}/info`, { signal: AbortSignal.timeout(2000) });
+      const info: unknown = await answer.json();
+      if (isRecord(info) && info.name === SERVER_NAME) return { port, apiKey: String(info.apiKey) };
+    } catch {
+      // Nobody there, or somebody else.
+    }
+  }
+  throw new Error(`Workmosaic does not answer on the ports ${ports[0]} to ${ports.at(-1)}`);
+}

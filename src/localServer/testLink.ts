@@ -1,0 +1,48 @@
+import { onTestFinished, vi } from 'vitest';
+import { JumpingClock } from '../main/utils/jumpingClock.ts';
+import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
+import type { FakeWindow } from '../platform/fake/fakeWindow.ts';
+import { type RunningManagerOptions, runningManager } from '../settings/testManager.ts';
+import type { ExtensionAccount } from './extensionSessions.ts';
+import { LocalServer, type LocalServerOptions } from './localServer.ts';
+import { ScriptedExtension, type ScriptedExtensionOptions } from './scriptedExtension.ts';
+
+export interface TestLinkOptions extends Pick<LocalServerOptions, 'getRunningBrowsers' | 'getActivitySink'> {
+  clock?: JumpingClock;
+  account?: ExtensionAccount;
+  settings?: RunningManagerOptions;
+}
+
+/** A running link between the settings of a program, its main window and scripted extensions. */
+export async function startTestLink({ account, settings, ...options }: TestLinkOptions = {}) {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined);
+  const clock = options.clock ?? new JumpingClock(Date.parse('2026-03-10T09:00:00Z'));
+  const { manager } = await runningManager({ now: clock.now, timers: clock, ...settings });
+  const { platform } = createFakePlatform();
+  const window = platform.windows.create({ role: 'main', title: '', show: false }) as FakeWindow;
+  const server = new LocalServer(manager, window, account ?? null, { ...options, clock, ports: [0] });
+  await server.start();
+  onTestFinished(() => server.stop());
+  manager.setMainWindow(window);
+  manager.setLocalServer(server);
+
+  const url = `http://127.0.0.1:${server.port}`;
+  return {
+    clock,
+    manager,
+    window,
+    server,
+    url,
+    connect: (extension: ScriptedExtensionOptions = {}) =>
+      ScriptedExtension.connect({ ports: [server.port!], ...extension }),
+    /** Sends a request with the key. */
+    ask: (path: string, init: RequestInit = {}) =>
+      fetch(url + path, {
+        ...init,
+        headers: { 'x-api-key': server.apiKey, 'content-type': 'application/json', ...init.headers },
+      }),
+    /** The payloads of a push, in order. */
+    pushes: (channel: string) =>
+      window.pushes.filter(([name]) => name === channel).map(([, payload]) => payload),
+  };
+}
