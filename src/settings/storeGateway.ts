@@ -37,6 +37,7 @@ export class StoreGateway {
   async insertTaskEvent(event: NewTaskEventRow): Promise<WriteResult> {
     const userId = await this.authenticatedUser();
     if (typeof userId !== 'string') return userId;
+    if (event.user_id && event.user_id !== userId) return failed('user_mismatch');
     const store = this.collaborators.taskEventStore;
     return store ? store.insert({ ...event, user_id: userId }) : failed('No task event store');
   }
@@ -85,10 +86,14 @@ export class StoreGateway {
     return blockStore && userId && blockStore.ensureUser(userId) ? blockStore : null;
   }
 
+  /** Whoever was signed in when the write was asked for, and still is after the wait for a token. */
   private async authenticatedUser(): Promise<string | ReturnType<typeof failed>> {
     const { authManager } = this.collaborators;
+    const sessionUser = () => authManager?.getSession()?.user?.id;
+    const userId = sessionUser();
     if (!(await authManager?.ensureValidToken())) return failed('Not authenticated');
-    return authManager?.getSession()?.user?.id ?? failed('No user ID');
+    if (!userId) return failed('No user ID');
+    return userId === sessionUser() ? userId : failed('user_mismatch');
   }
 
   private dayOf(instant: Date): string {
