@@ -109,7 +109,8 @@ function appSubject({ app = '', title, surface_text }: Artifact): Subject {
   if (asked) return subject({ own: asked, general, startsOwn: true, place, shown: asked, isAsked: true });
   if (EDITORS.test(app)) {
     const project = parts.findLast((part) => !FILE_NAME.test(part));
-    return subject({ own: workOn(project), general, startsOwn: true, place, shown: parts[0] });
+    const file = parts.find((part) => FILE_NAME.test(part));
+    return subject({ own: workOn(project), general, startsOwn: true, place, shown: file ?? project });
   }
   if (TERMINALS.test(app)) {
     // The title may as well be a running program, so it only joins a project that is known.
