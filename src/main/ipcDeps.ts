@@ -1,3 +1,4 @@
+import { startFocusSensorIfNeeded } from './events/focusChanges.ts';
 import type { MainState } from './mainState.ts';
 import type { Notifications } from './notifications.ts';
 import type { QuitControl } from './quit.ts';
@@ -20,9 +21,7 @@ interface Controls {
 export function createIpcDeps(state: MainState, { windows, quit, notifications, onBreakEnded }: Controls) {
   const { platform, services } = state;
 
-  const startFocusChangeListenerIfNeeded = () => {
-    if (state.focusChangeCleanup === null) state.focusChangeCleanup = state.startFocusSensor?.() ?? null;
-  };
+  const startFocusChangeListenerIfNeeded = () => startFocusSensorIfNeeded(state);
 
   return {
     platform,

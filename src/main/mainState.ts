@@ -55,6 +55,11 @@ const noServices: ServiceSlots = {
   permissionManager: null,
   deviceId: null,
   installedApps: null,
+  runningApps: null,
+  browserActions: null,
+  nativeReaders: null,
+  focusSensor: null,
+  readWindowTitle: null,
 };
 
 export function createMainState(platform: Platform, isBackgroundMode: boolean, clock: Clock): MainState {

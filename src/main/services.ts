@@ -1,12 +1,18 @@
 import type { AuthManager } from '../auth/authManager.ts';
 import type { DesktopRealtimeSubscriber } from '../auth/desktopRealtimeSubscriber.ts';
 import type { DeviceId } from '../auth/deviceId.ts';
-import type { PermissionStatus } from '../bridge/channels/platform.ts';
-import type { AppCandidate } from '../bridge/channels/settings.ts';
 import type { DayRolloverScheduler } from '../commands/dayRollover.ts';
 import type { LocalServer } from '../localServer/localServer.ts';
 import type { AppWindow, PowerMonitor } from '../platform/platform.ts';
+import type { AppIcons } from '../sensing/appIcons.ts';
+import type { BrowserActions } from '../sensing/browserActions.ts';
+import type { FocusSensor } from '../sensing/focusSensor.ts';
+import type { InstalledApps } from '../sensing/installedApps.ts';
+import type { NativeReaders } from '../sensing/nativeAddons.ts';
+import type { PermissionManager } from '../sensing/permissionManager.ts';
+import type { RunningApps } from '../sensing/runningApps.ts';
 import type { TrackingGateController } from '../sensing/trackingGate.ts';
+import type { WindowTitleReader } from '../sensing/windowTitles.ts';
 import type { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
 import type { BlockStore } from '../stats/blockStore.ts';
 import type { TaskEventStore } from '../stats/taskEventStore.ts';
@@ -47,7 +53,13 @@ export interface Services {
   loginAgent: BackgroundAgent;
   permissionManager: PermissionManager;
   deviceId: DeviceId;
-  installedApps: { getInstalledApplications(): Promise<AppCandidate[]> };
+  installedApps: InstalledApps;
+  runningApps: RunningApps;
+  browserActions: BrowserActions;
+  nativeReaders: NativeReaders;
+  focusSensor: FocusSensor;
+  /** Null on systems that cannot tell. */
+  readWindowTitle: WindowTitleReader;
 }
 
 export type ServiceSlots = { [S in keyof Services]: Services[S] | null };
@@ -100,18 +112,4 @@ export interface Telemetry {
   noteMainWindowHidden(): void;
   noteOnboardingCompleted(): void;
   exportDiagnostics(ipcDeps: unknown): Promise<unknown>;
-}
-
-export interface AppIcons {
-  getIconDataForApp(appName: string): Promise<Uint8Array | null>;
-  openApp(appName: string): Promise<boolean>;
-  /** The names that the focus sensor has reported so far. */
-  recordedNames(): string[];
-  flush(): void;
-}
-
-export interface PermissionManager {
-  hasAccessibilityPermission(forceFresh?: boolean): boolean;
-  hasScreenRecordingPermission(forceFresh?: boolean): boolean;
-  getPermissionStatus(): PermissionStatus;
 }

@@ -1,15 +1,12 @@
+import type { FocusChange } from '../../sensing/focusSensor.ts';
 import { type MainState, pushToMainWindow } from '../mainState.ts';
 
 /** Shorter looks at an application are no focus session. */
 const LONGEST_GLANCE_MS = 30_000;
 
-/** What the focus sensor reports. */
-export interface FocusChange {
-  /** Never empty. */
-  appName: string;
-  /** Always empty on macOS. */
-  title: string;
-  processId: number | null;
+/** Nothing while it runs already, or before start-up has brought it. */
+export function startFocusSensorIfNeeded(state: MainState): void {
+  if (state.focusChangeCleanup === null) state.focusChangeCleanup = state.startFocusSensor?.() ?? null;
 }
 
 /** Hands every change of the application in front to whoever lives on it, waiting for none of them. */

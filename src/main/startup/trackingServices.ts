@@ -22,7 +22,7 @@ export function buildTrackingGate({ state, tray }: StartupContext): void {
 /** The program is of use without its engine: a failure here leaves everything else as it is. */
 export async function startTaskInference({ state }: StartupContext): Promise<void> {
   const { platform, services, clock } = state;
-  const { taskInference, settingsManager, authManager, permissionManager } = services;
+  const { taskInference, settingsManager, authManager, nativeReaders } = services;
   if (!taskInference || !settingsManager || !authManager) return;
   try {
     await taskInference.init({
@@ -34,7 +34,9 @@ export async function startTaskInference({ state }: StartupContext): Promise<voi
       userDataDir: platform.app.paths.userData,
       platform: platform.app.os,
       startGated: services.trackingGate?.getState().stopped,
-      permissions: permissionManager,
+      permissions: services.permissionManager,
+      audioPresence: nativeReaders?.audioPresence,
+      getCurrentWindowTitle: services.readWindowTitle,
       clock,
     });
     settingsManager.setTaskAssemblerResetFn(() => taskInference.reset());
