@@ -1,0 +1,118 @@
+import { describe, expect, it, vi } from 'vitest';
+import { createTestBackend } from '../../tests/localAccounts.ts';
+import type { AccountSession } from '../bridge/channels/auth.ts';
+import { startTestLink } from './testLink.ts';
+
+const backend = createTestBackend();
+const PASSWORD = 'correct horse';
+let people = 0;
+
+/** A program whose person signed up, and the link that it runs. */
+async function signedUp() {
+  people += 1;
+  const program = await backend.program();
+  await program.auth.signUp(`person-${people}@example.com`, PASSWORD);
+  const link = await startTestLink({ account: program.auth, clock: backend.clock });
+  return { ...program, ...link };
+}
+
+const pushesTo = ({ messages }: { messages: { event: string }[] }) =>
+  messages.filter(({ event }) => event === 'auth:sessionPush').length;
+
+describe.each(['socket', 'polling'] as const)('an extension by %s', (transport) => {
+  it('gets a session of its own, which outlives the refreshes of the other', async () => {
+    const { auth, connect } = await signedUp();
+    const extension = await connect({ transport });
+    await vi.waitFor(() => expect(extension.session).toBeTruthy());
+    const session = extension.session as AccountSession;
+    expect(session.user?.id).toBe(auth.getCurrentUser()?.id);
+    expect(session.refresh_token).not.toBe(auth.getSession()?.refresh_token);
+
+    expect(await auth.refreshSession()).toBe(true);
+    const renewed = await fetch(`${backend.url()}/auth/v1/token?grant_type=refresh_token`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ refresh_token: session.refresh_token }),
+    });
+    expect(renewed.status).toBe(200);
+  });
+
+  it('hears of the sign-out and takes nobody back in', async () => {
+    const { auth, connect, server } = await signedUp();
+    const extension = await connect({ transport });
+    await vi.waitFor(() => expect(extension.session).toBeTruthy());
+    const kept = extension.session;
+
+    await auth.signOut();
+    const told = extension.next('auth:sessionPush');
+    server.broadcastAuthSession(null, 'logout');
+    if (transport === 'polling') await extension.poll();
+    expect((await told).payload).toMatchObject({ session: null, reason: 'logout' });
+
+    const other = await connect({ transport, session: kept });
+    await other.updateSettings({ theme: 'light' });
+    expect([auth.hasSession(), pushesTo(other)]).toEqual([false, 0]);
+  });
+
+  it('brings back a program whose session died', async () => {
+    const { auth, connect } = await signedUp();
+    const first = await connect({ transport });
+    await vi.waitFor(() => expect(first.session).toBeTruthy());
+    const userId = auth.getCurrentUser()?.id;
+    const { refresh_token } = auth.getSession()!;
+    // Whoever uses a spent token again loses the whole family.
+    await auth.refreshSession();
+    await backend.clock.advanceTo(backend.clock.now() + 60_000);
+    await fetch(`${backend.url()}/auth/v1/token?grant_type=refresh_token`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ refresh_token }),
+    });
+    await auth.refreshSession();
+    expect(auth.isSessionDead()).toBe(true);
+
+    await connect({ transport, session: first.session });
+    await vi.waitFor(() => expect(auth.hasValidSession()).toBe(true));
+    expect(auth.getCurrentUser()?.id).toBe(userId);
+  });
+});
+
+it.each([
+  ['with a session that renews itself', (own: AccountSession) => own, 0],
+  [
+    'with a session from before extensions had their own',
+    (own: AccountSession) => ({ ...own, refresh_token: null }),
+    1,
+  ],
+  ['as somebody else', (own: AccountSession) => ({ ...own, user: { id: 'somebody' } }), 1],
+])('a socket that comes %s is sent %s', async (_, offer, sent) => {
+  const { auth, connect, pushes } = await signedUp();
+  const own = (await auth.mintSession())!;
+  const extension = await connect({ session: offer(own) });
+  // With these the handshake is over.
+  await vi.waitFor(() => expect(pushes('settings-changed')).toHaveLength(1));
+  await vi.waitFor(() => expect(pushesTo(extension)).toBe(sent));
+});
+
+it('sends a new session to everybody at a sign-in, and asks for none without extensions', async () => {
+  const { connect, server } = await signedUp();
+  backend.network.requests = [];
+  await server.mintAndPushToExtensions();
+  expect(backend.network.requests).toEqual([]);
+
+  const extensions = [await connect(), await connect({ transport: 'polling' })];
+  await vi.waitFor(() => expect(pushesTo(extensions[0])).toBe(1));
+  const told = extensions[0].next('auth:sessionPush');
+  await server.mintAndPushToExtensions();
+  await extensions[1].poll();
+  await told;
+  expect(extensions[0].session).toEqual(extensions[1].session);
+});
+
+it('leaves the extension its session when the backend gives none', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { connect } = await signedUp();
+  backend.network.fault = (path) => (path.includes('mint') ? 'error' : undefined);
+  const extension = await connect({ transport: 'polling' });
+  expect([extension.session, pushesTo(extension)]).toEqual([null, 0]);
+});
