@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, utimesSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { build, type InlineConfig } from 'vite';
 
@@ -54,9 +54,14 @@ export function buildBackground(entries: Record<string, string>): Promise<unknow
 }
 
 if (import.meta.filename === process.argv[1]) {
+  const startedMs = Date.now();
   await Promise.all([
     buildPages(),
     buildPageScript('src/platform/workbench/pageBridge.ts', 'workbenchBridge.js', 'iife'),
-    buildBackground({ workbench: 'src/main/workbench.ts', backend: 'backend/server.ts' }),
+    buildBackground({ workbench: 'src/main/workbench.ts', backend: 'backend/main.ts' }),
   ]);
+  // The start compares its time with the sources'; what changed while this ran is not in the build.
+  const stamp = join(codeFolder, 'built');
+  writeFileSync(stamp, '');
+  utimesSync(stamp, startedMs / 1000, startedMs / 1000);
 }

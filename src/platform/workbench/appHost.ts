@@ -3,10 +3,11 @@ import { release, tmpdir } from 'node:os';
 import { dirname } from 'node:path';
 import type { AppHost, OsName, PageAsset, PageProcessDeath, QuitRequest } from '../platform.ts';
 import { Emitter, preventable } from './emitter.ts';
-import { InstanceLock } from './instanceLock.ts';
+import type { InstanceLock } from './instanceLock.ts';
 
 interface AppEvents {
   openUrl: string;
+  secondLaunch: string[];
   activate: undefined;
   allWindowsClosed: undefined;
   quitRequest: QuitRequest;
@@ -20,6 +21,7 @@ export interface AppNeeds {
   dataFolder: string;
   programFolder: string;
   argv: readonly string[];
+  lock: InstanceLock;
   pageSchemes: Map<string, (url: string) => Promise<PageAsset | null>>;
   /** Closes the windows as a quit does; false when one refuses. */
   closeWindows(): boolean;
@@ -31,13 +33,12 @@ export interface AppNeeds {
 const osVersions: Partial<Record<OsName, string>> = { darwin: '15.3', win32: '10.0.26100' };
 
 export function createAppHost(needs: AppNeeds) {
-  const { os, version, argv, dataFolder, programFolder } = needs;
+  const { os, version, argv, lock, dataFolder, programFolder } = needs;
   const events = new Emitter<AppEvents>();
-  const lock = new InstanceLock(dataFolder);
+  const executable = process.execPath;
 
   const exit = (code: number): never => {
     needs.release();
-    lock.release();
     process.exit(code);
   };
 
@@ -60,11 +61,14 @@ export function createAppHost(needs: AppNeeds) {
       home: process.env.HOME ?? process.env.USERPROFILE ?? dataFolder,
       temp: tmpdir(),
       resources: programFolder,
-      executable: process.execPath,
+      executable,
     },
     whenReady: () => new Promise((resolve) => setImmediate(resolve)),
     requestSingleInstance: () => lock.acquire(argv),
-    onSecondLaunch: (listener) => lock.onSecondLaunch(listener),
+    onSecondLaunch(listener) {
+      const stops = [lock.onSecondLaunch(listener), events.on('secondLaunch', listener)];
+      return () => stops.forEach((stop) => void stop());
+    },
     onOpenUrl: (listener) => events.on('openUrl', listener),
     onActivate: (listener) => events.on('activate', listener),
     onAllWindowsClosed: (listener) => events.on('allWindowsClosed', listener),
@@ -99,5 +103,13 @@ export function createAppHost(needs: AppNeeds) {
     setActivationPolicy: () => undefined,
     stealFocus: () => undefined,
   };
-  return { host, events };
+  return {
+    host,
+    events,
+    /** As when another program opens an address of this one's scheme. */
+    openAddress(url: string): void {
+      if (os === 'darwin') events.emit('openUrl', url);
+      else events.emit('secondLaunch', [executable, url]);
+    },
+  };
 }

@@ -1,15 +1,20 @@
-import type { AppWindow, Bounds, OsName, PageAsset, Platform } from '../platform.ts';
+import type { AppHost, AppWindow, Bounds, OsName, PageAsset, Platform } from '../platform.ts';
 import { createAppHost } from './appHost.ts';
 import { Browser } from './browser.ts';
+import { createControlServer, readControlPlace, writeControlPlace } from './control/controlServer.ts';
 import { Desk } from './desk.ts';
 import { Emitter } from './emitter.ts';
 import { findChromium } from './findChromium.mjs';
+import { InstanceLock } from './instanceLock.ts';
 import type { ScreenFacts } from './messages.ts';
+import { NetworkCable } from './network.ts';
 import { createShell } from './outsidePrograms.ts';
 import { PAGES_HOST, servePageFiles } from './pageServer.ts';
 import { createScriptedAddon } from './scriptedAddons.ts';
 import { ScriptedDesktop } from './scriptedDesktop.ts';
 import { createFileKeyEncryption } from './secrets.ts';
+import { placeStarterApplications } from './starterApplications.ts';
+import { createStartupEntries } from './startupEntries.ts';
 import { createUtilityHost } from './utility.ts';
 import { type WindowNeeds, WorkbenchWindow } from './window.ts';
 
@@ -25,6 +30,8 @@ export interface WorkbenchOptions {
   pagesFolder: string;
   /** The built script that gives a page `desktopAPI`. */
   bridgeScript: string;
+  /** The built control page. */
+  controlFolder: string;
   argv?: readonly string[];
   /** Starts the browser at once instead of with the first window. */
   expectWindow?: boolean;
@@ -44,10 +51,17 @@ export interface Workbench {
   /** What the program shows outside its windows. */
   readonly desk: Desk;
   readonly windows: readonly WorkbenchWindow[];
+  /** Where a person plays the computer, while this process runs. */
+  readonly controlUrl: string;
   /** Resolves with the instant of the next first paint of a page. */
   nextPaint(): Promise<number>;
+  /** Says where the control page is, and takes an interrupt from the terminal for the computer's shut-down. */
+  attachTerminal(): void;
   close(): void;
 }
+
+/** A system that goes down ends a program that takes longer. */
+const SHUT_DOWN_LIMIT_MS = 10_000;
 
 type Handler = (sender: AppWindow, ...args: unknown[]) => unknown;
 
@@ -58,11 +72,25 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
   const chromium = options.chromium ?? findChromium();
   if (!chromium) throw new Error('No Chromium was found. Install one, or name its program in CHROME_PATH.');
 
+  const lock = new InstanceLock(dataFolder);
+  const isFirst = lock.hold();
   const desktop = new ScriptedDesktop(os, options.clock);
+  if (isFirst) placeStarterApplications(desktop);
   const desk = new Desk();
-  const { port, server } = await servePageFiles(options.pagesFolder, (_request, response) => {
-    response.writeHead(404).end();
+  const windows: WorkbenchWindow[] = [];
+  const { port: lastPort, key } = readControlPlace(dataFolder);
+  const control = createControlServer({
+    desktop,
+    desk,
+    windows,
+    folder: options.controlFolder,
+    key,
+    openProgram: () => app.events.emit('activate', undefined),
+    openAddress: (url) => app.openAddress(url),
   });
+  const { port, server } = await servePageFiles(options.pagesFolder, control.answer, isFirst ? lastPort : 0);
+  if (isFirst) writeControlPlace(dataFolder, { port, key });
+  const controlUrl = `http://127.0.0.1:${port}/${key}/`;
   const screen = createScreen(options.screen ?? { width: 1440, height: 900 });
   const pagesOrigin = `http://${PAGES_HOST}`;
   const browser = new Browser({
@@ -73,18 +101,35 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     pagesPort: port,
     windowSize: screen.size(),
   });
-  if (options.expectWindow) browser.start();
+  // A later start ends soon; its browser would only disturb the first one's.
+  if (options.expectWindow && isFirst) browser.start();
 
-  const windows: WorkbenchWindow[] = [];
   const handlers = new Map<string, Handler>();
   const listeners = new Map<string, Handler>();
   const pageSchemes = new Map<string, (url: string) => Promise<PageAsset | null>>();
   const appearance = { prefersDark: true };
   const events = new Emitter<{ prefersDark: boolean; painted: number }>();
 
+  const cable = new NetworkCable();
+  desktop.on('network', (online) => {
+    cable.plug(online);
+    for (const window of windows) window.adoptSurroundings();
+  });
+  desktop.on('timeZone', (timeZone) => {
+    process.env.TZ = timeZone;
+    for (const window of windows) window.adoptSurroundings();
+  });
+
+  desktop.on('power', (event) => {
+    if (event === 'shutdown' && os === 'win32') endWindowsSession(windows, app.host);
+  });
+
   const release = () => {
     browser.close();
     server.close();
+    server.closeAllConnections();
+    cable.remove();
+    lock.release();
   };
   const app = createAppHost({
     os,
@@ -92,6 +137,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     dataFolder,
     programFolder,
     argv,
+    lock,
     pageSchemes,
     closeWindows() {
       for (const window of [...windows]) window.close();
@@ -114,7 +160,8 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     },
     hear: (sender, channel, args) => void listeners.get(channel)?.(sender, ...args),
     pageSchemes,
-    workArea: () => screen.host.primary().workArea,
+    screen: screen.host.primary,
+    surroundings: () => ({ online: desktop.online, timeZone: desktop.timeZone }),
     onScreen: screen.learn,
     onPrefersDark(prefersDark) {
       if (appearance.prefersDark === prefersDark) return;
@@ -126,8 +173,11 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     onFocus(focused) {
       for (const window of windows) window.loseFocusTo(focused);
     },
+    onBroughtBack: () => app.events.emit('activate', undefined),
+    onChanged: control.showChange,
     onDestroyed(window) {
       windows.splice(windows.indexOf(window as WorkbenchWindow), 1);
+      control.showChange();
       if (windows.length === 0) app.events.emit('allWindowsClosed', undefined);
     },
   };
@@ -157,7 +207,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     displays: screen.host,
     power: desktop.power(),
     secrets: createFileKeyEncryption(`${dataFolder}/secrets.key`),
-    startupEntries: { list: () => [], set: () => undefined, remove: () => undefined },
+    startupEntries: createStartupEntries(os),
     updates: {
       check: async () => null,
       onDownloaded: () => () => undefined,
@@ -182,9 +232,31 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     desktop,
     desk,
     windows,
+    controlUrl,
     nextPaint: () => new Promise((resolve) => events.once('painted', resolve)),
+    attachTerminal() {
+      console.log(`The computer around Workmosaic, to play with: ${controlUrl}`);
+      if (headless) console.log('There is no display here; that page shows the windows too.');
+      for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+        let isAsked = false;
+        process.on(signal, () => {
+          if (isAsked) app.host.exit(1);
+          isAsked = true;
+          desktop.shutDown();
+          setTimeout(() => app.host.exit(1), SHUT_DOWN_LIMIT_MS).unref();
+        });
+      }
+    },
     close: release,
   };
+}
+
+/** Windows tells a program's windows, not the program, that the person's session ends. */
+function endWindowsSession(windows: readonly WorkbenchWindow[], app: AppHost): void {
+  const reasons = ['shutdown'];
+  for (const window of [...windows]) window.emit('sessionQueryEnd', { reasons, prevent: () => undefined });
+  for (const window of [...windows]) window.emit('sessionEnd', { reasons });
+  app.quit();
 }
 
 function hasDisplay(): boolean {

@@ -19,8 +19,9 @@ export class InstanceLock {
     this.#letters = join(dataFolder, 'second-launches');
   }
 
-  /** True when this process is the one; otherwise the running one has got `argv`. */
-  acquire(argv: readonly string[]): boolean {
+  /** Whether this process is the one. */
+  hold(): boolean {
+    if (this.#held) return true;
     mkdirSync(this.#letters, { recursive: true });
     const lock = new Database(this.#file, { timeout: 0 });
     try {
@@ -28,13 +29,19 @@ export class InstanceLock {
       lock.exec('BEGIN EXCLUSIVE');
     } catch (error) {
       lock.close();
-      if ((error as { code?: string }).code !== 'SQLITE_BUSY') throw error;
-      replaceFileSync(join(this.#letters, `${process.pid}-${Date.now()}.json`), JSON.stringify(argv));
-      return false;
+      if ((error as { code?: string }).code === 'SQLITE_BUSY') return false;
+      throw error;
     }
     this.#held = lock;
     for (const name of readdirSync(this.#letters)) rmSync(join(this.#letters, name), { force: true });
     return true;
+  }
+
+  /** As `hold`; where another process is the one, it gets this launch's arguments. */
+  acquire(argv: readonly string[]): boolean {
+    if (this.hold()) return true;
+    replaceFileSync(join(this.#letters, `${process.pid}-${Date.now()}.json`), JSON.stringify(argv));
+    return false;
   }
 
   onSecondLaunch(listener: (argv: string[]) => void): Stop {

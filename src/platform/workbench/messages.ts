@@ -3,7 +3,8 @@ export type FromPage =
   | { kind: 'ask'; id: number; channel: string; args: unknown[] }
   | { kind: 'tell'; channel: string; args: unknown[] }
   | { kind: 'painted'; atMs: number }
-  | { kind: 'place'; innerWidth: number; innerHeight: number; screen: ScreenFacts }
+  | { kind: 'place'; innerWidth: number; innerHeight: number; outerWidth: number; screen: ScreenFacts }
+  | { kind: 'seen'; seen: boolean }
   | { kind: 'focus'; focused: boolean }
   | { kind: 'newWindow'; url: string }
   | { kind: 'prefersDark'; prefersDark: boolean }

@@ -62,6 +62,7 @@ function reportTheWindow(send: (message: FromPage) => void): void {
       kind: 'place',
       innerWidth,
       innerHeight,
+      outerWidth,
       screen: {
         width: screen.width,
         height: screen.height,
@@ -77,6 +78,8 @@ function reportTheWindow(send: (message: FromPage) => void): void {
   addEventListener('resize', reportPlace);
   addEventListener('focus', () => send({ kind: 'focus', focused: true }));
   addEventListener('blur', () => send({ kind: 'focus', focused: false }));
+
+  document.addEventListener('visibilitychange', () => send({ kind: 'seen', seen: !document.hidden }));
 
   const dark = matchMedia('(prefers-color-scheme: dark)');
   const reportDark = () => send({ kind: 'prefersDark', prefersDark: dark.matches });

@@ -23,22 +23,32 @@ type Answer = (request: IncomingMessage, response: ServerResponse) => void;
 export async function servePageFiles(
   folder: string,
   others: Answer,
+  wantedPort: number,
 ): Promise<{ port: number; server: Server }> {
   const server = createServer((request, response) => {
-    if (request.headers.host === PAGES_HOST) serveFile(folder, request, response);
+    if (request.headers.host === PAGES_HOST) serveFile(folder, pathOf(request), response);
     else others(request, response);
   });
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject);
-    server.listen(0, '127.0.0.1', resolve);
-  });
+  const listen = (port: number) =>
+    new Promise<void>((resolve, reject) => {
+      server.once('error', reject);
+      server.listen(port, '127.0.0.1', () => {
+        server.off('error', reject);
+        resolve();
+      });
+    });
+  // Another program may have taken the port since the last start.
+  await listen(wantedPort).catch(() => listen(0));
   server.unref();
   return { port: (server.address() as AddressInfo).port, server };
 }
 
-function serveFile(folder: string, request: IncomingMessage, response: ServerResponse): void {
-  const path = normalize(decodeURIComponent(new URL(request.url ?? '/', `http://${PAGES_HOST}`).pathname));
-  const file = join(folder, path);
+function pathOf(request: IncomingMessage): string {
+  return decodeURIComponent(new URL(request.url ?? '/', `http://${PAGES_HOST}`).pathname);
+}
+
+export function serveFile(folder: string, path: string, response: ServerResponse): void {
+  const file = join(folder, normalize(path));
   const size = file.startsWith(folder + sep) ? sizeOf(file) : null;
   if (size === null) {
     response.writeHead(404).end();
@@ -48,7 +58,7 @@ function serveFile(folder: string, request: IncomingMessage, response: ServerRes
     'Content-Type': types[extname(file)] ?? 'application/octet-stream',
     'Content-Length': size,
     // Built files carry a hash of their content in their names; the document names them.
-    'Cache-Control': path.includes(`${sep}assets${sep}`) ? 'max-age=31536000, immutable' : 'no-cache',
+    'Cache-Control': /(^|\/)assets\//.test(path) ? 'max-age=31536000, immutable' : 'no-cache',
   });
   createReadStream(file).pipe(response);
 }

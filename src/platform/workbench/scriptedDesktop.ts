@@ -19,6 +19,8 @@ export interface DesktopEvents {
   power: PowerEvent;
   /** What a watcher of an application's window reports, such as "focus" or "cleared". */
   signal: { pid: number; signal: string };
+  network: boolean;
+  timeZone: string;
 }
 
 interface Clock {
@@ -43,6 +45,8 @@ export class ScriptedDesktop {
   #lastInputMs: number;
   #locked = false;
   #asleep = false;
+  #online = true;
+  #timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
 
   constructor(os: OsName, clock: Clock = Date) {
     this.os = os;
@@ -63,6 +67,12 @@ export class ScriptedDesktop {
   }
   get asleep(): boolean {
     return this.#asleep;
+  }
+  get online(): boolean {
+    return this.#online;
+  }
+  get timeZone(): string {
+    return this.#timeZone;
   }
 
   /** Puts an application on the desktop, or changes what is given of it. */
@@ -92,9 +102,9 @@ export class ScriptedDesktop {
     this.#events.emit('changed', undefined);
   }
 
-  /** From now on the person keeps typing, or has left. */
-  setAtKeyboard(on: boolean): void {
-    this.#lastInputMs = this.#clock.now();
+  /** From now on the person keeps typing, or has left, perhaps some time ago. */
+  setAtKeyboard(on: boolean, { forSec = 0 } = {}): void {
+    this.#lastInputMs = this.#clock.now() - forSec * 1000;
     this.#atKeyboard = on;
     this.#events.emit('changed', undefined);
   }
@@ -110,6 +120,26 @@ export class ScriptedDesktop {
     if (this.#asleep === asleep) return;
     this.#asleep = asleep;
     this.#events.emit('power', asleep ? 'suspend' : 'resume');
+    this.#events.emit('changed', undefined);
+  }
+
+  setOnline(online: boolean): void {
+    if (this.#online === online) return;
+    this.#online = online;
+    this.#events.emit('network', online);
+    this.#events.emit('changed', undefined);
+  }
+
+  /** The person travelled: the system's clock shows another zone's time. */
+  setTimeZone(timeZone: string): void {
+    if (this.#timeZone === timeZone) return;
+    this.#timeZone = timeZone;
+    this.#events.emit('timeZone', timeZone);
+    this.#events.emit('changed', undefined);
+  }
+
+  grant(permission: keyof typeof this.granted, on: boolean): void {
+    this.granted[permission] = on;
     this.#events.emit('changed', undefined);
   }
 
@@ -147,6 +177,8 @@ export class ScriptedDesktop {
   power(): PowerMonitor {
     const listeners = new Map<PowerEvent, Set<() => void>>();
     this.on('power', (event) => {
+      // Windows tells the program's windows instead.
+      if (event === 'shutdown' && this.os === 'win32') return;
       for (const listener of [...(listeners.get(event) ?? [])]) listener();
     });
     return {

@@ -24,13 +24,24 @@ export interface WindowNeeds {
   hear(sender: AppWindow, channel: string, args: unknown[]): void;
   /** Schemes of the program's own, with their answers. */
   pageSchemes: ReadonlyMap<string, (url: string) => Promise<PageAsset | null>>;
-  workArea(): Bounds;
+  screen(): { workArea: Bounds; bounds: Bounds };
+  surroundings(): Surroundings;
   onScreen(facts: ScreenFacts): void;
   onPrefersDark(prefersDark: boolean): void;
   onPageGone(death: PageProcessDeath): void;
   onPainted(window: AppWindow, atMs: number): void;
   onFocus(window: AppWindow): void;
+  /** The person took a window that the program had hidden out of the taskbar. */
+  onBroughtBack(window: AppWindow): void;
+  /** Anything that the control page shows of a window. */
+  onChanged(): void;
   onDestroyed(window: AppWindow): void;
+}
+
+/** What a page learns of the computer around it. */
+export interface Surroundings {
+  online: boolean;
+  timeZone: string;
 }
 
 interface RequestPaused {
@@ -85,7 +96,7 @@ export class WorkbenchWindow implements AppWindow {
     this.role = options.role;
     this.#visible = options.show;
     this.#fullScreen = options.fullscreen ?? false;
-    const area = needs.workArea();
+    const area = needs.screen().workArea;
     const width = Math.min(options.width ?? 800, area.width);
     const height = Math.min(options.height ?? 600, area.height);
     this.#bounds = {
@@ -94,7 +105,7 @@ export class WorkbenchWindow implements AppWindow {
       width,
       height,
     };
-    this.#contentSize = this.#fullScreen ? { width: area.width, height: area.height } : { width, height };
+    this.#contentSize = this.#frame();
   }
 
   on<E extends keyof WindowEvents>(event: E, listener: (detail: WindowEvents[E]) => void) {
@@ -103,6 +114,11 @@ export class WorkbenchWindow implements AppWindow {
 
   once<E extends keyof WindowEvents>(event: E, listener: (detail: WindowEvents[E]) => void) {
     return this.#events.once(event, listener);
+  }
+
+  /** Something that happens to the window from outside the browser. */
+  emit<E extends keyof WindowEvents>(event: E, detail: WindowEvents[E]): void {
+    this.#events.emit(event, detail);
   }
 
   // --- the page ---------------------------------------------------------------------------------------------
@@ -227,6 +243,7 @@ export class WorkbenchWindow implements AppWindow {
       }),
     ];
     this.#arrange(page);
+    this.#surround(page);
     await Promise.all(setUp);
     return page;
   }
@@ -271,18 +288,19 @@ export class WorkbenchWindow implements AppWindow {
         this.#becomeReady();
         return;
       case 'place': {
-        const { innerWidth, innerHeight, screen } = message;
-        // Inside a zoomed page both numbers change; their product is the size on the screen.
-        const zoom = this.#zoom;
-        this.#needs.onScreen({ ...screen, scaleFactor: screen.scaleFactor / zoom });
-        const size = { width: Math.round(innerWidth * zoom), height: Math.round(innerHeight * zoom) };
-        const differs =
-          Math.abs(size.width - this.#contentSize.width) > 1 ||
-          Math.abs(size.height - this.#contentSize.height) > 1;
-        this.#contentSize = size;
-        if (differs) this.#events.emit('resize', undefined);
+        if (this.#needs.headless) return;
+        const { innerWidth, innerHeight, outerWidth, screen } = message;
+        this.#needs.onScreen(screen);
+        // The page measures in its zoomed pixels; the window's own width does not change with the zoom.
+        this.#resizeContent({
+          width: outerWidth,
+          height: Math.round((innerHeight * outerWidth) / innerWidth),
+        });
         return;
       }
+      case 'seen':
+        this.#onSeen(message.seen);
+        return;
       case 'focus':
         if (this.#focused === message.focused) return;
         this.#focused = message.focused;
@@ -315,6 +333,7 @@ export class WorkbenchWindow implements AppWindow {
 
   #finished(): void {
     this.#loading = false;
+    this.#needs.onChanged();
     this.#events.emit('pageFinished', undefined);
     this.#becomeReady();
   }
@@ -335,7 +354,7 @@ export class WorkbenchWindow implements AppWindow {
   setZoomFactor(factor: number): void {
     if (factor === this.#zoom || this.#destroyed) return;
     this.#zoom = factor;
-    if (this.#page) this.#withPage((page) => this.#zoomPage(page));
+    if (this.#page) this.#withPage((page) => this.#scale(page));
   }
 
   getZoomFactor(): number {
@@ -508,6 +527,22 @@ export class WorkbenchWindow implements AppWindow {
     if (!wasVisible) this.#events.emit('show', undefined);
   }
 
+  /** The person minimised the real window, or brought it back. */
+  #onSeen(seen: boolean): void {
+    if (this.#needs.headless || this.#destroyed) return;
+    if (!this.#visible) {
+      if (seen) this.#needs.onBroughtBack(this);
+    } else if (!seen && this.#state !== 'minimized') {
+      this.#state = 'minimized';
+      this.#loseFocus();
+      this.#events.emit('minimize', undefined);
+    } else if (seen && this.#state === 'minimized') {
+      this.#state = 'normal';
+      this.#events.emit('restore', undefined);
+    }
+    this.#needs.onChanged();
+  }
+
   #loseFocus(): void {
     if (!this.#focused) return;
     this.#focused = false;
@@ -524,34 +559,88 @@ export class WorkbenchWindow implements AppWindow {
     if (!this.#destroyed && this.#visible) this.reload();
   }
 
+  /** Carries the window's place and state over to the browser. */
   #rearrange(): void {
+    if (this.#needs.headless) this.#resizeContent(this.#frame());
     if (this.#page) this.#withPage(async (page) => this.#arrange(page));
+    this.#needs.onChanged();
+  }
+
+  /** Where the window is, unless the person moved it. */
+  #frame(): Bounds {
+    const { workArea, bounds } = this.#needs.screen();
+    if (this.#fullScreen) return bounds;
+    return this.#state === 'maximized' ? workArea : this.#bounds;
+  }
+
+  #resizeContent({ width, height }: { width: number; height: number }): void {
+    const before = this.#contentSize;
+    this.#contentSize = { width, height };
+    if (before.width !== width || before.height !== height) this.#events.emit('resize', undefined);
   }
 
   #arrange(page: BrowserPage): void {
-    const { headless } = this.#needs;
-    const hidden = !headless && (!this.#visible || this.#state === 'minimized');
-    const state = hidden ? 'minimized' : this.#fullScreen ? 'fullscreen' : this.#state;
-    const { x: left, y: top, width, height } = this.#bounds;
-    const arrange = async () => {
-      const { windowId, bounds } = await page.send<{ windowId: number; bounds: { windowState: string } }>(
-        'Browser.getWindowForTarget',
-      );
-      const set = (wanted: object) => page.send('Browser.setWindowBounds', { windowId, bounds: wanted });
-      // The browser changes between two special states only by way of the normal one.
-      if (bounds.windowState !== 'normal' && bounds.windowState !== state)
-        await set({ windowState: 'normal' });
-      if (state === 'normal' || (headless && state === 'minimized')) await set({ left, top, width, height });
-      else if (bounds.windowState !== state) await set({ windowState: state });
-      await this.#zoomPage(page);
-    };
-    arrange().catch(() => undefined);
+    const arranged = this.#needs.headless ? this.#scale(page) : this.#arrangeRealWindow(page);
+    arranged.catch(() => undefined);
   }
 
-  async #zoomPage(page: BrowserPage): Promise<void> {
-    if (this.#zoom === 1) await page.send('Emulation.clearDeviceMetricsOverride');
+  async #arrangeRealWindow(page: BrowserPage): Promise<void> {
+    const hidden = !this.#visible || this.#state === 'minimized';
+    const state = hidden ? 'minimized' : this.#fullScreen ? 'fullscreen' : this.#state;
+    const { x: left, y: top, width, height } = this.#bounds;
+    const { windowId, bounds } = await page.send<{ windowId: number; bounds: { windowState: string } }>(
+      'Browser.getWindowForTarget',
+    );
+    const set = (wanted: object) => page.send('Browser.setWindowBounds', { windowId, bounds: wanted });
+    // The browser changes between two special states only by way of the normal one.
+    if (bounds.windowState !== 'normal' && bounds.windowState !== state) await set({ windowState: 'normal' });
+    if (state === 'normal') await set({ left, top, width, height });
+    else if (bounds.windowState !== state) await set({ windowState: state });
+    await this.#scale(page);
+  }
+
+  /** Zooms as a browser does: the page finds more or fewer pixels in the same window. */
+  async #scale(page: BrowserPage): Promise<void> {
+    const { headless, screen } = this.#needs;
+    const metrics = { width: 0, height: 0, deviceScaleFactor: 0, mobile: false, scale: this.#zoom };
+    if (headless) {
+      // Nobody sees this window, so it has just the size that it is said to have.
+      const { width, height } = this.#frame();
+      metrics.width = Math.round(width / this.#zoom);
+      metrics.height = Math.round(height / this.#zoom);
+      const { bounds } = screen();
+      Object.assign(metrics, { screenWidth: bounds.width, screenHeight: bounds.height });
+    } else if (this.#zoom === 1) {
+      await page.send('Emulation.clearDeviceMetricsOverride');
+      return;
+    }
+    await page.send('Emulation.setDeviceMetricsOverride', metrics);
+  }
+
+  /** Tells the page what changed around the computer. */
+  adoptSurroundings(): void {
+    if (this.#page) this.#withPage(async (page) => this.#surround(page));
+  }
+
+  #surround(page: BrowserPage): void {
+    const { online, timeZone } = this.#needs.surroundings();
+    const told = [
+      page.send('Emulation.setTimezoneOverride', { timezoneId: timeZone }),
+      page.send('Network.enable'),
+      // The program's own pages are there without a network.
+      page.send('Network.setBlockedURLs', { urls: online ? [] : outsideAddresses }),
+      page.send('Network.overrideNetworkState', {
+        offline: !online,
+        latency: 0,
+        downloadThroughput: -1,
+        uploadThroughput: -1,
+      }),
+    ];
+    for (const sent of told) sent.catch(() => undefined);
   }
 }
+
+const outsideAddresses = ['https://*', 'wss://*', 'ws://*', 'http://127.0.0.1*', 'http://localhost*'];
 
 function toResponse(asset: PageAsset | null) {
   if (!asset)

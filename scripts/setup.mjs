@@ -1,0 +1,80 @@
+import { spawnSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { findChromium } from '../src/platform/workbench/findChromium.mjs';
+
+/**
+ * Gets what a fresh machine lacks: the npm packages, and a Chromium for the windows. Every command of the project
+ * begins with it, so it is plain JavaScript without packages, and quick when nothing is missing.
+ */
+const thisFile = fileURLToPath(import.meta.url);
+const root = resolve(thisFile, '../..');
+const OLDEST_NODE = [20, 11];
+
+const chromiumAdvice = `Workmosaic shows its windows in a Chromium browser, and none was found on this computer.
+Install Chromium, Google Chrome or Microsoft Edge, or put the path of such a program into CHROME_PATH.`;
+
+/** @param {string} message @returns {never} */
+function giveUp(message) {
+  console.error(`\n${message}\n`);
+  process.exit(1);
+}
+
+/** @param {string} path */
+function readPackages(path) {
+  try {
+    return JSON.parse(readFileSync(path, 'utf8')).packages;
+  } catch {
+    return null;
+  }
+}
+
+/** Compares what npm noted when it installed with what the project asks for now. */
+function arePackagesInstalled() {
+  const installed = readPackages(join(root, 'node_modules', '.package-lock.json'));
+  const wanted = readPackages(join(root, 'package-lock.json'));
+  if (!installed || !wanted) return false;
+  return Object.entries(wanted).every(
+    ([path, { version, optional, link }]) =>
+      !path.startsWith('node_modules/') || optional || link || installed[path]?.version === version,
+  );
+}
+
+function installPackages() {
+  console.log('Installing the packages that Workmosaic uses. This takes a minute or two, once.');
+  const npm = process.env.npm_execpath;
+  const args = ['ci', '--no-audit', '--no-fund', '--loglevel=error'];
+  const { status } = npm
+    ? spawnSync(process.execPath, [npm, ...args], { cwd: root, stdio: 'inherit' })
+    : spawnSync('npm', args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' });
+  if (status !== 0) {
+    giveUp(
+      'npm could not install the packages; its own messages above say why. Check the network and try again.',
+    );
+  }
+}
+
+function installChromium() {
+  const canInstall = process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0;
+  if (!canInstall || process.env.CHROME_PATH) giveUp(chromiumAdvice);
+  console.log('Installing Chromium, which shows the windows of Workmosaic.');
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  const apt = (/** @type {string[]} */ ...args) => spawnSync('apt-get', args, { env, stdio: 'inherit' });
+  apt('-qq', 'update');
+  apt('-qq', '-y', 'install', 'chromium');
+  if (!findChromium()) giveUp(chromiumAdvice);
+}
+
+export function setUp({ needsChromium = true } = {}) {
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major < OLDEST_NODE[0] || (major === OLDEST_NODE[0] && minor < OLDEST_NODE[1])) {
+    giveUp(`Workmosaic needs Node.js ${OLDEST_NODE.join('.')} or newer; this is ${process.versions.node}.`);
+  }
+  if (!arePackagesInstalled()) installPackages();
+  if (needsChromium && !findChromium()) installChromium();
+}
+
+if (resolve(process.argv[1] ?? '') === thisFile) {
+  setUp({ needsChromium: !process.argv.includes('--no-browser') });
+}

@@ -1,0 +1,157 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { join } from 'node:path';
+import { replaceFileSync } from '../../../main/utils/atomicFile.ts';
+import type { Desk } from '../desk.ts';
+import { serveFile } from '../pageServer.ts';
+import type { ScriptedDesktop } from '../scriptedDesktop.ts';
+import type { WorkbenchWindow } from '../window.ts';
+import { type ControlAction, type ControlState, toTrayEntries } from './controlState.ts';
+
+export interface ControlNeeds {
+  desktop: ScriptedDesktop;
+  desk: Desk;
+  windows: readonly WorkbenchWindow[];
+  /** The built control page. */
+  folder: string;
+  /** In the address, so that no other page or person on this machine can play the desktop. */
+  key: string;
+  /** As a click on the program's icon does. */
+  openProgram(): void;
+  openAddress(url: string): void;
+}
+
+/** Where the control page is found again after a restart. */
+export interface ControlPlace {
+  port: number;
+  key: string;
+}
+
+const PLACE_FILE = 'control-page.json';
+
+export function readControlPlace(dataFolder: string): ControlPlace {
+  try {
+    const { port, key } = JSON.parse(readFileSync(join(dataFolder, PLACE_FILE), 'utf8'));
+    if (Number.isInteger(port) && /^[\w-]{16,}$/.test(key)) return { port, key };
+  } catch {
+    // The first start, or a file that is no use any more.
+  }
+  return { port: 0, key: randomBytes(12).toString('base64url') };
+}
+
+export function writeControlPlace(dataFolder: string, place: ControlPlace): void {
+  replaceFileSync(join(dataFolder, PLACE_FILE), JSON.stringify(place));
+}
+
+/** Shows everything around the program to the control page, and does what the person there does. */
+export function createControlServer(needs: ControlNeeds) {
+  const { desktop, desk, windows, folder } = needs;
+  const watchers = new Set<ServerResponse>();
+
+  const readState = (): ControlState => ({
+    os: desktop.os,
+    applications: [...desktop.applications.values()],
+    front: desktop.front?.name ?? null,
+    atKeyboard: desktop.atKeyboard,
+    locked: desktop.locked,
+    asleep: desktop.asleep,
+    online: desktop.online,
+    timeZone: desktop.timeZone,
+    granted: desktop.granted,
+    tray: { toolTip: desk.trayToolTip, items: toTrayEntries(desk.trayMenu) },
+    notices: desk.notices.map(({ id, title, body, atMs, open }) => ({ id, title, body, atMs, open })),
+    questions: desk.questions.map(({ answer: _, ...question }) => question),
+    outside: desk.outside,
+    windows: windows.map((window) => ({
+      id: window.id,
+      role: window.role,
+      title: window.options.title,
+      state: window.isMinimized() ? 'minimized' : window.isVisible() ? 'shown' : 'hidden',
+      isLoaded: window.url() !== '' && !window.isLoading(),
+      size: window.contentSize(),
+    })),
+  });
+
+  let isShowing = false;
+  const showChange = () => {
+    if (isShowing || watchers.size === 0) return;
+    isShowing = true;
+    setImmediate(() => {
+      isShowing = false;
+      const event = `data: ${JSON.stringify(readState())}\n\n`;
+      for (const watcher of watchers) watcher.write(event);
+    });
+  };
+  desktop.on('changed', showChange);
+  desk.onChange(showChange);
+
+  const actions: { [A in ControlAction as A['do']]: (action: A) => void } = {
+    front: ({ application }) => desktop.bringToFront(application),
+    change: ({ application }) => void desktop.place(application),
+    type: () => desktop.setAtKeyboard(true),
+    leave: ({ forSec }) => desktop.setAtKeyboard(false, { forSec }),
+    lock: ({ on }) => desktop.setLocked(on),
+    sleep: ({ on }) => desktop.setAsleep(on),
+    network: ({ on }) => desktop.setOnline(on),
+    timeZone: ({ zone }) => desktop.setTimeZone(zone),
+    grant: ({ permission, on }) => desktop.grant(permission, on),
+    tray: ({ path }) => desk.clickTray(path),
+    notice: ({ id }) => desk.clickNotice(id),
+    answer: ({ id, button, path }) =>
+      desk.questions.find((question) => question.id === id)?.answer(button, path),
+    openProgram: needs.openProgram,
+    openAddress: ({ url }) => needs.openAddress(url),
+    closeWindow: ({ id }) => windows.find((window) => window.id === id)?.close(),
+    shutDown: () => desktop.shutDown(),
+  };
+  const act = (action: ControlAction) => (actions[action.do] as (action: ControlAction) => void)(action);
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const [, key = '', ...rest] = new URL(request.url ?? '/', 'http://localhost').pathname.split('/');
+    const path = rest.join('/');
+    if (!isSame(key, needs.key)) return void response.writeHead(404).end();
+    if (request.method === 'POST' && path === 'do') {
+      act(JSON.parse(await readBody(request)) as ControlAction);
+      return void response.writeHead(204).end();
+    }
+    if (path === 'state') {
+      response.writeHead(200, { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-store' });
+      response.write(`data: ${JSON.stringify(readState())}\n\n`);
+      watchers.add(response);
+      response.on('close', () => watchers.delete(response));
+      return;
+    }
+    const pictured = /^window-(\d+)\.png$/.exec(path)?.[1];
+    if (pictured) {
+      const picture = await windows.find(({ id }) => id === Number(pictured))?.picture();
+      if (!picture) return void response.writeHead(404).end();
+      return void response
+        .writeHead(200, { 'Content-Type': 'image/png', 'Cache-Control': 'no-store' })
+        .end(picture);
+    }
+    serveFile(folder, path === '' ? 'index.html' : path, response);
+  }
+
+  return {
+    showChange,
+    answer(request: IncomingMessage, response: ServerResponse): void {
+      answer(request, response).catch((error: unknown) => {
+        const message = error instanceof Error ? error.message : String(error);
+        if (!response.headersSent) response.writeHead(400, { 'Content-Type': 'text/plain' });
+        response.end(message);
+      });
+    },
+  };
+}
+
+function isSame(given: string, wanted: string): boolean {
+  const [a, b] = [Buffer.from(given), Buffer.from(wanted)];
+  return a.length === b.length && timingSafeEqual(a, b);
+}
+
+async function readBody(request: IncomingMessage): Promise<string> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of request) chunks.push(chunk as Buffer);
+  return Buffer.concat(chunks).toString('utf8');
+}

@@ -1,0 +1,74 @@
+import type { AppWindow, MenuItem, OsName } from '../../platform.ts';
+import type { Desk } from '../desk.ts';
+import type { DesktopApplication, ScriptedDesktop } from '../scriptedDesktop.ts';
+
+/** What the control page shows: everything around the program at one moment, as plain data. */
+export interface ControlState {
+  os: OsName;
+  applications: DesktopApplication[];
+  front: string | null;
+  atKeyboard: boolean;
+  locked: boolean;
+  asleep: boolean;
+  online: boolean;
+  timeZone: string;
+  granted: ScriptedDesktop['granted'];
+  tray: { toolTip: string; items: TrayEntry[] };
+  notices: { id: number; title: string; body: string; atMs: number; open: boolean }[];
+  questions: {
+    id: number;
+    title: string;
+    message: string;
+    detail: string;
+    buttons: string[];
+    path?: string;
+  }[];
+  outside: Desk['outside'];
+  windows: ShownWindow[];
+}
+
+export interface ShownWindow {
+  id: number;
+  role: AppWindow['role'];
+  title: string;
+  state: WindowState;
+  isLoaded: boolean;
+  size: { width: number; height: number };
+}
+
+export type WindowState = 'shown' | 'hidden' | 'minimized';
+
+export interface TrayEntry {
+  label: string;
+  enabled: boolean;
+  items?: TrayEntry[];
+}
+
+/** What the person at the control page does. */
+export type ControlAction =
+  | { do: 'front'; application: { name: string } & Partial<DesktopApplication> }
+  | { do: 'change'; application: { name: string } & Partial<DesktopApplication> }
+  | { do: 'type' }
+  | { do: 'leave'; forSec?: number }
+  | { do: 'lock'; on: boolean }
+  | { do: 'sleep'; on: boolean }
+  | { do: 'network'; on: boolean }
+  | { do: 'timeZone'; zone: string }
+  | { do: 'grant'; permission: keyof ScriptedDesktop['granted']; on: boolean }
+  | { do: 'tray'; path: number[] }
+  | { do: 'notice'; id: number }
+  | { do: 'answer'; id: number; button: number; path?: string }
+  | { do: 'openProgram' }
+  | { do: 'openAddress'; url: string }
+  | { do: 'closeWindow'; id: number }
+  | { do: 'shutDown' };
+
+export function toTrayEntries(items: MenuItem[]): TrayEntry[] {
+  return items.map((item) => {
+    if (item.type === 'separator') return { label: '', enabled: false };
+    if (item.type === 'submenu') {
+      return { label: item.label, enabled: true, items: toTrayEntries(item.items) };
+    }
+    return { label: item.label, enabled: item.enabled !== false };
+  });
+}
