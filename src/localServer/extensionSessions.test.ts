@@ -89,8 +89,9 @@ it.each([
   const { auth, connect, pushes } = await signedUp();
   const own = (await auth.mintSession())!;
   const extension = await connect({ session: offer(own) });
-  // With these the handshake is over.
-  await vi.waitFor(() => expect(pushes('settings-changed')).toHaveLength(1));
+  // With the whole settings for the window the handshake is over.
+  const wholeSettings = expect.objectContaining({ blocker_mode: 'strict' });
+  await vi.waitFor(() => expect(pushes('settings-changed')).toContainEqual(wholeSettings));
   await vi.waitFor(() => expect(pushesTo(extension)).toBe(sent));
 });
 
