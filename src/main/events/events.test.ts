@@ -1,0 +1,153 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { AccountSession } from '../../bridge/channels/auth.ts';
+import type { ServiceSlots } from '../services.ts';
+import { startOnFake } from '../startOnFake.ts';
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => undefined));
+afterEach(() => void vi.useRealTimers());
+
+const ada: AccountSession = {
+  access_token: 'a.b.c',
+  refresh_token: 'r',
+  expires_at: 4_000_000_000,
+  user: { id: 'ada', email: 'ada@example.com' },
+};
+
+/** Notes the calls of these methods in one list, without carrying them out. */
+function follow(services: ServiceSlots, calls: { [S in keyof ServiceSlots]?: string[] }): string[] {
+  const order: string[] = [];
+  for (const [slot, methods] of Object.entries(calls)) {
+    const service = services[slot as keyof ServiceSlots] as unknown as Record<string, () => unknown>;
+    for (const method of methods!) {
+      vi.spyOn(service, method).mockImplementation(async () => void order.push(method));
+    }
+  }
+  return order;
+}
+
+it('does no credential work across a sleep, and computes the day last', async () => {
+  const { desktop, mainState } = await startOnFake();
+  const order = follow(mainState.services, {
+    authManager: [
+      'notifySuspend',
+      'stopPeriodicRefresh',
+      'notifyResume',
+      'ensureValidToken',
+      'startPeriodicRefresh',
+    ],
+    settingsManager: ['ensureTimezoneMatchesSystem'],
+    trackingGate: ['checkPauseExpiry'],
+  });
+  vi.spyOn(mainState.services.settingsManager!.commandRouter, 'dispatch').mockImplementation(
+    async ({ type }) => void order.push(type),
+  );
+  desktop.setAsleep(true);
+  expect(order.splice(0)).toEqual(['notifySuspend', 'stopPeriodicRefresh']);
+  desktop.setAsleep(false);
+  await vi.waitFor(() => expect(order).toContain('checkPauseExpiry'));
+  const refresh = ['ensureValidToken', 'startPeriodicRefresh'];
+  expect(order.splice(0)).toEqual([
+    'notifyResume',
+    ...refresh,
+    'ensureTimezoneMatchesSystem',
+    'DAY_ROLLOVER',
+    'checkPauseExpiry',
+  ]);
+  desktop.setLocked(true);
+  desktop.setLocked(false);
+  await vi.waitFor(() => expect(order).toEqual(['stopPeriodicRefresh', ...refresh]));
+});
+
+it('gives the extensions a session once for each signed-in period, after the settings are the person’s', async () => {
+  const { mainState, window } = await startOnFake();
+  const { authManager, settingsManager } = mainState.services;
+  const order = follow(mainState.services, {
+    settingsManager: ['transitionToUser'],
+    localServer: ['mintAndPushToExtensions', 'broadcastAuthSession'],
+  });
+  vi.spyOn(settingsManager!, 'needsTransition').mockReturnValueOnce(true).mockReturnValue(false);
+  const tell = async (...news: Parameters<NonNullable<typeof authManager>['notifyAuthCallbacks']>) => {
+    authManager!.session = news[0];
+    authManager!.notifyAuthCallbacks(...news);
+    await vi.waitFor(() => expect(window.pushes.at(-1)).toEqual(['auth:stateChange', news[0]]));
+    await new Promise((resolve) => setImmediate(resolve));
+    return order.splice(0);
+  };
+  expect([
+    await tell(ada, 'signin'),
+    await tell(ada, 'refresh'),
+    await tell(null, 'logout'),
+    await tell(ada, 'signin'),
+  ]).toEqual([
+    ['transitionToUser', 'mintAndPushToExtensions'],
+    [],
+    ['broadcastAuthSession'],
+    ['mintAndPushToExtensions'],
+  ]);
+});
+
+it('comes forward and says so when the session has died', async () => {
+  const { mainState, window, state } = await startOnFake();
+  const { authManager, settingsManager } = mainState.services;
+  await settingsManager!.update({ notifications_permission_confirmed: true });
+  window.finishLoading();
+  window.close();
+  authManager!.notifyAuthCallbacks(ada, 'session-dead');
+  expect([window.isVisible(), window.isOnTop]).toEqual([true, true]);
+  expect(window.pushes.at(-1)).toEqual(['auth:sessionDead', { email: 'ada@example.com', since: null }]);
+  expect(state.notices.at(-1)).toMatchObject({ title: 'Workmosaic stopped recording' });
+});
+
+it('hands a sign-in link on, however it arrives, and no other', async () => {
+  const { mainState, emit, window } = await startOnFake();
+  const received = vi.spyOn(mainState.services.authManager!, 'handleOAuthCallback').mockResolvedValue({
+    success: true,
+  });
+  window.close();
+  emit('secondLaunch', ['app', '--agent', 'workmosaic://auth/callback#a=1']);
+  emit('secondLaunch', ['app', '--agent', 'workmosaic://other']);
+  emit('openUrl', 'workmosaic://auth/callback?code=2');
+  emit('openUrl', 'workmosaic://authority');
+  expect(received.mock.calls).toEqual([
+    ['workmosaic://auth/callback#a=1'],
+    ['workmosaic://auth/callback?code=2'],
+  ]);
+  expect(window.isVisible()).toBe(false);
+});
+
+it('tells everybody what is in front, and has it judged only where the person allows it', async () => {
+  vi.useFakeTimers({ now: 1_000_000, toFake: ['Date'] });
+  const { mainState, desktop, window } = await startOnFake();
+  const { services } = mainState;
+  const judged = vi.fn(async () => null);
+  const recorded = vi.fn();
+  services.classifier = { handleFocusChange: judged } as never;
+  services.analyticsManager = { recordFocusSession: recorded } as never;
+  const engine = vi.spyOn(services.taskInference!, 'onNativeFocusChange').mockImplementation(() => {
+    throw new Error('The engine has a fault');
+  });
+  const focus = (name: string, seconds: number) => {
+    desktop.bringToFront({ name });
+    vi.setSystemTime(Date.now() + seconds * 1000);
+  };
+  focus('Mail', 30);
+  services.settingsManager!.setAIClassificationLevel('app_name_title');
+  focus('Chess', 30.001);
+  desktop.granted.accessibility = false;
+  services.permissionManager!.clearCache();
+  focus('Solitaire', 1);
+  services.settingsManager!.setAIClassificationLevel('app_name');
+  await services.settingsManager!.addToNoScanList('Notes');
+  focus('Notes', 1);
+
+  expect(judged.mock.calls.map(([name]: unknown[]) => name)).toEqual(['Chess']);
+  expect(recorded.mock.calls).toEqual([['Chess', 1_030_000, 1_060_001, 30_001]]);
+  expect(engine).toHaveBeenCalledTimes(4);
+  const seen = window.pushes.flatMap(([channel, change]) => (channel === 'focus-change' ? [change] : []));
+  expect(seen).toMatchObject(
+    ['Mail', 'Chess', 'Solitaire', 'Notes'].map((appName) => ({
+      appName,
+      isInNoScanList: appName === 'Notes',
+    })),
+  );
+});
