@@ -73,26 +73,34 @@ it('shows a background window once its page is there, even when that fails to lo
   expect([window.isVisible(), window.isMaximized(), window.skipsTaskbar]).toEqual([true, true, false]);
 });
 
-it('takes an ordinary quit request for a wish to hide and leaves only for real', async () => {
-  const { platform, window, state, mainState } = await startOnFake();
-  const order: string[] = [];
-  const releases = {
-    sessionManager: { onWindowClose: () => order.push('flush'), cleanup: () => order.push('sessionManager') },
-    localServer: { stop: () => new Promise(() => order.push('localServer')) },
-    taskEventStore: { close: () => order.push('taskEventStore') },
-  };
-  Object.assign(mainState.services, releases);
-
+it('takes an ordinary quit request for a wish to hide', async () => {
+  const { platform, window, state } = await startOnFake();
   platform.app.quit();
-  expect([window.isVisible(), state.exitCode, order]).toEqual([false, null, []]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([window.isVisible(), state.exitCode]).toEqual([false, null]);
+});
 
-  state.menu.at(-1)?.type === undefined && (state.menu.at(-1) as { click(): void }).click();
-  await vi.advanceTimersByTimeAsync(3400);
-  expect([order, state.exitCode]).toEqual([
-    ['flush', 'sessionManager', 'localServer', 'taskEventStore'],
-    null,
-  ]);
-  await vi.advanceTimersByTimeAsync(200);
+it('leaves within ten seconds whatever hangs, with the stores closed last', async () => {
+  const { state, mainState } = await startOnFake();
+  const order: string[] = [];
+  const hangs = (step: string) => () => new Promise(() => order.push(step));
+  const does = (step: string) => () => void order.push(step);
+  Object.assign(mainState.services, {
+    loginAgent: { reconcile: hangs('agent') },
+    teamLoops: { reportQuit: hangs('report'), flush: hangs('flush'), stop: does('teams') },
+    appIcons: { flush: does('icons') },
+    localServer: { stop: hangs('server') },
+    realtimeSubscriber: { stop: hangs('realtime') },
+    taskInference: { shutdown: does('engine') },
+    taskEventStore: { close: does('timeline') },
+    blockStore: { close: does('blocks') },
+  });
+  (state.menu.at(-1) as { click(): void }).click();
+  await vi.advanceTimersByTimeAsync(9_999);
+  const release = ['teams', 'server', 'realtime', 'engine', 'timeline', 'blocks'];
+  expect(order).toEqual(['agent', 'report', 'icons', 'flush', ...release]);
+  expect(state.exitCode).toBeNull();
+  await vi.advanceTimersByTimeAsync(1);
   expect(state.exitCode).toBe(0);
 });
 
