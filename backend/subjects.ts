@@ -47,6 +47,7 @@ const KINDS: readonly { name: string; places: RegExp }[] = [
     places: /^(messages|whatsapp.*|web\.whatsapp\.com|signal|telegram|web\.telegram\.org)$/i,
   },
   { name: 'Discord messages', places: /^(discord|discord\.com)$/i },
+  { name: 'Zoom call', places: /^zoom(\.us)?$/i },
   { name: 'Music', places: /^(music|spotify|open\.spotify\.com|music\..+)$/i },
   { name: 'Watching YouTube', places: /^youtube\.com$/i },
 ];
@@ -77,7 +78,7 @@ const FILE_NAME = /\.[a-z][a-z0-9]{0,9}$/i;
 const DOCUMENT_EXTENSION = /\.(docx?|xlsx?|pptx?|pages|numbers|key|pdf|md|txt|csv)$/i;
 const MAX_NAME_LENGTH = 60;
 /** A page read for as long as this is work of its own. */
-const OWN_PAGE_SEC = 180;
+const OWN_PAGE_SEC = 300;
 
 export function subjectOf(artifact: Artifact): Subject {
   if (artifact.call) return callSubject(artifact);

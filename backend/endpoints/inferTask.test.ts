@@ -95,6 +95,15 @@ it('keeps the names of running tasks, also when the person asks an agent for the
   ]);
 });
 
+it('names each call of an application alike, and lets none continue the last one', () => {
+  const [call] = label([{ app: 'zoom.us', title: 'Zoom Meeting' }]);
+  const next = label([{ app: 'zoom.us', title: 'Zoom Meeting', call: true }], [call]);
+  expect([call, ...next]).toMatchObject([
+    { label: 'Zoom call' },
+    { label: 'Zoom call', continuation_of: null },
+  ]);
+});
+
 it('gives a recorded day the names that it asks for', () => {
   const fixed = [
     { match: 'docs.example.com', label: 'Quarterly planning', evidence: 'Drafting the plan' },

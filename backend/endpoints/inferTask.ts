@@ -63,7 +63,7 @@ export function nameTasks(
   return [...tasks].map(([label, members]) => ({
     label,
     evidence: members.find(({ fixed }) => fixed?.evidence)?.fixed?.evidence ?? describe(members),
-    continuation_of: running.has(label) ? label : null,
+    continuation_of: running.has(label) && !members.some(isNativeCall) ? label : null,
     span_ids: members.map(({ artifact }) => artifact.span_id),
   }));
 }
@@ -72,6 +72,11 @@ interface Visit {
   artifact: Artifact;
   subject: Subject;
   fixed?: FixedLabel;
+}
+
+/** A new call of an application is nobody's continuation, even under the name that each of them gets. */
+function isNativeCall({ artifact }: Visit): boolean {
+  return Boolean(artifact.call && !artifact.url);
 }
 
 function textsOf({ app, title, url, surface_text }: Artifact): (string | undefined)[] {
@@ -115,9 +120,9 @@ function isPassing({ artifact, subject }: Visit): boolean {
   return subject.passesBy && (artifact.active_seconds ?? 0) < PASSING_SEC;
 }
 
-/** What came before a passing visit, else what came after it. */
+/** A passing visit was on the way to what came next. */
 function nearestName(names: readonly (string | null)[], index: number): string | null {
-  return names.slice(0, index).findLast(Boolean) ?? names.slice(index).find(Boolean) ?? null;
+  return names.slice(index).find(Boolean) ?? names.slice(0, index).findLast(Boolean) ?? null;
 }
 
 /** One line on what was in front, the longest first. */
