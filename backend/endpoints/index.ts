@@ -1,7 +1,13 @@
 import type { EndpointModule } from '../backend.ts';
 import { accountEndpoints } from './account.ts';
+import { extensionEndpoints } from './extensions.ts';
 import { inferTaskEndpoints } from './inferTask.ts';
 import { settingsEndpoints } from './settings.ts';
 
 /** Every subsystem's endpoints: one module each, added here by one line. */
-export const endpointModules: EndpointModule[] = [accountEndpoints, settingsEndpoints, inferTaskEndpoints];
+export const endpointModules: EndpointModule[] = [
+  accountEndpoints,
+  settingsEndpoints,
+  inferTaskEndpoints,
+  extensionEndpoints,
+];

@@ -31,9 +31,13 @@ export interface ExtensionsStatus {
 /** What the browsers' profile folders say. `enabled` is null while that is unknown or nothing is installed. */
 export type ExtensionDiskStatus = Record<string, { installed: boolean; enabled: boolean | null }>;
 
-export type InstallLinkResult =
-  | { success: true; method: 'browser' | 'default' | 'clipboard'; message?: string }
-  | { success: false; error: string };
+export interface InstallLinkResult {
+  success: boolean;
+  /** "clipboard" when the link could only be copied. */
+  method?: 'browser' | 'default' | 'clipboard';
+  message?: string;
+  error?: string;
+}
 
 export interface SafariPreferencesResult {
   success: boolean;

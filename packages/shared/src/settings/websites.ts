@@ -24,3 +24,8 @@ export function normalizeBlockPattern(text: string): string | null {
   if (!WEBSITE_HOST_PATTERN.test(host)) return null;
   return [host, ...segments.filter((segment) => segment !== '')].join('/');
 }
+
+/** Whether a text is a web address that the system may be asked to open; a store's own scheme is none. */
+export function isHttpUrl(text: unknown): text is string {
+  return typeof text === 'string' && URL.canParse(text) && /^https?:$/.test(new URL(text).protocol);
+}

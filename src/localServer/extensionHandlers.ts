@@ -1,0 +1,63 @@
+import { isHttpUrl } from '@workmosaic/shared';
+import type { ExtensionDiskStatus, ExtensionsChannels } from '../bridge/channels/extensions.ts';
+import { type Handlers, registerHandlers } from '../bridge/channels.ts';
+import type { AppHost, ChannelRegistry, NativeAddons } from '../platform/platform.ts';
+import type { BrowserActions } from '../sensing/browserActions.ts';
+import { markBrowserOpenedForInstall } from './browserAttribution.ts';
+import { probeExtensionDisk } from './extensionDiskProbe.ts';
+import type { ExtensionManager } from './extensionManager.ts';
+import type { LocalServer } from './localServer.ts';
+import { getSafariExtensionState, openSafariExtensionPreferences } from './safariExtension.ts';
+
+type Maybe<Service> = Service | null | undefined;
+
+/** Each getter is asked at the moment of a request and answers nothing while its service is absent. */
+export interface ExtensionHandlerDeps {
+  getLocalServer(): Maybe<LocalServer>;
+  getExtensionManager(): Maybe<ExtensionManager>;
+  getBrowserActions(): Maybe<BrowserActions>;
+  platform: { app: Pick<AppHost, 'os' | 'paths'>; addons: Pick<NativeAddons, 'load'> };
+  /** The clock of the local server. */
+  now?(): number;
+}
+
+type Channels = Extract<keyof ExtensionsChannels, `extensions:${string}`>;
+
+export function registerExtensionHandlers(registry: ChannelRegistry, deps: ExtensionHandlerDeps): void {
+  const { getLocalServer, getExtensionManager, getBrowserActions } = deps;
+  const safari = { os: deps.platform.app.os, addons: deps.platform.addons };
+  const handlers: Handlers<Channels, unknown> = {
+    'extensions:fetch': async () => (await getExtensionManager()?.fetchExtensions()) ?? [],
+    'extensions:getCached': () => getExtensionManager()?.getCachedExtensions() ?? [],
+    'extensions:getConnected': () => getLocalServer()?.getConnectedExtensions() ?? [],
+    'extensions:getDetectedBrowsers': () => getExtensionManager()?.getDetectedBrowsers() ?? [],
+    'extensions:getUnclaimedBrowsers': () => getLocalServer()?.getUnclaimedBrowsers() ?? [],
+    'extensions:getInstalledBrowsers': () => getBrowserActions()?.detectInstalledBrowsers() ?? [],
+    'extensions:openSafariPreferences': () => openSafariExtensionPreferences(safari),
+    'extensions:getDiskStatus': () => diskStatus(deps),
+
+    'extensions:openInstall': async (_sender, target) => {
+      const { browser, installLink } = target ?? {};
+      markBrowserOpenedForInstall(browser, deps.now?.());
+      if (!installLink) return { success: false, error: 'No install link provided' };
+      // The link comes from the backend and goes to the system's opener.
+      if (!isHttpUrl(installLink)) return { success: false, error: 'Not a web address' };
+      const actions = getBrowserActions();
+      return actions
+        ? actions.openInstallInBrowser(browser, installLink)
+        : { success: false, error: 'unavailable' };
+    },
+  };
+  registerHandlers(registry, handlers);
+}
+
+function diskStatus({ platform: { app, addons } }: ExtensionHandlerDeps): ExtensionDiskStatus {
+  try {
+    const status = probeExtensionDisk({ platform: app.os, homedir: app.paths.home });
+    const { found, enabled } = getSafariExtensionState({ os: app.os, addons });
+    return found ? { ...status, Safari: { installed: true, enabled } } : status;
+  } catch (error) {
+    console.error('[IPC] Could not look for installed extensions:', error);
+    return {};
+  }
+}

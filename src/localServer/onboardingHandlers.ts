@@ -1,0 +1,68 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { isHttpUrl } from '@workmosaic/shared';
+import type { ExtensionsChannels } from '../bridge/channels/extensions.ts';
+import { type Handlers, registerHandlers } from '../bridge/channels.ts';
+import { replaceFile } from '../main/utils/atomicFile.ts';
+import { systemTimers, type Timers } from '../main/utils/timers.ts';
+import type { AppHost, AppWindow, ChannelRegistry } from '../platform/platform.ts';
+import type { BrowserActions } from '../sensing/browserActions.ts';
+import type { LocalServer } from './localServer.ts';
+import { raiseWindow } from './raiseWindow.ts';
+
+const FILE_NAME = 'onboarding-state.json';
+
+type Maybe<Service> = Service | null | undefined;
+
+/** Each getter is asked at the moment of a request and answers nothing while its service is absent. */
+export interface OnboardingHandlerDeps {
+  getLocalServer(): Maybe<LocalServer>;
+  getMainWindow(): Maybe<AppWindow>;
+  getBrowserActions(): Maybe<BrowserActions>;
+  platform: { app: { paths: Pick<AppHost['paths'], 'userData'> } };
+  timers?: Timers;
+}
+
+type Channels = Extract<keyof ExtensionsChannels, `onboarding:${string}`>;
+
+export function registerOnboardingHandlers(registry: ChannelRegistry, deps: OnboardingHandlerDeps): void {
+  const { getLocalServer, getMainWindow, getBrowserActions, timers = systemTimers } = deps;
+  const path = join(deps.platform.app.paths.userData, FILE_NAME);
+  const handlers: Handlers<Channels, unknown> = {
+    'onboarding:getFirstInstallComplete': () => readFirstInstallComplete(path),
+    'onboarding:setFirstInstallComplete': async (_sender, firstInstallComplete) => {
+      try {
+        const state = { firstInstallComplete, completedAt: Date.now() };
+        await replaceFile(path, JSON.stringify(state, null, 2));
+        return { success: true };
+      } catch (error) {
+        return { success: false, error: (error as Error).message };
+      }
+    },
+    'onboarding:demo:arm': (_sender, demo) =>
+      getLocalServer()?.armDemo(demo ?? {}) ?? { ok: false, reason: 'no_server' },
+    'onboarding:demo:disarm': (_sender, options) => {
+      const server = getLocalServer();
+      server?.disarmDemo(options ?? {});
+      return { ok: Boolean(server) };
+    },
+    'onboarding:openDemoUrl': async (_sender, url) => {
+      const browser = getLocalServer()?.getPrimaryExtensionBrowser() ?? null;
+      const transport = browser?.toLowerCase().includes('safari') ? 'http' : 'ws';
+      // The address comes from the backend and goes to the system's opener.
+      const opened = isHttpUrl(url) ? await getBrowserActions()?.openUrlInBrowser(browser, url) : null;
+      return { success: opened?.ok ?? false, method: opened?.method ?? 'default', transport };
+    },
+    'onboarding:bringForward': () => ({ success: raiseWindow(getMainWindow() ?? null, timers) }),
+  };
+  registerHandlers(registry, handlers);
+}
+
+/** Whether this installation has been through the step after its first start. */
+function readFirstInstallComplete(path: string): boolean {
+  try {
+    return JSON.parse(readFileSync(path, 'utf8')).firstInstallComplete === true;
+  } catch {
+    return false;
+  }
+}
