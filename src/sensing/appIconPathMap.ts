@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFileSync } from '../main/utils/atomicFile.ts';
+import { messageOf } from '../main/utils/messageOf.ts';
 import { systemTimers, type Timers } from '../main/utils/timers.ts';
 import type { Stop } from '../platform/platform.ts';
 
@@ -48,7 +49,7 @@ export class AppIconPathMap {
     try {
       replaceFileSync(this.file, JSON.stringify(Object.fromEntries(this.paths)));
     } catch (error) {
-      console.error('[APP-ICON-PATHS] Failed to persist:', error instanceof Error ? error.message : error);
+      console.error('[APP-ICON-PATHS] Failed to persist:', messageOf(error));
     }
   }
 

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '../main/utils/messageOf.ts';
 import type { ImageHost, OsName, ShellHost } from '../platform/platform.ts';
 import type { AppIconPathMap } from './appIconPathMap.ts';
 import { bundleRootOf, iconPngFromBundle, PREFERRED_PX, pngWidth } from './icns.ts';
@@ -92,8 +93,7 @@ export class AppIcons {
         os === 'darwin' ? await this.scaledDown(iconPngFromBundle(path)) : await images.fileIconPng(path);
       return png && png.length > 0 ? png : null;
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
-      console.error(`[APP-ICON] icon extraction failed for "${name}": ${message}`);
+      console.error(`[APP-ICON] icon extraction failed for "${name}": ${messageOf(error)}`);
       return null;
     }
   }

@@ -1,5 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { messageOf } from '../main/utils/messageOf.ts';
 import { executeCommand } from '../main/utils/runCommand.ts';
 import type { OsName, ShellHost } from '../platform/platform.ts';
 import { BROWSER_DEFINITIONS, type BrowserDefinition } from './browsers.ts';
@@ -257,8 +258,4 @@ async function openWithApplication(
     child.once('error', failed);
     child.unref();
   });
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

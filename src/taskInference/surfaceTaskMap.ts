@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { replaceFile } from '../main/utils/atomicFile.ts';
+import { messageOf } from '../main/utils/messageOf.ts';
 
 /** Which task a surface continues. */
 export interface SurfaceTaskEntry {
@@ -302,5 +303,5 @@ function migrateEntry({ last_attributed_at, ...entry }: Record<string, unknown>)
 }
 
 function warn(what: string, error: unknown): void {
-  console.warn(`[SurfaceTaskMap] ${what}:`, error instanceof Error ? error.message : String(error));
+  console.warn(`[SurfaceTaskMap] ${what}:`, messageOf(error));
 }
