@@ -1,15 +1,19 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
-import { Desk } from './engine/testing/desk.ts';
+import { afterEach, describe, expect, it } from 'vitest';
+import { Desk, type DeskOptions } from './engine/testing/desk.ts';
 
 let desk: Desk;
 
-beforeEach(async () => {
-  desk = await Desk.open();
-});
+const open = async (options?: DeskOptions) => {
+  desk = await Desk.open(options);
+  return desk;
+};
 afterEach(() => desk.close());
 
+const PLAN = 'https://docs.example.com/plan';
+
 it('names five minutes on a page, and freezes the block ten minutes after the person stopped', async () => {
-  await desk.browse('https://docs.example.com/plan', 5);
+  await open();
+  await desk.browse(PLAN, 5);
   await desk.browse('https://mail.example.com/inbox', 2);
   await desk.wait(1);
   expect(desk.rows()).toEqual([['plan', '09:00:00,09:05:00', 300, 0]]);
@@ -20,4 +24,132 @@ it('names five minutes on a page, and freezes the block ten minutes after the pe
     ['inbox', '09:05:00,09:07:00', 120, 1],
   ]);
   expect(desk.hub.getLiveBlock()).toBeNull();
+});
+
+it('lets the live block grow with the visit that continues its task', async () => {
+  await open();
+  desk.focus('Notes');
+  await desk.work(5);
+  desk.focus('Mail');
+  await desk.work(1);
+  desk.focus('Notes');
+  const seconds: number[] = [];
+  for (let minute = 0; minute < 3; minute++) {
+    await desk.work(1);
+    seconds.push(desk.hub.getLiveBlock()!.active_seconds);
+  }
+  expect(desk.hub.getLiveBlock()!.title).toBe('Notes');
+  expect(seconds).toEqual([360, 420, 480]);
+});
+
+describe.each([
+  { backend: 'answers at once', answerMs: 0 },
+  { backend: 'is still naming the work before', answerMs: 100_000 },
+])('work across midnight, while the backend $backend,', ({ answerMs }) => {
+  it.each([
+    { what: 'nothing else', happen: () => {} },
+    { what: 'a restart', happen: () => desk.restart() },
+    { what: 'a pause', happen: () => desk.pauseFor(5) },
+    { what: 'sleep', happen: () => desk.sleepFor(5) },
+  ])('survives $what', async ({ happen }) => {
+    await open({ startAt: '2026-03-10T23:52:15Z' });
+    desk.answerMs = answerMs;
+    desk.focus('Notes');
+    await desk.work(7);
+    desk.focus('Xcode');
+    await desk.work(0.75);
+    desk.rollDay();
+    await happen();
+    await desk.work(6);
+    desk.focus('Mail');
+    await desk.work(2);
+    await desk.wait(30);
+    expect(desk.rows().map(([title, , activeSec, settled]) => [title, activeSec, settled])).toEqual([
+      ['Notes', 420, 1],
+      ['Xcode', 405, 1],
+      // Someone who stops typing is still there for a minute.
+      ['Mail', 180, 1],
+    ]);
+  });
+});
+
+it('names a day without a backend once it is back, even after a restart', async () => {
+  await open({ startAt: '2026-03-10T08:00:00Z' });
+  desk.answerMs = null;
+  for (const part of ['morning', 'noon', 'evening']) {
+    await desk.browse(`${PLAN}-${part}`, 10);
+    desk.focus(part);
+    await desk.work(10);
+    desk.sleepFor(240);
+  }
+  expect(desk.rows()).toEqual([]);
+  await desk.restart();
+  desk.answerMs = 0;
+  await desk.wait(20);
+  expect(desk.rows().map(([title, , activeSec]) => [title, activeSec])).toEqual(
+    ['plan-morning', 'morning', 'plan-noon', 'noon', 'plan-evening', 'evening'].map((title) => [title, 600]),
+  );
+});
+
+it('takes nothing in from the moment of a pause, and sends only what was there before', async () => {
+  await open();
+  desk.answerMs = 60_000;
+  desk.focus('Notes');
+  await desk.work(6);
+  desk.focus('Mail');
+  await desk.work(2);
+  const stopped = desk.hub.stopTracking('pause');
+  const pausedAt = desk.clock.now();
+  expect(desk.hub.getLiveBlock()).toBeNull();
+  desk.focus('Private');
+  await desk.work(1);
+  await desk.browse('https://private.example.com/', 1);
+  await desk.until(stopped);
+  expect(desk.ledger().map((span) => [span.app, span.last_active_at <= pausedAt])).toEqual([
+    ['Notes', true],
+    ['Mail', true],
+  ]);
+  expect(JSON.stringify([desk.requests, desk.events()])).not.toMatch(/private/i);
+  expect(desk.rows().map(([title]) => title)).toEqual(['Notes', 'Mail']);
+
+  await desk.until(desk.hub.resumeTracking('pause'));
+  desk.focus('Notes');
+  await desk.work(2);
+  expect(desk.hub.getLiveBlock()).toMatchObject({ title: 'Notes' });
+});
+
+it('never mixes two accounts, not even when one signs in while the work of the other is being named', async () => {
+  await open();
+  desk.answerMs = 100_000;
+  desk.focus('Notes');
+  await desk.work(6);
+  desk.focus('Mail');
+  await desk.work(1);
+  desk.user = { id: 'bob' };
+  desk.hub.reset();
+  expect(desk.hub.getLiveBlock()).toBeNull();
+  await desk.work(6);
+  desk.focus('Xcode');
+  await desk.work(6);
+  await desk.wait(30);
+  expect(desk.rows('ada')).toEqual([]);
+  expect(desk.rows('bob').map(([title]) => title)).toEqual(['Mail', 'Xcode']);
+  expect(desk.requests.map(({ user_id, artifacts }) => [user_id, artifacts.map(({ app }) => app)])).toEqual([
+    ['ada', ['Notes']],
+    ['bob', ['Mail']],
+    ['bob', ['Xcode']],
+  ]);
+
+  // Back at her own account, the work that lost its answer is named after all.
+  desk.answerMs = 0;
+  desk.user = { id: 'ada' };
+  desk.hub.reset();
+  desk.focus('Notes');
+  await desk.work(2);
+  await desk.wait(30);
+  expect(desk.rows('ada').map(([title, , activeSec]) => [title, activeSec])).toEqual([
+    ['Notes', 360],
+    ['Notes', 180],
+  ]);
+  expect(desk.rows('bob')).toHaveLength(2);
 });

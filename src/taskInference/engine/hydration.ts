@@ -9,7 +9,9 @@ import type { LedgerSpan } from './span.ts';
 import { labeledSpanOf } from './tail.ts';
 import { TAIL_HYDRATION_BOUND_MS } from './watermark.ts';
 
-const { CONTINUATION_MAP_IDLE_WIPE_SEC, TIMELINE_IDLE_BREAK_SEC } = TASK_INFERENCE_CONFIG;
+const { TIMELINE_IDLE_BREAK_SEC } = TASK_INFERENCE_CONFIG;
+/** What older ledger lines lack. */
+const DEFAULTS = { media_active_seconds: 0, classifier_label: 'unknown' };
 
 /**
  * Makes the engine's memory that of the signed-in person, before any input touches it. Costs a comparison when
@@ -89,24 +91,22 @@ function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: numb
     engine.ledgerLastActivityAt = Math.max(engine.ledgerLastActivityAt ?? 0, span.last_active_at);
     if (span.local_date === today) noteContentEligibility(engine, span);
     if (span.first_opened_at <= watermarkMs) continue;
-    const session_id = sessions.get(span.span_id);
-    if (session_id === undefined) {
-      // Closed shortly before the last process ended, which had no time to have it named.
-      const isRecent = span.last_active_at >= now - CONTINUATION_MAP_IDLE_WIPE_SEC * 1000;
-      if (span.local_date !== today || !isRecent) continue;
-      engine.unclusteredSpans.push({ media_active_seconds: 0, classifier_label: 'unknown', ...span });
-      count.orphans++;
-      continue;
-    }
-    const canonical_title = titles.get(session_id);
     if (span.first_opened_at < now - TAIL_HYDRATION_BOUND_MS) {
       count.beyond_bound++;
-    } else if (canonical_title === undefined) {
-      count.skipped++;
-    } else {
+      continue;
+    }
+    const session_id = sessions.get(span.span_id);
+    const canonical_title = session_id && titles.get(session_id);
+    if (!session_id) {
+      // The last process ended before it had an answer, be it for the evening or for a day without a network.
+      engine.unclusteredSpans.push({ ...DEFAULTS, ...span, _unanswered: true });
+      count.orphans++;
+    } else if (canonical_title) {
       const kind = kinds?.get(session_id);
       engine.tailLabeledSpans.push(labeledSpanOf({ canonical_title, session_id, kind }, span));
       count.added++;
+    } else {
+      count.skipped++;
     }
   }
   engine.tailProvenEmptyByHydration = count.added === 0;

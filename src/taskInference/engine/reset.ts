@@ -35,7 +35,7 @@ async function flushAndForget(engine: Engine, reason: 'day_rollover' | 'tracking
   try {
     await engine.activeFire;
     await engine.activeSync;
-    await finalizeOpenSpan(engine);
+    await endOpenVisit(engine);
     if (tailUserId(engine) !== null) {
       drainAll(engine);
       if (aboveSkipFloor(totalSeconds(engine.unclusteredSpans))) await runFire(engine, 'day_end');
@@ -49,12 +49,18 @@ async function flushAndForget(engine: Engine, reason: 'day_rollover' | 'tracking
       return;
     }
     // Work went on while the call was out.
-    void finalizeOpenSpan(engine);
+    void endOpenVisit(engine);
     drainAll(engine);
     forgetDay(engine);
   } finally {
     engine.resetting = false;
   }
+}
+
+/** Unless it is open whether the person is still there: then the visit goes on until that shows. */
+async function endOpenVisit(engine: Engine): Promise<void> {
+  const isInDoubt = engine.activeSpan?.surface_type === 'app' && engine.nativeActiveTracker.hasTailCredit;
+  if (!isInDoubt) await finalizeOpenSpan(engine);
 }
 
 function drainAll(engine: Engine): void {

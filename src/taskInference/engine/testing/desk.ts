@@ -10,6 +10,7 @@ import type { Span } from '../../../stats/spanStore.ts';
 import { TaskEventStore } from '../../../stats/taskEventStore.ts';
 import type { InferredTask, LabelingArtifact, LabelingRequest } from '../../inferTaskClient.ts';
 import { type HubCollaborators, PipelineHub, type PipelineHubDeps } from '../../pipelineHub.ts';
+import type { NativeFocus } from '../engine.ts';
 
 export const MINUTE_MS = 60_000;
 
@@ -37,14 +38,12 @@ export class Desk {
   /** What the backend answers; every artifact's title by default. */
   answer: (artifacts: LabelingArtifact[]) => unknown = (artifacts) => ({ tasks: artifacts.map(nameByTitle) });
   readonly requests: (LabelingRequest & { user_id: string })[] = [];
-  /** How long the person was really there, by their own account. */
-  attendedSec = 0;
 
   private readonly options: DeskOptions;
   private readonly powerListeners = new Map<PowerEvent, Set<() => void>>();
   private lastInputAt: number;
   private isTyping = false;
-  private front = '';
+  private front: NativeFocus | null = null;
 
   constructor(options: DeskOptions = {}) {
     this.options = options;
@@ -93,24 +92,38 @@ export class Desk {
 
   /** The program ends and comes back: nothing but the files is left. */
   async restart(): Promise<void> {
-    this.hub.shutdown();
-    this.store.close();
-    await this.wait(0);
+    await this.end();
     this.store = new TaskEventStore({ userDataDir: this.folder });
     this.hub = new PipelineHub();
     await this.start();
-    if (this.front) this.focus(this.front);
+    this.reportFront();
   }
 
-  close(): void {
+  private async end(): Promise<void> {
     this.hub.shutdown();
+    await this.wait(0);
     this.store.close();
+  }
+
+  async close(): Promise<void> {
+    await this.end();
     rmSync(this.folder, { recursive: true, force: true });
   }
 
+  /** A click brings the application to the front. */
   focus(appName: string, title = ''): void {
-    this.front = appName;
-    this.hub.onNativeFocusChange({ appName, title, processId: 42 });
+    this.front = { appName, title, processId: 42 };
+    this.touch();
+    this.reportFront();
+  }
+
+  private reportFront(): void {
+    if (this.front) this.hub.onNativeFocusChange(this.front);
+  }
+
+  /** One key press or click. */
+  touch(): void {
+    this.lastInputAt = this.clock.now();
   }
 
   /** Types and clicks in whatever is in front. */
@@ -118,12 +131,11 @@ export class Desk {
     this.isTyping = true;
     await this.wait(minutes);
     this.isTyping = false;
-    this.attendedSec += minutes * 60;
   }
 
   /** Reads and types on a page; the extension reports the visit when it ends. */
   async browse(url: string, minutes: number, more: Record<string, unknown> = {}): Promise<void> {
-    if (this.front !== 'Google Chrome') this.focus('Google Chrome');
+    if (this.front?.appName !== 'Google Chrome') this.focus('Google Chrome');
     const focusStart = this.clock.now();
     await this.work(minutes);
     this.hub.onActivityEntry({
@@ -141,6 +153,33 @@ export class Desk {
   /** Time passes without any input. */
   async wait(minutes: number): Promise<void> {
     await this.clock.advanceTo(this.clock.now() + minutes * MINUTE_MS);
+  }
+
+  /** Pauses tracking from the tray, does something private, and resumes. */
+  async pauseFor(minutes: number): Promise<void> {
+    this.touch();
+    const stopped = this.hub.stopTracking('pause');
+    this.isTyping = true;
+    await this.wait(minutes);
+    this.isTyping = false;
+    await this.until(stopped);
+    await this.until(this.hub.resumeTracking('pause'));
+  }
+
+  /** Lets time pass until something is done. */
+  async until(done: Promise<unknown>): Promise<void> {
+    let isDone = false;
+    void done.then(() => {
+      isDone = true;
+    });
+    for (await this.wait(0); !isDone; ) await this.wait(1 / 12);
+  }
+
+  /** The computer sleeps: its clock goes on, its timers don't. */
+  sleepFor(minutes: number): void {
+    this.power('suspend');
+    this.clock.set(this.clock.now() + minutes * MINUTE_MS);
+    this.power('resume');
   }
 
   power(event: PowerEvent): void {
@@ -192,10 +231,11 @@ export class Desk {
   private readonly nameTasks = async (_auth: unknown, _name: string, { body }: { body: never }) => {
     const request: (typeof this.requests)[number] = structuredClone(body);
     this.requests.push(request);
-    const { answerMs } = this;
+    const { answerMs, hub } = this;
     if (answerMs === null) throw new Error('fetch failed');
     if (answerMs > 0) await new Promise<void>((done) => this.clock.after(answerMs, done));
-    return this.answer(request.artifacts);
+    // Nobody hears an answer to a process that has ended.
+    return hub === this.hub ? this.answer(request.artifacts) : new Promise(() => {});
   };
 }
 

@@ -1,0 +1,113 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { emitTimeline } from '../../src/taskInference/engine/emit.ts';
+import type { Engine } from '../../src/taskInference/engine/engine.ts';
+import { Desk, MINUTE_MS } from '../../src/taskInference/engine/testing/desk.ts';
+
+const LEDGER_BYTES = 50 * 1024 * 1024;
+
+/** The median of many runs, in milliseconds. */
+async function medianMs(run: (index: number) => unknown, runs = 101): Promise<number> {
+  const times: number[] = [];
+  for (let index = 0; index < runs; index++) {
+    const startMs = performance.now();
+    await run(index);
+    times.push(performance.now() - startMs);
+  }
+  return times.sort((a, b) => a - b)[Math.floor(runs / 2)];
+}
+
+const row = (name: string, goalMs: number, value: number) => ({
+  name,
+  value,
+  unit: 'ms',
+  goal: `< ${goalMs}`,
+  ok: value < goalMs,
+});
+
+export async function benchEngine() {
+  return [...(await longDay('', 0)), ...(await longDay(' without a backend', null)), await hydration()];
+}
+
+/** 500 visits in eleven hours, and the engine's work at their end. */
+async function longDay(circumstances: string, answerMs: number | null) {
+  const desk = await Desk.open({ startAt: '2026-03-10T07:00:00Z' });
+  desk.answerMs = answerMs;
+  for (let visit = 0; visit < 250; visit++) {
+    await desk.browse(`https://docs.example.com/page-${visit % 180}`, 1.5, {
+      extract_text: 'word '.repeat(80),
+    });
+    desk.focus(`Application ${visit % 12}`);
+    await desk.work(1);
+  }
+  const engine = (desk.hub.getAssembler() as unknown as { engine: Engine }).engine;
+  const tick = async () => {
+    desk.clock.set(desk.clock.now() + 5000);
+    desk.touch();
+    engine.nativeActiveTracker._tick();
+    // Part of the tick, as long as nothing leaves the computer.
+    await engine.activeFire;
+  };
+  const emit = () => {
+    engine.lastCommittedTailHash = null;
+    return emitTimeline(engine);
+  };
+  const rows = [
+    row(`native tick${circumstances}`, 1, await medianMs(tick)),
+    row(`focus change${circumstances}`, 1, await medianMs((run) => desk.focus(`Application ${run % 2}`))),
+    row(`emit${circumstances}`, 10, await medianMs(emit)),
+  ];
+  await desk.close();
+  return rows;
+}
+
+/** The longest time for which starting on a big ledger holds up everything else. */
+async function hydration() {
+  const desk = new Desk();
+  writeLedger(desk.folder, desk.clock.now());
+  let longestMs = 0;
+  let lastMs = performance.now();
+  const watch = setInterval(() => {
+    longestMs = Math.max(longestMs, performance.now() - lastMs);
+    lastMs = performance.now();
+  });
+  await desk.start();
+  await new Promise((done) => setTimeout(done, 10));
+  clearInterval(watch);
+  await desk.close();
+  return row('longest hold-up while a ledger of 50 MB is read', 50, longestMs);
+}
+
+function writeLedger(folder: string, nowMs: number): void {
+  const spans: string[] = [];
+  const attributions: string[] = [];
+  for (let bytes = 0, index = 0; bytes < LEDGER_BYTES; index++) {
+    const first_opened_at = nowMs - index * 2 * MINUTE_MS;
+    const span_id = `00000000-0000-4000-8000-${String(index).padStart(12, '0')}`;
+    const line = JSON.stringify({
+      span_id,
+      user_id: 'ada',
+      session_id: null,
+      local_date: new Date(first_opened_at).toISOString().slice(0, 10),
+      surface_type: 'web',
+      surface_identity: `https://docs.example.com/page-${index % 500}`,
+      app: 'Google Chrome',
+      tab_id: 7,
+      surface_title: `Page ${index % 500}`,
+      surface_text: 'word '.repeat(60),
+      first_opened_at,
+      last_active_at: first_opened_at + MINUTE_MS,
+      active_seconds: 60,
+      media_active_seconds: 0,
+      promoted: false,
+      classifier_label: 'focus',
+      coding: false,
+    });
+    spans.push(line);
+    attributions.push(JSON.stringify({ span_id, session_id: `session-${index % 500}`, ts: first_opened_at }));
+    bytes += line.length + 1;
+  }
+  mkdirSync(join(folder, 'logs'), { recursive: true });
+  writeFileSync(join(folder, 'logs', 'task-spans.jsonl'), `${spans.reverse().join('\n')}\n`);
+  writeFileSync(join(folder, 'logs', 'task-attributions.jsonl'), `${attributions.reverse().join('\n')}\n`);
+}
