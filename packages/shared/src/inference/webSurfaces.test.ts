@@ -1,5 +1,6 @@
 import fc from 'fast-check';
 import { expect, it } from 'vitest';
+import { normalizeBlockPattern } from '../settings/websites.ts';
 import { matchesAnyBlockPattern } from './matchesAnyBlockPattern.ts';
 import { normalizeUrl } from './normalizeUrl.ts';
 import { isScrollSurface, isStaticFeed } from './scrollFeeds.ts';
@@ -42,6 +43,15 @@ it.each([
   ['tab:7', ['reddit.com'], false],
 ])('tells whether %s is under %j: %s', (address, patterns, isUnder) => {
   expect(matchesAnyBlockPattern(address, patterns)).toBe(isUnder);
+});
+
+it('covers every page by the pattern that its own address makes', () => {
+  fc.assert(
+    fc.property(fc.webUrl({ withQueryParameters: true }), (address) => {
+      const pattern = normalizeBlockPattern(address);
+      if (pattern) expect(matchesAnyBlockPattern(address, ['other.org', pattern])).toBe(true);
+    }),
+  );
 });
 
 it.each([
