@@ -4,6 +4,7 @@ import { mergeTimelineBlocks } from '../../src/ui/timeline/timelineBlocks.ts';
 
 const TIMEZONE = 'Europe/Berlin';
 const MINUTE_MS = 60_000;
+const WARM_UP_MS = 500;
 const DAY_MS = 1440 * MINUTE_MS;
 const FIRST_DAY_MS = Date.parse('2026-01-05T07:00:00Z');
 
@@ -34,8 +35,10 @@ function busyRows(count: number, days: number, withDay: boolean): TaskRow[] {
   });
 }
 
-/** The median of some runs, in milliseconds. */
-function medianMs(run: () => unknown, runs = 21): number {
+/** The median of some runs in milliseconds, once the code is warm as it is in a window that people use. */
+function medianMs(run: () => unknown, runs = 51): number {
+  const warmUntilMs = performance.now() + WARM_UP_MS;
+  while (performance.now() < warmUntilMs) run();
   const times = Array.from({ length: runs }, () => {
     const startMs = performance.now();
     run();

@@ -111,27 +111,43 @@ export function mergeKeepsDominant(candidate: BlockSeed, seed: BlockSeed, option
   return largest / total >= options.dominantMinShare;
 }
 
-/** The neighbour that should absorb the seed at `index`, or -1. */
+function canAbsorb(
+  candidate: BlockSeed | undefined,
+  seed: BlockSeed,
+  gapMs: number,
+  options: MergeOptions,
+): boolean {
+  return (
+    candidate !== undefined &&
+    !isPinnedBlock(candidate) &&
+    gapMs <= options.maxBridgeGapMinutes * MINUTE_MS &&
+    mergeKeepsDominant(candidate, seed, options)
+  );
+}
+
+/** The neighbour that should absorb the seed at `index`, or -1: the same task first, then the larger, then the nearer. */
 export function pickMergeNeighbour(
   seeds: readonly BlockSeed[],
   index: number,
   options: MergeOptions,
 ): number {
   const seed = seeds[index];
+  const before = seeds[index - 1];
+  const after = seeds[index + 1];
+  const gapBeforeMs = before ? seed.start_ms - before.end_ms : 0;
+  const gapAfterMs = after ? after.start_ms - seed.end_ms : 0;
+  const fitsBefore = canAbsorb(before, seed, gapBeforeMs, options);
+  const fitsAfter = canAbsorb(after, seed, gapAfterMs, options);
+  if (!fitsBefore) return fitsAfter ? index + 1 : -1;
+  if (!fitsAfter) return index - 1;
+
   const title = topActiveTitle(seed);
-  const maxGapMs = options.maxBridgeGapMinutes * MINUTE_MS;
-  const candidates = [index - 1, index + 1].flatMap((at) => {
-    const candidate = seeds[at];
-    if (candidate === undefined || isPinnedBlock(candidate)) return [];
-    const gapMs = at < index ? seed.start_ms - candidate.end_ms : candidate.start_ms - seed.end_ms;
-    if (gapMs > maxGapMs || !mergeKeepsDominant(candidate, seed, options)) return [];
-    const isSameTask = title !== undefined && topActiveTitle(candidate) === title;
-    return [{ at, isSameTask, minutes: blockTotalMinutes(candidate), gapMs: Math.max(0, gapMs) }];
-  });
-  const [best] = candidates.sort(
-    (a, b) => Number(b.isSameTask) - Number(a.isSameTask) || b.minutes - a.minutes || a.gapMs - b.gapMs,
-  );
-  return best?.at ?? -1;
+  const isSameTask = (candidate: BlockSeed) => title !== undefined && topActiveTitle(candidate) === title;
+  const prefersAfter =
+    Number(isSameTask(after)) - Number(isSameTask(before)) ||
+    blockTotalMinutes(after) - blockTotalMinutes(before) ||
+    Math.max(0, gapBeforeMs) - Math.max(0, gapAfterMs);
+  return prefersAfter > 0 ? index + 1 : index - 1;
 }
 
 /** Folds the seed at `source` into the one at `target` and takes it off the list. */
@@ -151,36 +167,31 @@ export function mergeBlockInto(seeds: BlockSeed[], target: number, source: numbe
   seeds.splice(source, 1);
 }
 
+/** The length of a short block that a neighbour can absorb; any other waits for ever. */
+function absorbableMs(seeds: readonly BlockSeed[], index: number, options: MergeOptions): number {
+  const seed = seeds[index];
+  const isAbsorbable =
+    !isPinnedBlock(seed) && isShort(seed, options) && pickMergeNeighbour(seeds, index, options) !== -1;
+  return isAbsorbable ? seed.end_ms - seed.start_ms : Number.POSITIVE_INFINITY;
+}
+
 /**
  * Folds short blocks into neighbours, the shortest first, until none can be folded. A merge changes the outlook
- * of the merged block and of those beside it only, so every other choice is kept from pass to pass.
+ * of the merged block and of those beside it only, so what is known of all others is kept from pass to pass.
  */
 export function absorbShortBlocks(seeds: BlockSeed[], options: MergeOptions): void {
-  /** Which way each seed would go: -1 or 1, or 0 to stay. */
-  const directions = seeds.map((_, index) => directionOf(index));
-
-  function directionOf(index: number): number {
-    const seed = seeds[index];
-    if (isPinnedBlock(seed) || !isShort(seed, options)) return 0;
-    const neighbour = pickMergeNeighbour(seeds, index, options);
-    return neighbour === -1 ? 0 : neighbour - index;
-  }
-
+  const lengths = seeds.map((_, index) => absorbableMs(seeds, index, options));
   for (;;) {
-    let shortest = -1;
-    let shortestMs = Number.POSITIVE_INFINITY;
-    for (let index = 0; index < seeds.length; index++) {
-      const lengthMs = seeds[index].end_ms - seeds[index].start_ms;
-      if (directions[index] !== 0 && lengthMs < shortestMs) [shortest, shortestMs] = [index, lengthMs];
-    }
-    if (shortest === -1) return;
-
-    const target = shortest + directions[shortest];
-    mergeBlockInto(seeds, target, shortest);
-    directions.splice(shortest, 1);
-    const merged = Math.min(target, shortest);
-    for (const index of [merged - 1, merged, merged + 1]) {
-      if (index >= 0 && index < seeds.length) directions[index] = directionOf(index);
+    let index = 0;
+    for (let at = 1; at < lengths.length; at++) if (lengths[at] < lengths[index]) index = at;
+    if (!(lengths[index] < Number.POSITIVE_INFINITY)) return;
+    const target = pickMergeNeighbour(seeds, index, options);
+    mergeBlockInto(seeds, target, index);
+    lengths.splice(index, 1);
+    const merged = Math.min(target, index);
+    const last = Math.min(merged + 1, seeds.length - 1);
+    for (let changed = Math.max(0, merged - 1); changed <= last; changed++) {
+      lengths[changed] = absorbableMs(seeds, changed, options);
     }
   }
 }

@@ -99,7 +99,11 @@ export function buildRangeBlocks(
   timezone: string,
   groupsByDay: Readonly<Record<string, StretchGroup[]>> = {},
 ): TimelineBlock[] {
-  const days = groupByLocalDate(rows, timezone);
+  const shown = new Set(dayKeys);
+  const days = groupByLocalDate(
+    rows.filter((row) => !row.local_date || shown.has(row.local_date)),
+    timezone,
+  );
   return dayKeys
     .flatMap((key) => {
       const day = days.get(key);

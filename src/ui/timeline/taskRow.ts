@@ -24,13 +24,30 @@ export function parseInferenceWindowEnd(window: string | null | undefined): numb
   return Number.isNaN(end) ? undefined : end;
 }
 
+const QUARTER_HOUR_MS = 900_000;
+
+/** The day of an instant. Days begin and clocks change on quarter hours, so each quarter hour is read once. */
+function dayReader(timezone: string): (instantMs: number) => string {
+  const days = new Map<number, string>();
+  return (instantMs) => {
+    const quarter = Math.floor(instantMs / QUARTER_HOUR_MS);
+    let day = days.get(quarter);
+    if (day === undefined) {
+      day = dayKeyInZone(instantMs, timezone);
+      days.set(quarter, day);
+    }
+    return day;
+  };
+}
+
 /** Rows by local day, in the order in which the days are met. */
 export function groupByLocalDate(rows: readonly TaskRow[], timezone: string): Map<string, TaskRow[]> {
   const days = new Map<string, TaskRow[]>();
+  const dayOf = dayReader(timezone);
   for (const row of rows) {
     const startMs = Date.parse(row.occurred_at);
     if (Number.isNaN(startMs)) continue;
-    const date = row.local_date || dayKeyInZone(startMs, timezone);
+    const date = row.local_date || dayOf(startMs);
     const day = days.get(date);
     if (day) day.push(row);
     else days.set(date, [row]);
