@@ -77,10 +77,7 @@ function WeekDayHeader({ date, label }: HeaderProps) {
 }
 
 const eventLook = ({ resource, style }: CalendarEvent) => ({
-  className: cx(
-    (resource.is_live || resource.is_settling) && 'is-growing',
-    resource.end_ms - resource.start_ms < 30 * 60_000 && 'is-short',
-  ),
+  className: resource.is_live || resource.is_settling ? 'is-growing' : undefined,
   style: { '--block': style } as React.CSSProperties,
 });
 
@@ -207,6 +204,13 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
     return new Date(Math.max(startOfDay, new Date(mountedAt).setMinutes(0, 0, 0) - 3 * HOUR_MS));
   }, [today, view, mountedAt]);
 
+  const frame = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // The grid scrolls also where it holds nothing that the keyboard could reach.
+    const hours = view !== 'tasks' && frame.current?.querySelector<HTMLElement>('.rbc-time-content');
+    if (hours) hours.tabIndex = 0;
+  }, [view]);
+
   const components = useMemo(
     () => ({
       toolbar: CalendarToolbar,
@@ -221,6 +225,7 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
     <CopyControlContext value={control}>
       <TasksSourceContext value={props.tasksSource}>
         <div
+          ref={frame}
           className={cx('task-calendar flex h-full min-h-0 gap-4', today && 'is-today', armed && 'is-armed')}
         >
           <TimeGrid<CalendarEvent>

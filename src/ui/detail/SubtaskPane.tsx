@@ -58,7 +58,7 @@ export function SubtaskPane(props: SubtaskPaneProps) {
   const { block, task, index, count, hasSpans } = props;
   return (
     <div>
-      <div className="flex items-center gap-1">
+      <div className="flex items-center gap-1 pr-9">
         <Button
           look="quiet"
           size="small"
@@ -134,7 +134,7 @@ export function SubtaskPane(props: SubtaskPaneProps) {
           <ul>
             {task.narrative.map(({ text, stretch }) => (
               <li key={text} className="flex gap-3 py-1">
-                <span className="tabular w-32 shrink-0 text-12 text-faint">
+                <span className="tabular w-32 shrink-0 text-12 text-faint leading-5">
                   {stretch
                     ? `${formatLocalTime(stretch.startMs)} – ${formatLocalTime(stretch.endMs)}`
                     : 'Context'}

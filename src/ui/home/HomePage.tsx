@@ -83,7 +83,7 @@ export function HomePage() {
           aria-label="Today's timeline"
           className="flex min-h-120 flex-col rounded-card border border-line bg-card p-4"
         >
-          <div className="h-0 min-h-0 flex-1">
+          <div className="min-h-0 grow basis-0">
             <TaskCalendar
               key={day.dayKey}
               today

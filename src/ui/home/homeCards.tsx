@@ -91,7 +91,7 @@ export function TimeByCategoryCard({ categories }: { categories: DaySummary['cat
 /** One blocked distraction; a page opens in the browser when it is pressed. */
 export function BlockedRow({ row }: { row: BlockRow }) {
   const label = blockLabel(row);
-  const look = 'flex h-8 w-full items-center gap-2 rounded-control text-left';
+  const look = 'flex h-8 w-full items-center gap-2 rounded-control px-2 text-left';
   const inside = (
     <>
       <SiteIcon lookupDomain={hostFromUrl(row.url)} appName={row.app_name} fallbackLabel={label} />
@@ -108,12 +108,7 @@ export function BlockedRow({ row }: { row: BlockRow }) {
     );
   }
   return (
-    <button
-      type="button"
-      title={url}
-      onClick={() => openPage(url)}
-      className={`${look} -mx-2 w-[calc(100%+16px)] px-2 hover:bg-hover`}
-    >
+    <button type="button" title={url} onClick={() => openPage(url)} className={`${look} hover:bg-hover`}>
       {inside}
     </button>
   );
@@ -123,7 +118,7 @@ export function DistractionsBlockedCard(props: { rows: readonly BlockRow[]; onVi
   return (
     <DayCard caption="Distractions blocked" onViewAll={props.onViewAll}>
       {props.rows.length === 0 && <EmptyDayBlocks />}
-      <ul>
+      <ul className="-mx-2">
         {props.rows.slice(0, HOME_BLOCK_ROWS).map((row) => (
           <li key={row.id}>
             <BlockedRow row={row} />

@@ -28,6 +28,14 @@ interface DialogProps {
   footer?: ReactNode;
 }
 
+/** A form begins in its first field; anything else with the dialog itself, so that no button shows its tooltip. */
+function focusFieldOrDialog(event: Event): void {
+  const dialog = event.target as HTMLElement;
+  if (dialog.querySelector('input, textarea')) return;
+  event.preventDefault();
+  dialog.focus();
+}
+
 /** Escape and a click outside close it; the focus returns to what opened it. */
 export function Dialog(props: DialogProps) {
   const {
@@ -65,6 +73,8 @@ export function Dialog(props: DialogProps) {
             onEscapeKeyDown={onEscapeKey}
             onPointerDownOutside={stay}
             onInteractOutside={stay}
+            onOpenAutoFocus={focusFieldOrDialog}
+            tabIndex={-1}
             className={cx(
               'relative flex max-h-[calc(100vh-48px)] w-full flex-col rounded-dialog border border-line bg-float shadow-float outline-none',
               widths[width],
@@ -76,7 +86,9 @@ export function Dialog(props: DialogProps) {
                 <Primitive.Description className="mt-1 text-soft">{description}</Primitive.Description>
               )}
             </header>
-            <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1 pb-6">{children}</div>
+            <div className={cx('min-h-0 flex-1 overflow-y-auto px-6 pb-6', hideTitle ? 'pt-5' : 'pt-1')}>
+              {children}
+            </div>
             {footer && (
               <footer className="flex justify-end gap-2 border-line border-t px-6 py-4">{footer}</footer>
             )}

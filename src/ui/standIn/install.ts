@@ -1,6 +1,9 @@
+import { DESKTOP_DEFAULTS } from '../shared/defaults.ts';
 import { createStandIn, type StandInState } from './standIn.ts';
 
 /** Runs before the page's own scripts; the page then finds its bridge as it does in the program. */
-const state = new URLSearchParams(location.search).get('state') ?? 'ordinary';
-const standIn = createStandIn(state as StandInState);
+const query = new URLSearchParams(location.search);
+const state = (query.get('state') ?? 'ordinary') as StandInState;
+const theme = query.get('theme') === 'light' ? 'light' : 'dark';
+const standIn = createStandIn(state, { 'settings:get': { ...DESKTOP_DEFAULTS, theme } });
 Object.assign(window, { desktopAPI: standIn.api, standIn });

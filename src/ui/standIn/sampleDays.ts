@@ -132,7 +132,7 @@ function crowdedDay(day: Date, count: number): TaskEventRow[] {
 
 const isWorkday = (day: Date) => day.getDay() > 0 && day.getDay() < 6;
 
-/** Rows of the last days, newest first. */
+/** Rows of the last days, oldest first. */
 export function sampleRows(days: number, kind: 'ordinary' | 'crowded', now = new Date()): TaskEventRow[] {
   const rows: TaskEventRow[] = [];
   for (let back = 0; back < days; back++) {
@@ -140,7 +140,7 @@ export function sampleRows(days: number, kind: 'ordinary' | 'crowded', now = new
     if (kind === 'crowded') rows.push(...crowdedDay(day, back < 7 ? 500 : 330));
     else if (isWorkday(day) || back === 0) rows.push(...ordinaryDay(day, now.getTime() - minutesToMs(20)));
   }
-  return rows.reverse();
+  return rows.sort((a, b) => (a.occurred_at < b.occurred_at ? -1 : 1));
 }
 
 /** The task that goes on right now. */

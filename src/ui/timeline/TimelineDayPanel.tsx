@@ -48,7 +48,7 @@ export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDa
             onViewAll={blocks.length > DAY_PANEL_BLOCK_ROWS ? props.onViewAllBlocks : undefined}
           >
             {blocks.length === 0 && <EmptyDayBlocks />}
-            <ul>
+            <ul className="-mx-2">
               {blocks.slice(0, DAY_PANEL_BLOCK_ROWS).map((row) => (
                 <li key={row.id}>
                   <BlockedRow row={row} />
@@ -106,7 +106,7 @@ export function DayPanelWorkDone(props: {
           {props.isToday ? 'Appears once the day is over.' : 'No finished work recorded on this day.'}
         </p>
       )}
-      <ul>
+      <ul className="-mx-2">
         {sortDoneEntries(entries)
           .slice(0, DAY_PANEL_DONE_ROWS)
           .map((entry, index) => (
@@ -116,7 +116,7 @@ export function DayPanelWorkDone(props: {
                 type="button"
                 title={`${entry.title}\n${threadLabel(entry)}`}
                 onClick={props.onViewAll}
-                className="-mx-2 flex h-8 w-[calc(100%+16px)] items-center gap-2 rounded-control px-2 text-left hover:bg-hover"
+                className="flex h-8 w-full items-center gap-2 rounded-control px-2 text-left hover:bg-hover"
               >
                 <DoneIcon kind={entry.kind} />
                 <span className="truncate">{entry.title}</span>

@@ -111,6 +111,9 @@ export function mergeKeepsDominant(candidate: BlockSeed, seed: BlockSeed, option
   return largest / total >= options.dominantMinShare;
 }
 
+const isSameTask = (candidate: BlockSeed, seed: BlockSeed): boolean =>
+  topActiveTitle(seed) !== undefined && topActiveTitle(candidate) === topActiveTitle(seed);
+
 function canAbsorb(
   candidate: BlockSeed | undefined,
   seed: BlockSeed,
@@ -141,10 +144,8 @@ export function pickMergeNeighbour(
   if (!fitsBefore) return fitsAfter ? index + 1 : -1;
   if (!fitsAfter) return index - 1;
 
-  const title = topActiveTitle(seed);
-  const isSameTask = (candidate: BlockSeed) => title !== undefined && topActiveTitle(candidate) === title;
   const prefersAfter =
-    Number(isSameTask(after)) - Number(isSameTask(before)) ||
+    Number(isSameTask(after, seed)) - Number(isSameTask(before, seed)) ||
     blockTotalMinutes(after) - blockTotalMinutes(before) ||
     Math.max(0, gapBeforeMs) - Math.max(0, gapAfterMs);
   return prefersAfter > 0 ? index + 1 : index - 1;
