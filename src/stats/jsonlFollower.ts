@@ -1,8 +1,8 @@
 import { closeSync, openSync, readSync, statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 
-/** Small enough to be parsed between two events of the process, large enough to read tens of megabytes fast. */
-const CHUNK_BYTES = 1024 * 1024;
+/** Larger pieces are slower: their text no longer fits where V8 keeps short-lived values. */
+const CHUNK_BYTES = 64 * 1024;
 const LINE_FEED = 0x0a;
 
 export interface JsonlReader {

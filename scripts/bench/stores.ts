@@ -1,0 +1,217 @@
+import { appendFileSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { type Span, SpanStore } from '../../src/stats/spanStore.ts';
+import { sqliteEngine } from '../../src/stats/sqliteEngine.ts';
+import { BASE_PRAGMAS } from '../../src/stats/sqliteRecovery.ts';
+import { _toParams, type NewTaskEventRow } from '../../src/stats/taskEventRows.ts';
+import { TASK_EVENT_STATEMENTS } from '../../src/stats/taskEventSchema.ts';
+import { TaskEventStore } from '../../src/stats/taskEventStore.ts';
+
+const MINUTE_MS = 60_000;
+const FIRST_MS = Date.parse('2025-01-06T08:00:00Z');
+const LEDGER_BYTES = 50 * 1024 * 1024;
+const USER = 'ada';
+
+const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
+
+function timeOf(run: () => unknown): number {
+  const startMs = performance.now();
+  run();
+  return performance.now() - startMs;
+}
+
+/** The median of several runs of each, taken in turn so that both meet the same machine. */
+function compare(runs: number, ours: (run: number) => unknown, bare: (run: number) => unknown) {
+  const times = { ours: [] as number[], bare: [] as number[] };
+  for (let run = 0; run < runs; run++) {
+    times.ours.push(timeOf(() => ours(run)));
+    times.bare.push(timeOf(() => bare(run)));
+  }
+  return { oursMs: median(times.ours), bareMs: median(times.bare) };
+}
+
+function ratio(name: string, { oursMs, bareMs }: { oursMs: number; bareMs: number }, goal: number) {
+  const value = oursMs / bareMs;
+  return { name, value, unit: 'times the bare work', goal: `<= ${goal}`, ok: value <= goal };
+}
+
+function aRow(id: string, startMs: number): NewTaskEventRow {
+  const [start, end] = [startMs, startMs + 3 * MINUTE_MS].map((ms) => new Date(ms).toISOString());
+  return {
+    id,
+    user_id: USER,
+    occurred_at: start,
+    title: `Task ${id}`,
+    active_seconds: 170,
+    duration_minutes: 3,
+    source: 'inferred',
+    inference_window: `[${start},${end})`,
+    session_id: `session-${id}`,
+    local_date: start.slice(0, 10),
+    surfaces: ['app:Code', 'https://docs.example.com/plan'],
+    evidence: 'Drafting the plan for the quarter',
+  };
+}
+
+const manyRows = (name: string, count: number, fromMs: number) =>
+  Array.from({ length: count }, (_, index) => aRow(`${name}-${index}`, fromMs + index * 4 * MINUTE_MS));
+
+function benchSync(folder: string) {
+  const store = new TaskEventStore({ userDataDir: folder });
+  const plain = new (sqliteEngine()!)(join(folder, 'plain.sqlite'));
+  const schema = store.withHandle((db) =>
+    db
+      .prepare("SELECT sql FROM sqlite_schema WHERE sql IS NOT NULL AND tbl_name = 'task_events'")
+      .pluck()
+      .all(),
+  );
+  plain.exec(`${BASE_PRAGMAS} ${schema.success && schema.data.join(';')}`);
+  const insert = plain.prepare(TASK_EVENT_STATEMENTS.insert);
+  const clear = plain.prepare(TASK_EVENT_STATEMENTS.deleteTail);
+  const rows = (run: number) => ({
+    freezeRows: manyRows(`frozen-${run}`, 20, FIRST_MS + run * 80 * MINUTE_MS),
+    tailRows: manyRows(`tail-${run}`, 500, FIRST_MS + (run + 1) * 80 * MINUTE_MS),
+  });
+  const prepared = Array.from({ length: 61 }, (_, run) => rows(run));
+  store.seedWatermark(USER, 0);
+  const result = compare(
+    prepared.length,
+    (run) => store.syncTimeline({ userId: USER, ...prepared[run], watermarkMs: run + 1 }),
+    (run) =>
+      plain
+        .transaction(() => {
+          clear.run(USER);
+          for (const row of prepared[run].freezeRows) insert.run(_toParams(row));
+          for (const row of prepared[run].tailRows) insert.run(_toParams({ ...row, settled: 0 }));
+        })
+        .immediate(),
+  );
+  plain.close();
+  store.close();
+  return ratio('sync 20 frozen and 500 tail rows', result, 1.5);
+}
+
+function benchHistory(folder: string) {
+  const perDay = 110;
+  const first = new TaskEventStore({ userDataDir: folder });
+  for (let day = 0; day < 400; day++) {
+    const freezeRows = manyRows(`day-${day}`, perDay, FIRST_MS + day * 1440 * MINUTE_MS);
+    first.syncTimeline({ userId: USER, freezeRows });
+  }
+  first.close();
+  let store = first;
+  const openMs = timeOf(() => {
+    store = new TaskEventStore({ userDataDir: folder });
+  });
+  const lastDay = new Date(FIRST_MS + 399 * 1440 * MINUTE_MS).toISOString().slice(0, 10);
+  const dayMs = timeOf(() =>
+    store.selectLocalDateRange({ userId: USER, fromDate: lastDay, toDate: lastDay }),
+  );
+  store.close();
+  return [
+    { name: 'open 400 days of rows', value: openMs, unit: 'ms', goal: '< 250', ok: openMs < 250 },
+    { name: 'read a day out of 400', value: dayMs, unit: 'ms', goal: '< 5', ok: dayMs < 5 },
+  ];
+}
+
+function aSpan(index: number): Span {
+  const startMs = FIRST_MS + index * MINUTE_MS;
+  return {
+    span_id: `00000000-0000-4000-8000-${String(index).padStart(12, '0')}`,
+    user_id: USER,
+    session_id: null,
+    local_date: new Date(startMs).toISOString().slice(0, 10),
+    surface_type: 'app',
+    surface_identity: 'app:Code#file:1a2b3c',
+    app: 'Code',
+    tab_id: null,
+    surface_title: `module${index}.ts — website`,
+    surface_text: `Line ${index} of a page that says something. `.repeat(11),
+    first_opened_at: startMs,
+    last_active_at: startMs + 50_000,
+    active_seconds: 45,
+    promoted: false,
+  };
+}
+
+/** Writes a ledger of at least so many bytes. */
+function writeLedger(folder: string, bytes: number): SpanStore {
+  const store = new SpanStore({ userDataDir: folder });
+  let index = 0;
+  for (let written = 0; written < bytes; ) {
+    const lines = Array.from({ length: 2000 }, () => `${JSON.stringify(aSpan(index++))}\n`).join('');
+    appendFileSync(store.filePath, lines);
+    written += Buffer.byteLength(lines);
+  }
+  return store;
+}
+
+function parseByLine(filePath: string): unknown[] {
+  const spans: unknown[] = [];
+  for (const line of readFileSync(filePath, 'utf8').split('\n')) {
+    if (line !== '') spans.push(JSON.parse(line));
+  }
+  return spans;
+}
+
+async function readAfterAppendMs(store: SpanStore): Promise<number> {
+  store.readAll();
+  const times: number[] = [];
+  for (let index = 0; index < 101; index++) {
+    await store.append(aSpan(index));
+    times.push(timeOf(() => store.readAll()));
+  }
+  return median(times);
+}
+
+async function longestWarmStepMs(folder: string): Promise<number> {
+  const delays = monitorEventLoopDelay({ resolution: 1 });
+  const store = new SpanStore({ userDataDir: folder });
+  delays.enable();
+  await store.warm();
+  delays.disable();
+  return delays.max / 1e6;
+}
+
+async function benchLedger(folder: string) {
+  const large = writeLedger(join(folder, 'large'), LEDGER_BYTES);
+  const small = writeLedger(join(folder, 'small'), 100_000);
+  const cold = compare(
+    7,
+    () => new SpanStore({ userDataDir: join(folder, 'large') }).readAll(),
+    () => parseByLine(large.filePath),
+  );
+  const pauses: number[] = [];
+  for (let run = 0; run < 5; run++) pauses.push(await longestWarmStepMs(join(folder, 'large')));
+  const warmMs = median(pauses);
+  const [smallMs, largeMs] = [await readAfterAppendMs(small), await readAfterAppendMs(large)];
+  const megabytes = Math.round(statSync(large.filePath).size / 1024 / 1024);
+  return [
+    ratio(`first read of a ${megabytes} MB span ledger`, cold, 1.3),
+    {
+      name: 'read after an append, large ledger against small',
+      value: largeMs / smallMs,
+      unit: 'times',
+      goal: '<= 2',
+      ok: largeMs <= 2 * smallMs,
+    },
+    {
+      name: 'longest pause while the ledger is read ahead',
+      value: warmMs,
+      unit: 'ms',
+      goal: '< 50',
+      ok: warmMs < 50,
+    },
+  ];
+}
+
+export async function benchStores() {
+  const folder = mkdtempSync(join(tmpdir(), 'bench-stores-'));
+  try {
+    return [benchSync(folder), ...benchHistory(join(folder, 'history')), ...(await benchLedger(folder))];
+  } finally {
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
