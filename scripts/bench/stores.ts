@@ -156,14 +156,17 @@ function parseByLine(filePath: string): unknown[] {
   return spans;
 }
 
-async function readAfterAppendMs(store: SpanStore): Promise<number> {
-  store.readAll();
-  const times: number[] = [];
-  for (let index = 0; index < 101; index++) {
-    await store.append(aSpan(index));
-    times.push(timeOf(() => store.readAll()));
+/** What a read costs after an append, for each ledger in turn. */
+async function readsAfterAppend(stores: readonly SpanStore[]): Promise<number[]> {
+  const times = stores.map((): number[] => []);
+  for (const store of stores) store.readAll();
+  for (let index = 0; index < 301; index++) {
+    for (const [which, store] of stores.entries()) {
+      await store.append(aSpan(index));
+      times[which].push(timeOf(() => store.readAll()));
+    }
   }
-  return median(times);
+  return times.map(median);
 }
 
 async function longestWarmStepMs(folder: string): Promise<number> {
@@ -186,7 +189,7 @@ async function benchLedger(folder: string) {
   const pauses: number[] = [];
   for (let run = 0; run < 5; run++) pauses.push(await longestWarmStepMs(join(folder, 'large')));
   const warmMs = median(pauses);
-  const [smallMs, largeMs] = [await readAfterAppendMs(small), await readAfterAppendMs(large)];
+  const [smallMs, largeMs] = await readsAfterAppend([small, large]);
   const megabytes = Math.round(statSync(large.filePath).size / 1024 / 1024);
   return [
     ratio(`first read of a ${megabytes} MB span ledger`, cold, 1.3),
