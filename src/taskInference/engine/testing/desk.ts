@@ -148,6 +148,7 @@ export class Desk {
       input_active_seconds: minutes * 60,
       ...more,
     });
+    await this.wait(0);
   }
 
   /** Time passes without any input. */

@@ -1,0 +1,123 @@
+import { afterEach, expect, it } from 'vitest';
+import { foldCallArtifacts } from './artifacts.ts';
+import type { Span } from './span.ts';
+import { Desk } from './testing/desk.ts';
+
+let desk: Desk | null = null;
+afterEach(async () => {
+  await desk?.close();
+  desk = null;
+});
+
+const ROOM = 'https://meet.google.com/abc-defg-hij';
+
+it('names a call as one piece of work, whatever was looked at during it', async () => {
+  let holders: { name: string }[] = [];
+  const audioPresence = { available: true, isAppAudible: () => false, micHolders: () => holders };
+  desk = await Desk.open({ deps: { audioPresence } });
+  desk.focus('Notes');
+  await desk.work(3);
+  desk.focus('Zoom', 'Weekly sync');
+  holders = [{ name: 'Zoom' }];
+  await desk.work(4);
+  desk.focus('Notes');
+  await desk.work(3);
+  holders = [];
+  await desk.work(4);
+  await desk.wait(30);
+  const call = desk.requests.flatMap(({ artifacts }) => artifacts).filter((artifact) => artifact.call);
+  expect(call).toMatchObject([{ app: 'Zoom', title: 'Weekly sync' }]);
+  // The microphone has to be free for a minute before the call is over.
+  expect(desk.rows().map(([title, window]) => [title, window])).toEqual([
+    ['Notes', '09:00:00,09:03:00'],
+    ['Weekly sync', '09:03:00,09:11:00'],
+    ['Notes', '09:11:00,09:15:00'],
+  ]);
+  const inCall = desk.ledger().filter((span) => span.call_key);
+  expect(new Set(inCall.map((span) => span.app))).toEqual(new Set(['Notes', 'Zoom']));
+});
+
+const START = 1_000_000_000_000;
+const aSpan = (more: Partial<Span>): Span => ({
+  span_id: '1',
+  user_id: 'ada',
+  session_id: null,
+  local_date: '2026-03-10',
+  surface_type: 'app',
+  surface_identity: `app:${more.app ?? 'Notes'}`,
+  app: 'Notes',
+  tab_id: null,
+  surface_title: null,
+  surface_text: null,
+  first_opened_at: START,
+  last_active_at: START,
+  active_seconds: 60,
+  media_active_seconds: 0,
+  promoted: false,
+  classifier_label: 'focus',
+  ...more,
+});
+
+it('folds each call of a batch into one artifact where its first member stood', () => {
+  const call_key = 'meet:abc-defg-hij';
+  const { artifacts, callGroups } = foldCallArtifacts(
+    [
+      aSpan({ span_id: 'a', surface_title: 'Before' }),
+      aSpan({ span_id: 'b', call_key, app: 'Slack', convo_title: 'launch', active_seconds: 90 }),
+      aSpan({
+        span_id: 'c',
+        call_key,
+        surface_type: 'web',
+        surface_identity: ROOM,
+        surface_title: 'Meet – Launch',
+        active_seconds: 600,
+      }),
+      aSpan({
+        span_id: 'd',
+        call_key,
+        surface_title: 'Budget',
+        active_seconds: 30,
+        first_opened_at: START + 95_000,
+      }),
+      aSpan({ span_id: 'e', surface_title: 'After', first_opened_at: START + 95_000 }),
+    ],
+    new Set(),
+    START,
+  );
+  expect(artifacts).toEqual([
+    { span_id: 'a', app: 'Notes', title: 'Before', active_seconds: 60, at_minute: 0 },
+    {
+      span_id: `call:${call_key}`,
+      app: 'Google Meet',
+      title: 'Launch',
+      call: true,
+      active_seconds: 720,
+      at_minute: 0,
+      url: ROOM,
+      surface_text: 'Shown or consulted during the call: launch (1.5min); Budget (30s)',
+    },
+    { span_id: 'e', app: 'Notes', title: 'After', active_seconds: 60, at_minute: 1.6 },
+  ]);
+  expect([...callGroups.keys()]).toEqual([`call:${call_key}`]);
+});
+
+it.each([
+  {
+    what: 'an agent session by its prompts alone',
+    span: { agent_session_key: 's1', surface_title: 'old title', surface_text: 'Fix the login' },
+    artifact: { title: '', surface_text: 'Fix the login' },
+  },
+  {
+    what: 'an agent session without prompts by its title',
+    span: { agent_session_key: 's1', surface_title: 'main.ts', surface_text: 'Notes — main.ts' },
+    artifact: { title: 'main.ts' },
+  },
+  {
+    what: 'a surface by its unsent lines first',
+    span: { surface_title: 'general', surface_text: 'Notes — general', _deltaText: 'you: ship it' },
+    artifact: { title: 'general', surface_text: 'you: ship it' },
+  },
+])('describes $what', ({ span, artifact }) => {
+  const { artifacts } = foldCallArtifacts([aSpan(span)], new Set(['1']), START);
+  expect(artifacts).toEqual([{ span_id: '1', app: 'Notes', active_seconds: 60, at_minute: 0, ...artifact }]);
+});

@@ -1,0 +1,49 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { Desk } from './testing/desk.ts';
+
+const HOUR_MS = 60 * 60_000;
+let desk: Desk;
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  desk = new Desk();
+});
+afterEach(() => desk.close());
+
+const row = (title: string, hoursAgo: number) => {
+  const start = new Date(desk.clock.now() - hoursAgo * HOUR_MS);
+  return {
+    id: title,
+    title,
+    source: 'inferred',
+    occurred_at: start.toISOString(),
+    inference_window: `[${start.toISOString()},${new Date(start.getTime() + HOUR_MS).toISOString()})`,
+    active_seconds: 3600,
+    session_id: title,
+  };
+};
+
+it('keeps unsettled rows that are too old to be told again, as they are', async () => {
+  desk.store.seedWatermark('ada', desk.clock.now() - 60 * HOUR_MS);
+  desk.store.syncTimeline({ userId: 'ada', tailRows: [row('old', 50), row('lost', 30)] });
+  await desk.start();
+  desk.focus('Notes');
+  await desk.work(6);
+  desk.focus('Mail');
+  await desk.work(1);
+  expect(desk.rows().map(([title, , , settled]) => [title, settled])).toEqual([
+    ['old', 1],
+    ['Notes', 0],
+  ]);
+  expect(desk.store.getWatermark('ada')).toBe(desk.clock.now() - 7 * 60_000 - 49 * HOUR_MS);
+});
+
+it('writes a timeline again after the clock was once far ahead', async () => {
+  desk.store.seedWatermark('ada', desk.clock.now() + 1000 * HOUR_MS);
+  await desk.start();
+  desk.focus('Notes');
+  await desk.work(6);
+  desk.focus('Mail');
+  await desk.work(1);
+  expect(desk.rows().map(([title]) => title)).toEqual(['Notes']);
+});

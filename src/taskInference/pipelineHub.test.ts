@@ -1,0 +1,120 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { Desk, MINUTE_MS } from './engine/testing/desk.ts';
+import type { HubCollaborators } from './pipelineHub.ts';
+
+let desk: Desk;
+afterEach(() => desk.close());
+
+const aDesk = (collaborators: HubCollaborators = {}) => {
+  desk = new Desk({ collaborators, settings: { tracking_excluded_sites: ['bank.example.com'] } });
+  return desk;
+};
+
+it('stands ready without an engine while a pause outlives a restart, and starts one at its end', async () => {
+  const driftProbe = { run: vi.fn(async () => {}) };
+  const { hub } = aDesk({ driftProbe });
+  await desk.start({ startGated: true });
+  expect(hub.getAssembler()).toBeNull();
+  expect(hub.getSpanStore()!.readAll()).toEqual([]);
+  desk.focus('Notes');
+  await desk.work(5);
+  expect(driftProbe.run).not.toHaveBeenCalled();
+  await hub.resumeTracking('pause');
+  await desk.work(2);
+  expect(hub.getAssembler()!.liveSpans()).toMatchObject([{ app: 'Notes', active_seconds: 120 }]);
+  expect(driftProbe.run).toHaveBeenCalledTimes(1);
+  expect(desk.events().map(({ evt }) => evt)).toContain('tracking_resumed');
+});
+
+it('leaves no engine behind when a step of the pause fails', async () => {
+  const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const fail = () => {
+    throw new Error('broken');
+  };
+  const drain = vi.fn();
+  const { hub } = aDesk({
+    activityRunner: { drain },
+    codingBinder: { decorate: () => {}, flushSessionLedger: fail },
+    appTextBinder: { decorate: () => {}, onFocusAway: () => {}, resetCache: fail },
+  });
+  await desk.start();
+  const engine = hub.getAssembler()!;
+  await hub.stopTracking('pause');
+  await hub.stopTracking('pause');
+  await desk.wait(0);
+  expect(engine.running).toBe(false);
+  expect(hub.getAssembler()).toBeNull();
+  expect(drain).toHaveBeenCalledExactlyOnceWith('ada');
+  expect(log).toHaveBeenCalled();
+  expect(desk.events().filter(({ evt }) => /gate/.test(String(evt)))).toMatchObject([
+    { evt: 'gate_flush_error', error: 'broken' },
+    { evt: 'tracking_gated', reason: 'pause' },
+  ]);
+});
+
+it('hands typed lines to their recorder, but none of an excluded site, a pause or nobody', async () => {
+  const recorded: unknown[] = [];
+  const note = (what: string) => (surface: { surface_identity: string }) =>
+    recorded.push([what, surface.surface_identity]);
+  const noteWebRow = vi.fn();
+  const { hub } = aDesk({
+    deltaRecorder: {
+      recordClick: note('click'),
+      recordWebDelta: note('delta'),
+      recordConfirm: note('confirm'),
+    },
+    senderDrift: { noteWebRow },
+  });
+  const rows = [
+    { kind: 'click' },
+    { kind: 'delta', author: 'Ada' },
+    { kind: 'scroll' },
+    null,
+    { kind: 'confirm' },
+  ];
+  hub.onActivityDelta({ url: '', tab_id: 7, rows });
+  await desk.start();
+  hub.onActivityDelta({ url: 'https://www.chat.example.com/room#last', rows });
+  hub.onActivityDelta({ tab_id: 7, rows: rows.slice(0, 1) });
+  hub.onActivityDelta({ url: 'https://bank.example.com/', rows });
+  hub.onActivityDelta({ url: 'https://chat.example.com/', rows: 'none' });
+  desk.user = null;
+  hub.onActivityDelta({ tab_id: 7, rows });
+  desk.user = { id: 'ada' };
+  await hub.stopTracking('pause');
+  hub.onActivityDelta({ tab_id: 7, rows });
+  const room = 'https://www.chat.example.com/room';
+  expect(recorded).toEqual([
+    ['click', room],
+    ['delta', room],
+    ['confirm', room],
+    ['click', 'tab:7'],
+  ]);
+  expect(noteWebRow).toHaveBeenCalledExactlyOnceWith('chat.example.com', true, '2026-03-10');
+});
+
+it('loses no visit that is reported while the engine starts, and looks for missed days afterwards', async () => {
+  const run = vi.fn();
+  const { hub } = aDesk({ doneRunner: { run, client: { resetDailyCounter: () => {} } } });
+  const starting = desk.start();
+  hub.onActivityEntry({
+    url: 'https://docs.example.com/plan',
+    tab_id: 7,
+    focus_start: new Date(desk.clock.now() - 5 * MINUTE_MS).toISOString(),
+    focus_end: new Date(desk.clock.now()).toISOString(),
+    input_active_seconds: 300,
+  });
+  await starting;
+  expect(hub.getAssembler()!.liveSpans()).toMatchObject([{ active_seconds: 300 }]);
+  await desk.wait(1);
+  expect(run).not.toHaveBeenCalled();
+  await desk.wait(1);
+  expect(run).toHaveBeenCalledExactlyOnceWith('ada');
+  hub.shutdown();
+  expect([hub.getSpanStore(), hub.getAssembler(), hub.getLiveBlock(), hub.getDriftProbe()]).toEqual([
+    null,
+    null,
+    null,
+    null,
+  ]);
+});
