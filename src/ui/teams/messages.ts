@@ -47,6 +47,20 @@ export const AI_KEY_ERRORS = messagesOf({
 export const aiKeyErrorMessage = (code: string | null | undefined): string =>
   AI_KEY_ERRORS.get(code ?? '') ?? 'The provider refused the request.';
 
+/** How a key did with one of the models. */
+export interface AiKeyTestResult {
+  /** A model's id, which may name its provider first. */
+  model: string;
+  ok: boolean;
+  code?: string | null;
+}
+
+/** One line for each model that the key can't use. */
+export const aiKeyTestFailures = (results: readonly AiKeyTestResult[]): string[] =>
+  results
+    .filter(({ ok }) => !ok)
+    .map(({ model, code }) => `${model.replace(/^openai\//, '')}: ${aiKeyErrorMessage(code)}`);
+
 /** A key that can be saved, once trimmed. */
 export const AI_KEY_PATTERN = /^\S{20,512}$/;
 

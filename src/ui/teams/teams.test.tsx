@@ -4,6 +4,7 @@ import { Button } from '../kit/index.ts';
 import { mergeTimelineBlocks } from '../timeline/index.ts';
 import {
   AI_KEY_PATTERN,
+  aiKeyTestFailures,
   extractEmails,
   initialsOf,
   memberMinutesAndTasks,
@@ -124,6 +125,18 @@ it('sums up members’ days and draws them like one’s own', () => {
 it('reads three weeks around a day', () => {
   const range = { fromDate: '2026-02-22', toDate: '2026-03-14' };
   expect([memberViewRange('2026-03-01'), memberViewRange('2026-03-07')]).toEqual([range, range]);
+});
+
+it('names the models that a key can’t use', () => {
+  const results = [
+    { model: 'openai/gpt-5', ok: false, code: 'out_of_credit' },
+    { model: 'openai/gpt-5-mini', ok: true },
+    { model: 'other', ok: false },
+  ];
+  expect(aiKeyTestFailures(results)).toEqual([
+    'gpt-5: The account is out of credit.',
+    'other: The provider refused the request.',
+  ]);
 });
 
 it('accepts what can be a key', () => {
