@@ -1,5 +1,7 @@
 import { existsSync, utimesSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import tailwindcss from '@tailwindcss/vite';
+import react from '@vitejs/plugin-react';
 import { build, type InlineConfig } from 'vite';
 
 const root = resolve(import.meta.dirname, '..');
@@ -12,6 +14,17 @@ const quiet = { configFile: false, logLevel: 'warn', root } as const satisfies I
 
 export function buildPages(): Promise<unknown> {
   return build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+}
+
+/** The page on which a person plays the workbench's computer. */
+export function buildControlPage(): Promise<unknown> {
+  return build({
+    ...quiet,
+    root: join(root, 'src', 'platform', 'workbench', 'control', 'page'),
+    base: './',
+    plugins: [react(), tailwindcss()],
+    build: { outDir: join(root, 'dist-control'), emptyOutDir: true, target: 'chrome130' },
+  });
 }
 
 /** A script that runs before a page's own: one file without imports. */
@@ -57,6 +70,7 @@ if (import.meta.filename === process.argv[1]) {
   const startedMs = Date.now();
   await Promise.all([
     buildPages(),
+    buildControlPage(),
     buildPageScript('src/platform/workbench/pageBridge.ts', 'workbenchBridge.js', 'iife'),
     buildBackground({ workbench: 'src/main/workbench.ts', backend: 'backend/main.ts' }),
   ]);

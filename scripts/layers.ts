@@ -22,6 +22,10 @@ const mayImport: Record<string, { allowed: (target: string) => boolean; advice: 
     advice:
       'pages reach the background process through desktopAPI only; move shared rules to packages/shared',
   },
+  'src/platform/workbench/control/page': {
+    allowed: (target) => ['packages/shared', 'src/ui', 'src/platform'].includes(target),
+    advice: 'the control page is a page like the others and takes its parts from src/ui/kit',
+  },
   'src/platform': {
     allowed: (target) => ['packages/shared', 'src/bridge', 'src/main/utils'].includes(target),
     advice: 'a host maps operations of the computer and knows no feature',
@@ -47,6 +51,8 @@ const feature = {
 function folderOf(path: string): string {
   if (path.startsWith('packages/shared')) return 'packages/shared';
   if (path === 'src/platform/platform.ts') return path;
+  const controlPage = 'src/platform/workbench/control/page';
+  if (path.startsWith(`${controlPage}/`)) return controlPage;
   if (path.startsWith('src/main/utils/')) return 'src/main/utils';
   const [first, second] = path.split('/');
   return first === 'src' ? `src/${second}` : first;
@@ -65,7 +71,8 @@ const problems: string[] = [];
 for (const top of ['packages', 'src', 'backend']) {
   for (const file of sources(join(root, top))) {
     const from = relative(root, file).replaceAll('\\', '/');
-    if (/\.test\.tsx?$/.test(from)) continue;
+    // Tests, and what stands in a folder for them, may reach for a host of their own.
+    if (/\.test\.tsx?$|\/testing\//.test(from)) continue;
     const own = folderOf(from);
     const rule = mayImport[own === 'src/platform/platform.ts' ? 'src/platform' : own] ?? feature;
     for (const [, , specifier] of readFileSync(file, 'utf8').matchAll(

@@ -22,6 +22,10 @@ export class Emitter<Events> {
     for (const listener of [...(this.#listeners.get(event) ?? [])]) listener(detail as never);
   }
 
+  clear(): void {
+    this.#listeners.clear();
+  }
+
   has(event: keyof Events): boolean {
     return (this.#listeners.get(event)?.size ?? 0) > 0;
   }

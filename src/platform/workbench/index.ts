@@ -82,6 +82,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
   const control = createControlServer({
     desktop,
     desk,
+    headless,
     windows,
     folder: options.controlFolder,
     key,

@@ -56,6 +56,11 @@ export class ScriptedDesktop {
 
   readonly on: Emitter<DesktopEvents>['on'] = (event, listener) => this.#events.on(event, listener);
 
+  /** The programs that listened have ended; the desktop stays as it is. */
+  dropListeners(): void {
+    this.#events.clear();
+  }
+
   get front(): DesktopApplication | null {
     return this.#front;
   }

@@ -3,6 +3,7 @@ import type {
   Bounds,
   PageAsset,
   PageProcessDeath,
+  Stop,
   TitleBarOverlay,
   WindowEvents,
   WindowOptions,
@@ -44,6 +45,14 @@ export interface Surroundings {
   timeZone: string;
 }
 
+/** In the browser's own form, whose names the control page uses. */
+export interface PageInput {
+  method: 'dispatchMouseEvent' | 'dispatchKeyEvent';
+  params: Record<string, unknown>;
+}
+
+const SCREENCAST = { format: 'jpeg', quality: 85 };
+
 interface RequestPaused {
   requestId: string;
   request: { url: string };
@@ -84,6 +93,8 @@ export class WorkbenchWindow implements AppWindow {
   #visible: boolean;
   #focused = false;
   #state: 'normal' | 'minimized' | 'maximized' = 'normal';
+  readonly #watchers = new Set<(frame: Uint8Array) => void>();
+  #lastFrame: Uint8Array | null = null;
   #fullScreen: boolean;
   #bounds: Bounds;
   #contentSize: { width: number; height: number };
@@ -221,6 +232,12 @@ export class WorkbenchWindow implements AppWindow {
       if (this.#url) this.#finished();
     });
     page.on<RequestPaused>('Fetch.requestPaused', (request) => this.#onRequest(page, request));
+    page.on<{ data: string; sessionId: number }>('Page.screencastFrame', ({ data, sessionId }) => {
+      const frame = Buffer.from(data, 'base64');
+      this.#lastFrame = frame;
+      for (const watcher of this.#watchers) watcher(frame);
+      page.send('Page.screencastFrameAck', { sessionId }).catch(() => undefined);
+    });
     page.on<{ status: string; errorCode: number }>('crashed', ({ status, errorCode }) => {
       this.#needs.onPageGone({
         window: this,
@@ -244,6 +261,7 @@ export class WorkbenchWindow implements AppWindow {
     ];
     this.#arrange(page);
     this.#surround(page);
+    if (this.#watchers.size > 0) setUp.push(page.send('Page.startScreencast', SCREENCAST));
     await Promise.all(setUp);
     return page;
   }
@@ -496,6 +514,23 @@ export class WorkbenchWindow implements AppWindow {
     const page = await this.#page;
     const { data } = await page.send<{ data: string }>('Page.captureScreenshot', { format: 'png' });
     return Buffer.from(data, 'base64');
+  }
+
+  /** Hands every new picture of the page over, as JPEG, to somebody without a display. */
+  watch(watcher: (frame: Uint8Array) => void): Stop {
+    // A page that rests gives no new picture to somebody who comes later.
+    if (this.#watchers.size > 0 && this.#lastFrame) watcher(this.#lastFrame);
+    this.#watchers.add(watcher);
+    this.#withPage((page) => page.send('Page.startScreencast', SCREENCAST));
+    return () => {
+      this.#watchers.delete(watcher);
+      if (this.#watchers.size === 0 && this.#page) this.#withPage((page) => page.send('Page.stopScreencast'));
+    };
+  }
+
+  /** A key press or something done with the mouse, by somebody who watches. */
+  input({ method, params }: PageInput): void {
+    this.#withPage((page) => page.send(`Input.${method}`, params));
   }
 
   /** Runs an expression in the page and gives its value: for tests and measurements. */

@@ -12,6 +12,7 @@ import { type ControlAction, type ControlState, toTrayEntries } from './controlS
 export interface ControlNeeds {
   desktop: ScriptedDesktop;
   desk: Desk;
+  headless: boolean;
   windows: readonly WorkbenchWindow[];
   /** The built control page. */
   folder: string;
@@ -28,6 +29,9 @@ export interface ControlPlace {
   key: string;
 }
 
+const FRAME_BOUNDARY = 'frame';
+const FRAME_START = `--${FRAME_BOUNDARY}\r\nContent-Type: image/jpeg\r\n\r\n`;
+const inputMethods: readonly string[] = ['dispatchMouseEvent', 'dispatchKeyEvent'];
 const PLACE_FILE = 'control-page.json';
 
 export function readControlPlace(dataFolder: string): ControlPlace {
@@ -49,8 +53,11 @@ export function createControlServer(needs: ControlNeeds) {
   const { desktop, desk, windows, folder } = needs;
   const watchers = new Set<ServerResponse>();
 
+  const windowOf = (id: number) => windows.find((window) => window.id === id);
+
   const readState = (): ControlState => ({
     os: desktop.os,
+    headless: needs.headless,
     applications: [...desktop.applications.values()],
     front: desktop.front?.name ?? null,
     atKeyboard: desktop.atKeyboard,
@@ -102,7 +109,10 @@ export function createControlServer(needs: ControlNeeds) {
       desk.questions.find((question) => question.id === id)?.answer(button, path),
     openProgram: needs.openProgram,
     openAddress: ({ url }) => needs.openAddress(url),
-    closeWindow: ({ id }) => windows.find((window) => window.id === id)?.close(),
+    closeWindow: ({ id }) => windowOf(id)?.close(),
+    input({ id, input }) {
+      if (inputMethods.includes(input.method)) windowOf(id)?.input(input);
+    },
     shutDown: () => desktop.shutDown(),
   };
   const act = (action: ControlAction) => (actions[action.do] as (action: ControlAction) => void)(action);
@@ -122,13 +132,17 @@ export function createControlServer(needs: ControlNeeds) {
       response.on('close', () => watchers.delete(response));
       return;
     }
-    const pictured = /^window-(\d+)\.png$/.exec(path)?.[1];
-    if (pictured) {
-      const picture = await windows.find(({ id }) => id === Number(pictured))?.picture();
-      if (!picture) return void response.writeHead(404).end();
-      return void response
-        .writeHead(200, { 'Content-Type': 'image/png', 'Cache-Control': 'no-store' })
-        .end(picture);
+    const watched = /^window-(\d+)$/.exec(path)?.[1];
+    if (watched) {
+      const window = windowOf(Number(watched));
+      if (!window) return void response.writeHead(404).end();
+      response.writeHead(200, { 'Content-Type': `multipart/x-mixed-replace; boundary=${FRAME_BOUNDARY}` });
+      response.write(FRAME_START);
+      response.on(
+        'close',
+        window.watch((frame) => writeFrame(response, frame)),
+      );
+      return;
     }
     serveFile(folder, path === '' ? 'index.html' : path, response);
   }
@@ -143,6 +157,15 @@ export function createControlServer(needs: ControlNeeds) {
       });
     },
   };
+}
+
+/** A picture that replaces the one before: browsers show such an answer as a film. */
+function writeFrame(response: ServerResponse, frame: Uint8Array): void {
+  // A viewer on a slow line misses pictures; the newest ones never queue up here.
+  if (response.writableNeedDrain) return;
+  response.write(frame);
+  // Browsers show a picture once the next one has begun.
+  response.write(`\r\n${FRAME_START}`);
 }
 
 function isSame(given: string, wanted: string): boolean {

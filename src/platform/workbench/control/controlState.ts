@@ -1,10 +1,13 @@
 import type { AppWindow, MenuItem, OsName } from '../../platform.ts';
 import type { Desk } from '../desk.ts';
 import type { DesktopApplication, ScriptedDesktop } from '../scriptedDesktop.ts';
+import type { PageInput } from '../window.ts';
 
 /** What the control page shows: everything around the program at one moment, as plain data. */
 export interface ControlState {
   os: OsName;
+  /** Nobody sees the program's windows but this page. */
+  headless: boolean;
   applications: DesktopApplication[];
   front: string | null;
   atKeyboard: boolean;
@@ -61,6 +64,7 @@ export type ControlAction =
   | { do: 'openProgram' }
   | { do: 'openAddress'; url: string }
   | { do: 'closeWindow'; id: number }
+  | { do: 'input'; id: number; input: PageInput }
   | { do: 'shutDown' };
 
 export function toTrayEntries(items: MenuItem[]): TrayEntry[] {

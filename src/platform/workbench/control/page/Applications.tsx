@@ -1,0 +1,134 @@
+import { Mic, Plus, Volume2 } from 'lucide-react';
+import { useState } from 'react';
+import { Button, cx, Switch, TextArea, TextField } from '../../../../ui/kit/index.ts';
+import type { DesktopApplication } from '../../scriptedDesktop.ts';
+import { Section } from './Section.tsx';
+import { act } from './useControl.ts';
+
+/** The applications on the desktop. The one in front is the one that the person works in. */
+export function Applications(props: { applications: DesktopApplication[]; front: string | null }) {
+  const front = props.applications.find(({ name }) => name === props.front);
+  return (
+    <Section title="Applications" note="Click one to bring it to the front">
+      <ul className="flex flex-wrap gap-2">
+        {props.applications.map((application) => (
+          <li key={application.name}>
+            <Tile application={application} isFront={application === front} />
+          </li>
+        ))}
+        <li>
+          <NewApplication />
+        </li>
+      </ul>
+      {front && <FrontWindow key={front.name} application={front} />}
+    </Section>
+  );
+}
+
+function Tile({ application, isFront }: { application: DesktopApplication; isFront: boolean }) {
+  const { name, audible, holdsMicrophone } = application;
+  return (
+    <button
+      type="button"
+      aria-pressed={isFront}
+      onClick={() => act({ do: 'front', application: { name } })}
+      className={cx(
+        'flex h-9 items-center gap-2 rounded-control border px-2 font-medium transition-colors duration-150',
+        isFront ? 'border-accent bg-hover text-text' : 'border-line text-soft hover:bg-hover hover:text-text',
+      )}
+    >
+      <span
+        aria-hidden
+        className="grid size-5 place-items-center rounded-[5px] bg-hover font-semibold text-11 text-text"
+      >
+        {name[0].toUpperCase()}
+      </span>
+      {name}
+      {audible && <Volume2 aria-label="plays sound" className="size-3.5" />}
+      {holdsMicrophone && <Mic aria-label="uses the microphone" className="size-3.5" />}
+    </button>
+  );
+}
+
+function NewApplication() {
+  const [name, setName] = useState<string | null>(null);
+  if (name === null) {
+    return (
+      <Button look="quiet" className="h-9" icon={<Plus />} onClick={() => setName('')}>
+        Another application
+      </Button>
+    );
+  }
+  const open = () => {
+    if (name.trim()) act({ do: 'front', application: { name: name.trim(), title: name.trim() } });
+    setName(null);
+  };
+  return (
+    <form
+      className="flex gap-2"
+      onSubmit={(event) => {
+        event.preventDefault();
+        open();
+      }}
+    >
+      <TextField
+        label="Name of the application"
+        hideLabel
+        autoFocus
+        placeholder="Name, such as Keynote"
+        value={name}
+        onChange={(event) => setName(event.target.value)}
+        onKeyDown={(event) => event.key === 'Escape' && setName(null)}
+      />
+      <Button type="submit" className="h-9">
+        Open
+      </Button>
+    </form>
+  );
+}
+
+/** What the sensors read of the application in front. */
+function FrontWindow({ application }: { application: DesktopApplication }) {
+  const { name, audible, holdsMicrophone } = application;
+  const [title, setTitle] = useState(application.title);
+  const [text, setText] = useState(application.text.join('\n'));
+  const change = (facts: Partial<DesktopApplication>) =>
+    act({ do: 'change', application: { name, ...facts } });
+  return (
+    <div className="flex flex-col gap-3 border-line border-t pt-3">
+      <TextField
+        label="Title of its window"
+        value={title}
+        onChange={(event) => {
+          setTitle(event.target.value);
+          change({ title: event.target.value });
+        }}
+      />
+      <TextArea
+        label="What can be read in it"
+        value={text}
+        onChange={(event) => {
+          setText(event.target.value);
+          change({ text: event.target.value.split('\n').filter(Boolean) });
+        }}
+      />
+      <div className="flex flex-wrap gap-x-6 gap-y-1">
+        <Choice label="Plays sound" checked={audible} onChange={(on) => change({ audible: on })} />
+        <Choice
+          label="Uses the microphone"
+          checked={holdsMicrophone}
+          onChange={(on) => change({ holdsMicrophone: on })}
+        />
+      </div>
+    </div>
+  );
+}
+
+function Choice(props: { label: string; checked: boolean; onChange: (on: boolean) => void }) {
+  return (
+    <span className="inline-flex items-center gap-2">
+      <Switch {...props} />
+      <span aria-hidden>{props.label}</span>
+    </span>
+  );
+}
