@@ -10,14 +10,16 @@ interface Timer {
 
 /**
  * Time that jumps from timer to timer, so that recorded days pass in moments and always in the same order. Between
- * two timers it waits for what the first one began on disk; work that waits for something else is the player's.
+ * two timers it waits for what the first one began on disk, and for whatever else `isBusy` tells of.
  */
 export class JumpingClock implements Clock {
   private nowMs: number;
+  private readonly isBusy: () => boolean;
   private readonly timers = new Set<Timer>();
 
-  constructor(startMs: number) {
+  constructor(startMs: number, isBusy = () => false) {
     this.nowMs = startMs;
+    this.isBusy = isBusy;
   }
 
   readonly now = (): number => this.nowMs;
@@ -32,13 +34,13 @@ export class JumpingClock implements Clock {
 
   /** Lets time pass until the instant, running every timer on the way. */
   async advanceTo(instantMs: number): Promise<void> {
-    await fileWorkDone();
+    await this.workDone();
     for (let next = this.nextTimer(); next && next.dueMs <= instantMs; next = this.nextTimer()) {
       this.nowMs = Math.max(this.nowMs, next.dueMs);
       if (next.periodMs === null) this.timers.delete(next);
       else next.dueMs += next.periodMs;
       next.run();
-      await fileWorkDone();
+      await this.workDone();
     }
     this.nowMs = instantMs;
   }
@@ -47,6 +49,17 @@ export class JumpingClock implements Clock {
   set(instantMs: number): void {
     for (const timer of this.timers) timer.dueMs += instantMs - this.nowMs;
     this.nowMs = instantMs;
+  }
+
+  /** The process that armed the timers has ended. */
+  dropTimers(): void {
+    this.timers.clear();
+  }
+
+  private async workDone(): Promise<void> {
+    do await nextTurn();
+    while (this.isBusy() || isWorkingOnFiles());
+    await nextTurn();
   }
 
   private add(timer: Timer): Stop {
@@ -62,8 +75,6 @@ export class JumpingClock implements Clock {
   }
 }
 
-async function fileWorkDone(): Promise<void> {
-  do await nextTurn();
-  while (process.getActiveResourcesInfo().some((resource) => /^(FSReq|CloseReq)/.test(resource)));
-  await nextTurn();
+function isWorkingOnFiles(): boolean {
+  return process.getActiveResourcesInfo().some((resource) => /^(FSReq|CloseReq)/.test(resource));
 }

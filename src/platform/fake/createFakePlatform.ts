@@ -30,6 +30,8 @@ export interface FakePlatformOptions {
   isSecondInstance?: boolean;
   /** The time in which the person's idle seconds count. */
   clock?: { now(): number };
+  /** One that was there before the program, and stays behind it. */
+  desktop?: ScriptedDesktop;
 }
 
 interface AppEvents {
@@ -57,7 +59,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
   const userData = options.userData ?? NOWHERE;
   const area: Bounds = { x: 0, y: 0, width: 1920, height: 1040, ...options.workArea };
   const os = options.os ?? 'darwin';
-  const desktop = new ScriptedDesktop(os, options.clock);
+  const desktop = options.desktop ?? new ScriptedDesktop(os, options.clock);
   const appEvents = new Emitter<AppEvents>();
   const themeEvents = new Emitter<{ change: boolean }>();
   const handlers = new Map<string, (sender: AppWindow, ...args: unknown[]) => unknown>();

@@ -1,0 +1,148 @@
+import { JumpingClock } from '../../src/main/utils/jumpingClock.ts';
+import { type DesktopApplication, ScriptedDesktop } from '../../src/platform/workbench/scriptedDesktop.ts';
+import type { Network } from './network.ts';
+import { PlayedProgram } from './program.ts';
+import type { DayEvent, RecordedDay, Visit } from './recordedDay.ts';
+
+const ACCOUNT = 'ada@example.com';
+/** Long enough for the last stretch to be named and to become final. */
+const EVENING_MS = 30 * 60_000;
+
+export interface DayPlayerOptions {
+  network: Network;
+  /** The program's files. */
+  folder: string;
+}
+
+interface RunningVisit extends Visit {
+  startMs: number;
+  /** When it ends if nothing cuts it short. */
+  endsMs: number;
+}
+
+/** Plays the person, their applications and their browser's extension around the running program. */
+export class DayPlayer {
+  readonly clock: JumpingClock;
+  /** The mail addresses of everybody who signed in, by user id. */
+  readonly accounts = new Map<string, string>();
+  private readonly day: RecordedDay;
+  private readonly options: DayPlayerOptions;
+  private readonly desktop: ScriptedDesktop;
+  private program: PlayedProgram | null = null;
+  private visit: RunningVisit | null = null;
+  /** What the browser came in front of, and gives way to once the person has left its pages. */
+  private behindBrowser: DesktopApplication | null = null;
+  private clockErrorMs = 0;
+
+  constructor(day: RecordedDay, options: DayPlayerOptions) {
+    this.day = day;
+    this.options = options;
+    this.clock = new JumpingClock(day.start, options.network.isBusy);
+    this.desktop = new ScriptedDesktop(day.platform, this.clock);
+  }
+
+  async play(): Promise<void> {
+    await this.startProgram();
+    await this.signIn(ACCOUNT);
+    for (const event of [...this.day.events].sort((a, b) => a.at - b.at)) {
+      await this.passUntil(this.day.start + event.at);
+      if (event.end) break;
+      await this.happen(event);
+    }
+    await this.leave();
+  }
+
+  private async startProgram(): Promise<void> {
+    const { desktop, clock } = this;
+    this.program = await PlayedProgram.start({ desktop, clock, folder: this.options.folder });
+  }
+
+  private async signIn(email: string): Promise<void> {
+    const isNew = ![...this.accounts.values()].includes(email);
+    const userId = await this.program!.signIn(email, { isNew });
+    this.accounts.set(userId, email);
+    await this.program!.set(this.day.settings);
+  }
+
+  private async happen(event: DayEvent): Promise<void> {
+    const { desktop } = this;
+    const { input, focus, visit, lock, sleep, call, playing } = event;
+    if (focus || visit || lock || sleep) await this.endVisit();
+    if (input !== undefined) desktop.setAtKeyboard(input);
+    if (focus) this.bringToFront({ name: focus.app, title: focus.title, pid: focus.pid });
+    if (visit) this.beginVisit(visit);
+    if (lock !== undefined) desktop.setLocked(lock);
+    if (sleep !== undefined) desktop.setAsleep(sleep);
+    if (call !== undefined) this.giveOnlyTo(call, 'holdsMicrophone', 'audible');
+    if (playing !== undefined) this.giveOnlyTo(playing, 'audible');
+    if (event.backend !== undefined) this.options.network.isBackendReachable = event.backend;
+    if (event.clock !== undefined) this.setClock(event.clock);
+    if (event.account !== undefined) await this.signIn(event.account);
+    if (event.restart) {
+      await this.program?.quit();
+      await this.startProgram();
+    }
+  }
+
+  private bringToFront({ name, title, pid }: { name: string; title?: string; pid?: number }): void {
+    this.behindBrowser = null;
+    this.desktop.bringToFront({ name, ...(title !== undefined && { title }), ...(pid && { pid }) });
+  }
+
+  private giveOnlyTo(application: string | false, ...what: ('audible' | 'holdsMicrophone')[]): void {
+    const having = (has: boolean) => Object.fromEntries(what.map((possession) => [possession, has]));
+    for (const name of this.desktop.applications.keys()) this.desktop.place({ name, ...having(false) });
+    if (application) this.desktop.place({ name: application, ...having(true) });
+  }
+
+  private setClock(byMs: number): void {
+    this.clockErrorMs += byMs;
+    this.clock.set(this.clock.now() + byMs);
+  }
+
+  // --- browsing -----------------------------------------------------------------------------------------------
+
+  private beginVisit(visit: Visit): void {
+    const front = this.desktop.front;
+    const behind = front?.name === visit.browser ? this.behindBrowser : front;
+    this.desktop.bringToFront({ name: visit.browser, title: visit.title });
+    this.behindBrowser = behind;
+    const startMs = this.clock.now();
+    this.visit = { ...visit, startMs, endsMs: startMs + visit.seconds * 1000 };
+  }
+
+  private async endVisit(): Promise<void> {
+    if (!this.visit) return;
+    const { browser, seconds: _, ...visit } = this.visit;
+    this.visit = null;
+    await this.program?.reportVisit(browser, { ...visit, endMs: this.clock.now() });
+  }
+
+  // --- time ---------------------------------------------------------------------------------------------------
+
+  /** Lets time pass until an instant of the recording, whatever the computer's clock shows by then. */
+  private async passUntil(recordedMs: number): Promise<void> {
+    const untilMs = recordedMs + this.clockErrorMs;
+    if (this.visit && this.visit.endsMs <= untilMs) {
+      await this.pass(this.visit.endsMs);
+      await this.endVisit();
+    }
+    if (this.clock.now() >= untilMs) return;
+    if (!this.visit && this.behindBrowser) this.bringToFront(this.behindBrowser);
+    await this.pass(untilMs);
+  }
+
+  private async pass(untilMs: number): Promise<void> {
+    // While a computer sleeps its clock goes on, its timers don't.
+    if (this.desktop.asleep) this.clock.set(untilMs);
+    else await this.clock.advanceTo(untilMs);
+  }
+
+  private async leave(): Promise<void> {
+    await this.endVisit();
+    this.desktop.setAtKeyboard(false);
+    this.desktop.setAsleep(false);
+    await this.pass(this.clock.now() + EVENING_MS);
+    await this.program?.quit();
+  }
+}

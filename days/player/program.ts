@@ -1,0 +1,92 @@
+import { ScriptedExtension } from '../../src/localServer/scriptedExtension.ts';
+import { type RunningProgram, startWorkmosaic } from '../../src/main/start.ts';
+import type { JumpingClock } from '../../src/main/utils/jumpingClock.ts';
+import { createFakePlatform } from '../../src/platform/fake/createFakePlatform.ts';
+import type { ScriptedDesktop } from '../../src/platform/workbench/scriptedDesktop.ts';
+
+const PASSWORD = 'correct horse battery staple';
+
+export interface ProgramNeeds {
+  desktop: ScriptedDesktop;
+  clock: JumpingClock;
+  /** The program's files. */
+  folder: string;
+}
+
+/** The program from its start to its end, and the browsers' extensions that have found it. */
+export class PlayedProgram {
+  private readonly needs: ProgramNeeds;
+  private readonly computer: ReturnType<typeof createFakePlatform>;
+  private readonly running: RunningProgram;
+  private readonly extensions = new Map<string, ScriptedExtension>();
+
+  private constructor(needs: ProgramNeeds) {
+    const { desktop, clock, folder } = needs;
+    this.needs = needs;
+    this.computer = createFakePlatform({ os: desktop.os, desktop, clock, userData: folder });
+    this.running = startWorkmosaic(this.computer.platform, { clock, extensionPorts: [0] })!;
+  }
+
+  static async start(needs: ProgramNeeds): Promise<PlayedProgram> {
+    const program = new PlayedProgram(needs);
+    await program.running.started;
+    return program;
+  }
+
+  /** Nothing of it goes on, as when a process ends. */
+  async quit(): Promise<void> {
+    const { desktop, clock } = this.needs;
+    for (const extension of this.extensions.values()) await extension.disconnect();
+    await this.running.stop();
+    desktop.dropListeners();
+    clock.dropTimers();
+  }
+
+  get services() {
+    return this.running.state.services;
+  }
+
+  /** Answers the person's id. */
+  async signIn(email: string, { isNew }: { isNew: boolean }): Promise<string> {
+    const { ask } = this.computer;
+    await ask('auth:signOut');
+    await ask(isNew ? 'auth:signUp' : 'auth:signIn', email, PASSWORD);
+    const user = this.services.authManager?.getCurrentUser();
+    if (user?.email !== email) throw new Error(`${email} could not sign in`);
+    return user.id;
+  }
+
+  async set(settings: object): Promise<void> {
+    await this.services.settingsManager?.commandRouter.dispatch({
+      type: 'SETTINGS_UPDATE',
+      updates: settings,
+    });
+  }
+
+  /** A browser's extension reports a visit that has just ended. */
+  async reportVisit(browser: string, visit: Parameters<ScriptedExtension['visit']>[0]): Promise<void> {
+    const extension = this.extensions.get(browser) ?? (await this.connectExtension(browser));
+    const { taskInference } = this.services;
+    if (!taskInference) return;
+    // Sockets answer nothing, so the entry is awaited where the program takes it in.
+    await new Promise<void>((arrived) => {
+      const take = taskInference.onActivityEntry;
+      taskInference.onActivityEntry = (entry) => {
+        taskInference.onActivityEntry = take;
+        take.call(taskInference, entry);
+        arrived();
+      };
+      void extension.visit(visit);
+    });
+  }
+
+  private async connectExtension(browser: string): Promise<ScriptedExtension> {
+    const { port } = this.services.localServer!;
+    const extension = await ScriptedExtension.connect({ ports: [port!], browser });
+    extension.onMessage(({ event, payload }) => {
+      if (event === 'window:claimFocus') void extension.claimWindow(payload.claimId);
+    });
+    this.extensions.set(browser, extension);
+    return extension;
+  }
+}

@@ -1,0 +1,98 @@
+import { readFileSync } from 'node:fs';
+import { z } from 'zod';
+
+const SECOND_MS = 1000;
+
+/** Counts from the day's start, in hours, minutes and seconds; a long day has more than 24 hours. */
+const sinceStart = z
+  .string()
+  .regex(/^\d+:[0-5]\d:[0-5]\d$/, 'must be a time since the start, such as "01:30:00"')
+  .transform(durationMs);
+
+const clockCorrection = z
+  .string()
+  .regex(/^[+-]\d+:[0-5]\d:[0-5]\d$/, 'must be a correction, such as "+00:20:00"')
+  .transform((text) => (text.startsWith('-') ? -1 : 1) * durationMs(text.slice(1)));
+
+/** An application by its name, or false when none is any more. */
+const applicationOrNone = z.union([z.string().min(1), z.literal(false)]);
+
+const focus = z.object({
+  app: z.string().min(1),
+  title: z.string().optional(),
+  pid: z.number().int().positive().optional(),
+});
+
+const visit = z.object({
+  browser: z.string().min(1).default('Google Chrome'),
+  tab: z.number().int().default(1),
+  url: z.string(),
+  title: z.string().default(''),
+  /** What the page says, as the extension extracts it. */
+  extract: z.string().default(''),
+  seconds: z.number().positive(),
+});
+
+const happenings = {
+  /** The person keeps typing from then on, or stops. */
+  input: z.boolean(),
+  /** Comes to the front, or shows another title there. */
+  focus,
+  /** Begins now; the extension reports it when it ends. */
+  visit,
+  lock: z.boolean(),
+  sleep: z.boolean(),
+  /** The program ends and starts again. */
+  restart: z.literal(true),
+  /** The application that holds the microphone and is heard, for as long as the call lasts. */
+  call: applicationOrNone,
+  /** The application that plays sound. */
+  playing: applicationOrNone,
+  /** Whether the backend can be reached. */
+  backend: z.boolean(),
+  /** The computer's clock is set, by this much. */
+  clock: clockCorrection,
+  /** The mail address of whoever signs in, in place of who was there. */
+  account: z.email(),
+  end: z.literal(true),
+};
+
+const event = z
+  .strictObject({ at: sinceStart, ...z.strictObject(happenings).partial().shape })
+  .refine((given) => Object.keys(given).length > 1, 'must say what happens');
+
+const recordedDay = z.object({
+  platform: z.enum(['darwin', 'win32']),
+  timezone: z.string().refine(isTimeZone, 'must be a time zone, such as "Europe/Berlin"'),
+  start: z.iso.datetime({ offset: true }).transform((iso) => Date.parse(iso)),
+  settings: z.record(z.string(), z.unknown()).default({}),
+  labels: z
+
+    .array(z.object({ match: z.string(), label: z.string(), evidence: z.string().optional() }))
+    .default([]),
+  events: z.array(event).min(1),
+});
+
+/** A working day as data, with every time in milliseconds. */
+export type RecordedDay = z.infer<typeof recordedDay>;
+export type DayEvent = RecordedDay['events'][number];
+export type Visit = z.infer<typeof visit>;
+
+export function readRecordedDay(path: string): RecordedDay {
+  const parsed = recordedDay.safeParse(JSON.parse(readFileSync(path, 'utf8')));
+  if (!parsed.success) throw new Error(`${path} is no recorded day:\n${z.prettifyError(parsed.error)}`);
+  return parsed.data;
+}
+
+function durationMs(text: string): number {
+  const [hours, minutes, seconds] = text.split(':').map(Number);
+  return ((hours * 60 + minutes) * 60 + seconds) * SECOND_MS;
+}
+
+function isTimeZone(name: string): boolean {
+  try {
+    return Boolean(new Intl.DateTimeFormat('en', { timeZone: name }));
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,83 @@
+import { rowEndMs } from '../../src/stats/taskEventRows.ts';
+import { TaskEventStore } from '../../src/stats/taskEventStore.ts';
+
+/** One stretch of the stored timeline. */
+export interface TimelineEntry {
+  title: string;
+  /** ISO 8601, as is `end`. */
+  start: string;
+  end: string;
+  active_seconds: number;
+  /** Final; the others may still be told anew. */
+  settled: boolean;
+  surfaces: string[];
+  /** Whose it is. */
+  account: string;
+}
+
+/** What the program has stored, in the order of the day. */
+export function readTimeline(userDataDir: string, accounts: ReadonlyMap<string, string>): TimelineEntry[] {
+  const store = new TaskEventStore({ userDataDir });
+  try {
+    return [...accounts]
+      .flatMap(([userId, account]) =>
+        store.selectRange({ userId, fromIso: '0000', toIso: '9999' }).data.map((row) => ({
+          title: row.title,
+          start: row.occurred_at,
+          end: new Date(rowEndMs(row) ?? Date.parse(row.occurred_at)).toISOString(),
+          active_seconds: row.active_seconds ?? 0,
+          settled: row.settled === 1,
+          surfaces: row.surfaces ?? [],
+          account,
+        })),
+      )
+      .sort((a, b) => a.start.localeCompare(b.start));
+  } finally {
+    store.close();
+  }
+}
+
+export function toJson(entries: readonly TimelineEntry[]): string {
+  return JSON.stringify(
+    entries.map(({ account: _, ...entry }) => entry),
+    null,
+    2,
+  );
+}
+
+/** For people to read: a heading a day, and a line a stretch. */
+export function toText(entries: readonly TimelineEntry[], timeZone: string): string {
+  if (entries.length === 0) return 'Nothing was recorded on this day.';
+  const clock = new Intl.DateTimeFormat('en-GB', { timeZone, timeStyle: 'short' });
+  const calendar = new Intl.DateTimeFormat('en-GB', { timeZone, dateStyle: 'full' });
+  const severalPeople = new Set(entries.map(({ account }) => account)).size > 1;
+  const headingOf = ({ start, account }: TimelineEntry) =>
+    calendar.format(Date.parse(start)) + (severalPeople ? `, ${account}` : '');
+
+  const width = Math.max(...entries.map(({ title }) => title.length));
+  const lineOf = ({ title, start, end, active_seconds, settled, surfaces }: TimelineEntry) => {
+    const [from, until] = [start, end].map((instant) => clock.format(Date.parse(instant)));
+    const places = surfaces.map((surface) => surface.replace(/^app:/, '')).join(', ');
+    const columns = [
+      `${from} – ${until}`,
+      duration(active_seconds).padStart(10),
+      title.padEnd(width),
+      places,
+    ];
+    return `  ${columns.join('  ')}${settled ? '' : ' (not final yet)'}`;
+  };
+
+  const days = new Map<string, TimelineEntry[]>();
+  for (const entry of entries) days.set(headingOf(entry), [...(days.get(headingOf(entry)) ?? []), entry]);
+  return [...days]
+    .map(([heading, stretches]) => {
+      const activeSec = stretches.reduce((sum, { active_seconds }) => sum + active_seconds, 0);
+      return [`${heading}: ${duration(activeSec)}`, ...stretches.map(lineOf)].join('\n');
+    })
+    .join('\n\n');
+}
+
+function duration(seconds: number): string {
+  const minutes = Math.round(seconds / 60);
+  return minutes < 60 ? `${minutes} min` : `${Math.floor(minutes / 60)} h ${minutes % 60} min`;
+}
