@@ -2,8 +2,9 @@ import type { AuthManager } from '../auth/authManager.ts';
 import type { DesktopRealtimeSubscriber } from '../auth/desktopRealtimeSubscriber.ts';
 import type { DeviceId } from '../auth/deviceId.ts';
 import type { DayRolloverScheduler } from '../commands/dayRollover.ts';
+import type { ExtensionManager } from '../localServer/extensionManager.ts';
 import type { LocalServer } from '../localServer/localServer.ts';
-import type { AppWindow, PowerMonitor } from '../platform/platform.ts';
+import type { PowerMonitor } from '../platform/platform.ts';
 import type { AppIcons } from '../sensing/appIcons.ts';
 import type { BrowserActions } from '../sensing/browserActions.ts';
 import type { FocusSensor } from '../sensing/focusSensor.ts';
@@ -64,10 +65,6 @@ export interface Services {
 
 export type ServiceSlots = { [S in keyof Services]: Services[S] | null };
 
-export interface WindowConsumer {
-  setMainWindow(window: AppWindow | null): void;
-}
-
 export interface FocusTimeTracker {
   setUpdateCallback(listener: (sessionData: unknown) => void): void;
   handleFocusChange(appName: string, nowMs: number): { sessionData: unknown };
@@ -89,13 +86,6 @@ export interface Classifier {
   /** Judges the application in front once more. */
   recheckCurrentApp(): Promise<unknown>;
   cleanup(): void;
-}
-
-export interface ExtensionManager extends WindowConsumer {
-  setLocalServer(server: LocalServer | null): void;
-  fetchExtensions(): Promise<unknown>;
-  checkAppForBrowser(appName: string, title?: string): unknown;
-  startEnforcement(settingsManager: DesktopSettingsManager): void;
 }
 
 export interface TeamLoops {

@@ -1,5 +1,7 @@
 import { registerAuthHandlers, registerSyncHandlers } from '../../auth/authHandlers.ts';
 import { registerCommandHandlers } from '../../commands/commandHandlers.ts';
+import { registerExtensionHandlers } from '../../localServer/extensionHandlers.ts';
+import { registerOnboardingHandlers } from '../../localServer/onboardingHandlers.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import { registerTrackingHandlers } from '../../sensing/trackingGate.ts';
 import { registerSettingsHandlers } from '../../settings/settingsHandlers.ts';
@@ -29,12 +31,12 @@ const registrars: readonly Registrar[] = [
   registerNotificationHandlers,
   answerEmpty('blocker'),
   answerEmpty('setupWindow'),
-  answerEmpty('extensions'),
+  registerExtensionHandlers,
   registerTrackingHandlers,
   answerEmpty('ads'),
   answerEmpty('support'),
   answerEmpty('debug'),
-  answerEmpty('onboarding'),
+  registerOnboardingHandlers,
   registerPlatformHandlers,
   registerMiscHandlers,
   registerCommandHandlers,

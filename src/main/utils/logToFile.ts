@@ -4,18 +4,17 @@ import { replaceFileSync } from './atomicFile.ts';
 
 export const LOG_MAX_SIZE = 1024 * 1024;
 
-let userDataFolder: string | null = null;
 let logPath: string | null = null;
 
-/** Names the folder of `blocking.log`; the first line written fixes it for the rest of the run. */
+/** Names the folder of `blocking.log`. Nothing is written before. */
 export function setLogFolder(folder: string): void {
-  userDataFolder = folder;
+  logPath = join(folder, 'blocking.log');
 }
 
 /** Appends one dated line to `blocking.log`. Never fails. */
 export function logToFile(message: string): void {
+  if (logPath === null) return;
   try {
-    logPath ??= join(userDataFolder ?? process.cwd(), 'blocking.log');
     appendLogLine(logPath, message, new Date());
   } catch {
     // The plain log is a convenience; nothing may depend on it.
