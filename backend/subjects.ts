@@ -67,6 +67,7 @@ const PROGRAM_NAMES: Readonly<Record<string, string>> = {
   outlook: 'Outlook',
   notepad: 'Notepad',
   windowsterminal: 'Terminal',
+  'ms-teams': 'Microsoft Teams',
   'zoom.us': 'Zoom',
 };
 
@@ -75,7 +76,7 @@ const TITLE_NOISE =
   /^(google (docs|sheets|slides|drive|chrome)|visual studio code|microsoft (word|excel|powerpoint|edge)|word|excel|powerpoint|figma|notion|chatgpt|claude( code)?|new tab|untitled|edited|saved|-?(zsh|bash|fish|pwsh|sh)|\d+\s*[x×]\s*\d+|\S+@\S+\.\S+|\d+ (messages|unread|items).*)$/i;
 const TITLE_SEPARATOR = /\s+[-–—|·•]\s+/;
 const FILE_NAME = /\.[a-z][a-z0-9]{0,9}$/i;
-const DOCUMENT_EXTENSION = /\.(docx?|xlsx?|pptx?|pages|numbers|key|pdf|md|txt|csv)$/i;
+const DOCUMENT_EXTENSION = /\.(docx?|xlsx?|pptx?|pages|numbers|key|pdf|md|txt|csv|mp4|mov|mkv|mp3)$/i;
 const MAX_NAME_LENGTH = 60;
 /** A page read for as long as this is work of its own. */
 const OWN_PAGE_SEC = 300;
@@ -88,7 +89,10 @@ export function subjectOf(artifact: Artifact): Subject {
 
 function callSubject({ app, title }: Artifact): Subject {
   const service = !app || app === 'app' ? '' : programName(app);
-  const name = titleParts(title, service).find((part) => !/\b(meeting|call)$/i.test(part));
+  // "Zoom Meeting" names no meeting, "Sales meeting" does.
+  const isAnyCall = (part: string) =>
+    bareName(service).includes(bareName(part.replace(/\b(meeting|call)$/i, '')));
+  const name = titleParts(title, service).find((part) => !isAnyCall(part));
   const general = `${service} call`.trim();
   return subject({ own: name, general: capitalize(general), startsOwn: true, place: service, shown: name });
 }

@@ -51,6 +51,8 @@ it.each<[string, Partial<Artifact>]>([
   ['Slack messages', { app: 'Slack', title: '(2) general (Channel) - Acme - Slack' }],
   ['Weekly sync', { app: 'Google Meet', title: 'Weekly sync', call: true }],
   ['Zoom call', { app: 'zoom.us', title: 'Zoom Meeting', call: true }],
+  ['Sales meeting', { app: 'ms-teams', title: 'Sales meeting | Microsoft Teams', call: true }],
+  ['Microsoft Teams call', { app: 'ms-teams', title: 'Meeting | Microsoft Teams', call: true }],
   ['Call', { app: 'app', title: '', call: true }],
   ['Trip notes', page('tab:7', 'Trip notes')],
 ])('names %s', (name, artifact) => {

@@ -128,7 +128,8 @@ export class DayPlayer {
       await this.endVisit();
     }
     if (this.clock.now() >= untilMs) return;
-    if (!this.visit && this.behindBrowser) this.bringToFront(this.behindBrowser);
+    // Whoever has left the computer brings nothing to the front.
+    if (!this.visit && this.behindBrowser && this.desktop.atKeyboard) this.bringToFront(this.behindBrowser);
     await this.pass(untilMs);
   }
 
@@ -140,7 +141,7 @@ export class DayPlayer {
 
   private async leave(): Promise<void> {
     await this.endVisit();
-    this.desktop.setAtKeyboard(false);
+    if (this.desktop.atKeyboard) this.desktop.setAtKeyboard(false);
     this.desktop.setAsleep(false);
     await this.pass(this.clock.now() + EVENING_MS);
     await this.program?.quit();

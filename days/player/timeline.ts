@@ -1,3 +1,4 @@
+import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { rowEndMs } from '../../src/stats/taskEventRows.ts';
 import { TaskEventStore } from '../../src/stats/taskEventStore.ts';
 
@@ -55,6 +56,7 @@ export function toText(entries: readonly TimelineEntry[], timeZone: string): str
     calendar.format(Date.parse(start)) + (severalPeople ? `, ${account}` : '');
 
   const width = Math.max(...entries.map(({ title }) => title.length));
+  const isGlance = ({ active_seconds }: TimelineEntry) => active_seconds < TASK_INFERENCE_CONFIG.GLANCE_SEC;
   const lineOf = ({ title, start, end, active_seconds, settled, surfaces }: TimelineEntry) => {
     const [from, until] = [start, end].map((instant) => clock.format(Date.parse(instant)));
     const places = surfaces.map((surface) => surface.replace(/^app:/, '')).join(', ');
@@ -71,10 +73,21 @@ export function toText(entries: readonly TimelineEntry[], timeZone: string): str
   for (const entry of entries) days.set(headingOf(entry), [...(days.get(headingOf(entry)) ?? []), entry]);
   return [...days]
     .map(([heading, stretches]) => {
-      const activeSec = stretches.reduce((sum, { active_seconds }) => sum + active_seconds, 0);
-      return [`${heading}: ${duration(activeSec)}`, ...stretches.map(lineOf)].join('\n');
+      const glances = stretches.filter(isGlance);
+      // As on the pages: one alone is shown like everything else.
+      const areFolded = glances.length > 1;
+      const listed = areFolded ? stretches.filter((entry) => !isGlance(entry)) : stretches;
+      return [
+        `${heading}: ${activeTime(stretches)}`,
+        ...listed.map(lineOf),
+        ...(areFolded ? [`  Brief glances: ${glances.length} tasks, ${activeTime(glances)}`] : []),
+      ].join('\n');
     })
     .join('\n\n');
+}
+
+function activeTime(entries: readonly TimelineEntry[]): string {
+  return duration(entries.reduce((sum, { active_seconds }) => sum + active_seconds, 0));
 }
 
 function duration(seconds: number): string {
