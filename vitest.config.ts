@@ -1,9 +1,15 @@
 import { defineConfig } from 'vitest/config';
 
-const common = { testTimeout: 20_000, hookTimeout: 60_000, restoreMocks: true };
+const common = {
+  testTimeout: 20_000,
+  hookTimeout: 60_000,
+  restoreMocks: true,
+};
 
 export default defineConfig({
   test: {
+    // What a passing test makes the program log is no news.
+    silent: 'passed-only',
     projects: [
       {
         test: {

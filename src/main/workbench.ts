@@ -25,6 +25,9 @@ const workbench = await createWorkbench({
   bridgeScript: readFileSync(join(root, 'dist-main', 'workbenchBridge.js'), 'utf8'),
   controlFolder: join(root, 'dist-control'),
   expectWindow: !isBackgroundLaunch(process.argv, false),
+}).catch((error: Error) => {
+  console.error(error.message);
+  process.exit(1);
 });
 const program = startWorkmosaic(workbench.platform, {
   prepare: () => startLocalBackend(join(root, '.data', 'backend')),

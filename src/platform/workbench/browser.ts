@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Bounds } from '../platform.ts';
 import { DevTools, type Params } from './devtools.ts';
 
@@ -28,6 +29,12 @@ interface TargetInfo {
   url: string;
 }
 
+/** In place of a target's id. */
+const ANY_PAGE = '';
+const START_TRIES = 20;
+const START_RETRY_MS = 250;
+const KEPT_WORDS = 5;
+
 /** Shown for the moment before the program's page paints, so that no window flashes white. */
 const EMPTY_PAGE = 'data:text/html,<title>Workmosaic</title><body style=background:%231a1a1a>';
 
@@ -45,16 +52,18 @@ export class Browser {
     this.#ensure();
   }
 
-  async openPage(bounds: Bounds | undefined): Promise<BrowserPage> {
-    const running = this.#ensure();
-    const spare = running.takeFirstPage();
-    if (spare) return spare;
-    const { targetId } = await running.devTools.send<{ targetId: string }>('Target.createTarget', {
-      url: EMPTY_PAGE,
-      newWindow: true,
-      ...(bounds && { left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height }),
-    });
-    return running.page(targetId);
+  async openPage(bounds: Bounds): Promise<BrowserPage> {
+    for (let tried = 1; ; tried++) {
+      const running = this.#ensure();
+      try {
+        return await running.openPage(bounds);
+      } catch (error) {
+        if (running.isProven || tried === START_TRIES) throw error;
+        // The browser of a program that was killed may hold the profile for a moment longer.
+        if (tried === START_TRIES - 1) freeProfile(this.#options.dataFolder);
+        await delay(START_RETRY_MS);
+      }
+    }
   }
 
   close(): void {
@@ -74,66 +83,87 @@ export class Browser {
 }
 
 class Running {
-  readonly devTools: DevTools;
+  readonly #devTools: DevTools;
   readonly #process: ChildProcess;
   readonly #pages = new Map<string, AttachedPage>();
   readonly #awaited = new Map<string, (page: AttachedPage) => void>();
+  /** Rejects when the browser ends, with its own last words where it has any. */
+  readonly #ended: Promise<never>;
   #firstPage: Promise<BrowserPage> | null;
 
   constructor(options: BrowserOptions, onExit: () => void) {
     this.#process = launch(options);
-    this.devTools = new DevTools(this.#process);
-    this.#process.on('error', onExit);
-    this.#process.on('exit', () => {
-      onExit();
-      for (const page of this.#pages.values()) page.emit('gone', {});
+    this.#devTools = new DevTools(this.#process);
+    const lastWords = keepLastWords(this.#process);
+    this.#ended = new Promise((_, reject) => {
+      const end = (reason: string) => {
+        onExit();
+        reject(new Error([reason, ...lastWords].join('\n')));
+        for (const page of this.#pages.values()) page.emit('gone', {});
+      };
+      this.#process.on('error', (error) => end(`${options.program} cannot be started: ${error.message}`));
+      this.#process.on('exit', (code) => end(`${options.program} ended with code ${code}`));
     });
+    this.#ended.catch(() => undefined);
+    this.#firstPage = new Promise((resolve) => this.#awaited.set(ANY_PAGE, resolve));
+    this.#followTargets();
+  }
 
-    let resolveFirst: (page: BrowserPage) => void = () => undefined;
-    this.#firstPage = new Promise((resolve) => {
-      resolveFirst = resolve;
+  /** Whether it ever showed a page; one that did has no trouble starting. */
+  get isProven(): boolean {
+    return this.#pages.size > 0;
+  }
+
+  async openPage(bounds: Bounds): Promise<BrowserPage> {
+    // The browser opens a window by itself, once.
+    const first = this.#firstPage;
+    this.#firstPage = null;
+    return Promise.race([first ?? this.#openWindow(bounds), this.#ended]);
+  }
+
+  async #openWindow({ x: left, y: top, width, height }: Bounds): Promise<BrowserPage> {
+    const { targetId } = await this.#devTools.send<{ targetId: string }>('Target.createTarget', {
+      url: EMPTY_PAGE,
+      newWindow: true,
+      left,
+      top,
+      width,
+      height,
     });
-    this.devTools.on<{ sessionId: string; targetInfo: TargetInfo }>('Target.attachedToTarget', (event) => {
+    return this.#pages.get(targetId) ?? new Promise((resolve) => this.#awaited.set(targetId, resolve));
+  }
+
+  #followTargets(): void {
+    const devTools = this.#devTools;
+    devTools.on<{ sessionId: string; targetInfo: TargetInfo }>('Target.attachedToTarget', (event) => {
       const { targetId, type } = event.targetInfo;
       if (type !== 'page') return;
-      const page = new AttachedPage(this.devTools, targetId, event.sessionId);
-      if (this.#pages.size === 0) resolveFirst(page);
+      const page = new AttachedPage(devTools, targetId, event.sessionId);
       this.#pages.set(targetId, page);
-      this.#awaited.get(targetId)?.(page);
-      this.#awaited.delete(targetId);
+      for (const awaited of [ANY_PAGE, targetId]) {
+        this.#awaited.get(awaited)?.(page);
+        this.#awaited.delete(awaited);
+      }
     });
-    this.devTools.on<{ targetId: string }>('Target.targetDestroyed', ({ targetId }) => {
+    devTools.on<{ targetId: string }>('Target.targetDestroyed', ({ targetId }) => {
       this.#pages.get(targetId)?.emit('gone', {});
       this.#pages.delete(targetId);
     });
-    this.devTools.on<{ targetId: string }>('Target.targetCrashed', (event) => {
+    devTools.on<{ targetId: string }>('Target.targetCrashed', (event) => {
       this.#pages.get(event.targetId)?.emit('crashed', event);
     });
-    this.devTools.onSessionEvent((method, params, sessionId) => {
+    devTools.onSessionEvent((method, params, sessionId) => {
       for (const page of this.#pages.values()) if (page.sessionId === sessionId) page.emit(method, params);
     });
     const ignore = () => undefined;
-    this.devTools.send('Target.setDiscoverTargets', { discover: true }).catch(ignore);
-    this.devTools
+    devTools.send('Target.setDiscoverTargets', { discover: true }).catch(ignore);
+    devTools
       .send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true })
       .catch(ignore);
   }
 
-  /** The window that the browser opened by itself, once. */
-  takeFirstPage(): Promise<BrowserPage> | null {
-    const first = this.#firstPage;
-    this.#firstPage = null;
-    return first;
-  }
-
-  page(targetId: string): Promise<BrowserPage> {
-    const page = this.#pages.get(targetId);
-    if (page) return Promise.resolve(page);
-    return new Promise((resolve) => this.#awaited.set(targetId, resolve));
-  }
-
   close(): void {
-    this.devTools.send('Browser.close').catch(() => undefined);
+    this.#devTools.send('Browser.close').catch(() => undefined);
   }
 }
 
@@ -170,11 +200,9 @@ function launch({
   pagesPort,
   windowSize,
 }: BrowserOptions): ChildProcess {
-  const profile = join(dataFolder, 'browser');
-  mkdirSync(profile, { recursive: true });
   const args = [
     '--remote-debugging-pipe',
-    `--user-data-dir=${profile}`,
+    `--user-data-dir=${profileFolder(dataFolder)}`,
     `--host-resolver-rules=MAP ${pagesHost}:80 127.0.0.1:${pagesPort}`,
     `--window-size=${windowSize.width},${windowSize.height}`,
     '--no-first-run',
@@ -199,6 +227,28 @@ function launch({
   // Chromium refuses its own protection to the superuser; everybody else keeps it.
   if (process.getuid?.() === 0) args.push('--no-sandbox');
   return spawn(program, args, {
-    stdio: ['ignore', 'ignore', process.env.WORKBENCH_BROWSER_LOG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   });
+}
+
+export function profileFolder(dataFolder: string): string {
+  return join(dataFolder, 'browser');
+}
+
+/** The browser's own mark for a profile in use, which a computer that went down leaves behind. */
+function freeProfile(dataFolder: string): void {
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
+    rmSync(join(profileFolder(dataFolder), name), { force: true });
+  }
+}
+
+/** The last lines that the browser wrote; `WORKBENCH_BROWSER_LOG` shows them all. */
+function keepLastWords({ stderr }: ChildProcess): readonly string[] {
+  const lines: string[] = [];
+  stderr?.on('data', (chunk: Buffer) => {
+    if (process.env.WORKBENCH_BROWSER_LOG) process.stderr.write(chunk);
+    lines.push(...chunk.toString().trim().split('\n'));
+    lines.splice(0, lines.length - KEPT_WORDS);
+  });
+  return lines;
 }

@@ -1,6 +1,7 @@
+import { mkdirSync } from 'node:fs';
 import type { AppHost, AppWindow, Bounds, OsName, PageAsset, Platform } from '../platform.ts';
 import { createAppHost } from './appHost.ts';
-import { Browser } from './browser.ts';
+import { Browser, profileFolder } from './browser.ts';
 import { createControlServer, readControlPlace, writeControlPlace } from './control/controlServer.ts';
 import { Desk } from './desk.ts';
 import { Emitter } from './emitter.ts';
@@ -73,7 +74,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
   if (!chromium) throw new Error('No Chromium was found. Install one, or name its program in CHROME_PATH.');
 
   const lock = new InstanceLock(dataFolder);
-  const isFirst = lock.hold();
+  const isFirst = takeDataFolder(dataFolder, lock);
   const desktop = new ScriptedDesktop(os, options.clock);
   if (isFirst) placeStarterApplications(desktop);
   const desk = new Desk();
@@ -250,6 +251,19 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     },
     close: release,
   };
+}
+
+/** Whether this process is the folder's first. */
+function takeDataFolder(folder: string, lock: InstanceLock): boolean {
+  try {
+    mkdirSync(profileFolder(folder), { recursive: true });
+    return lock.hold();
+  } catch (error) {
+    throw new Error(
+      `The program keeps its data in ${folder}, and that folder cannot be used: ${(error as Error).message}.
+Mend it, or name another in WORKBENCH_DATA.`,
+    );
+  }
 }
 
 /** Windows tells a program's windows, not the program, that the person's session ends. */

@@ -23,18 +23,29 @@ export class InstanceLock {
   hold(): boolean {
     if (this.#held) return true;
     mkdirSync(this.#letters, { recursive: true });
+    const lock = this.#lock();
+    if (!lock) return false;
+    this.#held = lock;
+    for (const name of readdirSync(this.#letters)) rmSync(join(this.#letters, name), { force: true });
+    return true;
+  }
+
+  /** Null when another process has it. */
+  #lock(): Database.Database | null {
     const lock = new Database(this.#file, { timeout: 0 });
     try {
       lock.pragma('journal_mode = MEMORY');
       lock.exec('BEGIN EXCLUSIVE');
+      return lock;
     } catch (error) {
       lock.close();
-      if ((error as { code?: string }).code === 'SQLITE_BUSY') return false;
-      throw error;
+      const { code } = error as { code?: string };
+      if (code === 'SQLITE_BUSY') return null;
+      // Nobody can hold a file that is no lock.
+      if (code !== 'SQLITE_NOTADB') throw error;
+      rmSync(this.#file);
+      return this.#lock();
     }
-    this.#held = lock;
-    for (const name of readdirSync(this.#letters)) rmSync(join(this.#letters, name), { force: true });
-    return true;
   }
 
   /** As `hold`; where another process is the one, it gets this launch's arguments. */

@@ -207,7 +207,12 @@ export class WorkbenchWindow implements AppWindow {
   }
 
   async #open(): Promise<BrowserPage> {
-    const page = await this.#needs.browser.openPage(this.#bounds);
+    const page = await this.#needs.browser.openPage(this.#bounds).catch((error: Error) => {
+      console.error('[WORKBENCH] The browser shows no window:', error.message);
+      this.#page = null;
+      this.#failed(error.message, this.#address);
+      throw error;
+    });
     if (this.#destroyed) {
       page.send('Page.close').catch(() => undefined);
       return page;
