@@ -6,15 +6,12 @@ import { Desk, MINUTE_MS } from '../../src/taskInference/engine/testing/desk.ts'
 
 const LEDGER_BYTES = 50 * 1024 * 1024;
 
-/** The median of many runs, in milliseconds. */
-async function medianMs(run: (index: number) => unknown, runs = 101): Promise<number> {
-  const times: number[] = [];
-  for (let index = 0; index < runs; index++) {
-    const startMs = performance.now();
-    await run(index);
-    times.push(performance.now() - startMs);
-  }
-  return times.sort((a, b) => a - b)[Math.floor(runs / 2)];
+/** What a run costs on average, in milliseconds of processor time: other programs don't count. */
+async function costMs(run: (index: number) => unknown, runs = 200): Promise<number> {
+  const before = process.cpuUsage();
+  for (let index = 0; index < runs; index++) await run(index);
+  const { user, system } = process.cpuUsage(before);
+  return (user + system) / 1000 / runs;
 }
 
 const row = (name: string, goalMs: number, value: number) => ({
@@ -29,11 +26,12 @@ export async function benchEngine() {
   return [...(await longDay('', 0)), ...(await longDay(' without a backend', null)), await hydration()];
 }
 
-/** 500 visits in eleven hours, and the engine's work at their end. */
+/** 500 visits in eleven hours with a break for lunch, and the engine's work at their end. */
 async function longDay(circumstances: string, answerMs: number | null) {
   const desk = await Desk.open({ startAt: '2026-03-10T07:00:00Z' });
   desk.answerMs = answerMs;
   for (let visit = 0; visit < 250; visit++) {
+    if (visit === 100) desk.sleepFor(45);
     await desk.browse(`https://docs.example.com/page-${visit % 180}`, 1.5, {
       extract_text: 'word '.repeat(80),
     });
@@ -53,29 +51,48 @@ async function longDay(circumstances: string, answerMs: number | null) {
     return emitTimeline(engine);
   };
   const rows = [
-    row(`native tick${circumstances}`, 1, await medianMs(tick)),
-    row(`focus change${circumstances}`, 1, await medianMs((run) => desk.focus(`Application ${run % 2}`))),
-    row(`emit${circumstances}`, 10, await medianMs(emit)),
+    row(`native tick${circumstances}`, 1, await costMs(tick)),
+    row(`focus change${circumstances}`, 1, await costMs((run) => desk.focus(`Application ${run % 2}`))),
+    row(`emit${circumstances}`, 10, await costMs(emit)),
   ];
   await desk.close();
   return rows;
 }
 
-/** The longest time for which starting on a big ledger holds up everything else. */
+/**
+ * The longest time for which starting on a big ledger holds up everything else: the best of some runs, since whatever
+ * else the machine does only adds to it.
+ */
 async function hydration() {
   const desk = new Desk();
   writeLedger(desk.folder, desk.clock.now());
+  const longestMs: number[] = [];
+  for (let run = 0; run < 4; run++) {
+    await desk.start({ startGated: true });
+    const watch = watchHoldUps();
+    await desk.hub.resumeTracking('pause');
+    longestMs.push(await watch.end());
+    desk.hub.shutdown();
+  }
+  await desk.close();
+  return row('longest hold-up while a ledger of 50 MB is read', 50, Math.min(...longestMs));
+}
+
+function watchHoldUps() {
   let longestMs = 0;
   let lastMs = performance.now();
-  const watch = setInterval(() => {
+  const look = () => {
     longestMs = Math.max(longestMs, performance.now() - lastMs);
     lastMs = performance.now();
-  });
-  await desk.start();
-  await new Promise((done) => setTimeout(done, 10));
-  clearInterval(watch);
-  await desk.close();
-  return row('longest hold-up while a ledger of 50 MB is read', 50, longestMs);
+  };
+  const timer = setInterval(look);
+  return {
+    async end() {
+      await new Promise((done) => setTimeout(done, 10));
+      clearInterval(timer);
+      return longestMs;
+    },
+  };
 }
 
 function writeLedger(folder: string, nowMs: number): void {
