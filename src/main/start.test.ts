@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
 import { startWorkmosaic } from './start.ts';
@@ -114,7 +115,9 @@ it('never holds up the computer’s own shut-down', async () => {
 
 it('runs on without its services when one cannot be built', async () => {
   vi.spyOn(DesktopSettingsManager.prototype, 'initialize').mockRejectedValue(new Error('No folder'));
-  const { windows, state, ask, emit } = await startOnFake();
+  const { windows, state, ask, emit, platform } = await startOnFake();
+  const log = readFileSync(`${platform.app.paths.userData}/blocking.log`, 'utf8');
+  expect(log).toContain('Backend initialization failed at settings manager: No folder');
   expect(await ask('updater:checkForUpdates')).toEqual({ success: false, error: 'Updater not available' });
   expect([state.menu.length, windows.length]).toEqual([5, 0]);
   emit('activate', undefined);
