@@ -2,9 +2,9 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
 import { readTailEvents } from '../main/utils/jsonlTail.ts';
+import { messageOf } from '../main/utils/messageOf.ts';
 import { JsonlFollower } from './jsonlFollower.ts';
 import { LineWriter } from './lineWriter.ts';
-import { messageOf } from './storeResults.ts';
 
 /** One visit of a page or an application window, counted only while the person was there. */
 export interface Span {

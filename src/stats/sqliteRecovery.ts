@@ -11,8 +11,8 @@ import {
   unlinkSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { messageOf } from '../main/utils/messageOf.ts';
 import type { SqliteDatabase, SqliteEngine } from './sqliteEngine.ts';
-import { messageOf } from './storeResults.ts';
 
 export type RecoveryTier = 'sidecars' | 'all';
 export type RecoveryEvent = 'quarantine' | 'degraded' | 'recovered';

@@ -12,6 +12,19 @@ export interface StatsSnapshot {
   userId: string | null;
 }
 
+/** Rows of a stretch of time that the hot window may not hold. */
+export interface StatsRange {
+  blockEvents: BlockRow[];
+  taskEvents: TaskEventRow[];
+  unblockDays: UnblockDay[];
+  error: string | null;
+}
+
+export interface StatsPage {
+  rows: (BlockRow | TaskEventRow)[];
+  error: string | null;
+}
+
 export interface DayBlocks {
   rows: BlockRow[];
   unblockDay: UnblockDay | null;
@@ -49,7 +62,9 @@ export interface BlockingChannels {
   'blocks:getStatus': () => unknown;
   'blocks:useBlock': () => unknown;
   'stats:getSnapshot': () => StatsSnapshot;
-  'stats:fetchRange': (range: unknown) => unknown;
-  'stats:fetchPage': (page: unknown) => unknown;
+  /** ISO instants, `to` excluded. An answer under a `cacheKey` (a month, YYYY-MM) is kept. */
+  'stats:fetchRange': (range: { from: string; to: string; cacheKey?: string }) => StatsRange;
+  /** The rows before an ISO instant, newest first. */
+  'stats:fetchPage': (page: { table: string; before: string; limit?: number }) => StatsPage;
   'stats:getDayBlocks': (localDate: string) => DayBlocks;
 }

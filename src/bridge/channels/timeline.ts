@@ -1,3 +1,5 @@
+import type { StretchGroup, TaskEventRow } from '../storeRows.ts';
+
 export interface TrackingState {
   /** The engine is stopped or being stopped. */
   stopped: boolean;
@@ -5,17 +7,63 @@ export interface TrackingState {
   paused_until: number | null;
 }
 
+/** Today's last block while the person still works on it, under the id that its row will have. */
+export interface LiveRow
+  extends Omit<TaskEventRow, 'settled' | 'description' | 'activity' | 'session_id' | 'surfaces'> {
+  session_id: string;
+  surfaces: string[];
+  is_live: true;
+}
+
+/** Rows of a day that belong together, named after the task that dominates them. */
+export interface DayRun {
+  name: string;
+  dominant: string;
+  /** Epoch milliseconds, as `endMs`. */
+  startMs: number;
+  endMs: number;
+  activeMin: number;
+  rowIds: string[];
+}
+
+/** Runs and named stretches by local day; a day that can't be grouped is left out. */
+export interface RunsForRange {
+  days: Record<string, DayRun[]>;
+  edits: Record<string, StretchGroup[]>;
+  /** Runs of so much active time are stretches of the day. */
+  bandMinActiveSec: number;
+}
+
+/** A visit without what was captured on it. */
+export interface SpanView {
+  span_id: string;
+  surface_type: 'web' | 'app';
+  surface_identity: string;
+  app: string;
+  /** Epoch milliseconds, as `last_active_at`. */
+  first_opened_at: number;
+  last_active_at: number;
+  active_seconds: number;
+  media_active_seconds: number;
+  /** The task session that the visit was given to. */
+  session_id: string | null;
+}
+
+export type EditResult = { success: true; changed: number } | { success: false; error: string };
+
 /** Requests about the timeline, its spans, the pause of tracking and the work context. */
 export interface TimelineChannels {
   'tracking:getState': () => TrackingState;
   /** One of "15m", "1h", "2h" and "rest_of_day". */
   'tracking:pause': (preset: string) => TrackingState;
   'tracking:resume': () => TrackingState;
-  'spans:getForBlock': (args: unknown) => unknown;
-  'tasks:getLive': () => unknown;
-  'tasks:rename': (args: unknown) => unknown;
-  'tasks:delete': (args: unknown) => unknown;
-  'tasks:runsForRange': (args: unknown) => unknown;
-  'taskContext:get': () => unknown;
-  'taskContext:set': (text: string) => unknown;
+  /** The person's visits in a stretch of time, in epoch milliseconds. */
+  'spans:getForBlock': (window: { from?: number; to?: number; userId?: string }) => { spans: SpanView[] };
+  'tasks:getLive': () => { liveBlock: LiveRow | null };
+  'tasks:rename': (edit: { ids: readonly string[]; title: string }) => EditResult;
+  'tasks:delete': (edit: { ids: readonly string[] }) => EditResult;
+  /** Local days, both included. */
+  'tasks:runsForRange': (range: { fromDate: string; toDate: string }) => RunsForRange;
+  'taskContext:get': () => { context: string };
+  'taskContext:set': (text: string) => { success: true } | { success: false; error: string };
 }

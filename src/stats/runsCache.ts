@@ -1,0 +1,64 @@
+import type { RunRow } from './collapseToRuns.ts';
+
+/** Every field that the run lens reads. One left out would serve an old grouping after it changed. */
+export const FINGERPRINT_FIELDS = [
+  'id',
+  'title',
+  'occurred_at',
+  'inference_window',
+  'active_seconds',
+  'duration_minutes',
+  'local_date',
+  'session_id',
+  'source',
+  'surfaces',
+] as const satisfies readonly (keyof RunRow)[];
+
+// No captured text holds these, so that different rows never read the same.
+const FIELD_END = '\u0001';
+const ROW_END = '\u0002';
+const SURFACE_END = '\u0003';
+
+export function dayFingerprint(rows: readonly RunRow[]): string {
+  const texts = rows.map((row) => FINGERPRINT_FIELDS.map((field) => textOf(row, field)).join(FIELD_END));
+  return `${rows.length}|${texts.sort().join(ROW_END)}`;
+}
+
+function textOf(row: RunRow, field: (typeof FINGERPRINT_FIELDS)[number]): string {
+  const value = row[field];
+  if (field !== 'surfaces') return String(value ?? '');
+  if (Array.isArray(value)) return value.join(SURFACE_END);
+  return typeof value === 'string' ? value : '';
+}
+
+/** Keeps what was computed from a day's rows for as long as those rows stay as they are. */
+export class DayRunsMemo<Value> {
+  readonly #maxEntries: number;
+  /** The least recently used first. */
+  readonly #slots = new Map<string, { fingerprint: string; value: Value }>();
+
+  constructor({ maxEntries = 512 }: { maxEntries?: number } = {}) {
+    this.#maxEntries = maxEntries;
+  }
+
+  get size(): number {
+    return this.#slots.size;
+  }
+
+  resolve(key: string, rows: readonly RunRow[], compute: () => Value): Value {
+    const fingerprint = dayFingerprint(rows);
+    const known = this.#slots.get(key);
+    const slot = known?.fingerprint === fingerprint ? known : { fingerprint, value: compute() };
+    this.#slots.delete(key);
+    this.#slots.set(key, slot);
+    for (const oldest of this.#slots.keys()) {
+      if (this.#slots.size <= this.#maxEntries) break;
+      this.#slots.delete(oldest);
+    }
+    return slot.value;
+  }
+
+  clear(): void {
+    this.#slots.clear();
+  }
+}

@@ -1,0 +1,90 @@
+import type { TaskEventRow } from '../bridge/storeRows.ts';
+
+export function descending(a: string, b: string): number {
+  return a < b ? 1 : a > b ? -1 : 0;
+}
+
+/** Sorts in place. */
+export function newestFirst<Row extends { occurred_at: string }>(rows: Row[]): Row[] {
+  return rows.sort((a, b) => descending(a.occurred_at, b.occurred_at));
+}
+
+/**
+ * The timeline's rows, newest first. The tail, which every few seconds brings anew, is kept apart from the final
+ * rows, so that replacing it costs nothing of the months behind it.
+ */
+export class TaskWindow {
+  #final: TaskEventRow[] = [];
+  #finalIds = new Set<string>();
+  #tail: TaskEventRow[] = [];
+  #rows: TaskEventRow[] | null = [];
+
+  /** Stays the same list until the window changes. */
+  get rows(): TaskEventRow[] {
+    this.#rows ??= this.#join();
+    return this.#rows;
+  }
+
+  get length(): number {
+    return this.#tail.length + this.#final.length;
+  }
+
+  reset(rows: readonly TaskEventRow[]): void {
+    this.#tail = rows.filter(({ settled }) => settled === 0);
+    this.#final = rows.filter(({ settled }) => settled !== 0);
+    this.#finalIds = new Set(this.#final.map(({ id }) => id));
+    this.#rows = null;
+  }
+
+  /** Shows a row anew in its place, or adds it in front. Answers whether it was added. */
+  put(row: TaskEventRow): boolean {
+    const isFinal = this.#finalIds.has(row.id);
+    const list = isFinal ? this.#final : this.#tail;
+    const index = indexOfId(list, row.id);
+    this.#rows = null;
+    if (index >= 0 && (isFinal || row.settled === 0)) {
+      list[index] = row;
+      return false;
+    }
+    // A row of the tail became final.
+    if (index >= 0) this.#tail.splice(index, 1);
+    if (row.settled === 0) {
+      this.#tail.unshift(row);
+    } else {
+      this.#final.unshift(row);
+      this.#finalIds.add(row.id);
+    }
+    return index < 0;
+  }
+
+  remove(id: string): void {
+    const list = this.#finalIds.delete(id) ? this.#final : this.#tail;
+    const index = indexOfId(list, id);
+    if (index >= 0) list.splice(index, 1);
+    this.#rows = null;
+  }
+
+  /** A final row keeps its id against a row of the tail. */
+  replaceTail(rows: readonly TaskEventRow[]): void {
+    this.#tail = newestFirst(rows.filter(({ id }) => !this.#finalIds.has(id)));
+    this.#rows = null;
+  }
+
+  /** Drops the last rows. */
+  cutTo(length: number): void {
+    if (this.length > length) this.reset(this.rows.slice(0, length));
+  }
+
+  #join(): TaskEventRow[] {
+    const rows = [...this.#tail, ...this.#final];
+    const [newestFinal] = this.#final;
+    const oldestOpen = this.#tail.at(-1);
+    const isInOrder =
+      !newestFinal || !oldestOpen || descending(oldestOpen.occurred_at, newestFinal.occurred_at) <= 0;
+    return isInOrder ? rows : newestFirst(rows);
+  }
+}
+
+function indexOfId(rows: readonly TaskEventRow[], id: string): number {
+  return rows.findIndex((row) => row.id === id);
+}
