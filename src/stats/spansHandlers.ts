@@ -1,0 +1,219 @@
+import { isReservedName } from '@workmosaic/shared';
+import type { DayRun, EditResult, LiveRow, RunsForRange, SpanView } from '../bridge/channels/timeline.ts';
+import { registerHandlers } from '../bridge/channels.ts';
+import type { TaskEventRow } from '../bridge/storeRows.ts';
+import { messageOf } from '../main/utils/messageOf.ts';
+import { artifactKey, primaryItem } from '../mcp/workThreads.ts';
+import type { ChannelRegistry } from '../platform/platform.ts';
+import type { Correction } from '../profile/profile.ts';
+import { collapseToRuns, RUN_BAND_MIN_ACTIVE_SEC, RUNS_RANGE_MAX_DAYS, toDayRun } from './collapseToRuns.ts';
+import { DayRunsMemo } from './runsCache.ts';
+import { type Account, signedInUser } from './signedInUser.ts';
+import type { Span, SpanStore } from './spanStore.ts';
+import type { TaskEventStore } from './taskEventStore.ts';
+import type { UserContextStore } from './userContextStore.ts';
+
+type Maybe<Service> = Service | null | undefined;
+type SpansChannel =
+  'tasks:getLive' | 'tasks:runsForRange' | 'tasks:rename' | 'tasks:delete' | 'spans:getForBlock';
+
+/** Each getter is asked at the moment of a request and answers nothing while its service is absent. */
+export interface SpansHandlerDeps {
+  getSpanStore(): Maybe<Pick<SpanStore, 'warm' | 'readAttributions' | 'spansInWindow'>>;
+  getLiveBlock(): Maybe<LiveRow>;
+  getTaskEventStore(): Maybe<
+    Pick<
+      TaskEventStore,
+      'selectLocalDateRange' | 'getDayEdits' | 'selectByIds' | 'renameRows' | 'deleteUserRows'
+    >
+  >;
+  getAuthManager(): Maybe<Pick<Account, 'getSession'>>;
+  /** Hands out the command router, which tells caches and pages of a changed row. */
+  getSettingsManager(): Maybe<{
+    getCommandRouter(): Maybe<{
+      noteTaskRenamed(row: TaskEventRow): void;
+      noteTaskDeleted(row: TaskEventRow): void;
+    }>;
+  }>;
+  getUserContextStore(): Maybe<Pick<UserContextStore, 'noteCorrection'>>;
+}
+
+const MAX_EDITED_ROWS = 200;
+const MAX_TITLE_CHARS = 200;
+/** Under this name the calendar folds quick switching; no row may bear it. */
+const SCATTERED_TITLE = 'Scattered';
+const DAY_MS = 86_400_000;
+
+export function registerSpansHandlers(registry: ChannelRegistry, deps: SpansHandlerDeps): void {
+  const runsOfDays = new DayRunsMemo<DayRun[]>();
+  registerHandlers<SpansChannel, unknown>(registry, {
+    'tasks:getLive': () => ({ liveBlock: readLiveBlock(deps) }),
+    'tasks:runsForRange': (_sender, range) => readRuns(deps, runsOfDays, range),
+    'tasks:rename': (_sender, edit) => editResult(() => renameRows(deps, edit)),
+    'tasks:delete': (_sender, edit) => editResult(() => deleteRows(deps, edit)),
+    'spans:getForBlock': async (_sender, window) => ({ spans: await readSpans(deps, window) }),
+  });
+}
+
+function readLiveBlock({ getLiveBlock }: SpansHandlerDeps): LiveRow | null {
+  try {
+    return getLiveBlock() ?? null;
+  } catch {
+    return null;
+  }
+}
+
+// Runs
+
+function readRuns(
+  { getTaskEventStore, getAuthManager }: SpansHandlerDeps,
+  runsOfDays: DayRunsMemo<DayRun[]>,
+  range: unknown,
+): RunsForRange {
+  const answer: RunsForRange = { days: {}, edits: {}, bandMinActiveSec: RUN_BAND_MIN_ACTIVE_SEC };
+  const store = getTaskEventStore();
+  const userId = signedInUser(getAuthManager())?.id;
+  const days = daysOf(range);
+  if (!store || !userId || !days) return answer;
+  try {
+    const { data: rows } = store.selectLocalDateRange({ userId, ...days });
+    if (rows.length === 0) return answer;
+    for (const [day, dayRows] of byLocalDate(rows)) {
+      try {
+        answer.days[day] = runsOfDays.resolve(`solo:${userId}:${day}`, dayRows, () =>
+          collapseToRuns(dayRows).runs.map(toDayRun),
+        );
+      } catch (error) {
+        console.error(`[runsForRange] collapse failed for ${day}:`, error);
+      }
+    }
+    answer.edits = Object.fromEntries(store.getDayEdits({ userId, ...days }));
+    return answer;
+  } catch (error) {
+    console.error('[runsForRange] failed:', error);
+    return { ...answer, days: {}, edits: {} };
+  }
+}
+
+function byLocalDate(rows: readonly TaskEventRow[]): Map<string, TaskEventRow[]> {
+  const days = new Map<string, TaskEventRow[]>();
+  for (const row of rows) {
+    if (!row.local_date) continue;
+    const day = days.get(row.local_date);
+    if (day) day.push(row);
+    else days.set(row.local_date, [row]);
+  }
+  return days;
+}
+
+function daysOf(range: unknown): { fromDate: string; toDate: string } | null {
+  const { fromDate, toDate } = (range ?? {}) as Record<string, unknown>;
+  if (!isDayKey(fromDate) || !isDayKey(toDate) || fromDate > toDate) return null;
+  const days = (Date.parse(toDate) - Date.parse(fromDate)) / DAY_MS + 1;
+  return days <= RUNS_RANGE_MAX_DAYS ? { fromDate, toDate } : null;
+}
+
+/** Date.parse alone takes 31 February for a day in March. */
+function isDayKey(value: unknown): value is string {
+  if (typeof value !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(value)) return false;
+  const date = new Date(value);
+  return !Number.isNaN(date.getTime()) && date.toISOString().startsWith(value);
+}
+
+// The person's corrections
+
+function editResult(edit: () => EditResult): EditResult {
+  try {
+    return edit();
+  } catch (error) {
+    return refused(messageOf(error));
+  }
+}
+
+function refused(error: string): EditResult {
+  return { success: false, error };
+}
+
+function idsOf(edit: unknown): string[] | null {
+  const { ids } = (edit ?? {}) as { ids?: unknown };
+  if (!Array.isArray(ids) || ids.length === 0 || ids.length > MAX_EDITED_ROWS) return null;
+  return ids.every((id) => typeof id === 'string') ? ids : null;
+}
+
+function renameRows(deps: SpansHandlerDeps, edit: unknown): EditResult {
+  const store = deps.getTaskEventStore();
+  const userId = signedInUser(deps.getAuthManager())?.id;
+  if (!store || !userId) return refused('unavailable');
+  const ids = idsOf(edit);
+  if (!ids) return refused('bad_ids');
+  const { title: given } = edit as { title?: unknown };
+  const title = typeof given === 'string' ? given.replace(/\s+/g, ' ').trim() : '';
+  if (!title || title.length > MAX_TITLE_CHARS) return refused('bad_title');
+  if (isReservedName(title) || title === SCATTERED_TITLE) return refused('reserved_title');
+
+  const before = store.selectByIds({ userId, ids }).data;
+  const result = store.renameRows({ userId, ids, title });
+  if (!result.success) return refused(result.error || 'write_failed');
+  const correction = result.changed > 0 ? correctionOf(before, title) : null;
+  if (correction) deps.getUserContextStore()?.noteCorrection(userId, correction);
+  // Nobody reads a final row again by itself.
+  const router = deps.getSettingsManager()?.getCommandRouter();
+  for (const row of store.selectByIds({ userId, ids }).data) router?.noteTaskRenamed(row);
+  return { success: true, changed: result.changed };
+}
+
+/** What the program wrote, what the person wrote in its place, and where the work happened. */
+function correctionOf(before: readonly TaskEventRow[], title: string): Correction | null {
+  const renamed = before.find((row) => row.title !== title);
+  if (!renamed) return null;
+  const longest = before.reduce((best, row) =>
+    (row.active_seconds ?? 0) > (best.active_seconds ?? 0) ? row : best,
+  );
+  const where = artifactKey(primaryItem(longest.activity))?.key ?? longest.surfaces?.[0] ?? null;
+  return { from: renamed.title, to: title, where, date: renamed.local_date, at: Date.now() };
+}
+
+function deleteRows(deps: SpansHandlerDeps, edit: unknown): EditResult {
+  const store = deps.getTaskEventStore();
+  const userId = signedInUser(deps.getAuthManager())?.id;
+  if (!store || !userId) return refused('unavailable');
+  const ids = idsOf(edit);
+  if (!ids) return refused('bad_ids');
+  const result = store.deleteUserRows({ userId, ids });
+  if (!result.success) return refused(result.error || 'delete_failed');
+  const router = deps.getSettingsManager()?.getCommandRouter();
+  for (const row of result.rows) router?.noteTaskDeleted(row);
+  return { success: true, changed: result.rows.length };
+}
+
+// Spans
+
+async function readSpans(deps: SpansHandlerDeps, window: unknown): Promise<SpanView[]> {
+  const { from, to, userId } = (window ?? {}) as Record<string, unknown>;
+  const spanStore = deps.getSpanStore();
+  if (!spanStore) return [];
+  // A ledger of years must not be parsed while the pages wait.
+  await spanStore.warm();
+  const signedIn = signedInUser(deps.getAuthManager())?.id;
+  if (!signedIn || (userId && userId !== signedIn)) return [];
+  const attributions = spanStore.readAttributions();
+  return spanStore
+    .spansInWindow({ fromMs: Number(from ?? Number.NaN), toMs: Number(to ?? Number.NaN), userId: signedIn })
+    .sort((a, b) => (a.first_opened_at ?? 0) - (b.first_opened_at ?? 0))
+    .map((span) => toSpanView(span, attributions));
+}
+
+/** Titles and texts were captured for the background process alone. */
+function toSpanView(span: Span, attributions: ReadonlyMap<string, string>): SpanView {
+  return {
+    span_id: span.span_id,
+    surface_type: span.surface_type,
+    surface_identity: span.surface_identity,
+    app: span.app,
+    first_opened_at: span.first_opened_at,
+    last_active_at: span.last_active_at,
+    active_seconds: span.active_seconds,
+    media_active_seconds: span.media_active_seconds ?? 0,
+    session_id: attributions.get(span.span_id) ?? null,
+  };
+}

@@ -1,0 +1,40 @@
+import { registerHandlers } from '../bridge/channels.ts';
+import { messageOf } from '../main/utils/messageOf.ts';
+import type { ChannelRegistry } from '../platform/platform.ts';
+import { type Account, signedInUser } from './signedInUser.ts';
+import type { UserContextStore } from './userContextStore.ts';
+
+export interface TaskContextHandlerDeps {
+  getUserContextStore(): Pick<UserContextStore, 'startWithName' | 'get' | 'set'> | null | undefined;
+  getAuthManager(): Pick<Account, 'getSession'> | null | undefined;
+}
+
+export function registerTaskContextHandlers(registry: ChannelRegistry, deps: TaskContextHandlerDeps): void {
+  registerHandlers<'taskContext:get' | 'taskContext:set', unknown>(registry, {
+    'taskContext:get': () => {
+      try {
+        const user = signedInUser(deps.getAuthManager());
+        const store = deps.getUserContextStore();
+        if (!user || !store) return { context: '' };
+        store.startWithName(user);
+        return { context: store.get(user.id) ?? '' };
+      } catch (error) {
+        console.error('[taskContext] get failed:', messageOf(error));
+        return { context: '' };
+      }
+    },
+    'taskContext:set': (_sender, text) => {
+      try {
+        const user = signedInUser(deps.getAuthManager());
+        if (!user) return { success: false, error: 'no_user' };
+        const store = deps.getUserContextStore();
+        if (!store) return { success: false, error: 'not_initialized' };
+        const result = store.set(user.id, text);
+        return result.success ? { success: true } : { success: false, error: result.error };
+      } catch (error) {
+        console.error('[taskContext] set failed:', messageOf(error));
+        return { success: false, error: messageOf(error) };
+      }
+    },
+  });
+}

@@ -1,0 +1,213 @@
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { replaceFileSync } from '../main/utils/atomicFile.ts';
+import { messageOf } from '../main/utils/messageOf.ts';
+import { type Correction, type ProfileEntry, render } from '../profile/profile.ts';
+import type { SignedInUser } from './signedInUser.ts';
+import { failed, type WriteResult } from './storeResults.ts';
+
+/** The labeling function takes no more. */
+export const MAX_CONTEXT_CHARS = 2000;
+export const MAX_CORRECTIONS = 50;
+const FILE_VERSION = 2;
+const APP_NAME_MAX_CHARS = 60;
+
+/** What was learned about the person's work. Its owner decides on the inner shape; here it is only kept. */
+export interface WorkProfile {
+  entries: ProfileEntry[];
+  pending: unknown[];
+  dismissed: string[];
+  corrections: Correction[];
+  /** Epoch milliseconds. */
+  lastPassAt: number | null;
+  undo?: unknown;
+}
+
+/** A person's file. Keys that are not known here survive every write. */
+interface ContextFile {
+  /** Absent until the person or their account's name gave it a text; empty once they cleared it. */
+  context?: unknown;
+  profile?: unknown;
+  app_names?: unknown;
+  [key: string]: unknown;
+}
+
+/**
+ * What people say about their own work, and what was learned of it: one small file each, which stays on this
+ * device. Every operation reads the file anew, so that a change from elsewhere shows at once.
+ */
+export class UserContextStore {
+  readonly #folder: string;
+
+  constructor({ userDataDir = process.cwd() }: { userDataDir?: string } = {}) {
+    this.#folder = join(userDataDir, 'task-context');
+    try {
+      mkdirSync(this.#folder, { recursive: true });
+    } catch (error) {
+      console.warn('[UserContextStore] mkdir failed:', messageOf(error));
+    }
+  }
+
+  // The person's own text
+
+  get(userId: string | null | undefined): string | null {
+    return userId ? sanitizeContext(this.#read(userId).context) || null : null;
+  }
+
+  /** Keeps the cleaned text; an empty one clears it for good. */
+  set(
+    userId: string | null | undefined,
+    text: unknown,
+  ): { success: true; context: string | null } | { success: false; context: null; error: string } {
+    if (!userId) return { success: false, context: null, error: 'no_user_id' };
+    const context = sanitizeContext(text);
+    const result = this.#write(userId, { ...this.#read(userId), context });
+    return result.success
+      ? { success: true, context: context || null }
+      : { success: false, context: null, error: result.error };
+  }
+
+  /** Begins a text that was never touched with the account's name. */
+  startWithName(user: SignedInUser | null | undefined): void {
+    const line = accountNameLine(user);
+    if (user?.id && line && !('context' in this.#read(user.id))) this.set(user.id, line);
+  }
+
+  /** The names under which the person appears, so that their own lines can be told from everyone else's. */
+  names(user: SignedInUser | null | undefined): string[] {
+    if (!user?.id) return [];
+    this.startWithName(user);
+    const accountLine = sanitizeContext(accountNameLine(user));
+    const names = new Set<string>();
+    for (const line of (this.get(user.id) ?? '').split('\n')) {
+      // Else a name would end at its first period, as in "John F. Kennedy".
+      if (accountLine && line === accountLine) names.add(accountName(user));
+      else for (const [, name] of line.matchAll(NAME_IN_TEXT)) names.add(name.trim());
+    }
+    names.delete('');
+    return [...names];
+  }
+
+  /**
+   * Notes the name that an application shows for the person, once for each application and name: a line that they
+   * removed never comes back. True when a line was added.
+   */
+  addAppName(user: SignedInUser | null | undefined, app: string, shownName: string): boolean {
+    const name = String(shownName ?? '').trim();
+    if (!user?.id || !app || !name || name.length > APP_NAME_MAX_CHARS || /[.\n]/.test(name)) return false;
+    this.startWithName(user);
+    const file = this.#read(user.id);
+    const taken = Array.isArray(file.app_names) ? file.app_names : [];
+    const key = `${app.toLowerCase()}:${name.toLowerCase()}`;
+    if (taken.includes(key)) return false;
+
+    const isKnown = this.names(user).some((known) => known.toLowerCase() === name.toLowerCase());
+    const own = sanitizeContext(file.context);
+    const line = `On ${app}, the user's name is ${name}.`;
+    const next = isKnown ? own : [own, line].filter(Boolean).join('\n');
+    // The line waits until the person makes room.
+    if (next.length > MAX_CONTEXT_CHARS) return false;
+    const changes = { context: sanitizeContext(next), app_names: [...taken, key] };
+    return this.#write(user.id, { ...file, ...changes }).success && !isKnown;
+  }
+
+  /** What the labeling call is told: the person's own text and what was learned, within one limit. */
+  forLabeling(userId: string | null | undefined): string | null {
+    if (!userId) return null;
+    const file = this.#read(userId);
+    return sanitizeContext(render(profileOf(file).entries, sanitizeContext(file.context))) || null;
+  }
+
+  // What was learned
+
+  getProfile(userId: string | null | undefined): WorkProfile {
+    return profileOf(userId ? this.#read(userId) : {});
+  }
+
+  updateProfile(
+    userId: string | null | undefined,
+    change: (profile: WorkProfile) => WorkProfile,
+  ): WriteResult {
+    if (!userId) return failed('no_user_id');
+    const file = this.#read(userId);
+    return this.#write(userId, { ...file, profile: change(profileOf(file)) });
+  }
+
+  noteCorrection(userId: string | null | undefined, correction: Correction): WriteResult {
+    return this.updateProfile(userId, (profile) => ({
+      ...profile,
+      corrections: [...profile.corrections, correction].slice(-MAX_CORRECTIONS),
+    }));
+  }
+
+  // The file
+
+  #pathOf(userId: string): string {
+    return join(this.#folder, `${userId.replace(/[^A-Za-z0-9._-]/g, '_')}.json`);
+  }
+
+  #read(userId: string): ContextFile {
+    try {
+      const file: unknown = JSON.parse(readFileSync(this.#pathOf(userId), 'utf8'));
+      return isRecord(file) ? file : {};
+    } catch {
+      // Most people have none.
+      return {};
+    }
+  }
+
+  #write(userId: string, file: ContextFile): WriteResult {
+    try {
+      const content = { ...file, version: FILE_VERSION, updated_at: Date.now() };
+      replaceFileSync(this.#pathOf(userId), JSON.stringify(content));
+      return { success: true };
+    } catch (error) {
+      return failed(error);
+    }
+  }
+}
+
+const NAME_IN_TEXT = /\bthe user['\u2019]?s name is ([^.\n]+)/gi;
+
+function accountName(user: SignedInUser | null | undefined): string {
+  return String(user?.user_metadata?.full_name ?? '').trim();
+}
+
+function accountNameLine(user: SignedInUser | null | undefined): string {
+  const name = accountName(user);
+  return name && `The user's name is ${name}.`;
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+function profileOf({ profile }: ContextFile): WorkProfile {
+  const stored = isRecord(profile) ? profile : {};
+  const listOf = (key: string) => (Array.isArray(stored[key]) ? stored[key] : []);
+  return {
+    ...stored,
+    entries: listOf('entries'),
+    pending: listOf('pending'),
+    dismissed: listOf('dismissed'),
+    corrections: listOf('corrections'),
+    lastPassAt: typeof stored.lastPassAt === 'number' ? stored.lastPassAt : null,
+  };
+}
+
+/**
+ * The labeling call puts the text between marks of three angle brackets. Nothing in it may close them or speak in
+ * another role.
+ */
+export function sanitizeContext(raw: unknown): string {
+  if (typeof raw !== 'string') return '';
+  let text = raw.replace(/\r\n?/g, '\n').replace(/[\u0000-\u0008\u000b-\u001f\u007f]/g, ' ');
+  // What is left of "<<>>><" is a mark again.
+  while (/<{3}|>{3}/.test(text)) text = text.replace(/<{3,}|>{3,}/g, '');
+  return text
+    .replace(/^[ \t]*(?:system|assistant|developer|user|tool)[ \t]*:[ \t]*/gim, '')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+    .slice(0, MAX_CONTEXT_CHARS)
+    .trim();
+}
