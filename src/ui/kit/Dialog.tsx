@@ -31,9 +31,8 @@ interface DialogProps {
 /** A form begins in its first field; anything else with the dialog itself, so that no button shows its tooltip. */
 function focusFieldOrDialog(event: Event): void {
   const dialog = event.target as HTMLElement;
-  if (dialog.querySelector('input, textarea')) return;
   event.preventDefault();
-  dialog.focus();
+  (dialog.querySelector<HTMLElement>('input, textarea') ?? dialog).focus();
 }
 
 /** Escape and a click outside close it; the focus returns to what opened it. */
