@@ -49,6 +49,7 @@ const noServices: ServiceSlots = {
   dailyEmailLoop: null,
   walCheckpointLoop: null,
   taskInference: null,
+  userContextStore: null,
   telemetry: null,
   appIcons: null,
   loginAgent: null,

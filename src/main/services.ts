@@ -16,7 +16,9 @@ import type { TrackingGateController } from '../sensing/trackingGate.ts';
 import type { WindowTitleReader } from '../sensing/windowTitles.ts';
 import type { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
 import type { BlockStore } from '../stats/blockStore.ts';
+import type { StatsCache } from '../stats/statsCache.ts';
 import type { TaskEventStore } from '../stats/taskEventStore.ts';
+import type { UserContextStore } from '../stats/userContextStore.ts';
 import type { PipelineHub } from '../taskInference/pipelineHub.ts';
 import type { BackgroundAgent } from './loginAgent/backgroundAgent.ts';
 import type { WorkmosaicUpdater } from './updates/workmosaicUpdater.ts';
@@ -34,7 +36,7 @@ export interface Services {
   classifier: Classifier;
   taskEventStore: TaskEventStore;
   blockStore: BlockStore;
-  statsCache: object;
+  statsCache: StatsCache;
   updater: WorkmosaicUpdater;
   localServer: LocalServer;
   extensionManager: ExtensionManager;
@@ -49,6 +51,7 @@ export interface Services {
   dailyEmailLoop: { stop(): void };
   walCheckpointLoop: { stop(): void };
   taskInference: PipelineHub;
+  userContextStore: UserContextStore;
   telemetry: Telemetry;
   appIcons: AppIcons;
   loginAgent: BackgroundAgent;

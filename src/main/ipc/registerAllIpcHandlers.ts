@@ -5,6 +5,9 @@ import { registerOnboardingHandlers } from '../../localServer/onboardingHandlers
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import { registerTrackingHandlers } from '../../sensing/trackingGate.ts';
 import { registerSettingsHandlers } from '../../settings/settingsHandlers.ts';
+import { registerSpansHandlers } from '../../stats/spansHandlers.ts';
+import { registerStatsHandlers } from '../../stats/statsHandlers.ts';
+import { registerTaskContextHandlers } from '../../stats/taskContextHandlers.ts';
 import type { IpcDeps } from '../ipcDeps.ts';
 import { registerAgentHandlers } from './agentHandlers.ts';
 import { answerEmpty } from './emptyAnswers.ts';
@@ -40,9 +43,9 @@ const registrars: readonly Registrar[] = [
   registerPlatformHandlers,
   registerMiscHandlers,
   registerCommandHandlers,
-  answerEmpty('stats'),
-  answerEmpty('spans'),
-  answerEmpty('taskContext'),
+  registerStatsHandlers,
+  registerSpansHandlers,
+  registerTaskContextHandlers,
   answerEmpty('taskExport'),
   answerEmpty('dev'),
   answerEmpty('deltas'),

@@ -1,7 +1,10 @@
+import { runBlockImport } from '../../stats/blockImport.ts';
 import { BlockStore } from '../../stats/blockStore.ts';
 import type { StoreHealth } from '../../stats/sqliteRecovery.ts';
+import { StatsCache } from '../../stats/statsCache.ts';
 import { TaskEventStore } from '../../stats/taskEventStore.ts';
 import type { MainState } from '../mainState.ts';
+import { resolveTimezone } from '../utils/dayInTz.ts';
 import type { StartupContext } from './steps.ts';
 
 /** The process is made never to end, and only a clean end folds the write-ahead log by itself. */
@@ -17,13 +20,28 @@ export function buildLocalStores({ state }: StartupContext): void {
   services.settingsManager?.setBlockStore(services.blockStore);
 }
 
+/** The pages' history: built after the account, whose person it asks for at every read. */
+export function buildStatsCache({ state }: StartupContext): void {
+  const { services, clock } = state;
+  const { authManager, taskEventStore, blockStore, settingsManager } = services;
+  services.statsCache = new StatsCache({
+    authManager,
+    taskEventStore,
+    blockStore,
+    getTimezone: () => resolveTimezone(settingsManager?.getSettings()),
+    now: clock.now,
+  });
+  settingsManager?.setStatsCache(services.statsCache);
+}
+
 /** Points the store of blocks at whoever is signed in, on every sign-in anew. Never fails. */
-export async function activateBlockStoreForSession({ services }: MainState): Promise<void> {
+export async function activateBlockStoreForSession({ services, clock }: MainState): Promise<void> {
   const { authManager, blockStore, settingsManager } = services;
   const userId = authManager?.getCurrentUser()?.id;
   if (!blockStore || !userId) return;
   try {
     blockStore.ensureUser(userId);
+    await runBlockImport({ blockStore, authManager, settingsManager, now: clock.now });
     settingsManager?.refreshBlocksLeft();
   } catch (error) {
     console.error('[DESKTOP] block store activation failed:', (error as Error).message);

@@ -1,5 +1,6 @@
 import { TrackingGateController } from '../../sensing/trackingGate.ts';
 import { PipelineHub } from '../../taskInference/pipelineHub.ts';
+import { buildCollaborators } from './engineCollaborators.ts';
 import type { StartupContext } from './steps.ts';
 
 /** Ahead of the engine: a program that starts during the person's pause starts without recording. */
@@ -37,6 +38,7 @@ export async function startTaskInference({ state }: StartupContext): Promise<voi
       permissions: services.permissionManager,
       audioPresence: nativeReaders?.audioPresence,
       getCurrentWindowTitle: services.readWindowTitle,
+      buildCollaborators: (tools) => buildCollaborators(state, tools),
       clock,
     });
     settingsManager.setTaskAssemblerResetFn(() => taskInference.reset());
