@@ -1,5 +1,5 @@
 import { currentCallKey } from './callMembership.ts';
-import { type Engine, log, messageOf } from './engine.ts';
+import { type Engine, log, logFailure } from './engine.ts';
 import { finalizeOpenSpan } from './finalize.ts';
 
 /** Samples the microphone's holders; where a call begins, ends or becomes another one, the open span ends. */
@@ -7,7 +7,7 @@ export function pollCall(engine: Engine): void {
   try {
     engine.callPresence?.poll(engine.now());
   } catch (error) {
-    log(engine, 'call_poll_error', { error: messageOf(error) });
+    logFailure(engine, 'call_poll_error')(error);
   }
   const span = engine.activeSpan;
   const from = span?.call_key ?? null;

@@ -1,15 +1,11 @@
-import {
-  type ActivityEntry,
-  matchesAnyBlockPattern,
-  TASK_INFERENCE_CONFIG,
-  validateActivityEntry,
-} from '@workmosaic/shared';
+import { type ActivityEntry, TASK_INFERENCE_CONFIG, validateActivityEntry } from '@workmosaic/shared';
 import { isBrowserApp } from '../../sensing/browsers.ts';
 import type { TickMeta, TrimInfo } from '../../sensing/nativeActiveTracker.ts';
 import { loggableUrl } from '../loggableUrl.ts';
 import { scrub } from '../textScrub.ts';
 import { decorateNativeSpan, noteOcrShare } from './decorators.ts';
 import { cutText, type Engine, log, type NativeFocus, startQuietly } from './engine.ts';
+import { isExcludedApp, isExcludedSite } from './exclusions.ts';
 import { finalizeOpenSpan } from './finalize.ts';
 import { evaluateAndMaybeFire } from './fire.ts';
 import { ensureDayHydrated } from './hydration.ts';
@@ -32,14 +28,15 @@ export function onActivityEntry(engine: Engine, payload: unknown): void {
   if (!takesInput(engine)) return;
   ensureDayHydrated(engine);
   maybeIdleGapWipe(engine);
-  const excludedSites = engine.settingsManager.getSettings()?.tracking_excluded_sites;
+  const settings = engine.settingsManager.getSettings();
+  const excludedSites = settings?.tracking_excluded_sites;
   const { reason, entry } = validateActivityEntry(payload);
   if (!entry) {
     const { tab_id, url } = (payload ?? {}) as Partial<ActivityEntry>;
     log(engine, 'activity_entry_rejected', { reason, tab_id, url: loggableUrl(url, excludedSites) });
     return;
   }
-  if (entry.url && Array.isArray(excludedSites) && matchesAnyBlockPattern(entry.url, excludedSites)) return;
+  if (isExcludedSite(settings, entry.url)) return;
 
   noteOcrShare(engine, null, entry.input_active_seconds);
   ingestWebSpan(engine, { ...entry, extract_text: cutText(scrub(entry.extract_text), SURFACE_TEXT_CAP) });
@@ -90,16 +87,7 @@ function isTrackedApp(engine: Engine, { appName, processId }: NativeFocus): bool
     IGNORED_NATIVE_APPS.has(appName) ||
     isSecureDesktop ||
     engine.nativeActiveTracker.isSystemLocked() ||
-    isExcludedApp(engine, appName)
-  );
-}
-
-function isExcludedApp(engine: Engine, appName: string): boolean {
-  const excluded: unknown = engine.settingsManager.getSettings()?.tracking_excluded_apps;
-  const name = appName.toLowerCase();
-  return (
-    Array.isArray(excluded) &&
-    excluded.some((excludedName) => typeof excludedName === 'string' && excludedName.toLowerCase() === name)
+    isExcludedApp(engine.settingsManager.getSettings(), appName)
   );
 }
 
