@@ -50,7 +50,7 @@ export class AccountRow {
         if (answer.error) throw answer.error;
         row = answer.data;
       } while (this.writes !== writesSeen && this.lastWriter === userId);
-      return row && this.sessionUserId() === userId ? accountKeysOf(row) : null;
+      return row ? accountKeysOf(row) : null;
     } catch (error) {
       pullFailed(error);
       return null;

@@ -1,0 +1,331 @@
+import { writeFile } from 'node:fs/promises';
+import type { Settings } from '@workmosaic/shared';
+import fc from 'fast-check';
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { BlockRow } from '../bridge/storeRows.ts';
+import { JumpingClock } from '../main/utils/jumpingClock.ts';
+import type { Timers } from '../main/utils/timers.ts';
+import type { SettingsBackend } from './accountRow.ts';
+import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
+import { MemoryBlockStore, MemoryTimelineStore } from './memoryStores.ts';
+import { runningManager, testFolder, testManager } from './testManager.ts';
+
+// Thousands of files are written here: the disk's own pace would take most of the time.
+vi.mock('../main/utils/atomicFile.ts', () => ({ replaceFile: writeFile }));
+
+const PEOPLE = ['person-a', 'person-b', 'person-c'] as const;
+type Person = (typeof PEOPLE)[number];
+const MINUTE_MS = 60_000;
+const DAY_MS = 24 * 60 * MINUTE_MS;
+
+type Answer = Awaited<ReturnType<SettingsBackend['rpc']>>;
+type Outcome = 'answered' | 'refused' | 'lost';
+type Step =
+  | { do: 'signIn'; person: Person }
+  | { do: 'signOut' }
+  | { do: 'work' }
+  | { do: 'restart' }
+  | { do: 'answerAll' }
+  | { do: 'answer'; which: number; outcome: Outcome }
+  | { do: 'wait'; ms: number };
+
+const step: fc.Arbitrary<Step> = fc.oneof(
+  {
+    weight: 3,
+    arbitrary: fc.record({ do: fc.constant('signIn' as const), person: fc.constantFrom(...PEOPLE) }),
+  },
+  { weight: 4, arbitrary: fc.record({ do: fc.constant('work' as const) }) },
+  { weight: 2, arbitrary: fc.record({ do: fc.constantFrom('signOut' as const, 'restart' as const) }) },
+  { weight: 3, arbitrary: fc.record({ do: fc.constant('answerAll' as const) }) },
+  {
+    weight: 8,
+    arbitrary: fc.record({
+      do: fc.constant('answer' as const),
+      which: fc.nat(5),
+      outcome: fc.constantFrom<Outcome>('answered', 'answered', 'refused', 'lost'),
+    }),
+  },
+  {
+    weight: 2,
+    arbitrary: fc.record({ do: fc.constant('wait' as const), ms: fc.constantFrom(MINUTE_MS, DAY_MS) }),
+  },
+);
+const steps = fc.array(fc.tuple(step, fc.option(fc.nat(25))), { minLength: 4, maxLength: 40 });
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'error'] as const)
+    vi.spyOn(console, method).mockImplementation(() => {});
+});
+
+/** One computer that several people use, and a network whose every answer waits until the test lets it through. */
+class SharedComputer {
+  readonly rows = Object.fromEntries(
+    PEOPLE.map((person, index) => [person, firstRow(person, index)]),
+  ) as Record<Person, Partial<Settings>>;
+  readonly blocks: [person: string, row: BlockRow][] = [];
+  readonly timeline = new MemoryTimelineStore();
+  private readonly clock = new JumpingClock(Date.parse('2026-03-10T08:00:00Z'));
+  private readonly folder = testFolder();
+  private waiting: ((outcome: Outcome) => void)[] = [];
+  private person: Person | null = null;
+  private edits = 0;
+  private manager!: DesktopSettingsManager;
+  private life = 0;
+
+  async start(): Promise<void> {
+    this.life += 1;
+    this.waiting = [];
+    const { manager } = testManager({
+      folder: this.folder,
+      now: this.clock.now,
+      timers: this.timersOf(this.life),
+      hostTimezone: () => 'Europe/Berlin',
+      getBackend: () => this.backend(this.life),
+    });
+    this.manager = manager;
+    await manager.initialize();
+    manager.setAuthManager({
+      ensureValidToken: () => this.call(() => this.person !== null, false),
+      getSession: () => this.person && { user: { id: this.person } },
+    });
+    manager.setBlockStore(new LabelledBlockStore(this.blocks));
+    manager.setTaskEventStore(this.timeline);
+    const see = (shown: unknown) => this.expectOnly(this.person, shown);
+    manager.setLocalServer({
+      connectedClients: { size: 1 },
+      _notifyWindowsOfSettings: see,
+      broadcastSettingsChange: (_except, changes) => see(changes ?? manager.getSettings()),
+    });
+    if (this.person) void manager.pullFromSupabase();
+    await this.rest();
+    if (this.person) this.announce(this.person);
+  }
+
+  /** `turns` cuts the step short: the next one comes while files are written and answers are worked on. */
+  async take(step: Step, turns: number | null = null): Promise<void> {
+    if (step.do === 'signIn') {
+      this.person = step.person;
+      this.announce(step.person);
+    } else if (step.do === 'signOut') this.person = null;
+    else if (step.do === 'work') this.work();
+    else if (step.do === 'restart') await this.start();
+    else if (step.do === 'answerAll') for (const answer of this.waiting.splice(0)) answer('answered');
+    else if (step.do === 'wait') await this.clock.advanceTo(this.clock.now() + step.ms);
+    else this.waiting.splice(step.which % Math.max(1, this.waiting.length), 1)[0]?.(step.outcome);
+    if (turns === null) await this.rest();
+    else for (let turn = 0; turn < turns; turn += 1) await undefined;
+    this.expectOnly(this.person, this.manager.getSettings());
+  }
+
+  /** Lets every answer through until nothing more is asked. */
+  async quieten(): Promise<void> {
+    do await this.take({ do: 'answerAll' });
+    while (this.waiting.length > 0);
+  }
+
+  get settings(): Settings {
+    return this.manager.getSettings();
+  }
+
+  expectEverybodysOwn(): void {
+    for (const [index, person] of PEOPLE.entries()) {
+      const row = this.rows[person];
+      this.expectOnly(person, row);
+      // What was there at first stays: nobody's defaults ever took its place.
+      const { static_block_list, user_allowed_apps, streak, onboarding_completed } = firstRow(person, index);
+      expect(row.onboarding_completed).toBe(onboarding_completed);
+      expect(row.static_block_list).toEqual(expect.arrayContaining(static_block_list!));
+      expect(row.user_allowed_apps).toEqual(expect.arrayContaining(user_allowed_apps!));
+      expect(row.streak).toBeGreaterThanOrEqual(streak!);
+    }
+    for (const [person, row] of this.blocks) expect(row.page_title).toBe(`${person} reads`);
+    for (const row of this.timeline.rows) expect(row.title).toBe(`${row.user_id} writes`);
+  }
+
+  private announce(person: Person): void {
+    if (this.manager.needsTransition(person)) void this.manager.transitionToUser(person);
+  }
+
+  /** What the person in front of the computer does, marked with who did it. */
+  private work(): void {
+    const { manager, person } = this;
+    if (!person) return;
+    this.edits += 1;
+    void manager.addToStaticBlockList(`${person}-${this.edits}.example`);
+    void manager.addToNoScanList(`${person} app ${this.edits}`);
+    void manager
+      .getCommandRouter()
+      .dispatch({ type: 'BLOCK_FIRED', source: 'test', page_title: `${person} reads` });
+    void manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
+    const row = { id: `${this.edits}`, title: `${person} writes`, user_id: person };
+    void manager.syncTimeline({ userId: person, freezeRows: [row as never], tailRows: [] });
+  }
+
+  private expectOnly(person: string | null, shown: unknown): void {
+    // Signed out, the computer still holds the settings of who left.
+    if (person === null) return;
+    const { last_user_id: _, streak = 0, ...settings } = shown as Partial<Settings>;
+    const text = JSON.stringify(settings);
+    expect(PEOPLE.filter((other) => other !== person && text.includes(other))).toEqual([]);
+    if (streak >= 1000) expect(PEOPLE[Math.floor(streak / 1000) - 1]).toBe(person);
+  }
+
+  /** A process that was killed does nothing more. */
+  private timersOf(life: number): Timers {
+    const inLife = (run: () => void) => () => {
+      if (life === this.life) run();
+    };
+    return {
+      after: (delayMs, run) => this.clock.after(delayMs, inLife(run)),
+      every: (periodMs, run) => this.clock.every(periodMs, inLife(run)),
+    };
+  }
+
+  private backend(life: number): SettingsBackend {
+    const run = (procedure: string, { p_user_id, p_data }: Record<string, unknown>): unknown => {
+      const person = p_user_id as Person;
+      if (procedure === 'get_or_create_app_settings') return structuredClone(this.rows[person]);
+      this.expectOnly(person, p_data);
+      Object.assign(this.rows[person], structuredClone(p_data));
+      return null;
+    };
+    return {
+      rpc: (procedure, args) =>
+        this.call<Answer>(() => ({ data: life === this.life ? run(procedure, args) : null, error: null }), {
+          data: null,
+          error: { message: 'no connection' },
+        }),
+    };
+  }
+
+  private call<T>(run: () => T, failure: T): Promise<T> {
+    return new Promise((resolve) => {
+      this.waiting.push((outcome) => {
+        if (outcome === 'refused') return resolve(failure);
+        const answer = run();
+        resolve(outcome === 'lost' ? failure : answer);
+      });
+    });
+  }
+
+  private rest(): Promise<void> {
+    return this.clock.advanceTo(this.clock.now());
+  }
+}
+
+/** Notes in whose file each block landed. */
+class LabelledBlockStore extends MemoryBlockStore {
+  private readonly log: [string, BlockRow][];
+  private person = '';
+
+  constructor(log: [string, BlockRow][]) {
+    super();
+    this.log = log;
+  }
+
+  override ensureUser(userId: string): boolean {
+    this.person = userId;
+    return super.ensureUser(userId);
+  }
+
+  override insertBlock(row: BlockRow) {
+    this.log.push([this.person, row]);
+    return super.insertBlock(row);
+  }
+}
+
+const firstRow = (person: Person, index: number): Partial<Settings> => ({
+  static_block_list: [`${person}.example`],
+  user_allowed_apps: [`${person} app`],
+  organization_name: `${person} & co`,
+  streak: (index + 1) * 1000,
+  // The last one has yet to go through the first steps, whoever did so on this computer.
+  onboarding_completed: index < 2,
+  timezone: 'UTC',
+});
+
+it('never shows or gives anything of one person to another, whatever the network does', async () => {
+  await fc.assert(
+    fc.asyncProperty(steps, async (taken) => {
+      const computer = new SharedComputer();
+      await computer.start();
+      for (const [step, turns] of taken) await computer.take(step, turns);
+      await computer.quieten();
+      computer.expectEverybodysOwn();
+      // Whoever is signed in already may hold edits that were never sent: another one comes first.
+      await computer.take({ do: 'signIn', person: PEOPLE[0] });
+      for (const person of [PEOPLE[1], PEOPLE[2], PEOPLE[0]]) {
+        await computer.take({ do: 'signIn', person });
+        await computer.quieten();
+        const { static_block_list, organization_name, onboarding_completed } = computer.rows[person];
+        expect(computer.settings).toMatchObject({
+          last_user_id: person,
+          static_block_list,
+          organization_name,
+          onboarding_completed,
+        });
+      }
+      computer.expectEverybodysOwn();
+    }),
+    { numRuns: 60 },
+  );
+}, 120_000);
+
+/** A device that was used by `owner`, where `userId` is signed in now; `row` is what the backend answers. */
+async function deviceOf(owner: string | null, userId: string, row: Partial<Settings> | null) {
+  const clock = new JumpingClock(Date.parse('2026-03-10T08:00:00Z'));
+  const sent: unknown[] = [];
+  const backend = { row };
+  const { manager, reached } = await runningManager({
+    userId,
+    now: clock.now,
+    timers: clock,
+    hostTimezone: () => 'Europe/Berlin',
+    getBackend: () => ({
+      rpc: async (procedure, { p_data }) => {
+        if (procedure === 'merge_app_settings') sent.push(p_data);
+        const error = backend.row ? null : { message: 'no connection' };
+        return { data: backend.row, error };
+      },
+    }),
+  });
+  Object.assign(manager.settings, { last_user_id: owner, onboarding_completed: true, streak: 7 });
+  return {
+    manager,
+    clock,
+    sent,
+    backend,
+    windowSaw: () => reached.findLast(([who]) => who === 'window')?.[1],
+  };
+}
+
+it('tells the account at start that this device went through the first steps, but no other account', async () => {
+  const row = { onboarding_completed: false, streak: 1 };
+  const same = await deviceOf('ann', 'ann', row);
+  expect(await same.manager.pullFromSupabase()).toBe(true);
+  expect(same.manager.settings).toMatchObject({ onboarding_completed: true, streak: 1 });
+  await vi.waitFor(() => expect(same.sent).toEqual([{ onboarding_completed: true }]));
+
+  const other = await deviceOf('ben', 'ann', row);
+  expect(await other.manager.pullFromSupabase()).toBe(false);
+  await other.manager.transitionToUser('ann');
+  expect(other.manager.settings).toMatchObject({ onboarding_completed: false, last_user_id: 'ann' });
+  await vi.waitFor(() => expect(other.sent).toEqual([{ timezone: 'Europe/Berlin' }]));
+});
+
+it('tries a switch that failed again within a minute and sends nothing until then', async () => {
+  const { manager, clock, sent, backend, windowSaw } = await deviceOf('ben', 'ann', null);
+  await manager.transitionToUser('ann');
+  expect(manager.needsTransition('ann')).toBe(true);
+  expect(manager.getCommandRouter().isTransitionPending).toBe(false);
+  expect(windowSaw()).toMatchObject({ streak: 0 });
+  await manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
+  await manager.addToStaticBlockList('news.example');
+
+  backend.row = { streak: 3, static_block_list: ['chess.example'], timezone: 'Europe/Berlin' };
+  await clock.advanceTo(clock.now() + MINUTE_MS);
+  await manager.whenTransitionSettled();
+  expect(manager.needsTransition('ann')).toBe(false);
+  expect(windowSaw()).toMatchObject({ streak: 3, static_block_list: ['chess.example'] });
+  expect(sent).toEqual([]);
+});
