@@ -290,13 +290,9 @@ async function deviceOf(owner: string | null, userId: string, row: Partial<Setti
     }),
   });
   Object.assign(manager.settings, { last_user_id: owner, onboarding_completed: true, streak: 7 });
-  return {
-    manager,
-    clock,
-    sent,
-    backend,
-    windowSaw: () => reached.findLast(([who]) => who === 'window')?.[1],
-  };
+  const windowSaw = () =>
+    Object.assign({}, ...reached.filter(([who]) => who === 'window').map(([, seen]) => seen));
+  return { manager, clock, sent, backend, windowSaw };
 }
 
 it('tells the account at start that this device went through the first steps, but no other account', async () => {
