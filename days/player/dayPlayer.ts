@@ -5,6 +5,8 @@ import { PlayedProgram } from './program.ts';
 import type { DayEvent, RecordedDay, Visit } from './recordedDay.ts';
 
 const ACCOUNT = 'ada@example.com';
+/** How long a person takes to sign in. */
+const SIGN_IN_MS = 20_000;
 /** Long enough for the last stretch to be named and to become final. */
 const EVENING_MS = 30 * 60_000;
 
@@ -64,10 +66,17 @@ export class DayPlayer {
     await this.program!.set(this.day.settings);
   }
 
+  private async switchAccount(email: string): Promise<void> {
+    await this.program!.signOut();
+    await this.pass(this.clock.now() + SIGN_IN_MS);
+    await this.signIn(email);
+  }
+
   private async happen(event: DayEvent): Promise<void> {
     const { desktop } = this;
     const { input, focus, visit, lock, sleep, call, playing } = event;
-    if (focus || visit || lock || sleep) await this.endVisit();
+    if (focus || visit || lock || sleep || event.account) await this.endVisit();
+    if (event.account !== undefined) await this.switchAccount(event.account);
     if (input !== undefined) desktop.setAtKeyboard(input);
     if (focus) this.bringToFront({ name: focus.app, title: focus.title, pid: focus.pid });
     if (visit) this.beginVisit(visit);
@@ -77,7 +86,6 @@ export class DayPlayer {
     if (playing !== undefined) this.giveOnlyTo(playing, 'audible');
     if (event.backend !== undefined) this.options.network.isBackendReachable = event.backend;
     if (event.clock !== undefined) this.setClock(event.clock);
-    if (event.account !== undefined) await this.signIn(event.account);
     if (event.restart) {
       await this.program?.quit();
       await this.startProgram();

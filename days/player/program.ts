@@ -46,10 +46,13 @@ export class PlayedProgram {
     return this.running.state.services;
   }
 
+  async signOut(): Promise<void> {
+    await this.computer.ask('auth:signOut');
+  }
+
   /** Answers the person's id. */
   async signIn(email: string, { isNew }: { isNew: boolean }): Promise<string> {
     const { ask } = this.computer;
-    await ask('auth:signOut');
     await ask(isNew ? 'auth:signUp' : 'auth:signIn', email, PASSWORD);
     const user = this.services.authManager?.getCurrentUser();
     if (user?.email !== email) throw new Error(`${email} could not sign in`);
