@@ -1,5 +1,6 @@
 import type { EndpointModule } from '../backend.ts';
 import { accountEndpoints } from './account.ts';
+import { blockEventsEndpoints } from './blockEvents.ts';
 import { extensionEndpoints } from './extensions.ts';
 import { inferTaskEndpoints } from './inferTask.ts';
 import { settingsEndpoints } from './settings.ts';
@@ -10,4 +11,5 @@ export const endpointModules: EndpointModule[] = [
   settingsEndpoints,
   inferTaskEndpoints,
   extensionEndpoints,
+  blockEventsEndpoints,
 ];

@@ -108,8 +108,8 @@ it('shows the stores as they are, whatever writes, failures and switches of acco
   /** Writers tell the cache a moment after they wrote. A prime can go on in between, but nothing else. */
   const write = async <Result>(commit: () => Result, tell: (result: Result) => void) => {
     const result = commit();
-    if (below(4) === 0) checks.shift()?.(below(4) > 0);
-    for (let wait = below(5); wait > 0; wait--) await null;
+    if (below(2) === 0) checks.shift()?.(below(4) > 0);
+    for (let wait = below(9); wait > 0; wait--) await null;
     tell(result);
   };
   const nextTask = (userId: string, more: Partial<TaskEventRow>) => {
@@ -133,7 +133,7 @@ it('shows the stores as they are, whatever writes, failures and switches of acco
   const block = (userId: string) => {
     blocks.ensureUser(userId);
     // Some are sent again.
-    const row = aBlock(`${userId}-${below(40)}`);
+    const row = aBlock(`${userId}-${below(500)}`);
     return write(
       () => blocks.insertBlock(row),
       (result) => {
@@ -194,8 +194,8 @@ it('shows the stores as they are, whatever writes, failures and switches of acco
 
   const asked = new Set<Promise<unknown>>();
   let primedRounds = 0;
-  for (let round = 0; round < 150; round++) {
-    for (let step = below(25); step >= 0; step--) {
+  for (let round = 0; round < 250; round++) {
+    for (let step = below(40); step >= 0; step--) {
       const userId = sessionUser!;
       const action = below(14);
       if (action < 2) asked.add(cache.prime().catch(() => {}));
@@ -206,7 +206,7 @@ it('shows the stores as they are, whatever writes, failures and switches of acco
       else if (action === 8) await rename(userId);
       else if (action === 9) await addOrDelete(userId);
       else if (action === 10) failures = 1;
-      else if (action === 11 && below(3) === 0) switchAccount();
+      else if (action === 11 && below(2) === 0) switchAccount();
       else if (action === 12) await null;
       else await new Promise(setImmediate);
     }
