@@ -8,7 +8,7 @@ import type { Timers } from '../main/utils/timers.ts';
 import type { SettingsBackend } from './accountRow.ts';
 import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
 import { MemoryBlockStore, MemoryTimelineStore } from './memoryStores.ts';
-import { runningManager, testFolder, testManager } from './testManager.ts';
+import { runningManager, signedInAs, testFolder, testManager } from './testManager.ts';
 
 // Thousands of files are written here: the disk's own pace would take most of the time.
 vi.mock('../main/utils/atomicFile.ts', () => ({ replaceFile: writeFile }));
@@ -324,4 +324,14 @@ it('tries a switch that failed again within a minute and sends nothing until the
   expect(manager.needsTransition('ann')).toBe(false);
   expect(windowSaw()).toMatchObject({ streak: 3, static_block_list: ['chess.example'] });
   expect(sent).toEqual([]);
+});
+
+it('resets the streak of the account too, and keeps nobody waiting for it', async () => {
+  const { manager, clock, sent } = await deviceOf('ann', 'ann', {});
+  await manager.update({ streak: 0, last_seen_version: '2.0.0' });
+  expect(sent).toEqual([{ streak: 0 }]);
+  manager.setAuthManager({ ...signedInAs('ann'), ensureValidToken: () => new Promise(() => {}) });
+  const waiting = manager.update({ notifications_permission_confirmed: true });
+  await clock.advanceTo(clock.now() + 2000);
+  await waiting;
 });

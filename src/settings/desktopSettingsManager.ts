@@ -57,6 +57,9 @@ const DEFAULT_AI_CACHE_MINUTES = 10;
 const LONGEST_AI_CACHE_MINUTES = 24 * 60;
 /** A person who starts over waits for the restart: the backend gets this long to hear of it. */
 const RESET_WRITE_LIMIT_MS = 4000;
+/** The same for keys that belong to the account although their writers go past the router, some of them at a quit. */
+const UPDATED_ACCOUNT_KEYS = ['streak', 'notifications_permission_confirmed'] as const;
+const UPDATE_WRITE_LIMIT_MS = 2000;
 
 type TextListKey = 'subjective_block_list' | 'static_block_list' | 'website_allowlist' | 'user_allowed_apps';
 
@@ -197,6 +200,25 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
       console.warn(`[SettingsManager] update() on keys that the next pull reverts: ${misplaced.join(', ')}`);
     }
     await super.update(changes, options);
+    const ofAccount = UPDATED_ACCOUNT_KEYS.filter((key) => key in changes).map((key) => [key, changes[key]]);
+    if (ofAccount.length > 0) await this.writeWithin(Object.fromEntries(ofAccount), UPDATE_WRITE_LIMIT_MS);
+  }
+
+  /** Sends changes to the account's row and waits for it, though never longer than this. Never fails. */
+  private async writeWithin(changes: Partial<Settings>, limitMs: number): Promise<void> {
+    let stopWaiting = () => {};
+    const timeout = new Promise<BackendWriteResult>((resolve) => {
+      const { timers = systemTimers } = this.options;
+      stopWaiting = timers.after(limitMs, () => resolve({ success: false, error: 'timeout' }));
+    });
+    try {
+      const { error } = await Promise.race([this.writeImmediate(changes), timeout]);
+      if (error) console.warn('[SettingsManager] Not synced:', Object.keys(changes).join(', '), error);
+    } catch (error) {
+      console.error('[SettingsManager] Not synced:', Object.keys(changes).join(', '), error);
+    } finally {
+      stopWaiting();
+    }
   }
 
   /** Memory and file, without telling anybody: bookkeeping of this device. */
@@ -512,19 +534,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
       onboarding_completed_at: null,
       product_tour_state: null,
     });
-    let stopWaiting = () => {};
-    const timeout = new Promise<BackendWriteResult>((resolve) => {
-      const { timers = systemTimers } = this.options;
-      const giveUp = () => resolve({ success: false, error: 'timeout' });
-      stopWaiting = timers.after(RESET_WRITE_LIMIT_MS, giveUp);
-    });
-    try {
-      await Promise.race([this.writeImmediate({ onboarding_completed: false }), timeout]);
-    } catch (error) {
-      console.error('[SettingsManager] Onboarding reset not synced:', error);
-    } finally {
-      stopWaiting();
-    }
+    await this.writeWithin({ onboarding_completed: false }, RESET_WRITE_LIMIT_MS);
   }
 
   /** Until onboarding ends the stamp follows the program: nobody is shown the notes of their first version. */
