@@ -1,0 +1,274 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { RunsForRange, SpanView } from '../bridge/channels/timeline.ts';
+import type { RequestChannel } from '../bridge/channels.ts';
+import type { TaskEventRow } from '../bridge/storeRows.ts';
+import { BlockStore } from './blockStore.ts';
+import { type Span, SpanStore } from './spanStore.ts';
+import { registerSpansHandlers, type SpansHandlerDeps } from './spansHandlers.ts';
+import { StatsCache } from './statsCache.ts';
+import { registerStatsHandlers } from './statsHandlers.ts';
+import type { NewTaskEventRow } from './taskEventRows.ts';
+import { TaskEventStore } from './taskEventStore.ts';
+
+const NINE = Date.parse('2026-03-10T09:00:00.000Z');
+const MINUTE = 60_000;
+
+let folder: string;
+let tasks: TaskEventStore;
+let blocks: BlockStore;
+let spans: SpanStore;
+let userId: string | null;
+let isStarted: boolean;
+
+const handlers = new Map<string, (...args: unknown[]) => unknown>();
+const registry = {
+  handle: (channel: string, handler: never) => void handlers.set(channel, handler),
+  listen: () => {},
+};
+const ask = <Answer = unknown>(channel: RequestChannel, args?: unknown) =>
+  handlers.get(channel)!(null, args) as Answer;
+
+const router = { noteTaskRenamed: vi.fn(), noteTaskDeleted: vi.fn() };
+const context = { noteCorrection: vi.fn() };
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'requests-'));
+  tasks = new TaskEventStore({ userDataDir: folder });
+  blocks = new BlockStore({ userDataDir: folder });
+  spans = new SpanStore({ userDataDir: folder });
+  userId = 'ann';
+  isStarted = true;
+  const authManager = {
+    ensureValidToken: async () => userId !== null,
+    getSession: () => (userId === null ? null : { user: { id: userId } }),
+  };
+  const cache = new StatsCache({ authManager, taskEventStore: tasks, blockStore: blocks, now: () => NINE });
+  const whenStarted =
+    <Service>(service: () => Service) =>
+    () =>
+      isStarted ? service() : null;
+  const deps: SpansHandlerDeps = {
+    getSpanStore: whenStarted(() => spans),
+    getLiveBlock: () => {
+      throw new Error('no engine');
+    },
+    getTaskEventStore: whenStarted(() => tasks),
+    getAuthManager: whenStarted(() => authManager),
+    getSettingsManager: () => ({ getCommandRouter: () => router }),
+    getUserContextStore: () => context as never,
+  };
+  registerSpansHandlers(registry, deps);
+  registerStatsHandlers(registry, {
+    getStatsCache: whenStarted(() => cache),
+    getAuthManager: () => authManager,
+    getBlockStore: whenStarted(() => blocks),
+  });
+});
+
+afterEach(() => {
+  vi.clearAllMocks();
+  tasks.close();
+  blocks.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+function aRow(id: string, minute: number, more: Partial<TaskEventRow> = {}): NewTaskEventRow {
+  const start = new Date(NINE + minute * MINUTE).toISOString();
+  return {
+    id,
+    user_id: 'ann',
+    occurred_at: start,
+    title: `Task ${id}`,
+    active_seconds: 300,
+    source: 'inferred',
+    local_date: '2026-03-10',
+    surfaces: ['app:Code'],
+    ...more,
+  };
+}
+
+describe('runs of some days', () => {
+  const runs = (fromDate: unknown, toDate: unknown) =>
+    ask<RunsForRange>('tasks:runsForRange', { fromDate, toDate });
+  const NONE = { days: {}, edits: {}, bandMinActiveSec: 300 };
+
+  it('come with the stretches that were named, one day at a time', () => {
+    const groups = [{ name: 'Planning', rowIds: ['a'], userNamed: true }];
+    tasks.setDayEdit({ userId: 'ann', localDate: '2026-03-10', groups });
+    tasks.syncTimeline({
+      userId: 'ann',
+      freezeRows: [aRow('a', 0), aRow('b', 5), aRow('next', 1440, { local_date: '2026-03-11' })],
+      tailRows: [aRow('c', 400)],
+    });
+    tasks.insert(aRow('own', 2880, { local_date: '2026-03-12', source: 'user' }));
+    const answer = runs('2026-03-08', '2026-03-16');
+    expect(answer.edits).toEqual({ '2026-03-10': groups });
+    const rowIds = Object.entries(answer.days).map(([day, list]) => [day, list.map((run) => run.rowIds)]);
+    expect(rowIds).toEqual([
+      ['2026-03-10', [['a', 'b'], ['c']]],
+      ['2026-03-11', [['next']]],
+      ['2026-03-12', []],
+    ]);
+    userId = 'ben';
+    expect(runs('2026-03-08', '2026-03-16')).toEqual(NONE);
+  });
+
+  it.each([
+    ['2026-03-10', '2026-03-09'],
+    ['2026-13-01', '2026-13-02'],
+    ['2026-02-30', '2026-03-02'],
+    ['2026-03-01', '2026-03-10'],
+    [undefined, 5],
+  ])('from %s to %s are none', (fromDate, toDate) => {
+    tasks.insert(aRow('a', 0, { local_date: '2026-03-02' }));
+    expect(runs(fromDate, toDate)).toEqual(NONE);
+  });
+});
+
+describe('a new name', () => {
+  const rename = (ids: unknown, title: unknown = 'Budget') => ask('tasks:rename', { ids, title });
+
+  it('reaches final rows, the open pages and what is learned from it', () => {
+    const activity = [{ url: 'https://docs.example.com/budget', title: '(2) Sheet', seconds: 500 }];
+    tasks.syncTimeline({
+      userId: 'ann',
+      freezeRows: [aRow('a', 0), aRow('b', 9, { active_seconds: 900 })],
+      tailRows: [aRow('c', 20)],
+    });
+    tasks.setBlockDescription({ id: 'b', description: '', activity });
+    expect(rename(['c', 'b', 'a'], '  Budget \n 2026 ')).toEqual({ success: true, changed: 2 });
+    expect(router.noteTaskRenamed.mock.calls.map(([row]) => [row.id, row.title])).toEqual([
+      ['a', 'Budget 2026'],
+      ['b', 'Budget 2026'],
+      ['c', 'Task c'],
+    ]);
+    const correction = {
+      from: 'Task a',
+      to: 'Budget 2026',
+      where: 'docs.example.com · Sheet',
+      date: '2026-03-10',
+    };
+    expect(context.noteCorrection.mock.calls).toEqual([['ann', expect.objectContaining(correction)]]);
+    expect(rename(['a', 'b'], 'Budget 2026')).toEqual({ success: true, changed: 2 });
+    expect(rename(['c'])).toEqual({ success: true, changed: 0 });
+    expect(context.noteCorrection).toHaveBeenCalledTimes(1);
+  });
+
+  it.each([
+    [[], 'x', 'bad_ids'],
+    [Array(201).fill('a'), 'x', 'bad_ids'],
+    [['a', 5], 'x', 'bad_ids'],
+    [['a'], ' \n ', 'bad_title'],
+    [['a'], 'x'.repeat(201), 'bad_title'],
+    [['a'], 'Mostly chat', 'reserved_title'],
+    [['a'], 'Scattered', 'reserved_title'],
+  ])('for %j, %j is refused: %s', (ids, title, error) => {
+    expect(rename(ids, title)).toEqual({ success: false, error });
+  });
+
+  it('may begin with a reserved word, and needs somebody signed in', () => {
+    expect(rename(['a'], 'Mixed media')).toMatchObject({ success: true });
+    userId = null;
+    expect(rename(['a'])).toEqual({ success: false, error: 'unavailable' });
+    userId = 'ann';
+    tasks.close();
+    expect(rename(['a'])).toEqual({ success: false, error: 'sqlite_unavailable' });
+  });
+});
+
+it('deletes only what the person added', () => {
+  tasks.insert(aRow('a', 0));
+  tasks.insert(aRow('own', 5, { source: 'user' }));
+  expect(ask('tasks:delete', { ids: ['a', 'own'] })).toEqual({ success: true, changed: 1 });
+  expect(router.noteTaskDeleted.mock.calls).toEqual([[expect.objectContaining({ id: 'own' })]]);
+  expect(ask('tasks:delete')).toEqual({ success: false, error: 'bad_ids' });
+});
+
+it('shows visits without what was captured on them', async () => {
+  const aVisit = (span_id: string, minute: number, user_id = 'ann') =>
+    ({
+      span_id,
+      user_id,
+      surface_type: 'app',
+      surface_identity: 'app:Mail',
+      app: 'Mail',
+      surface_title: 'Secret offer',
+      surface_text: 'Secret offer to Ben',
+      first_opened_at: NINE + minute * MINUTE,
+      last_active_at: NINE + (minute + 10) * MINUTE,
+      active_seconds: 60,
+    }) as Span;
+  for (const visit of [
+    aVisit('late', 9),
+    aVisit('early', -5),
+    aVisit('his', 0, 'ben'),
+    aVisit('gone', -60),
+  ]) {
+    await spans.append(visit);
+  }
+  await spans.appendAttributions([{ span_id: 'early', session_id: 's' }]);
+  const read = async (more = {}) => {
+    const window = { from: NINE, to: NINE + 30 * MINUTE, ...more };
+    return (await ask<Promise<{ spans: SpanView[] }>>('spans:getForBlock', window)).spans;
+  };
+  const shown = await read();
+  expect(shown.map(({ span_id, session_id }) => [span_id, session_id])).toEqual([
+    ['early', 's'],
+    ['late', null],
+  ]);
+  expect([JSON.stringify(shown).includes('Secret'), shown[0].media_active_seconds]).toEqual([false, 0]);
+  expect(await read({ userId: 'ben' })).toEqual([]);
+  userId = null;
+  expect(await read()).toEqual([]);
+});
+
+it('answers statistics for whoever is signed in', async () => {
+  const none = { blockEvents: [], taskEvents: [], unblockDays: [] };
+  tasks.insert(aRow('a', -5));
+  blocks.ensureUser('ann');
+  blocks.insertBlock({
+    id: 'x',
+    occurred_at: new Date(NINE).toISOString(),
+    local_date: '2026-03-10',
+    source: 'text',
+  });
+  expect(await ask('stats:getSnapshot')).toMatchObject({
+    taskEvents: [{ id: 'a' }],
+    blockEvents: [{ id: 'x' }],
+    lifetimeCount: 1,
+    isPrimed: true,
+    userId: 'ann',
+  });
+  expect(await ask('stats:getDayBlocks', '2026-03-10')).toMatchObject({
+    rows: [{ id: 'x' }],
+    unblockDay: null,
+    error: null,
+  });
+  expect(await ask('stats:getDayBlocks', '')).toMatchObject({ rows: [], error: 'unavailable' });
+  userId = null;
+  expect(await ask('stats:getSnapshot')).toEqual({
+    ...none,
+    lifetimeCount: 0,
+    isPrimed: false,
+    userId: null,
+  });
+  expect(await ask('stats:getDayBlocks', '2026-03-10')).toMatchObject({ error: 'not_authenticated' });
+});
+
+it('answers with nothing while the services are absent', async () => {
+  isStarted = false;
+  const none = { blockEvents: [], taskEvents: [], unblockDays: [] };
+  expect(ask('tasks:getLive')).toEqual({ liveBlock: null });
+  expect(await ask('spans:getForBlock', {})).toEqual({ spans: [] });
+  expect(await ask('stats:fetchRange', {})).toEqual({ ...none, error: 'cache_not_initialized' });
+  expect(await ask('stats:fetchPage', {})).toEqual({ rows: [], error: 'cache_not_initialized' });
+  expect(await ask('stats:getSnapshot')).toEqual({
+    ...none,
+    lifetimeCount: 0,
+    isPrimed: false,
+    userId: null,
+  });
+});
