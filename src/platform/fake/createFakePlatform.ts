@@ -164,9 +164,10 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
       },
     },
     dialogs: {
-      ask: async () => state.answerDialog,
+      // The answer comes later, as from a person.
+      ask: () => Promise.resolve().then(() => state.answerDialog),
       showError: (title, detail) => void state.errorBoxes.push({ title, detail }),
-      chooseSavePath: async () => state.savePath,
+      chooseSavePath: () => Promise.resolve().then(() => state.savePath),
     },
     shell: {
       openExternal: async (url) => void state.opened.push(url),

@@ -16,6 +16,7 @@ export class FakeWindow implements AppWindow {
   isOnTop: boolean;
   readonly #events = new Emitter<WindowEvents>();
   #url = '';
+  #route = '';
   #loading = false;
   #destroyed = false;
   #visible: boolean;
@@ -52,8 +53,15 @@ export class FakeWindow implements AppWindow {
     return asked.isPrevented();
   }
 
-  async loadPage({ query = {} }: { query?: Record<string, string> } = {}): Promise<void> {
+  async loadPage({
+    query = {},
+    route = '',
+  }: {
+    query?: Record<string, string>;
+    route?: string;
+  } = {}): Promise<void> {
     this.query = query;
+    this.#route = route;
     this.reload();
   }
   reload(): void {
@@ -62,7 +70,7 @@ export class FakeWindow implements AppWindow {
   }
   finishLoading(): void {
     this.#loading = false;
-    this.#url = `file:///index.html?${new URLSearchParams(this.query)}`;
+    this.#url = `file:///index.html?${new URLSearchParams(this.query)}${this.#route && `#${this.#route}`}`;
     this.emit('pageFinished', undefined);
     this.emit('ready', undefined);
   }
@@ -108,9 +116,12 @@ export class FakeWindow implements AppWindow {
   }
   minimize(): void {
     this.#state = 'minimized';
+    this.emit('minimize', undefined);
   }
   restore(): void {
+    const wasMinimized = this.#state === 'minimized';
     this.#state = 'normal';
+    if (wasMinimized) this.emit('restore', undefined);
   }
   maximize(): void {
     this.#state = 'maximized';

@@ -4,14 +4,14 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Bounds } from '../platform.ts';
 import { DevTools, type Params } from './devtools.ts';
+import { EMPTY_PAGE_URL, PAGES_HOST } from './pageServer.ts';
 
 export interface BrowserOptions {
   program: string;
   dataFolder: string;
   /** Without a display the windows exist all the same; nobody sees them but the control page and tests. */
   headless: boolean;
-  /** The host name of the program's pages, and where it leads. */
-  pagesHost: string;
+  /** Where the host name of the program's pages leads. */
   pagesPort: number;
   windowSize: { width: number; height: number };
 }
@@ -34,9 +34,6 @@ const ANY_PAGE = '';
 const START_TRIES = 20;
 const START_RETRY_MS = 250;
 const KEPT_WORDS = 5;
-
-/** Shown for the moment before the program's page paints, so that no window flashes white. */
-const EMPTY_PAGE = 'data:text/html,<title>Workmosaic</title><body style=background:%231a1a1a>';
 
 /** Runs one Chromium, from the first window that is needed to the last one closed. */
 export class Browser {
@@ -66,9 +63,10 @@ export class Browser {
     }
   }
 
-  close(): void {
-    this.#running?.close();
+  async close(): Promise<void> {
+    const running = this.#running;
     this.#running = null;
+    await running?.close();
   }
 
   #ensure(): Running {
@@ -123,7 +121,7 @@ class Running {
 
   async #openWindow({ x: left, y: top, width, height }: Bounds): Promise<BrowserPage> {
     const { targetId } = await this.#devTools.send<{ targetId: string }>('Target.createTarget', {
-      url: EMPTY_PAGE,
+      url: EMPTY_PAGE_URL,
       newWindow: true,
       left,
       top,
@@ -162,8 +160,9 @@ class Running {
       .catch(ignore);
   }
 
-  close(): void {
+  async close(): Promise<void> {
     this.#devTools.send('Browser.close').catch(() => undefined);
+    await this.#ended.catch(() => undefined);
   }
 }
 
@@ -192,18 +191,11 @@ class AttachedPage implements BrowserPage {
   }
 }
 
-function launch({
-  program,
-  dataFolder,
-  headless,
-  pagesHost,
-  pagesPort,
-  windowSize,
-}: BrowserOptions): ChildProcess {
+function launch({ program, dataFolder, headless, pagesPort, windowSize }: BrowserOptions): ChildProcess {
   const args = [
     '--remote-debugging-pipe',
     `--user-data-dir=${profileFolder(dataFolder)}`,
-    `--host-resolver-rules=MAP ${pagesHost}:80 127.0.0.1:${pagesPort}`,
+    `--host-resolver-rules=MAP ${PAGES_HOST}:80 127.0.0.1:${pagesPort}`,
     `--window-size=${windowSize.width},${windowSize.height}`,
     '--no-first-run',
     '--no-default-browser-check',
@@ -211,6 +203,7 @@ function launch({
     '--disable-component-update',
     '--disable-sync',
     '--disable-quic',
+    '--disable-extensions',
     '--disable-session-crashed-bubble',
     '--hide-crash-restore-bubble',
     // Hidden windows keep the pace of their timers, as the program's own windows do on a desktop.
@@ -222,8 +215,8 @@ function launch({
     '--use-mock-keychain',
     '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
   ];
-  if (headless) args.push('--headless=new', '--disable-gpu', EMPTY_PAGE);
-  else args.push(`--app=${EMPTY_PAGE}`);
+  if (headless) args.push('--headless=new', '--disable-gpu', EMPTY_PAGE_URL);
+  else args.push(`--app=${EMPTY_PAGE_URL}`);
   // Chromium refuses its own protection to the superuser; everybody else keeps it.
   if (process.getuid?.() === 0) args.push('--no-sandbox');
   return spawn(program, args, {

@@ -58,7 +58,10 @@ export interface Workbench {
   nextPaint(): Promise<number>;
   /** Says where the control page is, and takes an interrupt from the terminal for the computer's shut-down. */
   attachTerminal(): void;
-  close(): void;
+  /** As another program does that opens an address of the program's own scheme. */
+  openAddress(url: string): void;
+  /** Ends everything but this process; resolves once the browser is gone. */
+  close(): Promise<void>;
 }
 
 /** A system that goes down ends a program that takes longer. */
@@ -99,7 +102,6 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     program: chromium,
     dataFolder,
     headless,
-    pagesHost: PAGES_HOST,
     pagesPort: port,
     windowSize: screen.size(),
   });
@@ -127,11 +129,11 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
   });
 
   const release = () => {
-    browser.close();
     server.close();
     server.closeAllConnections();
     cable.remove();
     lock.release();
+    return browser.close();
   };
   const app = createAppHost({
     os,
@@ -235,6 +237,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     desk,
     windows,
     controlUrl,
+    openAddress: app.openAddress,
     nextPaint: () => new Promise((resolve) => events.once('painted', resolve)),
     attachTerminal() {
       console.log(`The computer around Workmosaic, to play with: ${controlUrl}`);

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, watch } from 'node:fs';
+import { type FSWatcher, mkdirSync, readdirSync, readFileSync, rmSync, watch } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { replaceFileSync } from '../../main/utils/atomicFile.ts';
@@ -12,6 +12,7 @@ import type { Stop } from '../platform.ts';
 export class InstanceLock {
   readonly #file: string;
   readonly #letters: string;
+  readonly #watchers = new Set<FSWatcher>();
   #held: Database.Database | null = null;
 
   constructor(dataFolder: string) {
@@ -65,11 +66,13 @@ export class InstanceLock {
       }
     };
     const watcher = watch(this.#letters, { persistent: false }, read);
+    this.#watchers.add(watcher);
     read();
     return () => watcher.close();
   }
 
   release(): void {
+    for (const watcher of this.#watchers) watcher.close();
     this.#held?.close();
     this.#held = null;
   }

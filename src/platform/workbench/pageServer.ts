@@ -6,6 +6,13 @@ import { extname, join, normalize, sep } from 'node:path';
 /** The pages' own name: their storage stays theirs whatever port serves them. */
 export const PAGES_HOST = 'workmosaic.localhost';
 
+/**
+ * Shown for the moment before a page of the program, so that no window flashes white. It comes from the pages' own
+ * host, because a page from another one would cost each window a second process.
+ */
+export const EMPTY_PAGE_URL = `http://${PAGES_HOST}/empty`;
+const EMPTY_PAGE = '<!doctype html><title>Workmosaic</title><body style="background:#1a1a1a">';
+
 const types: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript',
@@ -26,8 +33,9 @@ export async function servePageFiles(
   wantedPort: number,
 ): Promise<{ port: number; server: Server }> {
   const server = createServer((request, response) => {
-    if (request.headers.host === PAGES_HOST) serveFile(folder, pathOf(request), response);
-    else others(request, response);
+    if (request.headers.host !== PAGES_HOST) others(request, response);
+    else if (request.url === '/empty') response.setHeader('Content-Type', types['.html']).end(EMPTY_PAGE);
+    else serveFile(folder, pathOf(request), response);
   });
   const listen = (port: number) =>
     new Promise<void>((resolve, reject) => {

@@ -11,6 +11,7 @@ import type {
 import type { Browser, BrowserPage } from './browser.ts';
 import { Emitter, preventable } from './emitter.ts';
 import { type FromPage, RECEIVE_FUNCTION, type ScreenFacts, SEND_BINDING, type ToPage } from './messages.ts';
+import { EMPTY_PAGE_URL } from './pageServer.ts';
 import { decode, encode } from './wire.ts';
 
 export interface WindowNeeds {
@@ -226,7 +227,7 @@ export class WorkbenchWindow implements AppWindow {
       ({ frame }) => {
         if (frame.parentId) return;
         if (frame.unreachableUrl) this.#failed('The page cannot be reached', frame.unreachableUrl);
-        else this.#url = frame.url.startsWith('data:') ? '' : frame.url + (frame.urlFragment ?? '');
+        else this.#url = frame.url === EMPTY_PAGE_URL ? '' : frame.url + (frame.urlFragment ?? '');
       },
     );
     page.on<{ url: string }>('Page.navigatedWithinDocument', ({ url }) => {
@@ -513,14 +514,6 @@ export class WorkbenchWindow implements AppWindow {
     this.#events.emit('closed', undefined);
   }
 
-  /** A picture of the page, for the control page and for tests. */
-  async picture(): Promise<Uint8Array | null> {
-    if (!this.#page || this.#destroyed) return null;
-    const page = await this.#page;
-    const { data } = await page.send<{ data: string }>('Page.captureScreenshot', { format: 'png' });
-    return Buffer.from(data, 'base64');
-  }
-
   /** Hands every new picture of the page over, as JPEG, to somebody without a display. */
   watch(watcher: (frame: Uint8Array) => void): Stop {
     // A page that rests gives no new picture to somebody who comes later.
@@ -533,16 +526,16 @@ export class WorkbenchWindow implements AppWindow {
     };
   }
 
-  /** A key press or something done with the mouse, by somebody who watches. */
-  input({ method, params }: PageInput): void {
-    this.#withPage((page) => page.send(`Input.${method}`, params));
-  }
-
-  /** Runs an expression in the page and gives its value: for tests and measurements. */
-  async evaluate(expression: string): Promise<unknown> {
+  /** Gives the page's browser a command of its own language: for the control page, tests and measurements. */
+  async command<T>(method: string, params?: object): Promise<T> {
     if (!this.#page) throw new Error('The window has no page');
     const page = await this.#page;
-    const { result, exceptionDetails } = await page.send<{
+    return page.send<T>(method, params as Record<string, unknown>);
+  }
+
+  /** Runs an expression in the page and gives its value. */
+  async evaluate(expression: string): Promise<unknown> {
+    const { result, exceptionDetails } = await this.command<{
       result: { value?: unknown };
       exceptionDetails?: { exception?: { description?: string }; text: string };
     }>('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true });

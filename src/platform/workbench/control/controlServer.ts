@@ -111,7 +111,10 @@ export function createControlServer(needs: ControlNeeds) {
     openAddress: ({ url }) => needs.openAddress(url),
     closeWindow: ({ id }) => windowOf(id)?.close(),
     input({ id, input }) {
-      if (inputMethods.includes(input.method)) windowOf(id)?.input(input);
+      if (!inputMethods.includes(input.method)) return;
+      windowOf(id)
+        ?.command(`Input.${input.method}`, input.params)
+        .catch(() => undefined);
     },
     shutDown: () => desktop.shutDown(),
   };

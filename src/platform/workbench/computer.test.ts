@@ -1,0 +1,82 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { startTestWorkbench } from './testing/startTestWorkbench.ts';
+import type { WorkbenchWindow } from './window.ts';
+
+type Started = Awaited<ReturnType<typeof startTestWorkbench>>;
+
+vi.setConfig({ testTimeout: 60_000 });
+let started: Started;
+beforeAll(async () => {
+  started = await startTestWorkbench();
+});
+afterAll(() => started.stop());
+
+async function openPage({ workbench }: Started) {
+  const window = workbench.platform.windows.create({ role: 'main', title: 'Test', show: true });
+  await window.loadPage();
+  return window as WorkbenchWindow;
+}
+
+it('cuts the program and its pages off the network, and leaves them each other', async () => {
+  const { desktop } = started.workbench;
+  const elsewhere = createServer((_, response) =>
+    response.setHeader('Access-Control-Allow-Origin', '*').end('here'),
+  );
+  await new Promise<void>((listening) => elsewhere.listen(0, '127.0.0.1', listening));
+  const url = `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}/`;
+  const window = await openPage(started);
+  const fromPage = () => window.evaluate(`fetch('${url}').then((answer) => answer.text(), () => 'nothing')`);
+  const fromProgram = () =>
+    fetch(url).then(
+      (answer) => answer.text(),
+      () => 'nothing',
+    );
+
+  expect([await fromProgram(), await fromPage()]).toEqual(['here', 'here']);
+  desktop.setOnline(false);
+  expect([await fromProgram(), await fromPage()]).toEqual(['nothing', 'nothing']);
+  await window.loadPage({ query: { again: '1' } });
+  expect(window.url()).toContain('again=1');
+  desktop.setOnline(true);
+  await vi.waitFor(async () => expect([await fromProgram(), await fromPage()]).toEqual(['here', 'here']));
+  elsewhere.close();
+  window.destroy();
+});
+
+it('takes program and pages to another time zone', async () => {
+  const { desktop } = started.workbench;
+  const window = await openPage(started);
+  const home = desktop.timeZone;
+  desktop.setTimeZone('Asia/Tokyo');
+  const instant = Date.UTC(2026, 0, 1);
+  expect(new Date(instant).getHours()).toBe(9);
+  expect(await window.evaluate(`new Date(${instant}).getHours()`)).toBe(9);
+  desktop.setTimeZone(home);
+  window.destroy();
+});
+
+it('keeps what a page stored and what was encrypted over a restart', async () => {
+  const first = await startTestWorkbench();
+  const page = await openPage(first);
+  await page.evaluate(`localStorage.setItem('view', 'week')`);
+  const encrypted = first.workbench.platform.secrets.encrypt('token');
+  await first.workbench.close();
+
+  const second = await startTestWorkbench({ dataFolder: first.dataFolder });
+  expect(await (await openPage(second)).evaluate(`localStorage.getItem('view')`)).toBe('week');
+  expect(second.workbench.platform.secrets.decrypt(encrypted)).toBe('token');
+  expect(second.workbench.controlUrl).toBe(first.workbench.controlUrl);
+  await second.stop();
+});
+
+it('lets nobody play the computer who does not know its address', async () => {
+  const { controlUrl, desktop } = started.workbench;
+  const lock = (url: string) =>
+    fetch(new URL('do', url), { method: 'POST', body: JSON.stringify({ do: 'lock', on: true }) });
+  expect((await lock(new URL('/', controlUrl).href)).status).toBe(404);
+  expect(desktop.locked).toBe(false);
+  expect((await lock(controlUrl)).status).toBe(204);
+  expect(desktop.locked).toBe(true);
+});

@@ -1,0 +1,35 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { buildPageScript } from '../../../../scripts/build.ts';
+import { createWorkbench, type Workbench, type WorkbenchOptions } from '../index.ts';
+
+/** A workbench in a folder of its own, with a page that has nothing but its bridge. */
+export async function startTestWorkbench(options: Partial<WorkbenchOptions> = {}) {
+  const dataFolder = options.dataFolder ?? mkdtempSync(join(tmpdir(), 'workbench-'));
+  const pagesFolder = join(dataFolder, 'pages');
+  mkdirSync(pagesFolder, { recursive: true });
+  writeFileSync(join(pagesFolder, 'index.html'), '<!doctype html><title>Test</title><p>A page</p>');
+  await buildPageScript('src/platform/workbench/pageBridge.ts', 'bridge.js', 'iife', dataFolder);
+  const workbench: Workbench = await createWorkbench({
+    os: 'darwin',
+    version: '1.2.3',
+    dataFolder,
+    programFolder: dataFolder,
+    pagesFolder,
+    controlFolder: pagesFolder,
+    bridgeScript: readFileSync(join(dataFolder, 'bridge.js'), 'utf8'),
+    argv: [],
+    headless: true,
+    ...options,
+  });
+  return {
+    workbench,
+    dataFolder,
+    async stop() {
+      await workbench.close();
+      await rm(dataFolder, { recursive: true, force: true });
+    },
+  };
+}
