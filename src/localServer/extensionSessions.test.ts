@@ -78,17 +78,13 @@ describe.each(['socket', 'polling'] as const)('an extension by %s', (transport) 
 });
 
 it.each([
-  ['with a session that renews itself', (own: AccountSession) => own, 0],
-  [
-    'with a session from before extensions had their own',
-    (own: AccountSession) => ({ ...own, refresh_token: null }),
-    1,
-  ],
-  ['as somebody else', (own: AccountSession) => ({ ...own, user: { id: 'somebody' } }), 1],
-])('a socket that comes %s is sent %s', async (_, offer, sent) => {
+  { case: 'a session that renews itself', offer: {}, sent: 0 },
+  { case: 'a session from before extensions had their own', offer: { refresh_token: null }, sent: 1 },
+  { case: "somebody else's session", offer: { user: { id: 'somebody' } }, sent: 1 },
+])('a socket that comes with $case is sent $sent', async ({ offer, sent }) => {
   const { auth, connect, pushes } = await signedUp();
   const own = (await auth.mintSession())!;
-  const extension = await connect({ session: offer(own) });
+  const extension = await connect({ session: { ...own, ...offer } });
   // With the whole settings for the window the handshake is over.
   const wholeSettings = expect.objectContaining({ blocker_mode: 'strict' });
   await vi.waitFor(() => expect(pushes('settings-changed')).toContainEqual(wholeSettings));

@@ -314,10 +314,13 @@ describe('whatever an extension sends', () => {
     expect([answer.status, await answer.json()]).toEqual([400, { success: false, error }]);
   });
 
-  it('is refused when it is no JSON', async () => {
+  it.each([
+    ['no JSON', '{"updates":'],
+    ['endless', ' '.repeat(2_000_000)],
+  ])('is refused when it is %s', async (_, body) => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     const { ask } = await startTestLink();
-    const answer = await ask('/api/settings/update', { method: 'POST', body: '{"updates":' });
+    const answer = await ask('/api/settings/update', { method: 'POST', body });
     expect([answer.status, await answer.json()]).toEqual([
       500,
       { success: false, error: 'Internal server error' },

@@ -1,5 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { createServer, type Server as HttpServer } from 'node:http';
+import {
+  createServer,
+  type Server as HttpServer,
+  type IncomingMessage,
+  type ServerResponse,
+} from 'node:http';
 import type { Settings } from '@workmosaic/shared';
 import { Server as SocketServer } from 'socket.io';
 import type { AccountSession } from '../bridge/channels/auth.ts';
@@ -12,7 +17,7 @@ import { DemoLink } from './demoLink.ts';
 import { ExtensionClients } from './extensionClients.ts';
 import { type ActivitySink, ExtensionCommands } from './extensionCommands.ts';
 import { type ExtensionAccount, ExtensionSessions } from './extensionSessions.ts';
-import { createHttpApp, refuseForeignHosts } from './httpApp.ts';
+import { createRequestListener, isOwnHost } from './httpRoutes.ts';
 import { type BreakChange, type LinkSettings, SettingsExchange } from './settingsExchange.ts';
 import { SingleListener } from './singleListener.ts';
 import { serveSocket } from './socketEvents.ts';
@@ -22,6 +27,8 @@ import { WindowClaims } from './windowClaims.ts';
 export const PORTS: readonly number[] = Array.from({ length: 11 }, (_, index) => 8090 - index);
 const PRUNE_INTERVAL_MS = 30_000;
 const HTTP_CLIENT_SILENCE_MS = 60_000;
+/** Longer than an extension's pause between polls: a connection closed in between can swallow a request. */
+const KEEP_ALIVE_MS = 75_000;
 
 export interface ConnectionChange {
   connected: boolean;
@@ -101,10 +108,9 @@ export class LocalServer implements ExtensionServer {
 
   async start(): Promise<void> {
     if (this.isRunning) return;
-    const getPort = () => this.port;
-    const app = createHttpApp({
+    const listener = createRequestListener({
       apiKey: this.apiKey,
-      getPort,
+      getPort: () => this.port,
       settingsManager: this.settingsManager,
       clients: this.clients,
       commands: this.commands,
@@ -115,7 +121,7 @@ export class LocalServer implements ExtensionServer {
       tellConnected: (clientId) => this.connectionListener.tell({ connected: true, clientId }),
       removeClient: (clientId) => this.removeHttpClients([clientId]),
     });
-    const server = createServer(app);
+    const server = createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, listener);
     try {
       this.port = await listenOnFirstFree(server, this.ports);
     } catch (error) {
@@ -141,7 +147,11 @@ export class LocalServer implements ExtensionServer {
       pingInterval: 25_000,
       pingTimeout: 60_000,
     });
-    sockets.engine.use(refuseForeignHosts(() => this.port));
+    sockets.engine.use((request: IncomingMessage, response: ServerResponse, next: () => void) => {
+      if (isOwnHost(request, this.port)) return next();
+      response.writeHead(403);
+      response.end();
+    });
     sockets.engine.on('connection_error', ({ message }: { message: string }) => {
       console.warn('[LocalServer] Connection refused:', message);
     });

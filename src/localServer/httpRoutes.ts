@@ -1,0 +1,196 @@
+import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
+import type { ExtensionClients } from './extensionClients.ts';
+import type { Answer, ExtensionCommands } from './extensionCommands.ts';
+import type { ExtensionAccount } from './extensionSessions.ts';
+import { isRecord, offeredSession } from './payloads.ts';
+import type { LinkSettings, SettingsExchange } from './settingsExchange.ts';
+import type { WindowClaims } from './windowClaims.ts';
+
+const LONGEST_BODY_BYTES = 1024 * 1024;
+const EXTENSION_ORIGIN = /^(chrome|moz|safari-web)-extension:\/\//;
+const EVERY_ORIGIN = {
+  'Access-Control-Allow-Origin': '*',
+  'Access-Control-Allow-Methods': 'GET,PUT,POST,DELETE,OPTIONS',
+  'Access-Control-Allow-Headers': 'Content-Type, Authorization, x-api-key',
+};
+
+interface Needs {
+  apiKey: string;
+  getPort(): number | null;
+  settingsManager: LinkSettings;
+  clients: ExtensionClients;
+  commands: ExtensionCommands;
+  exchange: SettingsExchange;
+  claims: WindowClaims;
+  getAccount(): ExtensionAccount | null;
+  now(): number;
+  tellConnected(clientId: string): void;
+  removeClient(clientId: string): void;
+}
+
+type Fields = Record<string, unknown>;
+type Reply = Answer | (object & { httpStatus?: number });
+/** Gets the fields of the body, or of the query where there is no body. */
+type Route = (fields: Fields, request: IncomingMessage) => Reply | Promise<Reply>;
+
+/**
+ * Whether a request came by one of this machine's own names. A web page whose host name was pointed at this machine
+ * looks like a page of this server to the browser; its host name still gives it away.
+ */
+export function isOwnHost({ headers }: IncomingMessage, port: number | null): boolean {
+  const host = headers.host?.toLowerCase();
+  return ['127.0.0.1', 'localhost', '[::1]'].some((name) => host === `${name}:${port}`);
+}
+
+/**
+ * Every route of the link, without a web framework between: extensions without a socket report each visit here, and
+ * the routing of a framework costs several times what a visit does.
+ */
+export function createRequestListener(needs: Needs): RequestListener {
+  const openRoutes = new Map(Object.entries(discoveryRoutes(needs)));
+  const routes = new Map(Object.entries({ ...settingsRoutes(needs), ...commandRoutes(needs) }));
+
+  const answer = async (request: IncomingMessage): Promise<Reply> => {
+    if (!isOwnHost(request, needs.getPort())) return refusal(403, 'Unknown host');
+    if (request.method === 'OPTIONS') return {};
+    const [path, query] = (request.url ?? '').split('?', 2);
+    const fields = request.method === 'POST' ? await readJson(request) : queryFields(query);
+    const name = `${request.method} ${path}`;
+    const open = openRoutes.get(name);
+    if (open) return run(open, fields, request);
+    if (request.headers['x-api-key'] !== needs.apiKey) return refusal(401, 'Invalid or missing API key');
+    const route = routes.get(name);
+    return route ? run(route, fields, request) : refusal(404, 'Not found');
+  };
+
+  return (request, response) => {
+    answer(request)
+      .catch((error: Error) => {
+        console.error('[LocalServer] Unreadable request:', error.message);
+        return refusal(500, 'Internal server error');
+      })
+      .then((reply) => send(response, reply));
+  };
+}
+
+async function run(route: Route, fields: Fields, request: IncomingMessage): Promise<Reply> {
+  try {
+    return await route(fields, request);
+  } catch (error) {
+    console.error(`[LocalServer] ${request.url} failed:`, error);
+    return refusal(500, (error as Error).message);
+  }
+}
+
+function send(
+  response: ServerResponse,
+  { httpStatus = 200, ...body }: Reply & { httpStatus?: number },
+): void {
+  const text = JSON.stringify(body);
+  response.writeHead(httpStatus, {
+    ...EVERY_ORIGIN,
+    'Content-Type': 'application/json; charset=utf-8',
+    'Content-Length': Buffer.byteLength(text),
+  });
+  response.end(text);
+}
+
+const refusal = (httpStatus: number, error: string): Answer => ({ success: false, error, httpStatus });
+
+/** Fails for what is no JSON; other values than an object count as one without fields. */
+async function readJson(request: IncomingMessage): Promise<Fields> {
+  const text = await readText(request);
+  const body: unknown = text === '' ? null : JSON.parse(text);
+  return isRecord(body) ? body : {};
+}
+
+function readText(request: IncomingMessage): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const chunks: Buffer[] = [];
+    let bytes = 0;
+    const collect = (chunk: Buffer) => {
+      bytes += chunk.length;
+      if (bytes <= LONGEST_BODY_BYTES) {
+        chunks.push(chunk);
+        return;
+      }
+      request.off('data', collect).resume();
+      reject(new Error('The body is too long'));
+    };
+    request.on('data', collect).on('error', reject);
+    request.on('end', () => resolve(Buffer.concat(chunks).toString('utf8')));
+  });
+}
+
+const queryFields = (query: string | undefined): Fields =>
+  query ? Object.fromEntries(new URLSearchParams(query)) : {};
+
+function discoveryRoutes({ apiKey, getPort, clients, now }: Needs): Record<string, Route> {
+  return {
+    'GET /health': () => ({
+      status: 'healthy',
+      timestamp: now(),
+      connectedClients: clients.connectedClients.size,
+    }),
+    'GET /info': (_fields, { headers: { origin } }) => {
+      if (origin !== undefined && !EXTENSION_ORIGIN.test(origin)) {
+        return refusal(403, 'Only browser extensions may connect');
+      }
+      return {
+        name: 'Workmosaic Desktop Server',
+        version: '1.0.0',
+        apiKey,
+        port: getPort(),
+        endpoints: { settings: '/api/settings', health: '/health' },
+      };
+    },
+  };
+}
+
+function settingsRoutes(needs: Needs): Record<string, Route> {
+  const { settingsManager, exchange, commands, now } = needs;
+  return {
+    'GET /api/settings': () => ({ success: true, data: settingsManager.getAllSettings(), timestamp: now() }),
+    'POST /api/handshake': (fields) => exchange.handshakeRest(fields, needs.tellConnected),
+    'POST /api/settings/update': async (fields) => {
+      const answer = await commands.updateSettings(fields.updates, contextOf(fields));
+      return answer.success ? { ...answer, settingsVersion: exchange.settingsVersion } : answer;
+    },
+    'GET /api/poll': (query) =>
+      exchange.poll(query) ?? { httpStatus: 410, success: false, rehandshake: true },
+    'POST /api/disconnect': ({ clientId }) => {
+      if (typeof clientId === 'string') needs.removeClient(clientId);
+      return { success: true };
+    },
+  };
+}
+
+function commandRoutes({ commands, claims, getAccount }: Needs): Record<string, Route> {
+  return {
+    'POST /api/command/block-fired': (fields) => commands.fireBlock(fields, contextOf(fields), 'http'),
+    'POST /api/command/use-unblock': (fields) => commands.useUnblock(contextOf(fields)),
+    // Older extensions still send it.
+    'POST /api/command/block-break': () => ({ success: true }),
+    'POST /api/activity-entry': (fields) => commands.reportActivity(fields),
+    'POST /api/activity-delta': (fields) => commands.reportTypedLines(fields),
+    'POST /api/open-settings': () => commands.openSettings(),
+    'POST /api/open-bug-report': () => commands.openBugReport(),
+    'POST /api/focus-app': () => commands.focusApp(),
+    'POST /api/window-claim': ({ action, claimId, reason }) => {
+      if (action === 'claimed') claims.handleWindowClaimed(claimId);
+      else claims.handleWindowClaimSkip(claimId, reason);
+      return { success: true };
+    },
+    'POST /api/auth-session': async ({ session }) => {
+      const offered = offeredSession(session);
+      if (!offered) return refusal(400, 'Missing session data');
+      await getAccount()?.adoptExternalSession(offered);
+      return { success: true };
+    },
+  };
+}
+
+const contextOf = ({ clientId }: Fields) => ({
+  originIsSafari: true,
+  originClientId: typeof clientId === 'string' ? clientId : null,
+});
