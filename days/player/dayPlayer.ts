@@ -1,19 +1,22 @@
 import { JumpingClock } from '../../src/main/utils/jumpingClock.ts';
 import { type DesktopApplication, ScriptedDesktop } from '../../src/platform/workbench/scriptedDesktop.ts';
-import type { Network } from './network.ts';
+import { type BackendAddress, Network } from './network.ts';
 import { PlayedProgram } from './program.ts';
 import type { DayEvent, RecordedDay, Visit } from './recordedDay.ts';
 
 const ACCOUNT = 'ada@example.com';
+const STEP_MS = 5000;
 /** How long a person takes to sign in. */
 const SIGN_IN_MS = 20_000;
 /** Long enough for the last stretch to be named and to become final. */
 const EVENING_MS = 30 * 60_000;
 
 export interface DayPlayerOptions {
-  network: Network;
+  backend: BackendAddress;
   /** The program's files. */
   folder: string;
+  /** Told ahead of every few seconds of the day, with the instant at which they will be over. */
+  onTimePasses?: (untilMs: number) => void;
 }
 
 interface RunningVisit extends Visit {
@@ -22,13 +25,17 @@ interface RunningVisit extends Visit {
   endsMs: number;
 }
 
-/** Plays the person, their applications and their browser's extension around the running program. */
+/**
+ * Plays the person, their applications and their browser's extension around the running program. It takes the whole
+ * process: its network and its time zone.
+ */
 export class DayPlayer {
   readonly clock: JumpingClock;
   /** The mail addresses of everybody who signed in, by user id. */
   readonly accounts = new Map<string, string>();
   private readonly day: RecordedDay;
   private readonly options: DayPlayerOptions;
+  private readonly network: Network;
   private readonly desktop: ScriptedDesktop;
   private program: PlayedProgram | null = null;
   private visit: RunningVisit | null = null;
@@ -37,37 +44,48 @@ export class DayPlayer {
   private clockErrorMs = 0;
 
   constructor(day: RecordedDay, options: DayPlayerOptions) {
+    process.env.TZ = day.timezone;
     this.day = day;
     this.options = options;
-    this.clock = new JumpingClock(day.start, options.network.isBusy);
+    this.network = new Network(options.backend);
+    this.clock = new JumpingClock(day.start, this.network.isBusy);
     this.desktop = new ScriptedDesktop(day.platform, this.clock);
   }
 
-  async play(): Promise<void> {
-    await this.startProgram();
-    await this.signIn(ACCOUNT);
-    for (const event of [...this.day.events].sort((a, b) => a.at - b.at)) {
-      await this.passUntil(this.day.start + event.at);
-      if (event.end) break;
-      await this.happen(event);
-    }
-    await this.leave();
-  }
-
-  private async startProgram(): Promise<void> {
+  /** Starts the program. Until then the person is there all the same, and nobody records it. */
+  async begin(): Promise<void> {
     const { desktop, clock } = this;
     this.program = await PlayedProgram.start({ desktop, clock, folder: this.options.folder });
+    if (!this.program.isSignedIn()) await this.signIn(ACCOUNT);
+  }
+
+  async live(events: readonly DayEvent[]): Promise<void> {
+    for (const event of [...events].sort((a, b) => a.at - b.at)) {
+      await this.passUntil(this.day.start + event.at);
+      if (event.end) return;
+      await this.happen(event);
+    }
+  }
+
+  /** The person leaves, and the program quits once the last stretch had the time to become final. */
+  async end(): Promise<void> {
+    await this.endVisit();
+    if (this.desktop.atKeyboard) this.desktop.setAtKeyboard(false);
+    this.desktop.setAsleep(false);
+    await this.pass(this.clock.now() + EVENING_MS);
+    await this.program?.quit();
   }
 
   private async signIn(email: string): Promise<void> {
+    if (!this.program) return;
     const isNew = ![...this.accounts.values()].includes(email);
-    const userId = await this.program!.signIn(email, { isNew });
+    const userId = await this.program.signIn(email, { isNew });
     this.accounts.set(userId, email);
-    await this.program!.set(this.day.settings);
+    await this.program.set(this.day.settings);
   }
 
   private async switchAccount(email: string): Promise<void> {
-    await this.program!.signOut();
+    await this.program?.signOut();
     await this.pass(this.clock.now() + SIGN_IN_MS);
     await this.signIn(email);
   }
@@ -84,11 +102,11 @@ export class DayPlayer {
     if (sleep !== undefined) desktop.setAsleep(sleep);
     if (call !== undefined) this.giveOnlyTo(call, 'holdsMicrophone', 'audible');
     if (playing !== undefined) this.giveOnlyTo(playing, 'audible');
-    if (event.backend !== undefined) this.options.network.isBackendReachable = event.backend;
+    if (event.backend !== undefined) this.network.isBackendReachable = event.backend;
     if (event.clock !== undefined) this.setClock(event.clock);
     if (event.restart) {
       await this.program?.quit();
-      await this.startProgram();
+      await this.begin();
     }
   }
 
@@ -106,6 +124,9 @@ export class DayPlayer {
   private setClock(byMs: number): void {
     this.clockErrorMs += byMs;
     this.clock.set(this.clock.now() + byMs);
+    if (!this.visit) return;
+    this.visit.startMs += byMs;
+    this.visit.endsMs += byMs;
   }
 
   // --- browsing -----------------------------------------------------------------------------------------------
@@ -129,7 +150,7 @@ export class DayPlayer {
   // --- time ---------------------------------------------------------------------------------------------------
 
   /** Lets time pass until an instant of the recording, whatever the computer's clock shows by then. */
-  private async passUntil(recordedMs: number): Promise<void> {
+  async passUntil(recordedMs: number): Promise<void> {
     const untilMs = recordedMs + this.clockErrorMs;
     if (this.visit && this.visit.endsMs <= untilMs) {
       await this.pass(this.visit.endsMs);
@@ -142,16 +163,13 @@ export class DayPlayer {
   }
 
   private async pass(untilMs: number): Promise<void> {
-    // While a computer sleeps its clock goes on, its timers don't.
-    if (this.desktop.asleep) this.clock.set(untilMs);
-    else await this.clock.advanceTo(untilMs);
-  }
-
-  private async leave(): Promise<void> {
-    await this.endVisit();
-    if (this.desktop.atKeyboard) this.desktop.setAtKeyboard(false);
-    this.desktop.setAsleep(false);
-    await this.pass(this.clock.now() + EVENING_MS);
-    await this.program?.quit();
+    const { clock, desktop, options } = this;
+    while (clock.now() < untilMs) {
+      // While a computer sleeps its clock goes on, its timers don't.
+      const nextMs = desktop.asleep ? untilMs : Math.min(untilMs, clock.now() + STEP_MS);
+      options.onTimePasses?.(nextMs);
+      if (desktop.asleep) clock.set(nextMs);
+      else await clock.advanceTo(nextMs);
+    }
   }
 }

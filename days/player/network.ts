@@ -1,24 +1,23 @@
+import type { RunningBackend } from '../../backend/server.ts';
+
+export type BackendAddress = Pick<RunningBackend, 'url' | 'anonKey'>;
+
 /**
- * What a program on a recorded day reaches outside itself. Requests take real time, which the day's clock has to
+ * What the program reaches outside itself on a recorded day. Requests take real time, which the day's clock has to
  * wait for, and the backend can be out of reach.
  */
 export class Network {
   isBackendReachable = true;
-  private readonly backendUrl: string;
   private requestsRunning = 0;
 
-  constructor(backendUrl: string) {
-    this.backendUrl = backendUrl;
-  }
-
-  readonly isBusy = (): boolean => this.requestsRunning > 0;
-
-  /** Takes the place of this process's own requests until the returned function is called. */
-  connect(): () => void {
+  /** Takes the place of this whole process's requests. */
+  constructor(backend: BackendAddress) {
+    process.env.SUPABASE_URL = backend.url;
+    process.env.SUPABASE_ANON_KEY = backend.anonKey;
     const { fetch } = globalThis;
     globalThis.fetch = async (target, init) => {
       const url = target instanceof Request ? target.url : String(target);
-      if (!this.isBackendReachable && url.startsWith(this.backendUrl)) throw new TypeError('fetch failed');
+      if (!this.isBackendReachable && url.startsWith(backend.url)) throw new TypeError('fetch failed');
       this.requestsRunning++;
       try {
         const answer = await fetch(target, init);
@@ -29,8 +28,7 @@ export class Network {
         this.requestsRunning--;
       }
     };
-    return () => {
-      globalThis.fetch = fetch;
-    };
   }
+
+  readonly isBusy = (): boolean => this.requestsRunning > 0;
 }

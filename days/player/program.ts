@@ -46,6 +46,10 @@ export class PlayedProgram {
     return this.running.state.services;
   }
 
+  isSignedIn(): boolean {
+    return this.services.authManager?.hasSession() ?? false;
+  }
+
   async signOut(): Promise<void> {
     await this.computer.ask('auth:signOut');
   }

@@ -12,38 +12,38 @@ export interface TimelineEntry {
   /** Final; the others may still be told anew. */
   settled: boolean;
   surfaces: string[];
-  /** Whose it is. */
+  /** Whose it is, by id or mail address. */
   account: string;
 }
 
-/** What the program has stored, in the order of the day. */
-export function readTimeline(userDataDir: string, accounts: ReadonlyMap<string, string>): TimelineEntry[] {
+/** What the program has stored for everybody, in the order of the day. */
+export function readTimeline(userDataDir: string): TimelineEntry[] {
   const store = new TaskEventStore({ userDataDir });
   try {
-    return [...accounts]
-      .flatMap(([userId, account]) =>
-        store.selectRange({ userId, fromIso: '0000', toIso: '9999' }).data.map((row) => ({
-          title: row.title,
-          start: row.occurred_at,
-          end: new Date(rowEndMs(row) ?? Date.parse(row.occurred_at)).toISOString(),
-          active_seconds: row.active_seconds ?? 0,
-          settled: row.settled === 1,
-          surfaces: row.surfaces ?? [],
-          account,
-        })),
-      )
+    const people = store.withHandle(
+      (db) => db.prepare('SELECT DISTINCT user_id FROM task_events').pluck().all() as string[],
+    );
+    return (people.success ? people.data : [])
+      .flatMap((userId) => store.selectRange({ userId, fromIso: '0000', toIso: '9999' }).data)
+      .map((row) => ({
+        title: row.title,
+        start: row.occurred_at,
+        end: new Date(rowEndMs(row) ?? Date.parse(row.occurred_at)).toISOString(),
+        active_seconds: row.active_seconds ?? 0,
+        settled: row.settled === 1,
+        surfaces: row.surfaces ?? [],
+        account: row.user_id,
+      }))
       .sort((a, b) => a.start.localeCompare(b.start));
   } finally {
     store.close();
   }
 }
 
+/** One list, with a stretch a line. */
 export function toJson(entries: readonly TimelineEntry[]): string {
-  return JSON.stringify(
-    entries.map(({ account: _, ...entry }) => entry),
-    null,
-    2,
-  );
+  const lines = entries.map(({ account: _, ...entry }) => `  ${JSON.stringify(entry)}`);
+  return `[\n${lines.join(',\n')}\n]`;
 }
 
 /** For people to read: a heading a day, and a line a stretch. */
