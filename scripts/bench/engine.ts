@@ -67,7 +67,7 @@ async function hydration() {
   const desk = new Desk();
   writeLedger(desk.folder, desk.clock.now());
   const longestMs: number[] = [];
-  for (let run = 0; run < 4; run++) {
+  for (let run = 0; run < 8; run++) {
     await desk.start({ startGated: true });
     const watch = watchHoldUps();
     await desk.hub.resumeTracking('pause');
