@@ -1,0 +1,75 @@
+import { expect, it } from 'vitest';
+import { aRunningProgram } from './runningProgram.ts';
+
+const PASSWORD = 'correct horse battery';
+
+/** What a page can ask about the person and their days. */
+const QUESTIONS: [channel: string, ...args: unknown[]][] = [
+  ['settings:get'],
+  ['settings:getStaticBlockList'],
+  ['settings:getNoScanList'],
+  ['settings:getOnboardingData'],
+  ['stats:getSnapshot'],
+  ['stats:fetchRange', { from: '2026-03-01', to: '2026-03-31' }],
+  ['stats:fetchPage', { table: 'task_events', before: '2026-12-31T00:00:00Z' }],
+  ['stats:getDayBlocks', '2026-03-10'],
+  ['spans:getForBlock', { from: 0, to: Date.parse('2026-12-31') }],
+  ['taskContext:get'],
+  ['auth:getSession'],
+];
+
+it('gives each of two people their own days and settings at one computer', async () => {
+  const program = await aRunningProgram();
+  const { ask, desktop, mainState, window } = program;
+
+  /** Everything the pages can learn now, and what they were told since the last look. */
+  const look = async (): Promise<string> => {
+    const told = window.pushes.splice(0);
+    const answers = await Promise.all(QUESTIONS.map(([channel, ...args]) => ask(channel, ...args)));
+    return JSON.stringify([told, answers]);
+  };
+  const work = async (mark: string, app: string) => {
+    await ask('settings:addToStaticBlockList', `${mark}.example`);
+    await ask('settings:addToNoScanList', `${mark} player`);
+    await ask('settings:markOnboardingCompleted', { role: mark });
+    await ask('taskContext:set', `Writes about ${mark}`);
+    const router = mainState.services.settingsManager!.getCommandRouter();
+    await router.dispatch({ type: 'BLOCK_FIRED', source: 'browser', page_title: `${mark} videos` });
+    desktop.setAtKeyboard(true);
+    desktop.bringToFront({ name: app, title: `main.ts — ${mark}` });
+    await program.live(12);
+    // Whoever comes next must not find this person's window in front.
+    desktop.bringToFront({ name: 'Finder', title: '' });
+    desktop.setAtKeyboard(false);
+    await program.live(15);
+  };
+  const everythingOf = (mark: string) => [
+    `${mark}.example`,
+    `${mark} player`,
+    `Writes about ${mark}`,
+    `${mark} videos`,
+    `Working on ${mark}`,
+  ];
+
+  await program.signUp('ann@example.com');
+  await work('harbour', 'Code');
+  const annsView = await look();
+  for (const part of everythingOf('harbour')) expect(annsView).toContain(part);
+
+  // Without signing out first: the next person simply signs in.
+  window.pushes.length = 0;
+  await program.signUp('ben@example.com');
+  expect(await look()).not.toMatch(/harbour|ann@/);
+  await work('glacier', 'Cursor');
+  const bensView = await look();
+  for (const part of everythingOf('glacier')) expect(bensView).toContain(part);
+  expect(bensView).not.toMatch(/harbour|ann@/);
+
+  await ask('auth:signOut');
+  window.pushes.length = 0;
+  await ask('auth:signIn', 'ann@example.com', PASSWORD);
+  await program.live(1);
+  const annsReturn = await look();
+  for (const part of everythingOf('harbour')) expect(annsReturn).toContain(part);
+  expect(annsReturn).not.toMatch(/glacier|ben@/);
+});
