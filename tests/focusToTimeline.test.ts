@@ -1,29 +1,35 @@
 import { expect, it } from 'vitest';
 import { aRunningProgram } from './runningProgram.ts';
 
-it('turns the application in front into a named stretch of the timeline', async () => {
-  const program = await aRunningProgram();
-  const { ask, desktop, mainState, window } = program;
-  expect(await program.signUp('ada@example.com')).toMatchObject({ success: true });
+it.each(['darwin', 'win32'] as const)(
+  'turns what is in front into a named stretch of the timeline on %s',
+  async (os) => {
+    const program = await aRunningProgram({ os });
+    const { ask, desktop, mainState, window } = program;
+    expect(await program.signUp('ada@example.com')).toMatchObject({ success: true });
 
-  desktop.bringToFront({ name: 'Code', title: 'login.ts — webapp' });
-  await program.live(12);
-  desktop.setAtKeyboard(false);
-  await program.live(30);
+    desktop.bringToFront({ name: 'Code', title: 'login.ts — webapp' });
+    await program.live(12);
+    desktop.setAtKeyboard(false);
+    await program.live(30);
 
-  const row = {
-    title: 'Working on webapp',
-    local_date: '2026-03-10',
-    settled: 1,
-    surfaces: ['app:Code'],
-    activity: [{ app: 'Code', title: 'login.ts — webapp', seconds: expect.any(Number) }],
-  };
-  const { authManager, taskEventStore } = mainState.services;
-  const userId = authManager!.getCurrentUser()!.id;
-  const stored = taskEventStore!.selectSettledSince({ userId, sinceIso: '2026-03-10T00:00:00Z' });
-  expect(stored.data).toMatchObject([row]);
-  // A page that is there is told; one that opens now asks.
-  const told = window.pushes.filter(([channel]) => channel === 'stats:event').map(([, event]) => event);
-  expect(told).toContainEqual({ kind: 'task_inserted', row: expect.objectContaining({ title: row.title }) });
-  expect(await ask('stats:getSnapshot')).toMatchObject({ userId, isPrimed: true, taskEvents: [row] });
-});
+    const row = {
+      title: 'Working on webapp',
+      local_date: '2026-03-10',
+      settled: 1,
+      surfaces: ['app:Code'],
+      activity: [{ app: 'Code', title: 'login.ts — webapp', seconds: expect.any(Number) }],
+    };
+    const { authManager, taskEventStore } = mainState.services;
+    const userId = authManager!.getCurrentUser()!.id;
+    const stored = taskEventStore!.selectSettledSince({ userId, sinceIso: '2026-03-10T00:00:00Z' });
+    expect(stored.data).toMatchObject([row]);
+    // A page that is there is told; one that opens now asks.
+    const told = window.pushes.filter(([channel]) => channel === 'stats:event').map(([, event]) => event);
+    expect(told).toContainEqual({
+      kind: 'task_inserted',
+      row: expect.objectContaining({ title: row.title }),
+    });
+    expect(await ask('stats:getSnapshot')).toMatchObject({ userId, isPrimed: true, taskEvents: [row] });
+  },
+);

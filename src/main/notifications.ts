@@ -1,4 +1,5 @@
 import type { NoticeHost, NoticeOptions } from '../platform/platform.ts';
+import { messageOf } from './utils/messageOf.ts';
 import { getIconPath } from './utils/paths.ts';
 
 export interface OSNotificationOptions extends NoticeOptions {
@@ -28,7 +29,7 @@ export function createNotifications(host: NoticeHost, os: string) {
       return shown;
     } catch (error) {
       console.error('[notifications] Failed to show notification:', error);
-      notice.onFailed?.(error instanceof Error ? error.message : String(error));
+      notice.onFailed?.(messageOf(error));
       return null;
     }
   }

@@ -1,5 +1,6 @@
 import type { Platform } from '../platform/platform.ts';
 import { logToFile } from './utils/logToFile.ts';
+import { messageOf } from './utils/messageOf.ts';
 
 /**
  * macOS opens a program from a disk image or the Downloads folder in a place that changes at every launch; from there
@@ -20,7 +21,7 @@ export async function offerMoveToApplications({ app, dialogs }: Platform): Promi
   try {
     app.moveToApplicationsFolder();
   } catch (error) {
-    logToFile(`Move to Applications failed: ${(error as Error).message}`);
+    logToFile(`Move to Applications failed: ${messageOf(error)}`);
     dialogs.showError(
       'Could not move Workmosaic',
       'Drag Workmosaic into your Applications folder in Finder, then open it from there.',

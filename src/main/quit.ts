@@ -1,5 +1,7 @@
 import type { QuitRequest } from '../platform/platform.ts';
 import { liveMainWindow, type MainState } from './mainState.ts';
+import { messageOf } from './utils/messageOf.ts';
+import { within } from './utils/within.ts';
 import { leaveDockAndTaskbar } from './windows/windowControl.ts';
 
 const COMPLETE_QUIT_LIMIT_MS = 5000;
@@ -104,15 +106,11 @@ function stopOutcomeCapture(capture: MainState['services']['outcomeCapture']): v
 /** Runs a step now; its failure, at once or later, is a warning and never the caller's. */
 function guard(label: string, step: () => unknown): Promise<unknown> {
   return call(step).catch((error: unknown) => {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     console.warn(`[CLEANUP] ${label} failed:`, message);
   });
 }
 
 async function call(step: () => unknown): Promise<unknown> {
   return await step();
-}
-
-function within(limitMs: number, work: Promise<unknown>): Promise<unknown> {
-  return Promise.race([work, new Promise((resolve) => setTimeout(resolve, limitMs))]);
 }

@@ -2,6 +2,7 @@ import type { PermissionStatus } from '../../bridge/channels/platform.ts';
 import { registerHandlers } from '../../bridge/channels.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import type { IpcDeps } from '../ipcDeps.ts';
+import { messageOf } from '../utils/messageOf.ts';
 
 const SETTINGS_PANES = new Map([
   ['accessibility', 'x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility'],
@@ -52,8 +53,4 @@ export function registerPlatformHandlers(
       }
     },
   });
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,6 +1,7 @@
 import { registerHandlers } from '../../bridge/channels.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import type { IpcDeps } from '../ipcDeps.ts';
+import { messageOf } from '../utils/messageOf.ts';
 
 export function registerUpdaterHandlers(
   registry: ChannelRegistry,
@@ -16,7 +17,7 @@ export function registerUpdaterHandlers(
       try {
         return { success: true, result: await updater.checkForUpdates() };
       } catch (error) {
-        return { success: false, error: error instanceof Error ? error.message : String(error) };
+        return { success: false, error: messageOf(error) };
       }
     },
     'updater:getCurrentVersion': () => platform.app.version,

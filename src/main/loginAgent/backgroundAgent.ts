@@ -1,6 +1,7 @@
 import type { AgentStatus } from '../../bridge/channels/platform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import { logToFile } from '../utils/logToFile.ts';
+import { messageOf } from '../utils/messageOf.ts';
 import { createMacAgent } from './macAgent.ts';
 import { createWindowsAgent } from './windowsAgent.ts';
 
@@ -56,7 +57,7 @@ export function createBackgroundAgent(platform: Platform) {
     async reconcile(enabled: boolean): Promise<AgentResult> {
       if (!system || !isSupported()) return { ok: false, error: 'unsupported' };
       const change = () => (enabled ? system.register() : system.unregister());
-      const result = await change().catch((error: Error) => ({ ok: false, error: error.message }));
+      const result = await change().catch((error) => ({ ok: false, error: messageOf(error) }));
       if (!result.ok) logToFile(`[AGENT] ${enabled ? 'register' : 'unregister'} failed: ${result.error}`);
       return result;
     },

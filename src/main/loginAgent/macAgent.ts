@@ -1,5 +1,6 @@
 import type { AgentStatus } from '../../bridge/channels/platform.ts';
 import type { NativeAddons } from '../../platform/platform.ts';
+import { messageOf } from '../utils/messageOf.ts';
 import type { AgentResult, LoginAgentSystem } from './backgroundAgent.ts';
 
 /** The add-on over the system's service management, which supervises the agent. */
@@ -31,7 +32,7 @@ function loadService(addons: Pick<NativeAddons, 'load'>): AgentService | null {
   try {
     return addons.load('agent-service') as AgentService | null;
   } catch (error) {
-    console.error('[AGENT] Failed to load native agent-service addon:', (error as Error).message);
+    console.error('[AGENT] Failed to load native agent-service addon:', messageOf(error));
     return null;
   }
 }

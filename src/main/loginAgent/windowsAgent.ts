@@ -1,6 +1,7 @@
 import { win32 } from 'node:path';
 import type { Platform, StartupEntry } from '../../platform/platform.ts';
 import { logToFile } from '../utils/logToFile.ts';
+import { messageOf } from '../utils/messageOf.ts';
 import { executeCommand } from '../utils/runCommand.ts';
 import type { LoginAgentSystem } from './backgroundAgent.ts';
 
@@ -76,7 +77,7 @@ function removeCompetingEntries(entries: Needs['startupEntries'], executable: st
       logToFile(`[AGENT] Removed competing login item "${name}"`);
     }
   } catch (error) {
-    logToFile(`[AGENT] Legacy login-item cleanup failed: ${(error as Error).message}`);
+    logToFile(`[AGENT] Legacy login-item cleanup failed: ${messageOf(error)}`);
   }
 }
 

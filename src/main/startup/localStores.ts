@@ -5,6 +5,7 @@ import { StatsCache } from '../../stats/statsCache.ts';
 import { TaskEventStore } from '../../stats/taskEventStore.ts';
 import type { MainState } from '../mainState.ts';
 import { resolveTimezone } from '../utils/dayInTz.ts';
+import { messageOf } from '../utils/messageOf.ts';
 import type { StartupContext } from './steps.ts';
 
 /** The process is made never to end, and only a clean end folds the write-ahead log by itself. */
@@ -44,7 +45,7 @@ export async function activateBlockStoreForSession({ services, clock }: MainStat
     await runBlockImport({ blockStore, authManager, settingsManager, now: clock.now });
     settingsManager?.refreshBlocksLeft();
   } catch (error) {
-    console.error('[DESKTOP] block store activation failed:', (error as Error).message);
+    console.error('[DESKTOP] block store activation failed:', messageOf(error));
   }
 }
 
@@ -81,7 +82,7 @@ export function checkpointStores(state: MainState): void {
         console.warn(`[CHECKPOINT] ${label} busy, ${result.walFrames} frame(s) still in the WAL`);
       }
     } catch (error) {
-      console.warn(`[CHECKPOINT] ${label} failed:`, (error as Error).message);
+      console.warn(`[CHECKPOINT] ${label} failed:`, messageOf(error));
     }
   }
 }

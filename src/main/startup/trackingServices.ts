@@ -1,5 +1,6 @@
 import { TrackingGateController } from '../../sensing/trackingGate.ts';
 import { PipelineHub } from '../../taskInference/pipelineHub.ts';
+import { messageOf } from '../utils/messageOf.ts';
 import { buildCollaborators } from './engineCollaborators.ts';
 import type { StartupContext } from './steps.ts';
 
@@ -43,6 +44,6 @@ export async function startTaskInference({ state }: StartupContext): Promise<voi
     });
     settingsManager.setTaskAssemblerResetFn(() => taskInference.reset());
   } catch (error) {
-    console.error('Failed to init task-inference:', (error as Error).message);
+    console.error('Failed to init task-inference:', messageOf(error));
   }
 }

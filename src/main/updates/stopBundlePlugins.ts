@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { dirname, join } from 'node:path';
+import { messageOf } from '../utils/messageOf.ts';
 
 const END_LIMIT_MS = 1500;
 const POLL_MS = 100;
@@ -21,7 +22,7 @@ export function stopBundlePlugins(resourcesFolder: string): void {
     }
     for (const pid of alive) signal(pid, 'SIGKILL');
   } catch (error) {
-    console.error('[UPDATER] Failed to terminate bundle plugins:', (error as Error).message);
+    console.error('[UPDATER] Failed to terminate bundle plugins:', messageOf(error));
   }
 }
 

@@ -1,6 +1,7 @@
 import { release } from 'node:os';
 import { join } from 'node:path';
 import { RotatingJsonlAppender } from './jsonlAppender.ts';
+import { messageOf } from './messageOf.ts';
 
 export { logToFile } from './logToFile.ts';
 
@@ -204,5 +205,5 @@ function kernelRelease(): string {
 }
 
 function warn(operation: string, error: unknown): void {
-  console.warn(`[appErrors] ${operation} failed:`, error instanceof Error ? error.message : String(error));
+  console.warn(`[appErrors] ${operation} failed:`, messageOf(error));
 }

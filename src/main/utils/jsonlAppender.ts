@@ -12,6 +12,7 @@ import {
 import { appendFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { lastEventTs } from './jsonlTail.ts';
+import { messageOf } from './messageOf.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
@@ -140,7 +141,7 @@ export class RotatingJsonlAppender {
   }
 
   #warn(what: string, error: unknown): void {
-    console.warn(`[${this.#label}] ${what}`, error instanceof Error ? error.message : String(error));
+    console.warn(`[${this.#label}] ${what}`, messageOf(error));
   }
 }
 
