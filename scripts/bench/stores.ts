@@ -2,14 +2,19 @@ import { appendFileSync, mkdtempSync, readFileSync, rmSync, statSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
+import type { TaskEventRow } from '../../src/bridge/storeRows.ts';
+import { BlockStore } from '../../src/stats/blockStore.ts';
+import { collapseToRuns, toDayRun } from '../../src/stats/collapseToRuns.ts';
 import { type Span, SpanStore } from '../../src/stats/spanStore.ts';
 import { sqliteEngine } from '../../src/stats/sqliteEngine.ts';
 import { BASE_PRAGMAS } from '../../src/stats/sqliteRecovery.ts';
+import { DAY_CAP, StatsCache, TASK_ROW_CAP } from '../../src/stats/statsCache.ts';
 import { _toParams, type NewTaskEventRow } from '../../src/stats/taskEventRows.ts';
 import { TASK_EVENT_STATEMENTS } from '../../src/stats/taskEventSchema.ts';
 import { TaskEventStore } from '../../src/stats/taskEventStore.ts';
 
 const MINUTE_MS = 60_000;
+const DAY_MS = 1440 * MINUTE_MS;
 const FIRST_MS = Date.parse('2025-01-06T08:00:00Z');
 const LEDGER_BYTES = 50 * 1024 * 1024;
 const USER = 'ada';
@@ -36,6 +41,12 @@ function ratio(name: string, { oursMs, bareMs }: { oursMs: number; bareMs: numbe
   const value = oursMs / bareMs;
   return { name, value, unit: 'times the bare work', goal: `<= ${goal}`, ok: value <= goal };
 }
+
+function below(name: string, value: number, goalMs: number) {
+  return { name, value, unit: 'ms', goal: `< ${goalMs}`, ok: value < goalMs };
+}
+
+const localDay = (day: number) => new Date(FIRST_MS + day * DAY_MS).toISOString().slice(0, 10);
 
 function aRow(id: string, startMs: number): NewTaskEventRow {
   const [start, end] = [startMs, startMs + 3 * MINUTE_MS].map((ms) => new Date(ms).toISOString());
@@ -97,7 +108,7 @@ function benchHistory(folder: string) {
   const perDay = 110;
   const first = new TaskEventStore({ userDataDir: folder });
   for (let day = 0; day < 400; day++) {
-    const freezeRows = manyRows(`day-${day}`, perDay, FIRST_MS + day * 1440 * MINUTE_MS);
+    const freezeRows = manyRows(`day-${day}`, perDay, FIRST_MS + day * DAY_MS);
     first.syncTimeline({ userId: USER, freezeRows });
   }
   first.close();
@@ -105,7 +116,7 @@ function benchHistory(folder: string) {
   const openMs = timeOf(() => {
     store = new TaskEventStore({ userDataDir: folder });
   });
-  const lastDay = new Date(FIRST_MS + 399 * 1440 * MINUTE_MS).toISOString().slice(0, 10);
+  const lastDay = new Date(FIRST_MS + 399 * DAY_MS).toISOString().slice(0, 10);
   const dayMs = timeOf(() =>
     store.selectLocalDateRange({ userId: USER, fromDate: lastDay, toDate: lastDay }),
   );
@@ -113,6 +124,54 @@ function benchHistory(folder: string) {
   return [
     { name: 'open 400 days of rows', value: openMs, unit: 'ms', goal: '< 250', ok: openMs < 250 },
     { name: 'read a day out of 400', value: dayMs, unit: 'ms', goal: '< 5', ok: dayMs < 5 },
+  ];
+}
+
+/** Ninety busy days, as the pages ask for them. */
+async function benchReading(folder: string) {
+  const tasks = new TaskEventStore({ userDataDir: folder });
+  const blocks = new BlockStore({ userDataDir: folder });
+  const perDay = Math.ceil(TASK_ROW_CAP / DAY_CAP);
+  for (let day = 0; day < DAY_CAP; day++) {
+    const freezeRows = manyRows(`day-${day}`, perDay, FIRST_MS + day * DAY_MS).map((row, index) => ({
+      ...row,
+      title: `Task ${(index * 7) % 23}`,
+      session_id: `session-${day}-${(index * 7) % 23}`,
+      local_date: localDay(day),
+    }));
+    tasks.syncTimeline({ userId: USER, freezeRows });
+  }
+  const cache = new StatsCache({
+    authManager: { ensureValidToken: async () => true, getSession: () => ({ user: { id: USER } }) },
+    taskEventStore: tasks,
+    blockStore: blocks,
+    now: () => FIRST_MS + DAY_CAP * DAY_MS,
+  });
+  const startMs = performance.now();
+  await cache.prime();
+  const primeMs = performance.now() - startMs;
+
+  const tail = manyRows('tail', 50, FIRST_MS + DAY_CAP * DAY_MS).map((row) => ({ ...row, settled: 0 }));
+  const pushTimes: number[] = [];
+  const snapshotTimes: number[] = [];
+  for (let run = 0; run < 101; run++) {
+    const rows = structuredClone(tail) as TaskEventRow[];
+    pushTimes.push(timeOf(() => cache.replaceTaskTail(USER, rows)));
+    snapshotTimes.push(timeOf(() => cache.getSnapshot()));
+  }
+  const { data: rows } = tasks.selectLocalDateRange({
+    userId: USER,
+    fromDate: localDay(0),
+    toDate: localDay(0),
+  });
+  const runTimes = Array.from({ length: 51 }, () => timeOf(() => collapseToRuns(rows).runs.map(toDayRun)));
+  tasks.close();
+  blocks.close();
+  return [
+    { name: 'first read of 90 days, 30,000 rows', value: primeMs, unit: 'ms', goal: '', ok: true },
+    below('snapshot of 30,000 rows after a sync', median(snapshotTimes), 30),
+    below('follow a sync of 50 tail rows among 30,000', median(pushTimes), 0.5),
+    below(`runs of a day of ${rows.length} rows`, median(runTimes), 5),
   ];
 }
 
@@ -213,7 +272,12 @@ async function benchLedger(folder: string) {
 export async function benchStores() {
   const folder = mkdtempSync(join(tmpdir(), 'bench-stores-'));
   try {
-    return [benchSync(folder), ...benchHistory(join(folder, 'history')), ...(await benchLedger(folder))];
+    return [
+      benchSync(folder),
+      ...benchHistory(join(folder, 'history')),
+      ...(await benchReading(join(folder, 'reading'))),
+      ...(await benchLedger(folder)),
+    ];
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }

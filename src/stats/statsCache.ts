@@ -296,13 +296,14 @@ export class StatsCache {
   #trimBlocks(reason: string, sourceCount = this.#blockEvents.length): void {
     if (this.#blockEvents.length > BLOCK_ROW_CAP) this.#blockEvents.length = BLOCK_ROW_CAP;
     if (sourceCount < BLOCK_ROW_CAP) return;
-    logFullWindow('stats_block_window_truncated', reason, BLOCK_ROW_CAP, sourceCount, this.#blockEvents);
+    const last = this.#blockEvents.at(-1);
+    logFullWindow('stats_block_window_truncated', reason, BLOCK_ROW_CAP, sourceCount, last);
   }
 
   #trimTasks(reason: string, sourceCount = this.#tasks.length): void {
-    this.#tasks.cutTo(TASK_ROW_CAP);
+    const last = this.#tasks.cutTo(TASK_ROW_CAP);
     if (sourceCount < TASK_ROW_CAP) return;
-    logFullWindow('stats_task_window_truncated', reason, TASK_ROW_CAP, sourceCount, this.#tasks.rows);
+    logFullWindow('stats_task_window_truncated', reason, TASK_ROW_CAP, sourceCount, last);
   }
 
   // Whose rows
@@ -366,10 +367,9 @@ function logFullWindow(
   reason: string,
   cap: number,
   sourceCount: number,
-  kept: readonly { local_date: string | null }[],
+  last: { local_date: string | null } | undefined,
 ): void {
-  const oldest_kept = kept.at(-1)?.local_date ?? null;
-  logAppError(event, { reason, cap, window_rows: sourceCount, oldest_kept });
+  logAppError(event, { reason, cap, window_rows: sourceCount, oldest_kept: last?.local_date ?? null });
 }
 
 /** Months of two people never meet, not even while the account changes. */

@@ -5,9 +5,9 @@ import { parseJsonColumn } from './storeResults.ts';
 export type NewTaskEventRow = Pick<TaskEventRow, 'id' | 'occurred_at' | 'title' | 'source'> &
   Partial<TaskEventRow>;
 
-/** The shape that pages, caches and pushes carry, from a row as stored. */
+/** The shape that pages, caches and pushes carry, made in place from a row as just read. */
 export function _fromRow(stored: unknown): TaskEventRow {
-  const row = { ...(stored as TaskEventRow) };
+  const row = stored as TaskEventRow;
   row.surfaces = parseJsonColumn(row.surfaces) as TaskEventRow['surfaces'];
   if ('activity' in row) row.activity = parseJsonColumn(row.activity) as TaskEventRow['activity'];
   return row;

@@ -70,9 +70,15 @@ export class TaskWindow {
     this.#rows = null;
   }
 
-  /** Drops the last rows. */
-  cutTo(length: number): void {
-    if (this.length > length) this.reset(this.rows.slice(0, length));
+  /** Drops what lies furthest back, and tells the last row that is left. */
+  cutTo(length: number): TaskEventRow | undefined {
+    const surplus = this.length - length;
+    if (surplus > 0) {
+      for (const { id } of this.#final.splice(-surplus)) this.#finalIds.delete(id);
+      this.#tail.length = Math.min(this.#tail.length, length);
+      this.#rows = null;
+    }
+    return this.#final.at(-1) ?? this.#tail.at(-1);
   }
 
   #join(): TaskEventRow[] {
