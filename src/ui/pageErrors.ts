@@ -17,6 +17,7 @@ export function headOf(text: unknown, whenAbsent = ''): string {
 }
 
 export function messageOf(error: unknown): string | undefined {
-  if (error instanceof Error) return error.message;
-  return typeof error === 'string' ? error : undefined;
+  if (typeof error === 'string') return error;
+  const message = (error as { message?: unknown } | null | undefined)?.message;
+  return typeof message === 'string' ? message : undefined;
 }

@@ -59,6 +59,13 @@ export function AuthModal(props: AuthModalProps) {
     if (prefillEmail) setEmail((typed) => typed || prefillEmail);
   }, [isOpen, defaultSignUp, prefillEmail, contextMessage]);
 
+  // The outcome of an earlier sign-in says nothing about the next one.
+  useEffect(() => {
+    if (!isOpen) return;
+    setError('');
+    setInformation('');
+  }, [isOpen]);
+
   const succeed = (session: unknown, text: string) => {
     setInformation(text);
     // Whoever opens the dialog next at this computer must not be one click away from this account.

@@ -1,6 +1,7 @@
 import { ExternalLink } from 'lucide-react';
 import type { KeyboardEvent, MouseEvent } from 'react';
 import type { BlockRow } from '../../bridge/storeRows.ts';
+import { isHttpUrl } from '../browsers/websites.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, cx, IconButton } from '../kit/index.ts';
 import { appDisplayName, hostFromUrl } from '../surfaces/index.ts';
@@ -10,9 +11,6 @@ import type { BlockActions } from './useBlockActions.ts';
 
 export const blockLabel = (row: Pick<BlockRow, 'app_name' | 'url'>): string =>
   (row.app_name && appDisplayName(row.app_name)) || hostFromUrl(row.url) || 'Unknown';
-
-export const isWebAddress = (url: string | null | undefined): url is string =>
-  /^https?:\/\//i.test(url ?? '');
 
 /** Opens a page in the default browser; when that fails nothing else depends on it. */
 export const openPage = (url: string): void =>
@@ -50,9 +48,9 @@ export function BlockEventDetail({ row, added, ...actions }: { row: BlockRow; ad
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a press in the detail never folds its row
     <div className="flex flex-col gap-2 pb-3 pl-8" onClick={stopHere} onKeyDown={stopHere}>
-      {(title || isWebAddress(url)) && (
+      {(title || isHttpUrl(url)) && (
         <p className="flex items-center gap-1">
-          {isWebAddress(url) && (
+          {isHttpUrl(url) && (
             <IconButton
               size="small"
               label="Open page"

@@ -3,7 +3,7 @@ import { Notice, PageHeader } from '../kit/index.ts';
 
 export function BlocksPage() {
   return (
-    <div className="mx-auto flex min-h-full max-w-230 flex-col px-8 pt-12 pb-8">
+    <div className="mx-auto flex min-h-full max-w-230 flex-col px-8 pt-2 pb-8">
       <PageHeader title="Blocks" />
       <div className="grid flex-1 place-items-center">
         <Notice icon={<Ban />} title="Nothing is blocked">

@@ -1,6 +1,6 @@
-import { normalizeBlockPattern, WEBSITE_HOST_PATTERN } from '@workmosaic/shared';
+import { isHttpUrl, normalizeBlockPattern, WEBSITE_HOST_PATTERN } from '@workmosaic/shared';
 
-export { normalizeBlockPattern };
+export { isHttpUrl, normalizeBlockPattern };
 
 /** An ending that shows a typed text to hold a site, wherever it stands. */
 export const KNOWN_TLD_PATTERN = /\.(?:com|org|net|io|co|app|dev|gg|tv|xyz|so|ai|me|us|uk|de|jp)\b/i;
@@ -14,8 +14,3 @@ export const isDomainName = (text: string): boolean => WEBSITE_HOST_PATTERN.test
 /** The host of a typed site, without any path. */
 export const normalizeSiteInput = (text: string): string | null =>
   normalizeBlockPattern(text)?.split('/', 1)[0] ?? null;
-
-/** Whether a text is a web address that may be opened; a store's own scheme is none. */
-export function isHttpUrl(text: string | null | undefined): text is string {
-  return ['http:', 'https:'].includes(URL.parse(text ?? '')?.protocol ?? '');
-}

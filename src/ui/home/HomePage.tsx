@@ -7,20 +7,17 @@ import { TaskCalendar } from '../calendar/TaskCalendar.tsx';
 import { useStretchFetcher, useTimezone } from '../calendar/useOwnTimeline.ts';
 import { TaskBlockDetailDialog } from '../detail/TaskBlockDetailDialog.tsx';
 import { Button } from '../kit/index.ts';
+import { accountDisplayName } from '../settings/account.ts';
 import { SetupCard } from '../setup/SetupCard.tsx';
 import { useLayoutModals } from '../shell/layoutModals.ts';
 import { COMMUNITY_LINK, FOUNDER_CALL_LINK } from '../shell/links.ts';
 import { useApp } from '../state/AppProvider.tsx';
-import type { PageUser } from '../state/useAuth.ts';
 import { type TimelineBlock, useDayTimeline, useEmptyTimelineHint } from '../timeline/index.ts';
 import { HomeHeader } from './HomeHeader.tsx';
 import { DistractionsBlockedCard, HOME_TOP_SURFACES, TimeByCategoryCard, TopAppsCard } from './homeCards.tsx';
 import { ProfileCard } from './ProfileCard.tsx';
 import { liveExtraSeconds, useDaySummary } from './useDaySummary.ts';
 import { useToday } from './useToday.ts';
-
-const greetingName = (user: PageUser | null): string =>
-  user?.user_metadata?.full_name?.trim().split(/\s+/)[0] || user?.email?.split('@')[0] || 'there';
 
 function HomeFooterPills() {
   const { openModal } = useLayoutModals();
@@ -69,9 +66,11 @@ export function HomePage() {
   );
 
   return (
-    <div className="mx-auto flex min-h-full max-w-275 flex-col gap-4 px-8 pt-13 pb-8">
+    <div className="mx-auto flex min-h-full max-w-275 flex-col gap-4 px-8 pt-2 pb-8">
       <header className="flex min-h-9 items-center gap-3">
-        <h1 className="truncate font-semibold text-20">Welcome back, {greetingName(user)}.</h1>
+        <h1 className="truncate font-semibold text-20">
+          Welcome back, {accountDisplayName(user?.user_metadata?.full_name, user?.email, 'there')}.
+        </h1>
         <HomeFooterPills />
       </header>
       <SetupCard />

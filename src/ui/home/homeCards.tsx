@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react';
 import type { BlockRow } from '../../bridge/storeRows.ts';
-import { blockLabel, isWebAddress, openPage } from '../blocks/BlockEventRow.tsx';
+import { blockLabel, openPage } from '../blocks/BlockEventRow.tsx';
 import { EmptyDayBlocks } from '../blocks/EmptyDayBlocks.tsx';
 import { SiteIcon } from '../blocks/SiteIcon.tsx';
+import { isHttpUrl } from '../browsers/websites.ts';
 import { Button, Card } from '../kit/index.ts';
 import { formatSeconds, hostFromUrl } from '../surfaces/index.ts';
 import { formatLocalTime } from '../time/index.ts';
@@ -100,7 +101,7 @@ export function BlockedRow({ row }: { row: BlockRow }) {
     </>
   );
   const { url } = row;
-  if (!isWebAddress(url)) {
+  if (!isHttpUrl(url)) {
     return (
       <span title={label} className={look}>
         {inside}

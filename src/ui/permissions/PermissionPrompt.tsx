@@ -12,7 +12,7 @@ interface PermissionPromptProps {
 /** Asks for something only the person can grant, with a way to say no. */
 export function PermissionPrompt({ title, body, icon, primary, onDismiss }: PermissionPromptProps) {
   return (
-    <Dialog open topmost width="narrow" title={title} onClose={onDismiss}>
+    <Dialog open topmost width="card" title={title} onClose={onDismiss}>
       <div className="flex flex-col items-center gap-4 pt-2 text-center">
         <span
           aria-hidden

@@ -1,10 +1,12 @@
 import { PanelLeftOpen } from 'lucide-react';
-import { useCallback, useEffect, useMemo, useState } from 'react';
-import { Outlet } from 'react-router-dom';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { Outlet, useLocation } from 'react-router-dom';
 import { desktopApi } from '../desktopApi.ts';
 import { IconButton } from '../kit/index.ts';
 import { SettingsModal } from '../settings/SettingsModal.tsx';
+import { useApp } from '../state/AppProvider.tsx';
 import { HelpModal } from './HelpModal.tsx';
+import { onLayoutMount, onRouteChange } from './layoutHooks.ts';
 import { type LayoutModals, type ModalName, OPEN_SETTINGS_EVENT } from './layoutModals.ts';
 import { IS_WINDOWS } from './platform.ts';
 import { Sidebar } from './Sidebar.tsx';
@@ -20,9 +22,24 @@ function readCollapsed(): boolean {
   }
 }
 
+/** Changes when a person leaves: what a page has read, opened or typed until then is nobody else's to see. */
+function useAccountKey(): number {
+  const userId = useApp().auth.user?.id;
+  const account = useRef({ userId, key: 0 });
+  if (account.current.userId !== userId) {
+    account.current = { userId, key: account.current.key + (account.current.userId ? 1 : 0) };
+  }
+  return account.current.key;
+}
+
 /** The frame around every routed page, and the owner of the dialogs that anything may open by name. */
 export function AppShell() {
   const [collapsed, setCollapsed] = useState(readCollapsed);
+  const accountKey = useAccountKey();
+  const { pathname } = useLocation();
+  const pageArea = useRef<HTMLElement>(null);
+  useEffect(() => onRouteChange(pathname, pageArea), [pathname]);
+  useEffect(onLayoutMount, []);
   const [modal, setModal] = useState<{ name: ModalName; tab?: string; topic?: string } | null>(null);
 
   const modals = useMemo<LayoutModals>(
@@ -86,13 +103,10 @@ export function AppShell() {
             className="no-drag absolute top-1 left-2 z-10"
           />
         )}
-        <main className="h-full overflow-y-auto">
-          <Outlet context={modals} />
+        <main ref={pageArea} className="page-area overflow-y-auto">
+          <Outlet key={accountKey} context={modals} />
         </main>
-        <div
-          className="no-drag absolute right-4 z-10 flex items-center gap-2"
-          style={{ top: 'calc(env(titlebar-area-height, 0px) + 12px)' }}
-        >
+        <div className="no-drag absolute top-[calc(var(--title-bar)+12px)] right-4 z-10 flex items-center gap-2">
           <TrackingPausePill />
           <BreakBanner />
         </div>

@@ -5,7 +5,7 @@ import { Button, Dialog, Menu, TextArea, TextField } from '../kit/index.ts';
 import { messageOf } from '../pageErrors.ts';
 import { useApp } from '../state/AppProvider.tsx';
 import { rowsByDay } from '../timeline/taskRow.ts';
-import { COMMUNITY_LINK, FOUNDER_CALL_LINK } from './links.ts';
+import { COMMUNITY_LINK, HELP_BOOKING_LINK } from './links.ts';
 
 export const HELP_TOPICS = ['Bug report', 'Feature request', 'Account question', 'Other'] as const;
 export type HelpTopic = (typeof HELP_TOPICS)[number];
@@ -236,7 +236,7 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
           icon={<Phone />}
           title="Book a 30-min call"
           text="Talk to a founder directly."
-          url={FOUNDER_CALL_LINK}
+          url={HELP_BOOKING_LINK}
         />
         <LinkCard
           icon={<MessagesSquare />}

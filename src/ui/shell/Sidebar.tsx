@@ -3,8 +3,8 @@ import type { ReactNode } from 'react';
 import { NavLink } from 'react-router-dom';
 import { captureEvent } from '../analytics/client.ts';
 import { Button, Card, cx, IconButton } from '../kit/index.ts';
+import { accountDisplayName } from '../settings/account.ts';
 import { useApp } from '../state/AppProvider.tsx';
-import type { PageUser } from '../state/useAuth.ts';
 import type { LayoutModals } from './layoutModals.ts';
 import { LOGO_URL } from './platform.ts';
 
@@ -26,12 +26,6 @@ export const NAV_SECTIONS = [
 export function sidebarListHeight(teams: number): number {
   const rows = Math.min(3, teams);
   return rows * 31 + (rows - 1) * 2 + 8;
-}
-
-/** What the account button calls a person, who may have given a name, an address or nothing. */
-export function displayNameOf(user: PageUser | null): string {
-  const firstName = user?.user_metadata?.full_name?.trim().split(/\s+/)[0];
-  return firstName || user?.email?.split('@')[0] || 'You';
 }
 
 const rowLook =
@@ -62,7 +56,7 @@ interface SidebarProps {
 export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
   const { auth, teamOwner } = useApp();
   const { teams, showNav } = teamOwner;
-  const name = displayNameOf(auth.user);
+  const name = accountDisplayName(auth.user?.user_metadata?.full_name, auth.user?.email);
   const avatar = auth.user?.user_metadata?.avatar_url;
 
   return (

@@ -54,6 +54,15 @@ export function useAuth() {
       }
     };
 
+    const identifySession = async () => {
+      try {
+        const session = (await api.auth.getSession()) as { user?: PageUser } | null;
+        if (session?.user) await identifyAnalyticsUser(session);
+      } catch (error) {
+        console.warn('[useAuth] Failed to identify the user:', error);
+      }
+    };
+
     const checkAtStart = async () => {
       try {
         const signedIn = Boolean(await api.auth.isAuthenticated());
@@ -61,8 +70,7 @@ export function useAuth() {
         setAuthenticated(signedIn);
         if (!signedIn) return setShowAuthModal(true);
         await readDeadSession(await readUser());
-        const session = (await api.auth.getSession()) as { user?: PageUser } | null;
-        if (session?.user) await identifyAnalyticsUser(session);
+        await identifySession();
       } catch (error) {
         console.error('[useAuth] Failed to check the account:', error);
         if (!gone) setShowAuthModal(true);
@@ -87,6 +95,8 @@ export function useAuth() {
           setShowAuthModal(true);
           return;
         }
+        // Another person's name and rows go at once, not when the answer arrives.
+        setUser((known) => (known && session.user && known.id !== session.user.id ? session.user : known));
         void readUser();
         setSessionDeadInfo(null);
         setShowAuthModal(false);

@@ -31,39 +31,55 @@ export function applyTaskEvent(rows: TaskRow[], event: StatsEvent): TaskRow[] {
   }
 }
 
+interface Served {
+  userId: string | undefined;
+  tasks: TaskRow[];
+  primed: boolean;
+  /** The last snapshot could not be read. */
+  failed: boolean;
+}
+
+const nothingFor = (userId: string | undefined): Served => ({
+  userId,
+  tasks: [],
+  primed: false,
+  failed: false,
+});
+
 /** The person's timeline rows as the background process serves them, newest first. */
 export function useTaskEvents(userId: string | undefined) {
-  const [tasks, setTasks] = useState<TaskRow[]>([]);
-  const [primed, setPrimed] = useState(false);
-  const served = useRef(userId);
-  served.current = userId;
+  const [served, setServed] = useState(() => nothingFor(userId));
+  // The rows of one person must never be drawn for the next one, not even until their own arrive.
+  if (served.userId !== userId) setServed(nothingFor(userId));
+  const currentUserId = useRef(userId);
+  currentUserId.current = userId;
+  const { tasks, primed, failed } = served;
 
   const readSnapshot = useCallback(async () => {
     const api = desktopApi();
-    const asked = served.current;
+    const asked = currentUserId.current;
     if (!api || !asked) return;
     try {
       const snapshot = await api.stats.getSnapshot();
-      if (served.current !== asked) return;
+      if (currentUserId.current !== asked) return;
       if (snapshot.userId && snapshot.userId !== asked) {
         logPageError('renderer_snapshot_user_mismatch');
         return;
       }
-      setTasks(snapshot.taskEvents ?? []);
-      setPrimed(Boolean(snapshot.isPrimed));
+      setServed({
+        userId: asked,
+        tasks: snapshot.taskEvents ?? [],
+        primed: Boolean(snapshot.isPrimed),
+        failed: false,
+      });
     } catch (error) {
       console.error('[useTaskEvents] getSnapshot failed:', error);
       logPageError('renderer_snapshot_failed', { message: headOf(messageOf(error) ?? error) });
-      if (served.current !== asked) return;
-      setTasks([]);
-      setPrimed(false);
+      if (currentUserId.current === asked) setServed({ ...nothingFor(asked), failed: true });
     }
   }, []);
 
-  // The rows of one person must never stay on the next one's screen, not even until their own arrive.
   useEffect(() => {
-    setTasks([]);
-    setPrimed(false);
     if (!userId) return;
     void readSnapshot();
     const onVisibility = () => document.visibilityState === 'visible' && void readSnapshot();
@@ -78,9 +94,15 @@ export function useTaskEvents(userId: string | undefined) {
   }, [userId, primed, readSnapshot]);
 
   useEffect(
-    () => desktopApi()?.stats.onEvent((event) => setTasks((rows) => applyTaskEvent(rows, event))),
+    () =>
+      desktopApi()?.stats.onEvent((event) =>
+        setServed((current) => {
+          const changed = applyTaskEvent(current.tasks, event);
+          return changed === current.tasks ? current : { ...current, tasks: changed };
+        }),
+      ),
     [],
   );
 
-  return useMemo(() => ({ tasks, primed }), [tasks, primed]);
+  return useMemo(() => ({ tasks, primed, failed, readSnapshot }), [tasks, primed, failed, readSnapshot]);
 }

@@ -139,7 +139,7 @@ export function Calendar() {
   );
 
   return (
-    <div className="flex h-full flex-col px-8 pt-13 pb-4">
+    <div className="flex h-full flex-col px-8 pt-2 pb-4">
       <header className="mb-4 flex min-h-9 items-baseline gap-3">
         <h1 className="font-semibold text-20">Timeline</h1>
         <p className="text-soft">How you use your time</p>
