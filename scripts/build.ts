@@ -42,7 +42,7 @@ export function buildPageScript(entry: string, file: string, format: 'iife' | 'c
 }
 
 /** What Node runs, with its packages in it: one file opens faster than a thousand. */
-export function buildBackground(entries: Record<string, string>): Promise<unknown> {
+export function buildBackground(entries: Record<string, string>, outDir = codeFolder): Promise<unknown> {
   const input = Object.fromEntries(
     Object.entries(entries)
       .map(([name, entry]) => [name, join(root, entry)])
@@ -53,7 +53,7 @@ export function buildBackground(entries: Record<string, string>): Promise<unknow
     ssr: { noExternal: true, external, target: 'node' },
     build: {
       ssr: true,
-      outDir: codeFolder,
+      outDir,
       emptyOutDir: false,
       target: 'node20',
       minify: false,

@@ -80,6 +80,11 @@ export function makerSiteUrl(): string {
   return url.replace(/\/$/, '');
 }
 
+/** The https folder with this build's releases; a build without one never updates itself. */
+export function updateFeedUrl(): string {
+  return configured('UPDATE_FEED_URL').replace(/\/$/, '');
+}
+
 const SHAPES: { value: keyof AppConfig; shape: RegExp; problem: string }[] = [
   { value: 'supabaseUrl', shape: /^https:\/\/\S+$/, problem: 'is not an https URL' },
   { value: 'supabaseAnonKey', shape: /^[^.]*\.[^.]*\.[^.]*$/, problem: 'is not a three-segment JWT' },

@@ -1,3 +1,4 @@
+import { Emitter, preventable } from '../emitter.ts';
 import type {
   AppHost,
   AppWindow,
@@ -11,7 +12,6 @@ import type {
   QuitRequest,
   StartupEntry,
 } from '../platform.ts';
-import { Emitter, preventable } from '../workbench/emitter.ts';
 import { createScriptedAddon } from '../workbench/scriptedAddons.ts';
 import { ScriptedDesktop } from '../workbench/scriptedDesktop.ts';
 import { FakeWindow } from './fakeWindow.ts';

@@ -1,5 +1,5 @@
+import { Emitter, preventable } from '../emitter.ts';
 import type { AppWindow, Bounds, TitleBarOverlay, WindowEvents, WindowOptions } from '../platform.ts';
-import { Emitter, preventable } from '../workbench/emitter.ts';
 
 /** A window in memory. Its page loads when the test says so, with `finishLoading` or `failLoading`. */
 export class FakeWindow implements AppWindow {

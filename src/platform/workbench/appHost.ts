@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process';
 import { release, tmpdir } from 'node:os';
 import { dirname } from 'node:path';
+import { Emitter, preventable } from '../emitter.ts';
 import type { AppHost, OsName, PageAsset, PageProcessDeath, QuitRequest } from '../platform.ts';
-import { Emitter, preventable } from './emitter.ts';
 import type { InstanceLock } from './instanceLock.ts';
 
 interface AppEvents {

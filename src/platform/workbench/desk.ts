@@ -1,5 +1,5 @@
+import { Emitter } from '../emitter.ts';
 import type { DialogHost, MenuItem, NoticeHost, NoticeOptions, TrayHost } from '../platform.ts';
-import { Emitter } from './emitter.ts';
 
 interface ShownNotice {
   id: number;

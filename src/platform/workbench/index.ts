@@ -1,10 +1,10 @@
 import { mkdirSync } from 'node:fs';
+import { Emitter } from '../emitter.ts';
 import type { AppHost, AppWindow, Bounds, OsName, PageAsset, Platform } from '../platform.ts';
 import { createAppHost } from './appHost.ts';
 import { Browser, profileFolder } from './browser.ts';
 import { createControlServer, readControlPlace, writeControlPlace } from './control/controlServer.ts';
 import { Desk } from './desk.ts';
-import { Emitter } from './emitter.ts';
 import { findChromium } from './findChromium.mjs';
 import { InstanceLock } from './instanceLock.ts';
 import type { ScreenFacts } from './messages.ts';

@@ -1,5 +1,5 @@
+import { Emitter } from '../emitter.ts';
 import type { ActiveWindow, OsName, PermissionChecks, PowerEvent, PowerMonitor } from '../platform.ts';
-import { Emitter } from './emitter.ts';
 
 /** An application on the scripted desktop, with the window it shows. */
 export interface DesktopApplication {

@@ -1,3 +1,4 @@
+import { Emitter, preventable } from '../emitter.ts';
 import type {
   AppWindow,
   Bounds,
@@ -9,7 +10,6 @@ import type {
   WindowOptions,
 } from '../platform.ts';
 import type { Browser, BrowserPage } from './browser.ts';
-import { Emitter, preventable } from './emitter.ts';
 import { type FromPage, RECEIVE_FUNCTION, type ScreenFacts, SEND_BINDING, type ToPage } from './messages.ts';
 import { EMPTY_PAGE_URL } from './pageServer.ts';
 import { decode, encode } from './wire.ts';

@@ -1,4 +1,4 @@
-import type { Stop } from '../platform.ts';
+import type { Stop } from './platform.ts';
 
 /** Listeners by event name. A listener that a call removes or adds does not disturb the round in progress. */
 export class Emitter<Events> {

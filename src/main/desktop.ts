@@ -1,0 +1,17 @@
+import { join } from 'node:path';
+import { createElectronPlatform } from '../platform/electron/index.ts';
+import { startLocalBackend } from './localBackend.ts';
+import { startWorkmosaic } from './start.ts';
+import { updateFeedUrl } from './utils/appConfig.ts';
+import { getBridgeScriptPath, getDesktopRoot, getIndexHtmlPath } from './utils/paths.ts';
+
+/** Starts the program in its desktop shell. */
+const platform = await createElectronPlatform({
+  programFolder: getDesktopRoot(),
+  pages: { index: getIndexHtmlPath(), preload: getBridgeScriptPath() },
+  updateFeedUrl: updateFeedUrl(),
+});
+const { packaged, paths } = platform.app;
+startWorkmosaic(platform, {
+  prepare: packaged ? undefined : () => startLocalBackend(join(paths.userData, 'backend')),
+});

@@ -1,0 +1,67 @@
+import {
+  BrowserWindow,
+  dialog,
+  Menu,
+  type MenuItemConstructorOptions,
+  Notification,
+  nativeImage,
+  Tray,
+} from 'electron';
+import type { DialogHost, MenuItem, NoticeHost, TrayHost } from '../platform.ts';
+
+export const tray: TrayHost = {
+  create({ icon, template, toolTip }) {
+    const image = nativeImage.createFromPath(icon);
+    image.setTemplateImage(template);
+    const shown = new Tray(image);
+    shown.setToolTip(toolTip);
+    // Only macOS opens the menu on an ordinary click by itself.
+    if (process.platform !== 'darwin') shown.on('click', () => shown.popUpContextMenu());
+    return {
+      setMenu: (items) => shown.setContextMenu(Menu.buildFromTemplate(items.map(toShellItem))),
+      setToolTip: (text) => shown.setToolTip(text),
+      destroy: () => shown.destroy(),
+    };
+  },
+};
+
+function toShellItem(item: MenuItem): MenuItemConstructorOptions {
+  if (item.type === 'separator') return { type: 'separator' };
+  if (item.type === 'submenu') return { label: item.label, submenu: item.items.map(toShellItem) };
+  return { label: item.label, enabled: item.enabled, click: () => item.click?.() };
+}
+
+/** A notice that nothing refers to is collected, and its click with it. */
+const openNotices = new Set<Notification>();
+
+export const notices: NoticeHost = {
+  isSupported: () => Notification.isSupported(),
+  show({ onClick, onShow, onFailed, ...options }) {
+    const notice = new Notification(options);
+    const forget = () => openNotices.delete(notice);
+    openNotices.add(notice);
+    notice.on('click', () => onClick?.());
+    notice.on('show', () => onShow?.());
+    notice.on('failed', (_event, error) => {
+      forget();
+      onFailed?.(error);
+    });
+    notice.on('close', forget);
+    notice.show();
+    return { close: () => notice.close() };
+  },
+};
+
+export const dialogs: DialogHost = {
+  ask: async (options) => (await dialog.showMessageBox({ type: 'question', ...options })).response,
+  // The shell's own error box stops the whole process until it is closed.
+  showError: (title, detail) =>
+    void dialog.showMessageBox({ type: 'error', title, message: title, detail, buttons: ['OK'] }),
+  async chooseSavePath({ parent, ...options }) {
+    const above = parent && BrowserWindow.fromId(parent.id);
+    const { canceled, filePath } = await (above
+      ? dialog.showSaveDialog(above, options)
+      : dialog.showSaveDialog(options));
+    return canceled ? null : filePath;
+  },
+};

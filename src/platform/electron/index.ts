@@ -1,0 +1,78 @@
+import { join } from 'node:path';
+import { app, clipboard, type WebContents } from 'electron';
+import type { AppWindow, Platform, UpdateClient } from '../platform.ts';
+import { createNativeAddons } from './addons.ts';
+import { createAppHost } from './appHost.ts';
+import { createChannels } from './channels.ts';
+import * as computer from './computer.ts';
+import { dialogs, notices, tray } from './desk.ts';
+import { ElectronWindow, type PageFiles } from './electronWindow.ts';
+import { createMacUpdates } from './macUpdates.ts';
+import { createWindowsUpdates } from './windowsUpdates.ts';
+
+export interface ElectronOptions {
+  programFolder: string;
+  pages: PageFiles;
+  /** The https folder with the releases; empty for a build that never updates itself. */
+  updateFeedUrl: string;
+}
+
+/** The platform on macOS and Windows: each operation is the desktop shell's own. */
+export async function createElectronPlatform(options: ElectronOptions): Promise<Platform> {
+  const windows = new Set<ElectronWindow>();
+  const findWindow = (page: WebContents): AppWindow | null =>
+    [...windows].find((window) => !window.isDestroyed() && window.shell.webContents === page) ?? null;
+  const appHost = createAppHost(options.programFolder, findWindow);
+
+  return {
+    app: appHost,
+    windows: {
+      create(windowOptions) {
+        const window = new ElectronWindow(windowOptions, options.pages);
+        windows.add(window);
+        window.on('closed', () => windows.delete(window));
+        return window;
+      },
+      all: () => [...windows],
+    },
+    channels: createChannels((page) => {
+      const window = findWindow(page);
+      if (!window) throw new Error('Only pages in the windows of this program are answered');
+      return window;
+    }),
+    tray,
+    notices,
+    dialogs,
+    shell: computer.shellHost,
+    appearance: computer.appearance,
+    displays: computer.displays,
+    power: computer.createPowerMonitor(),
+    secrets: computer.secrets,
+    startupEntries: computer.startupEntries,
+    updates: createUpdates(options.updateFeedUrl),
+    images: computer.images,
+    clipboard,
+    permissions: computer.permissions,
+    addons: await createNativeAddons(appHost.paths.resources),
+    utility: computer.utility,
+  };
+}
+
+function createUpdates(feedUrl: string): UpdateClient {
+  if (!app.isPackaged || !feedUrl.startsWith('https://')) return noUpdates;
+  if (process.platform === 'darwin') return createMacUpdates(feedUrl, app.getVersion());
+  return createWindowsUpdates({
+    feedUrl,
+    version: app.getVersion(),
+    executable: app.getPath('exe'),
+    folder: join(app.getPath('userData'), 'update'),
+    quit: () => app.quit(),
+  });
+}
+
+const noUpdates: UpdateClient = {
+  check: async () => null,
+  onDownloaded: () => () => undefined,
+  onError: () => () => undefined,
+  quitAndInstall: () => undefined,
+};

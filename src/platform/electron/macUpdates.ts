@@ -1,0 +1,37 @@
+import { autoUpdater } from 'electron';
+import { Emitter } from '../emitter.ts';
+import type { UpdateClient } from '../platform.ts';
+import type { UpdateEvents } from './windowsUpdates.ts';
+
+/**
+ * The system's own updater on macOS. It takes a download only when the signature fits the running program's, and
+ * reports it afterwards.
+ */
+export function createMacUpdates(feedUrl: string, version: string): UpdateClient {
+  const events = new Emitter<UpdateEvents>();
+  autoUpdater.setFeedURL({
+    url: `${feedUrl}/darwin-${process.arch}.json?version=${version}`,
+    serverType: 'json',
+  });
+  autoUpdater.on('error', (error) => events.emit('error', error));
+  autoUpdater.on('update-downloaded', (_event, _notes, releaseName) =>
+    events.emit('downloaded', { version: releaseName }),
+  );
+  return {
+    check: () =>
+      new Promise((resolve, reject) => {
+        const settle = (end: () => void) => {
+          autoUpdater.off('update-available', found).off('update-not-available', none).off('error', failed);
+          end();
+        };
+        const found = () => settle(() => resolve({ version: '' }));
+        const none = () => settle(() => resolve(null));
+        const failed = (error: Error) => settle(() => reject(error));
+        autoUpdater.on('update-available', found).on('update-not-available', none).on('error', failed);
+        autoUpdater.checkForUpdates();
+      }),
+    onDownloaded: (listener) => events.on('downloaded', listener),
+    onError: (listener) => events.on('error', listener),
+    quitAndInstall: () => autoUpdater.quitAndInstall(),
+  };
+}
