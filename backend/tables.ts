@@ -170,7 +170,7 @@ export function serveTable(db: Database.Database, name: string, rules: TableRule
         return db
           .prepare(
             `INSERT INTO "${name}" (${keys.map(column).join(', ')}) VALUES (${keys.map(() => '?').join(', ')})
-             ${onConflict} RETURNING *`,
+             ${onConflict} RETURNING ${chosen(request)}`,
           )
           .get(...keys.map((key) => toSql(key, full[key]))) as Body | undefined;
       }),
@@ -194,7 +194,7 @@ export function serveTable(db: Database.Database, name: string, rules: TableRule
     const rows = db
       .prepare(
         `UPDATE "${name}" SET ${keys.map((key) => `${column(key)} = ?`).join(', ')}
-         WHERE ${condition.sql} RETURNING *`,
+         WHERE ${condition.sql} RETURNING ${chosen(request)}`,
       )
       .all(...keys.map((key) => toSql(key, changes[key])), ...condition.values) as Body[];
     return { status: 200, rows: returned(request, rows) };
@@ -203,7 +203,7 @@ export function serveTable(db: Database.Database, name: string, rules: TableRule
   const remove = (request: Request, caller: Caller): TableAnswer => {
     const condition = where(request, caller);
     const rows = db
-      .prepare(`DELETE FROM "${name}" WHERE ${condition.sql} RETURNING *`)
+      .prepare(`DELETE FROM "${name}" WHERE ${condition.sql} RETURNING ${chosen(request)}`)
       .all(...condition.values) as Body[];
     return { status: 200, rows: returned(request, rows) };
   };
