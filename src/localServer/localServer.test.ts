@@ -49,7 +49,7 @@ describe.each(TRANSPORTS)('an extension by %s', (transport) => {
     });
     await extension.send('activity:delta', { url: 'https://a.com', rows: [] });
     await extension.block('https://news.example.com');
-    await extension.useUnblock();
+    await extension.spendUnblock();
     await vi.waitFor(() => expect(manager.getSettings().blocks_left).toBe(4));
 
     expect(sink.onActivityEntry.mock.calls[0][0]).toMatchObject({

@@ -152,6 +152,13 @@ export class ScriptedExtension {
     return () => this.listeners.delete(listener);
   }
 
+  /** Tells when the program went away. */
+  onDisconnect(listener: () => void): void {
+    this.socket?.on('disconnect', (reason) => {
+      if (reason !== 'io client disconnect') listener();
+    });
+  }
+
   /** The next message that fits, from now on. */
   next(fits: string | ((message: LinkMessage) => boolean)): Promise<LinkMessage> {
     const isWanted = typeof fits === 'string' ? ({ event }: LinkMessage) => event === fits : fits;
@@ -213,7 +220,7 @@ export class ScriptedExtension {
     return this.send('block:fired', { source: 'static_blocklist', url, reason, app_name: this.browser });
   }
 
-  useUnblock() {
+  spendUnblock() {
     return this.send('unblock:used');
   }
 
