@@ -1,0 +1,38 @@
+import { expect, it, vi } from 'vitest';
+import { ScriptedExtension } from '../src/localServer/scriptedExtension.ts';
+import { aRunningProgram } from './runningProgram.ts';
+
+it.each(['socket', 'polling'] as const)(
+  'follows what the person does in a browser, by %s',
+  async (transport) => {
+    const program = await aRunningProgram();
+    const { ask, desktop, mainState, clock, window } = program;
+    expect(await program.signUp('ada@example.com')).toMatchObject({ success: true });
+    const { localServer, taskEventStore, authManager } = mainState.services;
+    const extension = await ScriptedExtension.connect({ transport, ports: [localServer!.port!] });
+    await vi.waitFor(() => expect(extension.session).toMatchObject({ user: { email: 'ada@example.com' } }));
+    expect(await ask('extensions:getConnected')).toMatchObject([{ browser: extension.browser }]);
+
+    desktop.bringToFront({ name: extension.browser, title: 'Quarterly plan' });
+    const startMs = clock.now();
+    await program.live(10);
+    await extension.visit({
+      url: 'https://docs.example.com/plan',
+      title: 'Quarterly plan',
+      extract: 'Goals of the second quarter',
+      startMs,
+      endMs: clock.now(),
+    });
+    await extension.block('https://news.example.com');
+    await vi.waitFor(async () => expect(await ask('settings:get')).toMatchObject({ today_blocked_count: 1 }));
+    expect(window.pushes).toContainEqual(['settings-changed', { today_blocked_count: 1 }]);
+    await extension.disconnect();
+    desktop.setAtKeyboard(false);
+    await program.live(40);
+
+    const userId = authManager!.getCurrentUser()!.id;
+    const stored = taskEventStore!.selectSettledSince({ userId, sinceIso: '2026-03-10T00:00:00Z' });
+    expect(stored.data).toMatchObject([{ title: expect.any(String), active_seconds: 600, settled: 1 }]);
+    expect(await ask('extensions:getConnected')).toEqual([]);
+  },
+);
