@@ -1,24 +1,10 @@
-import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BlockRow, UnblockDay } from '../bridge/storeRows.ts';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import {
-  prepareAll,
-  type SqliteDatabase,
-  type SqliteEngine,
-  type SqliteStatement,
-  sqliteEngine,
-} from './sqliteEngine.ts';
-import {
-  type CheckpointResult,
-  checkpointDb,
-  type DegradedRecord,
-  openWithRecovery,
-  type RecoveryTier,
-  type StoreHealth,
-} from './sqliteRecovery.ts';
-import { reportStoreEvent } from './storeEvents.ts';
-import { failed, messageOf, type ReadResult, type WriteResult } from './storeResults.ts';
+import { type SqliteEngine, sqliteEngine } from './sqliteEngine.ts';
+import type { CheckpointResult, StoreHealth } from './sqliteRecovery.ts';
+import { StoreFile } from './storeFile.ts';
+import type { ReadResult, WriteResult } from './storeResults.ts';
 
 export interface BlockStoreOptions {
   userDataDir?: string;
@@ -82,8 +68,6 @@ const STATEMENTS = {
     GROUP BY local_date ORDER BY local_date DESC LIMIT ?`,
 } as const;
 
-type Prepared = Record<keyof typeof STATEMENTS, SqliteStatement>;
-
 /** Whether a user id may name a file. */
 export function isSafeUserId(userId: unknown): userId is string {
   return typeof userId === 'string' && /^[A-Za-z0-9._-]{1,128}$/.test(userId);
@@ -97,21 +81,18 @@ export class BlockStore {
   /** The file of the user that the store is pointed at. */
   filePath: string | null = null;
   readonly #folder: string;
-  readonly #engine: SqliteEngine | null;
-  #db: SqliteDatabase | null = null;
-  #sql!: Prepared;
+  readonly #file: StoreFile<keyof typeof STATEMENTS>;
   #userId: string | null = null;
-  #degraded: DegradedRecord | null = null;
-  #recoveredAfter: RecoveryTier | null = null;
-  #closed = false;
 
   constructor(options: BlockStoreOptions = {}) {
     this.#folder = join(options.userDataDir ?? process.cwd(), options.dirName ?? 'blocks');
-    this.#engine = options.engine === undefined ? sqliteEngine() : options.engine;
-    if (this.#engine === null) {
-      console.warn('[BlockStore] SQLite is unavailable; blocks are not kept');
-      logAppError('block_store_degraded', { phase: 'load', message: 'the SQLite engine is unavailable' });
-    }
+    this.#file = new StoreFile({
+      prefix: 'BlockStore',
+      slug: 'block_store',
+      engine: options.engine === undefined ? sqliteEngine() : options.engine,
+      migrate: (db) => db.exec(DDL),
+      statements: STATEMENTS,
+    });
   }
 
   // Lifecycle
@@ -124,50 +105,18 @@ export class BlockStore {
   ensureUser(userId: string | null | undefined): boolean {
     // Signing out changes nothing: nobody reads the store until the next sign-in.
     if (!userId) return this.isOpen();
-    if (this.#closed) return false;
+    if (this.#file.isClosed) return false;
     if (this.#userId === userId && this.isOpen()) return true;
     const filePath = this.fileFor(userId);
     if (filePath === null) {
       logAppError('block_store_degraded', { phase: 'open', message: 'unsafe_user_id' });
       return false;
     }
-    this.#release();
-    this.#open(userId, filePath);
-    return this.isOpen();
-  }
-
-  #open(userId: string, filePath: string): void {
+    this.#file.release();
     this.#userId = userId;
     this.filePath = filePath;
-    if (this.#engine === null) return;
-    try {
-      mkdirSync(this.#folder, { recursive: true, mode: 0o700 });
-    } catch (error) {
-      console.warn('[BlockStore] mkdir failed:', messageOf(error));
-    }
-    const opened = openWithRecovery({
-      filePath,
-      DB: this.#engine,
-      migrate: (db) => {
-        db.exec(DDL);
-        this.#sql = prepareAll(db, STATEMENTS);
-      },
-      onEvent: (kind, props) => reportStoreEvent('BlockStore', 'block_store', kind, props),
-    });
-    this.#db = opened.db;
-    this.#degraded = opened.degraded;
-    this.#recoveredAfter = opened.recoveredAfter;
-  }
-
-  #release(): void {
-    try {
-      this.#db?.close();
-    } catch {
-      // Already closed.
-    }
-    this.#db = null;
-    this.#userId = null;
-    this.filePath = null;
+    this.#file.open(filePath, 0o700);
+    return this.isOpen();
   }
 
   getUserId(): string | null {
@@ -175,54 +124,29 @@ export class BlockStore {
   }
 
   isOpen(): boolean {
-    return this.#db !== null;
+    return this.#file.db !== null;
   }
 
   health(): StoreHealth {
-    return { ok: this.isOpen(), degraded: this.#degraded, recoveredAfter: this.#recoveredAfter };
+    return this.#file.health();
   }
 
   checkpoint(): CheckpointResult | null {
-    if (this.#db === null) return null;
-    const result = checkpointDb(this.#db);
-    if (result.error !== undefined) logAppError('block_store_checkpoint_failed', { message: result.error });
-    return result;
+    return this.#file.checkpoint();
   }
 
   /** For good: a store that was open answers "sqlite_closed" from then on and opens no file again. */
   close(): void {
-    if (this.isOpen()) this.#closed = true;
-    this.#release();
-  }
-
-  #write<Extra extends object>(
-    refusal: string | false,
-    run: (sql: Prepared, db: SqliteDatabase) => Extra,
-  ): WriteResult<Extra> {
-    if (this.#db === null) return failed('sqlite_unavailable');
-    if (refusal) return failed(refusal);
-    try {
-      return { success: true, ...run(this.#sql, this.#db) };
-    } catch (error) {
-      return failed(error);
-    }
-  }
-
-  /** A reader racing shut-down must not take "closed" for "no rows". */
-  #read<Data>(none: Data, run: (sql: Prepared) => Data): ReadResult<Data> {
-    if (this.#db === null) return { data: none, error: this.#closed ? { message: 'sqlite_closed' } : null };
-    try {
-      return { data: run(this.#sql), error: null };
-    } catch (error) {
-      return { data: none, error: { message: messageOf(error) } };
-    }
+    if (this.isOpen()) this.#file.close();
+    this.#userId = null;
+    this.filePath = null;
   }
 
   // Writers
 
   /** Adds a block; `changed` is 0 when its id is known already, which a sender's retry relies on. */
   insertBlock(row: NewBlockRow): WriteResult<{ changed: number }> {
-    return this.#write(!isCompleteBlock(row) && 'bad_args', (sql) => ({
+    return this.#file.write(!isCompleteBlock(row) && 'bad_args', (sql) => ({
       changed: sql.insertBlock.run(...blockParams(row)).changes,
     }));
   }
@@ -230,7 +154,7 @@ export class BlockStore {
   /** Adds all of them or none. */
   insertBlocks(rows: readonly NewBlockRow[]): WriteResult<{ inserted: number }> {
     if (this.isOpen() && !(Array.isArray(rows) && rows.length > 0)) return { success: true, inserted: 0 };
-    return this.#write(false, (sql, db) =>
+    return this.#file.write(false, (sql, db) =>
       db
         .transaction(() => {
           let inserted = 0;
@@ -251,7 +175,7 @@ export class BlockStore {
     localDate: string;
     dailyQuota: number;
   }): WriteResult<{ unblocksUsed: number }> {
-    return this.#write(!(localDate && Number.isFinite(dailyQuota)) && 'bad_args', (sql) => {
+    return this.#file.write(!(localDate && Number.isFinite(dailyQuota)) && 'bad_args', (sql) => {
       sql.noteUnblock.run(localDate, wholeCount(dailyQuota));
       return { unblocksUsed: this.getUnblockDay(localDate)?.unblocks_used ?? 0 };
     });
@@ -267,7 +191,7 @@ export class BlockStore {
     dailyQuota: number;
   }): WriteResult {
     const complete = localDate && Number.isFinite(unblocksUsed) && Number.isFinite(dailyQuota);
-    return this.#write(!complete && 'bad_args', (sql) => {
+    return this.#file.write(!complete && 'bad_args', (sql) => {
       sql.setUnblockDay.run(localDate, wholeCount(unblocksUsed), wholeCount(dailyQuota));
       return {};
     });
@@ -275,7 +199,7 @@ export class BlockStore {
 
   /** Erases blocks and unblocks. `meta` stays: without its import stamp the backend's rows would come back. */
   deleteAll(): WriteResult {
-    return this.#write(false, (sql, db) => {
+    return this.#file.write(false, (sql, db) => {
       db.transaction(() => {
         sql.deleteBlocks.run();
         sql.deleteUnblockDays.run();
@@ -285,7 +209,7 @@ export class BlockStore {
   }
 
   setMeta(key: string, value: unknown): WriteResult {
-    return this.#write(!key && 'bad_args', (sql) => {
+    return this.#file.write(!key && 'bad_args', (sql) => {
       sql.setMeta.run(key, value === undefined || value === null ? null : String(value));
       return {};
     });
@@ -295,7 +219,7 @@ export class BlockStore {
 
   getMeta(key: string): string | null {
     if (!key) return null;
-    return this.#read(null, (sql) => {
+    return this.#file.read(null, (sql) => {
       const row = sql.meta.get(key) as { value: string | null } | undefined;
       return row?.value ?? null;
     }).data;
@@ -304,7 +228,8 @@ export class BlockStore {
   /** Null covers both a day without unblocks and a read that failed. */
   getUnblockDay(localDate: string): UnblockDay | null {
     if (!localDate) return null;
-    return this.#read(null, (sql) => (sql.unblockDay.get(localDate) as UnblockDay | undefined) ?? null).data;
+    return this.#file.read(null, (sql) => (sql.unblockDay.get(localDate) as UnblockDay | undefined) ?? null)
+      .data;
   }
 
   selectHotWindow({
@@ -314,38 +239,38 @@ export class BlockStore {
     sinceIso: string;
     limit?: number;
   }): ReadResult<BlockRow[]> {
-    return this.#read([], (sql) => sql.hotWindow.all(sinceIso, limit) as BlockRow[]);
+    return this.#file.read([], (sql) => sql.hotWindow.all(sinceIso, limit) as BlockRow[]);
   }
 
   selectRange({ fromIso, toIso }: { fromIso: string; toIso: string }): ReadResult<BlockRow[]> {
-    return this.#read([], (sql) => sql.range.all(fromIso, toIso) as BlockRow[]);
+    return this.#file.read([], (sql) => sql.range.all(fromIso, toIso) as BlockRow[]);
   }
 
   selectPage({ beforeIso, limit = 100 }: { beforeIso: string; limit?: number }): ReadResult<BlockRow[]> {
-    return this.#read([], (sql) => sql.page.all(beforeIso, limit) as BlockRow[]);
+    return this.#file.read([], (sql) => sql.page.all(beforeIso, limit) as BlockRow[]);
   }
 
   /** Blocks keep the day they were stamped with, also after a change of time zone. */
   selectByLocalDate(localDate: string): ReadResult<BlockRow[]> {
-    return this.#read([], (sql) => sql.byLocalDate.all(localDate) as BlockRow[]);
+    return this.#file.read([], (sql) => sql.byLocalDate.all(localDate) as BlockRow[]);
   }
 
   selectUnblockDays({ fromDate, toDate }: { fromDate: string; toDate: string }): ReadResult<UnblockDay[]> {
-    return this.#read([], (sql) => sql.unblockDays.all(fromDate, toDate) as UnblockDay[]);
+    return this.#file.read([], (sql) => sql.unblockDays.all(fromDate, toDate) as UnblockDay[]);
   }
 
   countAll(): ReadResult<number> {
-    return this.#read(0, (sql) => (sql.countAll.get() as { total: number }).total);
+    return this.#file.read(0, (sql) => (sql.countAll.get() as { total: number }).total);
   }
 
   countForLocalDate(localDate: string): ReadResult<number> {
     if (!localDate) return { data: 0, error: null };
-    return this.#read(0, (sql) => (sql.countForLocalDate.get(localDate) as { total: number }).total);
+    return this.#file.read(0, (sql) => (sql.countForLocalDate.get(localDate) as { total: number }).total);
   }
 
   /** The newest days that have blocks; use `countForLocalDate` for a day that is known. */
   countByLocalDate(days = 7): ReadResult<Map<string, number>> {
-    return this.#read(new Map(), (sql) => {
+    return this.#file.read(new Map(), (sql) => {
       const rows = sql.countByLocalDate.all(days) as { local_date: string; total: number }[];
       return new Map(rows.map(({ local_date, total }) => [local_date, total]));
     });

@@ -23,13 +23,3 @@ export function sqliteEngine(): SqliteEngine | null {
   }
   return engine;
 }
-
-/** Prepares a store's named statements on a newly opened handle. */
-export function prepareAll<Name extends string>(
-  db: SqliteDatabase,
-  sql: Readonly<Record<Name, string>>,
-): Record<Name, SqliteStatement> {
-  const prepared = {} as Record<Name, SqliteStatement>;
-  for (const name of Object.keys(sql) as Name[]) prepared[name] = db.prepare(sql[name]);
-  return prepared;
-}

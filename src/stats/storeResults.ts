@@ -1,3 +1,5 @@
+import { messageOf } from '../main/utils/messageOf.ts';
+
 /** What a store's writers answer: they report a failure, they never throw. */
 export type WriteResult<Extra extends object = object> =
   ({ success: true; error?: undefined } & Extra) | { success: false; error: string };
@@ -8,9 +10,8 @@ export interface ReadResult<Data> {
   error: { message: string } | null;
 }
 
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
+// Others know it from here.
+export { messageOf };
 
 export function failed(error: unknown): { success: false; error: string } {
   return { success: false, error: typeof error === 'string' ? error : messageOf(error) };

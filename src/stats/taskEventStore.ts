@@ -1,25 +1,16 @@
-import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ActivityItem, StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
 import { type DatedDoneEntry, type DoneDay, type DoneEntry, toDoneDayEntry, toDoneEntry } from './doneDay.ts';
 import {
-  prepareAll,
   type SqliteDatabase,
   type SqliteEngine,
   type SqliteStatement,
   sqliteEngine,
 } from './sqliteEngine.ts';
-import {
-  type CheckpointResult,
-  checkpointDb,
-  type DegradedRecord,
-  openWithRecovery,
-  type RecoveryTier,
-  type StoreHealth,
-} from './sqliteRecovery.ts';
-import { reportStoreEvent } from './storeEvents.ts';
-import { failed, messageOf, parseJsonColumn, type ReadResult, type WriteResult } from './storeResults.ts';
+import type { CheckpointResult, StoreHealth } from './sqliteRecovery.ts';
+import { StoreFile } from './storeFile.ts';
+import { failed, parseJsonColumn, type ReadResult, type WriteResult } from './storeResults.ts';
 import { _fromRow, _toParams, type NewTaskEventRow, rowEndMs } from './taskEventRows.ts';
 import { migrateTaskEvents, TASK_EVENT_STATEMENTS, type TaskEventStatement } from './taskEventSchema.ts';
 
@@ -55,12 +46,12 @@ export interface DayEdit {
   updated_at: string | null;
 }
 
+type TaskEventSql = Record<TaskEventStatement, SqliteStatement>;
+
 const HOUR_MS = 3_600_000;
 /** No emit settles the future; a watermark this far ahead was written under a wrong clock. */
 const WATERMARK_AHEAD_LIMIT_MS = 24 * HOUR_MS;
 const WATERMARK_FALLBACK_AGE_MS = 600_000;
-
-type Prepared = Record<TaskEventStatement, SqliteStatement>;
 
 /**
  * The timeline on this device: one file for every account, one connection for the whole process. Nothing here
@@ -68,71 +59,43 @@ type Prepared = Record<TaskEventStatement, SqliteStatement>;
  */
 export class TaskEventStore {
   readonly filePath: string;
-  #db: SqliteDatabase | null = null;
-  #sql!: Prepared;
-  #closed = false;
-  #degraded: DegradedRecord | null = null;
-  #recoveredAfter: RecoveryTier | null = null;
+  readonly #file: StoreFile<TaskEventStatement>;
 
   constructor(options: TaskEventStoreOptions = {}) {
     const folder = options.userDataDir ?? process.cwd();
     this.filePath = join(folder, options.fileName ?? 'task-events.sqlite');
-    const DB = options.engine === undefined ? sqliteEngine() : options.engine;
-    if (DB === null) {
-      console.warn('[TaskEventStore] SQLite is unavailable; the timeline is not kept');
-      logAppError('task_store_degraded', { phase: 'load', message: 'the SQLite engine is unavailable' });
-      return;
-    }
-    try {
-      mkdirSync(folder, { recursive: true });
-    } catch (error) {
-      console.warn('[TaskEventStore] mkdir failed:', messageOf(error));
-    }
-    const opened = openWithRecovery({
-      filePath: this.filePath,
-      DB,
-      migrate: (db) => {
-        migrateTaskEvents(db);
-        this.#sql = prepareAll(db, TASK_EVENT_STATEMENTS);
-      },
-      onEvent: (kind, props) => reportStoreEvent('TaskEventStore', 'task_store', kind, props),
+    this.#file = new StoreFile({
+      prefix: 'TaskEventStore',
+      slug: 'task_store',
+      engine: options.engine === undefined ? sqliteEngine() : options.engine,
+      migrate: migrateTaskEvents,
+      statements: TASK_EVENT_STATEMENTS,
     });
-    this.#db = opened.db;
-    this.#degraded = opened.degraded;
-    this.#recoveredAfter = opened.recoveredAfter;
+    this.#file.open(this.filePath);
   }
 
   // Lifecycle
 
   health(): StoreHealth {
-    return { ok: this.#db !== null, degraded: this.#degraded, recoveredAfter: this.#recoveredAfter };
+    return this.#file.health();
   }
 
   isOpen(): boolean {
-    return this.#db !== null;
+    return this.#file.db !== null;
   }
 
   checkpoint(): CheckpointResult | null {
-    if (this.#db === null) return null;
-    const result = checkpointDb(this.#db);
-    if (result.error !== undefined) logAppError('task_store_checkpoint_failed', { message: result.error });
-    return result;
+    return this.#file.checkpoint();
   }
 
   close(): void {
-    try {
-      this.#db?.close();
-    } catch {
-      // Already closed.
-    }
-    this.#db = null;
-    this.#closed = true;
+    this.#file.close();
   }
 
   /** Lends the open handle to a module that keeps its own tables in this file. */
   withHandle<Answer>(use: (db: SqliteDatabase) => Answer): WriteResult<{ data: Answer }> {
-    const db = this.#db;
-    if (db === null) return failed(this.#closed ? 'sqlite_closed' : 'sqlite_unavailable');
+    const { db, isClosed } = this.#file;
+    if (db === null) return failed(isClosed ? 'sqlite_closed' : 'sqlite_unavailable');
     const outerTransaction = db.inTransaction;
     try {
       const data = use(db);
@@ -153,44 +116,15 @@ export class TaskEventStore {
     }
   }
 
-  #write<Extra extends object>(
-    refusal: string | false,
-    run: (sql: Prepared, db: SqliteDatabase) => Extra,
-  ): WriteResult<Extra> {
-    if (this.#db === null) return failed('sqlite_unavailable');
-    if (refusal) return failed(refusal);
-    try {
-      return { success: true, ...run(this.#sql, this.#db) };
-    } catch (error) {
-      return failed(error);
-    }
-  }
-
-  /** A store that never opened is honestly empty; a closed one must not pass for a day without rows. */
-  #closedError(): { message: string } | null {
-    return this.#closed ? { message: 'sqlite_closed' } : null;
-  }
-
   #rows(statement: TaskEventStatement, ...params: unknown[]): RowsResult {
-    if (this.#db === null) return { data: [], error: this.#closedError() };
-    try {
-      return {
-        data: this.#sql[statement].all(...params.map((value) => value ?? null)).map(_fromRow),
-        error: null,
-      };
-    } catch (error) {
-      return { data: [], error: { message: messageOf(error) } };
-    }
+    return this.#file.read([], (sql) =>
+      sql[statement].all(...params.map((value) => value ?? null)).map(_fromRow),
+    );
   }
 
   /** For the readers that answer a plain value: any failure reads as `none`. */
-  #read<Answer, None>(none: None, run: (sql: Prepared) => Answer): Answer | None {
-    if (this.#db === null) return none;
-    try {
-      return run(this.#sql);
-    } catch {
-      return none;
-    }
+  #read<Answer, None>(none: None, run: (sql: TaskEventSql) => Answer): Answer | None {
+    return this.#file.read<Answer | None>(none, run).data;
   }
 
   // The timeline and its watermark
@@ -205,7 +139,7 @@ export class TaskEventStore {
     tailRows = [],
     watermarkMs = null,
   }: TimelineSync): TimelineSyncResult {
-    return this.#write(!userId && 'no_user_id', (sql, db) =>
+    return this.#file.write(!userId && 'no_user_id', (sql, db) =>
       db
         .transaction(() => {
           sql.deleteTail.run(userId);
@@ -242,7 +176,7 @@ export class TaskEventStore {
   }
 
   #writeWatermark(how: 'seedWatermark' | 'raiseWatermark', userId: string, watermarkMs: number): WriteResult {
-    return this.#write(!(userId && Number.isFinite(watermarkMs)) && 'bad_args', (sql) => {
+    return this.#file.write(!(userId && Number.isFinite(watermarkMs)) && 'bad_args', (sql) => {
       sql[how].run(userId, watermarkMs);
       return {};
     });
@@ -256,7 +190,7 @@ export class TaskEventStore {
     userId: string,
     nowMs: number = Date.now(),
   ): WriteResult<{ watermarkMs: number | null; setBackFromMs: number | null }> {
-    return this.#write(!(userId && Number.isFinite(nowMs)) && 'bad_args', (sql) => {
+    return this.#file.write(!(userId && Number.isFinite(nowMs)) && 'bad_args', (sql) => {
       const storedMs = this.getWatermark(userId);
       if (storedMs === null || storedMs - nowMs <= WATERMARK_AHEAD_LIMIT_MS) {
         return { watermarkMs: storedMs, setBackFromMs: null };
@@ -305,7 +239,7 @@ export class TaskEventStore {
   }
 
   deleteForUserDates(userId: string, dates: readonly string[]): WriteResult {
-    return this.#write(!(userId && isFilledList(dates)) && 'bad_args', (sql) => {
+    return this.#file.write(!(userId && isFilledList(dates)) && 'bad_args', (sql) => {
       sql.deleteDates.run(userId, JSON.stringify(dates));
       return {};
     });
@@ -315,7 +249,7 @@ export class TaskEventStore {
 
   /** Adds a row; one whose id is known already stays as it is, which is a success too. */
   insert(row: NewTaskEventRow): WriteResult {
-    return this.#write(false, (sql) => {
+    return this.#file.write(false, (sql) => {
       sql.insert.run(..._toParams(row));
       return {};
     });
@@ -331,7 +265,7 @@ export class TaskEventStore {
     description: string;
     activity?: readonly ActivityItem[] | null;
   }): WriteResult<{ changed: number }> {
-    return this.#write(!(id && typeof description === 'string') && 'bad_args', (sql) => {
+    return this.#file.write(!(id && typeof description === 'string') && 'bad_args', (sql) => {
       const list = Array.isArray(activity) ? JSON.stringify(activity) : null;
       return { changed: sql.describe.run(description, list, id).changes };
     });
@@ -348,7 +282,7 @@ export class TaskEventStore {
     title: string;
   }): WriteResult<{ changed: number }> {
     const name = typeof title === 'string' ? title.trim() : '';
-    return this.#write(!(userId && isFilledList(ids) && name) && 'bad_args', (sql) => ({
+    return this.#file.write(!(userId && isFilledList(ids) && name) && 'bad_args', (sql) => ({
       changed: sql.rename.run(name, userId, JSON.stringify(ids)).changes,
     }));
   }
@@ -361,7 +295,7 @@ export class TaskEventStore {
     userId: string;
     ids: readonly string[];
   }): WriteResult<{ rows: TaskEventRow[] }> {
-    return this.#write(!(userId && isFilledList(ids)) && 'bad_args', (sql, db) =>
+    return this.#file.write(!(userId && isFilledList(ids)) && 'bad_args', (sql, db) =>
       db
         .transaction(() => {
           const rows = sql.byIds.all(userId, JSON.stringify(ids)).map(_fromRow);
@@ -375,7 +309,7 @@ export class TaskEventStore {
 
   /** Erases what an account did and was told about it. Its watermark stays, so that nothing is derived again. */
   deleteForUser(userId: string): WriteResult {
-    return this.#write(!userId && 'no_user_id', (sql, db) => {
+    return this.#file.write(!userId && 'no_user_id', (sql, db) => {
       db.transaction(() => {
         sql.deleteRows.run(userId);
         sql.deleteDoneEntries.run(userId);
@@ -389,7 +323,7 @@ export class TaskEventStore {
   // Readers of the timeline
 
   selectByIds({ userId, ids }: { userId: string; ids: readonly string[] }): RowsResult {
-    if (this.#db !== null && !(userId && isFilledList(ids))) return { data: [], error: null };
+    if (this.isOpen() && !(userId && isFilledList(ids))) return { data: [], error: null };
     return this.#rows('byIds', userId, JSON.stringify(ids));
   }
 
@@ -435,18 +369,14 @@ export class TaskEventStore {
   }
 
   countByLocalDate({ userId, days = 7 }: { userId: string; days?: number }): DayCounts {
-    const counts: DayCounts = { data: new Map(), unsettled: new Map(), error: null };
-    if (this.#db === null) return { ...counts, error: this.#closedError() };
-    try {
-      for (const stored of this.#sql.countByLocalDate.all(userId, days)) {
-        const day = stored as { local_date: string; total: number; unsettled: number };
-        counts.data.set(day.local_date, day.total);
-        if (day.unsettled > 0) counts.unsettled.set(day.local_date, day.unsettled);
-      }
-      return counts;
-    } catch (error) {
-      return { data: new Map(), unsettled: new Map(), error: { message: messageOf(error) } };
-    }
+    const { data, error } = this.#file.read([], (sql) => sql.countByLocalDate.all(userId, days));
+    const counts = data as { local_date: string; total: number; unsettled: number }[];
+    const open = counts.filter(({ unsettled }) => unsettled > 0);
+    return {
+      data: new Map(counts.map(({ local_date, total }) => [local_date, total])),
+      unsettled: new Map(open.map(({ local_date, unsettled }) => [local_date, unsettled])),
+      error,
+    };
   }
 
   // Days: named stretches and outcomes
@@ -460,7 +390,7 @@ export class TaskEventStore {
     localDate: string;
     groups: readonly StretchGroup[];
   }): WriteResult {
-    return this.#write(!(userId && localDate && Array.isArray(groups)) && 'bad_args', (sql) => {
+    return this.#file.write(!(userId && localDate && Array.isArray(groups)) && 'bad_args', (sql) => {
       sql.writeDayEdit.run(userId, localDate, JSON.stringify(groups), new Date().toISOString());
       return {};
     });
