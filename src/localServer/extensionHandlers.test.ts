@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { startTestLink } from '../../tests/extensionLink.ts';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import type { BrowserActions } from '../sensing/browserActions.ts';
 import { testFolder } from '../settings/testManager.ts';
@@ -8,7 +9,6 @@ import { registerExtensionHandlers } from './extensionHandlers.ts';
 import type { LocalServer } from './localServer.ts';
 import { registerOnboardingHandlers } from './onboardingHandlers.ts';
 import { openSafariExtensionPreferences } from './safariExtension.ts';
-import { startTestLink } from './testLink.ts';
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});

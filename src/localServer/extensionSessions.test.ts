@@ -1,7 +1,7 @@
 import { describe, expect, it, vi } from 'vitest';
+import { startTestLink } from '../../tests/extensionLink.ts';
 import { createTestBackend } from '../../tests/localAccounts.ts';
 import type { AccountSession } from '../bridge/channels/auth.ts';
-import { startTestLink } from './testLink.ts';
 
 const backend = createTestBackend();
 const PASSWORD = 'correct horse';

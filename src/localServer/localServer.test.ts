@@ -4,8 +4,8 @@ import { createServer } from 'node:net';
 import fc from 'fast-check';
 import { io } from 'socket.io-client';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { startTestLink } from '../../tests/extensionLink.ts';
 import { LocalServer } from './localServer.ts';
-import { startTestLink } from './testLink.ts';
 
 const MINUTE_MS = 60_000;
 const TRANSPORTS = ['socket', 'polling'] as const;

@@ -1,11 +1,11 @@
 import { onTestFinished, vi } from 'vitest';
-import { JumpingClock } from '../main/utils/jumpingClock.ts';
-import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
-import type { FakeWindow } from '../platform/fake/fakeWindow.ts';
-import { type RunningManagerOptions, runningManager } from '../settings/testManager.ts';
-import type { ExtensionAccount } from './extensionSessions.ts';
-import { LocalServer, type LocalServerOptions } from './localServer.ts';
-import { ScriptedExtension, type ScriptedExtensionOptions } from './scriptedExtension.ts';
+import type { ExtensionAccount } from '../src/localServer/extensionSessions.ts';
+import { LocalServer, type LocalServerOptions } from '../src/localServer/localServer.ts';
+import { ScriptedExtension, type ScriptedExtensionOptions } from '../src/localServer/scriptedExtension.ts';
+import { JumpingClock } from '../src/main/utils/jumpingClock.ts';
+import { createFakePlatform } from '../src/platform/fake/createFakePlatform.ts';
+import type { FakeWindow } from '../src/platform/fake/fakeWindow.ts';
+import { type RunningManagerOptions, runningManager } from '../src/settings/testManager.ts';
 
 export interface TestLinkOptions extends Pick<LocalServerOptions, 'getRunningBrowsers' | 'getActivitySink'> {
   clock?: JumpingClock;
