@@ -113,3 +113,21 @@ it('leaves the extension its session when the backend gives none', async () => {
   const extension = await connect({ transport: 'polling' });
   expect([extension.session, pushesTo(extension)]).toEqual([null, 0]);
 });
+
+it('loses nothing that happens while the backend takes its time', async () => {
+  const { auth, connect, manager } = await signedUp();
+  let answer = () => {};
+  const slow = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  backend.network.fault = (path) => (path.includes('mint') ? slow : undefined);
+  const connecting = connect({ transport: 'polling' });
+  await vi.waitFor(() => expect(backend.network.requests.some((path) => path.includes('mint'))).toBe(true));
+  await manager._dispatchSettingsUpdate({ theme: 'light' });
+  await auth.signOut();
+  answer();
+
+  const extension = await connecting;
+  await extension.poll();
+  expect([extension.settings.theme, extension.session]).toEqual(['light', null]);
+});

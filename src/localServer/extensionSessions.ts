@@ -39,7 +39,10 @@ export class ExtensionSessions {
       if (!account?.hasSession()) return null;
       await account.ensureValidToken();
       const token = account.getSession()?.access_token;
-      return token ? await account.mintSession(token) : null;
+      const session = token ? await account.mintSession(token) : null;
+      // Whoever left meanwhile must not live on in the browser.
+      const isStillTheirs = session?.user?.id === account.getSession()?.user?.id;
+      return isStillTheirs ? session : null;
     } catch (error) {
       console.error('[LocalServer] Could not get a session for an extension:', error);
       return null;

@@ -91,8 +91,9 @@ export class SettingsExchange {
         return { httpStatus: 500, success: false, error: 'Settings validation failed' };
       }
       this.pushSettings(data);
-      const authSession = await this.needs.sessions.reconcileRest(offeredSession(fields.authSession));
+      // Of the same moment as the settings: a change during the wait has to show in the next poll.
       const { settingsVersion } = this;
+      const authSession = await this.needs.sessions.reconcileRest(offeredSession(fields.authSession));
       return { success: true, data, settingsVersion, ...connection, authSession, deltas: true };
     } catch (error) {
       logAppError('ext_handshake_failed', { transport: 'rest', stage: 'handshake' });
