@@ -1,6 +1,6 @@
 import { registerHandlers } from '../bridge/channels.ts';
+import { messageOf } from '../main/utils/messageOf.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
-import { messageOf } from '../stats/storeResults.ts';
 import type { CommandRouter } from './commandRouter.ts';
 import type { Command } from './commands.ts';
 

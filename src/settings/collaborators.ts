@@ -18,7 +18,7 @@ export interface SettingsCollaborators {
 
 export interface SessionSource {
   ensureValidToken(): Promise<boolean>;
-  getSession(): { user?: { id?: string } | null } | null;
+  getSession(): { user?: { id: string } | null } | null;
 }
 
 export interface PushTarget {

@@ -9,9 +9,10 @@ import {
 import type { TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import { type BackendWriteResult, CommandRouter, type RoutedSettings } from '../commands/commandRouter.ts';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import { messageOf } from '../main/utils/messageOf.ts';
 import { systemTimers } from '../main/utils/timers.ts';
 import type { AppHost } from '../platform/platform.ts';
-import { messageOf, type WriteResult } from '../stats/storeResults.ts';
+import type { WriteResult } from '../stats/storeResults.ts';
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
 import type { TimelineSyncResult } from '../stats/taskEventStore.ts';
 import { type AccountSync, type AccountSyncOptions, createAccountSync } from './accountTransition.ts';

@@ -3,7 +3,7 @@ import { mkdir, readFile, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
 import { replaceFile } from '../main/utils/atomicFile.ts';
-import { messageOf } from '../stats/storeResults.ts';
+import { messageOf } from '../main/utils/messageOf.ts';
 
 type StoredObject = Record<string, unknown>;
 

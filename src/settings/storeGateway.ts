@@ -4,6 +4,7 @@ import { formatDayInTz, resolveTimezone } from '../main/utils/dayInTz.ts';
 import { failed, type WriteResult } from '../stats/storeResults.ts';
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
 import type { TimelineSyncResult } from '../stats/taskEventStore.ts';
+import { projectBlocksLeft, sessionBlockStore } from '../stats/unblockAllowance.ts';
 import type { SettingsCollaborators, TimelineSync, UnblockLedgerStore } from './collaborators.ts';
 
 /** A block row as its sender knows it; the day is filled in when it is missing. */
@@ -68,22 +69,11 @@ export class StoreGateway {
 
   /** Unblocks left today by this device's ledger, or null when the ledger cannot answer. */
   computeBlocksLeft(): number | null {
-    const ledger = this.sessionLedger();
-    if (!ledger?.isOpen()) return null;
-    const { daily_quota } = this.settings();
-    const quota = typeof daily_quota === 'number' ? daily_quota : 5;
-    const used = ledger.getUnblockDay(this.dayOf(new Date(this.now())))?.unblocks_used ?? 0;
-    return Math.max(0, quota - used);
+    return projectBlocksLeft(this.sessionLedger(), this.settings(), this.now);
   }
 
-  /**
-   * The block store, pointed at the session's person on every call: in the middle of an account switch it may
-   * still stand on the file of the one who left.
-   */
   private sessionLedger(): UnblockLedgerStore | null {
-    const { blockStore, authManager } = this.collaborators;
-    const userId = authManager?.getSession()?.user?.id;
-    return blockStore && userId && blockStore.ensureUser(userId) ? blockStore : null;
+    return sessionBlockStore(this.collaborators.blockStore, this.collaborators.authManager);
   }
 
   /** Whoever was signed in when the write was asked for, and still is after the wait for a token. */

@@ -11,8 +11,6 @@ export interface ReadResult<Data> {
 }
 
 // Others know it from here.
-export { messageOf };
-
 export function failed(error: unknown): { success: false; error: string } {
   return { success: false, error: typeof error === 'string' ? error : messageOf(error) };
 }

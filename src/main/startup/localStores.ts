@@ -37,12 +37,14 @@ export function buildStatsCache({ state }: StartupContext): void {
 
 /** Points the store of blocks at whoever is signed in, on every sign-in anew. Never fails. */
 export async function activateBlockStoreForSession({ services, clock }: MainState): Promise<void> {
-  const { authManager, blockStore, settingsManager } = services;
+  const { authManager, blockStore, settingsManager, statsCache } = services;
   const userId = authManager?.getCurrentUser()?.id;
   if (!blockStore || !userId) return;
   try {
     blockStore.ensureUser(userId);
-    await runBlockImport({ blockStore, authManager, settingsManager, now: clock.now });
+    const outcome = await runBlockImport({ blockStore, authManager, settingsManager, now: clock.now });
+    // What the pages read before doesn't hold the imported rows.
+    if (outcome.imported) statsCache?.clear();
     settingsManager?.refreshBlocksLeft();
   } catch (error) {
     console.error('[DESKTOP] block store activation failed:', messageOf(error));
