@@ -76,6 +76,10 @@ export class DayPlayer {
     await this.program?.quit();
   }
 
+  forgetShown(): void {
+    this.program?.forgetShown();
+  }
+
   private async signIn(email: string): Promise<void> {
     if (!this.program) return;
     const isNew = ![...this.accounts.values()].includes(email);

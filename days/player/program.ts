@@ -46,6 +46,12 @@ export class PlayedProgram {
     return this.running.state.services;
   }
 
+  /** Drops what the windows were shown and the extensions were told, which only tests look at. */
+  forgetShown(): void {
+    for (const window of this.computer.windows) window.pushes.length = 0;
+    for (const extension of this.extensions.values()) extension.messages.length = 0;
+  }
+
   isSignedIn(): boolean {
     return this.services.authManager?.hasSession() ?? false;
   }

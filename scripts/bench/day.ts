@@ -1,0 +1,65 @@
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { startDayBackend } from '../../days/player/backend.ts';
+import type { MeasuredDay, MeasuredDaysOptions } from '../../days/player/measuredDays.ts';
+import { readMoment } from '../../days/player/moment.ts';
+import { readRecordedDay } from '../../days/player/recordedDay.ts';
+import { buildBackground } from '../build.ts';
+
+const root = resolve(import.meta.dirname, '../..');
+const DAYS = 10;
+/** Other processes can only add to a measured time, so the least of several is the truest. */
+const RUNS = 5;
+
+/** The program's own process over the ordinary day, and over ten such days in a row. */
+export async function benchDay() {
+  const code = mkdtempSync(join(tmpdir(), 'measured-code-'));
+  try {
+    await buildBackground({ measuredDays: 'days/player/measuredDays.ts' }, code);
+    const program = join(code, 'measuredDays.js');
+    const days = await liveDays(program, DAYS);
+    const firstDays = [days[0]];
+    while (firstDays.length < RUNS) firstDays.push(...(await liveDays(program, 1)));
+    const least = (figure: keyof MeasuredDay) => Math.min(...firstDays.map((day) => day[figure]));
+    // On the first day code is still being compiled. What each day leaves behind is its visits, kept in memory.
+    const growth = days.at(-1)!.heapBytes / days[1].heapBytes;
+    return [
+      row('longest hold of the event loop in a day', least('longestHoldMs'), 'ms', 50),
+      row('processor time of a day', least('cpuShare') * 100, '% of one core', 1),
+      row('memory after ten days', growth, 'times the second day', 1.05),
+    ];
+  } finally {
+    rmSync(code, { recursive: true, force: true });
+  }
+}
+
+const row = (name: string, value: number, unit: string, limit: number) => ({
+  name,
+  value,
+  unit,
+  goal: `< ${limit}`,
+  ok: value < limit,
+});
+
+async function liveDays(programPath: string, count: number): Promise<MeasuredDay[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'measured-days-'));
+  const path = join(root, 'days/ordinary.json');
+  const backend = await startDayBackend(readRecordedDay(path), folder, () =>
+    readMoment(join(folder, 'moment')),
+  );
+  const options: MeasuredDaysOptions = { path, folder, backend, days: count };
+  const program = fork(programPath, [JSON.stringify(options)], {
+    execArgv: ['--expose-gc'],
+    env: { ...process.env, NODE_PATH: join(root, 'node_modules') },
+  });
+  const measured: MeasuredDay[] = [];
+  program.on('message', (figures: MeasuredDay) => measured.push(figures));
+  await once(program, 'exit');
+  await backend.stop();
+  rmSync(folder, { recursive: true, force: true });
+  if (measured.length < count) throw new Error('The program did not live through its days');
+  return measured;
+}
