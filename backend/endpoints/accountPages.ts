@@ -75,7 +75,7 @@ function sessionsPage({ http }: Backend, accounts: AccountStore): void {
       content: `${NAVIGATION}<h1>Sessions</h1><p>A revoked session ends at the program's next token refresh.</p>
         ${sessions.join('') || '<article><p>Nobody is signed in.</p></article>'}
         <h1>New accounts</h1>
-        <article class="row"><p>${asks ? 'wait until their address is confirmed by mail.' : 'can be used at once.'}</p>
+        <article class="row"><p>${asks ? 'They wait until their address is confirmed by mail.' : 'They can be used at once.'}</p>
         <form method="post" action="/sessions/confirmation"><button name="on" value="${asks ? '' : '1'}">
         ${asks ? 'Let them in at once' : 'Ask for a confirmation'}</button></form></article>`,
     });

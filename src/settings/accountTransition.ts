@@ -11,6 +11,8 @@ import type { SettingsCollaborators } from './collaborators.ts';
 const SWITCH_RETRY_MS = 60_000;
 /** A person who signs in waits for the settings; on a slow network the row comes with a later try. */
 const ROW_PATIENCE_MS = 15_000;
+/** The start of the program waits for nobody that long; a row that comes later is applied all the same. */
+const START_PATIENCE_MS = 3000;
 
 /** What moving between accounts needs of the settings manager. */
 export interface AccountSettingsOwner {
@@ -209,16 +211,32 @@ export class AccountSync {
 
   // --- the account's row --------------------------------------------------------------------------------------
 
-  /** The pull at start-up: brings the account's row into the settings of the same account. */
+  /**
+   * The pull at start-up: brings the account's row into the settings of the same account. False also means "not yet".
+   */
   pullFromSupabase(): Promise<boolean> {
-    return this.enqueue(async () => {
-      const userId = this.row.sessionUserId();
-      const isCurrent = () => !this.underWay && this.row.sessionUserId() === userId;
-      // Somebody else's settings, or nobody's: the sign-in event that follows runs the switch.
-      if (!userId || !isCurrent() || !this.holdsSettingsOf(userId)) return false;
-      const row = await this.waitForRow(userId);
-      return row !== null && (await this.applyRow(userId, row, isCurrent));
+    return new Promise((answer) => {
+      let isLate = false;
+      const stopTimer = this.timers.after(START_PATIENCE_MS, () => {
+        isLate = true;
+        answer(false);
+      });
+      void this.enqueue(async () => {
+        const isPulled = await this.pull();
+        stopTimer();
+        if (isPulled && isLate) this.tellEverybody();
+        answer(isPulled);
+      });
     });
+  }
+
+  private async pull(): Promise<boolean> {
+    const userId = this.row.sessionUserId();
+    const isCurrent = () => !this.underWay && this.row.sessionUserId() === userId;
+    // Somebody else's settings, or nobody's: the sign-in event that follows runs the switch.
+    if (!userId || !isCurrent() || !this.holdsSettingsOf(userId)) return false;
+    const row = await this.waitForRow(userId);
+    return row !== null && (await this.applyRow(userId, row, isCurrent));
   }
 
   private async waitForRow(userId: string): Promise<Partial<Settings> | null> {
