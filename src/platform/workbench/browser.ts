@@ -63,6 +63,11 @@ export class Browser {
     }
   }
 
+  /** Processor time of all the browser's processes. */
+  async cpuSeconds(): Promise<number> {
+    return (await this.#running?.cpuSeconds()) ?? 0;
+  }
+
   async close(): Promise<void> {
     const running = this.#running;
     this.#running = null;
@@ -158,6 +163,13 @@ class Running {
     devTools
       .send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: false, flatten: true })
       .catch(ignore);
+  }
+
+  async cpuSeconds(): Promise<number> {
+    const { processInfo } = await this.#devTools.send<{ processInfo: { cpuTime: number }[] }>(
+      'SystemInfo.getProcessInfo',
+    );
+    return processInfo.reduce((sum, { cpuTime }) => sum + cpuTime, 0);
   }
 
   async close(): Promise<void> {

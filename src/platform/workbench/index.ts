@@ -54,8 +54,6 @@ export interface Workbench {
   readonly windows: readonly WorkbenchWindow[];
   /** Where a person plays the computer, while this process runs. */
   readonly controlUrl: string;
-  /** Resolves with the instant of the next first paint of a page. */
-  nextPaint(): Promise<number>;
   /** Says where the control page is, and takes an interrupt from the terminal for the computer's shut-down. */
   attachTerminal(): void;
   /** As another program does that opens an address of the program's own scheme. */
@@ -90,6 +88,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     windows,
     folder: options.controlFolder,
     key,
+    browserCpuSeconds: () => browser.cpuSeconds(),
     openProgram: () => app.events.emit('activate', undefined),
     openAddress: (url) => app.openAddress(url),
   });
@@ -112,7 +111,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
   const listeners = new Map<string, Handler>();
   const pageSchemes = new Map<string, (url: string) => Promise<PageAsset | null>>();
   const appearance = { prefersDark: true };
-  const events = new Emitter<{ prefersDark: boolean; painted: number }>();
+  const events = new Emitter<{ prefersDark: boolean }>();
 
   const cable = new NetworkCable();
   desktop.on('network', (online) => {
@@ -173,7 +172,6 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
       events.emit('prefersDark', prefersDark);
     },
     onPageGone: (death) => app.events.emit('pageProcessGone', death),
-    onPainted: (_window, atMs) => events.emit('painted', atMs),
     onFocus(focused) {
       for (const window of windows) window.loseFocusTo(focused);
     },
@@ -238,7 +236,6 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     windows,
     controlUrl,
     openAddress: app.openAddress,
-    nextPaint: () => new Promise((resolve) => events.once('painted', resolve)),
     attachTerminal() {
       console.log(`The computer around Workmosaic, to play with: ${controlUrl}`);
       if (headless) console.log('There is no display here; that page shows the windows too.');

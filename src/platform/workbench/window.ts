@@ -31,7 +31,6 @@ export interface WindowNeeds {
   onScreen(facts: ScreenFacts): void;
   onPrefersDark(prefersDark: boolean): void;
   onPageGone(death: PageProcessDeath): void;
-  onPainted(window: AppWindow, atMs: number): void;
   onFocus(window: AppWindow): void;
   /** The person took a window that the program had hidden out of the taskbar. */
   onBroughtBack(window: AppWindow): void;
@@ -83,6 +82,8 @@ export class WorkbenchWindow implements AppWindow {
   readonly id: number;
   readonly role: 'main' | 'blocker';
   readonly options: WindowOptions;
+  /** When the page that it shows was first drawn. */
+  paintedAtMs: number | null = null;
   readonly #needs: WindowNeeds;
   readonly #events = new Emitter<WindowEvents>();
   #page: Promise<BrowserPage> | null = null;
@@ -308,7 +309,8 @@ export class WorkbenchWindow implements AppWindow {
         this.#needs.hear(this, message.channel, message.args);
         return;
       case 'painted':
-        this.#needs.onPainted(this, message.atMs);
+        this.paintedAtMs = message.atMs;
+        this.#needs.onChanged();
         this.#becomeReady();
         return;
       case 'place': {

@@ -7,7 +7,7 @@ import type { Desk } from '../desk.ts';
 import { serveFile } from '../pageServer.ts';
 import type { ScriptedDesktop } from '../scriptedDesktop.ts';
 import type { WorkbenchWindow } from '../window.ts';
-import { type ControlAction, type ControlState, toTrayEntries } from './controlState.ts';
+import { type ControlAction, type ControlState, toTrayEntries, type Usage } from './controlState.ts';
 
 export interface ControlNeeds {
   desktop: ScriptedDesktop;
@@ -18,6 +18,7 @@ export interface ControlNeeds {
   folder: string;
   /** In the address, so that no other page or person on this machine can play the desktop. */
   key: string;
+  browserCpuSeconds(): Promise<number>;
   /** As a click on the program's icon does. */
   openProgram(): void;
   openAddress(url: string): void;
@@ -76,9 +77,19 @@ export function createControlServer(needs: ControlNeeds) {
       title: window.options.title,
       state: window.isMinimized() ? 'minimized' : window.isVisible() ? 'shown' : 'hidden',
       isLoaded: window.url() !== '' && !window.isLoading(),
+      paintedAtMs: window.paintedAtMs,
       size: window.contentSize(),
     })),
   });
+
+  async function readUsage(): Promise<Usage> {
+    const { user, system } = process.cpuUsage();
+    return {
+      cpuSec: (user + system) / 1e6,
+      browserCpuSec: await needs.browserCpuSeconds(),
+      memoryBytes: process.memoryUsage.rss(),
+    };
+  }
 
   let isShowing = false;
   const showChange = () => {
@@ -133,6 +144,10 @@ export function createControlServer(needs: ControlNeeds) {
       response.write(`data: ${JSON.stringify(readState())}\n\n`);
       watchers.add(response);
       response.on('close', () => watchers.delete(response));
+      return;
+    }
+    if (path === 'usage') {
+      response.setHeader('Content-Type', 'application/json').end(JSON.stringify(await readUsage()));
       return;
     }
     const watched = /^window-(\d+)$/.exec(path)?.[1];

@@ -36,6 +36,7 @@ export interface ShownWindow {
   title: string;
   state: WindowState;
   isLoaded: boolean;
+  paintedAtMs: number | null;
   size: { width: number; height: number };
 }
 
@@ -45,6 +46,13 @@ export interface TrayEntry {
   label: string;
   enabled: boolean;
   items?: TrayEntry[];
+}
+
+/** What the program and its browser have used of the real computer so far. */
+export interface Usage {
+  cpuSec: number;
+  browserCpuSec: number;
+  memoryBytes: number;
 }
 
 /** What the person at the control page does. */

@@ -1,0 +1,72 @@
+import { fork } from 'node:child_process';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { parseArgs } from 'node:util';
+
+export interface BenchRow {
+  name: string;
+  value: number;
+  unit: string;
+  /** What the value should be, such as "< 50"; empty for a figure that explains another. */
+  goal: string;
+  ok: boolean;
+}
+
+/**
+ * Runs the measurements of `scripts/bench`, each file in a process of its own, and prints one table with the goal
+ * beside each figure. Names of files run only those; `--json` prints the rows for a machine.
+ */
+const folder = join(import.meta.dirname, 'bench');
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: { json: { type: 'boolean', default: false }, file: { type: 'string' } },
+});
+
+/** In the process of one file: its exported functions are its measurements. */
+async function measure(file: string): Promise<void> {
+  const benches = Object.values(await import(join(folder, file))) as (() => Promise<BenchRow[]>)[];
+  const rows: BenchRow[] = [];
+  for (const bench of benches) rows.push(...(await bench()));
+  process.send!(rows, () => process.exit());
+}
+
+function measureApart(file: string): Promise<BenchRow[]> {
+  return new Promise((resolve, reject) => {
+    // What a measured part logs would stand in the way of the rows.
+    const child = fork(import.meta.filename, ['--file', file], {
+      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    });
+    child.once('message', (rows) => resolve(rows as BenchRow[]));
+    child.once('exit', (code) => reject(new Error(`${file} ended with code ${code} and no figures`)));
+  });
+}
+
+const number = new Intl.NumberFormat('en', { maximumSignificantDigits: 3 });
+
+function print(file: string, rows: BenchRow[]): void {
+  console.log(`\n${file.replace(/\.ts$/, '')}`);
+  const width = Math.max(...rows.map(({ name }) => name.length), 50);
+  for (const { name, value, unit, goal, ok } of rows) {
+    const figure = `${number.format(value)} ${unit}`;
+    const verdict = goal && (ok ? `goal ${goal}` : `MISSED, goal ${goal}`);
+    console.log(`  ${name.padEnd(width)}  ${figure.padEnd(24)}${verdict}`.trimEnd());
+  }
+}
+
+async function runAll(): Promise<void> {
+  const files = readdirSync(folder)
+    .filter((file) => /^\w+\.ts$/.test(file))
+    .filter((file) => positionals.length === 0 || positionals.includes(file.replace(/\.ts$/, '')));
+  const all: (BenchRow & { bench: string })[] = [];
+  for (const file of files) {
+    const rows = await measureApart(file);
+    all.push(...rows.map((row) => ({ bench: file.replace(/\.ts$/, ''), ...row })));
+    if (!values.json) print(file, rows);
+  }
+  if (values.json) console.log(JSON.stringify(all, null, 2));
+  const missed = all.filter(({ ok }) => !ok).length;
+  if (!values.json) console.log(`\n${all.length} figures, ${missed} of them miss their goal`);
+}
+
+if (values.file) await measure(values.file);
+else await runAll();

@@ -1,0 +1,134 @@
+import { spawn } from 'node:child_process';
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { gzipSync } from 'node:zlib';
+import { findChromium } from '../../src/platform/workbench/findChromium.mjs';
+import { openDrawnPages } from '../tools/drawnPages.ts';
+import { removeFolder } from '../tools/removeFolder.ts';
+import { startProgram } from '../tools/runningProgram.ts';
+
+const STARTS = 5;
+const SETTLE_MS = 20_000;
+const REST_MS = 20_000;
+const BUILT_PROGRAM = 'dist-main/workbench.js';
+
+/** The whole program as it starts and as it rests, beside the browser that shows it. */
+export async function benchProgram() {
+  return [...(await starts()), ...(await rest()), await firstLoad()];
+}
+
+const row = (name: string, value: number, unit: string, limit: number) => ({
+  name,
+  value,
+  unit,
+  goal: `< ${limit}`,
+  ok: value < limit,
+});
+
+/** Program and bare browser take turns, so that both meet the same machine; the best of each counts. */
+async function starts() {
+  const folders = ['program', 'browser'].map((name) => mkdtempSync(join(tmpdir(), `bench-${name}-`)));
+  const times = { program: [] as number[], browser: [] as number[] };
+  for (let run = 0; run <= STARTS; run++) {
+    times.program.push(await startMs(folders[0]));
+    times.browser.push(await bareBrowserMs(folders[1]));
+  }
+  for (const folder of folders) await removeFolder(folder);
+  // The first start of each makes its folder.
+  const [program, browser] = [times.program, times.browser].map((all) => Math.min(...all.slice(1)));
+  return [
+    { name: 'start to the first painted page', value: program, unit: 'ms', goal: '', ok: true },
+    row('the same, against a bare browser with a static page', program / browser, 'times', 1.5),
+  ];
+}
+
+async function startMs(dataFolder: string): Promise<number> {
+  const program = await startProgram({ dataFolder, script: BUILT_PROGRAM });
+  const { windows } = await program.waitFor((state) => state.windows.some(({ paintedAtMs }) => paintedAtMs));
+  await program.stop();
+  await delay(500);
+  return windows[0].paintedAtMs! - program.startedMs;
+}
+
+const STATIC_PAGE = `<!doctype html><p>A page</p><script>
+  new PerformanceObserver((list) => {
+    const paint = list.getEntriesByName('first-contentful-paint')[0];
+    if (paint) fetch('/painted?' + (performance.timeOrigin + paint.startTime));
+  }).observe({ type: 'paint', buffered: true });
+</script>`;
+
+async function bareBrowserMs(profile: string): Promise<number> {
+  let painted: (atMs: number) => void;
+  const paint = new Promise<number>((resolve) => {
+    painted = resolve;
+  });
+  const server = createServer((request, response) => {
+    const atMs = /^\/painted\?(.+)/.exec(request.url ?? '')?.[1];
+    if (atMs) painted(Number(atMs));
+    response.setHeader('Content-Type', 'text/html').end(STATIC_PAGE);
+  });
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening));
+  const startedMs = Date.now();
+  const browser = spawn(findChromium()!, [
+    '--headless=new',
+    '--disable-gpu',
+    '--no-first-run',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-extensions',
+    `--user-data-dir=${profile}`,
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
+  ]);
+  const atMs = await paint;
+  browser.kill();
+  await new Promise((ended) => browser.once('exit', ended));
+  server.close();
+  server.closeAllConnections();
+  return atMs - startedMs;
+}
+
+/** Nobody touches the program; its window is open. */
+async function rest() {
+  const program = await startProgram({ script: BUILT_PROGRAM });
+  await program.waitFor((state) => state.windows.some(({ paintedAtMs }) => paintedAtMs));
+  await delay(SETTLE_MS);
+  const before = await program.usage();
+  await delay(REST_MS);
+  const after = await program.usage();
+  await program.stop();
+  const share = (used: number) => (used / (REST_MS / 1000)) * 100;
+  return [
+    row('memory at rest, beside the browser', after.memoryBytes / 2 ** 20, 'MB', 120),
+    row('processor at rest', share(after.cpuSec - before.cpuSec), '% of one core', 1),
+    row(
+      'processor at rest, the browser with the open window',
+      share(after.browserCpuSec - before.browserCpuSec),
+      '% of one core',
+      1,
+    ),
+  ];
+}
+
+/** What Home needs before a person can use it. */
+async function firstLoad() {
+  const pages = await openDrawnPages();
+  try {
+    const page = await pages.draw({ name: 'home', route: '#/' }, { state: 'ordinary', realTime: true });
+    await page.waitForLoadState('networkidle');
+    const loaded = await page.evaluate(() =>
+      performance.getEntriesByType('resource').map(({ name }) => new URL(name).pathname),
+    );
+    const scripts = loaded.filter((path) => path.endsWith('.js'));
+    const bytes = scripts.map((path) => gzipSync(readFileSync(join(pages.pagesFolder, path))).length);
+    const sum = bytes.reduce((total, size) => total + size, 0);
+    return row('JavaScript of the first load, gzip', sum / 1000, 'kB', 350);
+  } finally {
+    await pages.close();
+  }
+}
