@@ -34,7 +34,7 @@ const WATCHDOG_MS = 60_000;
 const REFRESH_LIMIT_MS = 15_000;
 const SIGN_OUT_LIMIT_MS = 5000;
 /** Start-up goes on without the answer of a slow backend; the refresh ends behind it. */
-const STARTUP_PATIENCE_MS = 3000;
+const STARTUP_PATIENCE_MS = 1500;
 /** Differences below this come from the way of the answer, not from a wrong clock. */
 const CLOCK_TOLERANCE_MS = 60_000;
 

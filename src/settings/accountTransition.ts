@@ -12,7 +12,7 @@ const SWITCH_RETRY_MS = 60_000;
 /** A person who signs in waits for the settings; on a slow network the row comes with a later try. */
 const ROW_PATIENCE_MS = 15_000;
 /** The start of the program waits for nobody that long; a row that comes later is applied all the same. */
-const START_PATIENCE_MS = 3000;
+const START_PATIENCE_MS = 1500;
 
 /** What moving between accounts needs of the settings manager. */
 export interface AccountSettingsOwner {
