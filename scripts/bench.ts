@@ -59,9 +59,13 @@ async function runAll(): Promise<void> {
     .filter((file) => positionals.length === 0 || positionals.includes(file.replace(/\.ts$/, '')));
   const all: (BenchRow & { bench: string })[] = [];
   for (const file of files) {
-    const rows = await measureApart(file);
+    const rows = await measureApart(file).catch((error: Error) => {
+      console.error(error.message);
+      process.exitCode = 1;
+      return [];
+    });
     all.push(...rows.map((row) => ({ bench: file.replace(/\.ts$/, ''), ...row })));
-    if (!values.json) print(file, rows);
+    if (!values.json && rows.length > 0) print(file, rows);
   }
   if (values.json) console.log(JSON.stringify(all, null, 2));
   const missed = all.filter(({ ok }) => !ok).length;

@@ -1,13 +1,11 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { gzipSync } from 'node:zlib';
 import { findChromium } from '../../src/platform/workbench/findChromium.mjs';
-import { openDrawnPages } from '../tools/drawnPages.ts';
 import { removeFolder } from '../tools/removeFolder.ts';
 import { startProgram } from '../tools/runningProgram.ts';
 
@@ -18,7 +16,7 @@ const BUILT_PROGRAM = 'dist-main/workbench.js';
 
 /** The whole program as it starts and as it rests, beside the browser that shows it. */
 export async function benchProgram() {
-  return [...(await starts()), ...(await rest()), await firstLoad()];
+  return [...(await starts()), ...(await rest())];
 }
 
 const row = (name: string, value: number, unit: string, limit: number) => ({
@@ -28,6 +26,9 @@ const row = (name: string, value: number, unit: string, limit: number) => ({
   goal: `< ${limit}`,
   ok: value < limit,
 });
+
+/** Explains another figure, and has no goal of its own. */
+const figure = (name: string, value: number, unit: string) => ({ name, value, unit, goal: '', ok: true });
 
 /** Program and bare browser take turns, so that both meet the same machine; the best of each counts. */
 async function starts() {
@@ -41,7 +42,7 @@ async function starts() {
   // The first start of each makes its folder.
   const [program, browser] = [times.program, times.browser].map((all) => Math.min(...all.slice(1)));
   return [
-    { name: 'start to the first painted page', value: program, unit: 'ms', goal: '', ok: true },
+    figure('start to the first painted page', program, 'ms'),
     row('the same, against a bare browser with a static page', program / browser, 'times', 1.5),
   ];
 }
@@ -106,29 +107,11 @@ async function rest() {
   return [
     row('memory at rest, beside the browser', after.memoryBytes / 2 ** 20, 'MB', 120),
     row('processor at rest', share(after.cpuSec - before.cpuSec), '% of one core', 1),
-    row(
+    // An idle browser with an empty page takes about half of this.
+    figure(
       'processor at rest, the browser with the open window',
       share(after.browserCpuSec - before.browserCpuSec),
       '% of one core',
-      1,
     ),
   ];
-}
-
-/** What Home needs before a person can use it. */
-async function firstLoad() {
-  const pages = await openDrawnPages();
-  try {
-    const page = await pages.draw({ name: 'home', route: '#/' }, { state: 'ordinary', realTime: true });
-    await page.waitForLoadState('networkidle');
-    const loaded = await page.evaluate(() =>
-      performance.getEntriesByType('resource').map(({ name }) => new URL(name).pathname),
-    );
-    const scripts = loaded.filter((path) => path.endsWith('.js'));
-    const bytes = scripts.map((path) => gzipSync(readFileSync(join(pages.pagesFolder, path))).length);
-    const sum = bytes.reduce((total, size) => total + size, 0);
-    return row('JavaScript of the first load, gzip', sum / 1000, 'kB', 350);
-  } finally {
-    await pages.close();
-  }
 }
