@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { makerSiteUrl } from '../main/utils/appConfig.ts';
 import { replaceFileSync } from '../main/utils/atomicFile.ts';
+import { isWritableFolder } from '../main/utils/isWritableFolder.ts';
 import type { AppHost, ShellHost } from '../platform/platform.ts';
 
 const FILE_NAME = 'device-id.json';
@@ -37,7 +38,7 @@ export function createDeviceId({ app, shell, cwd = process.cwd() }: DeviceIdNeed
 
   const filePath = (): string => {
     if (path) return path;
-    const folder = candidates.find(isUsable);
+    const folder = candidates.find((candidate) => isWritableFolder(candidate, PROBE_NAME));
     if (!folder) throw new Error('Cannot find writable directory for device ID storage');
     path = join(folder, FILE_NAME);
     return path;
@@ -110,18 +111,6 @@ export function createDeviceId({ app, shell, cwd = process.cwd() }: DeviceIdNeed
 
 function installPageFailed(error: unknown): void {
   console.error('[install-success] Error opening install success page:', (error as Error).message);
-}
-
-function isUsable(folder: string): boolean {
-  const probe = join(folder, PROBE_NAME);
-  try {
-    mkdirSync(folder, { recursive: true });
-    writeFileSync(probe, 'test');
-    rmSync(probe);
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 function parseObject(text: string): DeviceData {

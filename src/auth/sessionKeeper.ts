@@ -1,36 +1,18 @@
-import {
-  calculateBackoffDelay,
-  extractUserFromJwt,
-  getTokenTimeRemaining,
-  shouldRefreshToken,
-} from '@workmosaic/shared';
+import { extractUserFromJwt, getTokenTimeRemaining, shouldRefreshToken } from '@workmosaic/shared';
 import type { AccountSession, AccountUser, SessionDeadInfo } from '../bridge/channels/auth.ts';
 import { appConfig } from '../main/utils/appConfig.ts';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
 import { systemTimers, type Timers } from '../main/utils/timers.ts';
-import type { Stop } from '../platform/platform.ts';
 import { initAuthEventsLogger, logAuthEvent } from './authEventsLogger.ts';
 import { type AnswerBody, type AuthAnswer, postAuth, publicHeaders, sessionFrom } from './authRequests.ts';
 import { clearPersistedSession, initAuthSessionStore, writePersistedSession } from './authSessionStore.ts';
 import { linkDeviceToAccount } from './linkDeviceToAccount.ts';
 import { classifyRefreshError, refreshFailureText } from './refreshFailures.ts';
+import { RefreshSchedule } from './refreshSchedule.ts';
 import { setAccessTokenProvider } from './supabaseClient.ts';
 
-export const REFRESH_RETRY_BASE_MS = 30_000;
-export const REFRESH_RETRY_MAX_MS = 600_000;
-/**
- * A request lost on its way may have been served: the service then answers the same successor for a few seconds
- * more, and later takes the old token for a stolen one.
- */
-export const REFRESH_RETRY_FAST_MS = 2000;
 export const ACCESS_TOKEN_MIN_REMAINING_SEC = 60;
 
-const REFRESH_LEAD_SEC = 300;
-const SHORTEST_REFRESH_DELAY_MS = 60_000;
-/** The longest wait that the system's timers take. */
-const LONGEST_DELAY_MS = 2 ** 31 - 1;
-const ASSUMED_LIFETIME_SEC = 3600;
-const WATCHDOG_MS = 60_000;
 const REFRESH_LIMIT_MS = 15_000;
 const SIGN_OUT_LIMIT_MS = 5000;
 /** Start-up goes on without the answer of a slow backend; the refresh ends behind it. */
@@ -70,12 +52,8 @@ export class SessionKeeper {
   private sessionDeadAt: number | null = null;
   private sessionDeadAtBoot = false;
   private _initializing = false;
-  private consecutiveTransientFailures = 0;
-  private _lastFailureWasNetworkLevel = false;
   private _refreshPromise: Promise<boolean> | null = null;
-  private refreshInterval: Stop | null = null;
-  private _rearmWatchdog: Stop | null = null;
-  private _systemSuspended = false;
+  private readonly schedule: RefreshSchedule;
   /** How far the backend's clock is ahead of this computer's, when one of them is wrong. */
   private clockOffsetMs = 0;
 
@@ -87,6 +65,12 @@ export class SessionKeeper {
     this.needs = needs;
     this.timers = needs.timers ?? systemTimers;
     this.now = needs.now ?? Date.now;
+    this.schedule = new RefreshSchedule(this.timers, {
+      refresh: () => this.refreshSession(),
+      remainingSec: () => this.remainingSec(),
+      canRefresh: () => this.sessionState === 'active' && Boolean(this.session?.refresh_token),
+      isRefreshing: () => this._refreshPromise !== null,
+    });
     if (!appConfig.supabaseAnonKey) console.error('[AUTH] No public key of the backend is configured');
   }
 
@@ -227,10 +211,9 @@ export class SessionKeeper {
    */
   async getAccessTokenForRequests(): Promise<string | null> {
     if (this.sessionState !== 'active' || !this.session?.access_token) return null;
-    const { access_token, expires_at } = this.session;
-    const remaining = expires_at ? getTokenTimeRemaining(expires_at, this.backendNow()) : Infinity;
-    if (remaining > ACCESS_TOKEN_MIN_REMAINING_SEC || this.consecutiveTransientFailures > 0) {
-      return access_token;
+    const remainingSec = this.remainingSec() ?? Infinity;
+    if (remainingSec > ACCESS_TOKEN_MIN_REMAINING_SEC || this.schedule.isBackingOff) {
+      return this.session.access_token;
     }
     await this.refreshSession();
     return this.sessionState === 'active' ? (this.session?.access_token ?? null) : null;
@@ -278,7 +261,7 @@ export class SessionKeeper {
     this.sessionState = 'active';
     this.sessionDeadAt = null;
     this.sessionDeadAtBoot = false;
-    this.consecutiveTransientFailures = 0;
+    this.schedule.noteSuccess();
     if (wasDead) logAuthEvent({ evt: 'session_recovered', source });
   }
 
@@ -306,7 +289,7 @@ export class SessionKeeper {
   private dropSession(reason: AuthReason): void {
     this.session = null;
     this.sessionState = 'none';
-    this.consecutiveTransientFailures = 0;
+    this.schedule.noteSuccess();
     clearPersistedSession();
     this.stopPeriodicRefresh();
     this.notifyAuthCallbacks(null, reason);
@@ -391,19 +374,17 @@ export class SessionKeeper {
 
     // An answer without a new refresh token has not consumed the old one.
     this.session = this.receive({ ...body, refresh_token: body.refresh_token || grant });
-    this.consecutiveTransientFailures = 0;
+    this.schedule.noteSuccess();
     logAuthEvent({ evt: 'refresh_ok', expires_at: this.session.expires_at });
     this._persistSession();
     this.notifyAuthCallbacks(this.session, 'refresh');
-    if (!this._systemSuspended) this.startPeriodicRefresh();
+    this.schedule.continue();
     return true;
   }
 
   /** Never ends a session: without a verdict on its token it is tried again, for as long as it takes. */
   private refreshFailed(error: string, status?: number): false {
-    this._lastFailureWasNetworkLevel = status === undefined;
-    this.consecutiveTransientFailures += 1;
-    const consecutive = this.consecutiveTransientFailures;
+    const consecutive = this.schedule.noteFailure(status === undefined);
     logAuthEvent({ evt: 'refresh_transient', consecutive, status, error });
     return false;
   }
@@ -427,69 +408,27 @@ export class SessionKeeper {
   }
 
   startPeriodicRefresh(): void {
-    this.stopPeriodicRefresh();
-    if (this.isSessionDead() || !this.session?.refresh_token) return;
-    const { expires_at } = this.session;
-    const remainingSec = expires_at
-      ? getTokenTimeRemaining(expires_at, this.backendNow())
-      : ASSUMED_LIFETIME_SEC;
-    this.armRefresh(Math.max((remainingSec - REFRESH_LEAD_SEC) * 1000, SHORTEST_REFRESH_DELAY_MS));
+    this.schedule.start();
   }
 
   stopPeriodicRefresh(): void {
-    this.refreshInterval?.();
-    this.refreshInterval = null;
+    this.schedule.stop();
   }
-
-  private armRefresh(delayMs: number): void {
-    this.stopPeriodicRefresh();
-    this.refreshInterval = this.timers.after(Math.min(delayMs, LONGEST_DELAY_MS), () => {
-      this.refreshInterval = null;
-      void this.refreshOnSchedule();
-    });
-  }
-
-  private async refreshOnSchedule(): Promise<void> {
-    const refreshed = await this.refreshSession().catch((error) => {
-      console.error('[AUTH] Refresh failed:', error);
-      return false;
-    });
-    if (!refreshed && this.sessionState === 'active' && !this._systemSuspended)
-      this._scheduleTransientRetry();
-  }
-
-  private _scheduleTransientRetry(): void {
-    const attempt = Math.max(0, this.consecutiveTransientFailures - 1);
-    this.armRefresh(
-      this._lastFailureWasNetworkLevel && attempt === 0
-        ? REFRESH_RETRY_FAST_MS
-        : calculateBackoffDelay(attempt, REFRESH_RETRY_BASE_MS, REFRESH_RETRY_MAX_MS),
-    );
-  }
-
-  // --- sleep and wake ---------------------------------------------------------------------------------------
 
   notifySuspend(): void {
-    this._systemSuspended = true;
+    this.schedule.suspend();
   }
 
   notifyResume(): void {
-    this._systemSuspended = false;
+    this.schedule.resume();
   }
 
-  /** Bounds how long refreshing stays stopped when the screen was locked and no unlock is ever reported. */
   startRearmWatchdog(): void {
-    this._rearmWatchdog ??= this.timers.every(WATCHDOG_MS, () => {
-      const isAlive = this.sessionState === 'active' && this.session?.refresh_token;
-      if (!isAlive || this.refreshInterval || this._refreshPromise || this._systemSuspended) return;
-      logAuthEvent({ evt: 'refresh_rearmed' });
-      this.startPeriodicRefresh();
-    });
+    this.schedule.startWatchdog();
   }
 
   stopRearmWatchdog(): void {
-    this._rearmWatchdog?.();
-    this._rearmWatchdog = null;
+    this.schedule.stopWatchdog();
   }
 
   // --- the service ------------------------------------------------------------------------------------------
@@ -513,5 +452,11 @@ export class SessionKeeper {
 
   private backendNow(): number {
     return this.now() + this.clockOffsetMs;
+  }
+
+  /** Seconds that the access token is still good for; null when nobody said. */
+  private remainingSec(): number | null {
+    const expiresAt = this.session?.expires_at;
+    return expiresAt ? getTokenTimeRemaining(expiresAt, this.backendNow()) : null;
   }
 }

@@ -1,5 +1,5 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isWritableFolder } from '../main/utils/isWritableFolder.ts';
 
 export interface SettingsFolderSearch {
   paths: { userData: string; appData: string; home: string };
@@ -22,19 +22,7 @@ export function findSettingsFolder({ paths, argv, env, cwd }: SettingsFolderSear
     join(paths.home, '.workmosaic'),
     join(cwd, 'data'),
   ];
-  const folder = candidates.find(isWritableFolder);
+  const folder = candidates.find((candidate) => isWritableFolder(candidate));
   if (folder === undefined) throw new Error('Cannot find writable directory for settings storage');
   return folder;
-}
-
-function isWritableFolder(folder: string): boolean {
-  const probe = join(folder, '.write-test');
-  try {
-    mkdirSync(folder, { recursive: true });
-    writeFileSync(probe, 'test');
-    rmSync(probe);
-    return true;
-  } catch {
-    return false;
-  }
 }

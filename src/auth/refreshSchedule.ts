@@ -1,0 +1,123 @@
+import { calculateBackoffDelay } from '@workmosaic/shared';
+import type { Timers } from '../main/utils/timers.ts';
+import type { Stop } from '../platform/platform.ts';
+import { logAuthEvent } from './authEventsLogger.ts';
+
+export const REFRESH_RETRY_BASE_MS = 30_000;
+export const REFRESH_RETRY_MAX_MS = 600_000;
+/**
+ * A request lost on its way may have been served: the service then answers the same successor for a few seconds
+ * more, and later takes the old token for a stolen one.
+ */
+export const REFRESH_RETRY_FAST_MS = 2000;
+
+const LEAD_SEC = 300;
+const SHORTEST_DELAY_MS = 60_000;
+/** The longest wait that the system's timers take. */
+const LONGEST_DELAY_MS = 2 ** 31 - 1;
+const ASSUMED_LIFETIME_SEC = 3600;
+const WATCHDOG_MS = 60_000;
+
+export interface RefreshedSession {
+  refresh(): Promise<boolean>;
+  /** Null when the session says nothing of its expiry. */
+  remainingSec(): number | null;
+  canRefresh(): boolean;
+  isRefreshing(): boolean;
+}
+
+/** When a session is refreshed: shortly before it expires, after failures ever more rarely, and never in sleep. */
+export class RefreshSchedule {
+  private readonly timers: Timers;
+  private readonly session: RefreshedSession;
+  private consecutiveTransientFailures = 0;
+  private _lastFailureWasNetworkLevel = false;
+  private refreshInterval: Stop | null = null;
+  private _rearmWatchdog: Stop | null = null;
+  private _systemSuspended = false;
+
+  constructor(timers: Timers, session: RefreshedSession) {
+    this.timers = timers;
+    this.session = session;
+  }
+
+  start(): void {
+    this.stop();
+    if (!this.session.canRefresh()) return;
+    const remainingSec = this.session.remainingSec() ?? ASSUMED_LIFETIME_SEC;
+    this.arm(Math.max((remainingSec - LEAD_SEC) * 1000, SHORTEST_DELAY_MS));
+  }
+
+  stop(): void {
+    this.refreshInterval?.();
+    this.refreshInterval = null;
+  }
+
+  /** After a refresh. One that was under way when the computer fell asleep leaves it to the wake. */
+  continue(): void {
+    if (!this._systemSuspended) this.start();
+  }
+
+  get isBackingOff(): boolean {
+    return this.consecutiveTransientFailures > 0;
+  }
+
+  noteSuccess(): void {
+    this.consecutiveTransientFailures = 0;
+  }
+
+  /** Answers how many there were in a row. */
+  noteFailure(isNetworkLevel: boolean): number {
+    this._lastFailureWasNetworkLevel = isNetworkLevel;
+    this.consecutiveTransientFailures += 1;
+    return this.consecutiveTransientFailures;
+  }
+
+  private arm(delayMs: number): void {
+    this.stop();
+    this.refreshInterval = this.timers.after(Math.min(delayMs, LONGEST_DELAY_MS), () => {
+      this.refreshInterval = null;
+      void this.refreshNow();
+    });
+  }
+
+  private async refreshNow(): Promise<void> {
+    const isRefreshed = await this.session.refresh().catch((error) => {
+      console.error('[AUTH] Refresh failed:', error);
+      return false;
+    });
+    if (!isRefreshed && this.session.canRefresh() && !this._systemSuspended) this._scheduleTransientRetry();
+  }
+
+  private _scheduleTransientRetry(): void {
+    const attempt = Math.max(0, this.consecutiveTransientFailures - 1);
+    this.arm(
+      this._lastFailureWasNetworkLevel && attempt === 0
+        ? REFRESH_RETRY_FAST_MS
+        : calculateBackoffDelay(attempt, REFRESH_RETRY_BASE_MS, REFRESH_RETRY_MAX_MS),
+    );
+  }
+
+  suspend(): void {
+    this._systemSuspended = true;
+  }
+
+  resume(): void {
+    this._systemSuspended = false;
+  }
+
+  /** Bounds how long refreshing stays stopped when the screen was locked and no unlock is ever reported. */
+  startWatchdog(): void {
+    this._rearmWatchdog ??= this.timers.every(WATCHDOG_MS, () => {
+      const isStopped = !this.refreshInterval && !this.session.isRefreshing();
+      if (!isStopped || this._systemSuspended || !this.session.canRefresh()) return;
+      logAuthEvent({ evt: 'refresh_rearmed' });
+      this.start();
+    });
+  }
+
+  stopWatchdog(): void {
+    this._rearmWatchdog?.();
+    this._rearmWatchdog = null;
+  }
+}

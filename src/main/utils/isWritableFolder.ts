@@ -1,0 +1,15 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+/** Whether the folder is there, or can be made, and takes files: only a file of that name, gone again, proves it. */
+export function isWritableFolder(folder: string, probeName = '.write-test'): boolean {
+  const probe = join(folder, probeName);
+  try {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(probe, 'test');
+    rmSync(probe);
+    return true;
+  } catch {
+    return false;
+  }
+}
