@@ -43,7 +43,7 @@ const afterRestart = () => new SpanStore({ userDataDir: folder });
 it('is empty before the first span', async () => {
   await store.warm();
   expect([store.readAll(), store.spansInWindow({}), store.readAttributions().size]).toEqual([[], [], 0]);
-  store.seedDiagCounters({ todayLocalDate: '2026-03-10' });
+  await store.seedDiagCounters({ todayLocalDate: '2026-03-10' });
   expect(store.diagCounters()).toEqual({ spansToday: 0, attributionsToday: 0 });
 });
 
@@ -173,7 +173,7 @@ describe('queries', () => {
     await store.appendAttributions([{ span_id: 'a', session_id: 's' }]);
     appendFileSync(store.attrFilePath, '{"span_id":"b","session_id":"s"}\n');
     const restarted = afterRestart();
-    restarted.seedDiagCounters({ todayLocalDate: '2026-03-10', dayStartMs: Date.now() - 60_000 });
+    await restarted.seedDiagCounters({ todayLocalDate: '2026-03-10', dayStartMs: Date.now() - 60_000 });
     expect(restarted.diagCounters()).toEqual({ spansToday: 2, attributionsToday: 1 });
     restarted.resetDiagCounters();
     expect(restarted.diagCounters()).toEqual({ spansToday: 0, attributionsToday: 0 });

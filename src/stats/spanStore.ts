@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { readTailEvents } from '../main/utils/jsonlTail.ts';
+import { JSONL_READ_CAP_BYTES, type JsonlRecord, readTailEventsAsync } from '../main/utils/jsonlTail.ts';
 import { messageOf } from '../main/utils/messageOf.ts';
 import { JsonlFollower } from './jsonlFollower.ts';
 import { LineWriter } from './lineWriter.ts';
@@ -40,6 +40,8 @@ export interface Attribution {
   span_id: string;
   session_id: string;
 }
+
+const FIRST_LOOK_BYTES = JSONL_READ_CAP_BYTES / 64;
 
 /**
  * What the person did, visit by visit: two files that only grow, shared by every account on the device. Nothing
@@ -181,23 +183,18 @@ export class SpanStore {
   }
 
   /** Counts today's lines from the ends of the files, never by parsing a whole ledger. */
-  seedDiagCounters({
+  async seedDiagCounters({
     todayLocalDate,
     dayStartMs = new Date().setHours(0, 0, 0, 0),
   }: {
     todayLocalDate: string;
     dayStartMs?: number;
-  }): void {
-    try {
-      const spans = readTailEvents(this.filePath).events;
-      const attributions = readTailEvents(this.attrFilePath).events;
-      this.#spansToday = spans.filter((span) => span?.local_date === todayLocalDate).length;
-      this.#attributionsToday = attributions.filter(
-        (line) => typeof line?.ts === 'number' && line.ts >= dayStartMs,
-      ).length;
-    } catch (error) {
-      console.warn('[SpanStore] diag counter seed failed:', messageOf(error));
-    }
+  }): Promise<void> {
+    this.#spansToday = await countAtEnd(this.filePath, ({ local_date }) => local_date === todayLocalDate);
+    this.#attributionsToday = await countAtEnd(
+      this.attrFilePath,
+      ({ ts }) => typeof ts === 'number' && ts >= dayStartMs,
+    );
   }
 
   resetDiagCounters(): void {
@@ -213,4 +210,13 @@ export class SpanStore {
 function reportLoss(kind: 'span' | 'attribution', what: string, error: unknown): void {
   console.warn(`[SpanStore] ${what}`, messageOf(error));
   logAppError('span_ledger_write_failed', { kind, message: messageOf(error) });
+}
+
+/** Records of today stand at the end of a file: reads back only as far as they reach, to hold nothing up. */
+async function countAtEnd(filePath: string, isOfToday: (record: JsonlRecord) => boolean): Promise<number> {
+  for (let capBytes = FIRST_LOOK_BYTES; ; capBytes *= 4) {
+    const { events } = await readTailEventsAsync(filePath, { capBytes });
+    const count = events.filter((event) => event && isOfToday(event)).length;
+    if (count < events.length || capBytes >= JSONL_READ_CAP_BYTES) return count;
+  }
 }
