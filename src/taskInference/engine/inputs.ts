@@ -6,7 +6,7 @@ import { scrub } from '../textScrub.ts';
 import { decorateNativeSpan, noteOcrShare } from './decorators.ts';
 import { cutText, type Engine, log, type NativeFocus, startQuietly } from './engine.ts';
 import { isExcludedApp, isExcludedSite } from './exclusions.ts';
-import { finalizeOpenSpan } from './finalize.ts';
+import { finalizeOpenSpan, keepOpenSpan } from './finalize.ts';
 import { evaluateAndMaybeFire } from './fire.ts';
 import { ensureDayHydrated } from './hydration.ts';
 import { maybeIdleGapWipe, noteActivityForGap, noteInput } from './idleGap.ts';
@@ -40,6 +40,8 @@ export function onActivityEntry(engine: Engine, payload: unknown): void {
 
   noteOcrShare(engine, null, entry.input_active_seconds);
   ingestWebSpan(engine, { ...entry, extract_text: cutText(scrub(entry.extract_text), SURFACE_TEXT_CAP) });
+  // The extension tells it only once, and it may have lasted for hours.
+  keepOpenSpan(engine);
   const endedAt = Date.parse(entry.focus_end);
   // Audible media is no input.
   if (Number.isFinite(endedAt) && !entry.media_presence) noteInput(engine, endedAt);

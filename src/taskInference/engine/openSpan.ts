@@ -235,11 +235,15 @@ function lastKnownPresence(engine: Engine): number | null {
   return Math.max(attentionEndAt, lastMediaTickAt ?? attentionEndAt);
 }
 
-/** Whether the application of the open native span is playing audio. */
+/**
+ * Whether the application in front is playing audio: that of the open native span or, while nothing is open, the
+ * focused one. Whoever only listens in a call when the program starts again is still in that call.
+ */
 export function nativeMediaPresence(engine: Engine): boolean {
   const span = engine.activeSpan;
-  if (span?.surface_type !== 'app') return false;
-  const processId = span.processId ?? engine.currentEntries.get(spanEntryId(span))?.process_id;
+  if (span?.surface_type === 'web') return false;
+  const entryId = span ? spanEntryId(span) : engine.nativeActiveTracker.focusedNativeEntry;
+  const processId = span?.processId ?? engine.currentEntries.get(entryId ?? '')?.process_id;
   if (processId == null) return false;
   try {
     return engine.getNativeMediaPresence?.(processId) === true;

@@ -93,6 +93,18 @@ export class Desk {
   /** The program ends and comes back: nothing but the files is left. */
   async restart(): Promise<void> {
     await this.end();
+    await this.startAgain();
+  }
+
+  /** The process is killed and comes back: it had no time to write anything. */
+  async kill(): Promise<void> {
+    this.clock.dropTimers();
+    this.powerListeners.clear();
+    this.store.close();
+    await this.startAgain();
+  }
+
+  private async startAgain(): Promise<void> {
     this.store = new TaskEventStore({ userDataDir: this.folder });
     this.hub = new PipelineHub();
     await this.start();
