@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestBackend, type Fault } from '../../tests/localAccounts.ts';
 import type { SignInResult } from '../bridge/channels/auth.ts';
 import { classifyRefreshError } from './refreshFailures.ts';
@@ -31,6 +31,18 @@ const eventsIn = (userDataDir: string) =>
     .split('\n')
     .map((line) => JSON.parse(line));
 
+/** The redirect ports are the same for every run on this machine: one test uses them at a time. */
+async function reserveRedirectPorts(): Promise<void> {
+  const reserve = async () => {
+    const lock = createServer();
+    await new Promise((resolve, reject) =>
+      lock.once('error', reject).listen(53681, '127.0.0.1', () => resolve(0)),
+    );
+    onTestFinished(() => void lock.close());
+  };
+  await vi.waitFor(reserve, { timeout: 15_000 });
+}
+
 describe('signing in', () => {
   const ways: Record<string, (email: string) => Promise<[Program, SignInResult]>> = {
     'a new account': async (email) => {
@@ -58,6 +70,7 @@ describe('signing in', () => {
       return [program, await program.auth.verifyEmailOtp(email, await backend.mailedCode(email), 'email')];
     },
     'the outside provider': async (email) => {
+      await reserveRedirectPorts();
       const program = await backend.program({
         shell: { openExternal: async (url) => void backend.signInAtProvider(url, { email }) },
       });
@@ -119,6 +132,29 @@ describe('staying signed in', () => {
     await program.live(2 * HOUR_MS);
     expect(program.auth.sessionState).toBe('active');
     expect(program.events.filter((event) => event.startsWith('refresh'))).toHaveLength(2);
+  });
+
+  it('refreshes neither in sleep nor behind a locked screen for long', async () => {
+    const program = await signedUp('sleeper@example.com');
+    const { auth, userDataDir } = program;
+    auth.startRearmWatchdog();
+    onTestFinished(() => auth.stopRearmWatchdog());
+    auth.notifySuspend();
+    auth.stopPeriodicRefresh();
+    await program.live(2 * HOUR_MS);
+    expect(refreshes()).toBe(0);
+
+    auth.notifyResume();
+    expect(await auth.ensureValidToken()).toBe(true);
+    auth.startPeriodicRefresh();
+    // Locked, and nobody ever says that it was unlocked.
+    auth.stopPeriodicRefresh();
+    await program.live(HOUR_MS);
+    expect(eventsIn(userDataDir).map(({ evt }) => evt)).toEqual([
+      'refresh_ok',
+      'refresh_rearmed',
+      'refresh_ok',
+    ]);
   });
 
   it('says once that the backend ended the session, and goes on after a new sign-in', async () => {
@@ -251,7 +287,9 @@ describe('the outside provider', () => {
   const redirectOf = (url: string) => new URL(url).searchParams.get('redirect_to')!;
 
   /** Starts a sign-in and answers once its page has opened in the browser. */
-  async function openSignIn() {
+  async function openSignIn(prepare?: () => Promise<unknown>) {
+    await reserveRedirectPorts();
+    await prepare?.();
     const opened: string[] = [];
     const program = await backend.program({ shell: { openExternal: async (url) => void opened.push(url) } });
     const result = program.auth.signInWithGoogle();
@@ -279,10 +317,12 @@ describe('the outside provider', () => {
   });
 
   it('takes the next free port, one sign-in at a time, for five minutes', async () => {
-    const taken = createServer().listen(53682, '127.0.0.1');
-    // Taken by somebody else serves as well.
-    await new Promise((resolve) => taken.once('listening', resolve).once('error', resolve));
-    const { auth, result, opened } = await openSignIn();
+    const taken = createServer();
+    const { auth, result, opened } = await openSignIn(async () => {
+      taken.listen(53682, '127.0.0.1');
+      // Taken by somebody else serves as well.
+      await new Promise((resolve) => taken.once('listening', resolve).once('error', resolve));
+    });
     const second = auth.signInWithGoogle();
     expect(await result).toEqual({ success: false, error: 'superseded', code: 'OAUTH_CANCELLED' });
     await vi.waitFor(() => expect(opened).toHaveLength(2));
