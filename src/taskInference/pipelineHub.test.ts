@@ -35,10 +35,10 @@ it('leaves no engine behind when a step of the pause fails', async () => {
   const { hub } = aDesk({
     activityRunner: { drain },
     codingBinder: { decorate: () => {}, flushSessionLedger: fail },
-    appTextBinder: { decorate: () => {}, onFocusAway: () => {}, resetCache: fail },
   });
   await desk.start();
   const engine = hub.getAssembler()!;
+  vi.spyOn(engine, 'gateFlush').mockRejectedValue(new Error('broken'));
   await hub.stopTracking('pause');
   await hub.stopTracking('pause');
   await desk.wait(0);

@@ -118,6 +118,36 @@ it('takes nothing in from the moment of a pause, and sends only what was there b
   expect(desk.hub.getLiveBlock()).toMatchObject({ title: 'Notes' });
 });
 
+it('follows each pause and resume at once, while the last work before them is still being named', async () => {
+  await open();
+  desk.answerMs = 100_000;
+  desk.focus('Notes');
+  await desk.work(6);
+  desk.focus('Mail');
+  await desk.work(2);
+  const engine = desk.hub.getAssembler();
+  const stops = [desk.hub.stopTracking('pause')];
+  await desk.work(0.25);
+  void desk.hub.resumeTracking('pause');
+  await desk.work(0.25);
+  expect(engine!.liveSpans()).toMatchObject([{ app: 'Mail', active_seconds: 15 }]);
+  await desk.until(stops[0]);
+  await desk.work(5);
+  expect(desk.hub.getLiveBlock()).toMatchObject({ title: 'Mail', active_seconds: 505 });
+
+  stops.push(desk.hub.stopTracking('pause'));
+  void desk.hub.resumeTracking('pause');
+  stops.push(desk.hub.stopTracking('pause'));
+  await desk.work(5);
+  await desk.until(Promise.all(stops));
+  expect(desk.hub.getAssembler()).toBeNull();
+  expect(engine!.running).toBe(false);
+  expect(desk.rows().map(([title, , activeSec]) => [title, activeSec])).toEqual([
+    ['Notes', 360],
+    ['Mail', 505],
+  ]);
+});
+
 it('never mixes two accounts, not even when one signs in while the work of the other is being named', async () => {
   await open();
   desk.answerMs = 100_000;

@@ -7,54 +7,69 @@ import { forgetDay, forgetPerson } from './forget.ts';
 import { awaitLabeling } from './routing.ts';
 import { drainScrollAccum } from './scrollBouts.ts';
 
-export type ResetReason = 'day_rollover' | 'user_change' | 'tracking_gate';
+const RESETS = { day_rollover: endDay, user_change: endTurn, tracking_gate: endTracking };
+
+export type ResetReason = keyof typeof RESETS;
 
 /** Ends a day, a person's turn, or tracking itself. Resets run one after another. */
 export function resetState(engine: Engine, reason: ResetReason): Promise<void> {
-  const reset = engine.activeReset.then(() => {
-    if (reason === 'user_change') changeUser(engine);
-    else return flushAndForget(engine, reason);
-  });
+  const reset = engine.activeReset.then(() => RESETS[reason](engine));
   engine.activeReset = reset.catch(() => {});
   return reset;
+}
+
+function endDay(engine: Engine): Promise<void> {
+  const { tailOwner } = engine;
+  return whileNothingElseIsNamed(engine, async () => {
+    await endOpenVisit(engine);
+    await finishWork(engine);
+    // Somebody else signed in meanwhile: what is there now is theirs, and of today.
+    if (engine.tailOwner !== tailOwner) return;
+    logReset(engine, 'day_rollover');
+    // Work went on while the call was out.
+    void endOpenVisit(engine);
+    drainAll(engine);
+    forgetDay(engine);
+  });
 }
 
 /**
  * The first input under the new account may have done this already. Nothing is waited for: what is still out for the
  * old account finds its owner gone.
  */
-function changeUser(engine: Engine): void {
+function endTurn(engine: Engine): void {
   if (engine.tailOwner === null || engine.tailOwner.userId === signedInUserId(engine)) return;
   logReset(engine, 'user_change');
   forgetPerson(engine);
 }
 
-async function flushAndForget(engine: Engine, reason: 'day_rollover' | 'tracking_gate'): Promise<void> {
-  const { tailOwner } = engine;
+/** Nothing is forgotten: the person may resume at any moment, and otherwise the engine is dropped as a whole. */
+function endTracking(engine: Engine): Promise<void> {
+  return whileNothingElseIsNamed(engine, async () => {
+    if (!engine.gated) return;
+    await finishWork(engine);
+    logReset(engine, 'tracking_gate');
+  });
+}
+
+/** Waits for the labeling call and the emits that are under way, and lets no others begin until the work is done. */
+async function whileNothingElseIsNamed(engine: Engine, work: () => Promise<void>): Promise<void> {
   engine.resetting = true;
   try {
     await engine.activeFire;
     await engine.activeSync;
-    await endOpenVisit(engine);
-    if (tailUserId(engine) !== null) {
-      drainAll(engine);
-      if (aboveSkipFloor(totalSeconds(engine.unclusteredSpans))) await runFire(engine, 'day_end');
-      await enqueueEmit(engine);
-    }
-    // Somebody else signed in meanwhile: what is there now is theirs, and of today.
-    if (engine.tailOwner !== tailOwner) return;
-    logReset(engine, reason);
-    if (reason === 'tracking_gate') {
-      forgetPerson(engine);
-      return;
-    }
-    // Work went on while the call was out.
-    void endOpenVisit(engine);
-    drainAll(engine);
-    forgetDay(engine);
+    await work();
   } finally {
     engine.resetting = false;
   }
+}
+
+/** Has everything named that is worth a call, and writes the timeline. */
+async function finishWork(engine: Engine): Promise<void> {
+  if (tailUserId(engine) === null) return;
+  drainAll(engine);
+  if (aboveSkipFloor(totalSeconds(engine.unclusteredSpans))) await runFire(engine, 'day_end');
+  await enqueueEmit(engine);
 }
 
 /** Unless it is open whether the person is still there: then the visit goes on until that shows. */
