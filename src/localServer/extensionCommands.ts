@@ -3,7 +3,7 @@ import type { CommandRouter } from '../commands/commandRouter.ts';
 import type { Command, DispatchContext } from '../commands/commands.ts';
 import type { Timers } from '../main/utils/timers.ts';
 import type { AppWindow } from '../platform/platform.ts';
-import { malformedSetting } from '../settings/malformedSetting.ts';
+import { malformedSetting } from '../settings/settingsFromOutside.ts';
 import type { DemoLink } from './demoLink.ts';
 import { isBlockEvent, isRecord } from './payloads.ts';
 import { raiseWindow } from './raiseWindow.ts';

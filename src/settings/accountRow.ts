@@ -3,6 +3,7 @@ import type { BackendWriteResult } from '../commands/commandRouter.ts';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
 import { accountKeysOf, backendPayload } from './accountKeys.ts';
 import type { SettingsCollaborators } from './collaborators.ts';
+import { readableSettings } from './settingsFromOutside.ts';
 
 /** The two procedures of the account's settings row, through the data client. */
 export interface SettingsBackend {
@@ -50,7 +51,7 @@ export class AccountRow {
         if (answer.error) throw answer.error;
         row = answer.data;
       } while (this.writes !== writesSeen && this.lastWriter === userId);
-      return row ? accountKeysOf(row) : null;
+      return row ? accountKeysOf(readableSettings(row)) : null;
     } catch (error) {
       pullFailed(error);
       return null;

@@ -309,6 +309,13 @@ it('tells the account at start that this device went through the first steps, bu
   await vi.waitFor(() => expect(other.sent).toEqual([{ timezone: 'Europe/Berlin' }]));
 });
 
+it('lets a break go on whose device pulls the account', async () => {
+  const { manager } = await deviceOf('ann', 'ann', { current_break: null, streak: 1 });
+  await manager.startBreak(30);
+  expect(await manager.pullFromSupabase()).toBe(true);
+  expect([manager.isOnBreak(), manager.settings.streak]).toEqual([true, 1]);
+});
+
 it('tries a switch that failed again within a minute and sends nothing until then', async () => {
   const { manager, clock, sent, backend, windowSaw } = await deviceOf('ben', 'ann', null);
   await manager.transitionToUser('ann');

@@ -22,6 +22,7 @@ export interface AccountSettingsOwner {
   normalizeSettings<T extends Partial<Settings>>(settings: T): T;
   updateFromRemote(row: Partial<Settings>): Promise<void>;
   persistChanges(): Promise<void>;
+  isOnBreak(): boolean;
   ensureTimezoneMatchesSystem(): Promise<void>;
   refreshBlocksLeft(): unknown;
   _reconcileNoScanFromSync(): { listChanged: boolean; syncChanged: boolean };
@@ -261,7 +262,9 @@ export class AccountSync {
     if (!isCurrent()) return false;
     try {
       const wasOnboarded = owner.settings.onboarding_completed === true;
-      await owner.updateFromRemote(row);
+      // Breaks are taken on one device and never written to the row: its own one goes on.
+      const { current_break: _, ...withoutBreak } = row;
+      await owner.updateFromRemote(owner.isOnBreak() ? withoutBreak : row);
       if (!isCurrent()) return false;
       if (wasOnboarded && owner.settings.onboarding_completed !== true) {
         owner.settings.onboarding_completed = true;

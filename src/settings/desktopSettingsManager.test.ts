@@ -1,6 +1,6 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Settings } from '@workmosaic/shared';
+import { hostTimezone, type Settings } from '@workmosaic/shared';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { JumpingClock } from '../main/utils/jumpingClock.ts';
 import { DEFAULT_NO_SCAN_LIST } from './noScanList.ts';
@@ -46,6 +46,15 @@ describe('at its first start', () => {
     const none = { folder: file, env: {}, cwd: file };
     expect(() => testManager(none)).toThrow('Cannot find writable directory for settings storage');
   });
+
+  it.runIf(existsSync('/dev/full'))('stays with its folder while the disk is full', () => {
+    const folder = testFolder();
+    const { userData } = pathsIn(folder);
+    mkdirSync(userData);
+    symlinkSync('/dev/full', join(userData, '.write-test'));
+    const app = { argv: [], packaged: true, paths: pathsIn(folder) };
+    expect(testManager({ folder, app }).manager.getSettingsPath()).toContain('/user-data/');
+  });
 });
 
 const pathsIn = (folder: string) => ({
@@ -78,10 +87,20 @@ describe('an older settings file', () => {
     ],
     ['with phrases of the person', { unlock_phrases: phrases }, { unlock_phrases: phrases }],
     ['with a damaged list', { no_scan_list: 'all' }, { no_scan_list: [...DEFAULT_NO_SCAN_LIST] }],
+    [
+      'edited by hand with slips',
+      { static_block_list: ['chess', 5], subjective_block_list: 'news', streak: '7', timezone: 'Home' },
+      { static_block_list: ['chess'], subjective_block_list: [], streak: 0, timezone: hostTimezone() },
+    ],
   ])('%s keeps what is in it', async (_, content, expected) => {
     const { manager, stored } = await loaded(content);
     expect(manager.getSettings()).toMatchObject(expected);
     expect(stored()).toEqual(manager.getSettings());
+  });
+
+  it('may begin with the mark that some editors leave', async () => {
+    const { manager } = await loaded('\uFEFF{ "theme": "light" }');
+    expect(manager.getSettings().theme).toBe('light');
   });
 
   it('gets its browsers back and the built-in rows of later versions once', async () => {
@@ -128,7 +147,7 @@ describe('a list', () => {
     await manager.addToWebsiteAllowlist('HTTPS://Docs.Example.com./a');
     expect(await manager.addToWebsiteAllowlist('docs.example.com')).toEqual(['docs.example.com']);
     expect(await manager.removeFromWebsiteAllowlist('docs.example.com/b')).toEqual([]);
-    await expect(manager.addToWebsiteAllowlist(' ')).rejects.toThrow('Website cannot be empty');
+    await expect(manager.addToWebsiteAllowlist('https://')).rejects.toThrow('Website cannot be empty');
   });
 
   it('of unscanned applications keeps built-in rows on the device and sends the others', async () => {

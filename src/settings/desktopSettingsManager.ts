@@ -50,6 +50,7 @@ import {
 } from './routedLists.ts';
 import { SettingsFile } from './settingsFile.ts';
 import { findSettingsFolder } from './settingsFolder.ts';
+import { readableSettings } from './settingsFromOutside.ts';
 import { type BlockEvent, StoreGateway } from './storeGateway.ts';
 
 const FILE_NAME = 'workmosaic-settings.json';
@@ -143,7 +144,8 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   protected async loadAll(): Promise<Settings> {
     if (!this.file.exists()) return this.normalizeSettings(this.getDefaults());
     try {
-      return this.normalizeSettings({ ...this.getDefaults(), ...(await this.file.read()) });
+      const stored = readableSettings(await this.file.read());
+      return this.normalizeSettings({ ...this.getDefaults(), ...stored });
     } catch (error) {
       console.error('[SETTINGS] Error loading settings:', error);
       logAppError('settings_persist_failed', { phase: 'load', message: messageOf(error) });
@@ -386,8 +388,8 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   async addToWebsiteAllowlist(website: string): Promise<string[]> {
-    if (website.trim() === '') throw new Error('Website cannot be empty');
     const host = normalizeWebsiteInput(website);
+    if (host === '') throw new Error('Website cannot be empty');
     const list = this.getWebsiteAllowlist();
     if (!list.includes(host)) await this._dispatchSettingsUpdate({ website_allowlist: [...list, host] });
     return this.getWebsiteAllowlist();

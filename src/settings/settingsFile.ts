@@ -27,7 +27,9 @@ export class SettingsFile {
   }
 
   async read(): Promise<StoredObject> {
-    const stored: unknown = JSON.parse(await readFile(this.path, 'utf8'));
+    const text = await readFile(this.path, 'utf8');
+    // Some editors begin a file with a byte-order mark, which is no JSON.
+    const stored: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
     if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) {
       throw new Error('The settings file holds no object');
     }

@@ -9,7 +9,8 @@ export function isWritableFolder(folder: string, probeName = '.write-test'): boo
     writeFileSync(probe, 'test');
     rmSync(probe);
     return true;
-  } catch {
-    return false;
+  } catch (error) {
+    // On a full disk what the person has still lies here: another folder would mean to begin anew.
+    return ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '');
   }
 }

@@ -9,6 +9,24 @@ const OBJECTS: ReadonlySet<string> = new Set<keyof Settings>([
   'setup_nudge_state',
 ]);
 
+const isText = (value: unknown) => typeof value === 'string';
+
+/**
+ * What can be used of stored settings, which a person may have edited by hand: a value that nobody here could read
+ * is left out, in a list only the item. A stored null stands.
+ */
+export function readableSettings(stored: object): Partial<Settings> {
+  const entries = Object.entries(stored).map(([key, value]) => {
+    const isItem = itemTest(key);
+    return [key, isItem && Array.isArray(value) ? value.filter(isItem) : value] as const;
+  });
+  const isNullOfOurs = (key: string, value: unknown) =>
+    value === null && Object.hasOwn(DESKTOP_DEFAULTS, key);
+  return Object.fromEntries(
+    entries.filter(([key, value]) => isNullOfOurs(key, value) || isReadable(key, value)),
+  );
+}
+
 /**
  * The first key of a change from outside the program whose value nobody here could read, or null. Keys that this
  * version does not know pass: they may be a later one's.
@@ -22,13 +40,19 @@ function isReadable(key: string, value: unknown): boolean {
   if (key === '__proto__') return false;
   if (!Object.hasOwn(DESKTOP_DEFAULTS, key)) return true;
   if (key === 'timezone') return typeof value === 'string' && isTimezone(value);
-  if (key === 'no_scan_list') return Array.isArray(value) && value.every(isNoScanRow);
+  const isItem = itemTest(key);
+  if (isItem) return Array.isArray(value) && value.every(isItem);
   const standard = DESKTOP_DEFAULTS[key as keyof Settings];
-  if (Array.isArray(standard)) {
-    return Array.isArray(value) && value.every((item) => typeof item === 'string');
-  }
   if (standard !== null) return typeof value === typeof standard;
   return value === null || (typeof value === 'object') === (OBJECTS.has(key) && !Array.isArray(value));
+}
+
+/** What an item of this list has to be; null for a setting that is no list. */
+function itemTest(key: string): ((item: unknown) => boolean) | null {
+  if (key === 'no_scan_list') return isNoScanRow;
+  const isList =
+    Object.hasOwn(DESKTOP_DEFAULTS, key) && Array.isArray(DESKTOP_DEFAULTS[key as keyof Settings]);
+  return isList ? isText : null;
 }
 
 function isTimezone(name: string): boolean {
