@@ -12,6 +12,8 @@ interface Needs {
   clients: ExtensionClients;
   timers: Timers;
   getMainWindow(): AppWindow | null;
+  /** Never fails. */
+  push(channel: string, payload?: unknown): void;
 }
 
 /** The onboarding's live demo: extensions block a page for certain, and onboarding sees the block. */
@@ -58,7 +60,7 @@ export class DemoLink {
   handleBlockFired(block: BlockEvent, transport: 'ws' | 'http'): void {
     const window = this.needs.getMainWindow();
     if (!this.demoArmed || !window) return;
-    window.push('onboarding:blockFired', { ...block, transport });
+    this.needs.push('onboarding:blockFired', { ...block, transport });
     // An extension that polls reports late: the person comes back by themselves.
     if (transport === 'http') return;
     this.needs.timers.after(REVEAL_DELAY_MS, () => {

@@ -114,20 +114,42 @@ it('leaves the extension its session when the backend gives none', async () => {
   expect([extension.session, pushesTo(extension)]).toEqual([null, 0]);
 });
 
-it('loses nothing that happens while the backend takes its time', async () => {
-  const { auth, connect, manager } = await signedUp();
-  let answer = () => {};
-  const slow = new Promise<void>((resolve) => {
-    answer = resolve;
-  });
-  backend.network.fault = (path) => (path.includes('mint') ? slow : undefined);
-  const connecting = connect({ transport: 'polling' });
-  await vi.waitFor(() => expect(backend.network.requests.some((path) => path.includes('mint'))).toBe(true));
-  await manager._dispatchSettingsUpdate({ theme: 'light' });
-  await auth.signOut();
-  answer();
+describe('while the backend takes its time', () => {
+  /** Holds back every session until it is released. */
+  const slowMint = () => {
+    let release = () => {};
+    const slow = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    backend.network.requests = [];
+    backend.network.fault = (path) => (path.includes('mint') ? slow : undefined);
+    const asked = () =>
+      vi.waitFor(() => expect(backend.network.requests.some((path) => path.includes('mint'))).toBe(true));
+    return { release, asked };
+  };
 
-  const extension = await connecting;
-  await extension.poll();
-  expect([extension.settings.theme, extension.session]).toEqual(['light', null]);
+  it('an extension misses no change, and gets no session of somebody who left', async () => {
+    const { auth, connect, manager } = await signedUp();
+    const { release, asked } = slowMint();
+    const connecting = connect({ transport: 'polling' });
+    await asked();
+    await manager._dispatchSettingsUpdate({ theme: 'light' });
+    await auth.signOut();
+    release();
+
+    const extension = await connecting;
+    await extension.poll();
+    expect([extension.settings.theme, extension.session]).toEqual(['light', null]);
+  });
+
+  it('the pages keep what was changed', async () => {
+    const { connect, manager, pushes } = await signedUp();
+    const { release, asked } = slowMint();
+    await connect();
+    await asked();
+    await manager._dispatchSettingsUpdate({ theme: 'light' });
+    release();
+    const wholeSettings = expect.objectContaining({ blocker_mode: 'strict', theme: 'light' });
+    await vi.waitFor(() => expect(pushes('settings-changed').at(-1)).toEqual(wholeSettings));
+  });
 });

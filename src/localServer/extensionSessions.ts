@@ -38,11 +38,10 @@ export class ExtensionSessions {
       const account = this.needs.getAccount();
       if (!account?.hasSession()) return null;
       await account.ensureValidToken();
-      const token = account.getSession()?.access_token;
-      const session = token ? await account.mintSession(token) : null;
+      const own = account.getSession();
+      const session = own?.access_token ? await account.mintSession(own.access_token) : null;
       // Whoever left meanwhile must not live on in the browser.
-      const isStillTheirs = session?.user?.id === account.getSession()?.user?.id;
-      return isStillTheirs ? session : null;
+      return own?.user?.id === account.getSession()?.user?.id ? session : null;
     } catch (error) {
       console.error('[LocalServer] Could not get a session for an extension:', error);
       return null;

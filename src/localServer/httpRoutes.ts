@@ -54,13 +54,15 @@ export function createRequestListener(needs: Needs): RequestListener {
     if (!isOwnHost(request, needs.getPort())) return refusal(403, 'Unknown host');
     if (request.method === 'OPTIONS') return {};
     const [path, query] = (request.url ?? '').split('?', 2);
-    const fields = request.method === 'POST' ? await readJson(request) : queryFields(query);
     const name = `${request.method} ${path}`;
     const open = openRoutes.get(name);
-    if (open) return run(open, fields, request);
-    if (request.headers['x-api-key'] !== needs.apiKey) return refusal(401, 'Invalid or missing API key');
-    const route = routes.get(name);
-    return route ? run(route, fields, request) : refusal(404, 'Not found');
+    // Before the body is read: nobody without the key makes this program hold their data.
+    if (!open && request.headers['x-api-key'] !== needs.apiKey) {
+      return refusal(401, 'Invalid or missing API key');
+    }
+    const route = open ?? routes.get(name);
+    if (!route) return refusal(404, 'Not found');
+    return run(route, request.method === 'POST' ? await readJson(request) : queryFields(query), request);
   };
 
   return (request, response) => {

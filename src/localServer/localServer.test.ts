@@ -80,6 +80,18 @@ describe.each(TRANSPORTS)('an extension by %s', (transport) => {
   });
 });
 
+it('takes extensions in and lets them go while the page is broken', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { connect, server, window } = await startTestLink();
+  window.push = () => {
+    throw new Error('The page is gone');
+  };
+  const left = vi.fn();
+  server.onConnectionChange(({ connected }) => connected || left());
+  for (const transport of TRANSPORTS) await (await connect({ transport })).disconnect();
+  await vi.waitFor(() => expect(left).toHaveBeenCalledTimes(2));
+});
+
 it('forgets an extension that stopped polling within 90 seconds, and takes it back', async () => {
   const { connect, server, clock, pushes } = await startTestLink();
   const [silent, living] = [await connect({ transport: 'polling' }), await connect({ transport: 'polling' })];
@@ -220,6 +232,15 @@ describe('nobody else gets in:', () => {
       expect(error.message).toBe('Invalid or missing API key');
     }
     expect(server.connectedClients.size).toBe(0);
+  });
+
+  it('no ear for what is sent without the key', async () => {
+    const { url } = await startTestLink();
+    const request = httpRequest(`${url}/api/handshake`, { method: 'POST' }).on('error', () => {});
+    request.write('{"never":"ending');
+    const [answer] = await once(request, 'response');
+    expect(answer.statusCode).toBe(401);
+    request.destroy();
   });
 
   it('a preflight request needs no key, a path that is none is not found', async () => {

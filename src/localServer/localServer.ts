@@ -29,6 +29,8 @@ const PRUNE_INTERVAL_MS = 30_000;
 const HTTP_CLIENT_SILENCE_MS = 60_000;
 /** Longer than an extension's pause between polls: a connection closed in between can swallow a request. */
 const KEEP_ALIVE_MS = 75_000;
+/** For a whole request to arrive, from this very machine. */
+const REQUEST_LIMIT_MS = 30_000;
 
 export interface ConnectionChange {
   connected: boolean;
@@ -85,6 +87,7 @@ export class LocalServer implements ExtensionServer {
       timers: clock,
       settingsManager,
       getMainWindow: () => this.liveMainWindow(),
+      push: (channel: string, payload?: unknown) => this.push(channel, payload),
       notifyStatus: () => this.notifyExtensionStatusChange(),
     };
     this.claims = new WindowClaims(shared);
@@ -121,7 +124,10 @@ export class LocalServer implements ExtensionServer {
       tellConnected: (clientId) => this.connectionListener.tell({ connected: true, clientId }),
       removeClient: (clientId) => this.removeHttpClients([clientId]),
     });
-    const server = createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, listener);
+    const server = createServer(
+      { keepAliveTimeout: KEEP_ALIVE_MS, requestTimeout: REQUEST_LIMIT_MS },
+      listener,
+    );
     try {
       this.port = await listenOnFirstFree(server, this.ports);
     } catch (error) {
@@ -223,6 +229,15 @@ export class LocalServer implements ExtensionServer {
     return this.mainWindow?.isDestroyed() === false ? this.mainWindow : null;
   }
 
+  /** Tells the window if it can be told: nothing that happens here waits for a page that just broke down. */
+  private push(channel: string, payload?: unknown): void {
+    try {
+      this.liveMainWindow()?.push(channel, payload);
+    } catch (error) {
+      console.error(`[LocalServer] Could not push ${channel}:`, error);
+    }
+  }
+
   onConnectionChange(listener: (change: ConnectionChange) => unknown): Stop {
     return this.connectionListener.set(listener);
   }
@@ -274,7 +289,7 @@ export class LocalServer implements ExtensionServer {
   }
 
   notifyExtensionStatusChange(): void {
-    this.liveMainWindow()?.push('extensions-status-changed', {
+    this.push('extensions-status-changed', {
       connected: this.getConnectedExtensions(),
       unclaimedBrowsers: this.getUnclaimedBrowsers(),
     });

@@ -4,7 +4,6 @@ import type { ExtensionPermissions } from '../bridge/channels/extensions.ts';
 import { checkAndRollover } from '../commands/dayRollover.ts';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
 import type { Clock } from '../main/utils/timers.ts';
-import type { AppWindow } from '../platform/platform.ts';
 import type { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
 import { resolveBrowser } from './browserAttribution.ts';
 import type { ExtensionClients, PendingEvent } from './extensionClients.ts';
@@ -26,7 +25,8 @@ interface Needs {
   claims: WindowClaims;
   sessions: ExtensionSessions;
   clock: Clock;
-  getMainWindow(): AppWindow | null;
+  /** Never fails. */
+  push(channel: string, payload?: unknown): void;
   getRunningBrowsers(): readonly string[];
   notifyStatus(): void;
 }
@@ -60,7 +60,8 @@ export class SettingsExchange {
       await sessions.reconcileSocket(offeredSession(authSession), (push) =>
         socket.emit('auth:sessionPush', push),
       );
-      this.pushSettings(settings);
+      // Read anew: the session may have taken a while, and the person may even have changed.
+      this.pushSettings(this.readSettings());
     } catch (error) {
       console.error('[LocalServer] Handshake failed:', error);
       logAppError('ext_handshake_failed', { transport: 'socket', stage: 'handshake' });
@@ -164,13 +165,13 @@ export class SettingsExchange {
       });
       this.tellBreakEnded();
     } else if (leftMs < LONGEST_BREAK_MS) {
-      this.needs.getMainWindow()?.push('break-started', { duration, endTime });
+      this.needs.push('break-started', { duration, endTime });
       this.onBreakChange.tell({ type: 'started', duration, endTime });
     }
   }
 
   private tellBreakEnded(): void {
-    this.needs.getMainWindow()?.push('break-ended');
+    this.needs.push('break-ended');
     this.onBreakChange.tell({ type: 'ended' });
   }
 
@@ -223,7 +224,7 @@ export class SettingsExchange {
   }
 
   private pushSettings(settings: Partial<Settings>): void {
-    this.needs.getMainWindow()?.push('settings-changed', settings);
+    this.needs.push('settings-changed', settings);
   }
 
   /** `deltas` lets the extension report typed lines for as long as the latest settings say so. */
