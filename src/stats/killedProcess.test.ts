@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { build } from 'vite';
 import { afterAll, beforeAll, expect, it } from 'vitest';
@@ -13,8 +13,9 @@ import { TaskEventStore } from './taskEventStore.ts';
 
 const USER = 'ann';
 const TAIL_ROWS = 12;
-const PEOPLE = 6;
-const KILLS_EACH = 50;
+const PEOPLE = 4;
+const KILLS_EACH = 4;
+const MOMENTS = 200;
 
 const root = mkdtempSync(join(tmpdir(), 'killed-'));
 const children = new Set<ChildProcess>();
@@ -71,6 +72,8 @@ function startWriter(folder: string, run: number, said: Map<string, string[]>) {
         onLine = () => lines >= count && done();
         onLine();
       }),
+    freeze: () => child.kill('SIGSTOP'),
+    thaw: () => child.kill('SIGCONT'),
     kill: () => {
       child.kill('SIGKILL');
       return gone;
@@ -78,7 +81,38 @@ function startWriter(folder: string, run: number, said: Map<string, string[]>) {
   };
 }
 
-it('loses and doubles nothing when the process is killed 300 times while it writes', async () => {
+/** Opens the stores as the next start does: everything that was called written is there, and there once. */
+function expectAllKept(folder: string, said: ReadonlyMap<string, readonly string[]>): void {
+  const tasks = new TaskEventStore({ userDataDir: folder });
+  const blocks = new BlockStore({ userDataDir: folder });
+  const spans = new SpanStore({ userDataDir: folder });
+  blocks.ensureUser(USER);
+  const all = { userId: USER, fromIso: '0', toIso: '9' };
+  const rows = tasks.selectRange(all).data;
+  const found = new Map([
+    ['frozen', rows.filter(({ settled }) => settled === 1).map(({ id }) => id)],
+    ['block', blocks.selectRange(all).data.map(({ id }) => id)],
+    ['span', spans.readAll().map(({ span_id }) => span_id)],
+    ['attribution', [...spans.readAttributions().keys()]],
+  ]);
+  for (const [kind, ids] of found) {
+    const kept = new Set(ids);
+    expect(kept.size, `${kind}: doubled`).toBe(ids.length);
+    const lost = (said.get(kind) ?? []).filter((id) => !kept.has(id));
+    expect(lost, `${kind}: lost`).toEqual([]);
+  }
+  const tail = rows.filter(({ settled }) => settled === 0);
+  expect(tail).toHaveLength(TAIL_ROWS);
+  expect(new Set(tail.map(({ title }) => title)).size).toBe(1);
+  expect(tasks.getWatermark(USER)).toBeGreaterThanOrEqual(Number(said.get('watermark')?.at(-1) ?? 0));
+  expect(readdirSync(folder).filter((name) => name.startsWith('corrupt'))).toEqual([]);
+  // The copies need not outlive a power cut, and waiting for the disk is what takes longest.
+  tasks.withHandle((db) => db.pragma('synchronous = OFF'));
+  tasks.close();
+  blocks.close();
+}
+
+it('loses and doubles nothing when the process is killed while it writes, and started again', async () => {
   const lanes = Array.from({ length: PEOPLE }, async (_, person) => {
     const folder = join(root, `person-${person}`);
     const said = new Map<string, string[]>();
@@ -95,38 +129,55 @@ it('loses and doubles nothing when the process is killed 300 times while it writ
     await next.kill();
     return { folder, said };
   });
+  for (const { folder, said } of await Promise.all(lanes)) expectAllKept(folder, said);
+}, 120_000);
 
-  for (const { folder, said } of await Promise.all(lanes)) {
-    const tasks = new TaskEventStore({ userDataDir: folder });
-    const blocks = new BlockStore({ userDataDir: folder });
-    const spans = new SpanStore({ userDataDir: folder });
-    blocks.ensureUser(USER);
-    const all = { userId: USER, fromIso: '0', toIso: '9' };
-    const rows = tasks.selectRange(all).data;
-    const found = new Map([
-      ['frozen', rows.filter(({ settled }) => settled === 1).map(({ id }) => id)],
-      ['block', blocks.selectRange(all).data.map(({ id }) => id)],
-      ['span', spans.readAll().map(({ span_id }) => span_id)],
-      ['attribution', [...spans.readAttributions().keys()]],
-    ]);
-    for (const [kind, ids] of found) {
-      const kept = new Set(ids);
-      expect(kept.size, `${kind}: doubled`).toBe(ids.length);
-      expect(said.get(kind)?.length, kind).toBeGreaterThan(KILLS_EACH);
-      expect(
-        said.get(kind)?.filter((id) => !kept.has(id)),
-        `${kind}: lost`,
-      ).toEqual([]);
+/**
+ * A kill leaves the files as they are between two system calls. A process that stands still shows the same files,
+ * and can go on to the next moment without a start.
+ */
+it.skipIf(process.platform === 'win32')(
+  `could be killed at any of ${MOMENTS} moments under load`,
+  async () => {
+    const folder = join(root, 'moments');
+    const said = new Map<string, string[]>();
+    const writer = startWriter(folder, 0, said);
+    writer.go();
+    for (let moment = 1; moment <= MOMENTS; moment++) {
+      await writer.heard(10 + moment);
+      await wait(Math.random() * 3);
+      writer.freeze();
+      await wait(1);
+      const left = join(root, `left-${moment}`);
+      for (const [path, bytes] of filesAtRest(folder)) {
+        mkdirSync(dirname(join(left, path)), { recursive: true });
+        writeFileSync(join(left, path), bytes);
+      }
+      expectAllKept(left, said);
+      rmSync(left, { recursive: true });
+      writer.thaw();
     }
-    const tail = tasks.selectTail({ userId: USER }).data;
-    expect(tail).toHaveLength(TAIL_ROWS);
-    expect(new Set(tail.map(({ title }) => title)).size).toBe(1);
-    expect(tasks.getWatermark(USER)).toBeGreaterThanOrEqual(Number(said.get('watermark')?.at(-1)));
-    expect(readdirSync(folder).filter((name) => name.startsWith('corrupt'))).toEqual([]);
-    tasks.close();
-    blocks.close();
+    await writer.kill();
+  },
+  120_000,
+);
+
+/** Under load a process takes a while to stop: two readings that agree show one moment. */
+function filesAtRest(folder: string): Map<string, Buffer> {
+  const read = () =>
+    new Map(
+      readdirSync(folder, { recursive: true, encoding: 'utf8' })
+        .filter((path) => statSync(join(folder, path)).isFile())
+        .map((path) => [path, readFileSync(join(folder, path))]),
+    );
+  for (let before = read(); ; ) {
+    const now = read();
+    const isSame =
+      now.size === before.size && [...now].every(([path, bytes]) => before.get(path)?.equals(bytes));
+    if (isSame) return now;
+    before = now;
   }
-}, 600_000);
+}
 
 it('shows another process whole syncs only', async () => {
   const folder = join(root, 'reader');

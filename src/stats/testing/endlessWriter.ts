@@ -20,6 +20,8 @@ async function writeOn(): Promise<void> {
   const spans = new SpanStore({ userDataDir });
   blocks.ensureUser(WRITER.userId);
   tasks.seedWatermark(WRITER.userId, 0);
+  // The log is folded in every few steps, so that many a kill falls into that.
+  tasks.withHandle((db) => db.pragma('wal_autocheckpoint = 50'));
   const firstStep = (tasks.getWatermark(WRITER.userId) ?? 0) + 1;
   for (let step = firstStep; ; step++) {
     const id = `${run}-${step}`;
