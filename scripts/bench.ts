@@ -45,11 +45,17 @@ const number = new Intl.NumberFormat('en', { maximumSignificantDigits: 3 });
 
 function print(file: string, rows: BenchRow[]): void {
   console.log(`\n${file.replace(/\.ts$/, '')}`);
-  const width = Math.max(...rows.map(({ name }) => name.length), 50);
-  for (const { name, value, unit, goal, ok } of rows) {
-    const figure = `${number.format(value)} ${unit}`;
+  const figures = rows.map(({ value, unit }) => `${number.format(value)} ${unit}`);
+  const widthOf = (texts: string[], atLeast: number) =>
+    Math.max(atLeast, ...texts.map(({ length }) => length));
+  const nameWidth = widthOf(
+    rows.map(({ name }) => name),
+    52,
+  );
+  const figureWidth = widthOf(figures, 22);
+  for (const [at, { name, goal, ok }] of rows.entries()) {
     const verdict = goal && (ok ? `goal ${goal}` : `MISSED, goal ${goal}`);
-    console.log(`  ${name.padEnd(width)}  ${figure.padEnd(24)}${verdict}`.trimEnd());
+    console.log(`  ${name.padEnd(nameWidth)}  ${figures[at].padEnd(figureWidth)}  ${verdict}`.trimEnd());
   }
 }
 
