@@ -29,7 +29,7 @@ export function ensureDayHydrated(engine: Engine): void {
   if (userId !== null && engine.tailOwner === null) hydrateTailState(engine, userId);
 }
 
-function ensureSurfaceMap(engine: Engine, userId: string | null): void {
+export function ensureSurfaceMap(engine: Engine, userId: string | null): void {
   const map = engine.surfaceTaskMap;
   if (!map || map.userId === userId) return;
   log(engine, 'surface_map_loaded', { user_id: userId, entries: map.load(userId) });

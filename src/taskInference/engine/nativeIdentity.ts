@@ -45,7 +45,7 @@ export function maybeRefreshTitle(engine: Engine, span: Span): void {
  * Gives the open native span the identity that its content has now. Another file, agent session or conversation is
  * other work: the span closes with the content it had, and a new one goes on.
  */
-export function maybeSplitNativeIdentity(engine: Engine, span: Span, before: SpanContent | null): void {
+export function maybeSplitNativeIdentity(engine: Engine, span: Span, before: SpanContent): void {
   const desired = nativeIdentity(span);
   if (desired === span.surface_identity) return;
   if (isRefinement(span, desired)) {
@@ -53,7 +53,7 @@ export function maybeSplitNativeIdentity(engine: Engine, span: Span, before: Spa
     return;
   }
   const carried = { ...contentOf(span), surface_identity: desired };
-  if (before) restoreContent(span, before);
+  Object.assign(span, before);
   log(engine, 'native_span_split', { from: span.surface_identity, to: desired });
   void finalizeOpenSpan(engine);
   const entryId = entryIdForApp(span.app);
@@ -88,13 +88,4 @@ function isRefinement(span: Span, desired: string): boolean {
   // So short a span was only born from a stale title.
   if (active_seconds < SPAN_MIN_DURATION_SEC) return true;
   return isShort && surface_identity.startsWith(`${base}#file:`) && desired.startsWith(`${base}#agent:`);
-}
-
-function restoreContent(span: Span, content: SpanContent): void {
-  span.surface_title = content.surface_title;
-  span.surface_text = content.surface_text;
-  if (content.agent_session_key === undefined) delete span.agent_session_key;
-  else span.agent_session_key = content.agent_session_key;
-  if (content.convo_title === undefined) delete span.convo_title;
-  else span.convo_title = content.convo_title;
 }

@@ -4,6 +4,7 @@ import { type Engine, log, signedInUserId, tailUserId, totalSeconds } from './en
 import { finalizeOpenSpan } from './finalize.ts';
 import { runFire } from './fire.ts';
 import { forgetDay, forgetPerson } from './forget.ts';
+import { ensureSurfaceMap } from './hydration.ts';
 import { awaitLabeling } from './routing.ts';
 import { drainScrollAccum } from './scrollBouts.ts';
 
@@ -38,9 +39,12 @@ function endDay(engine: Engine): Promise<void> {
  * old account finds its owner gone.
  */
 function endTurn(engine: Engine): void {
-  if (engine.tailOwner === null || engine.tailOwner.userId === signedInUserId(engine)) return;
-  logReset(engine, 'user_change');
-  forgetPerson(engine);
+  const userId = signedInUserId(engine);
+  if (engine.tailOwner !== null && engine.tailOwner.userId !== userId) {
+    logReset(engine, 'user_change');
+    forgetPerson(engine);
+  }
+  ensureSurfaceMap(engine, userId);
 }
 
 /** Nothing is forgotten: the person may resume at any moment, and otherwise the engine is dropped as a whole. */
