@@ -2,10 +2,7 @@ import { createInterface } from 'node:readline';
 import { parseArgs } from 'node:util';
 import { ScriptedExtension, type Visit } from '../src/localServer/scriptedExtension.ts';
 
-/**
- * Plays the browser extension against the running program: `npx tsx scripts/extension.ts --browser Firefox`.
- * Whatever address is typed is the page in front from then on.
- */
+/** Plays the browser extension against the running program: `npm run extension -- --browser Firefox`. */
 const HELP = `Type an address and a title to open a page; the visit is reported when you open the next one.
   https://docs.example.com/plan Quarterly plan
   leave                        end the visit

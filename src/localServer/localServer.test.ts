@@ -21,6 +21,7 @@ describe.each(TRANSPORTS)('an extension by %s', (transport) => {
     const extension = await connect({ transport });
     const other = await connect({ transport: 'socket', browser: 'Firefox' });
     expect(extension.settings).toMatchObject({ theme: 'dark', blocker_mode: 'strict' });
+    expect(extension.resolvedBrowser).toBe(extension.browser);
 
     const pushed = transport === 'socket' ? extension.next('settings:fullState') : null;
     await manager._dispatchSettingsUpdate({ theme: 'light' });

@@ -118,7 +118,10 @@ export class ScriptedExtension {
       socket.once('connect', resolve);
       socket.once('connect_error', reject);
     });
-    const answer = this.next(({ event }) => event === 'settings:fullState' || event === 'settings:error');
+    // The handshake itself may begin a new day, whose counters come first.
+    const answer = this.next(
+      ({ event, payload }) => event === 'settings:error' || payload?.source === 'handshake',
+    );
     socket.emit('settings:handshake', this.introduction());
     const { event, payload } = await answer;
     if (event === 'settings:error') throw new Error(payload.error);
