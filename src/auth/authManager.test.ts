@@ -1,6 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestBackend, type Fault } from '../../tests/localAccounts.ts';
 import type { SignInResult } from '../bridge/channels/auth.ts';
@@ -132,6 +132,18 @@ describe('staying signed in', () => {
     await program.live(2 * HOUR_MS);
     expect(program.auth.sessionState).toBe('active');
     expect(program.events.filter((event) => event.startsWith('refresh'))).toHaveLength(2);
+  });
+
+  it('writes the new token as soon as the disk takes it', async () => {
+    const { auth, userDataDir, live } = await signedUp('full@example.com');
+    const inTheWay = join(userDataDir, 'auth-session.json.tmp', 'folder');
+    mkdirSync(inTheWay, { recursive: true });
+    await live(HOUR_MS);
+    const stored = () => JSON.parse(readFileSync(join(userDataDir, 'auth-session.json'), 'utf8'));
+    expect(stored().refresh_token).not.toBe(auth.getSession()!.refresh_token);
+    rmSync(dirname(inTheWay), { recursive: true });
+    await live(60_000);
+    expect(stored().refresh_token).toBe(auth.getSession()!.refresh_token);
   });
 
   it('refreshes neither in sleep nor behind a locked screen for long', async () => {

@@ -19,6 +19,7 @@ const SIGN_OUT_LIMIT_MS = 5000;
 const STARTUP_PATIENCE_MS = 1500;
 /** Differences below this come from the way of the answer, not from a wrong clock. */
 const CLOCK_TOLERANCE_MS = 60_000;
+const PERSIST_RETRY_MS = 30_000;
 
 export type SessionState = 'none' | 'active' | 'dead';
 export type AuthReason = 'signin' | 'refresh' | 'logout' | 'failure' | 'user-change' | 'session-dead';
@@ -400,11 +401,18 @@ export class SessionKeeper {
     this.notifyAuthCallbacks(this.session, 'session-dead');
   }
 
-  /** A failed write leaves a consumed token on disk, which the next start could not use: worth a second try. */
+  /** A failed write leaves a consumed token on disk, which the next start could not use: worth trying until it works. */
   private _persistSession(): void {
     if (writePersistedSession(this.session) || writePersistedSession(this.session)) return;
     logAuthEvent({ evt: 'session_persist_failed' });
     logAppError('auth_persist_failed');
+    this.persistLater(this.session);
+  }
+
+  private persistLater(unwritten: AccountSession | null): void {
+    this.timers.after(PERSIST_RETRY_MS, () => {
+      if (this.session === unwritten && !writePersistedSession(unwritten)) this.persistLater(unwritten);
+    });
   }
 
   startPeriodicRefresh(): void {

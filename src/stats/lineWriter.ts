@@ -45,6 +45,11 @@ export class LineWriter {
     return this.#writing;
   }
 
+  /** Tries again what had to wait, when no append may come for a while. */
+  retry(): void {
+    if (this.#waiting.length > 0) this.#writing ??= this.#writeAll();
+  }
+
   async #writeAll(): Promise<void> {
     try {
       // Lines may arrive until the very end, also while the file is being closed.

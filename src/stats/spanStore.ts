@@ -130,6 +130,12 @@ export class SpanStore {
     });
   }
 
+  /** Tries again what a full disk did not take. */
+  retryWrites(): void {
+    this.#spanWriter.retry();
+    this.#attributionWriter.retry();
+  }
+
   /** Every span of every account, in the order in which they closed. Shared: read it, never change it. */
   readAll(): readonly Span[] {
     try {

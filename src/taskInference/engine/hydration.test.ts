@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Desk } from './testing/desk.ts';
 
@@ -46,4 +48,20 @@ it('writes a timeline again after the clock was once far ahead', async () => {
   desk.focus('Mail');
   await desk.work(1);
   expect(desk.rows().map(([title]) => title)).toEqual(['Notes']);
+});
+
+it('asks again for a name that was lost with its files', async () => {
+  await desk.start();
+  desk.focus('Notes');
+  await desk.work(6);
+  desk.focus('Mail');
+  await desk.work(1);
+  rmSync(join(desk.folder, 'surface-task-maps'), { recursive: true });
+  desk.store.syncTimeline({ userId: 'ada' });
+  await desk.kill();
+  await desk.wait(30);
+  expect(desk.rows().map(([title, , activeSec]) => [title, activeSec])).toEqual([
+    ['Notes', 360],
+    ['Mail', 120],
+  ]);
 });

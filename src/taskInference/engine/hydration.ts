@@ -97,17 +97,17 @@ function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: numb
     }
     const session_id = sessions.get(span.span_id);
     const canonical_title = session_id && titles.get(session_id);
-    if (!session_id) {
-      // The last process ended before it had an answer, be it for the evening or for a day without a network.
-      engine.unclusteredSpans.push({ ...DEFAULTS, ...span, _unanswered: true });
-      count.orphans++;
-    } else if (canonical_title) {
+    if (session_id && canonical_title) {
       const kind = kinds?.get(session_id);
       engine.tailLabeledSpans.push(labeledSpanOf({ canonical_title, session_id, kind }, span));
       count.added++;
-    } else {
-      count.skipped++;
+      continue;
     }
+    // The last process ended before it had an answer, be it for the evening or for a day without a network, or before
+    // the name that came was on disk.
+    engine.unclusteredSpans.push({ ...DEFAULTS, ...span, _unanswered: true });
+    if (session_id) count.skipped++;
+    else count.orphans++;
   }
   engine.tailProvenEmptyByHydration = count.added === 0;
   log(engine, 'tail_rehydrated', {
