@@ -171,11 +171,10 @@ export class Desk {
   /** Pauses tracking from the tray, does something private, and resumes. */
   async pauseFor(minutes: number): Promise<void> {
     this.touch();
-    const stopped = this.hub.stopTracking('pause');
+    void this.hub.stopTracking('pause');
     this.isTyping = true;
     await this.wait(minutes);
     this.isTyping = false;
-    await this.until(stopped);
     await this.until(this.hub.resumeTracking('pause'));
   }
 
