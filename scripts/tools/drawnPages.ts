@@ -1,30 +1,53 @@
-import { readFileSync, statSync } from 'node:fs';
-import { extname, join, resolve } from 'node:path';
+import { readFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import { build } from 'vite';
 import { findChromium } from '../../src/platform/workbench/findChromium.mjs';
+import { PAGES_HOST, servePageFiles } from '../../src/platform/workbench/pageServer.ts';
 import type { Screen } from '../../src/ui/standIn/screens.ts';
-import { buildPageScript, buildPages } from '../build.ts';
+import { buildPageScript } from '../build.ts';
 
 const root = resolve(import.meta.dirname, '..', '..');
-const ORIGIN = 'http://workmosaic.localhost';
+/** A folder of their own: a program that runs meanwhile keeps its pages. */
+const folder = join(root, 'dist-pictures');
+const pagesFolder = join(folder, 'pages');
 /** A Wednesday afternoon with work behind it. */
 const SHOWN_TIME = new Date('2026-03-11T15:24:00+01:00');
-const types: Record<string, string> = { '.js': 'text/javascript', '.css': 'text/css', '.html': 'text/html' };
+
+export interface Drawing extends BrowserContextOptions {
+  state: string;
+  theme?: 'dark' | 'light';
+  /** Leaves the page's clock alone, for measurements. */
+  realTime?: boolean;
+  /** Runs before the page's own scripts, once the stand-in is there. */
+  script?: string;
+}
 
 /** Builds the pages and opens a browser in which the stand-in answers them in place of the program. */
 export async function openDrawnPages() {
-  const folder = join(root, 'dist-pictures');
   await Promise.all([
-    buildPages(),
+    build({
+      configFile: join(root, 'vite.config.ts'),
+      logLevel: 'warn',
+      build: { outDir: pagesFolder, emptyOutDir: true },
+    }),
     buildPageScript('src/ui/standIn/install.ts', 'standIn.js', 'iife', folder),
   ]);
   const executablePath = findChromium();
   if (!executablePath) throw new Error('No Chromium was found. Install one, or name it in CHROME_PATH.');
-  const browser = await chromium.launch({ executablePath });
+  const { port, server } = await servePageFiles(pagesFolder, (_, response) => response.destroy(), 0);
+  const browser = await chromium.launch({
+    executablePath,
+    args: [`--host-resolver-rules=MAP ${PAGES_HOST}:80 127.0.0.1:${port}`],
+  });
+  const standIn = readFileSync(join(folder, 'standIn.js'), 'utf8');
   return {
-    draw: (screen: Screen, state: string, theme: 'dark' | 'light', options?: BrowserContextOptions) =>
-      drawScreen(browser, readFileSync(join(folder, 'standIn.js'), 'utf8'), screen, state, theme, options),
-    close: () => browser.close(),
+    pagesFolder,
+    draw: (screen: Screen, drawing: Drawing) => drawScreen(browser, standIn, screen, drawing),
+    close: async () => {
+      await browser.close();
+      server.close();
+    },
   };
 }
 
@@ -34,23 +57,15 @@ async function drawScreen(
   browser: Browser,
   standIn: string,
   screen: Screen,
-  state: string,
-  theme: 'dark' | 'light',
-  options: BrowserContextOptions = {},
+  { state, theme = 'dark', realTime = false, script = '', ...options }: Drawing,
 ): Promise<Page> {
   const context = await browser.newContext({ timezoneId: 'Europe/Berlin', locale: 'en-US', ...options });
   const page = await context.newPage();
-  await page.route(`${ORIGIN}/**`, (route) => {
-    const path = new URL(route.request().url()).pathname;
-    const file = join(root, 'dist', path === '/' ? 'index.html' : path);
-    if (!statSync(file, { throwIfNoEntry: false })?.isFile()) return route.fulfill({ status: 404 });
-    return route.fulfill({ body: readFileSync(file), contentType: types[extname(file)] ?? 'image/svg+xml' });
-  });
-  await page.clock.setFixedTime(SHOWN_TIME);
+  if (!realTime) await page.clock.setFixedTime(SHOWN_TIME);
   const stored = JSON.stringify(screen.localStorage ?? {});
-  await page.addInitScript(`Object.assign(localStorage, ${stored});\n${standIn}`);
+  await page.addInitScript(`Object.assign(localStorage, ${stored});\n${standIn}\n${script}`);
   const query = new URLSearchParams({ state, theme, ...(screen.blocker && { blocker: 'true' }) });
-  await page.goto(`${ORIGIN}/?${query}${screen.route ?? ''}`);
+  await page.goto(`http://${PAGES_HOST}/index.html?${query}${screen.route ?? ''}`);
   for (const name of screen.press ?? []) await press(page, name);
   return page;
 }
@@ -59,5 +74,5 @@ async function drawScreen(
 async function press(page: Page, name: string): Promise<void> {
   const isSelector = /^[.[]/.test(name);
   const target = isSelector ? page.locator(name) : page.getByRole('button', { name });
-  await target.last().click({ timeout: 5000 });
+  await target.last().click();
 }

@@ -2,6 +2,7 @@ import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, cx, Dialog, TextField } from '../kit/index.ts';
 import { messageOf } from '../pageErrors.ts';
+import { formatLocalTime } from '../time/index.ts';
 
 /** What the sign-in channels answer. */
 interface SignInResult {
@@ -13,7 +14,6 @@ interface SignInResult {
 }
 
 const HANDOVER_DELAY_MS = 1000;
-const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 
 /** Why the person is asked to sign in again, and what it has cost since. */
 export function sessionExpiredMessage(since: number | null, nowMs = Date.now()): string {
@@ -22,7 +22,7 @@ export function sessionExpiredMessage(since: number | null, nowMs = Date.now()):
   }
   const hours = Math.floor((nowMs - since) / 3_600_000);
   const cost = hours >= 1 ? ` That is ${hours} ${hours === 1 ? 'hour' : 'hours'} of untracked time.` : '';
-  return `Workmosaic stopped recording at ${timeOfDay.format(since)} because your session expired.${cost} Sign in again to start tracking.`;
+  return `Workmosaic stopped recording at ${formatLocalTime(since)} because your session expired.${cost} Sign in again to start tracking.`;
 }
 
 interface AuthModalProps {

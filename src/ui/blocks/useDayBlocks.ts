@@ -2,11 +2,18 @@ import { useEffect, useState } from 'react';
 import type { BlockRow } from '../../bridge/storeRows.ts';
 import { desktopApi } from '../desktopApi.ts';
 
-/** The blocked distractions of a day, newest first, as they happen; `null` until they were read. */
-export function useDayBlocks(localDate: string, refreshKey = ''): readonly BlockRow[] | null {
+/**
+ * The blocked distractions of a day, newest first, as they happen; `null` until they were read. Another account or
+ * refresh key reads the same day again.
+ */
+export function useDayBlocks(
+  localDate: string,
+  userId?: string,
+  refreshKey = '',
+): readonly BlockRow[] | null {
   const [answer, setAnswer] = useState<{ localDate: string; rows: readonly BlockRow[] } | null>(null);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the refresh key only asks for another read
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the account and the key only ask for another read
   useEffect(() => {
     if (!localDate) return;
     let isCurrent = true;
@@ -19,7 +26,7 @@ export function useDayBlocks(localDate: string, refreshKey = ''): readonly Block
     return () => {
       isCurrent = false;
     };
-  }, [localDate, refreshKey]);
+  }, [localDate, userId, refreshKey]);
 
   useEffect(
     () =>

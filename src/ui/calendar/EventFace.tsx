@@ -1,18 +1,31 @@
+import { cx } from '../kit/index.ts';
 import { formatLocalTime } from '../time/index.ts';
+import { HOUR_PX } from './calendarSetup.ts';
 import type { CalendarEvent } from './dayEvents.ts';
 
-/** The inside of a block on the grid: its title, and its time where there is room for it. */
+const LINE_PX = 15;
+const MAX_TITLE_LINES = 3;
+
+/** The inside of a block on the grid: its title, then its time, then more lines of the title, as room allows. */
 export function EventFace({ event }: { event: CalendarEvent }) {
   const { title, start, end, resource } = event;
+  const heightPx = ((end.getTime() - start.getTime()) / 3_600_000) * HOUR_PX;
+  const lines = Math.floor(heightPx / LINE_PX);
+  const titleLines = Math.min(lines - 1, MAX_TITLE_LINES);
   return (
     <>
-      <span className="block-title">
+      <span
+        className={cx('block-title', lines > 1 && 'has-air', titleLines > 1 && 'is-wrapped')}
+        style={{ WebkitLineClamp: titleLines }}
+      >
         {resource.is_live && <span role="img" aria-label="In progress" className="live-dot" />}
         {title}
       </span>
-      <span className="block-time">
-        {formatLocalTime(start)} – {formatLocalTime(end)}
-      </span>
+      {lines > 1 && (
+        <span className="block-time">
+          {formatLocalTime(start)} – {formatLocalTime(end)}
+        </span>
+      )}
     </>
   );
 }

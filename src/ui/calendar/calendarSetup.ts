@@ -2,7 +2,7 @@ import { format, getDay, parse, startOfWeek } from 'date-fns';
 import { enUS } from 'date-fns/locale/en-US';
 import { type DayLayoutFunction, dateFnsLocalizer } from 'react-big-calendar';
 import overlap from 'react-big-calendar/lib/utils/layout-algorithms/overlap';
-import { addLocalDays, hostDateKey } from '../time/index.ts';
+import { addLocalDays, formatLocalTime, hostDateKey } from '../time/index.ts';
 import type { CalendarEvent } from './dayEvents.ts';
 
 /** US English, with weeks from Sunday. */
@@ -14,6 +14,27 @@ export const CALENDAR_LOCALIZER = dateFnsLocalizer({
   locales: { 'en-US': enUS },
 });
 
+const packageInRange = CALENDAR_LOCALIZER.inRange;
+
+/** Whether an event touches the days from `first` to `last`. */
+const touches = (event: Bounds, first: Date, last: Date) =>
+  event.end >= addLocalDays(first, 0) && event.start < addLocalDays(last, 1);
+
+// Asked for every event and day at each drawing: the package's own answers cost more than the rest of the grid.
+Object.assign(CALENDAR_LOCALIZER, {
+  // Tasks always have a time of day.
+  startAndEndAreDateOnly: () => false,
+  inEventRange: ({ event, range }: { event: Bounds; range: Bounds }) =>
+    touches(event, range.start, range.end),
+  inRange: (day: Date, start: Date, end: Date, unit?: string) =>
+    unit === 'day' ? touches({ start, end }, day, day) : packageInRange(day, start, end, unit as never),
+});
+
+interface Bounds {
+  start: Date;
+  end: Date;
+}
+
 export type TimelineView = 'day' | 'week' | 'tasks';
 
 export const CALENDAR_VIEW_TABS: readonly { value: TimelineView; label: string }[] = [
@@ -22,7 +43,18 @@ export const CALENDAR_VIEW_TABS: readonly { value: TimelineView; label: string }
   { value: 'tasks', label: 'Tasks' },
 ];
 
-export const CALENDAR_FORMATS = { dayFormat: 'EEE d' };
+/** Mar 8 – Mar 14 */
+export const rangeLabel = (first: Date, last: Date): string =>
+  `${format(first, 'MMM d')} – ${format(last, 'MMM d')}`;
+
+export const CALENDAR_FORMATS = {
+  dayFormat: 'EEE d',
+  dayHeaderFormat: 'EEEE, MMMM d',
+  dayRangeHeaderFormat: ({ start, end }: Bounds) => rangeLabel(start, end),
+  eventTimeRangeFormat: ({ start, end }: Bounds) => `${formatLocalTime(start)} – ${formatLocalTime(end)}`,
+};
+/** The height of an hour on the grid. */
+export const HOUR_PX = 56;
 export const FIRST_HOUR = new Date(2000, 0, 1, 0, 0, 0);
 export const LAST_HOUR = new Date(2000, 0, 1, 23, 59, 59);
 
@@ -38,9 +70,26 @@ export const VIEW_SCROLL_TIMES: Readonly<Record<TimelineView, Date>> = {
 // The package exports its layouts only from inside, as CommonJS, which bundlers and Node hand over differently.
 const layOut = 'default' in overlap ? overlap.default : overlap;
 
-/** Side by side from the first minute in which two events overlap. */
-export const dayEventLayout: DayLayoutFunction<CalendarEvent> = (args) =>
-  layOut({ ...args, minimumStartDifference: 1 }) as ReturnType<DayLayoutFunction<CalendarEvent>>;
+/** In percent of the day's column. */
+interface Placed {
+  event: CalendarEvent;
+  style: { top: number; height: number; width: number; xOffset: number };
+}
+
+/** Side by side from the first minute in which two events overlap, and none in front of another's text. */
+export const dayEventLayout: DayLayoutFunction<CalendarEvent> = (args) => {
+  const placed = layOut({ ...args, minimumStartDifference: 1 }) as unknown as Placed[];
+  const boxes = placed.map(({ style }) => style).sort((a, b) => a.top - b.top);
+  boxes.forEach((box, index) => {
+    for (let next = index + 1; next < boxes.length; next++) {
+      const later = boxes[next];
+      if (later.top >= box.top + box.height) break;
+      const [left, right] = box.xOffset < later.xOffset ? [box, later] : [later, box];
+      if (left.xOffset < right.xOffset) left.width = Math.min(left.width, right.xOffset - left.xOffset);
+    }
+  });
+  return placed as unknown as ReturnType<DayLayoutFunction<CalendarEvent>>;
+};
 
 export const TASKS_VIEW_DAYS = 7;
 

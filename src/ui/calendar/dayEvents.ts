@@ -1,5 +1,6 @@
 import { blockStyle } from '../surfaces/index.ts';
 import {
+  buildDayBlocks,
   groupByLocalDate,
   mergeTimelineBlocks,
   rowsSignature,
@@ -62,6 +63,19 @@ const DRAWN_FIELDS = [
 ] as const satisfies readonly (keyof TaskRow)[];
 
 export const dayRowsSignature = (rows: readonly TaskRow[]): string => rowsSignature(rows, DRAWN_FIELDS);
+
+/** Builds a day's named blocks anew only when its rows, runs or groups have changed. */
+export function createDayBuilder(): typeof buildDayBlocks {
+  const days = new Map<string, { from: unknown[]; blocks: TimelineBlock[] }>();
+  return (runs, rows, groups, dayKey = '') => {
+    const from = [runs, groups, dayRowsSignature(rows)];
+    const known = days.get(dayKey);
+    if (known && from.every((part, index) => part === known.from[index])) return known.blocks;
+    const blocks = buildDayBlocks(runs, rows, groups, dayKey);
+    days.set(dayKey, { from, blocks });
+    return blocks;
+  };
+}
 
 /** Keeps the events of each day, so that the live row builds only its own day anew. */
 export function createDayEventCache() {

@@ -32,7 +32,7 @@ export function useDaySummary(
     };
   }, [dayStartMs, daySig, userId]);
 
-  const blocks = useDayBlocks(dayKey, `${userId} ${daySig}`) ?? NO_BLOCKS;
+  const blocks = useDayBlocks(dayKey, userId, daySig) ?? NO_BLOCKS;
   const summary = useMemo(() => spans && summarizeDaySpans(spans, topSurfaces), [spans, topSurfaces]);
   return useMemo(() => ({ summary, blocks }), [summary, blocks]);
 }

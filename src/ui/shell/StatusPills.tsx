@@ -2,6 +2,7 @@ import { Coffee, Pause, TriangleAlert, X } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, IconButton, Menu } from '../kit/index.ts';
+import { formatLocalTime } from '../time/index.ts';
 import { LOGIN_ITEMS_LABEL } from './platform.ts';
 
 export const PAUSE_OPTIONS = [
@@ -10,8 +11,6 @@ export const PAUSE_OPTIONS = [
   { value: '2h', label: '2 hours' },
   { value: 'rest_of_day', label: 'Rest of today' },
 ] as const;
-
-const timeOfDay = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 
 const pill =
   'no-drag flex h-8 items-center gap-2 rounded-full border border-line bg-float pr-1 pl-3 font-medium text-12 [&>svg]:size-4';
@@ -67,7 +66,7 @@ export function TrackingPausePill() {
   return (
     <div role="status" className={pill}>
       <Pause aria-hidden className="text-accent" />
-      <span className="tabular">Paused until {timeOfDay.format(pausedUntil)}</span>
+      <span className="tabular">Paused until {formatLocalTime(pausedUntil)}</span>
       <Button size="small" look="quiet" className="rounded-full" onClick={resume}>
         Resume
       </Button>

@@ -62,6 +62,7 @@ function answersFor(state: StandInState): Answers {
   const user = state === 'signed-out' ? null : SAMPLE_USER;
   const hasWork = state === 'ordinary' || state === 'full';
   const rows = hasWork ? sampleRows(90, state === 'full' ? 'crowded' : 'ordinary') : [];
+  const spans = new Map<string, ReturnType<typeof sampleSpans>>();
   const today = hostDateKey(new Date());
   const fail: Answer = () => Promise.reject(new Error('The store could not be read'));
   return {
@@ -94,9 +95,12 @@ function answersFor(state: StandInState): Answers {
     'tasks:getLive': () => ({ liveBlock: state === 'ordinary' ? sampleLiveRow(rows) : null }),
     'tasks:runsForRange': { days: {}, edits: {}, bandMinActiveSec: 300 },
     'tasks:rename': { success: true, changed: 1 },
-    'spans:getForBlock': ({ from, to }: { from: number; to: number }) => ({
-      spans: sampleSpans(rows, from, to),
-    }),
+    'spans:getForBlock': ({ from, to }: { from: number; to: number }) => {
+      const window = `${from} ${to}`;
+      const known = spans.get(window) ?? sampleSpans(rows, from, to);
+      spans.set(window, known);
+      return { spans: known };
+    },
     'done:getDayEntries': (day: string) => ({ entries: hasWork && day < today ? sampleDone(day) : [] }),
     'done:getRangeEntries': ({ fromDate }: { fromDate: string }) => ({
       entries: hasWork ? sampleDone(fromDate) : [],

@@ -20,9 +20,10 @@ export function applyTaskEvent(rows: TaskRow[], event: StatsEvent): TaskRow[] {
       return rows.filter((row) => row.id !== event.id);
     case 'tasks_tail_replaced': {
       const frozen = rows.filter((row) => row.settled !== 0);
-      const frozenIds = new Set(frozen.map((row) => row.id));
-      const tail = event.rows.filter((row) => !frozenIds.has(row.id));
-      return [...frozen, ...tail].sort((a, b) =>
+      // The tail is short and the frozen rows are many: only the tail's ids are worth an index.
+      const tail = new Map(event.rows.map((row) => [row.id, row]));
+      for (const { id } of frozen) tail.delete(id);
+      return [...tail.values(), ...frozen].sort((a, b) =>
         a.occurred_at < b.occurred_at ? 1 : a.occurred_at > b.occurred_at ? -1 : 0,
       );
     }

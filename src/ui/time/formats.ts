@@ -86,12 +86,24 @@ export function parseClockMinutes(time: string | null | undefined): number {
   return match ? Number(match[1]) * 60 + Number(match[2]) : -1;
 }
 
-/** The hour and minute of an instant, as the system writes times. */
-export const formatLocalTime = (instant: number | string | Date): string =>
-  new Date(instant)
-    .toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
-    .replace('\u202f', ' ');
+// The clock times of a day are few and the system's formatter is slow. UTC keeps it right after a change of zone.
+const clockFormat = new Intl.DateTimeFormat(undefined, {
+  hour: 'numeric',
+  minute: '2-digit',
+  timeZone: 'UTC',
+});
+const clockTexts = new Map<number, string>();
 
-/** A minute of the day as the system writes times; empty below 0. */
-export const formatMinuteOfDay = (minute: number): string =>
-  minute < 0 ? '' : formatLocalTime(new Date(2000, 0, 1, 0, minute));
+/** A minute of the day as the system writes times; empty for what is none. */
+export function formatMinuteOfDay(minute: number): string {
+  if (!(minute >= 0)) return '';
+  const text = clockTexts.get(minute) ?? clockFormat.format(minute * 60_000).replace('\u202f', ' ');
+  clockTexts.set(minute, text);
+  return text;
+}
+
+/** The hour and minute of an instant, as the system writes times. */
+export function formatLocalTime(instant: number | string | Date): string {
+  const date = new Date(instant);
+  return formatMinuteOfDay(date.getHours() * 60 + date.getMinutes());
+}

@@ -1,6 +1,6 @@
 import type { StretchGroup } from '../../bridge/storeRows.ts';
 import { MIXED_TITLE } from './blockSeeds.ts';
-import { collectSurfaces, creditedMinutes, groupByLocalDate, type TaskRow } from './taskRow.ts';
+import { collectSurfaces, creditedMinutes, groupByLocalDate, rowsOfDays, type TaskRow } from './taskRow.ts';
 import { mergeTimelineBlocks, rankShares, type TimelineBlock, type TitleShare } from './timelineBlocks.ts';
 
 export type { StretchGroup };
@@ -91,6 +91,8 @@ export function buildDayBlocks(
   });
 }
 
+const NO_RUNS: readonly DayRun[] = [];
+
 /** The blocks of some days in one list by start. Rows of other days are not merged. */
 export function buildRangeBlocks(
   runsByDay: Readonly<Record<string, DayRun[]>>,
@@ -98,16 +100,13 @@ export function buildRangeBlocks(
   dayKeys: readonly string[],
   timezone: string,
   groupsByDay: Readonly<Record<string, StretchGroup[]>> = {},
+  buildDay = buildDayBlocks,
 ): TimelineBlock[] {
-  const shown = new Set(dayKeys);
-  const days = groupByLocalDate(
-    rows.filter((row) => !row.local_date || shown.has(row.local_date)),
-    timezone,
-  );
+  const days = groupByLocalDate(rowsOfDays(rows, dayKeys), timezone);
   return dayKeys
     .flatMap((key) => {
       const day = days.get(key);
-      return day ? buildDayBlocks(runsByDay[key] ?? [], day, groupsByDay[key], key) : [];
+      return day ? buildDay(runsByDay[key] ?? NO_RUNS, day, groupsByDay[key], key) : [];
     })
     .sort((a, b) => a.start_ms - b.start_ms);
 }

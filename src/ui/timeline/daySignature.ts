@@ -1,4 +1,4 @@
-import type { TaskRow } from './taskRow.ts';
+import { rowsOfDays, type TaskRow } from './taskRow.ts';
 
 /** What a day's runs are made from. */
 export const RUNS_SIGNATURE_FIELDS = [
@@ -18,17 +18,42 @@ const FIELD_SEPARATOR = '\u0001';
 const ROW_SEPARATOR = '\u0002';
 const SURFACE_SEPARATOR = '\u0003';
 
+type Fields = readonly (keyof TaskRow)[];
+
+function textOfRow(row: TaskRow, fields: Fields): string {
+  const values = fields.map((field) => {
+    const value = row[field];
+    return Array.isArray(value) ? value.join(SURFACE_SEPARATOR) : (value ?? '');
+  });
+  return values.join(FIELD_SEPARATOR);
+}
+
+interface Signed {
+  rows: readonly TaskRow[];
+  signature: string;
+}
+
+/**
+ * A row never changes, another takes its place: so a day that still has the same rows isn't written again. It is
+ * found by the first of them.
+ */
+const signedByFields = new Map<Fields, WeakMap<TaskRow, Signed>>();
+
+const areSame = (a: readonly TaskRow[], b: readonly TaskRow[]) =>
+  a.length === b.length && a.every((row, index) => row === b[index]);
+
 /** Changes whenever one of the rows changes in one of the fields, whatever their order. */
-export function rowsSignature(rows: readonly TaskRow[], fields: readonly (keyof TaskRow)[]): string {
-  const texts = rows.map((row) =>
-    fields
-      .map((field) => {
-        const value = row[field];
-        return Array.isArray(value) ? value.join(SURFACE_SEPARATOR) : (value ?? '');
-      })
-      .join(FIELD_SEPARATOR),
-  );
-  return `${texts.length}|${texts.sort().join(ROW_SEPARATOR)}`;
+export function rowsSignature(rows: readonly TaskRow[], fields: Fields): string {
+  if (rows.length === 0) return '0|';
+  const signed = signedByFields.get(fields) ?? new WeakMap<TaskRow, Signed>();
+  signedByFields.set(fields, signed);
+  const known = signed.get(rows[0]);
+  if (known && areSame(known.rows, rows)) return known.signature;
+
+  const texts = rows.map((row) => textOfRow(row, fields));
+  const signature = `${texts.length}|${texts.sort().join(ROW_SEPARATOR)}`;
+  signed.set(rows[0], { rows, signature });
+  return signature;
 }
 
 /** Changes whenever a stored row of the day changes in a way that could change its runs. */
@@ -40,5 +65,6 @@ export function runsDaySignature(rows: readonly TaskRow[], dayKey: string): stri
 }
 
 export function runsRangeSignature(rows: readonly TaskRow[], dayKeys: readonly string[]): string {
-  return dayKeys.map((key) => runsDaySignature(rows, key)).join(';');
+  const shown = rowsOfDays(rows, dayKeys);
+  return dayKeys.map((key) => runsDaySignature(shown, key)).join(';');
 }

@@ -55,6 +55,12 @@ export function groupByLocalDate(rows: readonly TaskRow[], timezone: string): Ma
   return days;
 }
 
+/** The rows of some days, with those that don't say their day. */
+export function rowsOfDays(rows: readonly TaskRow[], dayKeys: readonly string[]): TaskRow[] {
+  const wanted = new Set(dayKeys);
+  return rows.filter((row) => !row.local_date || wanted.has(row.local_date));
+}
+
 /** How many rows the latest days hold, newest day first. */
 export function rowsByDay(rows: readonly TaskRow[], timezone: string, dayCount = 7): Record<string, number> {
   const stored = rows.filter((row) => row.local_date || row.source !== 'user');

@@ -1,0 +1,134 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
+import type { Page } from 'playwright-core';
+import { type DrawnPages, openDrawnPages } from '../tools/drawnPages.ts';
+
+/** Other processes can only add to a measured time, so the least of several is the truest. */
+const RUNS = 5;
+const SCROLL_FRAMES = 60;
+const FRAME_MS = 1000 / 60;
+const viewport = { width: 1440, height: 900 };
+
+/** Notes when the first block of the timeline has been painted, counted from when the page's own scripts began. */
+const NOTE_FIRST_PAINT = `
+  const startedMs = performance.now();
+  window.firstPaint = new Promise((painted) => {
+    new MutationObserver((_, observer) => {
+      if (!document.querySelector('.rbc-event')) return;
+      observer.disconnect();
+      requestAnimationFrame(() => setTimeout(() => painted(performance.now() - startedMs)));
+    }).observe(document, { childList: true, subtree: true });
+  });`;
+
+async function leastOf(measure: () => Promise<number>): Promise<number> {
+  let least = Number.POSITIVE_INFINITY;
+  for (let run = 0; run < RUNS; run++) least = Math.min(least, await measure());
+  return least;
+}
+
+/** The page's own work in milliseconds while something happens, whatever else the computer does. */
+async function workOf(page: Page, kind: 'Script' | 'Task', happen: () => Promise<unknown>): Promise<number> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const read = async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === `${kind}Duration`)!.value * 1000;
+  };
+  const beforeMs = await read();
+  await happen();
+  const workMs = (await read()) - beforeMs;
+  await session.detach();
+  return workMs;
+}
+
+const nextPaint = 'new Promise((done) => requestAnimationFrame(() => setTimeout(done)))';
+
+const home = { name: 'home', route: '#/' };
+const crowded = { state: 'full', realTime: true, viewport };
+
+async function firstPaintMs(pages: DrawnPages): Promise<number> {
+  return leastOf(async () => {
+    const page = await pages.draw(home, { ...crowded, script: NOTE_FIRST_PAINT });
+    const paintedMs = (await page.evaluate('firstPaint')) as number;
+    await page.context().close();
+    return paintedMs;
+  });
+}
+
+/** Makes the day's last task grow, as it does with every few seconds of work. */
+const PREPARE_GROWTH = `desktopAPI.stats.getSnapshot().then(({ taskEvents: [latest] }) => {
+  window.grow = () => {
+    latest = { ...latest, id: 'growing', settled: 0, active_seconds: latest.active_seconds + 5 };
+    standIn.push('stats:event', { kind: 'tasks_tail_replaced', rows: [latest] });
+  };
+})`;
+
+async function liveUpdateMs(pages: DrawnPages): Promise<number> {
+  const page = await pages.draw(home, crowded);
+  await page.locator('.rbc-event').first().waitFor();
+  await page.evaluate(PREPARE_GROWTH);
+  const updateMs = await leastOf(() => workOf(page, 'Script', () => page.evaluate(`grow(); ${nextPaint}`)));
+  await page.context().close();
+  return updateMs;
+}
+
+async function weekMs(pages: DrawnPages): Promise<{ openMs: number; frameMs: number }> {
+  const page = await pages.draw(home, crowded);
+  await page.locator('.rbc-event').first().waitFor();
+  const openMs = await leastOf(async () => {
+    await page.evaluate(`location.hash = '#/'; ${nextPaint}`);
+    return workOf(page, 'Task', async () => {
+      await page.evaluate("location.hash = '#/calendar'");
+      await page.locator('.rbc-time-view .rbc-day-slot:nth-child(3) .rbc-event').first().waitFor();
+      await page.evaluate(nextPaint);
+    });
+  });
+  const scroll = `(async () => {
+    const hours = document.querySelector('.rbc-time-content');
+    for (let frame = 0; frame < ${SCROLL_FRAMES}; frame++) {
+      hours.scrollTop = frame * 10;
+      await ${nextPaint};
+    }
+  })()`;
+  const scrollMs = await leastOf(() => workOf(page, 'Task', () => page.evaluate(scroll)));
+  await page.context().close();
+  return { openMs, frameMs: scrollMs / SCROLL_FRAMES };
+}
+
+async function firstLoadKb(pages: DrawnPages): Promise<number> {
+  const page = await pages.draw(home, { state: 'ordinary', realTime: true, viewport });
+  await page.waitForLoadState('networkidle');
+  const addresses = (await page.evaluate(
+    "performance.getEntriesByType('resource').map(({ name }) => name)",
+  )) as string[];
+  await page.context().close();
+  const scripts = addresses
+    .filter((address) => address.endsWith('.js'))
+    .map((address) => new URL(address).pathname);
+  const bytes = scripts.map((path) => gzipSync(readFileSync(join(pages.pagesFolder, path))).length);
+  return bytes.reduce((sum, length) => sum + length, 0) / 1000;
+}
+
+export async function benchScreens() {
+  const pages = await openDrawnPages();
+  const row = (name: string, value: number, unit: string, limit: number) => ({
+    name,
+    value,
+    unit,
+    goal: `< ${Math.round(limit)}`,
+    ok: value < limit,
+  });
+  try {
+    const { openMs, frameMs } = await weekMs(pages);
+    return [
+      row('first paint of Home with 90 days of 30,000 rows', await firstPaintMs(pages), 'ms', 300),
+      row('scripting of a live update on Home', await liveUpdateMs(pages), 'ms', 8),
+      row('open a week of 3,500 rows', openMs, 'ms', 200),
+      row("a frame's work while that week scrolls", frameMs, 'ms', FRAME_MS),
+      row('JavaScript of the first load, compressed', await firstLoadKb(pages), 'kB', 350),
+    ];
+  } finally {
+    await pages.close();
+  }
+}
