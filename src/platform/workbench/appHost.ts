@@ -20,6 +20,8 @@ export interface AppNeeds {
   version: string;
   dataFolder: string;
   programFolder: string;
+  /** The played person's own folder. */
+  home: string;
   argv: readonly string[];
   lock: InstanceLock;
   pageSchemes: Map<string, (url: string) => Promise<PageAsset | null>>;
@@ -58,7 +60,7 @@ export function createAppHost(needs: AppNeeds) {
     paths: {
       userData: dataFolder,
       appData: dirname(dataFolder),
-      home: process.env.HOME ?? process.env.USERPROFILE ?? dataFolder,
+      home: needs.home,
       temp: tmpdir(),
       resources: programFolder,
       executable,

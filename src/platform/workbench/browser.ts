@@ -14,6 +14,7 @@ export interface BrowserOptions {
   /** Where the host name of the program's pages leads. */
   pagesPort: number;
   windowSize: { width: number; height: number };
+  environment: NodeJS.ProcessEnv;
 }
 
 /** One page in one window of the browser. */
@@ -203,13 +204,16 @@ class AttachedPage implements BrowserPage {
   }
 }
 
-function launch({ program, dataFolder, headless, pagesPort, windowSize }: BrowserOptions): ChildProcess {
+function launch(options: BrowserOptions): ChildProcess {
+  const { program, dataFolder, headless, pagesPort, windowSize, environment } = options;
   const args = [
     '--remote-debugging-pipe',
     `--user-data-dir=${profileFolder(dataFolder)}`,
     `--host-resolver-rules=MAP ${PAGES_HOST}:80 127.0.0.1:${pagesPort}`,
     `--window-size=${windowSize.width},${windowSize.height}`,
     '--no-first-run',
+    // Without it the browser warns of the other flags, in a bar across the program's window.
+    '--test-type',
     '--no-default-browser-check',
     '--disable-background-networking',
     '--disable-component-update',
@@ -233,6 +237,7 @@ function launch({ program, dataFolder, headless, pagesPort, windowSize }: Browse
   if (process.getuid?.() === 0) args.push('--no-sandbox');
   return spawn(program, args, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    env: environment,
   });
 }
 

@@ -1,23 +1,24 @@
 import { mkdirSync } from 'node:fs';
-import { Emitter } from '../emitter.ts';
-import type { AppHost, AppWindow, Bounds, OsName, PageAsset, Platform } from '../platform.ts';
+import { join } from 'node:path';
+import type { AppHost, OsName, Platform, UpdateClient } from '../platform.ts';
 import { createAppHost } from './appHost.ts';
 import { Browser, profileFolder } from './browser.ts';
 import { createControlServer, readControlPlace, writeControlPlace } from './control/controlServer.ts';
-import { Desk } from './desk.ts';
+import type { Desk } from './desk.ts';
 import { findChromium } from './findChromium.mjs';
+import { createImages } from './images.ts';
 import { InstanceLock } from './instanceLock.ts';
-import type { ScreenFacts } from './messages.ts';
-import { NetworkCable } from './network.ts';
 import { createShell } from './outsidePrograms.ts';
-import { PAGES_HOST, servePageFiles } from './pageServer.ts';
+import { servePageFiles } from './pageServer.ts';
+import { createPlayedComputer } from './playedComputer.ts';
+import { createScreen } from './screen.ts';
 import { createScriptedAddon } from './scriptedAddons.ts';
-import { ScriptedDesktop } from './scriptedDesktop.ts';
+import type { ScriptedDesktop } from './scriptedDesktop.ts';
 import { createFileKeyEncryption } from './secrets.ts';
-import { placeStarterApplications } from './starterApplications.ts';
 import { createStartupEntries } from './startupEntries.ts';
 import { createUtilityHost } from './utility.ts';
-import { type WindowNeeds, WorkbenchWindow } from './window.ts';
+import type { WorkbenchWindow } from './window.ts';
+import { createWindowHost } from './windowHost.ts';
 
 export interface WorkbenchOptions {
   /** The system that the program is to find itself on. */
@@ -65,8 +66,6 @@ export interface Workbench {
 /** A system that goes down ends a program that takes longer. */
 const SHUT_DOWN_LIMIT_MS = 10_000;
 
-type Handler = (sender: AppWindow, ...args: unknown[]) => unknown;
-
 /** The platform on any machine with a Chromium: real pages, and a scripted desktop around them. */
 export async function createWorkbench(options: WorkbenchOptions): Promise<Workbench> {
   const { os, dataFolder, programFolder, version, argv = process.argv } = options;
@@ -76,10 +75,11 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
 
   const lock = new InstanceLock(dataFolder);
   const isFirst = takeDataFolder(dataFolder, lock);
-  const desktop = new ScriptedDesktop(os, options.clock);
-  if (isFirst) placeStarterApplications(desktop);
-  const desk = new Desk();
+  const computer = createPlayedComputer({ os, dataFolder, clock: options.clock, isTaken: !isFirst });
+  const { desktop, desk } = computer;
+  const screen = createScreen(dataFolder, options.screen);
   const windows: WorkbenchWindow[] = [];
+
   const { port: lastPort, key } = readControlPlace(dataFolder);
   const control = createControlServer({
     desktop,
@@ -94,43 +94,38 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
   });
   const { port, server } = await servePageFiles(options.pagesFolder, control.answer, isFirst ? lastPort : 0);
   if (isFirst) writeControlPlace(dataFolder, { port, key });
-  const controlUrl = `http://127.0.0.1:${port}/${key}/`;
-  const screen = createScreen(options.screen ?? { width: 1440, height: 900 });
-  const pagesOrigin = `http://${PAGES_HOST}`;
+
+  const { environment } = computer;
+  const windowSize = screen.host.primary().bounds;
   const browser = new Browser({
     program: chromium,
     dataFolder,
     headless,
     pagesPort: port,
-    windowSize: screen.size(),
+    windowSize,
+    environment,
   });
   // A later start ends soon; its browser would only disturb the first one's.
   if (options.expectWindow && isFirst) browser.start();
 
-  const handlers = new Map<string, Handler>();
-  const listeners = new Map<string, Handler>();
-  const pageSchemes = new Map<string, (url: string) => Promise<PageAsset | null>>();
-  const appearance = { prefersDark: true };
-  const events = new Emitter<{ prefersDark: boolean }>();
-
-  const cable = new NetworkCable();
-  desktop.on('network', (online) => {
-    cable.plug(online);
-    for (const window of windows) window.adoptSurroundings();
+  const { host, channels, appearance, pageSchemes } = createWindowHost({
+    os,
+    bridgeScript: options.bridgeScript,
+    windows,
+    browser,
+    headless,
+    screen: screen.host.primary,
+    surroundings: () => ({ online: desktop.online, timeZone: desktop.timeZone }),
+    onScreen: screen.learn,
+    onPageGone: (death) => app.events.emit('pageProcessGone', death),
+    onBroughtBack: () => app.events.emit('activate', undefined),
+    onChanged: control.showChange,
+    onAllClosed: () => app.events.emit('allWindowsClosed', undefined),
   });
-  desktop.on('timeZone', (timeZone) => {
-    process.env.TZ = timeZone;
-    for (const window of windows) window.adoptSurroundings();
-  });
-
-  desktop.on('power', (event) => {
-    if (event === 'shutdown' && os === 'win32') endWindowsSession(windows, app.host);
-  });
-
-  const release = () => {
+  const close = () => {
     server.close();
     server.closeAllConnections();
-    cable.remove();
+    computer.remove();
     lock.release();
     return browser.close();
   };
@@ -139,6 +134,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     version,
     dataFolder,
     programFolder,
+    home: computer.home,
     argv,
     lock,
     pageSchemes,
@@ -146,77 +142,33 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
       for (const window of [...windows]) window.close();
       return windows.length === 0;
     },
-    release,
+    release: close,
   });
 
-  let lastWindowId = 0;
-  const windowNeeds: WindowNeeds = {
-    browser,
-    headless,
-    pagesOrigin,
-    bridgeScript: `(()=>{${options.bridgeScript};workmosaicBridge.install(${JSON.stringify(os)},${JSON.stringify(pagesOrigin)})})()`,
-    nextId: () => ++lastWindowId,
-    async answer(sender, channel, args) {
-      const handler = handlers.get(channel);
-      if (!handler) throw new Error(`No handler registered for '${channel}'`);
-      return handler(sender, ...args);
-    },
-    hear: (sender, channel, args) => void listeners.get(channel)?.(sender, ...args),
-    pageSchemes,
-    screen: screen.host.primary,
-    surroundings: () => ({ online: desktop.online, timeZone: desktop.timeZone }),
-    onScreen: screen.learn,
-    onPrefersDark(prefersDark) {
-      if (appearance.prefersDark === prefersDark) return;
-      appearance.prefersDark = prefersDark;
-      events.emit('prefersDark', prefersDark);
-    },
-    onPageGone: (death) => app.events.emit('pageProcessGone', death),
-    onFocus(focused) {
-      for (const window of windows) window.loseFocusTo(focused);
-    },
-    onBroughtBack: () => app.events.emit('activate', undefined),
-    onChanged: control.showChange,
-    onDestroyed(window) {
-      windows.splice(windows.indexOf(window as WorkbenchWindow), 1);
-      control.showChange();
-      if (windows.length === 0) app.events.emit('allWindowsClosed', undefined);
-    },
+  const adoptSurroundings = () => {
+    for (const window of windows) window.adoptSurroundings();
   };
+  desktop.on('network', adoptSurroundings);
+  desktop.on('timeZone', adoptSurroundings);
+  desktop.on('power', (event) => {
+    if (event === 'shutdown' && os === 'win32') endWindowsSession(windows, app.host);
+  });
 
   const platform: Platform = {
     app: app.host,
-    windows: {
-      create(windowOptions) {
-        const window = new WorkbenchWindow(windowOptions, windowNeeds);
-        windows.push(window);
-        return window;
-      },
-      all: () => [...windows],
-    },
-    channels: {
-      handle: (channel, handler) => void handlers.set(channel, handler),
-      listen: (channel, listener) => void listeners.set(channel, listener),
-    },
+    windows: host,
+    channels,
     tray: desk.tray,
     notices: desk.noticeHost,
     dialogs: desk.dialogs,
-    shell: createShell(desk, desktop, headless),
-    appearance: {
-      prefersDark: () => appearance.prefersDark,
-      onChange: (listener) => events.on('prefersDark', listener),
-    },
+    shell: createShell({ desk, desktop, headless, environment }),
+    appearance,
     displays: screen.host,
     power: desktop.power(),
-    secrets: createFileKeyEncryption(`${dataFolder}/secrets.key`),
+    secrets: createFileKeyEncryption(join(dataFolder, 'secrets.key')),
     startupEntries: createStartupEntries(os),
-    updates: {
-      check: async () => null,
-      onDownloaded: () => () => undefined,
-      onError: () => () => undefined,
-      quitAndInstall: () => undefined,
-    },
-    images: { fileIconPng: async () => null, resizeToPng: async () => null },
+    updates: noUpdates,
+    images: createImages(desktop, windows),
     clipboard: { writeText: (text) => desk.handOut('copied', text) },
     permissions: desktop.permissions(),
     addons: {
@@ -229,6 +181,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     ),
   };
 
+  const controlUrl = `http://127.0.0.1:${port}/${key}/`;
   return {
     platform,
     desktop,
@@ -239,19 +192,31 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     attachTerminal() {
       console.log(`The computer around Workmosaic, to play with: ${controlUrl}`);
       if (headless) console.log('There is no display here; that page shows the windows too.');
-      for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-        let isAsked = false;
-        process.on(signal, () => {
-          if (isAsked) app.host.exit(1);
-          isAsked = true;
-          desktop.shutDown();
-          setTimeout(() => app.host.exit(1), SHUT_DOWN_LIMIT_MS).unref();
-        });
-      }
+      shutDownOnInterrupt(desktop, app.host);
     },
-    close: release,
+    close,
   };
 }
+
+/** Ctrl+C goes to the program as the computer's shut-down does; a second one ends it at once. */
+function shutDownOnInterrupt(desktop: ScriptedDesktop, app: AppHost): void {
+  let isAsked = false;
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => {
+      if (isAsked) app.exit(1);
+      isAsked = true;
+      desktop.shutDown();
+      setTimeout(() => app.exit(1), SHUT_DOWN_LIMIT_MS).unref();
+    });
+  }
+}
+
+const noUpdates: UpdateClient = {
+  check: async () => null,
+  onDownloaded: () => () => undefined,
+  onError: () => () => undefined,
+  quitAndInstall: () => undefined,
+};
 
 /** Whether this process is the folder's first. */
 function takeDataFolder(folder: string, lock: InstanceLock): boolean {
@@ -276,31 +241,4 @@ function endWindowsSession(windows: readonly WorkbenchWindow[], app: AppHost): v
 
 function hasDisplay(): boolean {
   return process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-}
-
-/** The display, first as given, then as the pages find it. */
-function createScreen(initial: { width: number; height: number }) {
-  const events = new Emitter<{ changed: undefined }>();
-  let bounds: Bounds = { x: 0, y: 0, ...initial };
-  let workArea = bounds;
-  let scaleFactor = 1;
-  return {
-    size: () => initial,
-    learn(facts: ScreenFacts) {
-      const before = JSON.stringify(workArea);
-      bounds = { x: 0, y: 0, width: facts.width, height: facts.height };
-      workArea = {
-        x: facts.availableX,
-        y: facts.availableY,
-        width: facts.availableWidth,
-        height: facts.availableHeight,
-      };
-      scaleFactor = facts.scaleFactor;
-      if (JSON.stringify(workArea) !== before) events.emit('changed', undefined);
-    },
-    host: {
-      primary: () => ({ workArea: { ...workArea }, bounds: { ...bounds }, scaleFactor }),
-      onChange: (listener: () => void) => events.on('changed', listener),
-    },
-  };
 }

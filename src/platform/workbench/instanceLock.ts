@@ -1,33 +1,30 @@
-import { type FSWatcher, mkdirSync, readdirSync, readFileSync, rmSync, watch } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
-import { replaceFileSync } from '../../main/utils/atomicFile.ts';
 import type { Stop } from '../platform.ts';
+import { Letterbox } from './letterbox.ts';
 
 /**
  * One running program for each data folder. The lock is the operating system's own lock on a file, so it goes
- * with its process, however that ends, and nothing stale can keep the next start out. A later start leaves its
- * arguments in a folder that the first one watches.
+ * with its process, however that ends, and nothing stale can keep the next start out.
  */
 export class InstanceLock {
   readonly #file: string;
-  readonly #letters: string;
-  readonly #watchers = new Set<FSWatcher>();
+  readonly #launches: Letterbox<string[]>;
   #held: Database.Database | null = null;
 
   constructor(dataFolder: string) {
     this.#file = join(dataFolder, 'instance.lock');
-    this.#letters = join(dataFolder, 'second-launches');
+    this.#launches = new Letterbox(join(dataFolder, 'second-launches'));
   }
 
   /** Whether this process is the one. */
   hold(): boolean {
     if (this.#held) return true;
-    mkdirSync(this.#letters, { recursive: true });
     const lock = this.#lock();
     if (!lock) return false;
     this.#held = lock;
-    for (const name of readdirSync(this.#letters)) rmSync(join(this.#letters, name), { force: true });
+    this.#launches.open();
     return true;
   }
 
@@ -52,27 +49,16 @@ export class InstanceLock {
   /** As `hold`; where another process is the one, it gets this launch's arguments. */
   acquire(argv: readonly string[]): boolean {
     if (this.hold()) return true;
-    replaceFileSync(join(this.#letters, `${process.pid}-${Date.now()}.json`), JSON.stringify(argv));
+    this.#launches.post([...argv]);
     return false;
   }
 
   onSecondLaunch(listener: (argv: string[]) => void): Stop {
-    const read = () => {
-      for (const name of readdirSync(this.#letters).filter((file) => file.endsWith('.json'))) {
-        const letter = join(this.#letters, name);
-        const argv = JSON.parse(readFileSync(letter, 'utf8')) as string[];
-        rmSync(letter, { force: true });
-        listener(argv);
-      }
-    };
-    const watcher = watch(this.#letters, { persistent: false }, read);
-    this.#watchers.add(watcher);
-    read();
-    return () => watcher.close();
+    return this.#launches.onLetter(listener);
   }
 
   release(): void {
-    for (const watcher of this.#watchers) watcher.close();
+    this.#launches.close();
     this.#held?.close();
     this.#held = null;
   }

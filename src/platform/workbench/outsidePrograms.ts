@@ -10,12 +10,19 @@ const openers: Partial<Record<NodeJS.Platform, [string, ...string[]]>> = {
   win32: ['rundll32', 'url.dll,FileProtocolHandler'],
 };
 
+export interface ShellNeeds {
+  desk: Desk;
+  desktop: ScriptedDesktop;
+  headless: boolean;
+  environment: NodeJS.ProcessEnv;
+}
+
 /**
  * Opens addresses and files with the programs of the machine the workbench runs on. Where nobody sees them, and
  * for applications that are only on the scripted desktop, the control page shows what would have opened.
  */
-export function createShell(desk: Desk, desktop: ScriptedDesktop, headless: boolean): ShellHost {
-  const open = (target: string) => (headless ? Promise.resolve() : openWithSystem(target));
+export function createShell({ desk, desktop, headless, environment }: ShellNeeds): ShellHost {
+  const open = (target: string) => (headless ? Promise.resolve() : openWithSystem(target, environment));
   return {
     async openExternal(url) {
       desk.handOut('address', url);
@@ -41,10 +48,10 @@ export function createShell(desk: Desk, desktop: ScriptedDesktop, headless: bool
   };
 }
 
-function openWithSystem(target: string): Promise<void> {
+function openWithSystem(target: string, env: NodeJS.ProcessEnv): Promise<void> {
   const [command, ...args] = openers[process.platform] ?? ['xdg-open'];
   return new Promise((resolve, reject) => {
-    const opener = spawn(command, [...args, target], { stdio: 'ignore', detached: true });
+    const opener = spawn(command, [...args, target], { stdio: 'ignore', detached: true, env });
     opener.on('error', reject);
     opener.on('exit', (code) => {
       // The Windows opener's exit code says nothing.

@@ -15,6 +15,8 @@ export interface DesktopApplication {
 
 export interface DesktopEvents {
   changed: undefined;
+  /** One was started, ended, or moved to another place. */
+  applications: undefined;
   activated: DesktopApplication;
   power: PowerEvent;
   /** What a watcher of an application's window reports, such as "focus" or "cleared". */
@@ -27,7 +29,8 @@ interface Clock {
   now(): number;
 }
 
-const FIRST_PID = 2001;
+/** Beyond what a real system gives out: whoever ends such a process by mistake ends nothing. */
+const FIRST_PID = 5_000_001;
 
 /**
  * A computer made of data: which application is in front, what it shows and plays, and what the person does.
@@ -38,6 +41,7 @@ export class ScriptedDesktop {
   readonly applications = new Map<string, DesktopApplication>();
   readonly granted = { accessibility: true, screenRecording: true };
   readonly #clock: Clock;
+  readonly #pathOf: (name: string) => string;
   readonly #events = new Emitter<DesktopEvents>();
   #front: DesktopApplication | null = null;
   #lastPid = FIRST_PID;
@@ -48,8 +52,10 @@ export class ScriptedDesktop {
   #online = true;
   #timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
 
-  constructor(os: OsName, clock: Clock = Date) {
+  /** `pathOf` tells where an application lies. */
+  constructor(os: OsName, clock: Clock = Date, pathOf = (name: string) => usualPath(name, os)) {
     this.os = os;
+    this.#pathOf = pathOf;
     this.#clock = clock;
     this.#lastInputMs = clock.now();
   }
@@ -87,7 +93,7 @@ export class ScriptedDesktop {
       known ?? {
         title: '',
         pid: facts.pid ?? this.#lastPid++,
-        path: pathOf(facts.name, this.os),
+        path: this.#pathOf(facts.name),
         text: [],
         audible: false,
         holdsMicrophone: false,
@@ -95,6 +101,7 @@ export class ScriptedDesktop {
       facts,
     );
     this.applications.set(facts.name, application);
+    if (!known) this.#events.emit('applications', undefined);
     this.#events.emit('changed', undefined);
     return application;
   }
@@ -104,6 +111,17 @@ export class ScriptedDesktop {
     const activated = this.#front !== application;
     this.#front = application;
     if (activated) this.#events.emit('activated', application);
+    this.#events.emit('changed', undefined);
+  }
+
+  /** Ends an application; the one that was opened last comes to the front in its place. */
+  quit(name: string): void {
+    const wasFront = this.#front?.name === name;
+    if (!this.applications.delete(name)) return;
+    this.#events.emit('applications', undefined);
+    const next = [...this.applications.values()].at(-1);
+    if (wasFront && next) this.bringToFront(next);
+    else if (wasFront) this.#front = null;
     this.#events.emit('changed', undefined);
   }
 
@@ -202,7 +220,7 @@ export class ScriptedDesktop {
   }
 }
 
-function pathOf(name: string, os: OsName): string {
+function usualPath(name: string, os: OsName): string {
   if (os === 'darwin') return `/Applications/${name}.app`;
   return os === 'win32' ? `C:\\Program Files\\${name}\\${name}.exe` : `/usr/bin/${name.toLowerCase()}`;
 }

@@ -94,7 +94,10 @@ export class WorkbenchWindow implements AppWindow {
   #destroyed = false;
   #visible: boolean;
   #focused = false;
-  #state: 'normal' | 'minimized' | 'maximized' = 'normal';
+  #minimized = false;
+  #maximized = false;
+  /** The program chose the window's place; otherwise the person's desktop finds one for it. */
+  #isPlaced = false;
   readonly #watchers = new Set<(frame: Uint8Array) => void>();
   #lastFrame: Uint8Array | null = null;
   #fullScreen: boolean;
@@ -258,6 +261,7 @@ export class WorkbenchWindow implements AppWindow {
       page.send('Page.enable'),
       page.send('Runtime.enable'),
       page.send('Runtime.addBinding', { name: SEND_BINDING }),
+      page.send('Emulation.setDefaultBackgroundColorOverride', { color: this.#background() }),
       page.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#needs.bridgeScript }),
       page.send('Fetch.enable', {
         patterns: [
@@ -271,6 +275,14 @@ export class WorkbenchWindow implements AppWindow {
     if (this.#watchers.size > 0) setUp.push(page.send('Page.startScreencast', SCREENCAST));
     await Promise.all(setUp);
     return page;
+  }
+
+  /** Behind a page that has not painted yet. A browser's window cannot be transparent; dark comes closest. */
+  #background(): { r: number; g: number; b: number } {
+    const [r, g, b] = (this.options.backgroundColor?.match(/^#([\da-f]{2})([\da-f]{2})([\da-f]{2})$/i) ?? [])
+      .slice(1)
+      .map((part) => Number.parseInt(part, 16));
+    return r === undefined ? { r: 26, g: 26, b: 26 } : { r, g, b };
   }
 
   #onRequest(page: BrowserPage, { requestId, request: { url }, resourceType }: RequestPaused): void {
@@ -397,6 +409,7 @@ export class WorkbenchWindow implements AppWindow {
 
   setBounds(bounds: Partial<Bounds>): void {
     this.#bounds = { ...this.#bounds, ...bounds };
+    this.#isPlaced ||= bounds.x !== undefined || bounds.y !== undefined;
     this.#rearrange();
   }
 
@@ -431,23 +444,24 @@ export class WorkbenchWindow implements AppWindow {
   }
 
   minimize(): void {
-    if (this.#destroyed || this.#state === 'minimized') return;
-    this.#state = 'minimized';
+    if (this.#destroyed || this.#minimized) return;
+    this.#minimized = true;
     this.#loseFocus();
     this.#rearrange();
     this.#events.emit('minimize', undefined);
   }
 
   restore(): void {
-    if (this.#destroyed || this.#state === 'normal') return;
-    const wasMinimized = this.#state === 'minimized';
-    this.#state = 'normal';
+    if (this.#destroyed) return;
+    const wasMinimized = this.#minimized;
+    if (wasMinimized) this.#minimized = false;
+    else this.#maximized = false;
     this.#rearrange();
     if (wasMinimized) this.#events.emit('restore', undefined);
   }
 
   maximize(): void {
-    this.#state = 'maximized';
+    this.#maximized = true;
     this.#rearrange();
   }
 
@@ -456,11 +470,11 @@ export class WorkbenchWindow implements AppWindow {
   }
 
   isMinimized(): boolean {
-    return this.#state === 'minimized';
+    return this.#minimized;
   }
 
   isMaximized(): boolean {
-    return this.#state === 'maximized';
+    return this.#maximized;
   }
 
   isFocused(): boolean {
@@ -552,8 +566,8 @@ export class WorkbenchWindow implements AppWindow {
 
   #appear(): void {
     if (this.#destroyed) return;
-    const wasMinimized = this.#state === 'minimized';
-    if (wasMinimized) this.#state = 'normal';
+    const wasMinimized = this.#minimized;
+    this.#minimized = false;
     if (this.#visible && !wasMinimized) return;
     const wasVisible = this.#visible;
     this.#visible = true;
@@ -567,12 +581,12 @@ export class WorkbenchWindow implements AppWindow {
     if (this.#needs.headless || this.#destroyed) return;
     if (!this.#visible) {
       if (seen) this.#needs.onBroughtBack(this);
-    } else if (!seen && this.#state !== 'minimized') {
-      this.#state = 'minimized';
+    } else if (!seen && !this.#minimized) {
+      this.#minimized = true;
       this.#loseFocus();
       this.#events.emit('minimize', undefined);
-    } else if (seen && this.#state === 'minimized') {
-      this.#state = 'normal';
+    } else if (seen && this.#minimized) {
+      this.#minimized = false;
       this.#events.emit('restore', undefined);
     }
     this.#needs.onChanged();
@@ -589,6 +603,7 @@ export class WorkbenchWindow implements AppWindow {
     this.#page = null;
     this.#url = '';
     this.#loading = false;
+    this.#minimized = false;
     this.#loseFocus();
     this.close();
     if (!this.#destroyed && this.#visible) this.reload();
@@ -605,7 +620,7 @@ export class WorkbenchWindow implements AppWindow {
   #frame(): Bounds {
     const { workArea, bounds } = this.#needs.screen();
     if (this.#fullScreen) return bounds;
-    return this.#state === 'maximized' ? workArea : this.#bounds;
+    return this.#maximized ? workArea : this.#bounds;
   }
 
   #resizeContent({ width, height }: { width: number; height: number }): void {
@@ -620,18 +635,23 @@ export class WorkbenchWindow implements AppWindow {
   }
 
   async #arrangeRealWindow(page: BrowserPage): Promise<void> {
-    const hidden = !this.#visible || this.#state === 'minimized';
-    const state = hidden ? 'minimized' : this.#fullScreen ? 'fullscreen' : this.#state;
     const { x: left, y: top, width, height } = this.#bounds;
     const { windowId, bounds } = await page.send<{ windowId: number; bounds: { windowState: string } }>(
       'Browser.getWindowForTarget',
     );
+    const state = this.#realState();
     const set = (wanted: object) => page.send('Browser.setWindowBounds', { windowId, bounds: wanted });
     // The browser changes between two special states only by way of the normal one.
     if (bounds.windowState !== 'normal' && bounds.windowState !== state) await set({ windowState: 'normal' });
-    if (state === 'normal') await set({ left, top, width, height });
+    if (state === 'normal') await set({ width, height, ...(this.#isPlaced && { left, top }) });
     else if (bounds.windowState !== state) await set({ windowState: state });
     await this.#scale(page);
+  }
+
+  #realState(): 'minimized' | 'fullscreen' | 'maximized' | 'normal' {
+    if (!this.#visible || this.#minimized) return 'minimized';
+    if (this.#fullScreen) return 'fullscreen';
+    return this.#maximized ? 'maximized' : 'normal';
   }
 
   /** Zooms as a browser does: the page finds more or fewer pixels in the same window. */

@@ -4,6 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { replaceFileSync } from '../../../main/utils/atomicFile.ts';
 import type { Desk } from '../desk.ts';
+import { drawIcon } from '../drawnIcon.ts';
 import { serveFile } from '../pageServer.ts';
 import type { ScriptedDesktop } from '../scriptedDesktop.ts';
 import type { WorkbenchWindow } from '../window.ts';
@@ -30,6 +31,7 @@ export interface ControlPlace {
   key: string;
 }
 
+const ICON_PX = 40;
 const FRAME_BOUNDARY = 'frame';
 const FRAME_START = `--${FRAME_BOUNDARY}\r\nContent-Type: image/jpeg\r\n\r\n`;
 const inputMethods: readonly string[] = ['dispatchMouseEvent', 'dispatchKeyEvent'];
@@ -75,7 +77,7 @@ export function createControlServer(needs: ControlNeeds) {
       id: window.id,
       role: window.role,
       title: window.options.title,
-      state: window.isMinimized() ? 'minimized' : window.isVisible() ? 'shown' : 'hidden',
+      state: !window.isVisible() ? 'hidden' : window.isMinimized() ? 'minimized' : 'shown',
       isLoaded: window.url() !== '' && !window.isLoading(),
       paintedAtMs: window.paintedAtMs,
       size: window.contentSize(),
@@ -107,6 +109,7 @@ export function createControlServer(needs: ControlNeeds) {
   const actions: { [A in ControlAction as A['do']]: (action: A) => void } = {
     front: ({ application }) => desktop.bringToFront(application),
     change: ({ application }) => void desktop.place(application),
+    quit: ({ name }) => desktop.quit(name),
     type: () => desktop.setAtKeyboard(true),
     leave: ({ forSec }) => desktop.setAtKeyboard(false, { forSec }),
     lock: ({ on }) => desktop.setLocked(on),
@@ -148,6 +151,12 @@ export function createControlServer(needs: ControlNeeds) {
     }
     if (path === 'usage') {
       response.setHeader('Content-Type', 'application/json').end(JSON.stringify(await readUsage()));
+      return;
+    }
+    const iconOf = /^icon\/(.+)/.exec(path)?.[1];
+    if (iconOf) {
+      response.setHeader('Content-Type', 'image/png').setHeader('Cache-Control', 'max-age=86400');
+      response.end(drawIcon(decodeURIComponent(iconOf), ICON_PX));
       return;
     }
     const watched = /^window-(\d+)$/.exec(path)?.[1];

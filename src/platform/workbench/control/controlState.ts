@@ -59,6 +59,7 @@ export interface Usage {
 export type ControlAction =
   | { do: 'front'; application: { name: string } & Partial<DesktopApplication> }
   | { do: 'change'; application: { name: string } & Partial<DesktopApplication> }
+  | { do: 'quit'; name: string }
   | { do: 'type' }
   | { do: 'leave'; forSec?: number }
   | { do: 'lock'; on: boolean }

@@ -37,12 +37,7 @@ function Tile({ application, isFront }: { application: DesktopApplication; isFro
         isFront ? 'border-accent bg-hover text-text' : 'border-line text-soft hover:bg-hover hover:text-text',
       )}
     >
-      <span
-        aria-hidden
-        className="grid size-5 place-items-center rounded-[5px] bg-hover font-semibold text-11 text-text"
-      >
-        {name[0].toUpperCase()}
-      </span>
+      <img src={`icon/${encodeURIComponent(name)}`} alt="" className="size-5" />
       {name}
       {audible && <Volume2 aria-label="plays sound" className="size-3.5" />}
       {holdsMicrophone && <Mic aria-label="uses the microphone" className="size-3.5" />}
@@ -119,6 +114,9 @@ function FrontWindow({ application }: { application: DesktopApplication }) {
           checked={holdsMicrophone}
           onChange={(on) => change({ holdsMicrophone: on })}
         />
+        <Button size="small" className="ml-auto" onClick={() => act({ do: 'quit', name })}>
+          Quit {name}
+        </Button>
       </div>
     </div>
   );

@@ -1,0 +1,58 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { OsName } from '../platform.ts';
+import { drawIcon } from './drawnIcon.ts';
+
+const ICON_PX = 64;
+const VERSION = '1.0';
+
+/**
+ * Puts the applications of the played desktop into the played person's home, in the form in which the system keeps
+ * them. The program finds there what it looks for on a real computer: names, icons, versions.
+ */
+export function createInstaller(os: OsName, home: string): (name: string) => string {
+  return (name) => {
+    const path = os === 'win32' ? join(home, 'Programs', name, `${name}.exe`) : bundleOf(home, name);
+    if (!existsSync(path)) (os === 'win32' ? installOnWindows : installOnMac)(home, name, path);
+    return path;
+  };
+}
+
+const bundleOf = (home: string, name: string) => join(home, 'Applications', `${name}.app`);
+
+function installOnMac(_home: string, name: string, bundle: string): void {
+  write(
+    join(bundle, 'Contents', 'Info.plist'),
+    `<?xml version="1.0" encoding="UTF-8"?>
+<plist version="1.0"><dict>
+  <key>CFBundleIconFile</key><string>AppIcon</string>
+  <key>CFBundleShortVersionString</key><string>${VERSION}</string>
+</dict></plist>
+`,
+  );
+  write(join(bundle, 'Contents', 'Resources', 'AppIcon.icns'), toIcns(drawIcon(name, ICON_PX)));
+}
+
+function installOnWindows(home: string, name: string, program: string): void {
+  write(program, '');
+  write(join(startMenuOf(home), `${name}.lnk`), '');
+}
+
+/** The folder that `APPDATA` names on Windows. */
+export const roamingOf = (home: string) => join(home, 'AppData', 'Roaming');
+const startMenuOf = (home: string) => join(roamingOf(home), 'Microsoft', 'Windows', 'Start Menu', 'Programs');
+
+/** An icon file with one picture. */
+function toIcns(png: Buffer): Buffer {
+  const headers = Buffer.alloc(16);
+  headers.write('icns', 0, 'latin1');
+  headers.writeUInt32BE(png.length + 16, 4);
+  headers.write('icp6', 8, 'latin1');
+  headers.writeUInt32BE(png.length + 8, 12);
+  return Buffer.concat([headers, png]);
+}
+
+function write(path: string, content: string | Buffer): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, content);
+}
