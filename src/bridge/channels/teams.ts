@@ -6,11 +6,19 @@ interface TeamRow {
   logo_url?: string | null;
 }
 
+/** The owner's own key for the AI provider. */
+interface TeamAiKey {
+  key_hint: string;
+  failing: boolean;
+  last_error_code?: string | null;
+  last_ok_at?: string | null;
+}
+
 /** The account's teams, by the role it has in each. */
 export interface TeamsState {
   success: boolean;
   error?: string;
-  owned?: (TeamRow & { keyHealth?: TeamKeyHealth })[];
+  owned?: (TeamRow & { keyHealth?: TeamKeyHealth; ai?: TeamAiKey | null })[];
   managed?: (TeamRow & { status: string; keyHealth?: TeamKeyHealth })[];
   memberships?: TeamRow[];
 }

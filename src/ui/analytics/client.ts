@@ -30,6 +30,8 @@ function withClient(use: (posthog: PostHog) => void): void {
 
 export const captureEvent = (event: string, properties: Record<string, unknown> = {}) =>
   withClient((posthog) => posthog.capture(event, properties));
+export const setPersonProperties = (properties: Record<string, unknown>) =>
+  withClient((posthog) => posthog.setPersonProperties(properties));
 export const resetAnalyticsIdentity = () => withClient((posthog) => posthog.reset());
 export const startSessionRecording = () => withClient((posthog) => posthog.startSessionRecording());
 export const stopSessionRecording = () => withClient((posthog) => posthog.stopSessionRecording());

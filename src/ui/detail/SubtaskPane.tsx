@@ -89,7 +89,7 @@ export function SubtaskPane(props: SubtaskPaneProps) {
       </div>
       <h2 className="mt-2 flex items-center gap-2 font-semibold text-15">
         <span aria-hidden className="size-2.5 shrink-0 rounded-full" style={{ background: task.color }} />
-        <span className="selectable min-w-0">{task.title}</span>
+        <span className="selectable wrap-anywhere min-w-0">{task.title}</span>
         {props.link && <TicketChip link={props.link} onUnlink={props.onUnlink} />}
       </h2>
       <p className="tabular mt-1 mb-3 text-soft">{metaLine(task)}</p>

@@ -247,7 +247,7 @@ function Heading(props: { block: TimelineBlock; subtasks: readonly BlockSubtask[
           onCancel={() => setEditing(false)}
         />
       ) : (
-        <h2 className="selectable min-w-0 font-semibold text-20">{title}</h2>
+        <h2 className="selectable wrap-anywhere min-w-0 font-semibold text-20">{title}</h2>
       )}
       {canRename && !editing && (
         <IconButton size="small" label={label} icon={<Pencil />} onClick={() => setEditing(true)} />

@@ -13,6 +13,7 @@ import { useLayoutModals } from '../shell/layoutModals.ts';
 import { COMMUNITY_LINK, FOUNDER_CALL_LINK } from '../shell/links.ts';
 import { useApp } from '../state/AppProvider.tsx';
 import { type TimelineBlock, useDayTimeline, useEmptyTimelineHint } from '../timeline/index.ts';
+import { ReadFailure } from '../timeline/ReadFailure.tsx';
 import { HomeHeader } from './HomeHeader.tsx';
 import { DistractionsBlockedCard, HOME_TOP_SURFACES, TimeByCategoryCard, TopAppsCard } from './homeCards.tsx';
 import { ProfileCard } from './ProfileCard.tsx';
@@ -73,6 +74,7 @@ export function HomePage() {
         </h1>
         <HomeFooterPills />
       </header>
+      <ReadFailure />
       <SetupCard />
       <ProfileCard />
       <HomeHeader live={day.live} rows={day.tasks} workSeconds={workSeconds} />

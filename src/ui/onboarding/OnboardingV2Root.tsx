@@ -1,66 +1,28 @@
-import { CalendarRange, LockKeyhole, MousePointerClick } from 'lucide-react';
-import { useRef, useState } from 'react';
-import { Button } from '../kit/index.ts';
-import { LOGO_URL } from '../shell/platform.ts';
-import { ONBOARDING_DEFAULT_DATA, type OnboardingData } from './onboardingData.ts';
+import { type ComponentType, useEffect } from 'react';
+import { DataUsageStep } from './DataUsageStep.tsx';
+import { OnboardingV2Provider } from './OnboardingV2Provider.tsx';
+import { useOnboardingV2 } from './onboardingContext.ts';
+import type { OnboardingData } from './onboardingData.ts';
+import { WelcomeStep } from './WelcomeStep.tsx';
 
-const POINTS = [
-  {
-    icon: <CalendarRange />,
-    title: 'Your day, named',
-    detail: 'What you work on becomes a timeline of tasks with hours.',
-  },
-  {
-    icon: <MousePointerClick />,
-    title: 'Nothing to start or type',
-    detail: 'Workmosaic notices which app, window and page is in front.',
-  },
-  {
-    icon: <LockKeyhole />,
-    title: 'On this computer',
-    detail: 'Your timeline is kept here, and it is yours.',
-  },
-];
+/** By the index of the step. Whoever reaches a step that has no screen yet is through. */
+const STEP_SCREENS: readonly ComponentType[] = [WelcomeStep, DataUsageStep];
 
-interface OnboardingV2RootProps {
-  onComplete: (result: OnboardingData) => Promise<void>;
+function OnboardingStepSwitcher() {
+  const { currentStep, skipOnboarding } = useOnboardingV2();
+  const Screen = STEP_SCREENS.at(currentStep);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a person gets through once
+  useEffect(() => {
+    if (!Screen) skipOnboarding();
+  }, [Screen]);
+  return Screen ? <Screen /> : <p className="grid h-full place-items-center text-soft">Loading...</p>;
 }
 
-/** What a new person sees first. */
-export function OnboardingV2Root({ onComplete }: OnboardingV2RootProps) {
-  const [busy, setBusy] = useState(false);
-  const started = useRef(false);
-  const complete = () => {
-    if (started.current) return;
-    started.current = true;
-    setBusy(true);
-    void onComplete({ ...ONBOARDING_DEFAULT_DATA });
-  };
+/** What a new person sees in place of the program, until they are through. */
+export function OnboardingV2Root({ onComplete }: { onComplete: (result: OnboardingData) => unknown }) {
   return (
-    <main className="drag grid h-full place-items-center p-8">
-      <div className="no-drag flex w-105 animate-appear flex-col items-center text-center">
-        <img src={LOGO_URL} alt="" className="mb-5 size-14" />
-        <h1 className="font-semibold text-28">Welcome to Workmosaic</h1>
-        <ul className="my-8 flex flex-col gap-5 text-left">
-          {POINTS.map(({ icon, title, detail }) => (
-            <li key={title} className="flex gap-4">
-              <span
-                aria-hidden
-                className="grid size-9 shrink-0 place-items-center rounded-card border border-line text-accent [&_svg]:size-4.5"
-              >
-                {icon}
-              </span>
-              <span>
-                <span className="block font-medium">{title}</span>
-                <span className="text-soft">{detail}</span>
-              </span>
-            </li>
-          ))}
-        </ul>
-        <Button look="primary" size="large" busy={busy} onClick={complete} className="w-full">
-          Get started
-        </Button>
-      </div>
-    </main>
+    <OnboardingV2Provider onComplete={onComplete}>
+      <OnboardingStepSwitcher />
+    </OnboardingV2Provider>
   );
 }

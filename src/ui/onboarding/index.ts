@@ -5,7 +5,9 @@
  */
 export * from './demoCategories.ts';
 export * from './demoEntries.ts';
+export * from './demoParts.tsx';
 export * from './illustrations.ts';
+export * from './OnboardingV2Provider.tsx';
 export * from './onboardingContext.ts';
 export * from './onboardingData.ts';
 export * from './steps.ts';

@@ -123,7 +123,7 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
           <Menu
             align="start"
             trigger={
-              <Button className="h-9 justify-between" aria-label={`Topic: ${topic}`}>
+              <Button className="h-9 justify-between!" aria-label={`Topic: ${topic}`}>
                 {topic} <ChevronDown />
               </Button>
             }

@@ -36,5 +36,6 @@ export const SCREENS: readonly Screen[] = [
   { name: 'settings', route: '#/', press: ['Settings'], states: ['empty'] },
   { name: 'sign-in', route: '#/', states: ['signed-out'] },
   { name: 'first-steps', states: ['new'] },
+  { name: 'data-usage', press: ['Begin setup (2 min)'], states: ['new'] },
   { name: 'blocker', blocker: true, states: ['empty'] },
 ];

@@ -23,6 +23,7 @@ export {
 } from '../time/index.ts';
 export * from './invites.ts';
 export * from './memberDays.ts';
+export * from './memberParts.tsx';
 export * from './messages.ts';
 export * from './people.ts';
 export * from './reports.ts';

@@ -12,6 +12,7 @@ import { type DoneEntry, toDoneRows, weekDoneMarkdown } from '../done/index.ts';
 import { WorkDonePopup } from '../done/WorkDonePopup.tsx';
 import { useApp } from '../state/AppProvider.tsx';
 import { addLocalDays, hostDateKey } from '../time/index.ts';
+import { ReadFailure } from './ReadFailure.tsx';
 import { TimelineDayPanel } from './TimelineDayPanel.tsx';
 import type { TimelineBlock } from './timelineBlocks.ts';
 import { useDayTimeline } from './useDayTimeline.ts';
@@ -144,6 +145,9 @@ export function Calendar() {
         <h1 className="font-semibold text-20">Timeline</h1>
         <p className="text-soft">How you use your time</p>
       </header>
+      <div className="mb-4 empty:hidden">
+        <ReadFailure />
+      </div>
       <div className="min-h-0 flex-1">
         <TaskCalendar
           tasks={day.tasks}

@@ -1,0 +1,73 @@
+import { CircleCheck } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { captureEvent } from '../analytics/client.ts';
+import { openPage } from '../blocks/BlockEventRow.tsx';
+import { Button, cx } from '../kit/index.ts';
+import { PRIVACY_POLICY_URL } from '../settings/links.ts';
+import { DATA_USAGE_FIRST_DELAY_MS, DATA_USAGE_POINTS, DATA_USAGE_STEP_MS } from './illustrations.ts';
+import { useOnboardingV2 } from './onboardingContext.ts';
+import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';
+
+/** Counts the points that are ticked, and once more for the way on. */
+function useTicks(): number {
+  const [ticks, setTicks] = useState(0);
+  useEffect(() => {
+    if (ticks > DATA_USAGE_POINTS.length) return;
+    const delayMs = ticks === 0 ? DATA_USAGE_FIRST_DELAY_MS : DATA_USAGE_STEP_MS;
+    const timer = setTimeout(() => setTicks(ticks + 1), delayMs);
+    return () => clearTimeout(timer);
+  }, [ticks]);
+  return ticks;
+}
+
+/** Says what happens to what the program learns. */
+export function DataUsageStep() {
+  const { goNext } = useOnboardingV2();
+  const ticks = useTicks();
+  const isOpen = ticks > DATA_USAGE_POINTS.length;
+  const next = () => {
+    captureEvent('onboarding_step_completed', { step: 1, step_name: 'data_usage' });
+    goNext();
+  };
+  return (
+    <OnboardingStepLayout
+      footer={
+        <div className="flex flex-col gap-3">
+          <Button look="quiet" className="self-center" onClick={() => openPage(PRIVACY_POLICY_URL)}>
+            Read our privacy policy
+          </Button>
+          <div
+            inert={!isOpen}
+            className={cx('transition-opacity duration-500', isOpen ? 'opacity-100' : 'opacity-0')}
+          >
+            <OnboardingStepFooter onNext={next} />
+          </div>
+        </div>
+      }
+    >
+      <p className="mb-2 font-medium text-accent">Your data</p>
+      <h1 className="font-semibold text-28">Private by default</h1>
+      <p className="mt-3 text-15 text-soft">
+        Workmosaic keeps a detailed record of your time.
+        <br />
+        Here is what that means for your data.
+      </p>
+      <ul className="mt-8 flex flex-col gap-5">
+        {DATA_USAGE_POINTS.map(({ title, detail }, index) => (
+          <li key={title} className="flex gap-3.5">
+            <span
+              aria-hidden
+              className="mt-0.5 grid size-5 shrink-0 place-items-center rounded-full border border-line"
+            >
+              {ticks > index && <CircleCheck className="size-5 animate-appear text-good" />}
+            </span>
+            <span>
+              <span className="block font-medium text-15">{title}</span>
+              <span className="text-soft">{detail}</span>
+            </span>
+          </li>
+        ))}
+      </ul>
+    </OnboardingStepLayout>
+  );
+}

@@ -1,0 +1,32 @@
+import { CloudOff } from 'lucide-react';
+import { useState } from 'react';
+import { Button, Card } from '../kit/index.ts';
+import { useApp } from '../state/AppProvider.tsx';
+
+/** Stands above an empty timeline whose rows could not be read, so that nobody takes their day for lost. */
+export function ReadFailure() {
+  const { failed, readSnapshot } = useApp().taskEvents;
+  const [busy, setBusy] = useState(false);
+  if (!failed) return null;
+  const retry = async () => {
+    setBusy(true);
+    await readSnapshot();
+    setBusy(false);
+  };
+  return (
+    <Card role="alert" className="flex shrink-0 items-center gap-4">
+      <span aria-hidden className="grid size-9 shrink-0 place-items-center rounded-card bg-hover text-warn">
+        <CloudOff className="size-5" />
+      </span>
+      <div className="min-w-0 flex-1">
+        <p className="font-medium">Your timeline can't be read right now</p>
+        <p className="text-soft">
+          Your recorded work stays on this computer. Workmosaic tries again every minute.
+        </p>
+      </div>
+      <Button busy={busy} onClick={() => void retry()}>
+        Try again
+      </Button>
+    </Card>
+  );
+}
