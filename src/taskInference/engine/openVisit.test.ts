@@ -54,10 +54,13 @@ it('goes on counting a call in which the person only listens when the process is
   };
   const desk = await openDesk({ deps: { audioPresence } });
   desk.focus('zoom.us', 'Weekly sync');
+  const minutes = () =>
+    Math.round(visits(desk).reduce((sum, [, activeSec]) => sum + Number(activeSec), 0) / 60);
   await desk.work(2);
-  await desk.wait(20);
+  await desk.wait(4);
   await desk.kill();
+  expect(minutes()).toBe(6);
   await desk.wait(20);
   await desk.restart();
-  expect(visits(desk).reduce((sum, [, activeSec]) => sum + Number(activeSec), 0)).toBeGreaterThan(41 * 60);
+  expect(minutes()).toBe(26);
 });

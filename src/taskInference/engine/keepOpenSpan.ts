@@ -1,0 +1,17 @@
+import { judgeCoding } from '../codingJudgement.ts';
+import { hasExtractedAppText } from '../surfaceEvidence.ts';
+import type { Engine } from './engine.ts';
+import { spanMinDurationSec } from './finalize.ts';
+import { nativeMediaPresence } from './openSpan.ts';
+
+/** Saves the open span from a sudden end of the process, as the ledger would take it now. */
+export function keepOpenSpan(engine: Engine): void {
+  const span = engine.activeSpan;
+  if (!span || span.active_seconds < spanMinDurationSec(span)) return;
+  // It is open whether the person is still there: what was kept while they were is the truth so far. Whoever listens
+  // is there.
+  const isInDoubt = span.surface_type === 'app' && engine.nativeActiveTracker.hasTailCredit;
+  if (isInDoubt && !nativeMediaPresence(engine)) return;
+  const coding = judgeCoding(span, hasExtractedAppText);
+  engine.openVisit?.keep(coding === undefined ? span : { ...span, coding });
+}
