@@ -312,7 +312,7 @@ export class CommandRouter {
     for (const row of freezeRows) if (inserted.has(row.id)) this.showTask(row);
     if (command.pushTail !== false) {
       const rows = tailRows as TaskEventRow[];
-      this.statsCache?.replaceTaskTail(userId ?? '', rows);
+      this.statsCache?.replaceTaskTail(userId ?? null, rows);
       this.pushStats({ kind: 'tasks_tail_replaced', rows });
     }
     return { ok: true, freezeInserted, watermarkAdvanced: result.watermarkAdvanced === true };

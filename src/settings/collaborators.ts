@@ -37,7 +37,7 @@ export interface ExtensionServer {
 export interface StatsCacheWriter {
   clear(): void;
   appendTaskEvent(row: TaskEventRow): void;
-  replaceTaskTail(userId: string, rows: TaskEventRow[]): void;
+  replaceTaskTail(userId: string | null, rows: TaskEventRow[]): void;
   removeTaskEvent(row: TaskEventRow): void;
   appendBlockEvent(row: BlockRow): void;
   incrementLifetime(): void;
