@@ -3,7 +3,7 @@ import { failed } from '../stats/storeResults.ts';
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
 import type { TimelineStore, UnblockLedgerStore } from './collaborators.ts';
 
-/** The timeline kept in memory, for tests and wherever no file may be written. */
+/** The timeline kept in memory, for tests: it passes the suite of the real store. */
 export class MemoryTimelineStore implements TimelineStore {
   rows: NewTaskEventRow[] = [];
   readonly watermarks = new Map<string, number>();
