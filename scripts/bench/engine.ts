@@ -6,12 +6,21 @@ import { Desk, MINUTE_MS } from '../../src/taskInference/engine/testing/desk.ts'
 
 const LEDGER_BYTES = 50 * 1024 * 1024;
 
-/** What a run costs on average, in milliseconds of processor time: other programs don't count. */
-async function costMs(run: (index: number) => unknown, runs = 200): Promise<number> {
-  const before = process.cpuUsage();
-  for (let index = 0; index < runs; index++) await run(index);
-  const { user, system } = process.cpuUsage(before);
-  return (user + system) / 1000 / runs;
+/**
+ * What a run costs on average, in milliseconds of processor time: other programs don't count, nor does what leads up to
+ * the run.
+ */
+async function costMs(run: (index: number) => unknown, prepare = async () => {}): Promise<number> {
+  const runs = 200;
+  let microseconds = 0;
+  for (let index = 0; index < runs; index++) {
+    await prepare();
+    const before = process.cpuUsage();
+    await run(index);
+    const { user, system } = process.cpuUsage(before);
+    microseconds += user + system;
+  }
+  return microseconds / 1000 / runs;
 }
 
 const row = (name: string, goalMs: number, value: number) => ({
@@ -46,13 +55,23 @@ async function longDay(circumstances: string, answerMs: number | null) {
     // Part of the tick, as long as nothing leaves the computer.
     await engine.activeFire;
   };
+  /** Ten seconds make a visit that counts. */
+  const visit = async () => {
+    await tick();
+    await tick();
+    await desk.wait(0);
+  };
+  const changeFocus = async (run: number) => {
+    desk.focus(`Application ${run % 12}`);
+    await engine.activeFire;
+  };
   const emit = () => {
     engine.lastCommittedTailHash = null;
     return emitTimeline(engine);
   };
   const rows = [
     row(`native tick${circumstances}`, 1, await costMs(tick)),
-    row(`focus change${circumstances}`, 1, await costMs((run) => desk.focus(`Application ${run % 2}`))),
+    row(`focus change${circumstances}`, 1, await costMs(changeFocus, visit)),
     row(`emit${circumstances}`, 10, await costMs(emit)),
   ];
   await desk.close();
