@@ -148,7 +148,7 @@ async function benchReading(folder: string) {
     now: () => FIRST_MS + DAY_CAP * DAY_MS,
   });
   const startMs = performance.now();
-  await cache.prime();
+  const longestPrimeStepMs = await longestPauseMs(() => cache.prime());
   const primeMs = performance.now() - startMs;
 
   const tail = manyRows('tail', 50, FIRST_MS + DAY_CAP * DAY_MS).map((row) => ({ ...row, settled: 0 }));
@@ -169,6 +169,7 @@ async function benchReading(folder: string) {
   blocks.close();
   return [
     { name: 'first read of 90 days, 30,000 rows', value: primeMs, unit: 'ms', goal: '', ok: true },
+    below('longest pause while 90 days are first read', longestPrimeStepMs, 50),
     below('snapshot of 30,000 rows after a sync', median(snapshotTimes), 30),
     below('follow a sync of 50 tail rows among 30,000', median(pushTimes), 0.5),
     below(`runs of a day of ${rows.length} rows`, median(runTimes), 5),
@@ -228,11 +229,11 @@ async function readsAfterAppend(stores: readonly SpanStore[]): Promise<number[]>
   return times.map(median);
 }
 
-async function longestWarmStepMs(folder: string): Promise<number> {
+/** How long anything else had to wait at most. */
+async function longestPauseMs(run: () => Promise<unknown>): Promise<number> {
   const delays = monitorEventLoopDelay({ resolution: 1 });
-  const store = new SpanStore({ userDataDir: folder });
   delays.enable();
-  await store.warm();
+  await run();
   delays.disable();
   return delays.max / 1e6;
 }
@@ -246,7 +247,10 @@ async function benchLedger(folder: string) {
     () => parseByLine(large.filePath),
   );
   const pauses: number[] = [];
-  for (let run = 0; run < 5; run++) pauses.push(await longestWarmStepMs(join(folder, 'large')));
+  for (let run = 0; run < 5; run++) {
+    const store = new SpanStore({ userDataDir: join(folder, 'large') });
+    pauses.push(await longestPauseMs(() => store.warm()));
+  }
   const warmMs = median(pauses);
   const [smallMs, largeMs] = await readsAfterAppend([small, large]);
   const megabytes = Math.round(statSync(large.filePath).size / 1024 / 1024);
@@ -259,13 +263,7 @@ async function benchLedger(folder: string) {
       goal: '<= 2',
       ok: largeMs <= 2 * smallMs,
     },
-    {
-      name: 'longest pause while the ledger is read ahead',
-      value: warmMs,
-      unit: 'ms',
-      goal: '< 50',
-      ok: warmMs < 50,
-    },
+    below('longest pause while the ledger is read ahead', warmMs, 50),
   ];
 }
 

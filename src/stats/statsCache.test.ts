@@ -114,7 +114,8 @@ it('shows the stores as they are, whatever writes, failures and switches of acco
   };
   const nextTask = (userId: string, more: Partial<TaskEventRow>) => {
     made += 1;
-    return aTask(`t${made}`, 100_000 - made, { user_id: userId, ...more });
+    // Spread over the whole window, which is read in several turns.
+    return aTask(`t${made}`, 129_000 - made * 40, { user_id: userId, ...more });
   };
   const sync = (userId: string) => {
     const open = tails.get(userId)!;
@@ -159,8 +160,9 @@ it('shows the stores as they are, whatever writes, failures and switches of acco
   };
   const stored = (userId: string) => tasks.selectHotWindow({ userId, sinceIso: '0', limit: 99_999 }).data;
   const rename = (userId: string) => {
-    const row = stored(userId)[below(5)];
-    if (!row) return;
+    const rows = stored(userId);
+    if (rows.length === 0) return;
+    const row = rows[below(rows.length)];
     const request = { userId, ids: [row.id] };
     return write(
       () => {
@@ -192,13 +194,12 @@ it('shows the stores as they are, whatever writes, failures and switches of acco
     cache.clear();
   };
 
-  const asked = new Set<Promise<unknown>>();
   let primedRounds = 0;
   for (let round = 0; round < 250; round++) {
     for (let step = below(40); step >= 0; step--) {
       const userId = sessionUser!;
-      const action = below(14);
-      if (action < 2) asked.add(cache.prime().catch(() => {}));
+      const action = below(12);
+      if (action < 2) cache.prime().catch(() => {});
       else if (action < 4) checks.shift()?.(below(4) > 0);
       else if (action < 6) await sync(userId);
       else if (action === 6) await block(userId);
@@ -206,18 +207,18 @@ it('shows the stores as they are, whatever writes, failures and switches of acco
       else if (action === 8) await rename(userId);
       else if (action === 9) await addOrDelete(userId);
       else if (action === 10) failures = 1;
-      else if (action === 11 && below(2) === 0) switchAccount();
-      else if (action === 12) await null;
-      else await new Promise(setImmediate);
+      else if (below(3) === 0) switchAccount();
+      if (below(3) > 0) await new Promise(setImmediate);
     }
     failures = 0;
-    while (checks.length > 0) {
-      checks.shift()!(true);
+    if (cache.isPrimed) primedRounds += 1;
+    while (!cache.isPrimed) {
+      cache.prime().catch(() => {});
+      checks.shift()?.(true);
+      // Ninety days take many turns to read.
+      if (below(3) === 0) await [sync, rename, addOrDelete][below(3)](sessionUser!);
       await new Promise(setImmediate);
     }
-    await Promise.all(asked);
-    if (cache.isPrimed) primedRounds += 1;
-    else await answered(cache.prime());
 
     const userId = sessionUser!;
     blocks.ensureUser(userId);

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { StatsPage, StatsRange, StatsSnapshot } from '../bridge/channels/blocking.ts';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
@@ -13,6 +14,8 @@ export const DAY_CAP = 90;
 export const MS_PER_DAY = 86_400_000;
 export const BLOCK_ROW_CAP = 30_000;
 export const TASK_ROW_CAP = 30_000;
+/** Ninety busy days read in one go would hold up the whole process for a fifth of a second. */
+const DAYS_AT_ONCE = 3;
 
 export interface StatsCacheDeps {
   authManager: {
@@ -38,7 +41,7 @@ export interface StatsCacheDeps {
 /** A store that isn't wired reads as empty. */
 const EMPTY_READ: Readonly<ReadResult<never[]>> = Object.freeze({ data: [], error: null });
 
-/** Writes that arrived while a prime waited for the account. */
+/** Writes that arrived while a prime waited for the account or read. */
 interface Queues {
   blocks: BlockRow[];
   tasks: TaskEventRow[];
@@ -110,6 +113,8 @@ export class StatsCache {
 
   async #runPrime(prime: Prime): Promise<void> {
     const session = await this.#checkSession();
+    const sinceMs = this.#now() - DAY_CAP * MS_PER_DAY;
+    const tasks = 'error' in session ? EMPTY_READ : await this.#readTasks(prime, session.userId, sinceMs);
     // The cache was cleared while this waited: whoever is signed in now gets a prime of their own.
     if (this.#prime !== prime) return this.prime();
     // What was queued is in the stores: a prime that reads them merges it, and after one that doesn't it is void.
@@ -118,17 +123,35 @@ export class StatsCache {
       logAppError('stats_prime_blocked', { reason: session.error });
       return;
     }
-    this.#fill(session.userId, prime.queues);
+    if (session.userId !== this.#sessionUserId()) return this.prime();
+    this.#fill(session.userId, sinceMs, tasks, prime.queues);
   }
 
-  /** Reads and merges in one go, so that the cache shows the stores as they were at one moment. */
-  #fill(userId: string, queues: Queues): void {
-    const sinceMs = this.#now() - DAY_CAP * MS_PER_DAY;
-    const sinceIso = new Date(sinceMs).toISOString();
+  /** The newest days first, a few in each turn of the event loop. What changes meanwhile is queued. */
+  async #readTasks(prime: Prime, userId: string, sinceMs: number): Promise<ReadResult<TaskEventRow[]>> {
     const { taskEventStore } = this.#deps;
+    if (!taskEventStore) return EMPTY_READ;
+    const rows: TaskEventRow[] = [];
+    let beforeIso: string | undefined;
+    for (let fromMs = this.#now(); fromMs > sinceMs && rows.length < TASK_ROW_CAP; ) {
+      fromMs = Math.max(sinceMs, fromMs - DAYS_AT_ONCE * MS_PER_DAY);
+      const sinceIso = isoOf(fromMs);
+      const limit = TASK_ROW_CAP - rows.length;
+      const { data, error } = taskEventStore.selectHotWindow({ userId, sinceIso, beforeIso, limit });
+      if (error) return { data: [], error };
+      for (const row of data) rows.push(row);
+      beforeIso = sinceIso;
+      await nextTurn();
+      if (this.#prime !== prime) break;
+    }
+    return { data: rows, error: null };
+  }
+
+  /** Reads the rest and merges it all in one go. */
+  #fill(userId: string, sinceMs: number, tasks: ReadResult<TaskEventRow[]>, queues: Queues): void {
     const blockStore = this.#blockStoreOf(userId);
-    const blocks = blockStore?.selectHotWindow({ sinceIso, limit: BLOCK_ROW_CAP }) ?? EMPTY_READ;
-    const tasks = taskEventStore?.selectHotWindow({ userId, sinceIso, limit: TASK_ROW_CAP }) ?? EMPTY_READ;
+    const blocks =
+      blockStore?.selectHotWindow({ sinceIso: isoOf(sinceMs), limit: BLOCK_ROW_CAP }) ?? EMPTY_READ;
     const days =
       blockStore?.selectUnblockDays({ fromDate: this.#dayOf(sinceMs), toDate: '9999-12-31' }) ?? EMPTY_READ;
     const count = blockStore?.countAll() ?? { data: 0, error: null };
@@ -347,15 +370,19 @@ function throwFirst(
   throw new Error(`prime ${failed.name}: ${message}`);
 }
 
-/** What was read wins over what was queued. */
+/** A row that was queued may have changed after it was read. */
 function mergeById<Row extends { id: string; occurred_at: string }>(
   read: readonly Row[],
   queued: readonly Row[],
 ): Row[] {
   if (queued.length === 0) return [...read];
-  const rows = new Map(queued.map((row) => [row.id, row]));
-  for (const row of read) rows.set(row.id, row);
+  const rows = new Map(read.map((row) => [row.id, row]));
+  for (const row of queued) rows.set(row.id, row);
   return newestFirst([...rows.values()]);
+}
+
+function isoOf(instantMs: number): string {
+  return new Date(instantMs).toISOString();
 }
 
 /**

@@ -151,7 +151,7 @@ export const TASK_EVENT_STATEMENTS = {
     AND source = 'inferred' AND occurred_at >= ? ORDER BY occurred_at LIMIT ?`,
   settledSince: `SELECT * FROM task_events WHERE user_id = ? AND settled = 1 AND source = 'inferred'
     AND occurred_at >= ? ORDER BY occurred_at`,
-  hotWindow: `SELECT * FROM task_events WHERE user_id = ? AND occurred_at >= ?
+  hotWindow: `SELECT * FROM task_events WHERE user_id = ? AND occurred_at >= ? AND occurred_at < ?
     ORDER BY occurred_at DESC LIMIT ?`,
   range: `SELECT * FROM task_events WHERE user_id = ? AND occurred_at >= ? AND occurred_at < ?
     ORDER BY occurred_at DESC`,

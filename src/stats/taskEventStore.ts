@@ -48,6 +48,8 @@ export interface DayEdit {
 
 type TaskEventSql = Record<TaskEventStatement, SqliteStatement>;
 
+/** Comes after every time that a row can name. */
+const END_OF_TIME = '9999-12-31T23:59:59.999Z';
 const HOUR_MS = 3_600_000;
 /** No emit settles the future; a watermark this far ahead was written under a wrong clock. */
 const WATERMARK_AHEAD_LIMIT_MS = 24 * HOUR_MS;
@@ -330,13 +332,15 @@ export class TaskEventStore {
   selectHotWindow({
     userId,
     sinceIso,
+    beforeIso = END_OF_TIME,
     limit = 4000,
   }: {
     userId: string;
     sinceIso: string;
+    beforeIso?: string;
     limit?: number;
   }): RowsResult {
-    return this.#rows('hotWindow', userId, sinceIso, limit);
+    return this.#rows('hotWindow', userId, sinceIso, beforeIso, limit);
   }
 
   selectRange({ userId, fromIso, toIso }: { userId: string; fromIso: string; toIso: string }): RowsResult {
