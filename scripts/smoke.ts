@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process';
+import { LOCAL_BACKEND_URL } from '@workmosaic/shared';
 import { startProgram } from './tools/runningProgram.ts';
 
 /**
@@ -14,6 +15,9 @@ async function playThrough(): Promise<void> {
     const { windows, tray } = await program.waitFor(
       (state) => state.tray.items.length > 0 && state.windows.some(({ paintedAtMs }) => paintedAtMs),
     );
+    // Without it nobody can sign in.
+    await fetch(LOCAL_BACKEND_URL);
+
     await program.act({ do: 'closeWindow', id: windows[0].id });
     await program.waitFor((state) => state.windows[0]?.state === 'hidden');
 

@@ -1,6 +1,5 @@
 import { type ChildProcess, fork } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { LOCAL_BACKEND_URL } from '@workmosaic/shared';
 import { appConfig } from './utils/appConfig.ts';
 import { getDesktopRoot } from './utils/paths.ts';
@@ -35,8 +34,8 @@ async function answers(): Promise<boolean> {
   );
 }
 
-/** Beside this code when that was built, else the source that it is built from. */
+/** Built when this code is, else the source that it is built from. */
 function backendEntry(): string {
-  const built = join(dirname(import.meta.filename), 'backend.js');
-  return existsSync(built) ? built : join(getDesktopRoot(), 'backend', 'main.ts');
+  const isSource = import.meta.filename.endsWith('.ts');
+  return join(getDesktopRoot(), ...(isSource ? ['backend', 'main.ts'] : ['dist-main', 'backend.js']));
 }
