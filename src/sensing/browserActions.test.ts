@@ -24,7 +24,8 @@ beforeEach(() => {
 const actions = (os: OsName) =>
   createBrowserActions({
     os,
-    env: { HOME: '/home/ada', ProgramFiles: 'C:\\Programs', LOCALAPPDATA: 'C:\\Local' },
+    home: '/home/ada',
+    env: { ProgramFiles: 'C:\\Programs', LOCALAPPDATA: 'C:\\Local' },
     now: () => now,
     exists: (path) => installed.includes(path),
     listProcesses(command, args) {
@@ -129,6 +130,7 @@ it('falls back when a program is missing on this machine', async () => {
   const openExternal = vi.fn(async () => undefined);
   const { openUrlInBrowser } = createBrowserActions({
     os: 'linux',
+    home: '/home/ada',
     shell: { openExternal },
     clipboard: { writeText: () => undefined },
   });

@@ -49,6 +49,8 @@ export interface UrlOpenResult {
 
 export interface BrowserActionNeeds {
   os: OsName;
+  /** The person's home, where macOS keeps applications of their own. */
+  home: string;
   shell: Pick<ShellHost, 'openExternal'>;
   clipboard: { writeText(text: string): void };
   env?: NodeJS.ProcessEnv;
@@ -71,17 +73,19 @@ export interface BrowserActions {
 
 /** Which of the known browsers are here and running, and how to open an address in one of them. */
 export function createBrowserActions(needs: BrowserActionNeeds): BrowserActions {
-  const { os, shell, clipboard, env = process.env, now = Date.now, exists = existsSync } = needs;
+  const { os, home, shell, clipboard, env = process.env, now = Date.now, exists = existsSync } = needs;
   const { listProcesses = listWithTool } = needs;
   const openWith = needs.openWith ?? ((appName, url) => openWithApplication(os, appName, url, executableOf));
   const rows = Object.entries(BROWSER_DEFINITIONS);
-
-  const isInstalled = (definition: BrowserDefinition) => installedPaths(definition, os, env).some(exists);
+  const folders = programFolders(os, home, env);
+  const placesOf = (file: string) =>
+    folders.map((folder) => `${folder}${os === 'win32' ? '\\' : '/'}${file}`);
+  const isInstalled = (file: string) => placesOf(file).some(exists);
 
   /** The program behind a short Windows name, since the browsers are on no search path. */
   const executableOf = (appName: string) =>
     rows
-      .flatMap(([, definition]) => installedPaths(definition, 'win32', env))
+      .flatMap(([, { windows }]) => windows.flatMap(placesOf))
       .find((path) => path.toLowerCase().endsWith(`\\${appName.toLowerCase()}.exe`) && exists(path));
 
   const getBrowserAppName = (browserName: unknown): string | null => {
@@ -90,7 +94,11 @@ export function createBrowserActions(needs: BrowserActionNeeds): BrowserActions 
     // The name may come from outside: only names of our own tables ever reach the opener.
     if (!key) return rows.find(([name]) => wanted.includes(name.toLowerCase()))?.[0] ?? null;
     const { row, names } = BROWSER_APP_NAMES[key];
-    if (os === 'darwin') return installedBundle(BROWSER_DEFINITIONS[row], env, exists) ?? names.darwin;
+    if (os === 'darwin') {
+      // Some go by several names; asked for a wrong one, the default browser would open the address.
+      const bundle = BROWSER_DEFINITIONS[row].macOS.find(isInstalled);
+      return bundle?.replace(/\.app$/, '').toLowerCase() ?? names.darwin;
+    }
     if (os === 'win32' && key === 'opera') {
       const paths = OPERA_ON_WINDOWS.map((path) => `${env.LOCALAPPDATA ?? ''}\\${path}`);
       return paths.find(exists) ?? names.win32;
@@ -114,7 +122,9 @@ export function createBrowserActions(needs: BrowserActionNeeds): BrowserActions 
 
     detectInstalledBrowsers() {
       try {
-        return rows.filter(([, definition]) => isInstalled(definition)).map(([name]) => name);
+        return rows
+          .filter(([, definition]) => filesOf(definition, os).some(isInstalled))
+          .map(([name]) => name);
       } catch (error) {
         console.error('[IPC] Failed to detect installed browsers:', error);
         return [];
@@ -176,36 +186,19 @@ function copyLink(
   }
 }
 
-/** Everywhere that a browser's program may lie. */
-function installedPaths(definition: BrowserDefinition, os: OsName, env: NodeJS.ProcessEnv): string[] {
-  const below = (folders: readonly string[], separator: string, files: readonly string[]) =>
-    folders.flatMap((folder) => files.map((file) => `${folder}${separator}${file}`));
-  if (os === 'darwin') return below(applicationFolders(env), '/', definition.macOS);
-  if (os === 'linux') {
-    return below(['/usr/bin', '/usr/local/bin', '/snap/bin', '/flatpak/exports/bin'], '/', definition.linux);
-  }
-  const programs = [
+/** Everywhere that browsers lie. */
+function programFolders(os: OsName, home: string, env: NodeJS.ProcessEnv): string[] {
+  if (os === 'darwin') return ['/Applications', `${home}/Applications`];
+  if (os === 'linux') return ['/usr/bin', '/usr/local/bin', '/snap/bin', '/flatpak/exports/bin'];
+  return [
     env.ProgramFiles ?? 'C:\\Program Files',
     env['ProgramFiles(x86)'] ?? 'C:\\Program Files (x86)',
     env.LOCALAPPDATA ?? '',
   ];
-  return below(programs, '\\', definition.windows);
 }
 
-function applicationFolders(env: NodeJS.ProcessEnv): string[] {
-  return ['/Applications', `${env.HOME ?? ''}/Applications`];
-}
-
-/** Some browsers go by several bundle names; the default browser would open the address if the wrong one was asked. */
-function installedBundle(
-  { macOS }: BrowserDefinition,
-  env: NodeJS.ProcessEnv,
-  exists: (path: string) => boolean,
-): string | undefined {
-  return macOS
-    .find((bundle) => applicationFolders(env).some((folder) => exists(`${folder}/${bundle}`)))
-    ?.replace(/\.app$/, '')
-    .toLowerCase();
+function filesOf({ macOS, windows, linux }: BrowserDefinition, os: OsName): readonly string[] {
+  return { darwin: macOS, win32: windows, linux }[os];
 }
 
 function runningTest(
