@@ -7,10 +7,11 @@ import {
 } from '@workmosaic/shared';
 import { formatDayInTz } from '../main/utils/dayInTz.ts';
 import { appForCallKey } from '../sensing/callPresence.ts';
+import type { Attribution } from '../stats/spanStore.ts';
 import type { InferredTask } from './inferTaskClient.ts';
 import { isContentlessCodingSpan } from './spanIdentity.ts';
 import { hasExtractedAppText, isBareAppIdentity, type SurfaceSpan } from './surfaceEvidence.ts';
-import type { SurfaceTaskMap } from './surfaceTaskMap.ts';
+import type { SurfaceTaskEntry, SurfaceTaskMap } from './surfaceTaskMap.ts';
 
 export type { LabeledSpan, TimelineBlock } from '@workmosaic/shared';
 
@@ -23,11 +24,6 @@ export interface LabelableSpan extends SurfaceSpan {
   last_active_at: number;
   active_seconds: number;
   call_key?: string | null;
-}
-
-export interface Attribution {
-  span_id: string;
-  session_id: string;
 }
 
 /** A call that claimed to continue something else than itself. */
@@ -105,29 +101,36 @@ function bindTask<Span extends LabelableSpan>(
   );
   if (refused) result.refusedCallContinuations.push(refused);
   const contentSpans = spans.filter((span) => contentSpanIds?.has(span.span_id));
-  const isScroll = task.kind === 'scroll';
-  const sessionId = surfaceTaskMap.assignTask(
+  const session_id = surfaceTaskMap.assignTask(
     new Set(spans.map(identityOf)),
     title,
     continuationOf,
     now,
-    isScroll,
+    task.kind === 'scroll',
     typeof task.evidence === 'string' ? task.evidence : '',
     spans.every(isTooThinToAnchor),
     new Set(contentSpans.map(identityOf)),
   );
   for (const span of spans) {
-    result.attributions.push({ span_id: span.span_id, session_id: sessionId });
-    result.labeledSpans.push({
-      task: title,
-      session_id: sessionId,
-      surface_key: surfaceKey(span),
-      ...(isScroll ? { kind: 'scroll' } : {}),
-      first_opened_at: span.first_opened_at,
-      last_active_at: span.last_active_at,
-      active_seconds: span.active_seconds,
-    });
+    result.attributions.push({ span_id: span.span_id, session_id });
+    result.labeledSpans.push(labeledSpanOf({ canonical_title: title, session_id, kind: task.kind }, span));
   }
+}
+
+/** A span's share of the task that its surface is bound to. */
+export function labeledSpanOf(
+  { canonical_title, session_id, kind }: Pick<SurfaceTaskEntry, 'canonical_title' | 'session_id' | 'kind'>,
+  span: LabelableSpan,
+): LabeledSpan {
+  return {
+    task: canonical_title,
+    session_id,
+    surface_key: surfaceKey(span),
+    ...(kind === 'scroll' ? { kind } : {}),
+    first_opened_at: span.first_opened_at,
+    last_active_at: span.last_active_at,
+    active_seconds: span.active_seconds,
+  };
 }
 
 /**

@@ -1,12 +1,12 @@
 import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { rowEndMs } from '../../stats/taskEventRows.ts';
+import { labeledSpanOf } from '../taskEventsWriter.ts';
+import { noteContentEligibility } from './backlog.ts';
 import { type Engine, localDate, log, signedInUserId, type TimelineRow } from './engine.ts';
 import { finalizeOpenSpan } from './finalize.ts';
 import { forgetPerson } from './forget.ts';
 import { maybeIdleGapWipe, noteActivityForGap } from './idleGap.ts';
-import { noteContentEligibility } from './routing.ts';
 import type { LedgerSpan } from './span.ts';
-import { labeledSpanOf } from './tail.ts';
 import { TAIL_HYDRATION_BOUND_MS } from './watermark.ts';
 
 const { TIMELINE_IDLE_BREAK_SEC } = TASK_INFERENCE_CONFIG;

@@ -1,6 +1,6 @@
 import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { callIdentity } from '../../sensing/callPresence.ts';
-import type { DerivedRow, LabeledSpan } from '../taskEventsWriter.ts';
+import { type DerivedRow, type LabeledSpan, labeledSpanOf } from '../taskEventsWriter.ts';
 import { blocksOf, rowsOf } from './emit.ts';
 import { type Engine, tailUserId } from './engine.ts';
 import { spanMinDurationSec } from './finalize.ts';
@@ -12,7 +12,6 @@ import {
   placeRedecisionQualifies,
 } from './routing.ts';
 import { isStaticFeedSpan } from './scrollBouts.ts';
-import { labeledSpanOf } from './tail.ts';
 
 /** The block in progress, in the shape of a timeline row. */
 export interface LiveBlock extends DerivedRow {

@@ -6,7 +6,7 @@ import { nativeSurfaceIdentity } from '../spanIdentity.ts';
 import { appTitleFloor } from '../surfaceEvidence.ts';
 import { stampCall } from './callMembership.ts';
 import { type Engine, localDate, log, type NativeEntry, signedInUserId } from './engine.ts';
-import { aboutSpan, finalizeOpenSpan, finalizeSpan, maybePromote } from './finalize.ts';
+import { aboutSpan, finalizeOpenSpan, maybePromote } from './finalize.ts';
 import { appOfEntryId, entryIdForApp } from './nativeEntries.ts';
 import type { Span } from './span.ts';
 
@@ -219,9 +219,7 @@ export function closeSpanTrimmed(
     trimmed_credit_sec: Math.max(0, Math.round(active_seconds - span.active_seconds)),
     media_backed: span.media_active_seconds > 0,
   });
-  engine.activeSpan = null;
-  engine.activeSpanMediaFreshAt = null;
-  return finalizeSpan(engine, span);
+  return finalizeOpenSpan(engine);
 }
 
 /** The credit that a close without a break of its own takes back. */

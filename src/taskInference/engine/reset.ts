@@ -5,7 +5,6 @@ import { finalizeOpenSpan } from './finalize.ts';
 import { runFire } from './fire.ts';
 import { forgetDay, forgetPerson } from './forget.ts';
 import { ensureSurfaceMap } from './hydration.ts';
-import { awaitLabeling } from './routing.ts';
 import { drainScrollAccum } from './scrollBouts.ts';
 
 const RESETS = { day_rollover: endDay, user_change: endTurn, tracking_gate: endTracking };
@@ -29,7 +28,7 @@ function endDay(engine: Engine): Promise<void> {
     logReset(engine, 'day_rollover');
     // Work went on while the call was out.
     void endOpenVisit(engine);
-    drainAll(engine);
+    drainScrollAccum(engine, { all: true });
     forgetDay(engine);
   });
 }
@@ -71,7 +70,7 @@ async function whileNothingElseIsNamed(engine: Engine, work: () => Promise<void>
 /** Has everything named that is worth a call, and writes the timeline. */
 async function finishWork(engine: Engine): Promise<void> {
   if (tailUserId(engine) === null) return;
-  drainAll(engine);
+  drainScrollAccum(engine, { all: true });
   if (aboveSkipFloor(totalSeconds(engine.unclusteredSpans))) await runFire(engine, 'day_end');
   await enqueueEmit(engine);
 }
@@ -80,10 +79,6 @@ async function finishWork(engine: Engine): Promise<void> {
 async function endOpenVisit(engine: Engine): Promise<void> {
   const isInDoubt = engine.activeSpan?.surface_type === 'app' && engine.nativeActiveTracker.hasTailCredit;
   if (!isInDoubt) await finalizeOpenSpan(engine);
-}
-
-function drainAll(engine: Engine): void {
-  drainScrollAccum(engine, (span) => awaitLabeling(engine, span), { all: true });
 }
 
 function logReset(engine: Engine, reason: ResetReason): void {

@@ -4,20 +4,19 @@ import { isLlmChatApp } from '../spanIdentity.ts';
 import { hasExtractedAppText, isBareAppIdentity, isPlaceSurface } from '../surfaceEvidence.ts';
 import type { SurfaceTaskEntry } from '../surfaceTaskMap.ts';
 import { surfaceKey } from '../taskEventsWriter.ts';
-import { leaveCallIfTyped } from './callMembership.ts';
+import { awaitLabeling, noteContentEligibility } from './backlog.ts';
 import { type Engine, log } from './engine.ts';
 import { accrueScrollSpan, isScrollSpan, isStaticFeedSpan } from './scrollBouts.ts';
-import type { LedgerSpan, Span } from './span.ts';
+import type { Span } from './span.ts';
 import { accrueMappedSpan, affirmedAt } from './tail.ts';
 
-const { ARTIFACT_PROMOTION_ACTIVE_SEC, PLACE_MAP_TTL_SEC, SCROLL_MAP_TTL_SEC } = TASK_INFERENCE_CONFIG;
+const { PLACE_MAP_TTL_SEC, SCROLL_MAP_TTL_SEC } = TASK_INFERENCE_CONFIG;
 
 /**
  * Decides what a finished span feeds, without asking the model: the task its surface is bound to, a bout of
  * scrolling, or the backlog of the next labeling call.
  */
 export function routeFinalizedSpan(engine: Engine, span: Span): void {
-  leaveCallIfTyped(engine, span, (typed) => engine.deltaEvidence?.typedIn(typed) === true);
   if (span.call_key) {
     routeCallSpan(engine, span, span.call_key);
     return;
@@ -35,12 +34,6 @@ export function routeFinalizedSpan(engine: Engine, span: Span): void {
   } else {
     awaitLabeling(engine, span);
   }
-}
-
-/** Puts a span into the backlog; its surface's time counts toward sending the surface's text. */
-export function awaitLabeling(engine: Engine, span: Span): void {
-  engine.unclusteredSpans.push(span);
-  noteContentEligibility(engine, span);
 }
 
 /** A call is one piece of work, whatever was looked at during it: its members never follow their own surfaces. */
@@ -144,25 +137,4 @@ export function placeRedecisionQualifies(span: Span): boolean {
 
 export function placeRedecisionPending(engine: Engine, identity: string): boolean {
   return engine.unclusteredSpans.some((span) => span._placeExpired && span.surface_identity === identity);
-}
-
-/** A surface's text may be sent once the person has given it 90 seconds that day, in one visit or in several. */
-export function noteContentEligibility(engine: Engine, span: LedgerSpan): void {
-  const identity = span.surface_identity;
-  if (span.promoted || engine.promotedSurfaces.has(identity)) {
-    engine.promotedSurfaces.add(identity);
-    return;
-  }
-  const cumulative_seconds =
-    (engine.surfaceAccum.get(identity)?.cumulative_seconds ?? 0) + span.active_seconds;
-  if (cumulative_seconds < ARTIFACT_PROMOTION_ACTIVE_SEC) {
-    engine.surfaceAccum.set(identity, { cumulative_seconds });
-    return;
-  }
-  engine.promotedSurfaces.add(identity);
-  engine.surfaceAccum.delete(identity);
-  log(engine, 'surface_promoted', {
-    surface_identity: identity,
-    cumulative_seconds: Math.round(cumulative_seconds),
-  });
 }

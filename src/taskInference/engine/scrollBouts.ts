@@ -5,6 +5,7 @@ import {
   TASK_INFERENCE_CONFIG,
 } from '@workmosaic/shared';
 import { assignClusteredSpans, surfaceKey } from '../taskEventsWriter.ts';
+import { awaitLabeling } from './backlog.ts';
 import { type Engine, log, type ScrollAccumulator } from './engine.ts';
 import type { Span } from './span.ts';
 import { appendAttributions, pushLabeledSpans } from './tail.ts';
@@ -96,14 +97,10 @@ function flushScrollBout(engine: Engine, host: string, bout: ScrollAccumulator):
 }
 
 /**
- * Ends the bouts that nobody went on with, or all of them. What never became a bout goes to `release`: held any
+ * Ends the bouts that nobody went on with, or all of them. What never became a bout goes to the backlog: held any
  * longer, a single glance at a feed would keep the whole day from settling.
  */
-export function drainScrollAccum(
-  engine: Engine,
-  release: (span: Span) => void,
-  { all = false }: { all?: boolean } = {},
-): void {
+export function drainScrollAccum(engine: Engine, { all = false }: { all?: boolean } = {}): void {
   for (const [host, bout] of [...engine.scrollAccum]) {
     if (!all && engine.now() - bout.last_accrued_at < TIMELINE_IDLE_BREAK_SEC * 1000) continue;
     engine.scrollAccum.delete(host);
@@ -111,7 +108,7 @@ export function drainScrollAccum(
       flushScrollBout(engine, host, bout);
       continue;
     }
-    for (const span of bout.spans) release(span);
+    for (const span of bout.spans) awaitLabeling(engine, span);
     log(engine, 'scroll_bout_drained', {
       host,
       n_spans: bout.spans.length,

@@ -1,22 +1,7 @@
 import type { SurfaceTaskEntry } from '../surfaceTaskMap.ts';
-import { type LabeledSpan, surfaceKey } from '../taskEventsWriter.ts';
+import { type LabeledSpan, labeledSpanOf } from '../taskEventsWriter.ts';
 import { type Engine, log } from './engine.ts';
-import type { LedgerSpan, Span } from './span.ts';
-
-export function labeledSpanOf(
-  entry: Pick<SurfaceTaskEntry, 'canonical_title' | 'session_id' | 'kind'>,
-  span: LedgerSpan,
-): LabeledSpan {
-  return {
-    task: entry.canonical_title,
-    session_id: entry.session_id,
-    surface_key: surfaceKey(span),
-    ...(entry.kind === 'scroll' ? { kind: entry.kind } : {}),
-    first_opened_at: span.first_opened_at,
-    last_active_at: span.last_active_at,
-    active_seconds: span.active_seconds,
-  };
-}
+import type { Span } from './span.ts';
 
 /** Continues the task that a surface is bound to. */
 export function accrueMappedSpan(engine: Engine, entry: SurfaceTaskEntry, span: Span): void {
