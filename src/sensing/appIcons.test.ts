@@ -129,7 +129,7 @@ it('remembers where applications lie, and writes it a while after the first chan
   expect(pathMap().get('Notes')).toBeNull();
 });
 
-it('takes an icon out of a macOS bundle once, and anew when the application has changed', async () => {
+it('takes an icon out of a macOS bundle once, and anew when the application or the kept icon has changed', async () => {
   const bundle = makeBundle('Foo.app', { 'AppIcon.icns': icns(png(512)) });
   const { service, images, appIconPathMap } = icons('darwin');
   appIconPathMap.set('Foo', `${bundle}/Contents`);
@@ -144,10 +144,16 @@ it('takes an icon out of a macOS bundle once, and anew when the application has 
   const laterRun = icons('darwin', appIconPathMap);
   expect(await laterRun.service.getIconDataForApp('Foo')).toEqual(icon);
   expect(laterRun.images.resizeToPng).not.toHaveBeenCalled();
-  utimesSync(join(bundle, 'Contents'), 1, 1);
-  const afterUpdate = icons('darwin', appIconPathMap);
-  await afterUpdate.service.getIconDataForApp('Foo');
-  expect(afterUpdate.images.resizeToPng).toHaveBeenCalledTimes(1);
+  const cache = join(folder, 'app-icons');
+  const truncate = () => {
+    for (const file of readdirSync(cache)) if (file.endsWith('.png')) writeFileSync(join(cache, file), '');
+  };
+  for (const change of [truncate, () => utimesSync(join(bundle, 'Contents'), 1, 1)]) {
+    change();
+    const afterChange = icons('darwin', appIconPathMap);
+    expect(await afterChange.service.getIconDataForApp('Foo')).toEqual(icon);
+    expect(afterChange.images.resizeToPng).toHaveBeenCalledTimes(1);
+  }
 });
 
 it('empties the icons of an older kind, and keeps misses', async () => {

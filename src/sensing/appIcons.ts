@@ -127,10 +127,12 @@ function openCacheFolder(folder: string): string {
   return folder;
 }
 
-/** An icon is good as long as the application has not changed since it was made. */
+/** An icon is good as long as the application has not changed since it was made, and no crash cut it short. */
 function readStored(file: string, changedAt: number): Buffer | null {
   try {
-    return Number(readFileSync(`${file}.meta`, 'utf8')) === changedAt ? readFileSync(file) : null;
+    if (Number(readFileSync(`${file}.meta`, 'utf8')) !== changedAt) return null;
+    const png = readFileSync(file);
+    return pngWidth(png) === null ? null : png;
   } catch {
     return null;
   }
