@@ -45,7 +45,7 @@ function previewOfOpenSpan(engine: Engine): LabeledSpan | null {
   if (!span || span.active_seconds < spanMinDurationSec(span)) return null;
   if (span.call_key) {
     const call = engine.surfaceTaskMap?.get(callIdentity(span.call_key));
-    return call ? { ...labeledSpanOf(call, span), kind: undefined } : null;
+    return call ? labeledSpanOf(call, span) : null;
   }
   const entry = engine.surfaceTaskMap?.get(span.surface_identity);
   if (!entry) return null;
