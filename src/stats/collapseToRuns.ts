@@ -2,7 +2,7 @@ import { isReservedName, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { DayRun } from '../bridge/channels/timeline.ts';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
 import { storedSurfaceKey } from '../taskInference/taskEventsWriter.ts';
-import { parseJsonColumn } from './storeResults.ts';
+import { parseJson } from './storeResults.ts';
 import { parseWindowEndString } from './taskEventRows.ts';
 
 export { isReservedName } from '@workmosaic/shared';
@@ -195,7 +195,7 @@ function toBlock(row: RunRow): RunBlock | null {
 }
 
 function surfacesOf({ surfaces }: RunRow): string[] {
-  const list = Array.isArray(surfaces) ? surfaces : parseJsonColumn(surfaces);
+  const list = Array.isArray(surfaces) ? surfaces : parseJson(surfaces);
   return Array.isArray(list) ? list.filter((surface) => typeof surface === 'string') : [];
 }
 

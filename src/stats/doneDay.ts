@@ -1,5 +1,5 @@
 import { type EvidenceItem, workLinkOf } from '../done/entryLinks.ts';
-import { parseJsonColumn } from './storeResults.ts';
+import { parseJson } from './storeResults.ts';
 
 export interface DoneEntry {
   session_id: string;
@@ -32,7 +32,7 @@ export interface DoneDayEntry {
 
 export function toDoneEntry(stored: unknown): DatedDoneEntry {
   const row = stored as DatedDoneEntry & { evidence: unknown };
-  const evidence = parseJsonColumn(row.evidence);
+  const evidence = parseJson(row.evidence);
   return { ...row, evidence: Array.isArray(evidence) ? evidence.filter(Boolean) : [] };
 }
 

@@ -10,13 +10,13 @@ export interface ReadResult<Data> {
   error: { message: string } | null;
 }
 
-// Others know it from here.
+/** Takes a reason code or whatever was thrown. */
 export function failed(error: unknown): { success: false; error: string } {
-  return { success: false, error: typeof error === 'string' ? error : messageOf(error) };
+  return { success: false, error: messageOf(error) };
 }
 
-/** The value of a JSON text column, or null when it is empty or damaged. */
-export function parseJsonColumn(text: unknown): unknown {
+/** The value of a JSON text, or null when it is empty or damaged. */
+export function parseJson(text: unknown): unknown {
   if (typeof text !== 'string' || text === '') return null;
   try {
     return JSON.parse(text);

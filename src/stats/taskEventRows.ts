@@ -1,5 +1,5 @@
 import type { TaskEventRow } from '../bridge/storeRows.ts';
-import { parseJsonColumn } from './storeResults.ts';
+import { parseJson } from './storeResults.ts';
 
 /** A row on its way into the store: what the table requires, and whatever else the sender knows. */
 export type NewTaskEventRow = Pick<TaskEventRow, 'id' | 'occurred_at' | 'title' | 'source'> &
@@ -8,8 +8,8 @@ export type NewTaskEventRow = Pick<TaskEventRow, 'id' | 'occurred_at' | 'title' 
 /** The shape that pages, caches and pushes carry, made in place from a row as just read. */
 export function _fromRow(stored: unknown): TaskEventRow {
   const row = stored as TaskEventRow;
-  row.surfaces = parseJsonColumn(row.surfaces) as TaskEventRow['surfaces'];
-  if ('activity' in row) row.activity = parseJsonColumn(row.activity) as TaskEventRow['activity'];
+  row.surfaces = parseJson(row.surfaces) as TaskEventRow['surfaces'];
+  if ('activity' in row) row.activity = parseJson(row.activity) as TaskEventRow['activity'];
   return row;
 }
 

@@ -10,7 +10,7 @@ import {
 } from './sqliteEngine.ts';
 import type { CheckpointResult, StoreHealth } from './sqliteRecovery.ts';
 import { StoreFile } from './storeFile.ts';
-import { failed, parseJsonColumn, type ReadResult, type WriteResult } from './storeResults.ts';
+import { failed, parseJson, type ReadResult, type WriteResult } from './storeResults.ts';
 import { _fromRow, _toParams, type NewTaskEventRow, rowEndMs } from './taskEventRows.ts';
 import { migrateTaskEvents, TASK_EVENT_STATEMENTS, type TaskEventStatement } from './taskEventSchema.ts';
 
@@ -405,7 +405,7 @@ export class TaskEventStore {
       const row = sql.dayEdit.get(userId ?? null, localDate ?? null) as
         | { edits: string; edits_updated_at: string | null }
         | undefined;
-      const groups = parseJsonColumn(row?.edits);
+      const groups = parseJson(row?.edits);
       return row && Array.isArray(groups) ? { groups, updated_at: row.edits_updated_at } : null;
     });
   }
@@ -423,7 +423,7 @@ export class TaskEventStore {
     this.#read(null, (sql) => {
       for (const stored of sql.dayEdits.all(userId ?? null, fromDate ?? null, toDate ?? null)) {
         const day = stored as { local_date: string; edits: string };
-        const groups = parseJsonColumn(day.edits);
+        const groups = parseJson(day.edits);
         if (Array.isArray(groups)) edits.set(day.local_date, groups);
       }
     });

@@ -1,4 +1,13 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -125,6 +134,17 @@ it('reads a damaged file as none, and keeps the last one when a write fails', ()
   expect(blocked.set('ann', 'x')).toMatchObject({ success: false, context: null, error: expect.any(String) });
   expect(store.set('', 'x')).toMatchObject({ error: 'no_user_id' });
   expect(existsSync(`${pathOf('ann')}.tmp`)).toBe(false);
+});
+
+it('never replaces a file that cannot be read for now', () => {
+  store.set(JOHN.id, 'Mine');
+  renameSync(pathOf('john_1'), pathOf('held'));
+  symlinkSync(pathOf('john_1'), pathOf('john_1'));
+  store.startWithName(JOHN);
+  expect(store.addAppName(JOHN, 'Slack', 'jfk')).toBe(false);
+  expect(store.updateProfile(JOHN.id, (profile) => profile)).toMatchObject({ success: false });
+  renameSync(pathOf('held'), pathOf('john_1'));
+  expect(store.get(JOHN.id)).toBe('Mine');
 });
 
 it('answers the pages, whoever and whatever is missing', () => {

@@ -4,7 +4,7 @@ import { replaceFileSync } from '../main/utils/atomicFile.ts';
 import { messageOf } from '../main/utils/messageOf.ts';
 import { type Correction, type ProfileEntry, render } from '../profile/profile.ts';
 import type { SignedInUser } from './signedInUser.ts';
-import { failed, type WriteResult } from './storeResults.ts';
+import { failed, parseJson, type WriteResult } from './storeResults.ts';
 
 /** The labeling function takes no more. */
 export const MAX_CONTEXT_CHARS = 2000;
@@ -61,7 +61,7 @@ export class UserContextStore {
   ): { success: true; context: string | null } | { success: false; context: null; error: string } {
     if (!userId) return { success: false, context: null, error: 'no_user_id' };
     const context = sanitizeContext(text);
-    const result = this.#write(userId, { ...this.#read(userId), context });
+    const result = this.#change(userId, (file) => ({ ...file, context }));
     return result.success
       ? { success: true, context: context || null }
       : { success: false, context: null, error: result.error };
@@ -69,8 +69,9 @@ export class UserContextStore {
 
   /** Begins a text that was never touched with the account's name. */
   startWithName(user: SignedInUser | null | undefined): void {
-    const line = accountNameLine(user);
-    if (user?.id && line && !('context' in this.#read(user.id))) this.set(user.id, line);
+    const context = sanitizeContext(accountNameLine(user));
+    if (!user?.id || !context || 'context' in this.#read(user.id)) return;
+    this.#change(user.id, (file) => ({ context, ...file }));
   }
 
   /** The names under which the person appears, so that their own lines can be told from everyone else's. */
@@ -96,19 +97,19 @@ export class UserContextStore {
     const name = String(shownName ?? '').trim();
     if (!user?.id || !app || !name || name.length > APP_NAME_MAX_CHARS || /[.\n]/.test(name)) return false;
     this.startWithName(user);
-    const file = this.#read(user.id);
-    const taken = Array.isArray(file.app_names) ? file.app_names : [];
-    const key = `${app.toLowerCase()}:${name.toLowerCase()}`;
-    if (taken.includes(key)) return false;
-
     const isKnown = this.names(user).some((known) => known.toLowerCase() === name.toLowerCase());
-    const own = sanitizeContext(file.context);
+    const key = `${app.toLowerCase()}:${name.toLowerCase()}`;
     const line = `On ${app}, the user's name is ${name}.`;
-    const next = isKnown ? own : [own, line].filter(Boolean).join('\n');
-    // The line waits until the person makes room.
-    if (next.length > MAX_CONTEXT_CHARS) return false;
-    const changes = { context: sanitizeContext(next), app_names: [...taken, key] };
-    return this.#write(user.id, { ...file, ...changes }).success && !isKnown;
+    const result = this.#change(user.id, (file) => {
+      const taken = Array.isArray(file.app_names) ? file.app_names : [];
+      if (taken.includes(key)) return null;
+      const own = sanitizeContext(file.context);
+      const next = isKnown ? own : [own, line].filter(Boolean).join('\n');
+      // The line waits until the person makes room.
+      if (next.length > MAX_CONTEXT_CHARS) return null;
+      return { ...file, context: sanitizeContext(next), app_names: [...taken, key] };
+    });
+    return result.success && !isKnown;
   }
 
   /** What the labeling call is told: the person's own text and what was learned, within one limit. */
@@ -129,8 +130,7 @@ export class UserContextStore {
     change: (profile: WorkProfile) => WorkProfile,
   ): WriteResult {
     if (!userId) return failed('no_user_id');
-    const file = this.#read(userId);
-    return this.#write(userId, { ...file, profile: change(profileOf(file)) });
+    return this.#change(userId, (file) => ({ ...file, profile: change(profileOf(file)) }));
   }
 
   noteCorrection(userId: string | null | undefined, correction: Correction): WriteResult {
@@ -146,19 +146,40 @@ export class UserContextStore {
     return join(this.#folder, `${userId.replace(/[^A-Za-z0-9._-]/g, '_')}.json`);
   }
 
+  /** Whoever only reads does without a file that can't be read. */
   #read(userId: string): ContextFile {
     try {
-      const file: unknown = JSON.parse(readFileSync(this.#pathOf(userId), 'utf8'));
-      return isRecord(file) ? file : {};
+      return this.#load(userId);
     } catch {
-      // Most people have none.
       return {};
     }
   }
 
-  #write(userId: string, file: ContextFile): WriteResult {
+  /** Empty where there is none, as for most people. Throws when there is one that can't be read now. */
+  #load(userId: string): ContextFile {
+    let text: string;
     try {
-      const content = { ...file, version: FILE_VERSION, updated_at: Date.now() };
+      text = readFileSync(this.#pathOf(userId), 'utf8');
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {};
+      throw error;
+    }
+    const file = parseJson(text);
+    return isRecord(file) ? file : {};
+  }
+
+  /** Writes what `change` makes of the file; null leaves it. One that can't be read would be lost, so it stays. */
+  #change(userId: string, change: (file: ContextFile) => ContextFile | null): WriteResult {
+    let file: ContextFile;
+    try {
+      file = this.#load(userId);
+    } catch (error) {
+      return failed(error);
+    }
+    const changed = change(file);
+    if (changed === null) return failed('unchanged');
+    try {
+      const content = { ...changed, version: FILE_VERSION, updated_at: Date.now() };
       replaceFileSync(this.#pathOf(userId), JSON.stringify(content));
       return { success: true };
     } catch (error) {
