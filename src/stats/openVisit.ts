@@ -9,7 +9,7 @@ import type { Span, SpanStore } from './spanStore.ts';
  */
 export class OpenVisit {
   private readonly filePath: string;
-  private isKept = false;
+  private keptId: string | null = null;
 
   constructor(userDataDir: string) {
     this.filePath = join(userDataDir, 'logs', 'task-span-open.json');
@@ -22,16 +22,24 @@ export class OpenVisit {
       mkdirSync(dirname(this.filePath), { recursive: true });
       writeFileSync(temporary, JSON.stringify(span), { mode: 0o600 });
       renameSync(temporary, this.filePath);
-      this.isKept = true;
+      this.keptId = span.span_id;
     } catch (error) {
       console.warn('[OpenVisit] write failed:', messageOf(error));
     }
   }
 
-  /** The visit came to nothing. One that reached the ledger needs no forgetting. */
-  forget(): void {
-    if (this.isKept) rmSync(this.filePath, { force: true });
-    this.isKept = false;
+  /** This visit came to nothing. One that the ledger takes is left here, in case that it never gets there. */
+  forget({ span_id }: Pick<Span, 'span_id'>): void {
+    if (this.keptId === span_id) this.clear();
+  }
+
+  private clear(): void {
+    this.keptId = null;
+    try {
+      rmSync(this.filePath, { force: true });
+    } catch (error) {
+      console.warn('[OpenVisit] delete failed:', messageOf(error));
+    }
   }
 
   /** Brings what the last process left behind into the ledger, unless it got there by itself. */
@@ -43,7 +51,6 @@ export class OpenVisit {
       return;
     }
     if (!ledger.readAll().some(({ span_id }) => span_id === left.span_id)) await ledger.append(left);
-    this.isKept = true;
-    this.forget();
+    this.clear();
   }
 }
