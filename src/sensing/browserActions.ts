@@ -132,7 +132,7 @@ export function createBrowserActions(needs: BrowserActionNeeds): BrowserActions 
     },
 
     getRunningBrowsers() {
-      if (now() - snapshot.takenAt < RUNNING_BROWSERS_TTL_MS) return snapshot.browsers;
+      if (Math.abs(now() - snapshot.takenAt) < RUNNING_BROWSERS_TTL_MS) return snapshot.browsers;
       let browsers: string[] = [];
       try {
         const isRunning = runningTest(os, listProcesses);

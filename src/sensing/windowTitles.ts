@@ -53,7 +53,8 @@ function createMacReader({
     const cached =
       known?.appName === appName ? known : { appName, title: '', readAt: Number.NEGATIVE_INFINITY };
     titles.set(pid, cached);
-    if (now() - cached.readAt > TITLE_CACHE_TTL_MS) {
+    // A clock that was set back must not make a title last.
+    if (Math.abs(now() - cached.readAt) > TITLE_CACHE_TTL_MS) {
       cached.readAt = now();
       void axHelper.getFocusedWindowTitle(pid).then(
         ({ ok, title }) => {
