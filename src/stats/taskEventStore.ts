@@ -46,6 +46,20 @@ export interface DayEdit {
   updated_at: string | null;
 }
 
+interface OfUser {
+  userId: string;
+}
+
+interface RowsOfUser extends OfUser {
+  ids: readonly string[];
+}
+
+/** Local days, both included. */
+interface DaysOfUser extends OfUser {
+  fromDate: string;
+  toDate: string;
+}
+
 type TaskEventSql = Record<TaskEventStatement, SqliteStatement>;
 
 /** Comes after every time that a row can name. */
@@ -219,7 +233,7 @@ export class TaskEventStore {
     });
   }
 
-  selectTail({ userId }: { userId: string }): RowsResult {
+  selectTail({ userId }: OfUser): RowsResult {
     return this.#rows('tail', userId);
   }
 
@@ -228,15 +242,11 @@ export class TaskEventStore {
     userId,
     limit = 20,
     since = '0000-01-01T00:00:00.000Z',
-  }: {
-    userId: string;
-    limit?: number;
-    since?: string;
-  }): RowsResult {
+  }: OfUser & { limit?: number; since?: string }): RowsResult {
     return this.#rows('undescribed', userId, since, limit);
   }
 
-  selectSettledSince({ userId, sinceIso }: { userId: string; sinceIso: string }): RowsResult {
+  selectSettledSince({ userId, sinceIso }: OfUser & { sinceIso: string }): RowsResult {
     return this.#rows('settledSince', userId, sinceIso);
   }
 
@@ -274,15 +284,7 @@ export class TaskEventStore {
   }
 
   /** Renames final rows of the engine. Tail rows are derived anew, and the person's own rows are theirs. */
-  renameRows({
-    userId,
-    ids,
-    title,
-  }: {
-    userId: string;
-    ids: readonly string[];
-    title: string;
-  }): WriteResult<{ changed: number }> {
+  renameRows({ userId, ids, title }: RowsOfUser & { title: string }): WriteResult<{ changed: number }> {
     const name = typeof title === 'string' ? title.trim() : '';
     return this.#file.write(!(userId && isFilledList(ids) && name) && 'bad_args', (sql) => ({
       changed: sql.rename.run(name, userId, JSON.stringify(ids)).changes,
@@ -290,13 +292,7 @@ export class TaskEventStore {
   }
 
   /** Deletes rows that the person added, whatever ids are sent: recorded time can't be deleted here. */
-  deleteUserRows({
-    userId,
-    ids,
-  }: {
-    userId: string;
-    ids: readonly string[];
-  }): WriteResult<{ rows: TaskEventRow[] }> {
+  deleteUserRows({ userId, ids }: RowsOfUser): WriteResult<{ rows: TaskEventRow[] }> {
     return this.#file.write(!(userId && isFilledList(ids)) && 'bad_args', (sql, db) =>
       db
         .transaction(() => {
@@ -324,7 +320,7 @@ export class TaskEventStore {
 
   // Readers of the timeline
 
-  selectByIds({ userId, ids }: { userId: string; ids: readonly string[] }): RowsResult {
+  selectByIds({ userId, ids }: RowsOfUser): RowsResult {
     if (this.isOpen() && !(userId && isFilledList(ids))) return { data: [], error: null };
     return this.#rows('byIds', userId, JSON.stringify(ids));
   }
@@ -334,45 +330,24 @@ export class TaskEventStore {
     sinceIso,
     beforeIso = END_OF_TIME,
     limit = 4000,
-  }: {
-    userId: string;
-    sinceIso: string;
-    beforeIso?: string;
-    limit?: number;
-  }): RowsResult {
+  }: OfUser & { sinceIso: string; beforeIso?: string; limit?: number }): RowsResult {
     return this.#rows('hotWindow', userId, sinceIso, beforeIso, limit);
   }
 
-  selectRange({ userId, fromIso, toIso }: { userId: string; fromIso: string; toIso: string }): RowsResult {
+  selectRange({ userId, fromIso, toIso }: OfUser & { fromIso: string; toIso: string }): RowsResult {
     return this.#rows('range', userId, fromIso, toIso);
   }
 
-  selectPage({
-    userId,
-    beforeIso,
-    limit = 100,
-  }: {
-    userId: string;
-    beforeIso: string;
-    limit?: number;
-  }): RowsResult {
+  selectPage({ userId, beforeIso, limit = 100 }: OfUser & { beforeIso: string; limit?: number }): RowsResult {
     return this.#rows('page', userId, beforeIso, limit);
   }
 
   /** Rows by the day they began on, as the calendar draws them. */
-  selectLocalDateRange({
-    userId,
-    fromDate,
-    toDate,
-  }: {
-    userId: string;
-    fromDate: string;
-    toDate: string;
-  }): RowsResult {
+  selectLocalDateRange({ userId, fromDate, toDate }: DaysOfUser): RowsResult {
     return this.#rows('localDateRange', userId, fromDate, toDate);
   }
 
-  countByLocalDate({ userId, days = 7 }: { userId: string; days?: number }): DayCounts {
+  countByLocalDate({ userId, days = 7 }: OfUser & { days?: number }): DayCounts {
     const { data, error } = this.#file.read([], (sql) => sql.countByLocalDate.all(userId, days));
     const counts = data as { local_date: string; total: number; unsettled: number }[];
     const open = counts.filter(({ unsettled }) => unsettled > 0);
@@ -389,18 +364,14 @@ export class TaskEventStore {
     userId,
     localDate,
     groups,
-  }: {
-    userId: string;
-    localDate: string;
-    groups: readonly StretchGroup[];
-  }): WriteResult {
+  }: OfUser & { localDate: string; groups: readonly StretchGroup[] }): WriteResult {
     return this.#file.write(!(userId && localDate && Array.isArray(groups)) && 'bad_args', (sql) => {
       sql.writeDayEdit.run(userId, localDate, JSON.stringify(groups), new Date().toISOString());
       return {};
     });
   }
 
-  getDayEdit({ userId, localDate }: { userId: string; localDate: string }): DayEdit | null {
+  getDayEdit({ userId, localDate }: OfUser & { localDate: string }): DayEdit | null {
     return this.#read(null, (sql) => {
       const row = sql.dayEdit.get(userId ?? null, localDate ?? null) as
         | { edits: string; edits_updated_at: string | null }
@@ -410,15 +381,7 @@ export class TaskEventStore {
     });
   }
 
-  getDayEdits({
-    userId,
-    fromDate,
-    toDate,
-  }: {
-    userId: string;
-    fromDate: string;
-    toDate: string;
-  }): Map<string, StretchGroup[]> {
+  getDayEdits({ userId, fromDate, toDate }: DaysOfUser): Map<string, StretchGroup[]> {
     const edits = new Map<string, StretchGroup[]>();
     this.#read(null, (sql) => {
       for (const stored of sql.dayEdits.all(userId ?? null, fromDate ?? null, toDate ?? null)) {
@@ -449,7 +412,7 @@ export class TaskEventStore {
   }
 
   /** A day's outcomes without what was typed, or null when the store can't tell. */
-  getDayDone({ userId, localDate }: { userId: string; localDate: string }): DoneDay | null {
+  getDayDone({ userId, localDate }: OfUser & { localDate: string }): DoneDay | null {
     if (!userId || !localDate) return null;
     return this.#read(null, (sql) => {
       const day = sql.doneDay.get(userId, localDate) as { done_completed_at: string | null } | undefined;
