@@ -1,3 +1,5 @@
+import { byText } from '../main/utils/byText.ts';
+
 /** One element of a block's activity list, as captured; every field may be missing. */
 export interface ThreadActivityItem {
   app?: unknown;
@@ -157,11 +159,6 @@ function secondsOf(row: ThreadRow): number {
 
 function addTo(sums: Map<string, number>, key: string, sec: number): void {
   sums.set(key, (sums.get(key) ?? 0) + sec);
-}
-
-/** Text order by code unit, the same on every machine. */
-function byText(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0;
 }
 
 function longestFirst(a: WorkThread, b: WorkThread): number {

@@ -1,6 +1,7 @@
 import { isReservedName, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { DayRun } from '../bridge/channels/timeline.ts';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
+import { byText } from '../main/utils/byText.ts';
 import { storedSurfaceKey } from '../taskInference/taskEventsWriter.ts';
 import { parseJson } from './storeResults.ts';
 import { parseWindowEndString } from './taskEventRows.ts';
@@ -197,10 +198,6 @@ function toBlock(row: RunRow): RunBlock | null {
 function surfacesOf({ surfaces }: RunRow): string[] {
   const list = Array.isArray(surfaces) ? surfaces : parseJson(surfaces);
   return Array.isArray(list) ? list.filter((surface) => typeof surface === 'string') : [];
-}
-
-function byText(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0;
 }
 
 function byStart(a: RunBlock, b: RunBlock): number {

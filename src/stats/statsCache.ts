@@ -2,12 +2,13 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { StatsPage, StatsRange, StatsSnapshot } from '../bridge/channels/blocking.ts';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import { byText } from '../main/utils/byText.ts';
 import { formatDayInTz } from '../main/utils/dayInTz.ts';
 import type { BlockStore } from './blockStore.ts';
 import { MonthResults, monthOf } from './monthResults.ts';
 import type { ReadResult } from './storeResults.ts';
 import type { TaskEventStore } from './taskEventStore.ts';
-import { descending, newestFirst, TaskWindow } from './taskWindow.ts';
+import { newestFirst, TaskWindow } from './taskWindow.ts';
 
 /** Days of history that every part of the cache promises. The caps on rows only hold back a runaway writer. */
 export const DAY_CAP = 90;
@@ -311,7 +312,7 @@ export class StatsCache {
       this.#unblockDays[index] = row;
     } else {
       this.#unblockDays = [...this.#unblockDays, row]
-        .sort((a, b) => descending(a.local_date, b.local_date))
+        .sort((a, b) => byText(b.local_date, a.local_date))
         .slice(0, DAY_CAP);
     }
   }

@@ -1,12 +1,9 @@
 import type { TaskEventRow } from '../bridge/storeRows.ts';
-
-export function descending(a: string, b: string): number {
-  return a < b ? 1 : a > b ? -1 : 0;
-}
+import { byText } from '../main/utils/byText.ts';
 
 /** Sorts in place. */
 export function newestFirst<Row extends { occurred_at: string }>(rows: Row[]): Row[] {
-  return rows.sort((a, b) => descending(a.occurred_at, b.occurred_at));
+  return rows.sort((a, b) => byText(b.occurred_at, a.occurred_at));
 }
 
 /**
@@ -85,8 +82,7 @@ export class TaskWindow {
     const rows = [...this.#tail, ...this.#final];
     const [newestFinal] = this.#final;
     const oldestOpen = this.#tail.at(-1);
-    const isInOrder =
-      !newestFinal || !oldestOpen || descending(oldestOpen.occurred_at, newestFinal.occurred_at) <= 0;
+    const isInOrder = !newestFinal || !oldestOpen || oldestOpen.occurred_at >= newestFinal.occurred_at;
     return isInOrder ? rows : newestFirst(rows);
   }
 }
