@@ -1,6 +1,6 @@
 import { isReservedName, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { DayRun } from '../bridge/channels/timeline.ts';
-import type { TaskEventRow } from '../bridge/storeRows.ts';
+import type { RUN_FIELDS, TaskEventRow } from '../bridge/storeRows.ts';
 import { byText } from '../main/utils/byText.ts';
 import { storedSurfaceKey } from '../taskInference/taskEventsWriter.ts';
 import { parseJson } from './storeResults.ts';
@@ -8,21 +8,8 @@ import { parseWindowEndString } from './taskEventRows.ts';
 
 export { isReservedName } from '@workmosaic/shared';
 
-/** What the lens reads of a row. Whoever adds a field adds it to `FINGERPRINT_FIELDS`, too. */
-export type RunRow = Partial<
-  Pick<
-    TaskEventRow,
-    | 'id'
-    | 'title'
-    | 'occurred_at'
-    | 'inference_window'
-    | 'active_seconds'
-    | 'duration_minutes'
-    | 'local_date'
-    | 'session_id'
-    | 'source'
-  >
-> & {
+/** What the lens reads of a row. */
+export type RunRow = Partial<Pick<TaskEventRow, Exclude<(typeof RUN_FIELDS)[number], 'surfaces'>>> & {
   /** A list, or its JSON text. */
   surfaces?: unknown;
 };

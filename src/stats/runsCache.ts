@@ -1,18 +1,7 @@
+import { RUN_FIELDS as FINGERPRINT_FIELDS } from '../bridge/storeRows.ts';
 import type { RunRow } from './collapseToRuns.ts';
 
-/** Every field that the run lens reads. One left out would serve an old grouping after it changed. */
-export const FINGERPRINT_FIELDS = [
-  'id',
-  'title',
-  'occurred_at',
-  'inference_window',
-  'active_seconds',
-  'duration_minutes',
-  'local_date',
-  'session_id',
-  'source',
-  'surfaces',
-] as const satisfies readonly (keyof RunRow)[];
+export { FINGERPRINT_FIELDS };
 
 // No captured text holds these, so that different rows never read the same.
 const FIELD_END = '\u0001';

@@ -1,18 +1,7 @@
+import { RUN_FIELDS as RUNS_SIGNATURE_FIELDS } from '../../bridge/storeRows.ts';
 import { rowsOfDays, type TaskRow } from './taskRow.ts';
 
-/** What a day's runs are made from. */
-export const RUNS_SIGNATURE_FIELDS = [
-  'id',
-  'title',
-  'occurred_at',
-  'inference_window',
-  'active_seconds',
-  'duration_minutes',
-  'local_date',
-  'session_id',
-  'source',
-  'surfaces',
-] as const satisfies readonly (keyof TaskRow)[];
+export { RUNS_SIGNATURE_FIELDS };
 
 const FIELD_SEPARATOR = '\u0001';
 const ROW_SEPARATOR = '\u0002';
