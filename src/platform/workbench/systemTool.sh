@@ -12,7 +12,7 @@ fail() {
 
 # Prints with the given awk action whatever has the value $2 in column $1.
 find_by() {
-  wanted=$2 awk -F '\t' "\$$1 == ENVIRON[\"wanted\"] { $3; found = 1 } END { exit !found }" "$here/desktop" ||
+  wanted=$2 awk -F '\t' "tolower(\$$1) == tolower(ENVIRON[\"wanted\"]) { $3; found = 1 } END { exit !found }" "$here/desktop" ||
     fail 'No such application or process'
 }
 
