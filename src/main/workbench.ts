@@ -3,8 +3,6 @@ import { join, resolve } from 'node:path';
 import type { OsName } from '../platform/platform.ts';
 import { createWorkbench } from '../platform/workbench/index.ts';
 import { isBackgroundLaunch } from './launchMode.ts';
-import { startLocalBackend } from './localBackend.ts';
-import { startWorkmosaic } from './start.ts';
 import { getDesktopRoot } from './utils/paths.ts';
 
 /** Starts the program on the workbench: in a Chromium, with a scripted desktop around it. */
@@ -29,6 +27,11 @@ const workbench = await createWorkbench({
   console.error(error.message);
   process.exit(1);
 });
+// Loaded while the browser comes up: each takes its time.
+const [{ startWorkmosaic }, { startLocalBackend }] = await Promise.all([
+  import('./start.ts'),
+  import('./localBackend.ts'),
+]);
 const program = startWorkmosaic(workbench.platform, {
   prepare: () => startLocalBackend(join(root, '.data', 'backend')),
 });
