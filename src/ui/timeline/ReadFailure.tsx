@@ -1,4 +1,4 @@
-import { CloudOff } from 'lucide-react';
+import { TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Button, Card } from '../kit/index.ts';
 import { useApp } from '../state/AppProvider.tsx';
@@ -16,7 +16,7 @@ export function ReadFailure() {
   return (
     <Card role="alert" className="flex shrink-0 items-center gap-4">
       <span aria-hidden className="grid size-9 shrink-0 place-items-center rounded-card bg-hover text-warn">
-        <CloudOff className="size-5" />
+        <TriangleAlert className="size-5" />
       </span>
       <div className="min-w-0 flex-1">
         <p className="font-medium">Your timeline can't be read right now</p>

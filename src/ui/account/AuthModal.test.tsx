@@ -1,0 +1,72 @@
+import { fireEvent, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { expect, it, vi } from 'vitest';
+import { TooltipArea } from '../kit/index.ts';
+import { pass, withStandIn } from '../standIn/testPage.tsx';
+import { AuthModal, sessionExpiredMessage } from './AuthModal.tsx';
+
+const HOUR_MS = 3_600_000;
+
+it.each([
+  [null, ''],
+  [59 / 60, ''],
+  [1, ' That is 1 hour of untracked time.'],
+  [2.5, ' That is 2 hours of untracked time.'],
+])('tells what %j hours without a session cost', (hours, cost) => {
+  const nowMs = Date.parse('2026-03-10T12:00:00Z');
+  const message = sessionExpiredMessage(hours && nowMs - hours * HOUR_MS, nowMs);
+  expect(message).toContain(`because your session expired.${cost} Sign in again to start tracking.`);
+});
+
+const password = () => screen.getByLabelText<HTMLInputElement>('Password');
+const email = () => screen.getByLabelText<HTMLInputElement>('Email');
+
+function aDialog(props: Partial<Parameters<typeof AuthModal>[0]> = {}) {
+  const onAuthSuccess = vi.fn();
+  const element = (isOpen: boolean) => (
+    <TooltipArea>
+      <AuthModal isOpen={isOpen} onClose={vi.fn()} onAuthSuccess={onAuthSuccess} {...props} />
+    </TooltipArea>
+  );
+  const { rerender } = render(element(true));
+  return { onAuthSuccess, show: (isOpen: boolean) => rerender(element(isOpen)) };
+}
+
+it('keeps the address but never the password after a sign-in', async () => {
+  vi.useFakeTimers();
+  const session = { user: { id: 'ada' } };
+  const { sent } = withStandIn({ 'auth:signIn': { success: true, session } });
+  const { onAuthSuccess, show } = aDialog();
+  fireEvent.change(email(), { target: { value: 'ada@example.com' } });
+  fireEvent.change(password(), { target: { value: 'correct horse' } });
+  fireEvent.click(screen.getByRole('button', { name: 'Sign In' }));
+  await pass(0);
+  expect(sent('auth:signIn')).toEqual([['ada@example.com', 'correct horse']]);
+  show(false);
+  await pass(1000);
+  expect(onAuthSuccess).toHaveBeenCalledWith(session);
+  show(true);
+  expect([email().value, password().value]).toEqual(['ada@example.com', '']);
+  expect(screen.queryByText('Authentication successful!')).toBeNull();
+});
+
+it('asks somebody whose session died to sign in again, and shows why that failed', async () => {
+  withStandIn({ 'auth:signIn': { success: false, error: 'Wrong password' } });
+  aDialog({ defaultSignUp: true, contextMessage: 'It expired.', prefillEmail: 'ada@example.com' });
+  screen.getByRole('heading', { name: 'Sign in again' });
+  const user = userEvent.setup();
+  await user.type(password(), 'wrong{Enter}');
+  expect((await screen.findByRole('alert')).textContent).toBe('Wrong password');
+  expect(email().value).toBe('ada@example.com');
+});
+
+it('ends a sign-in in the browser when it is closed', async () => {
+  const { sent } = withStandIn({ 'auth:signInWithGoogle': new Promise(() => undefined) });
+  aDialog();
+  const user = userEvent.setup();
+  await user.click(screen.getByRole('button', { name: 'Continue with Google' }));
+  await user.keyboard('{Escape}');
+  expect(sent('auth:cancelGoogleSignIn')).toHaveLength(0);
+  await user.click(screen.getByRole('button', { name: 'Close' }));
+  expect(sent('auth:cancelGoogleSignIn')).toHaveLength(1);
+});

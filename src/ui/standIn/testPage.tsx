@@ -1,0 +1,43 @@
+import { act, cleanup, render } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { MemoryRouter } from 'react-router-dom';
+import { onTestFinished, vi } from 'vitest';
+import { TooltipArea } from '../kit/index.ts';
+import { AppProvider } from '../state/AppProvider.tsx';
+import { createStandIn, type StandInState } from './standIn.ts';
+
+/** Gives a test's pages a background process that answers as the test wants. */
+export function withStandIn(
+  overrides: Parameters<typeof createStandIn>[1] = {},
+  state: StandInState = 'empty',
+) {
+  const standIn = createStandIn(state, overrides);
+  vi.stubGlobal('desktopAPI', standIn.api);
+  onTestFinished(() => {
+    cleanup();
+    vi.unstubAllGlobals();
+    vi.useRealTimers();
+  });
+  return {
+    ...standIn,
+    push: (channel: string, payload?: unknown) => act(async () => standIn.push(channel, payload)),
+    /** What was sent on a channel, without its name. */
+    sent: (channel: string) => standIn.calls.filter(([name]) => name === channel).map(([, ...args]) => args),
+  };
+}
+
+/** Draws a part of a page in the state and frame that every page has, and waits for its first answers. */
+export async function drawInApp(element: ReactNode) {
+  const drawn = render(
+    <TooltipArea>
+      <AppProvider>
+        <MemoryRouter>{element}</MemoryRouter>
+      </AppProvider>
+    </TooltipArea>,
+  );
+  await act(async () => undefined);
+  return drawn;
+}
+
+/** Lets faked time pass, and whatever it sets going. */
+export const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));

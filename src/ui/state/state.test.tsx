@@ -1,0 +1,156 @@
+import { act, renderHook } from '@testing-library/react';
+import { useLayoutEffect } from 'react';
+import { expect, it, vi } from 'vitest';
+import type { StatsEvent } from '../../bridge/statsEvents.ts';
+import type { TaskEventRow } from '../../bridge/storeRows.ts';
+import { pass, withStandIn } from '../standIn/testPage.tsx';
+import { aRow } from '../timeline/testRows.ts';
+import { useAuth } from './useAuth.ts';
+import { useBlocker } from './useBlocker.ts';
+import { useSchedules } from './useSchedules.ts';
+import { useSettings } from './useSettings.ts';
+import { applyTaskEvent, TASK_SNAPSHOT_POLL_MS, useTaskEvents } from './useTaskEvents.ts';
+import { mergeTeamRoles, readerTeams } from './useTeamOwner.ts';
+
+const storedRow = (id: string, minute = 10, more = {}) =>
+  aRow(id, `09:${minute}`, '10:00', { id, ...more }) as TaskEventRow;
+
+const settled = async <T,>(hook: () => T) => {
+  const { result } = renderHook(hook);
+  await act(async () => undefined);
+  return result;
+};
+
+it.each<{ event: StatsEvent; ids: string }>([
+  { event: { kind: 'task_inserted', row: storedRow('b', 20, { title: 'renamed' }) }, ids: 'c b a' },
+  { event: { kind: 'task_inserted', row: storedRow('new') }, ids: 'new c b a' },
+  { event: { kind: 'task_removed', id: 'b' }, ids: 'c a' },
+  { event: { kind: 'cleared' }, ids: '' },
+  {
+    event: { kind: 'tasks_tail_replaced', rows: [storedRow('a'), storedRow('d', 40, { settled: 0 })] },
+    ids: 'd b a',
+  },
+])('changes the rows as $event.kind says', ({ event, ids }) => {
+  const rows = [storedRow('c', 30, { settled: 0 }), storedRow('b', 20), storedRow('a')];
+  expect(
+    applyTaskEvent(rows, event)
+      .map(({ id }) => id)
+      .join(' '),
+  ).toBe(ids);
+});
+
+it('never shows the rows of one person to the next', async () => {
+  const snapshots: ((snapshot: unknown) => void)[] = [];
+  withStandIn({ 'stats:getSnapshot': () => new Promise((answer) => snapshots.push(answer)) });
+  const seen: string[] = [];
+  const { rerender } = renderHook(
+    ({ userId }) => {
+      const { tasks } = useTaskEvents(userId);
+      useLayoutEffect(() => void seen.push(`${userId}: ${tasks.map(({ id }) => id)}`));
+    },
+    { initialProps: { userId: 'ada' } },
+  );
+  const answer = (index: number, userId: string, id: string) =>
+    act(async () => snapshots[index]({ userId, isPrimed: true, taskEvents: [storedRow(id)] }));
+  await answer(0, 'ada', 'hers');
+  rerender({ userId: 'ben' });
+  await answer(1, 'ada', 'hers, late');
+  rerender({ userId: 'cem' });
+  await answer(2, 'cem', 'his');
+  expect(new Set(seen)).toEqual(new Set(['ada: ', 'ada: hers', 'ben: ', 'cem: ', 'cem: his']));
+});
+
+it('asks for the rows until the cache is primed, and says when they could not be read', async () => {
+  vi.useFakeTimers();
+  const answers = [
+    () => ({ isPrimed: false, taskEvents: [] }),
+    () => Promise.reject(new Error('locked')),
+    () => ({ isPrimed: true, taskEvents: [storedRow('a')] }),
+  ];
+  const { sent } = withStandIn({ 'stats:getSnapshot': () => answers.shift()?.() });
+  const result = await settled(() => useTaskEvents('ada'));
+  await pass(TASK_SNAPSHOT_POLL_MS);
+  expect(result.current).toMatchObject({ failed: true, primed: false, tasks: [] });
+  for (let minute = 0; minute < 5; minute++) await pass(TASK_SNAPSHOT_POLL_MS);
+  expect(result.current).toMatchObject({ failed: false, primed: true, tasks: [{ id: 'a' }] });
+  expect(sent('stats:getSnapshot')).toHaveLength(3);
+  expect(sent('diagnostics:logError')).toMatchObject([
+    [{ evt: 'renderer_snapshot_failed', props: { message: 'locked' } }],
+  ]);
+});
+
+it('asks to sign in again where the session died, until a new one comes', async () => {
+  vi.useFakeTimers();
+  const { push } = withStandIn({ 'auth:isSessionDead': true, 'auth:getSessionDeadInfo': { since: 7 } });
+  const result = await settled(useAuth);
+  expect(result.current).toMatchObject({
+    isAuthenticated: true,
+    showAuthModal: true,
+    sessionDeadInfo: { email: 'mira@example.com', since: 7 },
+  });
+  const afterwards = vi.fn();
+  result.current.setPendingPostAuthAction(afterwards);
+  await push('auth:stateChange', { user: { id: 'sample-user' } });
+  await push('auth:stateChange', { user: { id: 'sample-user' } });
+  expect(result.current).toMatchObject({ showAuthModal: false, sessionDeadInfo: null });
+  await pass(500);
+  expect(afterwards).toHaveBeenCalledOnce();
+  await push('auth:stateChange', null);
+  expect(result.current).toMatchObject({ isAuthenticated: false, user: null, showAuthModal: true });
+});
+
+it('takes what a settings push holds, and reads again once after a burst of empty ones', async () => {
+  vi.useFakeTimers();
+  const { push, sent } = withStandIn({ 'settings:get': { theme: '', enabled: false, timezone: 'UTC' } });
+  const result = await settled(useSettings);
+  expect(result.current.settings).toMatchObject({ theme: 'dark', enabled: false, blocker_mode: 'strict' });
+  await push('settings-changed', { theme: 'light' });
+  expect(result.current.settings).toMatchObject({ theme: 'light', timezone: 'UTC' });
+  for (let count = 0; count < 3; count++) await push('settings-changed');
+  await pass(100);
+  expect(sent('settings:get')).toHaveLength(2);
+
+  await act(() => result.current.updateSettings({ theme: 'light', _source: 'test' }));
+  expect(result.current.settings).not.toHaveProperty('_source');
+});
+
+it('takes friendly mode as soon as notifications were allowed', async () => {
+  let allowed = false;
+  const { sent } = withStandIn({ 'notification:checkSupport': () => allowed });
+  const result = await settled(useBlocker);
+  await act(() => expect(result.current.setBlockerMode('friendly')).rejects.toThrow('notification support'));
+  expect(result.current.blockerMode).toBe('strict');
+  allowed = true;
+  await act(() => result.current.setBlockerMode('friendly'));
+  expect(result.current.blockerMode).toBe('friendly');
+  expect(sent('settings:update')).toEqual([[{ blocker_mode: 'friendly' }]]);
+});
+
+it.each([
+  [{ startTime: 1440, endTime: 1440, days: ['Mon'] }, 'Invalid start time'],
+  [{ startTime: 540, endTime: 1441, days: ['Mon'] }, 'Invalid end time'],
+  [{ startTime: 540, endTime: 1020, days: [] }, 'At least one day must be selected'],
+  [{ startTime: 540, endTime: 1440, days: ['Mon'] }, undefined],
+])('judges the schedule %j: %s', async (schedule, refusal) => {
+  withStandIn();
+  const { current } = await settled(useSchedules);
+  const given = act(() => current.setSchedule(schedule));
+  await (refusal ? expect(given).rejects.toThrow(refusal) : given);
+});
+
+it('gives a team one entry with every role in it', () => {
+  const entries = mergeTeamRoles({
+    success: true,
+    owned: [{ team_id: 'a', name: 'A', keyHealth: 'stale' }],
+    managed: [
+      { team_id: 'a', name: 'other name', status: 'active', keyHealth: 'ok' },
+      { team_id: 'b', name: 'B', status: 'pending' },
+    ],
+    memberships: [{ team_id: 'b', name: 'B' }],
+  });
+  expect(entries).toMatchObject([
+    { name: 'A', roles: ['owner', 'manager'], keyHealth: 'stale', reader: true },
+    { name: 'B', roles: ['manager', 'member'], reader: false },
+  ]);
+  expect(readerTeams(entries).map(({ team_id }) => team_id)).toEqual(['a']);
+});
