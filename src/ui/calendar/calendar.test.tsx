@@ -1,0 +1,175 @@
+import { act, fireEvent, render, renderHook, screen } from '@testing-library/react';
+import { expect, it, vi } from 'vitest';
+import { TooltipArea } from '../kit/index.ts';
+import { pass, withStandIn } from '../standIn/testPage.tsx';
+import { aRow } from '../timeline/testRows.ts';
+import { dayEventLayout } from './calendarSetup.ts';
+import { type CalendarEvent, trimEventOverlaps } from './dayEvents.ts';
+import { ordinalSuffix, TaskCalendar } from './TaskCalendar.tsx';
+import {
+  type RangeFetcher,
+  STRETCH_CACHE_MAX_KEYS,
+  STRETCH_PENDING_MS,
+  useStretchRuns,
+} from './useStretchRuns.ts';
+
+const at = (minute: number) => new Date(Date.parse('2026-03-04T09:00:00Z') + minute * 60_000);
+const event = ([from, to]: number[]) => ({ start: at(from), end: at(to) }) as CalendarEvent;
+
+it.each([
+  {
+    case: 'ends where the next begins',
+    events: [
+      [0, 30],
+      [28.5, 60],
+    ],
+    ends: [28.5, 60],
+  },
+  {
+    case: 'stays beside the next',
+    events: [
+      [0, 30],
+      [25, 60],
+    ],
+    ends: [30, 60],
+  },
+  {
+    case: 'never vanishes',
+    events: [
+      [0, 2],
+      [0, 2],
+    ],
+    ends: [2, 2],
+  },
+])('an event that overlaps another $case', ({ events, ends }) => {
+  expect(trimEventOverlaps(events.map(event)).map(({ end }) => end)).toEqual(ends.map(at));
+});
+
+it('writes English ordinals', () => {
+  const days = [1, 2, 3, 4, 11, 12, 13, 21, 22, 23, 30];
+  expect(days.map(ordinalSuffix).join(' ')).toBe('st nd rd th th th th st nd rd th');
+});
+
+it('leaves no event in front of another', () => {
+  const slotMetrics = {
+    getRange: (start: Date, end: Date) => {
+      const [from, to] = [start, end].map((date) => (date.getTime() - at(0).getTime()) / 60_000);
+      return { start: from, end: to, top: from, height: to - from };
+    },
+  };
+  const accessors = { start: ({ start }: CalendarEvent) => start, end: ({ end }: CalendarEvent) => end };
+  const events = [
+    [0, 60],
+    [10, 50],
+    [20, 40],
+  ].map(event);
+  const placed = dayEventLayout({ events, accessors, slotMetrics, minimumStartDifference: 30 } as never);
+  const boxes = placed.map(({ style }) => style as unknown as { xOffset: number; width: number });
+  const rights = boxes.map(({ xOffset, width }) => Math.round(xOffset + width));
+  expect(rights).toEqual([...boxes.slice(1).map(({ xOffset }) => Math.round(xOffset)), 100]);
+});
+
+const day = (index: number) => `2026-03-${String(index).padStart(2, '0')}`;
+
+it('waits a moment for the named stretches, and knows those it has seen', async () => {
+  vi.useFakeTimers();
+  const { push } = withStandIn();
+  const answers = new Map<string, (answer: Awaited<ReturnType<RangeFetcher>>) => void>();
+  const fetcher = vi.fn<RangeFetcher>(
+    ({ fromDate }) => new Promise((resolve) => answers.set(fromDate, resolve)),
+  );
+  const rows = [aRow('Plan', '09:00', '10:00')];
+  const { result, rerender } = renderHook(({ keys, shown }) => useStretchRuns(keys, shown, fetcher), {
+    initialProps: { keys: [day(4)], shown: rows },
+  });
+  expect(result.current).toEqual({ runs: undefined, pending: true });
+  await pass(STRETCH_PENDING_MS);
+  expect(result.current).toEqual({ runs: undefined, pending: false });
+  await act(async () => answers.get(day(4))?.({ days: { [day(4)]: [] } }));
+  const first = result.current.runs;
+  expect(first).toMatchObject({ key: day(4), edits: {} });
+
+  rerender({ keys: [day(5)], shown: rows });
+  await act(async () => answers.get(day(5))?.(null));
+  expect(result.current).toEqual({ runs: undefined, pending: false });
+  rerender({ keys: [day(4)], shown: rows });
+  expect(result.current.runs).toBe(first);
+  expect(fetcher).toHaveBeenCalledTimes(2);
+
+  await push('edits:changed');
+  await act(async () => answers.get(day(4))?.({ days: { [day(4)]: [] } }));
+  expect(result.current.runs).toBe(first);
+  rerender({ keys: [day(4)], shown: [aRow('Plan', '09:00', '10:30')] });
+  expect(result.current.runs).toBe(first);
+  expect(fetcher).toHaveBeenCalledTimes(4);
+});
+
+it('forgets the stretches that were stored first', async () => {
+  withStandIn();
+  const fetcher = vi.fn<RangeFetcher>(async () => ({ days: {} }));
+  const { rerender } = renderHook(({ key }) => useStretchRuns([key], [], fetcher), {
+    initialProps: { key: 'day 0' },
+  });
+  for (const index of [...Array(STRETCH_CACHE_MAX_KEYS + 1).keys(), 1, 0]) {
+    rerender({ key: `day ${index}` });
+    await act(async () => undefined);
+  }
+  expect(fetcher).toHaveBeenCalledTimes(STRETCH_CACHE_MAX_KEYS + 2);
+});
+
+function aCalendar(props: Partial<Parameters<typeof TaskCalendar>[0]> = {}) {
+  const handlers = {
+    onSelectBlock: vi.fn(),
+    onCopyDay: vi.fn(async () => true),
+    onCopyWeek: vi.fn(async () => true),
+    onViewChange: vi.fn(),
+    onDateChange: vi.fn(),
+  };
+  render(
+    <TooltipArea>
+      <TaskCalendar
+        tasks={[aRow('Plan', '09:00', '10:00')]}
+        timezone="UTC"
+        defaultDate={new Date(2026, 2, 4)}
+        tasksSource={async () => []}
+        {...handlers}
+        {...props}
+      />
+    </TooltipArea>,
+  );
+  return handlers;
+}
+
+const press = (name: string, role = 'button') => fireEvent.click(screen.getByRole(role, { name }));
+const isArmed = () => screen.queryByText('Click a day to copy · Esc to cancel') !== null;
+
+it('copies a day that is clicked, unless the person thinks better of it', async () => {
+  vi.useFakeTimers();
+  withStandIn();
+  const { onCopyDay, onCopyWeek, onDateChange, onViewChange, onSelectBlock } = aCalendar();
+  press('Copy a day for AI');
+  expect(isArmed()).toBe(true);
+  fireEvent.keyDown(window, { key: 'Escape' });
+  expect(isArmed()).toBe(false);
+  press('Copy a day for AI');
+  press('Next');
+  expect(isArmed()).toBe(false);
+  press('Previous');
+
+  press('Copy a day for AI');
+  press('Tue 3');
+  await pass(0);
+  expect(onCopyDay.mock.calls).toEqual([[new Date(2026, 2, 3)]]);
+  expect(onViewChange).not.toHaveBeenCalled();
+  press('Tue 3');
+  expect([onViewChange.mock.lastCall, onDateChange.mock.lastCall]).toEqual([['day'], [new Date(2026, 2, 3)]]);
+  press('Copy a day for AI');
+  expect([onCopyDay.mock.calls.length, isArmed()]).toEqual([2, false]);
+
+  press('Tasks', 'tab');
+  press('Copy this week for AI');
+  expect(onCopyWeek).toHaveBeenCalledWith({ fromDate: '2026-03-01', toDate: '2026-03-07' });
+  press('Week', 'tab');
+  fireEvent.click(screen.getByText('Plan'));
+  expect(onSelectBlock).toHaveBeenCalledWith(expect.objectContaining({ title: 'Plan' }));
+});

@@ -1,0 +1,145 @@
+import { fireEvent, render, screen, within } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { expect, it, vi } from 'vitest';
+import { TooltipArea } from '../kit/index.ts';
+import { withStandIn } from '../standIn/testPage.tsx';
+import { buildDayBlocks, type TaskRow, type TimelineBlock } from '../timeline/index.ts';
+import { aRow } from '../timeline/testRows.ts';
+import { ribbonRangeLabel } from './SpanRibbon.tsx';
+import { TaskBlockDetail, type TaskBlockDetailProps } from './TaskBlockDetail.tsx';
+
+const plan = aRow('Plan', '09:00', '09:40');
+const review = aRow('Review', '09:40', '10:00');
+const glance = (title: string, from: string) => aRow(title, from, '10:02', { minutes: 1 });
+
+/** The one block that some rows make, as a named stretch when it is given a name. */
+function aBlock(rows: readonly TaskRow[], stretch?: string): TimelineBlock {
+  const groups = stretch ? [{ name: stretch, rowIds: rows.map(({ id }) => id), userNamed: false }] : [];
+  const blocks = buildDayBlocks([], rows, groups, '2026-03-04');
+  expect(blocks).toHaveLength(1);
+  return blocks[0];
+}
+
+function show(block: TimelineBlock, props: Partial<TaskBlockDetailProps> = {}) {
+  render(
+    <TooltipArea>
+      <TaskBlockDetail block={block} {...props} />
+    </TooltipArea>,
+  );
+  return userEvent.setup();
+}
+
+/** The one beside the block's own name, which stands before its tasks'. */
+const renameButton = () => screen.queryAllByRole('button', { name: /^Rename this (stretch|task)$/ }).at(0);
+
+it.each([
+  { case: 'a finished task', block: () => aBlock([plan]), label: 'Rename this task' },
+  { case: 'a named stretch', block: () => aBlock([plan], 'Launch'), label: 'Rename this stretch' },
+  { case: 'a task that goes on', block: () => aBlock([{ ...plan, is_live: true }]), label: undefined },
+  { case: 'a task that still settles', block: () => aBlock([{ ...plan, settled: 0 }]), label: undefined },
+  { case: 'a task of the person', block: () => aBlock([{ ...plan, source: 'user' }]), label: undefined },
+])('$case is renamed by $label', ({ block, label }) => {
+  withStandIn();
+  show(block());
+  expect(renameButton()?.getAttribute('aria-label')).toBe(label);
+});
+
+it.each([
+  {
+    case: 'a task',
+    rows: [plan],
+    stretch: undefined,
+    group: [],
+    renamed: [{ ids: [plan.id], title: 'New name' }],
+  },
+  {
+    case: 'a stretch of one task and a glance',
+    rows: [plan, glance('Mail', '09:41')],
+    stretch: 'Launch',
+    group: [{ localDate: '2026-03-04', index: 0, name: 'New name' }],
+    renamed: [{ ids: [plan.id], title: 'New name' }],
+  },
+  {
+    case: 'a stretch of two tasks',
+    rows: [plan, review],
+    stretch: 'Launch',
+    group: [{ localDate: '2026-03-04', index: 0, name: 'New name' }],
+    renamed: [],
+  },
+])('gives $case its new name', async ({ rows, stretch, group, renamed }) => {
+  const { sent } = withStandIn({ 'tasks:renameGroup': { success: true } });
+  const user = show(aBlock(rows, stretch));
+  await user.click(renameButton()!);
+  await user.keyboard('  New   name {Enter}');
+  await screen.findByRole('heading', { name: 'New name' });
+  expect([sent('tasks:renameGroup').flat(), sent('tasks:rename').flat()]).toEqual([group, renamed]);
+});
+
+it('keeps the old name when the new one is refused, empty or given up', async () => {
+  const { sent } = withStandIn({ 'tasks:rename': { success: false, error: 'reserved_title' } });
+  const user = show(aBlock([plan]));
+  for (const typed of ['Mixed{Enter}', '{Backspace}{Enter}', 'Other{Escape}']) {
+    await user.click(renameButton()!);
+    await user.keyboard(typed);
+    await screen.findByRole('heading', { name: 'Plan' });
+  }
+  expect(sent('tasks:rename')).toHaveLength(1);
+});
+
+it('removes what the person added after a second press', async () => {
+  const { sent } = withStandIn({ 'tasks:delete': { success: true, changed: 1 } });
+  const onRequestClose = vi.fn();
+  const user = show(aBlock([{ ...plan, source: 'user' }]), { onRequestClose });
+  expect(screen.queryByText('Across the block')).toBeNull();
+  await user.click(screen.getByRole('button', { name: 'Remove from timeline' }));
+  await user.tab();
+  await user.click(screen.getByRole('button', { name: 'Remove from timeline' }));
+  expect(sent('tasks:delete')).toEqual([]);
+  await user.click(screen.getByRole('button', { name: 'Click again to confirm' }));
+  expect(sent('tasks:delete')).toEqual([[{ ids: [plan.id] }]]);
+  expect(onRequestClose).toHaveBeenCalledOnce();
+});
+
+it('lists the tasks of a stretch, folds what was only glanced at, and opens one', async () => {
+  withStandIn();
+  const rows = [plan, review, glance('Mail', '10:00'), glance('Chat', '10:01')];
+  const user = show(aBlock(rows, 'Launch'));
+  const list = within(screen.getByRole('heading', { name: 'Made of' }).parentElement!);
+  const names = () => list.getAllByTitle(/./).map(({ title }) => title);
+  expect(names()).toEqual(['Plan', 'Review']);
+  await user.click(list.getByRole('button', { name: /^Brief glances · 2 tasks/ }));
+  expect(names()).toEqual(['Plan', 'Review', 'Mail', 'Chat']);
+  await user.click(list.getByTitle('Review'));
+  screen.getByText('2 / 4');
+  await user.click(screen.getByRole('button', { name: 'Previous task' }));
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Previous task' }).disabled).toBe(true);
+});
+
+it("asks nothing of this device for somebody else's block", async () => {
+  const { sent } = withStandIn();
+  const link = { item_key: 'PAY-7', item_url: 'https://example.com/7', group_key: 'g' };
+  show(aBlock([plan, review], 'Launch'), {
+    readOnly: true,
+    memberTz: 'Asia/Kolkata',
+    linksByBlock: new Map([[review.id, link]]),
+    onUnlink: vi.fn(),
+  });
+  screen.getByText('PAY-7');
+  screen.getByText(/^Their local time: .*\(Asia\/Kolkata\)$/);
+  expect(renameButton()).toBeUndefined();
+  fireEvent.click(screen.getByTitle('Review'));
+  expect(screen.queryByRole('button', { name: 'Unlink this ticket' })).toBeNull();
+  fireEvent.click(screen.getByTitle('Open PAY-7'));
+  expect(sent('shell:openExternal')).toEqual([[link.item_url]]);
+  expect([sent('spans:getForBlock'), sent('done:getDayEntries').flat().filter(Boolean)]).toEqual([[], []]);
+});
+
+it.each([
+  [30, 40, 'start'],
+  [44, 40, 'start and end'],
+  [300, 0, 'start'],
+])('tells of a segment %i px wide and %i min long its %s', (widthPx, minutes, told) => {
+  const startMs = Date.parse('2026-03-04T09:00:00Z');
+  const label = ribbonRangeLabel({ startMs, endMs: startMs + minutes * 60_000 }, widthPx);
+  expect(label.includes(' - ')).toBe(told === 'start and end');
+});

@@ -1,0 +1,72 @@
+import { act, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { toast } from 'sonner';
+import { expect, it } from 'vitest';
+import { TooltipArea } from '../kit/index.ts';
+import { withStandIn } from '../standIn/testPage.tsx';
+import { aRow } from '../timeline/testRows.ts';
+import { formatElapsed, HomeHeader } from './HomeHeader.tsx';
+import { ProfileCard } from './ProfileCard.tsx';
+import { liveExtraSeconds } from './useDaySummary.ts';
+
+it('writes spans of time', () => {
+  expect([29, 30, 2700, 3600, 3660].map(formatElapsed)).toEqual(['<1m', '1m', '45m', '1h', '1h 1m']);
+});
+
+it.each([
+  { case: 'no live task', last: 5000, start: undefined, end: undefined, extra: 0 },
+  { case: 'no span yet', last: null, start: 1000, end: 61_000, extra: 60 },
+  { case: 'spans that reach into it', last: 31_000, start: 1000, end: 61_000, extra: 30 },
+  { case: 'spans that reach beyond it', last: 70_000, start: 1000, end: 61_000, extra: 0 },
+])('counts the live task once with $case', ({ last, start, end, extra }) => {
+  expect(liveExtraSeconds(last, start, end)).toBe(extra);
+});
+
+it.each([
+  { case: 'Current task', live: aRow('Now', '11:00', '11:30'), title: 'Now' },
+  { case: 'Last task', live: null, title: 'Late' },
+])('shows the "$case"', ({ case: caption, live, title }) => {
+  withStandIn();
+  const rows = [aRow('Early', '08:00', '09:00'), aRow('Late', '10:00', '10:30')];
+  render(<HomeHeader live={live} rows={rows} workSeconds={undefined} />);
+  expect([screen.getByText(caption), screen.getByTitle(title)]).toHaveLength(2);
+});
+
+const question = (id: string, op: string, more = {}) => ({
+  id,
+  op,
+  kind: 'workstream',
+  question: `${id}?`,
+  ...more,
+});
+
+it.each([
+  { op: 'add', press: 'Yes, remember', applied: true, told: 'Added to your profile', undo: true },
+  { op: 'add', press: 'No', applied: false, told: "Got it. Workmosaic won't ask again.", undo: false },
+  { op: 'retire', press: 'Yes', applied: false, told: undefined, undo: false },
+  { op: 'retire', press: 'No, forget it', applied: true, told: 'Removed from your profile', undo: true },
+])('answers "$press" to $op with $told', async ({ op, press, applied, told, undo }) => {
+  let pending = [question('Payments', op), question('Hiring', 'merge')];
+  const { push, sent } = withStandIn({
+    'profile:get': () => ({ pending }),
+    'profile:answer': { success: true, applied },
+  });
+  await act(async () => {
+    render(
+      <TooltipArea>
+        <ProfileCard />
+      </TooltipArea>,
+    );
+  });
+  screen.getByText('1 of 2');
+  await userEvent.setup().click(screen.getByRole('button', { name: press }));
+  expect(sent('profile:answer')).toHaveLength(1);
+  const shown = toast
+    .getToasts()
+    .map((one) => ('title' in one ? [one.title, 'action' in one && !!one.action] : []));
+  expect(shown).toEqual(told ? [[told, undo]] : []);
+  toast.dismiss();
+  pending = pending.slice(1);
+  await push('profile:changed');
+  screen.getByText('Hiring?');
+});

@@ -1,0 +1,34 @@
+import { fireEvent, screen } from '@testing-library/react';
+import { beforeEach, expect, it } from 'vitest';
+import { drawInApp, withStandIn } from '../standIn/testPage.tsx';
+import { Calendar, readTimelineView, TIMELINE_VIEW_KEY } from './Calendar.tsx';
+
+beforeEach(() => localStorage.clear());
+
+it.each([
+  ['day', 'day'],
+  ['3day', 'tasks'],
+  ['year', 'week'],
+  [null, 'week'],
+])('opens a stored view of %j as %s', (stored, view) => {
+  if (stored) localStorage.setItem(TIMELINE_VIEW_KEY, stored);
+  expect(readTimelineView()).toBe(view);
+});
+
+it('keeps the chosen view, and shows the figures of a day beside it', async () => {
+  withStandIn({}, 'ordinary');
+  await drawInApp(<Calendar />);
+  const figures = () => screen.queryByRole('complementary', { name: "The day's figures" });
+  expect(figures()).toBeNull();
+  fireEvent.click(screen.getByRole('tab', { name: 'Day' }));
+  expect(figures()).not.toBeNull();
+  expect(localStorage.getItem(TIMELINE_VIEW_KEY)).toBe('day');
+});
+
+it('says what to do when the rows could not be read', async () => {
+  const { sent } = withStandIn({}, 'broken');
+  await drawInApp(<Calendar />);
+  expect(screen.getByRole('alert').textContent).toContain('stays on this computer');
+  fireEvent.click(screen.getByRole('button', { name: 'Try again' }));
+  expect(sent('stats:getSnapshot')).toHaveLength(2);
+});
