@@ -2,7 +2,6 @@ import { Emitter, preventable } from '../emitter.ts';
 import type {
   AppWindow,
   Bounds,
-  PageAsset,
   PageProcessDeath,
   Stop,
   TitleBarOverlay,
@@ -11,7 +10,17 @@ import type {
 } from '../platform.ts';
 import type { Browser, BrowserPage } from './browser.ts';
 import { type FromPage, RECEIVE_FUNCTION, type ScreenFacts, SEND_BINDING, type ToPage } from './messages.ts';
+import { answerPageRequests, type PageSchemes } from './pageRequests.ts';
 import { EMPTY_PAGE_URL } from './pageServer.ts';
+import { type Surroundings, surroundPage } from './pageSurroundings.ts';
+import { Screencast } from './screencast.ts';
+import {
+  arrangeRealWindow,
+  backgroundOf,
+  type RealState,
+  sizeUnseenWindow,
+  zoomRealWindow,
+} from './windowPlace.ts';
 import { decode, encode } from './wire.ts';
 
 export interface WindowNeeds {
@@ -25,7 +34,7 @@ export interface WindowNeeds {
   answer(sender: AppWindow, channel: string, args: unknown[]): Promise<unknown>;
   hear(sender: AppWindow, channel: string, args: unknown[]): void;
   /** Schemes of the program's own, with their answers. */
-  pageSchemes: ReadonlyMap<string, (url: string) => Promise<PageAsset | null>>;
+  pageSchemes: PageSchemes;
   screen(): { workArea: Bounds; bounds: Bounds };
   surroundings(): Surroundings;
   onScreen(facts: ScreenFacts): void;
@@ -39,24 +48,10 @@ export interface WindowNeeds {
   onDestroyed(window: AppWindow): void;
 }
 
-/** What a page learns of the computer around it. */
-export interface Surroundings {
-  online: boolean;
-  timeZone: string;
-}
-
 /** In the browser's own form, whose names the control page uses. */
 export interface PageInput {
   method: 'dispatchMouseEvent' | 'dispatchKeyEvent';
   params: Record<string, unknown>;
-}
-
-const SCREENCAST = { format: 'jpeg', quality: 85 };
-
-interface RequestPaused {
-  requestId: string;
-  request: { url: string };
-  resourceType: string;
 }
 
 /** Reasons of a page's end in the words that the desktop shell uses. */
@@ -86,6 +81,7 @@ export class WorkbenchWindow implements AppWindow {
   paintedAtMs: number | null = null;
   readonly #needs: WindowNeeds;
   readonly #events = new Emitter<WindowEvents>();
+  readonly #screencast = new Screencast();
   #page: Promise<BrowserPage> | null = null;
   #address = '';
   #url = '';
@@ -98,8 +94,6 @@ export class WorkbenchWindow implements AppWindow {
   #maximized = false;
   /** The program chose the window's place; otherwise the person's desktop finds one for it. */
   #isPlaced = false;
-  readonly #watchers = new Set<(frame: Uint8Array) => void>();
-  #lastFrame: Uint8Array | null = null;
   #fullScreen: boolean;
   #bounds: Bounds;
   #contentSize: { width: number; height: number };
@@ -144,11 +138,16 @@ export class WorkbenchWindow implements AppWindow {
     for (const [name, value] of Object.entries(query)) address.searchParams.set(name, value);
     if (route !== undefined) address.hash = route;
     this.#address = address.href;
-    return this.#navigate();
+    return this.#load((page) => page.send('Page.navigate', { url: address.href }));
   }
 
   reload(): void {
-    if (this.#address && !this.#destroyed) this.#navigate().catch(() => undefined);
+    if (!this.#address || this.#destroyed) return;
+    // The page may have gone to another route since; a window that lost its page begins anew.
+    const loaded = this.#url
+      ? this.#load((page) => page.send('Page.reload'))
+      : this.#load((page) => page.send('Page.navigate', { url: this.#address }));
+    loaded.catch(() => undefined);
   }
 
   url(): string {
@@ -163,34 +162,27 @@ export class WorkbenchWindow implements AppWindow {
     this.#say({ kind: 'push', channel, payload });
   }
 
-  async #navigate(): Promise<void> {
+  /** Settles with the first of the page's load, its failure, and the window's end. */
+  async #load(go: (page: BrowserPage) => Promise<{ errorText?: string }>): Promise<void> {
     this.#loading = true;
-    const finished = new Promise<void>((resolve, reject) => {
-      const settled = () => {
-        for (const stop of stops) stop();
-      };
+    const settled = new Promise<void>((resolve, reject) => {
       const stops = [
-        this.on('pageFinished', () => {
-          settled();
-          resolve();
-        }),
+        this.on('pageFinished', () => settle(resolve)),
         this.on('pageFailed', ({ description, url }) => {
-          settled();
-          reject(new Error(`${description} (${url})`));
+          settle(() => reject(new Error(`${description} (${url})`)));
         }),
-        this.on('closed', () => {
-          settled();
-          resolve();
-        }),
+        this.on('closed', () => settle(resolve)),
       ];
+      const settle = (end: () => void) => {
+        for (const stop of stops) stop();
+        end();
+      };
     });
-    const address = this.#address;
     this.#withPage(async (page) => {
-      const { errorText } = await page.send<{ errorText?: string }>('Page.navigate', { url: address });
-      // An address that differs in its route alone changes the page without loading it.
-      if (errorText) this.#failed(errorText, address);
+      const { errorText } = await go(page);
+      if (errorText) this.#failed(errorText, this.#address);
     });
-    return finished;
+    return settled;
   }
 
   #say(message: ToPage): void {
@@ -222,7 +214,6 @@ export class WorkbenchWindow implements AppWindow {
       page.send('Page.close').catch(() => undefined);
       return page;
     }
-    const { pageSchemes } = this.#needs;
     page.on<{ name: string; payload: string }>('Runtime.bindingCalled', ({ payload }) => {
       this.#hear(decode(payload) as FromPage);
     });
@@ -241,13 +232,6 @@ export class WorkbenchWindow implements AppWindow {
     page.on('Page.loadEventFired', () => {
       if (this.#url) this.#finished();
     });
-    page.on<RequestPaused>('Fetch.requestPaused', (request) => this.#onRequest(page, request));
-    page.on<{ data: string; sessionId: number }>('Page.screencastFrame', ({ data, sessionId }) => {
-      const frame = Buffer.from(data, 'base64');
-      this.#lastFrame = frame;
-      for (const watcher of this.#watchers) watcher(frame);
-      page.send('Page.screencastFrameAck', { sessionId }).catch(() => undefined);
-    });
     page.on<{ status: string; errorCode: number }>('crashed', ({ status, errorCode }) => {
       this.#needs.onPageGone({
         window: this,
@@ -261,50 +245,25 @@ export class WorkbenchWindow implements AppWindow {
       page.send('Page.enable'),
       page.send('Runtime.enable'),
       page.send('Runtime.addBinding', { name: SEND_BINDING }),
-      page.send('Emulation.setDefaultBackgroundColorOverride', { color: this.#background() }),
-      page.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#needs.bridgeScript }),
-      page.send('Fetch.enable', {
-        patterns: [
-          { urlPattern: '*', resourceType: 'Document' },
-          ...[...pageSchemes.keys()].map((scheme) => ({ urlPattern: `${scheme}://*` })),
-        ],
+      page.send('Emulation.setDefaultBackgroundColorOverride', {
+        color: backgroundOf(this.options.backgroundColor),
       }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#needs.bridgeScript }),
+      answerPageRequests(page, this.#needs.pageSchemes, (url) => this.#mayLoad(url)),
     ];
     this.#arrange(page);
-    this.#surround(page);
-    if (this.#watchers.size > 0) setUp.push(page.send('Page.startScreencast', SCREENCAST));
+    surroundPage(page, this.#needs.surroundings());
+    this.#screencast.follow(page);
     await Promise.all(setUp);
     return page;
   }
 
-  /** Behind a page that has not painted yet. A browser's window cannot be transparent; dark comes closest. */
-  #background(): { r: number; g: number; b: number } {
-    const [r, g, b] = (this.options.backgroundColor?.match(/^#([\da-f]{2})([\da-f]{2})([\da-f]{2})$/i) ?? [])
-      .slice(1)
-      .map((part) => Number.parseInt(part, 16));
-    return r === undefined ? { r: 26, g: 26, b: 26 } : { r, g, b };
-  }
-
-  #onRequest(page: BrowserPage, { requestId, request: { url }, resourceType }: RequestPaused): void {
-    const done = (sent: Promise<unknown>) => void sent.catch(() => undefined);
-    const answer = this.#needs.pageSchemes.get(url.slice(0, url.indexOf(':')));
-    if (answer) {
-      done(
-        answer(url)
-          .catch(() => null)
-          .then((asset) => page.send('Fetch.fulfillRequest', { requestId, ...toResponse(asset) })),
-      );
-      return;
-    }
-    if (resourceType === 'Document' && !url.startsWith(`${this.#needs.pagesOrigin}/`)) {
-      const leaving = preventable({ url });
-      this.#events.emit('navigate', leaving.detail);
-      if (leaving.isPrevented()) {
-        done(page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }));
-        return;
-      }
-    }
-    done(page.send('Fetch.continueRequest', { requestId }));
+  /** Where else than to the program's own pages a page may go is the program's decision. */
+  #mayLoad(url: string): boolean {
+    if (url.startsWith(`${this.#needs.pagesOrigin}/`)) return true;
+    const leaving = preventable({ url });
+    this.#events.emit('navigate', leaving.detail);
+    return !leaving.isPrevented();
   }
 
   #hear(message: FromPage): void {
@@ -530,16 +489,9 @@ export class WorkbenchWindow implements AppWindow {
     this.#events.emit('closed', undefined);
   }
 
-  /** Hands every new picture of the page over, as JPEG, to somebody without a display. */
+  /** Hands every new picture of the page over, as JPEG. */
   watch(watcher: (frame: Uint8Array) => void): Stop {
-    // A page that rests gives no new picture to somebody who comes later.
-    if (this.#watchers.size > 0 && this.#lastFrame) watcher(this.#lastFrame);
-    this.#watchers.add(watcher);
-    this.#withPage((page) => page.send('Page.startScreencast', SCREENCAST));
-    return () => {
-      this.#watchers.delete(watcher);
-      if (this.#watchers.size === 0 && this.#page) this.#withPage((page) => page.send('Page.stopScreencast'));
-    };
+    return this.#screencast.watch(watcher);
   }
 
   /** Gives the page's browser a command of its own language: for the control page, tests and measurements. */
@@ -630,85 +582,31 @@ export class WorkbenchWindow implements AppWindow {
   }
 
   #arrange(page: BrowserPage): void {
-    const arranged = this.#needs.headless ? this.#scale(page) : this.#arrangeRealWindow(page);
-    arranged.catch(() => undefined);
+    const arranged = this.#needs.headless
+      ? undefined
+      : arrangeRealWindow(page, this.#realState(), this.#bounds, this.#isPlaced);
+    Promise.resolve(arranged)
+      .then(() => this.#scale(page))
+      .catch(() => undefined);
   }
 
-  async #arrangeRealWindow(page: BrowserPage): Promise<void> {
-    const { x: left, y: top, width, height } = this.#bounds;
-    const { windowId, bounds } = await page.send<{ windowId: number; bounds: { windowState: string } }>(
-      'Browser.getWindowForTarget',
-    );
-    const state = this.#realState();
-    const set = (wanted: object) => page.send('Browser.setWindowBounds', { windowId, bounds: wanted });
-    // The browser changes between two special states only by way of the normal one.
-    if (bounds.windowState !== 'normal' && bounds.windowState !== state) await set({ windowState: 'normal' });
-    if (state === 'normal') await set({ width, height, ...(this.#isPlaced && { left, top }) });
-    else if (bounds.windowState !== state) await set({ windowState: state });
-    await this.#scale(page);
-  }
-
-  #realState(): 'minimized' | 'fullscreen' | 'maximized' | 'normal' {
+  #realState(): RealState {
     if (!this.#visible || this.#minimized) return 'minimized';
     if (this.#fullScreen) return 'fullscreen';
     return this.#maximized ? 'maximized' : 'normal';
   }
 
-  /** Zooms as a browser does: the page finds more or fewer pixels in the same window. */
-  async #scale(page: BrowserPage): Promise<void> {
+  #scale(page: BrowserPage): Promise<void> {
     const { headless, screen } = this.#needs;
-    const metrics = { width: 0, height: 0, deviceScaleFactor: 0, mobile: false, scale: this.#zoom };
-    if (headless) {
-      // Nobody sees this window, so it has just the size that it is said to have.
-      const { width, height } = this.#frame();
-      metrics.width = Math.round(width / this.#zoom);
-      metrics.height = Math.round(height / this.#zoom);
-      const { bounds } = screen();
-      Object.assign(metrics, { screenWidth: bounds.width, screenHeight: bounds.height });
-    } else if (this.#zoom === 1) {
-      await page.send('Emulation.clearDeviceMetricsOverride');
-      return;
-    }
-    await page.send('Emulation.setDeviceMetricsOverride', metrics);
+    return headless
+      ? sizeUnseenWindow(page, this.#frame(), this.#zoom, screen().bounds)
+      : zoomRealWindow(page, this.#zoom);
   }
 
   /** Tells the page what changed around the computer. */
   adoptSurroundings(): void {
-    if (this.#page) this.#withPage(async (page) => this.#surround(page));
+    if (this.#page) this.#withPage(async (page) => surroundPage(page, this.#needs.surroundings()));
   }
-
-  #surround(page: BrowserPage): void {
-    const { online, timeZone } = this.#needs.surroundings();
-    const told = [
-      page.send('Emulation.setTimezoneOverride', { timezoneId: timeZone }),
-      page.send('Network.enable'),
-      // The program's own pages are there without a network.
-      page.send('Network.setBlockedURLs', { urls: online ? [] : outsideAddresses }),
-      page.send('Network.overrideNetworkState', {
-        offline: !online,
-        latency: 0,
-        downloadThroughput: -1,
-        uploadThroughput: -1,
-      }),
-    ];
-    for (const sent of told) sent.catch(() => undefined);
-  }
-}
-
-const outsideAddresses = ['https://*', 'wss://*', 'ws://*', 'http://127.0.0.1*', 'http://localhost*'];
-
-function toResponse(asset: PageAsset | null) {
-  if (!asset)
-    return { responseCode: 404, responseHeaders: [{ name: 'Access-Control-Allow-Origin', value: '*' }] };
-  return {
-    responseCode: 200,
-    responseHeaders: [
-      { name: 'Content-Type', value: asset.type },
-      { name: 'Cache-Control', value: `max-age=${asset.maxAgeSec ?? 0}` },
-      { name: 'Access-Control-Allow-Origin', value: '*' },
-    ],
-    body: Buffer.from(asset.body).toString('base64'),
-  };
 }
 
 function messageOf(error: unknown): string {

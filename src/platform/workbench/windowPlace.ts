@@ -1,0 +1,56 @@
+import type { Bounds } from '../platform.ts';
+import type { BrowserPage } from './browser.ts';
+
+export type RealState = 'minimized' | 'fullscreen' | 'maximized' | 'normal';
+
+/** Brings a window that a person sees into its state and size. */
+export async function arrangeRealWindow(
+  page: BrowserPage,
+  state: RealState,
+  { x: left, y: top, width, height }: Bounds,
+  /** False leaves it to the person's desktop where a new window goes. */
+  isPlaced: boolean,
+): Promise<void> {
+  const { windowId, bounds } = await page.send<{ windowId: number; bounds: { windowState: string } }>(
+    'Browser.getWindowForTarget',
+  );
+  const set = (wanted: object) => page.send('Browser.setWindowBounds', { windowId, bounds: wanted });
+  // The browser changes between two special states only by way of the normal one.
+  if (bounds.windowState !== 'normal' && bounds.windowState !== state) await set({ windowState: 'normal' });
+  if (state === 'normal') await set({ width, height, ...(isPlaced && { left, top }) });
+  else if (bounds.windowState !== state) await set({ windowState: state });
+}
+
+/** Zooms as a browser does: the page finds more or fewer pixels in the same window. */
+export async function zoomRealWindow(page: BrowserPage, zoom: number): Promise<void> {
+  if (zoom === 1) await page.send('Emulation.clearDeviceMetricsOverride');
+  else await setMetrics(page, { width: 0, height: 0, scale: zoom });
+}
+
+/** A window that nobody sees has just the size that it is said to have. */
+export async function sizeUnseenWindow(
+  page: BrowserPage,
+  { width, height }: Bounds,
+  zoom: number,
+  screen: Bounds,
+): Promise<void> {
+  await setMetrics(page, {
+    width: Math.round(width / zoom),
+    height: Math.round(height / zoom),
+    scale: zoom,
+    screenWidth: screen.width,
+    screenHeight: screen.height,
+  });
+}
+
+function setMetrics(page: BrowserPage, metrics: object): Promise<unknown> {
+  return page.send('Emulation.setDeviceMetricsOverride', { deviceScaleFactor: 0, mobile: false, ...metrics });
+}
+
+/** Behind a page that has not painted yet. A browser's window cannot be transparent; dark comes closest. */
+export function backgroundOf(color = ''): { r: number; g: number; b: number } {
+  const [r, g, b] = (/^#([\da-f]{2})([\da-f]{2})([\da-f]{2})$/i.exec(color) ?? ['', '1a', '1a', '1a'])
+    .slice(1)
+    .map((part) => Number.parseInt(part, 16));
+  return { r, g, b };
+}
