@@ -45,6 +45,9 @@ export async function initAnalytics(): Promise<void> {
       api_host: buildValues.analyticsHost,
       defaults: '2026-01-30',
       capture_pageview: false,
+      // A click told by itself would carry the text of what was clicked, such as a task's name.
+      autocapture: false,
+      capture_dead_clicks: false,
       persistence: 'localStorage',
       disable_session_recording: true,
       // A recording runs while a person types a password and describes their work: it sees shapes, never words.

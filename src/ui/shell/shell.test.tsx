@@ -1,0 +1,86 @@
+import { act, fireEvent, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { expect, it, vi } from 'vitest';
+import { drawInApp, pass, withStandIn } from '../standIn/testPage.tsx';
+import { AppShell } from './AppShell.tsx';
+import { HelpModal } from './HelpModal.tsx';
+import { sidebarListHeight } from './Sidebar.tsx';
+import { BreakBanner, formatCountdown, TrackingPausePill } from './StatusPills.tsx';
+
+it.each([
+  [90 * 60_000, '90:00'],
+  [61_000, '1:01'],
+  [9999, '0:09'],
+])('counts %i ms down as %s', (ms, text) => expect(formatCountdown(ms)).toBe(text));
+
+it('gives the team list room for three teams at the most', () => {
+  expect([2, 5].map(sidebarListHeight)).toEqual([72, 105]);
+});
+
+it('pauses tracking, and follows a pause that ends elsewhere', async () => {
+  const until = new Date(2026, 2, 4, 15, 45).getTime();
+  const { push, sent } = withStandIn({ 'tracking:pause': { stopped: true, paused_until: until } });
+  await drawInApp(<TrackingPausePill />);
+  const user = userEvent.setup();
+  await user.click(screen.getByRole('button', { name: 'Pause' }));
+  await user.click(screen.getByRole('menuitem', { name: 'Rest of today' }));
+  expect(sent('tracking:pause')).toEqual([['rest_of_day']]);
+  expect((await screen.findByRole('status')).textContent).toContain('Paused until 3:45 PM');
+  await push('tracking:stateChanged', { stopped: false, paused_until: null });
+  screen.getByRole('button', { name: 'Pause' });
+});
+
+it('shows a break until it is over', async () => {
+  vi.useFakeTimers();
+  const { push } = withStandIn({ 'break:getStatus': { isOnBreak: true, remainingTime: 0 } });
+  await drawInApp(<BreakBanner />);
+  expect(screen.queryByRole('status')).toBeNull();
+  await push('break-started', { duration: 2, endTime: Date.now() + 120_000 });
+  expect(screen.getByRole('status').textContent).toBe('Break 2:00');
+  await pass(59_000);
+  expect(screen.getByRole('status').textContent).toBe('Break 1:01');
+  await pass(61_000);
+  expect(screen.queryByRole('status')).toBeNull();
+});
+
+it.each([
+  ['help:open', undefined, 'Need a hand?'],
+  ['settings:openTab', undefined, 'Settings'],
+])('opens on the push %s', async (channel, payload, title) => {
+  const { push } = withStandIn();
+  await drawInApp(<AppShell />);
+  await push(channel, payload);
+  screen.getByRole('heading', { name: title });
+});
+
+const send = () => screen.getByRole<HTMLButtonElement>('button', { name: /^(Send|Sent)$/ });
+const type = (label: string, value: string) =>
+  fireEvent.change(screen.getByLabelText(label), { target: { value } });
+
+it('sends a bug report with its diagnostics, whoever writes it', async () => {
+  const { sent } = withStandIn(
+    { 'diagnostics:submitReport': { success: true, report_id: 'R-17' } },
+    'signed-out',
+  );
+  await drawInApp(<HelpModal isOpen onClose={vi.fn()} />);
+  screen.getByText('Add an email so we can reply.');
+  type('Subject', 's'.repeat(200));
+  type('Message', 'm'.repeat(4799));
+  expect(send().disabled).toBe(true);
+  type('Subject', 'Frozen');
+  type('Contact email (optional)', 'ada@example.com');
+  await act(async () => fireEvent.click(send()));
+  await waitFor(() => screen.getByText('R-17'));
+  expect(sent('diagnostics:submitReport')).toMatchObject([
+    [{ tester_text: `Frozen\n\n${'m'.repeat(4799)}`, contact: 'ada@example.com', renderer_primed: false }],
+  ]);
+});
+
+it('takes other messages from people who are signed in', async () => {
+  withStandIn({}, 'signed-out');
+  await drawInApp(<HelpModal isOpen onClose={vi.fn()} initialTopic="Feature request" />);
+  type('Subject', 'Dark tray');
+  type('Message', 'Please');
+  screen.getByText('Sign in to send a message.');
+  expect(send().disabled).toBe(true);
+});
