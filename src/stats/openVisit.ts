@@ -50,7 +50,9 @@ export class OpenVisit {
     } catch {
       return;
     }
-    if (!ledger.readAll().some(({ span_id }) => span_id === left.span_id)) await ledger.append(left);
-    this.clear();
+    const isThere = () => ledger.readAll().some(({ span_id }) => span_id === left.span_id);
+    if (!isThere()) await ledger.append(left);
+    // A full disk lets it wait, and this process may be killed as well.
+    if (isThere()) this.clear();
   }
 }

@@ -122,6 +122,19 @@ describe('openWithRecovery', () => {
     expect(readFileSync(join(String(result.events[2][1].dir), 'store.sqlite'))).toEqual(damaged);
   });
 
+  it('keeps the log of a main file that is gone', () => {
+    const db = fill(join(folder, 'whole.sqlite'), 5);
+    migrate(db);
+    db.exec("INSERT INTO notes VALUES ('latest', 'x')");
+    copyFileSync(join(folder, 'whole.sqlite-wal'), `${filePath}-wal`);
+    db.close();
+    const log = readFileSync(`${filePath}-wal`);
+    const result = open();
+    expect(result).toMatchObject({ degraded: null, recoveredAfter: null, rows: 0 });
+    expect(result.events.map(([kind, { moved }]) => [kind, moved])).toEqual([['quarantine', 1]]);
+    expect(readFileSync(join(String(result.events[0][1].dir), 'store.sqlite-wal'))).toEqual(log);
+  });
+
   it('closes the handle and climbs when the damage shows only while migrating', () => {
     fill(filePath, 5).close();
     let handle: SqliteDatabase | undefined;

@@ -72,24 +72,21 @@ export type RecoveryFiles = typeof realFiles;
  * a missing right) moves nothing.
  */
 export function openWithRecovery({ filePath, DB, migrate, onEvent = () => {} }: OpenRequest): OpenResult {
-  let degraded: DegradedRecord | null = null;
-  let quarantineDir: string | null = null;
+  let dir: string | null = null;
+  const setAside = (tier: RecoveryTier, isWorthIt = true): number => {
+    dir ??= quarantineDirFor(filePath);
+    const result = isWorthIt ? quarantine(tier, filePath, dir) : { moved: [], failed: [] };
+    onEvent('quarantine', { tier, dir, ...summaryOf(result) });
+    return result.moved.length;
+  };
   // The look at a file leaves an empty log beside it; there is nothing in that to blame or to keep.
   const hadSidecars = SIDECAR_SUFFIXES.some((suffix) => existsSync(filePath + suffix));
+  // SQLite deletes a log without a main file. Who took that away, such as a virus scanner, may bring it back.
+  if (bytesIn(filePath) === 0 && bytesIn(`${filePath}-wal`) > 0) setAside('sidecars');
+
+  let degraded: DegradedRecord | null = null;
   for (const tier of [null, 'sidecars', 'all'] as const) {
-    if (tier !== null) {
-      quarantineDir ??= quarantineDirFor(filePath);
-      const { moved, failed } =
-        tier === 'all' || hadSidecars ? quarantine(tier, filePath, quarantineDir) : { moved: [], failed: [] };
-      onEvent('quarantine', {
-        tier,
-        moved: moved.length,
-        failed: failed.length,
-        dir: quarantineDir,
-        ...(failed.length > 0 && { message: failed.map(({ message }) => message).join('; ') }),
-      });
-      if (moved.length === 0) continue;
-    }
+    if (tier !== null && setAside(tier, tier === 'all' || hadSidecars) === 0) continue;
     // Closing a read-write connection folds the log into the main file. Were the log torn, that would carry its
     // bad pages into a good file, so the look comes first, through a connection that cannot write.
     if (probeFile(filePath, DB) === 'corrupt') {
@@ -108,6 +105,20 @@ export function openWithRecovery({ filePath, DB, migrate, onEvent = () => {} }: 
     if (!corrupt) break;
   }
   return { db: null, degraded, recoveredAfter: null };
+}
+
+function summaryOf({ moved, failed }: MoveResult): Record<string, unknown> {
+  const message = failed.map((failure) => failure.message).join('; ');
+  return { moved: moved.length, failed: failed.length, ...(message && { message }) };
+}
+
+/** None where there is no file; not a number where nobody can tell. */
+function bytesIn(path: string): number {
+  try {
+    return statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+  } catch {
+    return Number.NaN;
+  }
 }
 
 function openAndMigrate(
