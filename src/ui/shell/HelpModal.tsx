@@ -13,6 +13,8 @@ export type HelpTopic = (typeof HELP_TOPICS)[number];
 export const BUG_REPORT_MAX_CHARS = 5000;
 const MESSAGE_MAX_CHARS = 10_000;
 const FORGET_AFTER_MS = 200;
+/** The background process answers with sentences, but for services that it doesn't have. */
+const CODE_PATTERN = /^[a-z0-9_]+$/;
 
 export const DIAGNOSTICS_DISCLOSURE =
   'App version and OS. Error logs from the last 48 hours. Task labels, window titles, and short AI-written summaries of your activity, as shown in your timeline. Site and app names. Counts of stored activity. Never: page contents, captured text, full web addresses, or anything you typed.';
@@ -83,7 +85,8 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
     const fallback = attach
       ? 'Could not send. Try again, or use Export diagnostics.'
       : 'Could not send. Try again.';
-    const failed = (reason?: string) => change({ send: { state: 'error', message: reason || fallback } });
+    const failed = (reason?: string) =>
+      change({ send: { state: 'error', message: reason && !CODE_PATTERN.test(reason) ? reason : fallback } });
     try {
       if (attach) {
         const answer = (await api.diagnostics.submitReport({

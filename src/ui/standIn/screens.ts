@@ -33,7 +33,7 @@ export const SCREENS: readonly Screen[] = [
   { name: 'blocks', route: '#/blocks', states: ['empty'] },
   { name: 'team', route: '#/team', states: ['empty'] },
   { name: 'help', route: '#/', press: ['Report a bug'] },
-  { name: 'settings', route: '#/', press: ['Settings'], states: ['empty'] },
+  { name: 'settings', route: '#/', press: ['Settings'] },
   { name: 'sign-in', route: '#/', states: ['signed-out'] },
   { name: 'first-steps', states: ['new'] },
   { name: 'data-usage', press: ['Begin setup (2 min)'], states: ['new'] },
