@@ -2,7 +2,6 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import type { Bounds } from '../platform.ts';
 import { DevTools, type Params } from './devtools.ts';
 import { EMPTY_PAGE_URL, PAGES_HOST } from './pageServer.ts';
 
@@ -30,8 +29,6 @@ interface TargetInfo {
   url: string;
 }
 
-/** In place of a target's id. */
-const ANY_PAGE = '';
 const START_TRIES = 20;
 const START_RETRY_MS = 250;
 const KEPT_WORDS = 5;
@@ -50,11 +47,11 @@ export class Browser {
     this.#ensure();
   }
 
-  async openPage(bounds: Bounds): Promise<BrowserPage> {
+  async openPage(): Promise<BrowserPage> {
     for (let tried = 1; ; tried++) {
       const running = this.#ensure();
       try {
-        return await running.openPage(bounds);
+        return await running.openPage();
       } catch (error) {
         if (running.isProven || tried === START_TRIES) throw error;
         // The browser of a program that was killed may hold the profile for a moment longer.
@@ -90,12 +87,16 @@ class Running {
   readonly #devTools: DevTools;
   readonly #process: ChildProcess;
   readonly #pages = new Map<string, AttachedPage>();
-  readonly #awaited = new Map<string, (page: AttachedPage) => void>();
+  readonly #options: BrowserOptions;
+  /** Windows that nobody has asked for yet, and those who wait for one. */
+  readonly #unclaimed: AttachedPage[] = [];
+  readonly #claims: ((page: AttachedPage) => void)[] = [];
   /** Rejects when the browser ends, with its own last words where it has any. */
   readonly #ended: Promise<never>;
-  #firstPage: Promise<BrowserPage> | null;
+  #hasGivenFirst = false;
 
   constructor(options: BrowserOptions, onExit: () => void) {
+    this.#options = options;
     this.#process = launch(options);
     this.#devTools = new DevTools(this.#process);
     const lastWords = keepLastWords(this.#process);
@@ -109,7 +110,6 @@ class Running {
       this.#process.on('exit', (code) => end(`${options.program} ended with code ${code}`));
     });
     this.#ended.catch(() => undefined);
-    this.#firstPage = new Promise((resolve) => this.#awaited.set(ANY_PAGE, resolve));
     this.#followTargets();
   }
 
@@ -118,36 +118,40 @@ class Running {
     return this.#pages.size > 0;
   }
 
-  async openPage(bounds: Bounds): Promise<BrowserPage> {
-    // The browser opens a window by itself, once.
-    const first = this.#firstPage;
-    this.#firstPage = null;
-    return Promise.race([first ?? this.#openWindow(bounds), this.#ended]);
+  async openPage(): Promise<BrowserPage> {
+    // The browser opens its first window by itself.
+    if (this.#hasGivenFirst) this.#askForWindow();
+    this.#hasGivenFirst = true;
+    const next =
+      this.#unclaimed.shift() ?? new Promise<AttachedPage>((resolve) => this.#claims.push(resolve));
+    return Promise.race([next, this.#ended]);
   }
 
-  async #openWindow({ x: left, y: top, width, height }: Bounds): Promise<BrowserPage> {
-    const { targetId } = await this.#devTools.send<{ targetId: string }>('Target.createTarget', {
-      url: EMPTY_PAGE_URL,
-      newWindow: true,
-      left,
-      top,
-      width,
-      height,
-    });
-    return this.#pages.get(targetId) ?? new Promise((resolve) => this.#awaited.set(targetId, resolve));
+  #askForWindow(): void {
+    const { program, headless, environment } = this.#options;
+    if (headless) {
+      this.#devTools
+        .send('Target.createTarget', { url: EMPTY_PAGE_URL, newWindow: true })
+        .catch(() => undefined);
+    } else {
+      // Only a second launch opens one more window without tabs and address; it ends at once.
+      spawn(program, windowArguments(this.#options), { stdio: 'ignore', env: environment }).on(
+        'error',
+        () => undefined,
+      );
+    }
   }
 
   #followTargets(): void {
     const devTools = this.#devTools;
     devTools.on<{ sessionId: string; targetInfo: TargetInfo }>('Target.attachedToTarget', (event) => {
-      const { targetId, type } = event.targetInfo;
-      if (type !== 'page') return;
+      const { targetId, type, url } = event.targetInfo;
+      if (type !== 'page' || url.startsWith('devtools:')) return;
       const page = new AttachedPage(devTools, targetId, event.sessionId);
       this.#pages.set(targetId, page);
-      for (const awaited of [ANY_PAGE, targetId]) {
-        this.#awaited.get(awaited)?.(page);
-        this.#awaited.delete(awaited);
-      }
+      const claim = this.#claims.shift();
+      if (claim) claim(page);
+      else this.#unclaimed.push(page);
     });
     devTools.on<{ targetId: string }>('Target.targetDestroyed', ({ targetId }) => {
       this.#pages.get(targetId)?.emit('gone', {});
@@ -205,10 +209,10 @@ class AttachedPage implements BrowserPage {
 }
 
 function launch(options: BrowserOptions): ChildProcess {
-  const { program, dataFolder, headless, pagesPort, windowSize, environment } = options;
+  const { program, pagesPort, windowSize, environment } = options;
   const args = [
+    ...windowArguments(options),
     '--remote-debugging-pipe',
-    `--user-data-dir=${profileFolder(dataFolder)}`,
     `--host-resolver-rules=MAP ${PAGES_HOST}:80 127.0.0.1:${pagesPort}`,
     `--window-size=${windowSize.width},${windowSize.height}`,
     '--no-first-run',
@@ -231,14 +235,20 @@ function launch(options: BrowserOptions): ChildProcess {
     '--use-mock-keychain',
     '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
   ];
-  if (headless) args.push('--headless=new', '--disable-gpu', EMPTY_PAGE_URL);
-  else args.push(`--app=${EMPTY_PAGE_URL}`);
-  // Chromium refuses its own protection to the superuser; everybody else keeps it.
-  if (process.getuid?.() === 0) args.push('--no-sandbox');
   return spawn(program, args, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env: environment,
   });
+}
+
+/** What opens a window: the browser's own start, or a further one in the browser that runs. */
+function windowArguments({ dataFolder, headless }: BrowserOptions): string[] {
+  return [
+    `--user-data-dir=${profileFolder(dataFolder)}`,
+    ...(headless ? ['--headless=new', '--disable-gpu', EMPTY_PAGE_URL] : [`--app=${EMPTY_PAGE_URL}`]),
+    // Chromium refuses its own protection to the superuser; everybody else keeps it.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ];
 }
 
 export function profileFolder(dataFolder: string): string {

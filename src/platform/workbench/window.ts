@@ -94,6 +94,7 @@ export class WorkbenchWindow implements AppWindow {
   #maximized = false;
   /** The program chose the window's place; otherwise the person's desktop finds one for it. */
   #isPlaced = false;
+  #arranged: Promise<unknown> = Promise.resolve();
   #fullScreen: boolean;
   #bounds: Bounds;
   #contentSize: { width: number; height: number };
@@ -204,7 +205,7 @@ export class WorkbenchWindow implements AppWindow {
   }
 
   async #open(): Promise<BrowserPage> {
-    const page = await this.#needs.browser.openPage(this.#bounds).catch((error: Error) => {
+    const page = await this.#needs.browser.openPage().catch((error: Error) => {
       console.error('[WORKBENCH] The browser shows no window:', error.message);
       this.#page = null;
       this.#failed(error.message, this.#address);
@@ -581,12 +582,15 @@ export class WorkbenchWindow implements AppWindow {
     if (before.width !== width || before.height !== height) this.#events.emit('resize', undefined);
   }
 
+  /** One after the other, and always towards the state that holds by then. */
   #arrange(page: BrowserPage): void {
-    const arranged = this.#needs.headless
-      ? undefined
-      : arrangeRealWindow(page, this.#realState(), this.#bounds, this.#isPlaced);
-    Promise.resolve(arranged)
-      .then(() => this.#scale(page))
+    this.#arranged = this.#arranged
+      .then(async () => {
+        if (!this.#needs.headless) {
+          await arrangeRealWindow(page, this.#realState(), this.#bounds, this.#isPlaced);
+        }
+        await this.#scale(page);
+      })
       .catch(() => undefined);
   }
 
