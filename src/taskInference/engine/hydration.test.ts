@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Desk } from './testing/desk.ts';
@@ -64,4 +64,19 @@ it('asks again for a name that was lost with its files', async () => {
     ['Notes', 360],
     ['Mail', 120],
   ]);
+});
+
+it('tells the last days again when the timeline had to begin anew', async () => {
+  await desk.start();
+  desk.focus('Notes');
+  await desk.work(30);
+  await desk.wait(60);
+  const told = [['Notes', '09:00:00,09:31:00', 1860]];
+  expect(desk.rows()).toMatchObject(told);
+  for (const name of readdirSync(desk.folder)) {
+    if (name.startsWith('task-events.sqlite')) rmSync(join(desk.folder, name));
+  }
+  await desk.kill();
+  await desk.wait(30);
+  expect(desk.rows()).toMatchObject(told);
 });

@@ -38,7 +38,11 @@ export function ensureSurfaceMap(engine: Engine, userId: string | null): void {
 /** Rebuilds what is not settled yet from the stores: at start, after a pause, after a change of account. */
 function hydrateTailState(engine: Engine, userId: string): void {
   const now = engine.now();
-  engine.watermarkMs = storedWatermark(engine, userId) ?? seedWatermark(engine, userId, now);
+  // One far in the future comes from a clock that was wrong once; the store sets it back.
+  const stored = engine.taskEventStore?.setBackWatermark(userId, now);
+  engine.watermarkMs =
+    (stored?.success ? stored.watermarkMs : null) ??
+    seedWatermark(engine, userId, now, stored?.success === true);
   takeOverStoredTail(engine, userId, now);
   rebuildTailFromLedger(engine, userId, engine.watermarkMs, now);
   if (engine.ledgerLastActivityAt !== null) {
@@ -48,15 +52,13 @@ function hydrateTailState(engine: Engine, userId: string): void {
   engine.tailOwner = { userId };
 }
 
-/** A watermark far in the future comes from a clock that was wrong once; the store sets it back. */
-function storedWatermark(engine: Engine, userId: string): number | null {
-  const stored = engine.taskEventStore?.setBackWatermark(userId, engine.now());
-  return stored?.success ? stored.watermarkMs : null;
-}
-
-function seedWatermark(engine: Engine, userId: string, now: number): number {
+function seedWatermark(engine: Engine, userId: string, now: number, isStoreWell: boolean): number {
   const store = engine.taskEventStore;
-  const watermarkMs = Math.max(store?.latestSettledEndMs(userId) ?? 0, now - TIMELINE_IDLE_BREAK_SEC * 1000);
+  const newestSettledMs = store?.latestSettledEndMs(userId) ?? null;
+  // A store that has told nothing yet may have taken the place of a damaged one: the ledger still holds the last days.
+  const isNew = isStoreWell && newestSettledMs === null;
+  const horizonMs = isNew ? TAIL_HYDRATION_BOUND_MS : TIMELINE_IDLE_BREAK_SEC * 1000;
+  const watermarkMs = Math.max(newestSettledMs ?? 0, now - horizonMs);
   store?.seedWatermark(userId, watermarkMs);
   log(engine, 'watermark_seeded', { user_id: userId, watermark_ms: watermarkMs });
   return watermarkMs;
