@@ -54,4 +54,5 @@ export function sendPage(
 <style>${STYLE}</style></head><body><main>${content}</main></body></html>`);
 }
 
-export const NAVIGATION = '<nav><a href="/mails">Mails</a><a href="/sessions">Sessions</a></nav>';
+export const NAVIGATION =
+  '<nav><a href="/mails">Mails</a><a href="/sessions">Sessions</a><a href="/reports">Bug reports</a></nav>';

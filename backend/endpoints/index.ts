@@ -1,6 +1,7 @@
 import type { EndpointModule } from '../backend.ts';
 import { accountEndpoints } from './account.ts';
 import { blockEventsEndpoints } from './blockEvents.ts';
+import { diagnosticsEndpoints } from './diagnostics.ts';
 import { extensionEndpoints } from './extensions.ts';
 import { inferTaskEndpoints } from './inferTask.ts';
 import { settingsEndpoints } from './settings.ts';
@@ -12,4 +13,5 @@ export const endpointModules: EndpointModule[] = [
   inferTaskEndpoints,
   extensionEndpoints,
   blockEventsEndpoints,
+  diagnosticsEndpoints,
 ];

@@ -1,5 +1,6 @@
 import type { AuthChannels } from './channels/auth.ts';
 import type { BlockingChannels } from './channels/blocking.ts';
+import type { DiagnosticsChannels } from './channels/diagnostics.ts';
 import type { ExtensionsChannels } from './channels/extensions.ts';
 import type { OutcomesChannels } from './channels/outcomes.ts';
 import type { PlatformChannels } from './channels/platform.ts';
@@ -25,7 +26,8 @@ export interface RequestChannels
     OutcomesChannels,
     TeamsChannels,
     WorkItemsChannels,
-    SupportChannels {}
+    SupportChannels,
+    DiagnosticsChannels {}
 
 export type RequestChannel = keyof RequestChannels;
 

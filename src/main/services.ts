@@ -104,5 +104,4 @@ export interface Telemetry {
   captureBeforeQuit(evt: string, props: Record<string, unknown>): Promise<boolean>;
   noteMainWindowHidden(): void;
   noteOnboardingCompleted(): void;
-  exportDiagnostics(ipcDeps: unknown): Promise<unknown>;
 }

@@ -1,3 +1,4 @@
+import { exportDiagnostics } from '../diagnostics/report.ts';
 import type { Tray } from '../platform/platform.ts';
 import type { IpcDeps } from './ipcDeps.ts';
 import type { MainState } from './mainState.ts';
@@ -15,13 +16,7 @@ export function createTrayControl(
   let icon: Tray | null = null;
   const actions: TrayActions = {
     open: () => void windows.ensureWindow('tray'),
-    exportDiagnostics: async () => {
-      try {
-        await services.telemetry?.exportDiagnostics(ipcDeps);
-      } catch (error) {
-        console.error('[DESKTOP] tray diagnostics export failed:', error);
-      }
-    },
+    exportDiagnostics: () => void exportDiagnostics(ipcDeps),
     pause: (preset) => void services.trackingGate?.pause(preset),
     resume: () => void services.trackingGate?.resumePause('user'),
     quit: async () => {

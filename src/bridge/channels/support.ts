@@ -1,10 +1,9 @@
-/** Requests about assistants, diagnostics, support, setup nudges and developer tools. */
+/** Requests about assistants, setup nudges and developer tools. */
 export interface SupportChannels {
   'mcp:getStatus': () => unknown;
   'mcp:connectClaudeDesktop': (opts?: unknown) => unknown;
   'mcp:getConnectInfo': (opts?: unknown) => unknown;
   'ads:uploadAccountConversion': (opts: unknown) => unknown;
-  'support:sendHelpMessage': (payload: unknown) => unknown;
   'debug:simulateBlocksReset': () => unknown;
   'debug:setLastBlocksReset': (hoursAgo: number) => unknown;
   'debug:blocksStatus': () => unknown;
@@ -26,7 +25,4 @@ export interface SupportChannels {
   'setupNudges:getState': () => unknown;
   'setupNudges:patchState': (patch: unknown) => unknown;
   'deltas:export': () => unknown;
-  'diagnostics:selfCheck': (payload?: unknown) => unknown;
-  'diagnostics:exportReport': (payload?: unknown) => unknown;
-  'diagnostics:submitReport': (payload: unknown) => unknown;
 }

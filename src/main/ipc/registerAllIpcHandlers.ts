@@ -1,5 +1,7 @@
 import { registerAuthHandlers, registerSyncHandlers } from '../../auth/authHandlers.ts';
 import { registerCommandHandlers } from '../../commands/commandHandlers.ts';
+import { registerDiagnosticsHandlers } from '../../diagnostics/diagnosticsHandlers.ts';
+import { registerSupportHandlers } from '../../diagnostics/supportHandlers.ts';
 import { registerExtensionHandlers } from '../../localServer/extensionHandlers.ts';
 import { registerOnboardingHandlers } from '../../localServer/onboardingHandlers.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
@@ -37,7 +39,7 @@ const registrars: readonly Registrar[] = [
   registerExtensionHandlers,
   registerTrackingHandlers,
   answerEmpty('ads'),
-  answerEmpty('support'),
+  registerSupportHandlers,
   answerEmpty('debug'),
   registerOnboardingHandlers,
   registerPlatformHandlers,
@@ -50,7 +52,7 @@ const registrars: readonly Registrar[] = [
   answerEmpty('dev'),
   answerEmpty('deltas'),
   registerThemeHandlers,
-  answerEmpty('diagnostics'),
+  registerDiagnosticsHandlers,
   registerAgentHandlers,
   answerEmpty('setupNudges'),
   answerEmpty('mcp'),

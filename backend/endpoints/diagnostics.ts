@@ -1,0 +1,123 @@
+import { randomBytes } from 'node:crypto';
+import { gunzipSync } from 'node:zlib';
+import { LOCAL_BACKEND_ANON_KEY } from '@workmosaic/shared';
+import { type Backend, type Body, Refusal } from '../backend.ts';
+import { escapeHtml, NAVIGATION, sendPage } from '../page.ts';
+
+const BUNDLE_CAP_BYTES = 5 * 1024 * 1024;
+const LATEST_ERRORS = 5;
+
+interface StoredReport {
+  id: string;
+  received_at: number;
+  device_id: string;
+  app_version: string;
+  user_id: string | null;
+  tester_text: string;
+  contact: string;
+  bundle: string;
+}
+
+/** Bug reports, which arrive without an account, with a page to read them; and help messages, which go by mail. */
+export function diagnosticsEndpoints({ db, http, now, edgeFunction, mail }: Backend): void {
+  db.exec(`CREATE TABLE IF NOT EXISTS bug_reports (
+    id TEXT PRIMARY KEY, received_at INTEGER NOT NULL, device_id TEXT NOT NULL, app_version TEXT NOT NULL,
+    user_id TEXT, tester_text TEXT NOT NULL, contact TEXT NOT NULL, bundle TEXT NOT NULL
+  )`);
+
+  http.post('/functions/v1/submit-bug-report', (request, response) => {
+    if (request.get('apikey') !== LOCAL_BACKEND_ANON_KEY) throw new Refusal(401, 'Invalid API key');
+    const { device_id, app_version, user_id, tester_text, contact, bundle_gz_b64 } = request.body ?? {};
+    if (!device_id || !tester_text) throw new Refusal(400, 'device_id and tester_text are required');
+    const id = randomBytes(4).toString('hex');
+    db.prepare('INSERT INTO bug_reports VALUES (?, ?, ?, ?, ?, ?, ?, ?)').run(
+      id,
+      now(),
+      String(device_id),
+      String(app_version ?? ''),
+      user_id ? String(user_id) : null,
+      String(tester_text),
+      String(contact ?? ''),
+      unpack(bundle_gz_b64),
+    );
+    response.json({ report_id: id });
+  });
+
+  edgeFunction('send-help-message', (caller, { topic, subject, message, appVersion, platform }) => {
+    if (!subject || !message) throw new Refusal(400, 'subject and message are required');
+    mail({
+      to: 'the support team',
+      subject: `${topic}: ${subject}`,
+      text: `${message}\n\n${caller.email} · ${appVersion} on ${platform}`,
+    });
+    return { success: true };
+  });
+
+  http.get('/reports', (request, response) => {
+    const reports = db
+      .prepare<[], StoredReport>('SELECT * FROM bug_reports ORDER BY received_at DESC, rowid DESC LIMIT 100')
+      .all();
+    if (request.accepts(['html', 'json']) === 'json') {
+      return void response.json(reports.map((report) => ({ ...report, bundle: JSON.parse(report.bundle) })));
+    }
+    sendPage(response, {
+      title: 'Bug reports · Local backend',
+      content: `${NAVIGATION}<h1>Bug reports</h1>
+        <p>What people send from the help dialog, with what the program tells of itself.</p>
+        ${reports.map(describeReport).join('') || '<article><p>No report yet. Send one from the help dialog.</p></article>'}`,
+    });
+  });
+
+  http.get('/reports/:id', (request, response) => {
+    const report = db
+      .prepare<[string], StoredReport>('SELECT * FROM bug_reports WHERE id = ?')
+      .get(request.params.id);
+    if (!report) throw new Refusal(404, 'No such report');
+    response.set('X-Content-Type-Options', 'nosniff').type('json');
+    response.send(JSON.stringify(JSON.parse(report.bundle), null, 2));
+  });
+}
+
+function unpack(packed: unknown): string {
+  let text: string;
+  try {
+    const bytes = Buffer.from(String(packed ?? ''), 'base64');
+    text = gunzipSync(bytes, { maxOutputLength: BUNDLE_CAP_BYTES }).toString();
+    JSON.parse(text);
+  } catch (error) {
+    if ((error as { code?: string }).code === 'ERR_BUFFER_TOO_LARGE') {
+      throw new Refusal(413, 'The diagnostics are too large');
+    }
+    throw new Refusal(400, 'The diagnostics cannot be read');
+  }
+  return text;
+}
+
+/** Anybody can send a bundle, and the program puts a word in place of what it couldn't read. */
+function listOf(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : [];
+}
+
+function describeReport(report: StoredReport): string {
+  const { snapshot, logs }: Body = JSON.parse(report.bundle) ?? {};
+  const facts = {
+    Reference: report.id,
+    Received: new Date(report.received_at).toLocaleString('en-GB'),
+    'Reply to': report.contact || 'nobody',
+    Program: `${report.app_version} on ${snapshot?.build?.platform} ${snapshot?.build?.os_version}`,
+    Session: snapshot?.auth?.session_state,
+    Records: Object.entries(logs ?? {})
+      .map(([name, records]) => `${listOf(records).length} ${name}`)
+      .join(', '),
+    'Latest errors': listOf(snapshot?.recent_errors)
+      .slice(-LATEST_ERRORS)
+      .map((record) => (record as Body | null)?.evt)
+      .join(', '),
+  };
+  const lines = Object.entries(facts)
+    .filter(([, value]) => value)
+    .map(([name, value]) => `${name}: ${escapeHtml(value)}`);
+  return `<article><h2>${escapeHtml(report.tester_text.split('\n', 1)[0])}</h2>
+    <p>${escapeHtml(report.tester_text.split('\n').slice(1).join('\n').trim())}</p>
+    <small>${lines.join('<br>')}<br><a href="/reports/${report.id}">Everything it holds</a></small></article>`;
+}

@@ -1,0 +1,145 @@
+import { join } from 'node:path';
+import type { SelfCheck } from '../bridge/channels/diagnostics.ts';
+import type { AppErrorsLogger } from '../main/utils/appErrorsLogger.ts';
+import { type JsonlRecord, readTailEventsAsync } from '../main/utils/jsonlTail.ts';
+import { scrubBundle } from './privacyScrub.ts';
+
+/** The device's own records that go with a report, by the file that each is written to. */
+export const LOG_FILES = {
+  app_errors: 'app-errors.jsonl',
+  task_inference: 'task-inference.jsonl',
+  auth_events: 'auth-events.jsonl',
+} as const;
+
+type LogName = keyof typeof LOG_FILES;
+const LOG_NAMES = Object.keys(LOG_FILES) as LogName[];
+
+export const WINDOW_MS = 48 * 3_600_000;
+/** The backend refuses a longer one. */
+export const BUNDLE_CAP_BYTES = 5 * 1024 * 1024;
+export const TESTER_TEXT_CAP = 5000;
+const RECORDS_CUT_AT_ONCE = 50;
+
+const READER_NOTE =
+  'For agents: snapshot = triage summary, read it first. logs.* = last-48h device logs, oldest first, ONE JSON event per line - grep by "evt" / ts window, never read linearly. app_errors = instrumented failures; task_inference = pipeline trace; auth_events = sessions.';
+
+export interface DiagnosticsBundle {
+  format: 1;
+  /** The backend's own id is never written into the document. */
+  report_id: 'export';
+  reader_note: string;
+  tester_text: string;
+  contact: string;
+  snapshot: SelfCheck | null;
+  logs: Record<LogName, JsonlRecord[]>;
+  /** Lines that were no JSON. */
+  skipped_lines: Record<LogName, number>;
+  /** Present when the oldest records had to go. */
+  truncated?: true;
+}
+
+export interface BundleOptions {
+  testerText?: string;
+  contact?: string;
+  snapshot?: SelfCheck | null;
+  logsDir: string;
+  appErrorsLogger?: Pick<AppErrorsLogger, 'flushSuppressed'> | null;
+  now?: () => number;
+}
+
+/**
+ * The one document that a report uploads and an export saves: what the person wrote, the self-check, and the last
+ * two days of the device's logs, without anything that is nobody else's business.
+ */
+export async function buildBundle({
+  testerText,
+  contact,
+  snapshot = null,
+  logsDir,
+  appErrorsLogger,
+  now = Date.now,
+}: BundleOptions): Promise<DiagnosticsBundle> {
+  try {
+    // A storm that simply stopped is still only counted in memory.
+    await appErrorsLogger?.flushSuppressed();
+  } catch {
+    // The report is worth more than the counts.
+  }
+  const sinceTs = now() - WINDOW_MS;
+  const logs = {} as DiagnosticsBundle['logs'];
+  const skipped = {} as DiagnosticsBundle['skipped_lines'];
+  for (const name of LOG_NAMES) {
+    const filePath = join(logsDir, LOG_FILES[name]);
+    // A storm of errors is what makes a log rotate, so its beginning may stand in the older generation.
+    const older = await readTailEventsAsync(`${filePath}.1`, { sinceTs });
+    const newer = await readTailEventsAsync(filePath, { sinceTs });
+    logs[name] = [...older.events, ...newer.events];
+    skipped[name] = older.skipped + newer.skipped;
+  }
+  const bundle: DiagnosticsBundle = {
+    format: 1,
+    report_id: 'export',
+    reader_note: READER_NOTE,
+    tester_text: String(testerText ?? '').slice(0, TESTER_TEXT_CAP),
+    contact: String(contact ?? ''),
+    snapshot,
+    logs,
+    skipped_lines: skipped,
+  };
+  // Before the size is taken: a mark can be longer than the name it stands for.
+  return truncateOldestFirst(scrubBundle(bundle) as DiagnosticsBundle);
+}
+
+/**
+ * The bundle as a file for people and line tools: the head is laid out for reading, each log record keeps a line of
+ * its own. Still one JSON document.
+ */
+export function stringifyBundleForExport(bundle: DiagnosticsBundle): string {
+  const { logs, ...head } = bundle;
+  const logTexts = LOG_NAMES.map((name) => {
+    const records = logs?.[name];
+    if (!Array.isArray(records) || records.length === 0) return `    "${name}": []`;
+    const lines = records.map((record) => `      ${JSON.stringify(record)}`);
+    return `    "${name}": [\n${lines.join(',\n')}\n    ]`;
+  });
+  const headText = JSON.stringify(head, null, 2).replace(/\n\}$/, '');
+  return `${headText},\n  "logs": {\n${logTexts.join(',\n')}\n  }\n}\n`;
+}
+
+/** Takes the oldest records away, whichever log they stand in, until the document is small enough. */
+export function truncateOldestFirst(
+  bundle: DiagnosticsBundle,
+  capBytes = BUNDLE_CAP_BYTES,
+): DiagnosticsBundle {
+  let bytes: number;
+  try {
+    bytes = byteLength(bundle);
+  } catch {
+    return bundle;
+  }
+  if (bytes <= capBytes) return bundle;
+  const { logs } = bundle;
+  while (bytes > capBytes) {
+    const oldest = logWithOldestRecord(logs);
+    if (oldest === null) break;
+    // Counted on, not measured anew: serialising the whole document each time would take seconds.
+    for (const record of logs[oldest].splice(0, RECORDS_CUT_AT_ONCE)) bytes -= byteLength(record) + 1;
+  }
+  bundle.truncated = true;
+  return bundle;
+}
+
+function logWithOldestRecord(logs: DiagnosticsBundle['logs']): LogName | null {
+  const startOf = (name: LogName) => {
+    const ts = logs[name][0]?.ts;
+    return typeof ts === 'number' ? ts : 0;
+  };
+  return LOG_NAMES.filter((name) => logs[name].length > 0).reduce<LogName | null>(
+    (oldest, name) => (oldest === null || startOf(name) < startOf(oldest) ? name : oldest),
+    null,
+  );
+}
+
+function byteLength(value: unknown): number {
+  return Buffer.byteLength(JSON.stringify(value));
+}

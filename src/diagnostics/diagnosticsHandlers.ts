@@ -1,0 +1,61 @@
+import type { DiagnosticsChannels } from '../bridge/channels/diagnostics.ts';
+import { type Handlers, registerHandlers } from '../bridge/channels.ts';
+import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import { messageOf } from '../main/utils/messageOf.ts';
+import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';
+import {
+  buildSnapshot,
+  type DiagnosticsDeps,
+  exportDiagnostics,
+  mergeRendererCounts,
+  submitReport,
+} from './report.ts';
+
+export interface DiagnosticsHandlerDeps extends DiagnosticsDeps {
+  getMainWindow(): AppWindow | null;
+}
+
+type Channels = Extract<keyof DiagnosticsChannels, `diagnostics:${string}`>;
+
+export function registerDiagnosticsHandlers(registry: ChannelRegistry, deps: DiagnosticsHandlerDeps): void {
+  const handlers: Handlers<Channels, unknown> = {
+    'diagnostics:selfCheck': (_sender, counts) => {
+      try {
+        return mergeRendererCounts(buildSnapshot(deps), counts);
+      } catch (error) {
+        console.error('[Diagnostics] self-check failed:', messageOf(error));
+        return null;
+      }
+    },
+    'diagnostics:submitReport': (_sender, report) => submitReport(deps, report),
+    'diagnostics:exportReport': (_sender, counts) =>
+      exportDiagnostics(deps, { parentWindow: deps.getMainWindow(), renderer: counts }),
+  };
+  registerHandlers(registry, handlers);
+  registry.listen('diagnostics:logError', (_sender, line) => acceptPageError(line));
+}
+
+/** The failures that pages report. A fixed list: each name gets a place of its own in the error log's throttle. */
+export const RENDERER_EVENTS: ReadonlySet<unknown> = new Set([
+  'renderer_snapshot_failed',
+  'renderer_snapshot_user_mismatch',
+  'renderer_live_poll_failed',
+  'renderer_uncaught',
+  'renderer_error_flood',
+]);
+
+export const PROPS_CAP_BYTES = 1024;
+
+/** Takes a page's line into the error log, or drops it without a word: a page that fails can't be told anything. */
+function acceptPageError(line: unknown): void {
+  try {
+    const { evt, props } = (line ?? {}) as { evt?: unknown; props?: unknown };
+    if (!RENDERER_EVENTS.has(evt)) return;
+    const given = props ?? {};
+    if (typeof given !== 'object' || Array.isArray(given)) return;
+    if (Buffer.byteLength(JSON.stringify(given)) > PROPS_CAP_BYTES) return;
+    logAppError(evt as string, given as Record<string, unknown>);
+  } catch {
+    // No JSON.
+  }
+}

@@ -1,0 +1,196 @@
+import { writeFile } from 'node:fs/promises';
+import { release } from 'node:os';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { gzip } from 'node:zlib';
+import type { ExportReply, ReportReply, SelfCheck } from '../bridge/channels/diagnostics.ts';
+import { appConfig } from '../main/utils/appConfig.ts';
+import { getAppErrorsLogger } from '../main/utils/appErrorsLogger.ts';
+import { messageOf } from '../main/utils/messageOf.ts';
+import type { AppHost, AppWindow, DialogHost, ShellHost } from '../platform/platform.ts';
+import {
+  buildBundle,
+  type DiagnosticsBundle,
+  stringifyBundleForExport,
+  TESTER_TEXT_CAP,
+} from './diagnosticsBundle.ts';
+import { buildSelfCheck, type SelfCheckSources } from './selfCheck.ts';
+
+const CONTACT_CAP = 320;
+export const SUBMIT_TIMEOUT_MS = 15_000;
+const PAGE_DAYS_EXAMINED = 14;
+
+/** Each getter is asked at the moment of a report, and answers nothing while its service is absent. */
+export interface DiagnosticsDeps {
+  platform: {
+    app: Pick<AppHost, 'version' | 'os'> & { paths: Pick<AppHost['paths'], 'userData' | 'home'> };
+    dialogs: Pick<DialogHost, 'chooseSavePath'>;
+    shell: Pick<ShellHost, 'revealFile'>;
+  };
+  now?(): number;
+  getDeviceId(): string | null;
+  getAuthManager(): SelfCheckSources['authManager'];
+  getStatsCache(): SelfCheckSources['statsCache'];
+  getBlockStore(): SelfCheckSources['blockStore'];
+  getTaskEventStore(): SelfCheckSources['taskEventStore'];
+  getSpanStore(): SelfCheckSources['spanStore'];
+  getAssembler(): SelfCheckSources['assembler'];
+  getDriftProbe(): SelfCheckSources['driftProbe'];
+  getLocalServer(): SelfCheckSources['localServer'];
+  getSettingsManager(): SelfCheckSources['settingsManager'];
+  getPermissionManager(): SelfCheckSources['permissionManager'];
+}
+
+export function buildSnapshot(deps: DiagnosticsDeps): SelfCheck {
+  const { app } = deps.platform;
+  return buildSelfCheck({
+    authManager: deps.getAuthManager(),
+    statsCache: deps.getStatsCache(),
+    blockStore: deps.getBlockStore(),
+    taskEventStore: deps.getTaskEventStore(),
+    spanStore: deps.getSpanStore(),
+    assembler: deps.getAssembler(),
+    driftProbe: deps.getDriftProbe(),
+    localServer: deps.getLocalServer(),
+    settingsManager: deps.getSettingsManager(),
+    permissionManager: deps.getPermissionManager(),
+    build: {
+      appVersion: app.version,
+      platform: app.os,
+      osVersion: orElse(release, ''),
+      deviceId: orElse(deps.getDeviceId, null),
+    },
+    logsDir: logsFolder(deps),
+    now: deps.now,
+  });
+}
+
+/** Puts what the pages hold beside what the store holds. They may send anything; only counts by day are taken. */
+export function mergeRendererCounts(snapshot: SelfCheck, renderer: unknown): SelfCheck {
+  if (!isRecord(renderer)) return snapshot;
+  const { renderer_rows_by_day: days, renderer_primed: primed } = renderer;
+  if (isRecord(days)) {
+    const counts = Object.entries(days).slice(0, PAGE_DAYS_EXAMINED).filter(isDayCount);
+    snapshot.timeline_read.renderer_rows_by_day = Object.fromEntries(counts);
+  }
+  if (typeof primed === 'boolean') snapshot.timeline_read.renderer_primed = primed;
+  return snapshot;
+}
+
+export function buildScrubbedBundle(
+  deps: DiagnosticsDeps,
+  options: { testerText?: string; contact?: string; renderer?: unknown } = {},
+): Promise<DiagnosticsBundle> {
+  const { testerText, contact, renderer } = options;
+  return buildBundle({
+    testerText,
+    contact,
+    snapshot: mergeRendererCounts(buildSnapshot(deps), renderer),
+    logsDir: logsFolder(deps),
+    appErrorsLogger: getAppErrorsLogger(),
+    now: deps.now,
+  });
+}
+
+/**
+ * Uploads what the person wrote together with the bundle. It goes under the backend's public key and never under the
+ * person's session: a report matters most when the account is what's broken.
+ */
+export async function submitReport(deps: DiagnosticsDeps, payload: unknown): Promise<ReportReply> {
+  try {
+    const report = isRecord(payload) ? payload : {};
+    const testerText = String(report.tester_text ?? '').slice(0, TESTER_TEXT_CAP);
+    if (testerText.trim() === '') return { success: false, error: 'Message is required' };
+    const contact = String(report.contact ?? '').slice(0, CONTACT_CAP);
+    const bundle = await buildScrubbedBundle(deps, { testerText, contact, renderer: report });
+    const packed = await promisify(gzip)(JSON.stringify(bundle));
+    const deviceId = orElse(deps.getDeviceId, null);
+    if (!deviceId) return { success: false, error: 'Device id unavailable' };
+    const userId = deps.getAuthManager()?.getSession()?.user?.id;
+    return await upload({
+      device_id: deviceId,
+      app_version: deps.platform.app.version,
+      ...(userId ? { user_id: userId } : {}),
+      tester_text: testerText,
+      contact,
+      bundle_gz_b64: packed.toString('base64'),
+    });
+  } catch (error) {
+    console.error('[Diagnostics] report failed:', messageOf(error));
+    return { success: false, error: explain(error) };
+  }
+}
+
+export interface ExportOptions {
+  parentWindow?: AppWindow | null;
+  renderer?: unknown;
+}
+
+/** Saves the bundle where the person wants it. Needs no window, no account and no network. */
+export async function exportDiagnostics(
+  deps: DiagnosticsDeps,
+  { parentWindow, renderer }: ExportOptions = {},
+): Promise<ExportReply> {
+  try {
+    const { app, dialogs, shell } = deps.platform;
+    const bundle = await buildScrubbedBundle(deps, { renderer });
+    const date = new Date((deps.now ?? Date.now)()).toISOString().slice(0, 10);
+    const path = await dialogs.chooseSavePath({
+      title: 'Export diagnostics',
+      defaultPath: join(app.paths.home, 'Downloads', `workmosaic-diagnostics-${date}.json`),
+      filters: [{ name: 'JSON', extensions: ['json'] }],
+      ...(parentWindow ? { parent: parentWindow } : {}),
+    });
+    if (!path) return { success: false, canceled: true };
+    // In place: macOS lets the program write to the path that was chosen, not to one beside it.
+    await writeFile(path, stringifyBundleForExport(bundle), { mode: 0o600 });
+    shell.revealFile(path);
+    return { success: true, path };
+  } catch (error) {
+    console.error('[Diagnostics] export failed:', messageOf(error));
+    return { success: false, error: messageOf(error) };
+  }
+}
+
+async function upload(body: object): Promise<ReportReply> {
+  const key = appConfig.supabaseAnonKey;
+  const response = await fetch(`${appConfig.supabaseUrl}/functions/v1/submit-bug-report`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', apikey: key, Authorization: `Bearer ${key}` },
+    body: JSON.stringify(body),
+    signal: AbortSignal.timeout(SUBMIT_TIMEOUT_MS),
+  });
+  const text = await response.text();
+  const answer = orElse(() => JSON.parse(text), null) ?? {};
+  if (response.ok && answer.report_id) return { success: true, report_id: answer.report_id };
+  return { success: false, error: answer.error || `Upload failed (HTTP ${response.status})` };
+}
+
+function explain(error: unknown): string {
+  if ((error as Error)?.name === 'TimeoutError') {
+    return 'The upload timed out. Try again, or use Export diagnostics.';
+  }
+  const message = messageOf(error);
+  // All that the runtime has to say about a backend out of reach.
+  return message === 'fetch failed' ? 'Could not send. Try again, or use Export diagnostics.' : message;
+}
+
+function logsFolder({ platform }: DiagnosticsDeps): string {
+  return join(platform.app.paths.userData, 'logs');
+}
+
+function isDayCount(entry: [day: string, count: unknown]): entry is [string, number] {
+  return /^\d{4}-\d{2}-\d{2}$/.test(entry[0]) && Number.isFinite(entry[1]);
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+function orElse<Value, Other>(read: () => Value, other: Other): Value | Other {
+  try {
+    return read();
+  } catch {
+    return other;
+  }
+}

@@ -1,0 +1,31 @@
+import type { HelpMessage } from '../bridge/channels/diagnostics.ts';
+import { registerHandlers } from '../bridge/channels.ts';
+import { callEdgeFunction, type TokenHolder } from '../main/utils/callEdgeFunction.ts';
+import { messageOf } from '../main/utils/messageOf.ts';
+import type { AppHost, ChannelRegistry } from '../platform/platform.ts';
+
+/** A dialog waits for the answer. */
+const HELP_TIMEOUT_MS = 15_000;
+
+export interface SupportHandlerDeps {
+  platform: { app: Pick<AppHost, 'version' | 'os'> };
+  getAuthManager(): TokenHolder | null | undefined;
+}
+
+export function registerSupportHandlers(registry: ChannelRegistry, deps: SupportHandlerDeps): void {
+  registerHandlers<'support:sendHelpMessage', unknown>(registry, {
+    'support:sendHelpMessage': async (_sender, payload) => {
+      const { topic, subject, message } = (payload ?? {}) as Partial<HelpMessage>;
+      const { version, os } = deps.platform.app;
+      const body = { topic, subject, message, appVersion: version, platform: os };
+      try {
+        return await callEdgeFunction(deps.getAuthManager(), 'send-help-message', {
+          body,
+          timeoutMs: HELP_TIMEOUT_MS,
+        });
+      } catch (error) {
+        return { error: messageOf(error) };
+      }
+    },
+  });
+}
