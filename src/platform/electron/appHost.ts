@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { app, crashReporter, Menu, protocol, type WebContents } from 'electron';
 import { preventable } from '../emitter.ts';
 import type { AppHost, AppWindow, OsName, PageAsset, Stop } from '../platform.ts';
+import { processErrors } from '../processErrors.ts';
 
 type PageHandler = (url: string) => Promise<PageAsset | null>;
 
@@ -77,14 +78,7 @@ export function createAppHost(
       ),
     onChildProcessGone: (listener) =>
       listen('child-process-gone', (_event, details: Electron.Details) => listener(details)),
-    onUncaughtException(listener) {
-      process.on('uncaughtExceptionMonitor', listener);
-      return () => process.off('uncaughtExceptionMonitor', listener);
-    },
-    onUnhandledRejection(listener) {
-      process.on('unhandledRejection', listener);
-      return () => process.off('unhandledRejection', listener);
-    },
+    ...processErrors,
   };
 }
 

@@ -3,6 +3,7 @@ import { release, tmpdir } from 'node:os';
 import { dirname } from 'node:path';
 import { Emitter, preventable } from '../emitter.ts';
 import type { AppHost, OsName, PageAsset, PageProcessDeath, QuitRequest } from '../platform.ts';
+import { processErrors } from '../processErrors.ts';
 import type { InstanceLock } from './instanceLock.ts';
 
 interface AppEvents {
@@ -86,14 +87,7 @@ export function createAppHost(needs: AppNeeds) {
     servePages: (scheme, handler) => void needs.pageSchemes.set(scheme, handler),
     onPageProcessGone: (listener) => events.on('pageProcessGone', listener),
     onChildProcessGone: (listener) => events.on('childProcessGone', listener),
-    onUncaughtException(listener) {
-      process.on('uncaughtExceptionMonitor', listener);
-      return () => process.off('uncaughtExceptionMonitor', listener);
-    },
-    onUnhandledRejection(listener) {
-      process.on('unhandledRejection', listener);
-      return () => process.off('unhandledRejection', listener);
-    },
+    ...processErrors,
     inApplicationsFolder: () => true,
     moveToApplicationsFolder: () => false,
     // What the person's system would do with these has no counterpart in a browser.
