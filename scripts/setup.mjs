@@ -56,8 +56,9 @@ function installPackages() {
 }
 
 function installChromium() {
+  if (process.env.CHROME_PATH) giveUp(`CHROME_PATH names no program: ${process.env.CHROME_PATH}`);
   const canInstall = process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0;
-  if (!canInstall || process.env.CHROME_PATH) giveUp(chromiumAdvice);
+  if (!canInstall) giveUp(chromiumAdvice);
   console.log('Installing Chromium, which shows the windows of Workmosaic.');
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   const apt = (/** @type {string[]} */ ...args) => spawnSync('apt-get', args, { env, stdio: 'inherit' });

@@ -1,4 +1,4 @@
-import { Button, Segments, Switch } from '../../../../ui/kit/index.ts';
+import { Button, Segments, Switch, TextField } from '../../../../ui/kit/index.ts';
 import type { ControlState } from '../controlState.ts';
 import { Section } from './Section.tsx';
 import { act } from './useControl.ts';
@@ -56,6 +56,8 @@ export function Computer({ state }: { state: ControlState }) {
         )}
         <TimeZone zone={state.timeZone} />
       </div>
+      <OpenAddress />
+      <Button onClick={() => act({ do: 'shutDown' })}>Shut down</Button>
     </Section>
   );
 }
@@ -85,5 +87,26 @@ function TimeZone({ zone }: { zone: string }) {
         ))}
       </select>
     </label>
+  );
+}
+
+/** A link of the program's own scheme, as a browser or a mail program opens it. */
+function OpenAddress() {
+  return (
+    <form
+      className="flex items-end gap-2"
+      onSubmit={(event) => {
+        event.preventDefault();
+        const url = String(new FormData(event.currentTarget).get('url'));
+        if (URL.canParse(url)) act({ do: 'openAddress', url });
+      }}
+    >
+      <div className="min-w-0 grow">
+        <TextField label="Open a link to the program" name="url" placeholder="workmosaic://…" />
+      </div>
+      <Button type="submit" className="h-9">
+        Open
+      </Button>
+    </form>
   );
 }
