@@ -71,12 +71,13 @@ it('tells the last days again when the timeline had to begin anew', async () => 
   desk.focus('Notes');
   await desk.work(30);
   await desk.wait(60);
-  const told = [['Notes', '09:00:00,09:31:00', 1860]];
-  expect(desk.rows()).toMatchObject(told);
+  const told = () => desk.rows().map(([title, window, activeSec]) => [title, window, activeSec]);
+  const before = told();
+  expect(before).toEqual([['Notes', '09:00:00,09:31:00', 1860]]);
   for (const name of readdirSync(desk.folder)) {
     if (name.startsWith('task-events.sqlite')) rmSync(join(desk.folder, name));
   }
   await desk.kill();
   await desk.wait(30);
-  expect(desk.rows()).toMatchObject(told);
+  expect(told()).toEqual(before);
 });
