@@ -12,7 +12,8 @@ const PROBE_MS = 50;
  * that ends with this one; a backend that runs already is used as it is.
  */
 export async function startLocalBackend(dataFolder: string): Promise<void> {
-  if (appConfig.supabaseUrl !== LOCAL_BACKEND_URL || (await answers())) return;
+  if (appConfig.supabaseUrl !== LOCAL_BACKEND_URL) return;
+  if (await answers()) return console.log(`Local backend: ${LOCAL_BACKEND_URL}, running already`);
   const backend = fork(backendEntry(), ['--data', dataFolder]);
   process.once('exit', () => backend.kill());
   const giveUpMs = Date.now() + START_LIMIT_MS;

@@ -14,10 +14,11 @@ if (!playable.includes(asked)) {
   process.exit(1);
 }
 
+const dataFolder = resolve(process.env.WORKBENCH_DATA ?? join(root, '.data', 'workbench'));
 const workbench = await createWorkbench({
   os: asked as OsName,
   version: (JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string }).version,
-  dataFolder: resolve(process.env.WORKBENCH_DATA ?? join(root, '.data', 'workbench')),
+  dataFolder,
   programFolder: root,
   pagesFolder: join(root, 'dist'),
   bridgeScript: readFileSync(join(root, 'dist-main', 'workbenchBridge.js'), 'utf8'),
@@ -33,6 +34,6 @@ const [{ startWorkmosaic }, { startLocalBackend }] = await Promise.all([
   import('./localBackend.ts'),
 ]);
 const program = startWorkmosaic(workbench.platform, {
-  prepare: () => startLocalBackend(join(root, '.data', 'backend')),
+  prepare: () => startLocalBackend(join(dataFolder, 'backend')),
 });
 if (program) workbench.attachTerminal();
