@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { SelfCheck } from '../bridge/channels/diagnostics.ts';
 import type { AppErrorsLogger } from '../main/utils/appErrorsLogger.ts';
 import { type JsonlRecord, readTailEventsAsync } from '../main/utils/jsonlTail.ts';
@@ -19,6 +20,7 @@ export const WINDOW_MS = 48 * 3_600_000;
 export const BUNDLE_CAP_BYTES = 5 * 1024 * 1024;
 export const TESTER_TEXT_CAP = 5000;
 const RECORDS_CUT_AT_ONCE = 50;
+const RECORDS_SCRUBBED_AT_ONCE = 200;
 
 const READER_NOTE =
   'For agents: snapshot = triage summary, read it first. logs.* = last-48h device logs, oldest first, ONE JSON event per line - grep by "evt" / ts window, never read linearly. app_errors = instrumented failures; task_inference = pipeline trace; auth_events = sessions.';
@@ -73,21 +75,32 @@ export async function buildBundle({
     // A storm of errors is what makes a log rotate, so its beginning may stand in the older generation.
     const older = await readTailEventsAsync(`${filePath}.1`, { sinceTs });
     const newer = await readTailEventsAsync(filePath, { sinceTs });
-    logs[name] = [...older.events, ...newer.events];
+    logs[name] = await scrubRecords([...older.events, ...newer.events]);
     skipped[name] = older.skipped + newer.skipped;
   }
-  const bundle: DiagnosticsBundle = {
+  const head = scrubBundle({
     format: 1,
     report_id: 'export',
     reader_note: READER_NOTE,
     tester_text: String(testerText ?? '').slice(0, TESTER_TEXT_CAP),
     contact: String(contact ?? ''),
     snapshot,
-    logs,
+    logs: {},
     skipped_lines: skipped,
-  };
-  // Before the size is taken: a mark can be longer than the name it stands for.
-  return truncateOldestFirst(scrubBundle(bundle) as DiagnosticsBundle);
+  }) as DiagnosticsBundle;
+  // Scrubbed before the size is taken: a mark can be longer than the name it stands for.
+  return truncateOldestFirst({ ...head, logs });
+}
+
+/** Two days of records take a while, in which the rest of the program goes on. */
+async function scrubRecords(records: JsonlRecord[]): Promise<JsonlRecord[]> {
+  const scrubbed: JsonlRecord[] = [];
+  for (let from = 0; from < records.length; from += RECORDS_SCRUBBED_AT_ONCE) {
+    const some = records.slice(from, from + RECORDS_SCRUBBED_AT_ONCE);
+    scrubbed.push(...(scrubBundle(some) as JsonlRecord[]));
+    await nextTurn();
+  }
+  return scrubbed;
 }
 
 /**

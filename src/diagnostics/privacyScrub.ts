@@ -60,10 +60,19 @@ export function scrubBundle(bundle: unknown): unknown {
   return scrubMembers(bundle, (value, key) => (key === 'tester_text' ? value : scrubValue(value, key)));
 }
 
-/** An address as far as its host and the first part of its path. */
+/** An address as far as its host and the first part of its path. What can't be parsed comes back as it is. */
 export function reduceUrl(address: string): string {
-  if (!URL.canParse(address)) return address;
-  const { origin, protocol, host, pathname } = new URL(address);
+  return reduceAddress(address) ?? address;
+}
+
+function reduceAddress(address: string): string | null {
+  let url: URL;
+  try {
+    url = new URL(address);
+  } catch {
+    return null;
+  }
+  const { origin, protocol, host, pathname } = url;
   if (host === '') return '[url]';
   const site = origin === 'null' ? `${protocol}//${host}` : origin;
   return `${site}/${pathname.split('/').find(Boolean) ?? ''}`;
@@ -97,7 +106,7 @@ function scrubString(text: string, key: string): string {
 
 /** A broken address is quoted in the very error that it caused, and can't be reduced. */
 function hideAddress(address: string): string {
-  return URL.canParse(address) ? reduceUrl(address) : '[url]';
+  return reduceAddress(address) ?? '[url]';
 }
 
 function basenameOf(path: string): string {
