@@ -9,7 +9,9 @@ import type { Span, SpanStore } from './spanStore.ts';
  */
 export class OpenVisit {
   private readonly filePath: string;
-  private keptId: string | null = null;
+  private open: Span | null = null;
+  /** Ended, and on their way into the ledger. */
+  private readonly ended = new Map<string, Span>();
 
   constructor(userDataDir: string) {
     this.filePath = join(userDataDir, 'logs', 'task-span-open.json');
@@ -17,42 +19,56 @@ export class OpenVisit {
 
   /** Takes the place of what was kept before. Survives the process; a power failure may cost the last half minute. */
   keep(span: Span): void {
-    const temporary = `${this.filePath}.tmp`;
-    try {
-      mkdirSync(dirname(this.filePath), { recursive: true });
-      writeFileSync(temporary, JSON.stringify(span), { mode: 0o600 });
-      renameSync(temporary, this.filePath);
-      this.keptId = span.span_id;
-    } catch (error) {
-      console.warn('[OpenVisit] write failed:', messageOf(error));
-    }
+    this.open = span;
+    this.write();
   }
 
-  /** This visit came to nothing. One that the ledger takes is left here, in case that it never gets there. */
+  /** The visit came to nothing. */
   forget({ span_id }: Pick<Span, 'span_id'>): void {
-    if (this.keptId === span_id) this.clear();
+    if (this.open?.span_id !== span_id) return;
+    this.open = null;
+    this.write();
   }
 
-  private clear(): void {
-    this.keptId = null;
-    try {
-      rmSync(this.filePath, { force: true });
-    } catch (error) {
-      console.warn('[OpenVisit] delete failed:', messageOf(error));
-    }
+  /** The visit has ended; until the ledger has it, whatever is kept next stands beside it. */
+  handOver(span: Span, written: Promise<void>): void {
+    this.ended.set(span.span_id, { ...span });
+    if (this.open?.span_id === span.span_id) this.open = null;
+    void written.then(() => this.ended.delete(span.span_id));
   }
 
   /** Brings what the last process left behind into the ledger, unless it got there by itself. */
   async takeUp(ledger: Pick<SpanStore, 'readAll' | 'append'>): Promise<void> {
-    let left: Span;
+    const missing = () => {
+      const known = new Set(ledger.readAll().map(({ span_id }) => span_id));
+      return this.read().filter(({ span_id }) => !known.has(span_id));
+    };
+    for (const span of missing()) await ledger.append(span);
+    // A full disk lets them wait, and this process may be killed as well.
+    if (missing().length === 0) this.write();
+  }
+
+  private read(): Span[] {
     try {
-      left = JSON.parse(readFileSync(this.filePath, 'utf8'));
+      return JSON.parse(readFileSync(this.filePath, 'utf8'));
     } catch {
-      return;
+      return [];
     }
-    const isThere = () => ledger.readAll().some(({ span_id }) => span_id === left.span_id);
-    if (!isThere()) await ledger.append(left);
-    // A full disk lets it wait, and this process may be killed as well.
-    if (isThere()) this.clear();
+  }
+
+  private write(): void {
+    const spans = [...this.ended.values(), ...(this.open ? [this.open] : [])];
+    const temporary = `${this.filePath}.tmp`;
+    try {
+      if (spans.length === 0) {
+        rmSync(this.filePath, { force: true });
+        return;
+      }
+      mkdirSync(dirname(this.filePath), { recursive: true });
+      writeFileSync(temporary, JSON.stringify(spans), { mode: 0o600 });
+      renameSync(temporary, this.filePath);
+    } catch (error) {
+      console.warn('[OpenVisit] write failed:', messageOf(error));
+    }
   }
 }
