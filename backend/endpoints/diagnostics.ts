@@ -119,5 +119,5 @@ function describeReport(report: StoredReport): string {
     .map(([name, value]) => `${name}: ${escapeHtml(value)}`);
   return `<article><h2>${escapeHtml(report.tester_text.split('\n', 1)[0])}</h2>
     <p>${escapeHtml(report.tester_text.split('\n').slice(1).join('\n').trim())}</p>
-    <small>${lines.join('<br>')}<br><a href="/reports/${report.id}">Everything it holds</a></small></article>`;
+    <small style="display:block;margin-top:8px">${lines.join('<br>')}<br><a href="/reports/${report.id}">Everything it holds</a></small></article>`;
 }

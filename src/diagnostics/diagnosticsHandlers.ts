@@ -3,6 +3,7 @@ import { type Handlers, registerHandlers } from '../bridge/channels.ts';
 import { logAppError } from '../main/utils/appErrorsLogger.ts';
 import { messageOf } from '../main/utils/messageOf.ts';
 import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';
+import { isRecord } from './privacyScrub.ts';
 import {
   buildSnapshot,
   type DiagnosticsDeps,
@@ -52,9 +53,8 @@ function acceptPageError(line: unknown): void {
     const { evt, props } = (line ?? {}) as { evt?: unknown; props?: unknown };
     if (!RENDERER_EVENTS.has(evt)) return;
     const given = props ?? {};
-    if (typeof given !== 'object' || Array.isArray(given)) return;
-    if (Buffer.byteLength(JSON.stringify(given)) > PROPS_CAP_BYTES) return;
-    logAppError(evt as string, given as Record<string, unknown>);
+    if (!isRecord(given) || Buffer.byteLength(JSON.stringify(given)) > PROPS_CAP_BYTES) return;
+    logAppError(evt as string, given);
   } catch {
     // No JSON.
   }

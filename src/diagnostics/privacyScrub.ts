@@ -56,7 +56,7 @@ const REPLACEMENTS: readonly (readonly [shape: RegExp, by: string])[] = [
  * which the person wrote for those who read the report.
  */
 export function scrubBundle(bundle: unknown): unknown {
-  if (!isPlainObject(bundle)) return scrubValue(bundle, '');
+  if (!isRecord(bundle)) return scrubValue(bundle, '');
   return scrubMembers(bundle, (value, key) => (key === 'tester_text' ? value : scrubValue(value, key)));
 }
 
@@ -81,7 +81,7 @@ function reduceAddress(address: string): string | null {
 function scrubValue(value: unknown, key: string): unknown {
   if (typeof value === 'string') return scrubString(value, key);
   if (Array.isArray(value)) return value.map((item) => scrubValue(item, key));
-  return isPlainObject(value) ? scrubMembers(value, scrubValue) : value;
+  return isRecord(value) ? scrubMembers(value, scrubValue) : value;
 }
 
 function scrubMembers(
@@ -113,6 +113,6 @@ function basenameOf(path: string): string {
   return path.split(/[/\\]/).findLast(Boolean) ?? '';
 }
 
-function isPlainObject(value: unknown): value is Record<string, unknown> {
+export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -14,7 +14,8 @@ import {
   stringifyBundleForExport,
   TESTER_TEXT_CAP,
 } from './diagnosticsBundle.ts';
-import { buildSelfCheck, type SelfCheckSources } from './selfCheck.ts';
+import { isRecord } from './privacyScrub.ts';
+import { buildSelfCheck, orElse, type SelfCheckSources } from './selfCheck.ts';
 
 const CONTACT_CAP = 320;
 export const SUBMIT_TIMEOUT_MS = 15_000;
@@ -106,7 +107,7 @@ export async function submitReport(deps: DiagnosticsDeps, payload: unknown): Pro
     const packed = await promisify(gzip)(JSON.stringify(bundle));
     const deviceId = orElse(deps.getDeviceId, null);
     if (!deviceId) return { success: false, error: 'Device id unavailable' };
-    const userId = deps.getAuthManager()?.getSession()?.user?.id;
+    const userId = orElse(() => deps.getAuthManager()?.getSession()?.user?.id, null);
     return await upload({
       device_id: deviceId,
       app_version: deps.platform.app.version,
@@ -181,16 +182,4 @@ function logsFolder({ platform }: DiagnosticsDeps): string {
 
 function isDayCount(entry: [day: string, count: unknown]): entry is [string, number] {
   return /^\d{4}-\d{2}-\d{2}$/.test(entry[0]) && Number.isFinite(entry[1]);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
-}
-
-function orElse<Value, Other>(read: () => Value, other: Other): Value | Other {
-  try {
-    return read();
-  } catch {
-    return other;
-  }
 }

@@ -54,7 +54,7 @@ export interface SelfCheckSources {
 export function buildSelfCheck(sources: SelfCheckSources = {}): SelfCheck {
   const { authManager, statsCache, blockStore, localServer, settingsManager, build = {} } = sources;
   const now = sources.now ?? Date.now;
-  const session = readSession(authManager);
+  const session = orElse(() => authManager?.getSession(), null);
   const userId = session?.user?.id ?? null;
   const readLog = (name: keyof typeof LOG_FILES): JsonlRecord[] => {
     if (!sources.logsDir) return [];
@@ -119,21 +119,20 @@ function probe<Value>(read: () => Value): Probed<NonNullable<Value>> {
 
 /** For fields that always have a value. */
 function sure<Value>(read: () => Value): Value | 'error' {
+  return orElse(read, 'error');
+}
+
+export function orElse<Value, const Other>(read: () => Value, other: Other): Value | Other {
   try {
     return read();
   } catch {
-    return 'error';
+    return other;
   }
 }
 
 function dataOf<Data>({ data, error }: { data: Data; error: { message: string } | null }): Data {
   if (error) throw new Error(error.message);
   return data;
-}
-
-function readSession(authManager: SelfCheckSources['authManager']) {
-  const session = sure(() => authManager?.getSession() ?? null);
-  return session === 'error' ? null : session;
 }
 
 function lastRefresh(events: JsonlRecord[]): { evt: string; ts: number | null } | null {
@@ -197,9 +196,5 @@ function accessibilityPermission({ permissionManager, build }: SelfCheckSources)
 }
 
 function fileSize(path: string | undefined): number | null {
-  try {
-    return path === undefined ? null : statSync(path).size;
-  } catch {
-    return null;
-  }
+  return path === undefined ? null : orElse(() => statSync(path).size, null);
 }
