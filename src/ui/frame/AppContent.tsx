@@ -66,6 +66,8 @@ export function AppContent() {
     captureEvent('user_authenticated');
   };
 
+  // Nothing beside the tour can be pressed while it runs, so it waits for the dialogs.
+  const isFree = !auth.isCheckingAuth && !auth.showAuthModal && notesVersion === null;
   const quiet = notesVersion !== null || tourActive;
   return (
     <>
@@ -82,7 +84,7 @@ export function AppContent() {
       {notesVersion !== null && !auth.showAuthModal && (
         <WhatsNewModal version={notesVersion} onClose={closeNotes} />
       )}
-      <ProductTour enabled={tourPending} onActiveChange={setTourActive} />
+      <ProductTour enabled={tourPending && isFree} onActiveChange={setTourActive} />
       <AccessibilityToast suspended={quiet || promptOpen} />
       <SetupToasts suspended={quiet || promptOpen} />
       <SetupWindowPrompt suspended={quiet} onOpenChange={setPromptOpen} />
