@@ -6,18 +6,29 @@ import { getDesktopRoot } from './utils/paths.ts';
 
 const START_LIMIT_MS = 5000;
 const PROBE_MS = 50;
+const WATCH_MS = 10_000;
 
 /**
  * Starts the local backend unless a hosted one is configured, and waits until it answers. It is a process of its own
- * that ends with this one; a backend that runs already is used as it is.
+ * that ends with this one. A backend that runs already is used as it is; when it ends, this program starts its own.
  */
 export async function startLocalBackend(dataFolder: string): Promise<void> {
   if (appConfig.supabaseUrl !== LOCAL_BACKEND_URL) return;
-  if (await answers()) return console.log(`Local backend: ${LOCAL_BACKEND_URL}, running already`);
-  const backend = fork(backendEntry(), ['--data', dataFolder]);
-  process.once('exit', () => backend.kill());
+  if (await answers()) console.log(`Local backend: ${LOCAL_BACKEND_URL}, running already`);
+  else await startOwn(dataFolder);
+  setInterval(async () => {
+    if (!(await answers())) await startOwn(dataFolder);
+  }, WATCH_MS).unref();
+}
+
+let own: ChildProcess | null = null;
+process.once('exit', () => own?.kill());
+
+async function startOwn(dataFolder: string): Promise<void> {
+  if (own && isRunning(own)) return;
+  own = fork(backendEntry(), ['--data', dataFolder]);
   const giveUpMs = Date.now() + START_LIMIT_MS;
-  while (isRunning(backend) && Date.now() < giveUpMs) {
+  while (isRunning(own) && Date.now() < giveUpMs) {
     if (await answers()) return;
     await new Promise((resolve) => setTimeout(resolve, PROBE_MS));
   }
