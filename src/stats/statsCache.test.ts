@@ -346,19 +346,23 @@ describe('older months', () => {
     const first = await read();
     expect(first.unblockDays.map(({ local_date }) => local_date)).toEqual(['2026-02-28', '2026-02-01']);
     expect(await read()).toBe(first);
+    let primed: Promise<void> | undefined;
     const changes = [
       () => cache.upsertUnblockDay({ local_date: '2026-02-03', unblocks_used: 1, daily_quota: 5 }),
       () =>
         cache.removeTaskEvent(aTask('a', 1, { local_date: null, occurred_at: '2026-02-03T09:00:00.000Z' })),
       () => cache.replaceTaskTail('ann', [aTask('a', 1, { local_date: '2026-02-28' })]),
       () => cache.appendTaskEvent(aTask('a', 1, { local_date: '2026-02-28' })),
-      () => void cache.prime(),
+      () => {
+        primed = cache.prime();
+      },
     ];
     for (const [index, change] of changes.entries()) {
       const before = await read();
       change();
       expect((await read()) === before).toBe(index === changes.length - 1);
     }
+    await primed;
   });
 
   it('are forgotten for other months, and for another person', async () => {
