@@ -94,12 +94,12 @@ it('writes what a full disk refused as soon as there is room, without a torn or 
   });
   await store.append(aSpan('cut'));
   await store.append(aSpan('refused'));
-  expect(idsOf(store.readAll())).toEqual(['before']);
+  expect(idsOf(afterRestart().readAll())).toEqual(['before']);
   expect(store.diagCounters().spansToday).toBe(1);
   expect(warn).toHaveBeenCalledWith('[SpanStore] append failed:', expect.stringContaining('ENOSPC'));
   full.mockRestore();
   store.retryWrites();
-  await vi.waitFor(() => expect(idsOf(store.readAll())).toEqual(['before', 'cut', 'refused']));
+  await vi.waitFor(() => expect(idsOf(afterRestart().readAll())).toEqual(['before', 'cut', 'refused']));
   await store.append(aSpan('after'));
   const expected = ['before', 'cut', 'refused', 'after'];
   expect([idsOf(store.readAll()), idsOf(afterRestart().readAll())]).toEqual([expected, expected]);

@@ -51,6 +51,8 @@ export class SpanStore {
   readonly filePath: string;
   readonly attrFilePath: string;
   #spans: Span[] = [];
+  /** Still on their way into the file, where a full disk can hold them up for hours. */
+  readonly #unwritten = new Map<string, Span>();
   #sessions = new Map<string, string>();
   #spansToday = 0;
   #attributionsToday = 0;
@@ -76,7 +78,10 @@ export class SpanStore {
       reportLoss('attribution', 'attribution append failed:', error),
     );
     this.#spanFile = new JsonlFollower(this.filePath, {
-      onRecord: (record) => this.#spans.push(record as Span),
+      onRecord: (record) => {
+        this.#spans.push(record as Span);
+        this.#unwritten.delete((record as Span).span_id);
+      },
       onReset: () => {
         this.#spans = [];
       },
@@ -104,9 +109,16 @@ export class SpanStore {
       reportLoss('span', 'serialize failed:', error);
       return Promise.resolve();
     }
+    this.#unwritten.set(span.span_id, { ...span });
     return this.#spanWriter.append(line, () => {
       this.#spansToday += 1;
+      this.#unwritten.delete(span.span_id);
     });
+  }
+
+  /** Appended, and not in the file yet. */
+  unwritten(): Span[] {
+    return [...this.#unwritten.values()];
   }
 
   /** Ties spans to their task sessions; a later line for a span replaces an earlier one. */
@@ -144,7 +156,7 @@ export class SpanStore {
       // What was read before still holds; only the newest lines are missing.
       console.warn('[SpanStore] read failed:', messageOf(error));
     }
-    return this.#spans;
+    return this.#unwritten.size === 0 ? this.#spans : [...this.#spans, ...this.unwritten()];
   }
 
   /** The task session of each span, by span id. Shared like `readAll`. */

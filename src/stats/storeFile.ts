@@ -38,6 +38,8 @@ export class StoreFile<Name extends string> {
   #degraded: DegradedRecord | null = null;
   #recoveredAfter: RecoveryTier | null = null;
   #closed = false;
+  /** Opens a file that only could not be opened for now: for a full disk, or a program that held it. */
+  #tryAgain: (() => void) | null = null;
 
   constructor(about: StoreDescription<Name>) {
     this.#about = about;
@@ -55,6 +57,11 @@ export class StoreFile<Name extends string> {
   }
 
   open(filePath: string, folderMode?: number): void {
+    this.#open(filePath, folderMode);
+    this.#tryAgain = this.#degraded?.corrupt === false ? () => this.#open(filePath, folderMode, true) : null;
+  }
+
+  #open(filePath: string, folderMode?: number, isRetry = false): void {
     const { prefix, slug, engine, migrate, statements } = this.#about;
     if (engine === null) return;
     try {
@@ -69,7 +76,9 @@ export class StoreFile<Name extends string> {
         migrate(db);
         this.#sql = prepareAll(db, statements);
       },
-      onEvent: (kind, props) => reportStoreEvent(prefix, slug, kind, props),
+      onEvent: (kind, props) => {
+        if (!isRetry || kind !== 'degraded') reportStoreEvent(prefix, slug, kind, props);
+      },
     });
     this.#db = opened.db;
     this.#degraded = opened.degraded;
@@ -84,6 +93,7 @@ export class StoreFile<Name extends string> {
       // Already closed.
     }
     this.#db = null;
+    this.#tryAgain = null;
   }
 
   /** For good. */
@@ -110,6 +120,7 @@ export class StoreFile<Name extends string> {
     refusal: string | false,
     run: (sql: Record<Name, SqliteStatement>, db: SqliteDatabase) => Extra,
   ): WriteResult<Extra> {
+    if (this.#db === null) this.#tryAgain?.();
     if (this.#db === null) return failed('sqlite_unavailable');
     if (refusal) return failed(refusal);
     try {

@@ -1,4 +1,4 @@
-import { readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Desk } from './testing/desk.ts';
@@ -80,4 +80,36 @@ it('tells the last days again when the timeline had to begin anew', async () => 
   await desk.kill();
   await desk.wait(30);
   expect(told()).toEqual(before);
+});
+
+it('takes up the timeline once its file can be opened, without losing what was done meanwhile', async () => {
+  await desk.start();
+  desk.focus('Notes');
+  await desk.work(10);
+  await desk.wait(20);
+  desk.focus('Mail');
+  await desk.work(10);
+  const { filePath } = desk.store;
+  desk.store.close();
+  renameSync(filePath, `${filePath}.away`);
+  mkdirSync(filePath);
+  await desk.kill();
+  await desk.work(10);
+  desk.focus('Calendar');
+  await desk.work(10);
+  expect(desk.rows()).toEqual([]);
+
+  rmdirSync(filePath);
+  renameSync(`${filePath}.away`, filePath);
+  await desk.work(1);
+  expect(desk.rows().map(([title, window, , settled]) => [title, window, settled])).toEqual([
+    ['Notes', '09:00:00,09:11:00', 1],
+    ['Mail', '09:30:00,09:50:00', 0],
+  ]);
+  await desk.wait(30);
+  expect(desk.rows().map(([title, , activeSec, settled]) => [title, activeSec, settled])).toEqual([
+    ['Notes', 660, 1],
+    ['Mail', 1200, 1],
+    ['Calendar', 720, 1],
+  ]);
 });

@@ -2,7 +2,7 @@ import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { rowEndMs } from '../../stats/taskEventRows.ts';
 import { labeledSpanOf } from '../taskEventsWriter.ts';
 import { noteContentEligibility } from './backlog.ts';
-import { type Engine, localDate, log, signedInUserId, type TimelineRow } from './engine.ts';
+import { type Engine, emptyTail, localDate, log, signedInUserId, type TimelineRow } from './engine.ts';
 import { finalizeOpenSpan } from './finalize.ts';
 import { forgetPerson } from './forget.ts';
 import { maybeIdleGapWipe, noteActivityForGap } from './idleGap.ts';
@@ -40,9 +40,8 @@ function hydrateTailState(engine: Engine, userId: string): void {
   const now = engine.now();
   // One far in the future comes from a clock that was wrong once; the store sets it back.
   const stored = engine.taskEventStore?.setBackWatermark(userId, now);
-  engine.watermarkMs =
-    (stored?.success ? stored.watermarkMs : null) ??
-    seedWatermark(engine, userId, now, stored?.success === true);
+  engine.isStoreUnread = stored?.success === false;
+  engine.watermarkMs = (stored?.success ? stored.watermarkMs : null) ?? seedWatermark(engine, userId, now);
   takeOverStoredTail(engine, userId, now);
   rebuildTailFromLedger(engine, userId, engine.watermarkMs, now);
   if (engine.ledgerLastActivityAt !== null) {
@@ -52,11 +51,21 @@ function hydrateTailState(engine: Engine, userId: string): void {
   engine.tailOwner = { userId };
 }
 
-function seedWatermark(engine: Engine, userId: string, now: number, isStoreWell: boolean): number {
+/** A disk that was full at start may have room again: the tail is then rebuilt with what the store holds. */
+export function takeUpStore(engine: Engine): void {
+  if (!engine.isStoreUnread || engine.tailOwner === null) return;
+  if (!engine.taskEventStore?.setBackWatermark(engine.tailOwner.userId, engine.now()).success) return;
+  // Everything in it is in the ledger as well.
+  Object.assign(engine, emptyTail());
+  engine.scrollAccum.clear();
+  ensureDayHydrated(engine);
+}
+
+function seedWatermark(engine: Engine, userId: string, now: number): number {
   const store = engine.taskEventStore;
   const newestSettledMs = store?.latestSettledEndMs(userId) ?? null;
   // A store that has told nothing yet may have taken the place of a damaged one: the ledger still holds the last days.
-  const isNew = isStoreWell && newestSettledMs === null;
+  const isNew = !engine.isStoreUnread && newestSettledMs === null;
   const horizonMs = isNew ? TAIL_HYDRATION_BOUND_MS : TIMELINE_IDLE_BREAK_SEC * 1000;
   const watermarkMs = Math.max(newestSettledMs ?? 0, now - horizonMs);
   store?.seedWatermark(userId, watermarkMs);
