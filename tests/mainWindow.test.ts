@@ -4,23 +4,19 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { startBackend } from '../backend/server.ts';
 import { Network } from '../days/player/network.ts';
+import { zoneAt } from '../scripts/tools/zoneAt.ts';
 import { startWorkmosaic } from '../src/main/start.ts';
 import { JumpingClock } from '../src/main/utils/jumpingClock.ts';
 import { startTestWorkbench } from '../src/platform/workbench/testing/startTestWorkbench.ts';
 import { buildTestPages } from './mainWindowPages.ts';
 import { aPerson } from './mainWindowPerson.ts';
 
-/** A zone in which it is about noon now, so that the whole day of the test is the browser's today. */
-function zoneAtNoon(): string {
-  const hoursBehind = new Date().getUTCHours() - 12;
-  return `Etc/GMT${hoursBehind < 0 ? '' : '+'}${hoursBehind}`;
-}
-
 /** The program as people see it: in a browser's window, with a desktop on which somebody works. */
 async function anOpenProgram() {
   const folder = mkdtempSync(join(tmpdir(), 'main-window-'));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  const zone = zoneAtNoon();
+  // The whole day of the test is the browser's today.
+  const zone = zoneAt(12);
   vi.stubEnv('TZ', zone);
   let now = Date.now;
   const backend = await startBackend({ port: 0, dataFolder: join(folder, 'backend'), now: () => now() });

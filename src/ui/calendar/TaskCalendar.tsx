@@ -27,6 +27,7 @@ import {
   CALENDAR_LOCALIZER,
   dayEventLayout,
   FIRST_HOUR,
+  GUTTER_PX,
   HOUR_PX,
   LAST_HOUR,
   rangeLabel,
@@ -43,8 +44,8 @@ import {
 } from './contexts.ts';
 import {
   type CalendarEvent,
-  createDayBuilder,
   createDayEventCache,
+  dayBuilderOf,
   toCalendarEvent,
   trimEventOverlaps,
 } from './dayEvents.ts';
@@ -136,15 +137,21 @@ function useCalendarEvents(
   );
   const { runs, pending } = useStretchRuns(dayKeys, landedTasks ?? tasks, stretchCanvas);
   const [cache] = useState(createDayEventCache);
-  const [buildDay] = useState(createDayBuilder);
   return useMemo(() => {
     if (!dayKeys) return [];
-    if (runs) {
-      const blocks = buildRangeBlocks(runs.days, tasks, dayKeys, timezone, runs.edits, buildDay);
+    if (runs && stretchCanvas) {
+      const blocks = buildRangeBlocks(
+        runs.days,
+        tasks,
+        dayKeys,
+        timezone,
+        runs.edits,
+        dayBuilderOf(stretchCanvas),
+      );
       return trimEventOverlaps(blocks.map(toCalendarEvent));
     }
     return pending ? [] : cache.rebuild(rowsOfDays(tasks, dayKeys), timezone);
-  }, [runs, pending, dayKeys, tasks, timezone, cache, buildDay]);
+  }, [runs, pending, dayKeys, tasks, timezone, cache, stretchCanvas]);
 }
 
 /** Copies a day or a week, and tells for a moment that it did. */
@@ -251,7 +258,7 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
       <TasksSourceContext value={props.tasksSource}>
         <div
           ref={frame}
-          style={{ '--hour': `${HOUR_PX}px` } as CSSProperties}
+          style={{ '--hour': `${HOUR_PX}px`, '--gutter': `${GUTTER_PX}px` } as CSSProperties}
           className={cx('task-calendar flex h-full min-h-0 gap-4', today && 'is-today', armed && 'is-armed')}
         >
           <TimeGrid<CalendarEvent>
@@ -274,6 +281,7 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
             timeslots={2}
             scrollToTime={scrollTime}
             showMultiDayTimes
+            {...{ width: GUTTER_PX }}
             dayLayoutAlgorithm={dayEventLayout}
             eventPropGetter={eventLook}
             tooltipAccessor="title"

@@ -14,11 +14,17 @@ export const CALENDAR_LOCALIZER = dateFnsLocalizer({
   locales: { 'en-US': enUS },
 });
 
-const packageInRange = CALENDAR_LOCALIZER.inRange;
+type Compare = (a: Date, b: Date, unit?: string) => boolean;
+const { inRange, lt, gt } = CALENDAR_LOCALIZER as unknown as Record<'inRange' | 'lt' | 'gt', Compare>;
+
+const { diff } = CALENDAR_LOCALIZER as unknown as { diff: (a: Date, b: Date, unit?: string) => number };
+
+const midnight = (date: Date, daysLater = 0) => addLocalDays(date, daysLater).getTime();
+const minuteOf = (date: Date) => Math.floor(date.getTime() / 60_000);
 
 /** Whether an event touches the days from `first` to `last`. */
 const touches = (event: Bounds, first: Date, last: Date) =>
-  event.end >= addLocalDays(first, 0) && event.start < addLocalDays(last, 1);
+  event.end.getTime() >= midnight(first) && event.start.getTime() < midnight(last, 1);
 
 // Asked for every event and day at each drawing: the package's own answers cost more than the rest of the grid.
 Object.assign(CALENDAR_LOCALIZER, {
@@ -27,7 +33,29 @@ Object.assign(CALENDAR_LOCALIZER, {
   inEventRange: ({ event, range }: { event: Bounds; range: Bounds }) =>
     touches(event, range.start, range.end),
   inRange: (day: Date, start: Date, end: Date, unit?: string) =>
-    unit === 'day' ? touches({ start, end }, day, day) : packageInRange(day, start, end, unit as never),
+    unit === 'day'
+      ? touches({ start, end }, day, day)
+      : (inRange as (...args: unknown[]) => boolean)(day, start, end, unit),
+  lt: ((a, b, unit) => {
+    if (unit === 'minutes') return minuteOf(a) < minuteOf(b);
+    return unit === 'day' ? a.getTime() < midnight(b) : lt(a, b, unit);
+  }) satisfies Compare,
+  gt: ((a, b, unit) => {
+    if (unit === 'minutes') return minuteOf(a) > minuteOf(b);
+    return unit === 'day' ? a.getTime() >= midnight(b, 1) : gt(a, b, unit);
+  }) satisfies Compare,
+  diff: (a: Date, b: Date, unit?: string) =>
+    unit === 'minutes' ? Math.abs(minuteOf(a) - minuteOf(b)) : diff(a, b, unit),
+  merge: (day: Date, time: Date) =>
+    new Date(
+      day.getFullYear(),
+      day.getMonth(),
+      day.getDate(),
+      time.getHours(),
+      time.getMinutes(),
+      time.getSeconds(),
+      time.getMilliseconds(),
+    ),
 });
 
 interface Bounds {
@@ -53,6 +81,8 @@ export const CALENDAR_FORMATS = {
   dayRangeHeaderFormat: ({ start, end }: Bounds) => rangeLabel(start, end),
   eventTimeRangeFormat: ({ start, end }: Bounds) => `${formatLocalTime(start)} – ${formatLocalTime(end)}`,
 };
+/** The width of the hours' names. Measuring it would draw every block a second time. */
+export const GUTTER_PX = 68;
 /** The height of an hour on the grid. */
 export const HOUR_PX = 56;
 export const FIRST_HOUR = new Date(2000, 0, 1, 0, 0, 0);

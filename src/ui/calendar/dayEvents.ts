@@ -64,8 +64,16 @@ const DRAWN_FIELDS = [
 
 export const dayRowsSignature = (rows: readonly TaskRow[]): string => rowsSignature(rows, DRAWN_FIELDS);
 
-/** Builds a day's named blocks anew only when its rows, runs or groups have changed. */
-export function createDayBuilder(): typeof buildDayBlocks {
+const dayBuilders = new WeakMap<object, typeof buildDayBlocks>();
+
+/** Builds a day's named blocks anew only when its rows, runs or groups have changed. `reader` gave the latter. */
+export function dayBuilderOf(reader: object): typeof buildDayBlocks {
+  const builder = dayBuilders.get(reader) ?? createDayBuilder();
+  dayBuilders.set(reader, builder);
+  return builder;
+}
+
+function createDayBuilder(): typeof buildDayBlocks {
   const days = new Map<string, { from: unknown[]; blocks: TimelineBlock[] }>();
   return (runs, rows, groups, dayKey = '') => {
     const from = [runs, groups, dayRowsSignature(rows)];

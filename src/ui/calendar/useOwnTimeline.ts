@@ -1,4 +1,3 @@
-import { useMemo } from 'react';
 import { desktopApi } from '../desktopApi.ts';
 import { useApp } from '../state/AppProvider.tsx';
 import type { RangeFetcher } from './useStretchRuns.ts';
@@ -9,12 +8,16 @@ export function useTimezone(): string {
   return settings.timezone || Intl.DateTimeFormat().resolvedOptions().timeZone;
 }
 
-/** Reads the signed-in person's stretches. Another account gets a reader of its own, and with it a cache. */
+const readOwnStretches = (): RangeFetcher => async (range) =>
+  (await desktopApi()?.tasks.runsForRange(range)) as Awaited<ReturnType<RangeFetcher>>;
+
+let own: { userId: string | undefined; fetcher: RangeFetcher } | undefined;
+
+/**
+ * Reads the signed-in person's stretches. All pages share one reader, and with it what it has read, so that a page
+ * draws at once when the person comes back to it; another account gets a reader of its own.
+ */
 export function useStretchFetcher(userId: string | undefined): RangeFetcher {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the reader's identity is what belongs to the account
-  return useMemo<RangeFetcher>(
-    () => async (range) =>
-      (await desktopApi()?.tasks.runsForRange(range)) as Awaited<ReturnType<RangeFetcher>>,
-    [userId],
-  );
+  if (!own || own.userId !== userId) own = { userId, fetcher: readOwnStretches() };
+  return own.fetcher;
 }

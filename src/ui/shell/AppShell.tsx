@@ -22,14 +22,18 @@ function readCollapsed(): boolean {
   }
 }
 
-/** Changes when a person leaves: what a page has read, opened or typed until then is nobody else's to see. */
-function useAccountKey(): number {
-  const userId = useApp().auth.user?.id;
+/**
+ * Changes when a person leaves: what a page has read, opened or typed until then is nobody else's to see. Null for
+ * the moment in which it isn't known yet who is there: a page drawn for nobody would only be drawn again.
+ */
+function useAccountKey(): number | null {
+  const { user, isCheckingAuth } = useApp().auth;
+  const userId = user?.id;
   const account = useRef({ userId, key: 0 });
   if (account.current.userId !== userId) {
     account.current = { userId, key: account.current.key + (account.current.userId ? 1 : 0) };
   }
-  return account.current.key;
+  return isCheckingAuth && !user ? null : account.current.key;
 }
 
 /** The frame around every routed page, and the owner of the dialogs that anything may open by name. */
@@ -104,7 +108,7 @@ export function AppShell() {
           />
         )}
         <main ref={pageArea} className="page-area overflow-y-auto">
-          <Outlet key={accountKey} context={modals} />
+          {accountKey !== null && <Outlet key={accountKey} context={modals} />}
         </main>
         <div className="no-drag absolute top-[calc(var(--title-bar)+12px)] right-4 z-10 flex items-center gap-2">
           <TrackingPausePill />

@@ -7,6 +7,15 @@ export const TASK_SNAPSHOT_POLL_MS = 60_000;
 
 type TaskRow = Extract<StatsEvent, { kind: 'task_inserted' }>['row'];
 
+/** Sorts only what isn't in order yet: with every few seconds of work, tens of thousands of rows come by here. */
+function newestFirst(rows: TaskRow[]): TaskRow[] {
+  const isSorted = rows.every((row, index) => index === 0 || row.occurred_at <= rows[index - 1].occurred_at);
+  if (isSorted) return rows;
+  return rows.sort((a, b) =>
+    a.occurred_at < b.occurred_at ? 1 : Number(a.occurred_at > b.occurred_at) * -1,
+  );
+}
+
 /** The rows after one change that the background process reported. */
 export function applyTaskEvent(rows: TaskRow[], event: StatsEvent): TaskRow[] {
   switch (event.kind) {
@@ -23,9 +32,7 @@ export function applyTaskEvent(rows: TaskRow[], event: StatsEvent): TaskRow[] {
       // The tail is short and the frozen rows are many: only the tail's ids are worth an index.
       const tail = new Map(event.rows.map((row) => [row.id, row]));
       for (const { id } of frozen) tail.delete(id);
-      return [...tail.values(), ...frozen].sort((a, b) =>
-        a.occurred_at < b.occurred_at ? 1 : a.occurred_at > b.occurred_at ? -1 : 0,
-      );
+      return newestFirst([...tail.values(), ...frozen]);
     }
     default:
       return rows;

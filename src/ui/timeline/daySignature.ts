@@ -48,7 +48,7 @@ export function rowsSignature(rows: readonly TaskRow[], fields: Fields): string 
 /** Changes whenever a stored row of the day changes in a way that could change its runs. */
 export function runsDaySignature(rows: readonly TaskRow[], dayKey: string): string {
   return rowsSignature(
-    rows.filter((row) => row.local_date === dayKey && !row.is_live),
+    rowsOfDays(rows, [dayKey]).filter((row) => row.local_date === dayKey && !row.is_live),
     RUNS_SIGNATURE_FIELDS,
   );
 }

@@ -55,10 +55,18 @@ export function groupByLocalDate(rows: readonly TaskRow[], timezone: string): Ma
   return days;
 }
 
+/** Several parts of a page ask for the same days of tens of thousands of rows. */
+const knownDays = new WeakMap<readonly TaskRow[], Map<string, TaskRow[]>>();
+
 /** The rows of some days, with those that don't say their day. */
-export function rowsOfDays(rows: readonly TaskRow[], dayKeys: readonly string[]): TaskRow[] {
+export function rowsOfDays(rows: readonly TaskRow[], dayKeys: readonly string[]): readonly TaskRow[] {
+  const known = knownDays.get(rows) ?? new Map<string, TaskRow[]>();
+  knownDays.set(rows, known);
+  const key = dayKeys.join();
   const wanted = new Set(dayKeys);
-  return rows.filter((row) => !row.local_date || wanted.has(row.local_date));
+  const found = known.get(key) ?? rows.filter((row) => !row.local_date || wanted.has(row.local_date));
+  known.set(key, found);
+  return found;
 }
 
 /** How many rows the latest days hold, newest day first. */
