@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { EndpointModule } from '../../backend/backend.ts';
 import { endpointModules } from '../../backend/endpoints/index.ts';
 import { inferTaskEndpoints } from '../../backend/endpoints/inferTask.ts';
 import { type RunningBackend, startBackend } from '../../backend/server.ts';
@@ -9,11 +10,17 @@ export function startDayBackend(
   { labels }: RecordedDay,
   folder: string,
   now: () => number,
+  ...before: EndpointModule[]
 ): Promise<RunningBackend> {
   const modules = endpointModules.map((module) =>
     module === inferTaskEndpoints
       ? (backend: Parameters<typeof module>[0]) => inferTaskEndpoints(backend, labels)
       : module,
   );
-  return startBackend({ port: 0, dataFolder: join(folder, 'backend'), now, modules });
+  return startBackend({
+    port: 0,
+    dataFolder: join(folder, 'backend'),
+    now,
+    modules: [...before, ...modules],
+  });
 }

@@ -5,11 +5,14 @@ import { PlayedProgram } from './program.ts';
 import type { DayEvent, RecordedDay, Visit } from './recordedDay.ts';
 
 const ACCOUNT = 'ada@example.com';
+const MINUTE_MS = 60_000;
 const STEP_MS = 5000;
+/** A person tries to sign in once a minute. */
+const LONGEST_PATIENCE_MIN = 60;
 /** How long a person takes to sign in. */
 const SIGN_IN_MS = 20_000;
 /** Long enough for the last stretch to be named and to become final. */
-const EVENING_MS = 30 * 60_000;
+const EVENING_MS = 30 * MINUTE_MS;
 
 export interface DayPlayerOptions {
   backend: BackendAddress;
@@ -17,6 +20,8 @@ export interface DayPlayerOptions {
   folder: string;
   /** Told ahead of every few seconds of the day, with the instant at which they will be over. */
   onTimePasses?: (untilMs: number) => void;
+  /** Told with the end of every visit that the program has heard of. */
+  onVisitReported?: (endMs: number) => void;
 }
 
 interface RunningVisit extends Visit {
@@ -41,6 +46,8 @@ export class DayPlayer {
   private visit: RunningVisit | null = null;
   /** What the browser came in front of, and gives way to once the person has left its pages. */
   private behindBrowser: DesktopApplication | null = null;
+  /** Those that ended while no program ran: the extension's socket keeps them. */
+  private readonly unreported: RunningVisit[] = [];
   private clockErrorMs = 0;
 
   constructor(day: RecordedDay, options: DayPlayerOptions) {
@@ -52,11 +59,17 @@ export class DayPlayer {
     this.desktop = new ScriptedDesktop(day.platform, this.clock);
   }
 
-  /** Starts the program. Until then the person is there all the same, and nobody records it. */
-  async begin(): Promise<void> {
+  /**
+   * Starts the program. Until then the person is there all the same, and nobody records it. An earlier program may have
+   * heard of the visits until some moment.
+   */
+  async begin({ reportedUntilMs = 0 } = {}): Promise<void> {
     const { desktop, clock } = this;
     this.program = await PlayedProgram.start({ desktop, clock, folder: this.options.folder });
     if (!this.program.isSignedIn()) await this.signIn(ACCOUNT);
+    for (const visit of this.unreported.splice(0)) {
+      if (visit.endsMs > reportedUntilMs) await this.report(visit);
+    }
   }
 
   async live(events: readonly DayEvent[]): Promise<void> {
@@ -82,10 +95,16 @@ export class DayPlayer {
 
   private async signIn(email: string): Promise<void> {
     if (!this.program) return;
-    const isNew = ![...this.accounts.values()].includes(email);
-    const userId = await this.program.signIn(email, { isNew });
-    this.accounts.set(userId, email);
-    await this.program.set(this.day.settings);
+    for (let tries = 0; tries < LONGEST_PATIENCE_MIN; tries++) {
+      const userId = await this.program.signIn(email);
+      if (userId !== null) {
+        this.accounts.set(userId, email);
+        await this.program.set(this.day.settings);
+        return;
+      }
+      await this.pass(this.clock.now() + MINUTE_MS);
+    }
+    throw new Error(`${email} could not sign in`);
   }
 
   private async switchAccount(email: string): Promise<void> {
@@ -146,9 +165,15 @@ export class DayPlayer {
 
   private async endVisit(): Promise<void> {
     if (!this.visit) return;
-    const { browser, seconds: _, ...visit } = this.visit;
+    const ended = { ...this.visit, endsMs: this.clock.now() };
     this.visit = null;
-    await this.program?.reportVisit(browser, { ...visit, endMs: this.clock.now() });
+    if (this.program) await this.report(ended);
+    else this.unreported.push(ended);
+  }
+
+  private async report({ browser, seconds: _, endsMs: endMs, ...visit }: RunningVisit): Promise<void> {
+    await this.program!.reportVisit(browser, { ...visit, endMs });
+    this.options.onVisitReported?.(endMs);
   }
 
   // --- time ---------------------------------------------------------------------------------------------------
@@ -170,10 +195,11 @@ export class DayPlayer {
     const { clock, desktop, options } = this;
     while (clock.now() < untilMs) {
       // While a computer sleeps its clock goes on, its timers don't.
-      const nextMs = desktop.asleep ? untilMs : Math.min(untilMs, clock.now() + STEP_MS);
-      options.onTimePasses?.(nextMs);
-      if (desktop.asleep) clock.set(nextMs);
-      else await clock.advanceTo(nextMs);
+      const isAwake = this.program !== null && !desktop.asleep;
+      const nextMs = isAwake ? Math.min(untilMs, clock.now() + STEP_MS) : untilMs;
+      if (this.program) options.onTimePasses?.(nextMs);
+      if (isAwake) await clock.advanceTo(nextMs);
+      else clock.set(nextMs);
     }
   }
 }

@@ -1,12 +1,20 @@
-import { openSync, readFileSync, writeSync } from 'node:fs';
+import fs, { openSync, readFileSync, writeFileSync } from 'node:fs';
 
 const WIDTH = 16;
+/** Goes on when the program's own writes are refused. */
+const { writeSync } = fs;
 
 /** The instant that a played process has reached, in a file: it outlives the process, however that ends. */
 export function momentWriter(path: string): (instantMs: number) => void {
-  const file = openSync(path, 'w');
-  return (instantMs) => void writeSync(file, String(instantMs).padStart(WIDTH), 0);
+  const file = openSync(path, 'r+');
+  return (instantMs) => void writeSync(file, textOf(instantMs), 0);
 }
+
+export function beginMoment(path: string, instantMs: number): void {
+  writeFileSync(path, textOf(instantMs));
+}
+
+const textOf = (instantMs: number): string => String(instantMs).padStart(WIDTH);
 
 export function readMoment(path: string): number {
   return Number(readFileSync(path, 'utf8'));

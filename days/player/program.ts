@@ -1,3 +1,4 @@
+import type { SignInResult } from '../../src/bridge/channels/auth.ts';
 import { ScriptedExtension } from '../../src/localServer/scriptedExtension.ts';
 import { type RunningProgram, startWorkmosaic } from '../../src/main/start.ts';
 import type { JumpingClock } from '../../src/main/utils/jumpingClock.ts';
@@ -53,20 +54,21 @@ export class PlayedProgram {
   }
 
   isSignedIn(): boolean {
-    return this.services.authManager?.hasSession() ?? false;
+    const { authManager } = this.services;
+    return authManager?.hasSession() === true && !authManager.isSessionDead();
   }
 
   async signOut(): Promise<void> {
     await this.computer.ask('auth:signOut');
   }
 
-  /** Answers the person's id. */
-  async signIn(email: string, { isNew }: { isNew: boolean }): Promise<string> {
-    const { ask } = this.computer;
-    await ask(isNew ? 'auth:signUp' : 'auth:signIn', email, PASSWORD);
-    const user = this.services.authManager?.getCurrentUser();
-    if (user?.email !== email) throw new Error(`${email} could not sign in`);
-    return user.id;
+  /** Answers the person's id; whoever is new here signs up first. Null when neither works now. */
+  async signIn(email: string): Promise<string | null> {
+    for (const way of ['auth:signIn', 'auth:signUp']) {
+      const result = (await this.computer.ask(way, email, PASSWORD)) as SignInResult;
+      if (result.success && result.session?.user) return result.session.user.id;
+    }
+    return null;
   }
 
   async set(settings: object): Promise<void> {

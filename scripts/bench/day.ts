@@ -1,13 +1,12 @@
-import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { startDayBackend } from '../../days/player/backend.ts';
 import type { MeasuredDay, MeasuredDaysOptions } from '../../days/player/measuredDays.ts';
-import { readMoment } from '../../days/player/moment.ts';
+import { beginMoment, readMoment } from '../../days/player/moment.ts';
+import { type PlayedProcess, packPlayedProcess } from '../../days/player/playedProcess.ts';
 import { readRecordedDay } from '../../days/player/recordedDay.ts';
-import { buildBackground } from '../build.ts';
 
 const root = resolve(import.meta.dirname, '../..');
 const DAYS = 10;
@@ -16,10 +15,8 @@ const RUNS = 5;
 
 /** The program's own process over the ordinary day, and over ten such days in a row. */
 export async function benchDay() {
-  const code = mkdtempSync(join(tmpdir(), 'measured-code-'));
+  const program = await packPlayedProcess('measuredDays');
   try {
-    await buildBackground({ measuredDays: 'days/player/measuredDays.ts' }, code);
-    const program = join(code, 'measuredDays.js');
     const days = await liveDays(program, DAYS);
     const firstDays = [days[0]];
     while (firstDays.length < RUNS) firstDays.push(...(await liveDays(program, 1)));
@@ -32,7 +29,7 @@ export async function benchDay() {
       row('memory after ten days', growth, 'times the second day', 1.05),
     ];
   } finally {
-    rmSync(code, { recursive: true, force: true });
+    program.remove();
   }
 }
 
@@ -44,20 +41,18 @@ const row = (name: string, value: number, unit: string, limit: number) => ({
   ok: value < limit,
 });
 
-async function liveDays(programPath: string, count: number): Promise<MeasuredDay[]> {
+async function liveDays(program: PlayedProcess, count: number): Promise<MeasuredDay[]> {
   const folder = mkdtempSync(join(tmpdir(), 'measured-days-'));
   const path = join(root, 'days/ordinary.json');
-  const backend = await startDayBackend(readRecordedDay(path), folder, () =>
-    readMoment(join(folder, 'moment')),
-  );
+  const day = readRecordedDay(path);
+  const moment = join(folder, 'moment');
+  beginMoment(moment, day.start);
+  const backend = await startDayBackend(day, folder, () => readMoment(moment));
   const options: MeasuredDaysOptions = { path, folder, backend, days: count };
-  const program = fork(programPath, [JSON.stringify(options)], {
-    execArgv: ['--expose-gc'],
-    env: { ...process.env, NODE_PATH: join(root, 'node_modules') },
-  });
+  const running = program.start(options, ['--expose-gc']);
   const measured: MeasuredDay[] = [];
-  program.on('message', (figures: MeasuredDay) => measured.push(figures));
-  await once(program, 'exit');
+  running.on('message', (figures: MeasuredDay) => measured.push(figures));
+  await once(running, 'exit');
   await backend.stop();
   rmSync(folder, { recursive: true, force: true });
   if (measured.length < count) throw new Error('The program did not live through its days');

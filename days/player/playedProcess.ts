@@ -1,0 +1,28 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { buildBackground } from '../../scripts/build.ts';
+
+const root = resolve(import.meta.dirname, '../..');
+
+export interface PlayedProcess {
+  start(options: object, nodeOptions?: string[]): ChildProcess;
+  /** Once no process runs any more. */
+  remove(): void;
+}
+
+/** A module of this folder as a process of its own, packed as the program is, so that it starts and runs as fast. */
+export async function packPlayedProcess(name: 'interruptedDay' | 'measuredDays'): Promise<PlayedProcess> {
+  const folder = mkdtempSync(join(tmpdir(), `${name}-`));
+  writeFileSync(join(folder, 'package.json'), '{ "type": "module" }');
+  await buildBackground({ [name]: `days/player/${name}.ts` }, folder);
+  return {
+    start: (options, nodeOptions = []) =>
+      fork(join(folder, `${name}.js`), [JSON.stringify(options)], {
+        execArgv: nodeOptions,
+        env: { ...process.env, NODE_PATH: join(root, 'node_modules') },
+      }),
+    remove: () => rmSync(folder, { recursive: true, force: true }),
+  };
+}
