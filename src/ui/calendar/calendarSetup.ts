@@ -77,6 +77,7 @@ export const rangeLabel = (first: Date, last: Date): string =>
 
 export const CALENDAR_FORMATS = {
   dayFormat: 'EEE d',
+  timeGutterFormat: (hour: Date) => formatLocalTime(hour),
   dayHeaderFormat: 'EEEE, MMMM d',
   dayRangeHeaderFormat: ({ start, end }: Bounds) => rangeLabel(start, end),
   eventTimeRangeFormat: ({ start, end }: Bounds) => `${formatLocalTime(start)} – ${formatLocalTime(end)}`,

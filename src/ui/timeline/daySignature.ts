@@ -53,7 +53,12 @@ export function runsDaySignature(rows: readonly TaskRow[], dayKey: string): stri
   );
 }
 
+/** A page that comes back finds the same rows, and their long signature with them. */
+const knownRanges = new WeakMap<readonly TaskRow[], string>();
+
 export function runsRangeSignature(rows: readonly TaskRow[], dayKeys: readonly string[]): string {
   const shown = rowsOfDays(rows, dayKeys);
-  return dayKeys.map((key) => runsDaySignature(shown, key)).join(';');
+  const signature = knownRanges.get(shown) ?? dayKeys.map((key) => runsDaySignature(shown, key)).join(';');
+  knownRanges.set(shown, signature);
+  return signature;
 }
