@@ -73,7 +73,7 @@ export class DayPlayer {
   }
 
   async live(events: readonly DayEvent[]): Promise<void> {
-    for (const event of [...events].sort((a, b) => a.at - b.at)) {
+    for (const event of events) {
       await this.passUntil(this.day.start + event.at);
       if (event.end) return;
       await this.happen(event);

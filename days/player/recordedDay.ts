@@ -70,7 +70,7 @@ const recordedDay = z.object({
 
     .array(z.object({ match: z.string(), label: z.string(), evidence: z.string().optional() }))
     .default([]),
-  events: z.array(event).min(1),
+  events: z.array(event).min(1).transform(inOrder),
 });
 
 /** A working day as data, with every time in milliseconds. */
@@ -82,6 +82,13 @@ export function readRecordedDay(path: string): RecordedDay {
   const parsed = recordedDay.safeParse(JSON.parse(readFileSync(path, 'utf8')));
   if (!parsed.success) throw new Error(`${path} is no recorded day:\n${z.prettifyError(parsed.error)}`);
   return parsed.data;
+}
+
+/** A day that tells no end is over with what happens last. */
+function inOrder(events: readonly z.infer<typeof event>[]) {
+  const sorted = [...events].sort((a, b) => a.at - b.at);
+  const overAt = Math.max(...sorted.map(({ at, visit }) => at + (visit?.seconds ?? 0) * SECOND_MS));
+  return sorted.some(({ end }) => end) ? sorted : [...sorted, { at: overAt, end: true as const }];
 }
 
 function durationMs(text: string): number {

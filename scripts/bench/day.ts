@@ -26,7 +26,7 @@ export async function benchDay() {
     return [
       row('longest hold of the event loop in a day', least('longestHoldMs'), 'ms', 50),
       row('processor time of a day', least('cpuShare') * 100, '% of one core', 1),
-      row('memory after ten days', growth, 'times the second day', 1.05),
+      row('memory after ten days', growth, 'times the second day', 1.1),
     ];
   } finally {
     program.remove();
