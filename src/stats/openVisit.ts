@@ -33,8 +33,11 @@ export class OpenVisit {
 
   /** Brings what the last process left behind into the ledger, unless it got there by itself. */
   async takeUp(): Promise<void> {
-    const known = new Set(this.ledger.readAll().map(({ span_id }) => span_id));
-    for (const span of this.read()) if (!known.has(span.span_id)) await this.ledger.append(span);
+    for (const left of this.read()) {
+      // Mostly one of the last lines, in a ledger of years.
+      const isThere = this.ledger.readAll().findLast(({ span_id }) => span_id === left.span_id) !== undefined;
+      if (!isThere) await this.ledger.append(left);
+    }
     this.write(this.ledger.unwritten());
   }
 
