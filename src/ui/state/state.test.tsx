@@ -99,6 +99,20 @@ it('asks to sign in again where the session died, until a new one comes', async 
   expect(result.current).toMatchObject({ isAuthenticated: false, user: null, showAuthModal: true });
 });
 
+it('forgets a person at once, whatever is still answered about them', async () => {
+  const answers: ((user: unknown) => void)[] = [];
+  const { push } = withStandIn({
+    'auth:getCurrentUser': () => new Promise((answer) => answers.push(answer)),
+  });
+  const result = await settled(useAuth);
+  await act(async () => answers[0]({ id: 'ada' }));
+  await push('auth:stateChange', { user: { id: 'ben' } });
+  expect(result.current.user).toEqual({ id: 'ben' });
+  await push('auth:stateChange', null);
+  await act(async () => answers[1]({ id: 'ben' }));
+  expect(result.current.user).toBeNull();
+});
+
 it('takes what a settings push holds, and reads again once after a burst of empty ones', async () => {
   vi.useFakeTimers();
   const { push, sent } = withStandIn({ 'settings:get': { theme: '', enabled: false, timezone: 'UTC' } });

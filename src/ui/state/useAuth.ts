@@ -32,10 +32,13 @@ export function useAuth() {
     let gone = false;
     let actionTimer: ReturnType<typeof setTimeout> | undefined;
 
+    // An answer that comes after a sign-out would bring the person back.
+    let latestRead = 0;
     const readUser = async () => {
+      const read = ++latestRead;
       try {
         const current = await api.auth.getCurrentUser();
-        if (!gone) setUser(current as PageUser | null);
+        if (!gone && read === latestRead) setUser(current as PageUser | null);
         return current as PageUser | null;
       } catch (error) {
         console.error('[useAuth] Failed to read the user:', error);
@@ -90,6 +93,7 @@ export function useAuth() {
         setAuthenticated(Boolean(session));
         if (!session) {
           console.log('[useAuth] User logged out, resetting auth state');
+          latestRead++;
           setUser(null);
           resetAnalyticsIdentity();
           setShowAuthModal(true);
