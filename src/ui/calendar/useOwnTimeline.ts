@@ -8,8 +8,7 @@ export function useTimezone(): string {
   return settings.timezone || Intl.DateTimeFormat().resolvedOptions().timeZone;
 }
 
-const readOwnStretches = (): RangeFetcher => async (range) =>
-  (await desktopApi()?.tasks.runsForRange(range)) as Awaited<ReturnType<RangeFetcher>>;
+const readOwnStretches = (): RangeFetcher => async (range) => desktopApi()?.tasks.runsForRange(range);
 
 let own: { userId: string | undefined; fetcher: RangeFetcher } | undefined;
 

@@ -24,7 +24,7 @@ export function useDaySummary(
     const show = (next: BlockSpan[]) => isCurrent && setSpans(next);
     const window = { from: dayStartMs, to: dayStartMs + DAY_MS, userId };
     Promise.resolve(desktopApi()?.spans.getForBlock(window)).then(
-      (answer) => show((answer as { spans?: BlockSpan[] } | undefined)?.spans ?? []),
+      (answer) => show(answer?.spans ?? []),
       () => show([]),
     );
     return () => {

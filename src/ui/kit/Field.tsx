@@ -46,46 +46,44 @@ function Frame({
   );
 }
 
-export function TextField({
+/** The parts of a field that its frame needs, and what goes to the field itself. */
+function useField<Rest extends { className?: string }>({
   label,
   hideLabel,
   hint,
   error,
-  className,
   ...rest
-}: Labelled & InputHTMLAttributes<HTMLInputElement> & { ref?: Ref<HTMLInputElement> }) {
+}: Labelled & Rest) {
   const id = useId();
+  return {
+    frame: { id, label, hideLabel, hint, error },
+    field: {
+      ...rest,
+      id,
+      'aria-invalid': error ? true : undefined,
+      'aria-describedby': error || hint ? `${id}-note` : undefined,
+    },
+  };
+}
+
+export function TextField(
+  props: Labelled & InputHTMLAttributes<HTMLInputElement> & { ref?: Ref<HTMLInputElement> },
+) {
+  const { frame, field } = useField(props);
   return (
-    <Frame id={id} label={label} hideLabel={hideLabel} hint={hint} error={error}>
-      <input
-        {...rest}
-        id={id}
-        aria-invalid={error ? true : undefined}
-        aria-describedby={error || hint ? `${id}-note` : undefined}
-        className={cx(box, 'selectable h-9', className)}
-      />
+    <Frame {...frame}>
+      <input {...field} className={cx(box, 'selectable h-9', props.className)} />
     </Frame>
   );
 }
 
-export function TextArea({
-  label,
-  hideLabel,
-  hint,
-  error,
-  className,
-  ...rest
-}: Labelled & TextareaHTMLAttributes<HTMLTextAreaElement> & { ref?: Ref<HTMLTextAreaElement> }) {
-  const id = useId();
+export function TextArea(
+  props: Labelled & TextareaHTMLAttributes<HTMLTextAreaElement> & { ref?: Ref<HTMLTextAreaElement> },
+) {
+  const { frame, field } = useField(props);
   return (
-    <Frame id={id} label={label} hideLabel={hideLabel} hint={hint} error={error}>
-      <textarea
-        {...rest}
-        id={id}
-        aria-invalid={error ? true : undefined}
-        aria-describedby={error || hint ? `${id}-note` : undefined}
-        className={cx(box, 'selectable min-h-24 resize-none py-2', className)}
-      />
+    <Frame {...frame}>
+      <textarea {...field} className={cx(box, 'selectable min-h-24 resize-none py-2', props.className)} />
     </Frame>
   );
 }

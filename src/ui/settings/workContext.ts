@@ -4,8 +4,7 @@ import { type AutosaveStatus, type SaveText, useAutosave } from './useAutosave.t
 /** The most characters of a person's work context, wherever it is typed. */
 export const WORK_CONTEXT_MAX_CHARS = 2000;
 
-const saveWorkContext: SaveText = async (text) =>
-  (await desktopApi()?.taskContext.set(text)) as { success: boolean } | undefined;
+const saveWorkContext: SaveText = async (text) => desktopApi()?.taskContext.set(text);
 
 /** Keeps what the person says about their work, on this device. `ready` once the stored text has been read. */
 export const useWorkContextAutosave = (

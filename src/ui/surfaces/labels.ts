@@ -1,19 +1,8 @@
+import type { SpanView } from '../../bridge/channels/timeline.ts';
 import { APP_DISPLAY_NAMES } from './categories.ts';
 
 /** A span as the background process hands it out: no title and no captured text. */
-export interface BlockSpan {
-  span_id: string;
-  surface_type: 'web' | 'app';
-  surface_identity: string;
-  app: string;
-  /** Epoch milliseconds, as `last_active_at`. */
-  first_opened_at: number;
-  last_active_at: number;
-  active_seconds: number;
-  media_active_seconds?: number;
-  /** The task session that the span was attributed to. */
-  session_id: string | null;
-}
+export type BlockSpan = SpanView;
 
 const withoutWww = (host: string) => host.replace(/^www\./, '');
 

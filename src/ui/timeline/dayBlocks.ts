@@ -1,19 +1,10 @@
+import type { DayRun } from '../../bridge/channels/timeline.ts';
 import type { StretchGroup } from '../../bridge/storeRows.ts';
 import { MIXED_TITLE } from './blockSeeds.ts';
 import { collectSurfaces, creditedMinutes, groupByLocalDate, rowsOfDays, type TaskRow } from './taskRow.ts';
 import { mergeTimelineBlocks, rankShares, type TimelineBlock, type TitleShare } from './timelineBlocks.ts';
 
-export type { StretchGroup };
-
-/** A run of a day: rows that belong together, named after the task that dominates them. */
-export interface DayRun {
-  name: string;
-  dominant: string;
-  startMs: number;
-  endMs: number;
-  activeMin: number;
-  rowIds: string[];
-}
+export type { DayRun, StretchGroup };
 
 /** Titles that stand for no task and never name a block through a run. */
 export const MULTITASK_SKIP_PATTERN = /^(?:Mixed$|Mostly |Scrolling )/;

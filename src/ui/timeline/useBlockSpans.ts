@@ -39,6 +39,6 @@ export function useBlockSpans(block: TimelineBlock | null | undefined, enabled: 
 }
 
 async function readSpans(window: { from?: number; to?: number; userId?: string }): Promise<BlockSpan[]> {
-  const answer = (await desktopApi()?.spans.getForBlock(window)) as { spans?: BlockSpan[] } | undefined;
+  const answer = await desktopApi()?.spans.getForBlock(window);
   return answer?.spans ?? [];
 }

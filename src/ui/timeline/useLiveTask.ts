@@ -16,8 +16,8 @@ export function useLiveTask(): TaskRow | null {
     async function read() {
       const request = ++latest;
       try {
-        const answer = (await desktopApi()?.tasks.getLive()) as { liveBlock?: TaskRow | null } | undefined;
-        const next = answer?.liveBlock ?? null;
+        const answer = await desktopApi()?.tasks.getLive();
+        const next = (answer?.liveBlock ?? null) as TaskRow | null;
         if (request === latest) setLive((shown) => (sameTaskEntry(shown, next) ? shown : next));
       } catch (error) {
         const message = String((error as Error)?.message ?? error).slice(0, 300);
