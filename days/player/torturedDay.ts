@@ -80,7 +80,19 @@ export class TorturedDay {
   }
 
   async play(): Promise<void> {
-    const { day, folder, user, options } = this;
+    try {
+      await this.live();
+      this.timeline = readTimeline(this.user);
+    } finally {
+      this.disk?.remove();
+      rmSync(this.folder, { recursive: true, force: true });
+    }
+    const kept = new Set(this.timeline.map((entry) => JSON.stringify(entry)));
+    for (const entry of this.settled) if (!kept.has(entry)) this.problems.push(`settled and lost: ${entry}`);
+  }
+
+  private async live(): Promise<void> {
+    const { day, folder, options } = this;
     const backend = await startDayBackend(day, folder, () => this.now(), this.failAsTold);
     let trouble: Promise<void> | null = null;
     for (let fromMs: number | null = day.start; fromMs !== null; ) {
@@ -101,11 +113,6 @@ export class TorturedDay {
     this.isTroubled = false;
     await trouble;
     await backend.stop();
-    this.timeline = readTimeline(user);
-    const kept = new Set(this.timeline.map((entry) => JSON.stringify(entry)));
-    for (const entry of this.settled) if (!kept.has(entry)) this.problems.push(`settled and lost: ${entry}`);
-    this.disk?.remove();
-    rmSync(folder, { recursive: true, force: true });
   }
 
   private now(): number {
