@@ -90,6 +90,12 @@ export function liveMainWindow(state: MainState): AppWindow | null {
   return state.mainWindow?.isDestroyed() === false ? state.mainWindow : null;
 }
 
+/** The blocker refuses every close: only this takes it away. */
+export function removeBlockerWindow(state: MainState): void {
+  state.blockerWindow?.destroy();
+  state.blockerWindow = null;
+}
+
 /** Tells the main window's page, whether the window is visible or hidden. */
 export function pushToMainWindow<P extends PushChannel>(
   state: MainState,

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
 import { startWorkmosaic } from './start.ts';
 import { aComputer, startOnFake } from './startOnFake.ts';
+import { createBlockerWindow } from './windows/blockerWindow.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -102,6 +103,14 @@ it('leaves within ten seconds whatever hangs, with the stores closed last', asyn
   expect(order).toEqual(['agent', 'report', 'icons', 'flush', ...release]);
   expect(state.exitCode).toBeNull();
   await vi.advanceTimersByTimeAsync(1);
+  expect(state.exitCode).toBe(0);
+});
+
+it('leaves for an update at once, whatever it shows', async () => {
+  const { state, emit, mainState, platform } = await startOnFake();
+  mainState.blockerWindow = createBlockerWindow(platform, { appName: 'Chess' }, null);
+  emit('updateDownloaded', { version: '2.0.0' });
+  await vi.advanceTimersByTimeAsync(600);
   expect(state.exitCode).toBe(0);
 });
 

@@ -1,5 +1,5 @@
 import type { PageProcessDeath } from '../../platform/platform.ts';
-import { liveMainWindow, type MainState } from '../mainState.ts';
+import { liveMainWindow, type MainState, removeBlockerWindow } from '../mainState.ts';
 import { logAppError, logAppErrorSync } from '../utils/appErrorsLogger.ts';
 import { decideRendererRecovery, type PageRole, type RecoveryAction } from './decideRendererRecovery.ts';
 
@@ -57,12 +57,11 @@ function createPageRecovery(state: MainState): (death: PageProcessDeath) => Reco
       reason: death.reason,
       isQuitting: state.isQuitting,
       crashTimes: mainCrashTimes,
-      now: Date.now(),
+      now: state.clock.now(),
     });
     if (action === 'close_blocker') {
       // A dead full-screen window would lock the person out; the next block opens a new one.
-      state.blockerWindow?.destroy();
-      state.blockerWindow = null;
+      removeBlockerWindow(state);
     } else if (action === 'reload') {
       setTimeout(() => liveMainWindow(state)?.reload(), RELOAD_DELAY_MS);
     } else if (action === 'give_up' && !mainCrashDialogShown) {

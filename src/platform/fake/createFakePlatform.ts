@@ -44,6 +44,7 @@ interface AppEvents {
   childProcessGone: { type: string; reason: string; exitCode: number };
   uncaughtException: Error;
   unhandledRejection: unknown;
+  updateDownloaded: { version: string };
 }
 
 /** A folder that can neither be there nor be made, so that a test without one of its own leaves no file behind. */
@@ -203,9 +204,12 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
     },
     updates: {
       check: async () => null,
-      onDownloaded: () => () => undefined,
+      onDownloaded: (listener) => appEvents.on('updateDownloaded', listener),
       onError: () => () => undefined,
-      quitAndInstall: () => undefined,
+      quitAndInstall() {
+        for (const window of windows) window.close();
+        if (windows.every((window) => window.isDestroyed())) app.quit();
+      },
     },
     images: { fileIconPng: async () => null, resizeToPng: async (image) => image },
     clipboard: {
