@@ -80,13 +80,20 @@ export const secrets: StringEncryption = {
   decrypt: (bytes) => safeStorage.decryptString(Buffer.from(bytes)),
 };
 
+/** The shell neither quotes a program's path nor understands it without quotes when it holds a blank. */
+const quoted = (path: string): string => `"${path}"`;
+
 export const startupEntries: StartupEntries = {
-  list: () =>
-    (app.getLoginItemSettings().launchItems ?? [])
+  list() {
+    // Only entries that start this program are told: those written with quotes, then those without.
+    const own = app.getPath('exe');
+    const items = [quoted(own), own].flatMap((path) => app.getLoginItemSettings({ path }).launchItems ?? []);
+    return [...new Map(items.map((item) => [item.name, item])).values()]
       .filter(({ scope }) => scope === 'user')
-      .map(({ name, path, args, enabled }) => ({ name, command: [path, ...args].join(' '), enabled })),
+      .map(({ name, path, args, enabled }) => ({ name, command: [path, ...args].join(' '), enabled }));
+  },
   set: ({ name, path, args, enabled }) =>
-    app.setLoginItemSettings({ openAtLogin: true, name, path, args, enabled }),
+    app.setLoginItemSettings({ openAtLogin: true, name, path: quoted(path), args, enabled }),
   remove: (name) => app.setLoginItemSettings({ openAtLogin: false, name }),
 };
 

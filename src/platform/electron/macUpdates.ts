@@ -13,7 +13,11 @@ export function createMacUpdates(feedUrl: string, version: string): UpdateClient
     url: `${feedUrl}/darwin-${process.arch}.json?version=${version}`,
     serverType: 'json',
   });
-  autoUpdater.on('error', (error) => events.emit('error', error));
+  let isChecking = false;
+  // The answer of a check tells of its own failure.
+  autoUpdater.on('error', (error) => {
+    if (!isChecking) events.emit('error', error);
+  });
   autoUpdater.on('update-downloaded', (_event, _notes, releaseName) =>
     events.emit('downloaded', { version: releaseName }),
   );
@@ -22,12 +26,14 @@ export function createMacUpdates(feedUrl: string, version: string): UpdateClient
       new Promise((resolve, reject) => {
         const settle = (end: () => void) => {
           autoUpdater.off('update-available', found).off('update-not-available', none).off('error', failed);
+          isChecking = false;
           end();
         };
         const found = () => settle(() => resolve({ version: '' }));
         const none = () => settle(() => resolve(null));
         const failed = (error: Error) => settle(() => reject(error));
         autoUpdater.on('update-available', found).on('update-not-available', none).on('error', failed);
+        isChecking = true;
         autoUpdater.checkForUpdates();
       }),
     onDownloaded: (listener) => events.on('downloaded', listener),
