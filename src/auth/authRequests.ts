@@ -1,6 +1,7 @@
 import { extractUserFromJwt } from '@workmosaic/shared';
 import type { AccountSession } from '../bridge/channels/auth.ts';
 import { appConfig } from '../main/utils/appConfig.ts';
+import { fetchBackend } from '../main/utils/fetchBackend.ts';
 import type { Timers } from '../main/utils/timers.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: the service's JSON, read field by field
@@ -35,7 +36,7 @@ export async function postAuth({ path, limitMs, timers, headers, body }: AuthPos
   const limit = new AbortController();
   const stopLimit = timers.after(limitMs, () => limit.abort(new Error(`no answer within ${limitMs} ms`)));
   try {
-    const response = await fetch(appConfig.supabaseUrl + path, {
+    const response = await fetchBackend(appConfig.supabaseUrl + path, {
       method: 'POST',
       headers,
       body: body && JSON.stringify(body),

@@ -1,6 +1,7 @@
 import { createClient, type SupabaseClient } from '@supabase/supabase-js';
 import WebSocket from 'ws';
 import { appConfig } from '../main/utils/appConfig.ts';
+import { fetchBackend } from '../main/utils/fetchBackend.ts';
 
 const REQUEST_LIMIT_MS = 60_000;
 /** Stands in for a missing key: the client's library accepts none that is empty. */
@@ -26,7 +27,10 @@ async function accessToken(): Promise<string | null> {
 
 function fetchWithLimit(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
   const limit = AbortSignal.timeout(REQUEST_LIMIT_MS);
-  return fetch(input, { ...init, signal: init.signal ? AbortSignal.any([init.signal, limit]) : limit });
+  return fetchBackend(input, {
+    ...init,
+    signal: init.signal ? AbortSignal.any([init.signal, limit]) : limit,
+  });
 }
 
 /**

@@ -13,5 +13,5 @@ const platform = await createElectronPlatform({
 });
 const { packaged, paths } = platform.app;
 startWorkmosaic(platform, {
-  prepare: packaged ? undefined : () => startLocalBackend(join(paths.userData, 'backend')),
+  startBackend: packaged ? undefined : () => startLocalBackend(join(paths.userData, 'backend')),
 });

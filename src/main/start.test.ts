@@ -48,6 +48,24 @@ it('keeps one window when the person was faster than the start', async () => {
   expect(fake.windows.map((window) => window.isVisible())).toEqual([true]);
 });
 
+it('opens its window while the backend still starts, whose first request waits', async () => {
+  const asked = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('fetch failed'));
+  let backendIsThere = () => {};
+  const fake = aComputer();
+  const program = startWorkmosaic(fake.platform, {
+    startBackend: () => new Promise<void>((resolve) => (backendIsThere = resolve)),
+    extensionPorts: [0],
+  });
+  await program?.started;
+  expect(fake.windows[0]?.isVisible()).toBe(true);
+  const signingIn = fake.ask('auth:signIn', 'ada@example.com', 'secret');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(asked).not.toHaveBeenCalled();
+  backendIsThere();
+  expect(await signingIn).toMatchObject({ success: false });
+  expect(asked).toHaveBeenCalledOnce();
+});
+
 it.each([
   { os: 'darwin', windows: [], policy: 'accessory' },
   { os: 'linux', windows: [], policy: 'regular' },

@@ -34,6 +34,6 @@ const [{ startWorkmosaic }, { startLocalBackend }] = await Promise.all([
   import('./localBackend.ts'),
 ]);
 const program = startWorkmosaic(workbench.platform, {
-  prepare: () => startLocalBackend(join(dataFolder, 'backend')),
+  startBackend: () => startLocalBackend(join(dataFolder, 'backend')),
 });
 if (program) workbench.attachTerminal();

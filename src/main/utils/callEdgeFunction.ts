@@ -1,4 +1,5 @@
 import { appConfig } from './appConfig.ts';
+import { fetchBackend } from './fetchBackend.ts';
 
 /** What a call needs of the signed-in account. */
 export interface TokenHolder {
@@ -48,7 +49,7 @@ export async function callEdgeFunction<Answer = unknown>(
   const token = authManager.getSession()?.access_token;
   if (!token) throw new Error('No authentication token available');
 
-  const response = await fetch(`${appConfig.supabaseUrl}/functions/v1/${functionName}`, {
+  const response = await fetchBackend(`${appConfig.supabaseUrl}/functions/v1/${functionName}`, {
     method,
     headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
     body: method === 'GET' || method === 'HEAD' ? undefined : JSON.stringify(body),
