@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { aRunningProgram } from './runningProgram.ts';
 
 const PASSWORD = 'correct horse battery';
@@ -51,7 +51,10 @@ it('gives each of two people their own days and settings at one computer', async
     `Working on ${mark}`,
   ];
 
+  // The first steps that nobody was signed in for are those of whoever signs in next, and of nobody later.
+  await ask('settings:markOnboardingCompleted', {});
   await program.signUp('ann@example.com');
+  await vi.waitFor(async () => expect(await ask('settings:isOnboardingCompleted')).toBe(true));
   await work('harbour', 'Code');
   const annsView = await look();
   for (const part of everythingOf('harbour')) expect(annsView).toContain(part);
@@ -60,6 +63,7 @@ it('gives each of two people their own days and settings at one computer', async
   window.pushes.length = 0;
   await program.signUp('ben@example.com');
   expect(await look()).not.toMatch(/harbour|ann@/);
+  expect(await ask('settings:isOnboardingCompleted')).toBe(false);
   await work('glacier', 'Cursor');
   const bensView = await look();
   for (const part of everythingOf('glacier')) expect(bensView).toContain(part);

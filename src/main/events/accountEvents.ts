@@ -41,9 +41,17 @@ export function createAccountListener(needs: Needs): AuthCallback {
   /** Moves the settings to this person first. False when somebody else, or nobody, is signed in by then. */
   async function settingsBelongTo(userId: string): Promise<boolean> {
     const { settingsManager, authManager } = services;
-    if (settingsManager?.needsTransition(userId)) await settingsManager.transitionToUser(userId);
-    else await settingsManager?.whenTransitionSettled();
-    return authManager?.getCurrentUser()?.id === userId;
+    const isStillTheirs = () => authManager?.getCurrentUser()?.id === userId;
+    if (settingsManager?.needsTransition(userId)) {
+      // Before anybody had signed in here, whoever does now took the first steps: they aren't asked again.
+      const tookFirstSteps =
+        !settingsManager.settings.last_user_id && settingsManager.isOnboardingCompleted();
+      await settingsManager.transitionToUser(userId);
+      if (tookFirstSteps && isStillTheirs()) {
+        await settingsManager._dispatchSettingsUpdate({ onboarding_completed: true });
+      }
+    } else await settingsManager?.whenTransitionSettled();
+    return isStillTheirs();
   }
 
   async function endSession(reason: string): Promise<void> {
