@@ -9,6 +9,7 @@ import {
   breakDownBlock,
   type RibbonSegment,
   spanRibbonSegments,
+  spansWithin,
   type TimelineBlock,
   useBlockSpans,
 } from '../timeline/index.ts';
@@ -26,7 +27,7 @@ export interface BlockContent extends BlockBreakdown {
 
 /** What is inside a block, read from this device unless somebody else's block is shown. */
 export function useBlockContent(block: TimelineBlock, isOwn: boolean): BlockContent {
-  const { spans, loading } = useBlockSpans(block, isOwn);
+  const { spans: read, loading } = useBlockSpans(block, isOwn);
   const localDate = block.events[0]?.local_date || localDateKey(block.start_ms);
   const entries = useDayDoneEntries(isOwn ? localDate : '');
 
@@ -37,6 +38,7 @@ export function useBlockContent(block: TimelineBlock, isOwn: boolean): BlockCont
       title: entry.title,
       atMs: minuteToInstant(localDate, doneEntryMinute(entry)),
     }));
+    const spans = spansWithin(read, block.start_ms, block.end_ms);
     const breakdown = breakDownBlock(block, spans, doneItems);
     const indexOf = ({ span_id }: { span_id: string }) => breakdown.taskIndexBySpanId.get(span_id) ?? null;
     return {
@@ -46,7 +48,7 @@ export function useBlockContent(block: TimelineBlock, isOwn: boolean): BlockCont
       hasSpans: spans.length > 0,
       loadingSpans: loading,
     };
-  }, [block, spans, loading, entries, localDate]);
+  }, [block, read, loading, entries, localDate]);
 }
 
 const stretchBars = (tasks: readonly BlockSubtask[]): FallbackBar[] =>

@@ -1,7 +1,13 @@
 import { expect, it } from 'vitest';
 import type { BlockSpan } from '../surfaces/index.ts';
 import { breakDownBlock } from './blockBreakdown.ts';
-import { mergeSpanLanes, ribbonLegend, spanRibbonSegments, summarizeDaySpans } from './spanRibbon.ts';
+import {
+  mergeSpanLanes,
+  ribbonLegend,
+  spanRibbonSegments,
+  spansWithin,
+  summarizeDaySpans,
+} from './spanRibbon.ts';
 import { mergeStretches } from './stretches.ts';
 import { aRow } from './testRows.ts';
 import { mergeTimelineBlocks } from './timelineBlocks.ts';
@@ -109,6 +115,20 @@ it('draws spans as pieces of one bar', () => {
     { label: 'Comms', color: '#0288a7' },
   ]);
   expect(mergeSpanLanes(spans, undefined, (span) => Number(span.span_id === 'Code@09:10'))).toHaveLength(4);
+});
+
+it('shows of the neighbours of a window only what lies in it', () => {
+  const spans = [
+    aSpan('Mail', '08:00', '09:00'),
+    aSpan('Slack', '08:50', '09:10'),
+    aSpan('Code', '09:10', '10:00'),
+    aSpan('Zoom', '10:00', '11:00'),
+  ];
+  const within = spansWithin(spans, at('09:00'), at('10:00'));
+  expect(within.map((span) => [span.app, span.first_opened_at, span.last_active_at])).toEqual([
+    ['Slack', at('09:00'), at('09:10')],
+    ['Code', at('09:10'), at('10:00')],
+  ]);
 });
 
 it('sums a day by category and surface', () => {

@@ -81,6 +81,17 @@ export interface RibbonSegment {
 
 const clamp = (value: number, min: number, max: number) => Math.min(Math.max(value, min), max);
 
+/** The parts of spans that lie in a window. Neighbours that only touch it would be drawn across it at their whole length. */
+export function spansWithin(spans: readonly BlockSpan[], startMs: number, endMs: number): BlockSpan[] {
+  return spans
+    .filter((span) => span.first_opened_at < endMs && span.last_active_at > startMs)
+    .map((span) => ({
+      ...span,
+      first_opened_at: Math.max(span.first_opened_at, startMs),
+      last_active_at: Math.min(span.last_active_at, endMs),
+    }));
+}
+
 /** The spans of a window as pieces of one bar. */
 export function spanRibbonSegments(
   spans: readonly BlockSpan[],
