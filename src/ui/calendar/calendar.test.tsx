@@ -5,6 +5,7 @@ import { pass, withStandIn } from '../standIn/testPage.tsx';
 import { aRow } from '../timeline/testRows.ts';
 import { dayEventLayout } from './calendarSetup.ts';
 import { type CalendarEvent, trimEventOverlaps } from './dayEvents.ts';
+import { JumpToDayPopover } from './JumpToDay.tsx';
 import { ordinalSuffix, TaskCalendar } from './TaskCalendar.tsx';
 import {
   type RangeFetcher,
@@ -172,4 +173,19 @@ it('copies a day that is clicked, unless the person thinks better of it', async 
   press('Week', 'tab');
   fireEvent.click(screen.getByText('Plan'));
   expect(onSelectBlock).toHaveBeenCalledWith(expect.objectContaining({ title: 'Plan' }));
+});
+
+it('begins a jump at the day that is shown', async () => {
+  const onPick = vi.fn();
+  render(
+    <TooltipArea>
+      <JumpToDayPopover date={new Date(2026, 2, 3)} onPick={onPick} />
+    </TooltipArea>,
+  );
+  press('Jump to a day');
+  expect(document.activeElement).toBe(await screen.findByRole('button', { name: 'Mar 3, 2026' }));
+  press('Previous month');
+  press('Feb 27, 2026');
+  expect(onPick).toHaveBeenCalledWith(new Date(2026, 1, 27));
+  expect(screen.queryByRole('button', { name: 'Today' })).toBeNull();
 });

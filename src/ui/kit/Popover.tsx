@@ -12,6 +12,14 @@ interface PopoverProps {
   children: ReactNode;
 }
 
+/** Begins at what is chosen already, and not at the first button with its tooltip. */
+function focusChosen(event: Event) {
+  const chosen = (event.currentTarget as HTMLElement).querySelector<HTMLElement>('[aria-pressed="true"]');
+  if (!chosen) return;
+  event.preventDefault();
+  chosen.focus({ preventScroll: true });
+}
+
 export function Popover({
   trigger,
   label,
@@ -30,6 +38,7 @@ export function Popover({
           align={align}
           sideOffset={6}
           collisionPadding={12}
+          onOpenAutoFocus={focusChosen}
           className={cx(
             'no-drag z-50 animate-appear rounded-card border border-line bg-float p-4 shadow-float outline-none',
             className,
