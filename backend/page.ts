@@ -26,6 +26,7 @@ const STYLE = `
   p { margin:0 0 16px; color:var(--soft) }
   article, form.card { background:var(--card); border:1px solid var(--line); border-radius:10px; padding:16px;
     margin-bottom:16px }
+  article { overflow-wrap:anywhere }
   article h2 { font-size:15px; margin:0 0 4px; font-weight:600 }
   article p { margin:0; white-space:pre-line }
   small { color:var(--soft); font-size:12px }
