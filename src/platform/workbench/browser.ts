@@ -19,6 +19,8 @@ export interface BrowserOptions {
 /** One page in one window of the browser. */
 export interface BrowserPage {
   readonly targetId: string;
+  /** What the browser opened it with. */
+  readonly firstUrl: string;
   send<T = Params>(method: string, params?: Params): Promise<T>;
   on<T = Params>(method: string, listener: (params: T) => void): void;
 }
@@ -42,9 +44,9 @@ export class Browser {
     this.#options = options;
   }
 
-  /** Starts the browser ahead of the first window; harmless when it runs. */
-  start(): void {
-    this.#ensure();
+  /** Starts the browser ahead of the first window, with the page that it will most likely show. */
+  start(firstUrl: string): void {
+    this.#ensure(firstUrl);
   }
 
   async openPage(): Promise<BrowserPage> {
@@ -72,9 +74,9 @@ export class Browser {
     await running?.close();
   }
 
-  #ensure(): Running {
+  #ensure(firstUrl = EMPTY_PAGE_URL): Running {
     if (!this.#running) {
-      const running = new Running(this.#options, () => {
+      const running = new Running(this.#options, firstUrl, () => {
         if (this.#running === running) this.#running = null;
       });
       this.#running = running;
@@ -88,6 +90,7 @@ class Running {
   readonly #process: ChildProcess;
   readonly #pages = new Map<string, AttachedPage>();
   readonly #options: BrowserOptions;
+  readonly #firstUrl: string;
   /** Windows that nobody has asked for yet, and those who wait for one. */
   readonly #unclaimed: AttachedPage[] = [];
   readonly #claims: ((page: AttachedPage) => void)[] = [];
@@ -95,9 +98,10 @@ class Running {
   readonly #ended: Promise<never>;
   #hasGivenFirst = false;
 
-  constructor(options: BrowserOptions, onExit: () => void) {
+  constructor(options: BrowserOptions, firstUrl: string, onExit: () => void) {
     this.#options = options;
-    this.#process = launch(options);
+    this.#firstUrl = firstUrl;
+    this.#process = launch(options, firstUrl);
     this.#devTools = new DevTools(this.#process);
     const lastWords = keepLastWords(this.#process);
     this.#ended = new Promise((_, reject) => {
@@ -135,10 +139,10 @@ class Running {
         .catch(() => undefined);
     } else {
       // Only a second launch opens one more window without tabs and address; it ends at once.
-      spawn(program, windowArguments(this.#options), { stdio: 'ignore', env: environment }).on(
-        'error',
-        () => undefined,
-      );
+      spawn(program, windowArguments(this.#options, EMPTY_PAGE_URL), {
+        stdio: 'ignore',
+        env: environment,
+      }).on('error', () => undefined);
     }
   }
 
@@ -147,7 +151,8 @@ class Running {
     devTools.on<{ sessionId: string; targetInfo: TargetInfo }>('Target.attachedToTarget', (event) => {
       const { targetId, type, url } = event.targetInfo;
       if (type !== 'page' || url.startsWith('devtools:')) return;
-      const page = new AttachedPage(devTools, targetId, event.sessionId);
+      const firstUrl = this.#pages.size === 0 ? this.#firstUrl : EMPTY_PAGE_URL;
+      const page = new AttachedPage(devTools, targetId, event.sessionId, firstUrl);
       this.#pages.set(targetId, page);
       const claim = this.#claims.shift();
       if (claim) claim(page);
@@ -186,13 +191,15 @@ class Running {
 class AttachedPage implements BrowserPage {
   readonly targetId: string;
   readonly sessionId: string;
+  readonly firstUrl: string;
   readonly #devTools: DevTools;
   readonly #listeners = new Map<string, ((params: never) => void)[]>();
 
-  constructor(devTools: DevTools, targetId: string, sessionId: string) {
+  constructor(devTools: DevTools, targetId: string, sessionId: string, firstUrl: string) {
     this.#devTools = devTools;
     this.targetId = targetId;
     this.sessionId = sessionId;
+    this.firstUrl = firstUrl;
   }
 
   send<T = Params>(method: string, params?: Params): Promise<T> {
@@ -208,10 +215,10 @@ class AttachedPage implements BrowserPage {
   }
 }
 
-function launch(options: BrowserOptions): ChildProcess {
+function launch(options: BrowserOptions, firstUrl: string): ChildProcess {
   const { program, pagesPort, windowSize, environment } = options;
   const args = [
-    ...windowArguments(options),
+    ...windowArguments(options, firstUrl),
     '--remote-debugging-pipe',
     `--host-resolver-rules=MAP ${PAGES_HOST}:80 127.0.0.1:${pagesPort}`,
     `--window-size=${windowSize.width},${windowSize.height}`,
@@ -242,10 +249,10 @@ function launch(options: BrowserOptions): ChildProcess {
 }
 
 /** What opens a window: the browser's own start, or a further one in the browser that runs. */
-function windowArguments({ dataFolder, headless }: BrowserOptions): string[] {
+function windowArguments({ dataFolder, headless }: BrowserOptions, url: string): string[] {
   return [
     `--user-data-dir=${profileFolder(dataFolder)}`,
-    ...(headless ? ['--headless=new', '--disable-gpu', EMPTY_PAGE_URL] : [`--app=${EMPTY_PAGE_URL}`]),
+    ...(headless ? ['--headless=new', '--disable-gpu', url] : [`--app=${url}`]),
     // Chromium refuses its own protection to the superuser; everybody else keeps it.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];

@@ -71,6 +71,14 @@ it('keeps what a page stored and what was encrypted over a restart', async () =>
   await second.stop();
 });
 
+it('opens the first page with the browser, and has what it asks wait for its window', async () => {
+  const first = await startTestWorkbench({ expectWindow: true });
+  first.workbench.platform.channels.handle('test:name', () => 'Workmosaic');
+  const window = await openPage(first);
+  expect([await window.evaluate('asked'), window.isLoading()]).toEqual(['Workmosaic', false]);
+  await first.stop();
+});
+
 it('lets nobody play the computer who does not know its address', async () => {
   const { controlUrl, desktop } = started.workbench;
   const lock = (url: string) =>

@@ -9,7 +9,7 @@ import { findChromium } from './findChromium.mjs';
 import { createImages } from './images.ts';
 import { InstanceLock } from './instanceLock.ts';
 import { createShell } from './outsidePrograms.ts';
-import { servePageFiles } from './pageServer.ts';
+import { PAGES_URL, servePageFiles } from './pageServer.ts';
 import { createPlayedComputer } from './playedComputer.ts';
 import { createScreen } from './screen.ts';
 import { createScriptedAddon } from './scriptedAddons.ts';
@@ -92,7 +92,12 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     openProgram: () => app.events.emit('activate', undefined),
     openAddress: (url) => app.openAddress(url),
   });
-  const { port, server } = await servePageFiles(options.pagesFolder, control.answer, isFirst ? lastPort : 0);
+  const { port, server } = await servePageFiles(
+    options.pagesFolder,
+    control.answer,
+    isFirst ? lastPort : 0,
+    `(()=>{${options.bridgeScript};workmosaicBridge.install(${JSON.stringify(os)})})()`,
+  );
   if (isFirst) writeControlPlace(dataFolder, { port, key });
 
   const { environment } = computer;
@@ -106,11 +111,9 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     environment,
   });
   // A later start ends soon; its browser would only disturb the first one's.
-  if (options.expectWindow && isFirst) browser.start();
+  if (options.expectWindow && isFirst) browser.start(PAGES_URL);
 
   const { host, channels, appearance, pageSchemes } = createWindowHost({
-    os,
-    bridgeScript: options.bridgeScript,
     windows,
     browser,
     headless,

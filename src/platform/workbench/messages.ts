@@ -29,3 +29,5 @@ export interface ScreenFacts {
 export const SEND_BINDING = 'workmosaicSend';
 /** Through this the workbench reaches the bridge. */
 export const RECEIVE_FUNCTION = 'workmosaicReceive';
+/** Tells a bridge that was there before its window that somebody listens now. */
+export const CONNECT_FUNCTION = 'workmosaicConnect';

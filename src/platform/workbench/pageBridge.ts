@@ -1,23 +1,34 @@
 import type { BridgeTransport } from '../../bridge/createDesktopApi.ts';
 import { createDesktopApi } from '../../bridge/createDesktopApi.ts';
-import { type FromPage, RECEIVE_FUNCTION, SEND_BINDING, type ToPage } from './messages.ts';
+import { CONNECT_FUNCTION, type FromPage, RECEIVE_FUNCTION, SEND_BINDING, type ToPage } from './messages.ts';
 import { decode, encode } from './wire.ts';
 
-/**
- * Runs before a page's own scripts, in every frame. The frame of a foreign page gets nothing, not even the
- * binding through which the bridge speaks.
- */
-export function install(platform: BridgeTransport['platform'], ownOrigin: string): void {
-  const global = globalThis as unknown as Record<string, unknown>;
-  const sendText = global[SEND_BINDING] as ((text: string) => void) | undefined;
-  delete global[SEND_BINDING];
-  if (!sendText || location.origin !== ownOrigin || window.top !== window) return;
-
-  const send = (message: FromPage) => sendText(encode(message));
-  global.desktopAPI = createDesktopApi(connect(platform, send));
+/** The first script of the program's own pages. */
+export function install(platform: BridgeTransport['platform']): void {
+  if (window.top !== window) return;
+  const send = openLine();
+  (globalThis as unknown as Record<string, unknown>).desktopAPI = createDesktopApi(connect(platform, send));
   reportTheWindow(send);
   keepBrowserShortcutsOut(send);
   handNewWindowsOver(send);
+}
+
+/** The first page loads while the program still starts: what it says waits until its window is there. */
+function openLine(): (message: FromPage) => void {
+  const global = globalThis as unknown as Record<string, unknown>;
+  const unsent: string[] = [];
+  let sendText: ((text: string) => void) | undefined;
+  const listen = () => {
+    sendText ??= global[SEND_BINDING] as typeof sendText;
+    delete global[SEND_BINDING];
+    if (sendText) for (const text of unsent.splice(0)) sendText(text);
+  };
+  Object.defineProperty(globalThis, CONNECT_FUNCTION, { value: listen });
+  listen();
+  return (message) => {
+    if (sendText) sendText(encode(message));
+    else unsent.push(encode(message));
+  };
 }
 
 function connect(platform: BridgeTransport['platform'], send: (message: FromPage) => void): BridgeTransport {

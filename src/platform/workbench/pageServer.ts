@@ -1,16 +1,19 @@
-import { createReadStream, statSync } from 'node:fs';
+import { createReadStream, readFileSync, statSync } from 'node:fs';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join, normalize, sep } from 'node:path';
 
 /** The pages' own name: their storage stays theirs whatever port serves them. */
 export const PAGES_HOST = 'workmosaic.localhost';
+export const PAGES_ORIGIN = `http://${PAGES_HOST}`;
+const DOCUMENT = '/index.html';
+export const PAGES_URL = PAGES_ORIGIN + DOCUMENT;
 
 /**
  * Shown for the moment before a page of the program, so that no window flashes white. It comes from the pages' own
  * host, because a page from another one would cost each window a second process.
  */
-export const EMPTY_PAGE_URL = `http://${PAGES_HOST}/empty`;
+export const EMPTY_PAGE_URL = `${PAGES_ORIGIN}/empty`;
 const EMPTY_PAGE = '<!doctype html><title>Workmosaic</title><body style="background:#1a1a1a">';
 
 const types: Record<string, string> = {
@@ -31,11 +34,15 @@ export async function servePageFiles(
   folder: string,
   others: Answer,
   wantedPort: number,
+  /** Runs ahead of every script of the pages. */
+  firstScript = '',
 ): Promise<{ port: number; server: Server }> {
   const server = createServer((request, response) => {
-    if (request.headers.host !== PAGES_HOST) others(request, response);
-    else if (request.url === '/empty') response.setHeader('Content-Type', types['.html']).end(EMPTY_PAGE);
-    else serveFile(folder, pathOf(request), response);
+    if (request.headers.host !== PAGES_HOST) return others(request, response);
+    const path = pathOf(request);
+    if (path === '/empty') sendDocument(response, EMPTY_PAGE);
+    else if (path === DOCUMENT && firstScript) sendDocument(response, withScript(firstScript, folder));
+    else serveFile(folder, path, response);
   });
   const listen = (port: number) =>
     new Promise<void>((resolve, reject) => {
@@ -49,6 +56,24 @@ export async function servePageFiles(
   await listen(wantedPort).catch(() => listen(0));
   server.unref();
   return { port: (server.address() as AddressInfo).port, server };
+}
+
+function sendDocument(response: ServerResponse, html: string | null): void {
+  if (html === null) response.writeHead(404).end();
+  else response.writeHead(200, { 'Content-Type': types['.html'], 'Cache-Control': 'no-cache' }).end(html);
+}
+
+function withScript(script: string, folder: string): string | null {
+  try {
+    const html = readFileSync(join(folder, DOCUMENT), 'utf8');
+    return html.replace(
+      '<head>',
+      () => `<head><script>${script.replaceAll('</script', '<\\/script')}</script>`,
+    );
+  } catch {
+    // The pages are being built anew.
+    return null;
+  }
 }
 
 function pathOf(request: IncomingMessage): string {

@@ -9,9 +9,16 @@ import type {
   WindowOptions,
 } from '../platform.ts';
 import type { Browser, BrowserPage } from './browser.ts';
-import { type FromPage, RECEIVE_FUNCTION, type ScreenFacts, SEND_BINDING, type ToPage } from './messages.ts';
+import {
+  CONNECT_FUNCTION,
+  type FromPage,
+  RECEIVE_FUNCTION,
+  type ScreenFacts,
+  SEND_BINDING,
+  type ToPage,
+} from './messages.ts';
 import { answerPageRequests, type PageSchemes } from './pageRequests.ts';
-import { EMPTY_PAGE_URL } from './pageServer.ts';
+import { EMPTY_PAGE_URL, PAGES_ORIGIN, PAGES_URL } from './pageServer.ts';
 import { type Surroundings, surroundPage } from './pageSurroundings.ts';
 import { Screencast } from './screencast.ts';
 import {
@@ -26,10 +33,6 @@ import { decode, encode } from './wire.ts';
 export interface WindowNeeds {
   browser: Browser;
   headless: boolean;
-  /** Where the program's own pages are served. */
-  pagesOrigin: string;
-  /** The script that gives a page `desktopAPI`. */
-  bridgeScript: string;
   nextId(): number;
   answer(sender: AppWindow, channel: string, args: unknown[]): Promise<unknown>;
   hear(sender: AppWindow, channel: string, args: unknown[]): void;
@@ -64,6 +67,9 @@ const deathReasons: Record<string, string> = {
   'failed to launch': 'launch-failed',
   'integrity failure': 'integrity-failure',
 };
+
+/** Neither a foreign page nor any page's frame gets hold of what the bridge speaks through. */
+const KEEP_BRIDGE_FROM_OTHERS = `if (location.origin !== '${PAGES_ORIGIN}' || top !== self) delete globalThis.${SEND_BINDING}`;
 
 /**
  * One window of the program in the browser. The program's side of it answers at once and never waits for the
@@ -135,11 +141,45 @@ export class WorkbenchWindow implements AppWindow {
   // --- the page ---------------------------------------------------------------------------------------------
 
   loadPage({ query = {}, route }: { query?: Record<string, string>; route?: string } = {}): Promise<void> {
-    const address = new URL('/index.html', this.#needs.pagesOrigin);
+    const address = new URL(PAGES_URL);
     for (const [name, value] of Object.entries(query)) address.searchParams.set(name, value);
     if (route !== undefined) address.hash = route;
     this.#address = address.href;
-    return this.#load((page) => page.send('Page.navigate', { url: address.href }));
+    const isFirstPage = this.#page === null;
+    return this.#load((page) =>
+      isFirstPage && page.firstUrl === address.href
+        ? this.#takeOver(page)
+        : page.send('Page.navigate', { url: address.href }),
+    );
+  }
+
+  /**
+   * The browser has been opening this page since the program started. What happened to it before this window was
+   * there is made up for; what is still to come arrives by itself.
+   */
+  async #takeOver(page: BrowserPage): Promise<{ errorText?: string }> {
+    const { result } = await page.send<{ result: { value: [url: string, state: string] } }>(
+      'Runtime.evaluate',
+      {
+        expression: '[location.href, document.readyState]',
+        returnByValue: true,
+      },
+    );
+    const [url, state] = result.value;
+    if (url.startsWith('chrome-error:')) return page.send('Page.navigate', { url: this.#address });
+    if (url.startsWith(this.#address)) {
+      this.#url = url;
+      this.#listen(page);
+      if (state === 'complete' && this.#loading) this.#finished();
+    }
+    return {};
+  }
+
+  /** Has the page's bridge say what it kept to itself so far. */
+  #listen(page: BrowserPage): void {
+    page
+      .send('Runtime.evaluate', { expression: `globalThis.${CONNECT_FUNCTION}?.()`, silent: true })
+      .catch(() => undefined);
   }
 
   reload(): void {
@@ -224,6 +264,7 @@ export class WorkbenchWindow implements AppWindow {
         if (frame.parentId) return;
         if (frame.unreachableUrl) this.#failed('The page cannot be reached', frame.unreachableUrl);
         else this.#url = frame.url === EMPTY_PAGE_URL ? '' : frame.url + (frame.urlFragment ?? '');
+        this.#listen(page);
       },
     );
     page.on<{ url: string }>('Page.navigatedWithinDocument', ({ url }) => {
@@ -249,7 +290,7 @@ export class WorkbenchWindow implements AppWindow {
       page.send('Emulation.setDefaultBackgroundColorOverride', {
         color: backgroundOf(this.options.backgroundColor),
       }),
-      page.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#needs.bridgeScript }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: KEEP_BRIDGE_FROM_OTHERS }),
       answerPageRequests(page, this.#needs.pageSchemes, (url) => this.#mayLoad(url)),
     ];
     this.#arrange(page);
@@ -261,7 +302,7 @@ export class WorkbenchWindow implements AppWindow {
 
   /** Where else than to the program's own pages a page may go is the program's decision. */
   #mayLoad(url: string): boolean {
-    if (url.startsWith(`${this.#needs.pagesOrigin}/`)) return true;
+    if (url.startsWith(`${PAGES_ORIGIN}/`)) return true;
     const leaving = preventable({ url });
     this.#events.emit('navigate', leaving.detail);
     return !leaving.isPrevented();

@@ -1,13 +1,5 @@
 import { Emitter } from '../emitter.ts';
-import type {
-  AppearanceHost,
-  AppWindow,
-  ChannelRegistry,
-  OsName,
-  PageAsset,
-  WindowHost,
-} from '../platform.ts';
-import { PAGES_HOST } from './pageServer.ts';
+import type { AppearanceHost, AppWindow, ChannelRegistry, PageAsset, WindowHost } from '../platform.ts';
 import { type WindowNeeds, WorkbenchWindow } from './window.ts';
 
 type Handler = (sender: AppWindow, ...args: unknown[]) => unknown;
@@ -23,17 +15,13 @@ export type WindowHostNeeds = Pick<
   | 'onBroughtBack'
   | 'onChanged'
 > & {
-  os: OsName;
-  bridgeScript: string;
   /** The list that the windows are kept in, for whoever looks at them. */
   windows: WorkbenchWindow[];
   onAllClosed(): void;
 };
 
-const PAGES_ORIGIN = `http://${PAGES_HOST}`;
-
 /** The program's windows, and what their pages ask of it. */
-export function createWindowHost({ os, bridgeScript, windows, onAllClosed, ...shared }: WindowHostNeeds) {
+export function createWindowHost({ windows, onAllClosed, ...shared }: WindowHostNeeds) {
   const handlers = new Map<string, Handler>();
   const listeners = new Map<string, Handler>();
   const pageSchemes = new Map<string, (url: string) => Promise<PageAsset | null>>();
@@ -43,8 +31,6 @@ export function createWindowHost({ os, bridgeScript, windows, onAllClosed, ...sh
 
   const needs: WindowNeeds = {
     ...shared,
-    pagesOrigin: PAGES_ORIGIN,
-    bridgeScript: `(()=>{${bridgeScript};workmosaicBridge.install(${JSON.stringify(os)},${JSON.stringify(PAGES_ORIGIN)})})()`,
     pageSchemes,
     nextId: () => ++lastId,
     async answer(sender, channel, args) {

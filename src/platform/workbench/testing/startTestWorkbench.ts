@@ -5,12 +5,15 @@ import { join } from 'node:path';
 import { buildPageScript } from '../../../../scripts/build.ts';
 import { createWorkbench, type Workbench, type WorkbenchOptions } from '../index.ts';
 
+const PAGE = `<!doctype html><head><title>Test</title></head><p>A page</p>
+  <script>const asked = desktopAPI.invoke('test:name').catch(() => null)</script>`;
+
 /** A workbench in a folder of its own, with a page that has nothing but its bridge. */
 export async function startTestWorkbench(options: Partial<WorkbenchOptions> = {}) {
   const dataFolder = options.dataFolder ?? mkdtempSync(join(tmpdir(), 'workbench-'));
   const pagesFolder = join(dataFolder, 'pages');
   mkdirSync(pagesFolder, { recursive: true });
-  writeFileSync(join(pagesFolder, 'index.html'), '<!doctype html><title>Test</title><p>A page</p>');
+  writeFileSync(join(pagesFolder, 'index.html'), PAGE);
   await buildPageScript('src/platform/workbench/pageBridge.ts', 'bridge.js', 'iife', dataFolder);
   const workbench: Workbench = await createWorkbench({
     os: 'darwin',
