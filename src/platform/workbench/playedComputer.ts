@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { OsName } from '../platform.ts';
 import { Desk } from './desk.ts';
@@ -25,7 +26,10 @@ export function createPlayedComputer({ os, dataFolder, clock, isTaken }: PlayedC
   const desk = new Desk();
   const environment = { ...process.env };
   const cable = new NetworkCable();
-  if (!isTaken) placeStarterApplications(desktop);
+  if (!isTaken) {
+    placeStarterApplications(desktop);
+    mkdirSync(join(home, 'Downloads'), { recursive: true });
+  }
   const removeTools = isTaken ? null : installSystemTools(join(dataFolder, 'tools'), desktop, desk);
   if (process.platform !== 'win32' && os === 'win32') process.env.APPDATA = roamingOf(home);
   desktop.on('network', (online) => cable.plug(online));

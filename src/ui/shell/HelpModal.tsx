@@ -1,5 +1,6 @@
 import { ArrowUpRight, Check, ChevronDown, MessagesSquare, Phone, Send } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
+import { toast } from 'sonner';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Dialog, Menu, TextArea, TextField } from '../kit/index.ts';
 import { messageOf } from '../pageErrors.ts';
@@ -113,8 +114,11 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
     change({ exporting: 'exporting' });
     const answer = (await desktopApi()
       ?.diagnostics.exportReport(pageCounts())
-      .catch(() => undefined)) as { success?: boolean } | undefined;
+      .catch(() => undefined)) as { success?: boolean; canceled?: boolean } | undefined;
     change({ exporting: answer?.success ? 'done' : 'idle' });
+    if (!answer?.success && !answer?.canceled) {
+      toast.error('The diagnostics could not be saved. Try another folder.');
+    }
   };
 
   return (

@@ -1,5 +1,6 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { toast } from 'sonner';
 import { expect, it, vi } from 'vitest';
 import { drawInApp, pass, withStandIn } from '../standIn/testPage.tsx';
 import { AppShell } from './AppShell.tsx';
@@ -83,4 +84,17 @@ it('takes other messages from people who are signed in', async () => {
   type('Message', 'Please');
   screen.getByText('Sign in to send a message.');
   expect(send().disabled).toBe(true);
+});
+
+it.each([
+  { outcome: 'saved', answer: { success: true, path: '/x.json' }, told: 0 },
+  { outcome: 'given up', answer: { success: false, canceled: true }, told: 0 },
+  { outcome: 'refused', answer: { success: false, error: 'ENOENT' }, told: 1 },
+])('says what became of diagnostics that are $outcome', async ({ answer, told }) => {
+  withStandIn({ 'diagnostics:exportReport': answer });
+  await drawInApp(<HelpModal isOpen onClose={vi.fn()} />);
+  await act(async () => fireEvent.click(screen.getByText('Export diagnostics instead')));
+  screen.getByText(answer.success ? 'Diagnostics exported' : 'Export diagnostics instead');
+  expect(toast.getToasts()).toHaveLength(told);
+  toast.dismiss();
 });
