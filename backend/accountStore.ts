@@ -101,7 +101,8 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
     id: user.id,
     email: user.email,
     created_at: new Date(user.created_at).toISOString(),
-    user_metadata: user.name ? { name: user.name } : {},
+    // Under both names, as outside providers hand it over.
+    user_metadata: user.name ? { name: user.name, full_name: user.name } : {},
   });
 
   // --- sessions ---------------------------------------------------------------------------------------------

@@ -72,9 +72,13 @@ describe('signing in', () => {
     'the outside provider': async (email) => {
       await reserveRedirectPorts();
       const program = await backend.program({
-        shell: { openExternal: async (url) => void backend.signInAtProvider(url, { email }) },
+        shell: {
+          openExternal: async (url) => void backend.signInAtProvider(url, { email, name: 'Ada King' }),
+        },
       });
-      return [program, await program.auth.signInWithGoogle()];
+      const result = await program.auth.signInWithGoogle();
+      expect(program.auth.getCurrentUser()?.user_metadata?.full_name).toBe('Ada King');
+      return [program, result];
     },
   };
 
