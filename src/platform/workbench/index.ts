@@ -75,12 +75,31 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
 
   const lock = new InstanceLock(dataFolder);
   const isFirst = takeDataFolder(dataFolder, lock);
-  const computer = createPlayedComputer({ os, dataFolder, clock: options.clock, isTaken: !isFirst });
-  const { desktop, desk } = computer;
   const screen = createScreen(dataFolder, options.screen);
   const windows: WorkbenchWindow[] = [];
 
   const { port: lastPort, key } = readControlPlace(dataFolder);
+  const { port, server } = await servePageFiles(
+    options.pagesFolder,
+    (request, response) => control.answer(request, response),
+    isFirst ? lastPort : 0,
+    `(()=>{${options.bridgeScript};workmosaicBridge.install(${JSON.stringify(os)})})()`,
+  );
+  if (isFirst) writeControlPlace(dataFolder, { port, key });
+
+  const browser = new Browser({
+    program: chromium,
+    dataFolder,
+    headless,
+    pagesPort: port,
+    windowSize: screen.host.primary().bounds,
+    environment: { ...process.env },
+  });
+  // It takes longest, so it comes first. A later start ends soon; its browser would only disturb the first one's.
+  if (options.expectWindow && isFirst) browser.start(PAGES_URL);
+
+  const computer = createPlayedComputer({ os, dataFolder, clock: options.clock, isTaken: !isFirst });
+  const { desktop, desk, environment } = computer;
   const control = createControlServer({
     desktop,
     desk,
@@ -92,26 +111,6 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     openProgram: () => app.events.emit('activate', undefined),
     openAddress: (url) => app.openAddress(url),
   });
-  const { port, server } = await servePageFiles(
-    options.pagesFolder,
-    control.answer,
-    isFirst ? lastPort : 0,
-    `(()=>{${options.bridgeScript};workmosaicBridge.install(${JSON.stringify(os)})})()`,
-  );
-  if (isFirst) writeControlPlace(dataFolder, { port, key });
-
-  const { environment } = computer;
-  const windowSize = screen.host.primary().bounds;
-  const browser = new Browser({
-    program: chromium,
-    dataFolder,
-    headless,
-    pagesPort: port,
-    windowSize,
-    environment,
-  });
-  // A later start ends soon; its browser would only disturb the first one's.
-  if (options.expectWindow && isFirst) browser.start(PAGES_URL);
 
   const { host, channels, appearance, pageSchemes } = createWindowHost({
     windows,
