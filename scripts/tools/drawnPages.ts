@@ -1,4 +1,5 @@
-import { readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { build } from 'vite';
@@ -6,11 +7,9 @@ import { findChromium } from '../../src/platform/workbench/findChromium.mjs';
 import { PAGES_HOST, servePageFiles } from '../../src/platform/workbench/pageServer.ts';
 import type { Screen } from '../../src/ui/standIn/screens.ts';
 import { buildPageScript } from '../build.ts';
+import { removeFolder } from './removeFolder.ts';
 
 const root = resolve(import.meta.dirname, '..', '..');
-/** A folder of their own: a program that runs meanwhile keeps its pages. */
-const folder = join(root, 'dist-pictures');
-const pagesFolder = join(folder, 'pages');
 /** A Wednesday afternoon with work behind it. */
 const SHOWN_TIME = new Date('2026-03-11T15:24:00+01:00');
 
@@ -25,6 +24,9 @@ export interface Drawing extends BrowserContextOptions {
 
 /** Builds the pages and opens a browser in which the stand-in answers them in place of the program. */
 export async function openDrawnPages() {
+  // A folder of their own: the program, and others who draw meanwhile, keep their pages.
+  const folder = mkdtempSync(join(tmpdir(), 'drawn-pages-'));
+  const pagesFolder = join(folder, 'pages');
   await Promise.all([
     build({
       configFile: join(root, 'vite.config.ts'),
@@ -47,6 +49,7 @@ export async function openDrawnPages() {
     close: async () => {
       await browser.close();
       server.close();
+      await removeFolder(folder);
     },
   };
 }
