@@ -6,6 +6,13 @@ export interface Surroundings {
   timeZone: string;
 }
 
+const hostTimeZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+
+/** What a page finds by itself. Telling it costs the browser a report of everything that the page loads. */
+export function isUsual({ online, timeZone }: Surroundings): boolean {
+  return online && timeZone === hostTimeZone;
+}
+
 const outsideAddresses = ['https://*', 'wss://*', 'ws://*', 'http://127.0.0.1*', 'http://localhost*'];
 
 export function surroundPage(page: BrowserPage, { online, timeZone }: Surroundings): void {

@@ -19,7 +19,7 @@ import {
 } from './messages.ts';
 import { answerPageRequests, type PageSchemes } from './pageRequests.ts';
 import { EMPTY_PAGE_URL, PAGES_ORIGIN, PAGES_URL } from './pageServer.ts';
-import { type Surroundings, surroundPage } from './pageSurroundings.ts';
+import { isUsual, type Surroundings, surroundPage } from './pageSurroundings.ts';
 import { Screencast } from './screencast.ts';
 import {
   arrangeRealWindow,
@@ -294,7 +294,8 @@ export class WorkbenchWindow implements AppWindow {
       answerPageRequests(page, this.#needs.pageSchemes, (url) => this.#mayLoad(url)),
     ];
     this.#arrange(page);
-    surroundPage(page, this.#needs.surroundings());
+    const surroundings = this.#needs.surroundings();
+    if (!isUsual(surroundings)) surroundPage(page, surroundings);
     this.#screencast.follow(page);
     await Promise.all(setUp);
     return page;
