@@ -1,7 +1,8 @@
+import { escapeHtml } from '@workmosaic/shared';
 import type Database from 'better-sqlite3';
 import type { Express } from 'express';
 import type { Backend } from './backend.ts';
-import { escapeHtml, NAVIGATION, sendPage } from './page.ts';
+import { NAVIGATION, sendPage } from './page.ts';
 
 interface Mail {
   recipient: string;

@@ -1,15 +1,5 @@
+import { escapeHtml } from '@workmosaic/shared';
 import type { Response } from 'express';
-
-export function escapeHtml(text: unknown): string {
-  const entities: Record<string, string> = {
-    '&': '&amp;',
-    '<': '&lt;',
-    '>': '&gt;',
-    '"': '&quot;',
-    "'": '&#39;',
-  };
-  return String(text ?? '').replace(/[&<>"']/g, (char) => entities[char]);
-}
 
 const STYLE = `
   :root { color-scheme: light dark; --ground:#fff; --card:#f7f6f4; --line:rgb(0 0 0/.1); --text:#1f1e1c;

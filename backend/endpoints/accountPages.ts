@@ -1,7 +1,8 @@
+import { escapeHtml } from '@workmosaic/shared';
 import express from 'express';
 import { type AccountStore, mailAddress } from '../accountStore.ts';
 import { type Backend, type Body, Refusal } from '../backend.ts';
-import { escapeHtml, NAVIGATION, sendPage } from '../page.ts';
+import { NAVIGATION, sendPage } from '../page.ts';
 
 /** The addresses that the program listens on for the provider's answer. */
 const ALLOWED_REDIRECT = /^http:\/\/127\.0\.0\.1:5368[2-6](?:\/|$)/;

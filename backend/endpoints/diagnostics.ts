@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { gunzipSync } from 'node:zlib';
-import { LOCAL_BACKEND_ANON_KEY } from '@workmosaic/shared';
+import { escapeHtml, LOCAL_BACKEND_ANON_KEY } from '@workmosaic/shared';
 import { type Backend, type Body, Refusal } from '../backend.ts';
-import { escapeHtml, NAVIGATION, sendPage } from '../page.ts';
+import { NAVIGATION, sendPage } from '../page.ts';
 
 const BUNDLE_CAP_BYTES = 5 * 1024 * 1024;
 const LATEST_ERRORS = 5;

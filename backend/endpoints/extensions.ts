@@ -1,5 +1,6 @@
+import { escapeHtml } from '@workmosaic/shared';
 import type { Backend } from '../backend.ts';
-import { escapeHtml, sendPage } from '../page.ts';
+import { sendPage } from '../page.ts';
 
 const BROWSERS = [
   'Google Chrome',
