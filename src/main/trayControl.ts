@@ -20,7 +20,8 @@ export function createTrayControl(
     pause: (preset) => void services.trackingGate?.pause(preset),
     resume: () => void services.trackingGate?.resumePause('user'),
     quit: async () => {
-      await services.telemetry?.captureBeforeQuit('quit_completely_clicked', { source: 'tray' });
+      const noted = services.telemetry?.captureBeforeQuit('quit_completely_clicked', { source: 'tray' });
+      await noted?.catch(() => undefined);
       await quit.quitCompletely();
     },
   };

@@ -35,11 +35,7 @@ export async function createElectronPlatform(options: ElectronOptions): Promise<
       },
       all: () => [...windows],
     },
-    channels: createChannels((page) => {
-      const window = findWindow(page);
-      if (!window) throw new Error('Only pages in the windows of this program are answered');
-      return window;
-    }),
+    channels: createChannels(findWindow),
     tray,
     notices,
     dialogs,
