@@ -12,5 +12,6 @@ const backend = await startBackend({
 console.log(`Local backend: ${backend.url}\nIts mails:     ${backend.url}/mails`);
 const end = () => void backend.stop().then(() => process.exit(0));
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end);
-// The program that started it is gone, however that ended.
+// The program that started it is gone, however that ended, perhaps before this one was ready.
 process.once('disconnect', end);
+if (process.connected === false) end();
