@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process';
+import { setTimeout as delay } from 'node:timers/promises';
 import { LOCAL_BACKEND_URL } from '@workmosaic/shared';
 import { startProgram } from './tools/runningProgram.ts';
 
@@ -7,6 +8,8 @@ import { startProgram } from './tools/runningProgram.ts';
  * quits completely from the tray's menu.
  */
 const LIMIT_MS = 120_000;
+const BACKEND_TRIES = 50;
+const BACKEND_RETRY_MS = 200;
 
 async function playThrough(): Promise<void> {
   const program = await startProgram({ log: console.log });
@@ -15,8 +18,7 @@ async function playThrough(): Promise<void> {
     const { windows, tray } = await program.waitFor(
       (state) => state.tray.items.length > 0 && state.windows.some(({ paintedAtMs }) => paintedAtMs),
     );
-    // Without it nobody can sign in.
-    await fetch(LOCAL_BACKEND_URL);
+    await backendAnswers();
 
     await program.act({ do: 'closeWindow', id: windows[0].id });
     await program.waitFor((state) => state.windows[0]?.state === 'hidden');
@@ -32,6 +34,19 @@ async function playThrough(): Promise<void> {
   } finally {
     clearTimeout(tooLong);
     await program.stop();
+  }
+}
+
+/** Without it nobody can sign in. It starts beside the program, and may take a moment longer. */
+async function backendAnswers(): Promise<void> {
+  for (let tries = 1; ; tries++) {
+    const failure = await fetch(LOCAL_BACKEND_URL).then(
+      () => null,
+      (error: Error) => error,
+    );
+    if (!failure) return;
+    if (tries === BACKEND_TRIES) throw failure;
+    await delay(BACKEND_RETRY_MS);
   }
 }
 
