@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import type { StatsSnapshot } from '../src/bridge/channels/blocking.ts';
 import { aRunningProgram } from './runningProgram.ts';
 
 it.each(['darwin', 'win32'] as const)(
@@ -33,3 +34,24 @@ it.each(['darwin', 'win32'] as const)(
     expect(await ask('stats:getSnapshot')).toMatchObject({ userId, isPrimed: true, taskEvents: [row] });
   },
 );
+
+it('goes on with the timeline, and shows it, when the network is away for longer than a session lasts', async () => {
+  const { ask, desktop, live, mainState, network, signUp } = await aRunningProgram();
+  await signUp('grace@example.com');
+  const workIn = async (name: string, minutes: number) => {
+    desktop.bringToFront({ name, title: 'login.ts — webapp' });
+    await live(minutes);
+  };
+  await workIn('Code', 10);
+  await workIn('Cursor', 10);
+  network.isBackendReachable = false;
+  await workIn('Code', 100);
+  await workIn('Cursor', 1);
+  // As after a restart.
+  mainState.services.statsCache!.clear();
+  const { taskEvents } = (await ask('stats:getSnapshot')) as StatsSnapshot;
+  expect(taskEvents.map(({ title, duration_minutes }) => [title, duration_minutes])).toEqual([
+    ['Working on webapp', 100],
+    ['Working on webapp', 10],
+  ]);
+});

@@ -22,13 +22,15 @@ export async function aRunningProgram({
   let now = () => Date.parse(startAt);
   const backend = await startBackend({ port: 0, dataFolder: join(folder, 'backend'), now: () => now() });
   onTestFinished(() => backend.stop());
-  const clock = new JumpingClock(now(), new Network(backend).isBusy);
+  const network = new Network(backend);
+  const clock = new JumpingClock(now(), network.isBusy);
   now = clock.now;
 
   const program = await startOnFake({ os, clock, userData: join(folder, 'user') });
   return {
     ...program,
     clock,
+    network,
     signUp: (email: string) => program.ask('auth:signUp', email, 'correct horse battery'),
     live: (minutes: number) => clock.advanceTo(clock.now() + minutes * 60_000),
   };

@@ -19,6 +19,7 @@ export interface SettingsCollaborators {
 export interface SessionSource {
   ensureValidToken(): Promise<boolean>;
   getSession(): { user?: { id: string } | null } | null;
+  isSessionDead?(): boolean;
 }
 
 export interface PushTarget {

@@ -1,6 +1,7 @@
 import type { Settings } from '@workmosaic/shared';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import { formatDayInTz, resolveTimezone } from '../main/utils/dayInTz.ts';
+import { mayUseOwnRows } from '../stats/signedInUser.ts';
 import { failed, type WriteResult } from '../stats/storeResults.ts';
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
 import type { TimelineSyncResult } from '../stats/taskEventStore.ts';
@@ -76,12 +77,12 @@ export class StoreGateway {
     return sessionBlockStore(this.collaborators.blockStore, this.collaborators.authManager);
   }
 
-  /** Whoever was signed in when the write was asked for, and still is after the wait for a token. */
+  /** Whoever was signed in when the write was asked for, and still is after the look at the session. */
   private async authenticatedUser(): Promise<string | ReturnType<typeof failed>> {
     const { authManager } = this.collaborators;
     const sessionUser = () => authManager?.getSession()?.user?.id;
     const userId = sessionUser();
-    if (!(await authManager?.ensureValidToken())) return failed('Not authenticated');
+    if (!(await mayUseOwnRows(authManager))) return failed('Not authenticated');
     if (!userId) return failed('No user ID');
     return userId === sessionUser() ? userId : failed('user_mismatch');
   }

@@ -6,6 +6,7 @@ import { byText } from '../main/utils/byText.ts';
 import { formatDayInTz } from '../main/utils/dayInTz.ts';
 import type { BlockStore } from './blockStore.ts';
 import { MonthResults, monthOf } from './monthResults.ts';
+import { mayUseOwnRows } from './signedInUser.ts';
 import type { ReadResult } from './storeResults.ts';
 import type { TaskEventStore } from './taskEventStore.ts';
 import { newestFirst, TaskWindow } from './taskWindow.ts';
@@ -22,6 +23,7 @@ export interface StatsCacheDeps {
   authManager: {
     ensureValidToken(): Promise<boolean>;
     getSession(): { user?: { id?: string } | null } | null;
+    isSessionDead?(): boolean;
   } | null;
   taskEventStore: Pick<TaskEventStore, 'selectHotWindow' | 'selectRange' | 'selectPage'> | null;
   blockStore: Pick<
@@ -333,7 +335,7 @@ export class StatsCache {
   // Whose rows
 
   async #checkSession(): Promise<{ userId: string } | { error: string }> {
-    if (!(await this.#deps.authManager?.ensureValidToken())) return { error: 'not_authenticated' };
+    if (!(await mayUseOwnRows(this.#deps.authManager))) return { error: 'not_authenticated' };
     const userId = this.#sessionUserId();
     return userId === null ? { error: 'no_user_id' } : { userId };
   }

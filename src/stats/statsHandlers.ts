@@ -1,7 +1,7 @@
 import { registerHandlers } from '../bridge/channels.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import type { BlockStore } from './blockStore.ts';
-import { type Account, signedInUser } from './signedInUser.ts';
+import { type Account, mayUseOwnRows, signedInUser } from './signedInUser.ts';
 import type { StatsCache } from './statsCache.ts';
 
 type StatsChannel = 'stats:getSnapshot' | 'stats:fetchRange' | 'stats:fetchPage' | 'stats:getDayBlocks';
@@ -36,7 +36,7 @@ export function registerStatsHandlers(registry: ChannelRegistry, deps: StatsHand
       const blockStore = deps.getBlockStore();
       if (!blockStore || typeof localDate !== 'string' || localDate === '') return none('unavailable');
       const authManager = deps.getAuthManager();
-      if (!(await authManager?.ensureValidToken())) return none('not_authenticated');
+      if (!(await mayUseOwnRows(authManager))) return none('not_authenticated');
       const user = signedInUser(authManager);
       if (!user || !blockStore.ensureUser(user.id)) return none('no_user_id');
       const { data, error } = blockStore.selectByLocalDate(localDate);
