@@ -79,6 +79,22 @@ it('opens the first page with the browser, and has what it asks wait for its win
   await first.stop();
 });
 
+it('clicks where the person points in the picture of a zoomed window', async () => {
+  const window = await openPage(started);
+  window.setZoomFactor(2);
+  const { width } = window.contentSize();
+  await vi.waitFor(async () => expect(await window.evaluate('innerWidth')).toBe(width / 2));
+  await window.evaluate('void addEventListener("mousedown", (event) => { clickedX = event.clientX; })');
+  const input = {
+    method: 'dispatchMouseEvent',
+    params: { type: 'mousePressed', x: 500, y: 40, button: 'left' },
+  };
+  const action = JSON.stringify({ do: 'input', id: window.id, input });
+  await fetch(new URL('do', started.workbench.controlUrl), { method: 'POST', body: action });
+  await vi.waitFor(async () => expect(await window.evaluate('globalThis.clickedX')).toBe(250));
+  window.destroy();
+});
+
 it('lets nobody play the computer who does not know its address', async () => {
   const { controlUrl, desktop } = started.workbench;
   const lock = (url: string) =>

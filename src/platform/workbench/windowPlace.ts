@@ -27,7 +27,10 @@ export async function zoomRealWindow(page: BrowserPage, zoom: number): Promise<v
   else await setMetrics(page, { width: 0, height: 0, scale: zoom });
 }
 
-/** A window that nobody sees has just the size that it is said to have. */
+/**
+ * A window that nobody sees has just the size that it is said to have. Its zoom is told as a finer screen: a scaled
+ * page would lose its edges in the pictures that are taken of it.
+ */
 export async function sizeUnseenWindow(
   page: BrowserPage,
   { width, height }: Bounds,
@@ -37,7 +40,7 @@ export async function sizeUnseenWindow(
   await setMetrics(page, {
     width: Math.round(width / zoom),
     height: Math.round(height / zoom),
-    scale: zoom,
+    deviceScaleFactor: zoom,
     screenWidth: screen.width,
     screenHeight: screen.height,
   });

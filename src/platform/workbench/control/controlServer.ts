@@ -7,7 +7,7 @@ import type { Desk } from '../desk.ts';
 import { drawIcon } from '../drawnIcon.ts';
 import { serveFile } from '../pageServer.ts';
 import type { ScriptedDesktop } from '../scriptedDesktop.ts';
-import type { WorkbenchWindow } from '../window.ts';
+import type { PageInput, WorkbenchWindow } from '../window.ts';
 import { type ControlAction, type ControlState, toTrayEntries, type Usage } from './controlState.ts';
 
 export interface ControlNeeds {
@@ -125,10 +125,10 @@ export function createControlServer(needs: ControlNeeds) {
     openAddress: ({ url }) => needs.openAddress(url),
     closeWindow: ({ id }) => windowOf(id)?.close(),
     input({ id, input }) {
-      if (!inputMethods.includes(input.method)) return;
-      windowOf(id)
-        ?.command(`Input.${input.method}`, input.params)
-        .catch(() => undefined);
+      const window = windowOf(id);
+      if (!window || !inputMethods.includes(input.method)) return;
+      const params = inPagePixels(input.params, window.getZoomFactor());
+      window.command(`Input.${input.method}`, params).catch(() => undefined);
     },
     shutDown: () => desktop.shutDown(),
   };
@@ -184,6 +184,12 @@ export function createControlServer(needs: ControlNeeds) {
       });
     },
   };
+}
+
+/** The person points into the window; a zoomed page has other pixels. */
+function inPagePixels(params: PageInput['params'], zoom: number): PageInput['params'] {
+  const { x, y } = params as { x?: number; y?: number };
+  return x === undefined || y === undefined ? params : { ...params, x: x / zoom, y: y / zoom };
 }
 
 /** A picture that replaces the one before: browsers show such an answer as a film. */
