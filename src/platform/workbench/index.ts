@@ -86,6 +86,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     `(()=>{${options.bridgeScript};workmosaicBridge.install(${JSON.stringify(os)})})()`,
   );
   if (isFirst) writeControlPlace(dataFolder, { port, key });
+  else console.log(`Workmosaic runs already: ${controlAddress(lastPort, key)}`);
 
   const browser = new Browser({
     program: chromium,
@@ -100,6 +101,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
 
   const computer = createPlayedComputer({ os, dataFolder, clock: options.clock, isTaken: !isFirst });
   const { desktop, desk, environment } = computer;
+  const homeTimeZone = desktop.timeZone;
   const control = createControlServer({
     desktop,
     desk,
@@ -117,7 +119,10 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     browser,
     headless,
     screen: screen.host.primary,
-    surroundings: () => ({ online: desktop.online, timeZone: desktop.timeZone }),
+    surroundings: () => ({
+      online: desktop.online,
+      timeZone: desktop.timeZone === homeTimeZone ? '' : desktop.timeZone,
+    }),
     onScreen: screen.learn,
     onPageGone: (death) => app.events.emit('pageProcessGone', death),
     onBroughtBack: () => app.events.emit('activate', undefined),
@@ -183,7 +188,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     ),
   };
 
-  const controlUrl = `http://127.0.0.1:${port}/${key}/`;
+  const controlUrl = controlAddress(port, key);
   return {
     platform,
     desktop,
@@ -199,6 +204,8 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     close,
   };
 }
+
+const controlAddress = (port: number, key: string) => `http://127.0.0.1:${port}/${key}/`;
 
 /** Ctrl+C goes to the program as the computer's shut-down does; a second one ends it at once. */
 function shutDownOnInterrupt(desktop: ScriptedDesktop, app: AppHost): void {
