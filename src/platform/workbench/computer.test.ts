@@ -54,6 +54,7 @@ it('takes program and pages to another time zone', async () => {
   expect(new Date(instant).getHours()).toBe(9);
   expect(await window.evaluate(`new Date(${instant}).getHours()`)).toBe(9);
   desktop.setTimeZone(home);
+  expect(await window.evaluate('Intl.DateTimeFormat().resolvedOptions().timeZone')).toBe(home);
   window.destroy();
 });
 

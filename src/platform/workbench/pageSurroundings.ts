@@ -3,14 +3,13 @@ import type { BrowserPage } from './browser.ts';
 /** What a page learns of the computer around it. */
 export interface Surroundings {
   online: boolean;
+  /** Empty at home, where the browser knows it. */
   timeZone: string;
 }
 
-const hostTimeZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
-
 /** What a page finds by itself. Telling it costs the browser a report of everything that the page loads. */
 export function isUsual({ online, timeZone }: Surroundings): boolean {
-  return online && timeZone === hostTimeZone;
+  return online && timeZone === '';
 }
 
 const outsideAddresses = ['https://*', 'wss://*', 'ws://*', 'http://127.0.0.1*', 'http://localhost*'];
