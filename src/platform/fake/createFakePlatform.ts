@@ -50,8 +50,6 @@ interface AppEvents {
 /** A folder that can neither be there nor be made, so that a test without one of its own leaves no file behind. */
 const NOWHERE = '/dev/null/user-data';
 
-export type FakePlatform = ReturnType<typeof createFakePlatform>;
-
 /**
  * A computer in memory: it notes what the program does to it, and does to the program what a test asks for. The
  * scripted desktop plays the person and their applications.
