@@ -47,7 +47,7 @@ extension.onDisconnect(() => {
 for await (const line of createInterface({ input: process.stdin })) {
   const [word, ...rest] = line.trim().split(/\s+/);
   if (word === 'quit') break;
-  if (word === 'block') await extension.block(rest[0] ?? '');
+  if (word === 'block' && URL.canParse(rest[0])) await extension.block(rest[0]);
   else if (word === 'unblock') await extension.spendUnblock();
   else if (word === 'leave') await leavePage();
   else if (URL.canParse(word)) {

@@ -220,7 +220,7 @@ export class ScriptedExtension {
   }
 
   block(url: string, reason = 'On your block list') {
-    return this.send('block:fired', { source: 'static_blocklist', url, reason, app_name: this.browser });
+    return this.send('block:fired', { source: 'static_blocklist', url, reason });
   }
 
   spendUnblock() {
