@@ -12,6 +12,7 @@ import { SupportAssistant } from '../support/SupportAssistant.tsx';
 import { ProductTour } from '../tour/ProductTour.tsx';
 import { appRouter } from './router.tsx';
 import { useTheme } from './useTheme.ts';
+import { useTimeZoneChange } from './useTimeZoneChange.ts';
 
 /** The notes of a version that this device hasn't shown yet; asking marks them as seen. */
 function usePendingNotes() {
@@ -58,6 +59,7 @@ export function AppContent() {
   const [tourActive, setTourActive] = useState(false);
   const [promptOpen, setPromptOpen] = useState(false);
   useTheme(settings.settings.theme);
+  useTimeZoneChange(settings.settings.timezone);
 
   const onAuthSuccess = async (session: unknown) => {
     const { user } = (session ?? {}) as { user?: { id?: string } };

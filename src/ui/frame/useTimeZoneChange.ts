@@ -1,0 +1,26 @@
+import { useEffect, useState } from 'react';
+
+const LOOK_MS = 60_000;
+const computersZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
+
+/**
+ * Draws the window anew once the computer is in another time zone: every date that was made before, on each screen,
+ * means another hour and often another day there. `savedZone`, the one in the settings, follows the computer's; its
+ * change says when to look at once.
+ */
+export function useTimeZoneChange(savedZone: string | undefined): void {
+  const [drawnIn] = useState(computersZone);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  useEffect(() => {
+    const look = () => {
+      if (computersZone() !== drawnIn) location.reload();
+    };
+    look();
+    const timer = setInterval(look, LOOK_MS);
+    document.addEventListener('visibilitychange', look);
+    return () => {
+      clearInterval(timer);
+      document.removeEventListener('visibilitychange', look);
+    };
+  }, [drawnIn, savedZone]);
+}
