@@ -11,7 +11,9 @@ const VERSION = '1.0';
  * them. The program finds there what it looks for on a real computer: names, icons, versions.
  */
 export function createInstaller(os: OsName, home: string): (name: string) => string {
-  return (name) => {
+  return (application) => {
+    // A person may call it anything; it still belongs into its folder.
+    const name = application.replace(/[\\/]/g, '-');
     const path = os === 'win32' ? join(home, 'Programs', name, `${name}.exe`) : bundleOf(home, name);
     if (!existsSync(path)) (os === 'win32' ? installOnWindows : installOnMac)(home, name, path);
     return path;

@@ -54,6 +54,11 @@ it('gives every application of a played Mac an icon', () => {
   expect(new Set(icons.map(String)).size).toBe(icons.length);
 });
 
+it('keeps an application in its folder, whatever it is called', () => {
+  const { desktop, home } = play('darwin');
+  expect(desktop.place({ name: '../A/B' }).path).toBe(join(home, 'Applications', '..-A-B.app'));
+});
+
 it('answers a tool that the program waits for', () => {
   play('darwin');
   expect(execFileSync('ps', ['-axo', 'command'], { encoding: 'utf8' })).toContain('/Xcode.app/Contents/');
