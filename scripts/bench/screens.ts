@@ -83,16 +83,22 @@ async function liveUpdateMs(pages: DrawnPages, history: typeof usual): Promise<n
   return updateMs;
 }
 
+/** The page itself tells when the week is there: asking it again and again would count as its work. */
+const OPEN_WEEK = `new Promise((opened) => {
+  new MutationObserver((_, observer) => {
+    if (!document.querySelector('.rbc-time-view .rbc-day-slot:nth-child(3) .rbc-event')) return;
+    observer.disconnect();
+    opened();
+  }).observe(document, { childList: true, subtree: true });
+  location.hash = '#/calendar';
+}).then(() => ${nextPaint})`;
+
 async function weekMs(pages: DrawnPages): Promise<{ openMs: number; frameMs: number }> {
   const page = await pages.draw(home, crowded);
   await page.locator('.rbc-event').first().waitFor();
   const openMs = await leastOf(async () => {
     await page.evaluate(`location.hash = '#/'; ${nextPaint}`);
-    return workOf(page, 'Task', async () => {
-      await page.evaluate("location.hash = '#/calendar'");
-      await page.locator('.rbc-time-view .rbc-day-slot:nth-child(3) .rbc-event').first().waitFor();
-      await page.evaluate(nextPaint);
-    });
+    return workOf(page, 'Task', () => page.evaluate(OPEN_WEEK));
   });
   const scroll = `(async () => {
     const hours = document.querySelector('.rbc-time-content');
