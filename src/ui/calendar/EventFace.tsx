@@ -1,3 +1,4 @@
+import { cloneElement, type ReactElement } from 'react';
 import { cx } from '../kit/index.ts';
 import { formatLocalTime } from '../time/index.ts';
 import { HOUR_PX } from './calendarSetup.ts';
@@ -28,4 +29,9 @@ export function EventFace({ event }: { event: CalendarEvent }) {
       )}
     </>
   );
+}
+
+/** Puts the face right into the block's own element: without the grid's two around it hundreds of blocks draw faster. */
+export function EventFrame({ event, children }: { event: CalendarEvent; children?: ReactElement }) {
+  return children && cloneElement(children, undefined, <EventFace event={event} />);
 }
