@@ -37,7 +37,7 @@ const KINDS: readonly { name: string; places: RegExp }[] = [
   {
     name: 'Email',
     places:
-      /^(mail|outlook|microsoft outlook|thunderbird|spark|superhuman|mail\.google\.com|outlook\.[a-z0-9]+\.com|mail\..+)$/i,
+      /^(mail|outlook|olk|microsoft outlook|thunderbird|spark|superhuman|mail\.google\.com|outlook\.[a-z0-9]+\.com|mail\..+)$/i,
   },
   { name: 'Calendar', places: /^(calendar|fantastical|notion calendar|calendar\..+)$/i },
   { name: 'Slack messages', places: /^(slack|app\.slack\.com)$/i },
@@ -65,10 +65,20 @@ const PROGRAM_NAMES: Readonly<Record<string, string>> = {
   excel: 'Excel',
   powerpnt: 'PowerPoint',
   outlook: 'Outlook',
+  olk: 'Outlook',
   notepad: 'Notepad',
   windowsterminal: 'Terminal',
   'ms-teams': 'Microsoft Teams',
   'zoom.us': 'Zoom',
+};
+
+/** Sites whose names have capitals inside. */
+const SITE_NAMES: Readonly<Record<string, string>> = {
+  github: 'GitHub',
+  gitlab: 'GitLab',
+  linkedin: 'LinkedIn',
+  stackoverflow: 'Stack Overflow',
+  youtube: 'YouTube',
 };
 
 /** Parts of a title that name the program, its state or the person, never the work. */
@@ -208,7 +218,7 @@ function siteName(host: string, title: string | undefined): string {
   const parts = (title ?? '').split(TITLE_SEPARATOR).map((part) => part.trim());
   const written = parts.at(-1)!;
   const isItsName = parts.length > 1 ? bareName(written).includes(bareName(main)) : isSameName(written, main);
-  return isItsName ? written : capitalize(main);
+  return isItsName ? written : (SITE_NAMES[main] ?? capitalize(main));
 }
 
 function isSameName(a: string, b: string): boolean {

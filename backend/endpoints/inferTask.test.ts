@@ -48,6 +48,8 @@ it.each<[string, Partial<Artifact>]>([
   ['Plan', page('https://docs.example.com/plan', 'Plan', { active_seconds: 310 })],
   ['Browsing React', page('https://react.dev/reference/useEffect', 'useEffect – React')],
   ['Email', page('https://mail.google.com/mail/u/0', 'Inbox (3) - ada@example.com - Gmail')],
+  ['Email', { app: 'olk', title: 'Inbox - ada@example.com - Outlook' }],
+  ['Browsing GitHub', page('https://github.com/', 'Home')],
   ['Slack messages', { app: 'Slack', title: '(2) general (Channel) - Acme - Slack' }],
   ['Weekly sync', { app: 'Google Meet', title: 'Weekly sync', call: true }],
   ['Zoom call', { app: 'zoom.us', title: 'Zoom Meeting', call: true }],

@@ -39,12 +39,12 @@ const onWindows: Starter[] = [
     text: ['invoice.ts', 'export function total(lines: Line[])'],
   },
   {
-    name: 'OUTLOOK',
+    name: 'Microsoft Outlook',
     title: 'Inbox - mara@example.com - Outlook',
     text: ['Inbox', 'Contract renewal for March', 'Invoice 2043'],
   },
   {
-    name: 'EXCEL',
+    name: 'Microsoft Excel',
     title: 'Budget 2026.xlsx - Excel',
     text: ['Budget 2026', 'Travel', 'Software', 'Salaries'],
   },
