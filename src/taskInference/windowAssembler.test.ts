@@ -42,6 +42,21 @@ it('lets the live block grow with the visit that continues its task', async () =
   expect(seconds).toEqual([360, 420, 480]);
 });
 
+it('takes no work for the present one that ended before a pause', async () => {
+  await open();
+  desk.focus('Notes');
+  await desk.work(6);
+  desk.focus('Mail');
+  await desk.work(1);
+  expect(desk.hub.getLiveBlock()).toMatchObject({ title: 'Notes' });
+  // The person goes on in a browser that reports nothing.
+  desk.focus('Google Chrome');
+  await desk.work(8);
+  expect(desk.hub.getLiveBlock()).toMatchObject({ title: 'Notes' });
+  await desk.work(2);
+  expect(desk.hub.getLiveBlock()).toBeNull();
+});
+
 describe.each([
   { backend: 'answers at once', answerMs: 0 },
   { backend: 'is still naming the work before', answerMs: 100_000 },

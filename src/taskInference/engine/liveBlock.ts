@@ -27,11 +27,17 @@ export function getLiveBlock(engine: Engine): LiveBlock | null {
   const block = blocksOf(liveLabeledSpans(engine)).findLast(
     ({ active_seconds }) => active_seconds >= TASK_INFERENCE_CONFIG.MIN_CONTIGUOUS_WRITE_SEC,
   );
-  if (!block) return null;
+  if (!block || isOver(engine, block.end)) return null;
   const [row] = rowsOf(engine, [block], userId);
   if (engine.frozenBlockIds.has(row.id)) return null;
   const evidence = engine.surfaceTaskMap?.sessionEvidence().get(row.session_id) ?? null;
   return { ...row, evidence, is_live: true };
+}
+
+/** Nothing crosses a pause of this length, unless the open visit began before it and turns out to be the same work. */
+function isOver({ activeSpan, now }: Engine, endMs: number): boolean {
+  const breaksOffMs = endMs + TASK_INFERENCE_CONFIG.TIMELINE_IDLE_BREAK_SEC * 1000;
+  return now() >= breaksOffMs && !(activeSpan && activeSpan.first_opened_at < breaksOffMs);
 }
 
 /** The tail, and the open visit as routing will label it once it ends. */
