@@ -29,7 +29,9 @@ export function normalizeUrl(address: string): string {
   page.username = '';
   page.password = '';
   page.pathname = withoutEndSlashes(page.pathname.replace(/;[a-z]*sess(ion)?id=[^/;]*/gi, ''));
-  page.search = keepPageMembers(page.search.slice(1));
+  const members = keepPageMembers(page.search.slice(1));
+  // A question mark of its own: the first one would be taken for the one that begins the query.
+  page.search = members && `?${members}`;
   page.hash = normalizeRoute(page.hash);
   return page.href;
 }

@@ -30,6 +30,7 @@ it('gives one identity to one page, and keeps it', () => {
       expect(normalizeUrl(identity)).toBe(identity);
       expect(new URL(identity).host).toBe(new URL(address).host);
     }),
+    { examples: [['http://a.aa??']] },
   );
 });
 
