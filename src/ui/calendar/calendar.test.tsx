@@ -51,23 +51,52 @@ it('writes English ordinals', () => {
   expect(days.map(ordinalSuffix).join(' ')).toBe('st nd rd th th th th st nd rd th');
 });
 
-it('leaves no event in front of another', () => {
+/** A minute takes as many percent of the day's column as given. */
+function layOutDay(minutes: [from: number, to: number][], percent = 1) {
   const slotMetrics = {
     getRange: (start: Date, end: Date) => {
       const [from, to] = [start, end].map((date) => (date.getTime() - at(0).getTime()) / 60_000);
-      return { start: from, end: to, top: from, height: to - from };
+      return { start: from, end: to, top: from * percent, height: (to - from) * percent };
     },
   };
   const accessors = { start: ({ start }: CalendarEvent) => start, end: ({ end }: CalendarEvent) => end };
-  const events = [
+  const events = minutes.map(event);
+  const placed = dayEventLayout({ events, accessors, slotMetrics, minimumStartDifference: 30 } as never);
+  return placed.map(
+    ({ style }) => style as unknown as { top: number; height: number; xOffset: number; width: number },
+  );
+}
+
+it('leaves no event in front of another', () => {
+  const boxes = layOutDay([
     [0, 60],
     [10, 50],
     [20, 40],
-  ].map(event);
-  const placed = dayEventLayout({ events, accessors, slotMetrics, minimumStartDifference: 30 } as never);
-  const boxes = placed.map(({ style }) => style as unknown as { xOffset: number; width: number });
+  ]);
   const rights = boxes.map(({ xOffset, width }) => Math.round(xOffset + width));
   expect(rights).toEqual([...boxes.slice(1).map(({ xOffset }) => Math.round(xOffset)), 100]);
+});
+
+it('draws every event as a line at least, and what follows below it', () => {
+  const pixel = 100 / (24 * 56);
+  const boxes = layOutDay(
+    [
+      [0, 3],
+      [3, 8],
+      [8, 90],
+      [90, 120],
+    ],
+    100 / 1440,
+  );
+  const inPixels = boxes.map(({ top, height }) =>
+    [top, top + height].map((edge) => Math.round(edge / pixel)),
+  );
+  expect(inPixels).toEqual([
+    [0, 3],
+    [16, 16],
+    [32, 84],
+    [84, 112],
+  ]);
 });
 
 const day = (index: number) => `2026-03-${String(index).padStart(2, '0')}`;

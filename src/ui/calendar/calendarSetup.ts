@@ -104,7 +104,35 @@ const layOut = 'default' in overlap ? overlap.default : overlap;
 /** In percent of the day's column. */
 interface Placed {
   event: CalendarEvent;
-  style: { top: number; height: number; width: number; xOffset: number };
+  style: Box;
+}
+
+interface Box {
+  top: number;
+  height: number;
+  width: number;
+  xOffset: number;
+}
+
+/** The least height of an event: one line of text. */
+const LINE_PERCENT = (100 * 16) / (24 * HOUR_PX);
+/** Events that follow each other may overlap by a rounding error. */
+const TOUCH_PERCENT = 0.01;
+
+/** What follows a short event begins below its line, some pixels late, and ends when it ended. */
+function makeRoomForLines(boxes: readonly Box[]): void {
+  const ends = boxes.map(({ top, height }) => top + height);
+  const starts = boxes.map(({ top }) => top);
+  boxes.forEach((box, index) => {
+    const bottom = box.top + Math.max(box.height, LINE_PERCENT);
+    for (let next = index + 1; next < boxes.length && starts[next] < bottom; next++) {
+      const later = boxes[next];
+      const isBeside = later.xOffset >= box.xOffset + box.width || box.xOffset >= later.xOffset + later.width;
+      if (isBeside || starts[next] < ends[index] - TOUCH_PERCENT || later.top >= bottom) continue;
+      later.top = bottom;
+      later.height = Math.max(0, ends[next] - bottom);
+    }
+  });
 }
 
 /** Side by side from the first minute in which two events overlap, and none in front of another's text. */
@@ -119,6 +147,7 @@ export const dayEventLayout: DayLayoutFunction<CalendarEvent> = (args) => {
       if (left.xOffset < right.xOffset) left.width = Math.min(left.width, right.xOffset - left.xOffset);
     }
   });
+  makeRoomForLines(boxes);
   return placed as unknown as ReturnType<DayLayoutFunction<CalendarEvent>>;
 };
 
