@@ -368,8 +368,11 @@ export class CommandRouter {
     this.settingsManager.writeImmediate(changes).then(
       (result) => {
         if (result.success || !result.error) return;
+        const reason = writeFailureReason(result.error);
+        logAppError(event, propsOf(reason));
+        // Whoever isn't signed in has nothing to write there, which is no trouble on a first start.
+        if (reason === 'not_authenticated') return;
         console.warn(`[CommandRouter] Backend write failed (${event}):`, result.error);
-        logAppError(event, propsOf(writeFailureReason(result.error)));
       },
       (error) => {
         console.warn(`[CommandRouter] Backend write failed (${event}):`, error);
