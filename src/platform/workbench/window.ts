@@ -53,7 +53,7 @@ export interface WindowNeeds {
 
 /** In the browser's own form, whose names the control page uses. */
 export interface PageInput {
-  method: 'dispatchMouseEvent' | 'dispatchKeyEvent';
+  method: 'dispatchMouseEvent' | 'dispatchKeyEvent' | 'insertText';
   params: Record<string, unknown>;
 }
 

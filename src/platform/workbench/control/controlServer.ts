@@ -34,7 +34,7 @@ export interface ControlPlace {
 const ICON_PX = 40;
 const FRAME_BOUNDARY = 'frame';
 const FRAME_START = `--${FRAME_BOUNDARY}\r\nContent-Type: image/jpeg\r\n\r\n`;
-const inputMethods: readonly string[] = ['dispatchMouseEvent', 'dispatchKeyEvent'];
+const inputMethods: readonly string[] = ['dispatchMouseEvent', 'dispatchKeyEvent', 'insertText'];
 const PLACE_FILE = 'control-page.json';
 
 export function readControlPlace(dataFolder: string): ControlPlace {

@@ -60,6 +60,8 @@ function LiveWindow({ window: { id, title, size } }: { window: ShownWindow }) {
     mouse(type, event, { button: buttons[event.button] ?? 'none', clickCount: Math.max(1, event.detail) });
   };
   const key = (type: string) => (event: KeyboardEvent) => {
+    // The clipboard is this page's, which hands its text over when it is pasted.
+    if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'v') return;
     event.preventDefault();
     const { key: name, code, keyCode } = event;
     const text = name === 'Enter' ? '\r' : name.length === 1 && !event.ctrlKey && !event.metaKey ? name : '';
@@ -88,6 +90,7 @@ function LiveWindow({ window: { id, title, size } }: { window: ShownWindow }) {
       onContextMenu={(event) => event.preventDefault()}
       onKeyDown={key('keyDown')}
       onKeyUp={key('keyUp')}
+      onPaste={(event) => send('insertText', { text: event.clipboardData.getData('text') })}
       className="overflow-hidden rounded-control border border-line"
     >
       <img
