@@ -4,7 +4,7 @@ const common = {
   testTimeout: 20_000,
   hookTimeout: 60_000,
   restoreMocks: true,
-  setupFiles: ['scripts/tools/generatedCases.ts'],
+  setupFiles: ['scripts/tools/generatedCases.ts', 'scripts/tools/lateLogs.ts'],
 };
 
 export default defineConfig({

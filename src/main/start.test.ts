@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
 import { startWorkmosaic } from './start.ts';
-import { aComputer, startOnFake } from './startOnFake.ts';
+import { aComputer, startForTest, startOnFake } from './startOnFake.ts';
 import { createBlockerWindow } from './windows/blockerWindow.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -42,9 +42,9 @@ it('hides on closing and comes back with a second start, not with the agent’s'
 
 it('keeps one window when the person was faster than the start', async () => {
   const fake = aComputer();
-  const program = startWorkmosaic(fake.platform, { extensionPorts: [0] });
+  const program = startForTest(fake.platform);
   fake.emit('secondLaunch', ['app']);
-  await program?.started;
+  await program.started;
   expect(fake.windows.map((window) => window.isVisible())).toEqual([true]);
 });
 
@@ -52,11 +52,10 @@ it('opens its window while the backend still starts, whose first request waits',
   const asked = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('fetch failed'));
   let backendIsThere = () => {};
   const fake = aComputer();
-  const program = startWorkmosaic(fake.platform, {
+  const program = startForTest(fake.platform, {
     startBackend: () => new Promise<void>((resolve) => (backendIsThere = resolve)),
-    extensionPorts: [0],
   });
-  await program?.started;
+  await program.started;
   expect(fake.windows[0]?.isVisible()).toBe(true);
   const signingIn = fake.ask('auth:signIn', 'ada@example.com', 'secret');
   await vi.advanceTimersByTimeAsync(1000);
@@ -105,6 +104,8 @@ it('leaves within ten seconds whatever hangs, with the stores closed last', asyn
   const order: string[] = [];
   const hangs = (step: string) => () => new Promise(() => order.push(step));
   const does = (step: string) => () => void order.push(step);
+  const real = { ...mainState.services };
+  onTestFinished(() => void Object.assign(mainState.services, real));
   Object.assign(mainState.services, {
     loginAgent: { reconcile: hangs('agent') },
     teamLoops: { reportQuit: hangs('report'), flush: hangs('flush'), stop: does('teams') },
@@ -134,7 +135,7 @@ it('leaves for an update at once, whatever it shows', async () => {
 
 it('never holds up the computer’s own shut-down', async () => {
   const fake = aComputer();
-  startWorkmosaic(fake.platform, { extensionPorts: [0] });
+  startForTest(fake.platform);
   fake.desktop.shutDown();
   await vi.advanceTimersByTimeAsync(600);
   expect(fake.state.exitCode).toBe(0);
