@@ -2,8 +2,11 @@ import { createHash, randomBytes, randomInt, randomUUID, scryptSync, timingSafeE
 import { type Backend, type Body, Refusal } from './backend.ts';
 
 const ACCESS_TOKEN_SEC = 3600;
-/** A consumed refresh token presented again this soon was lost on its way and gets its successor once more. */
-const REUSE_MS = 10_000;
+/**
+ * A consumed refresh token presented again this soon was lost on its way and gets its successor once more. Longer
+ * than the program waits for an answer before it asks again: a slow answer would end the session otherwise.
+ */
+const REUSE_MS = 30_000;
 const MAIL_CODE_MS = 3_600_000;
 const MAIL_CODE_TRIES = 5;
 const PROVIDER_CODE_MS = 300_000;

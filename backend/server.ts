@@ -37,6 +37,8 @@ export async function startBackend({
   const db = openDatabase(dataFolder);
   const http = express();
   const server = createServer(http);
+  // Clients close their idle connections: closed from here, one can break under a request that is just being sent.
+  server.keepAliveTimeout = 0;
   const url = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const secret = tokenSecret(db);
 

@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Response as Reply, Request } from 'express';
@@ -10,8 +11,11 @@ import { AuthManager, type AuthManagerNeeds } from '../src/auth/authManager.ts';
 import type { AuthReason } from '../src/auth/sessionKeeper.ts';
 import { JumpingClock } from '../src/main/utils/jumpingClock.ts';
 
-/** What a request meets in place of its answer. `lost` means that it was served and only the answer went missing. */
-export type Fault = 'away' | 'error' | 'nonsense' | 'lost' | Promise<void>;
+/**
+ * What a request meets in place of its answer. `lost` and `stuck` mean that it was served and only the answer went
+ * missing: with the connection, or on one that stays open.
+ */
+export type Fault = 'away' | 'error' | 'nonsense' | 'lost' | 'stuck' | Promise<void>;
 
 /**
  * The local backend on a clock of the tests, with a network that fails as told. One for a test file: the data client
@@ -20,7 +24,14 @@ export type Fault = 'away' | 'error' | 'nonsense' | 'lost' | Promise<void>;
 export function createTestBackend() {
   const folder = mkdtempSync(join(tmpdir(), 'wm-accounts-'));
   const clock = new JumpingClock(Date.parse('2026-03-10T09:00:00Z'));
-  const network = { fault: (_path: string): Fault | undefined => undefined, requests: [] as string[] };
+  const network = {
+    fault: (_path: string): Fault | undefined => undefined,
+    requests: [] as string[],
+    stuckAnswers: 0,
+  };
+  /** What sign-ins began behind their answers. */
+  const deviceLinks: Promise<void>[] = [];
+  const linked = () => Promise.all(deviceLinks.splice(0));
   let backend: RunningBackend;
   let running: AuthManager | undefined;
 
@@ -34,6 +45,12 @@ export function createTestBackend() {
       else if (fault === 'nonsense') response.send('<html>Accept the terms of this network</html>');
       else {
         if (fault === 'lost') response.json = () => response.destroy() as Reply;
+        if (fault === 'stuck') {
+          response.json = () => {
+            network.stuckAnswers += 1;
+            return response;
+          };
+        }
         next();
       }
     });
@@ -50,14 +67,17 @@ export function createTestBackend() {
     process.env.SUPABASE_URL = backend.url;
     process.env.SUPABASE_ANON_KEY = backend.anonKey;
   });
-  afterEach(() => {
-    running?.stopPeriodicRefresh();
+  afterEach(async () => {
     network.fault = () => undefined;
+    await linked();
+    running?.stopPeriodicRefresh();
+    network.stuckAnswers = 0;
     network.requests = [];
   });
   afterAll(async () => {
     await backend.stop();
-    rmSync(folder, { recursive: true, force: true });
+    // A last line of a log may land while the folder is being emptied.
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
   });
 
   const form = (path: string, fields: Record<string, string>) =>
@@ -67,6 +87,7 @@ export function createTestBackend() {
     clock,
     network,
     form,
+    linked,
     url: () => backend.url,
     async mailedCode(email: string): Promise<string> {
       const mails = await (
@@ -98,6 +119,12 @@ export function createTestBackend() {
         lastRefresh = refreshing;
         return refreshing;
       };
+      const link = auth.linkDeviceIdToUserSettings.bind(auth);
+      auth.linkDeviceIdToUserSettings = (session) => {
+        const linking = link(session);
+        deviceLinks.push(linking);
+        return linking;
+      };
       const hasSession = await auth.initialize();
       auth.addAuthCallback((session, reason: AuthReason) =>
         events.push(session?.user?.email ? `${reason} ${session.user.email}` : reason),
@@ -109,6 +136,7 @@ export function createTestBackend() {
         hasSession,
         /** Lets time pass in small steps, with every refresh over before it goes on. */
         async live(durationMs: number): Promise<void> {
+          await linked();
           for (const endMs = clock.now() + durationMs; clock.now() < endMs; ) {
             await clock.advanceTo(Math.min(endMs, clock.now() + 1000));
             await lastRefresh;

@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { aRunningProgram } from './runningProgram.ts';
 
 const PASSWORD = 'correct horse battery';
@@ -53,8 +53,11 @@ it('gives each of two people their own days and settings at one computer', async
 
   // The first steps that nobody was signed in for are those of whoever signs in next, and of nobody later.
   await ask('settings:markOnboardingCompleted', {});
+  await ask('permissions:confirmNotifications');
   await program.signUp('ann@example.com');
-  await vi.waitFor(async () => expect(await ask('settings:isOnboardingCompleted')).toBe(true));
+  await program.live(0);
+  expect(await ask('settings:isOnboardingCompleted')).toBe(true);
+  expect(await ask('permissions:checkNotifications')).toBe(true);
   await work('harbour', 'Code');
   const annsView = await look();
   for (const part of everythingOf('harbour')) expect(annsView).toContain(part);
@@ -64,6 +67,7 @@ it('gives each of two people their own days and settings at one computer', async
   await program.signUp('ben@example.com');
   expect(await look()).not.toMatch(/harbour|ann@/);
   expect(await ask('settings:isOnboardingCompleted')).toBe(false);
+  expect(await ask('permissions:checkNotifications')).toBe(false);
   await work('glacier', 'Cursor');
   const bensView = await look();
   for (const part of everythingOf('glacier')) expect(bensView).toContain(part);
@@ -76,4 +80,20 @@ it('gives each of two people their own days and settings at one computer', async
   const annsReturn = await look();
   for (const part of everythingOf('harbour')) expect(annsReturn).toContain(part);
   expect(annsReturn).not.toMatch(/glacier|ben@/);
-});
+  expect(await ask('permissions:checkNotifications')).toBe(true);
+}, 60_000);
+
+it('gives nobody the first steps of a person whose settings never arrived', async () => {
+  const { ask, network, mainState, signUp, live } = await aRunningProgram();
+  mainState.services.authManager!.addAuthCallback((session) => {
+    network.isBackendReachable = session?.user?.email !== 'ann@example.com';
+  });
+  await signUp('ann@example.com');
+  await ask('settings:markOnboardingCompleted', {});
+  expect(await ask('settings:get')).toMatchObject({ last_user_id: null, onboarding_completed: true });
+
+  network.isBackendReachable = true;
+  await signUp('ben@example.com');
+  await live(0);
+  expect(await ask('settings:isOnboardingCompleted')).toBe(false);
+}, 60_000);

@@ -16,7 +16,7 @@ type AccountChannels = Omit<AuthChannels, 'sync:hasConnectedClients' | 'command:
 
 const UNAVAILABLE: SignInResult = { success: false, error: 'Authentication system not available' };
 
-export function registerAuthHandlers(registry: ChannelRegistry, deps: AuthHandlerDeps): void {
+export function registerAuthHandlers(registry: ChannelRegistry, deps: AuthHandlerDeps) {
   const { getAuthManager } = deps;
 
   /** Answers a sign-in once the settings are the new person's, so that the page may change them at once. */
@@ -60,15 +60,15 @@ export function registerAuthHandlers(registry: ChannelRegistry, deps: AuthHandle
     'auth:getSessionDeadInfo': () => getAuthManager()?.getSessionDeadInfo() ?? null,
     'auth:getCurrentUser': () => getAuthManager()?.getCurrentUser() ?? null,
   };
-  registerHandlers(registry, handlers);
+  return registerHandlers(registry, handlers);
 }
 
 /** Tells the pages whether any browser extension is connected. */
 export function registerSyncHandlers(
   registry: ChannelRegistry,
   { getLocalServer }: { getLocalServer(): Maybe<{ connectedClients?: { readonly size: number } }> },
-): void {
-  registerHandlers(registry, {
+) {
+  return registerHandlers(registry, {
     'sync:hasConnectedClients': () => (getLocalServer()?.connectedClients?.size ?? 0) > 0,
   });
 }

@@ -5,6 +5,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestBackend, type Fault } from '../../tests/localAccounts.ts';
 import type { SignInResult } from '../bridge/channels/auth.ts';
 import { classifyRefreshError } from './refreshFailures.ts';
+import { getSupabaseClient } from './supabaseClient.ts';
 
 const HOUR_MS = 3_600_000;
 const PASSWORD = 'correct horse';
@@ -17,8 +18,12 @@ type Program = Awaited<ReturnType<typeof backend.program>>;
 async function signedUp(email: string) {
   const program = await backend.program();
   await program.auth.signUp(email, PASSWORD);
+  await backend.linked();
   return program;
 }
+
+/** For what real sockets bring, at the pace of the machine. */
+const until = (check: () => unknown) => vi.waitFor(check, { timeout: 15_000, interval: 5 });
 
 const isRefresh = (path: string) => path.includes('grant_type=refresh_token');
 const refreshes = () => network.requests.filter(isRefresh).length;
@@ -31,16 +36,19 @@ const eventsIn = (userDataDir: string) =>
     .split('\n')
     .map((line) => JSON.parse(line));
 
-/** The redirect ports are the same for every run on this machine: one test uses them at a time. */
+/**
+ * The redirect ports are the same for every run on this machine: one test uses them at a time. The lock's own port
+ * lies below those that the system hands out by itself.
+ */
 async function reserveRedirectPorts(): Promise<void> {
   const reserve = async () => {
     const lock = createServer();
     await new Promise((resolve, reject) =>
-      lock.once('error', reject).listen(53681, '127.0.0.1', () => resolve(0)),
+      lock.once('error', reject).listen(23681, '127.0.0.1', () => resolve(0)),
     );
-    onTestFinished(() => void lock.close());
+    onTestFinished(() => new Promise((closed) => lock.close(() => closed())));
   };
-  await vi.waitFor(reserve, { timeout: 15_000 });
+  await until(reserve);
 }
 
 describe('signing in', () => {
@@ -102,6 +110,15 @@ describe('signing in', () => {
       body: JSON.stringify({ refresh_token }),
     });
     expect(replay.status).toBe(400);
+  });
+
+  it('names the first device in the account, and no later one', async () => {
+    await signedUp('two-devices@example.com');
+    const { auth } = await backend.program({ getDeviceId: () => 'device-2' });
+    await auth.signIn('two-devices@example.com', PASSWORD);
+    await backend.linked();
+    const { data } = await getSupabaseClient().from('user_settings').select('device_id');
+    expect(data).toEqual([{ device_id: 'device-1' }]);
   });
 });
 
@@ -221,7 +238,7 @@ describe('a slow answer', () => {
     return release;
   }
   const asked = (part: string) =>
-    vi.waitFor(() => expect(network.requests.some((path) => path.includes(part))).toBe(true));
+    until(() => expect(network.requests.some((path) => path.includes(part))).toBe(true));
 
   it('neither delays the start nor ends the session', async () => {
     const { auth: before, userDataDir } = await signedUp('slow@example.com');
@@ -237,6 +254,17 @@ describe('a slow answer', () => {
     await clock.advanceTo(clock.now() + 12_000);
     expect(await refreshing).toBe(false);
     release();
+  });
+
+  it('that is given up after the backend served it costs no session', async () => {
+    const { auth, events, live } = await signedUp('stuck@example.com');
+    failRefreshes('stuck');
+    await clock.advanceTo(auth.getSession()!.expires_at! * 1000 - 299_000);
+    await until(() => expect(network.stuckAnswers).toBe(1));
+    network.fault = () => undefined;
+    await clock.advanceTo(clock.now() + 15_000);
+    await live(5000);
+    expect(events.slice(1)).toEqual(['refresh stuck@example.com']);
   });
 
   it('to a refresh means nothing once the person has signed out', async () => {
@@ -309,7 +337,7 @@ describe('the outside provider', () => {
     const opened: string[] = [];
     const program = await backend.program({ shell: { openExternal: async (url) => void opened.push(url) } });
     const result = program.auth.signInWithGoogle();
-    await vi.waitFor(() => expect(opened).toHaveLength(1));
+    await until(() => expect(opened).toHaveLength(1));
     return { ...program, result, url: opened[0], opened };
   }
 
@@ -320,7 +348,7 @@ describe('the outside provider', () => {
     ['?code=guessed', 500, 'Invalid or expired authorization code', 'OAUTH_EXCHANGE_FAILED'],
   ])('answers %j with what went wrong', async (answer, status, error, code) => {
     const { url, result } = await openSignIn();
-    expect((await fetch(`${redirectOf(url)}/favicon.ico`)).status).toBe(404);
+    for (const path of ['/favicon.ico', '//']) expect((await fetch(redirectOf(url) + path)).status).toBe(404);
     const page =
       typeof answer === 'string'
         ? await fetch(redirectOf(url) + answer)
@@ -341,7 +369,7 @@ describe('the outside provider', () => {
     });
     const second = auth.signInWithGoogle();
     expect(await result).toEqual({ success: false, error: 'superseded', code: 'OAUTH_CANCELLED' });
-    await vi.waitFor(() => expect(opened).toHaveLength(2));
+    await until(() => expect(opened).toHaveLength(2));
     expect(opened.map(redirectOf)).not.toContain('http://127.0.0.1:53682');
     await clock.advanceTo(clock.now() + 300_000);
     expect(await second).toMatchObject({ code: 'OAUTH_TIMEOUT' });

@@ -205,7 +205,8 @@ export class AuthManager extends SessionKeeper {
       response
         .writeHead(status, { 'Content-Type': 'text/html; charset=utf-8', Connection: 'close' })
         .end(closeTabPage(outcome, message));
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1');
+    const [pathname, ...query] = (request.url ?? '/').split('?');
+    const searchParams = new URLSearchParams(query.join('?'));
     // Browsers also ask for an icon.
     if (pathname !== '/' && pathname !== '/auth/callback') {
       response.writeHead(404, { Connection: 'close' }).end();

@@ -12,8 +12,8 @@ interface CommandHandlerDeps {
 export function registerCommandHandlers(
   registry: ChannelRegistry,
   { getSettingsManager }: CommandHandlerDeps,
-): void {
-  registerHandlers<'command:dispatch', unknown>(registry, {
+) {
+  return registerHandlers<'command:dispatch', unknown>(registry, {
     'command:dispatch': async (_sender, command) => {
       const settingsManager = getSettingsManager();
       if (!settingsManager) return { ok: false, error: 'SettingsManager not initialized' };

@@ -41,9 +41,8 @@ const settled = () => new Promise((resolve) => setImmediate(resolve));
 describe('a settings change', () => {
   it('reaches memory, window, every other extension and the backend, once each', async () => {
     const { manager, send, stored } = await aRouter();
-    manager.onChange(({ changes, source }) =>
-      expect([changes, source]).toEqual([{ theme: 'light' }, 'command']),
-    );
+    const listener = vi.fn();
+    manager.onChange(listener);
     const command = { type: 'SETTINGS_UPDATE', updates: { theme: 'light', _source: 'page', _priority: 1 } };
     const { reached } = await send(command, { originSocketId: 'socket-1' });
 
@@ -52,6 +51,7 @@ describe('a settings change', () => {
       ['extensions', 'socket-1', { theme: 'light' }],
       ['merge_app_settings', { theme: 'light' }],
     ]);
+    expect(listener.mock.calls).toEqual([[{ changes: { theme: 'light' }, source: 'command' }]]);
     await manager.persistChanges();
     expect(stored()).toEqual(manager.getSettings());
     expect(stored()).toMatchObject({ theme: 'light' });

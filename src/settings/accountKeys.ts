@@ -46,5 +46,6 @@ export function resetAccountKeys(
   const reset = Object.fromEntries(keys.map((key) => [key, structuredClone(defaults[key])]));
   Object.assign(settings, normalize({ ...reset, no_scan_list: copyOfDefaultRows() }));
   // No default has it, yet it is synced: the next account says for itself whether notices were confirmed.
-  delete settings.notifications_permission_confirmed;
+  // False and not absent, for windows merge what they are told into what they hold.
+  settings.notifications_permission_confirmed = false;
 }

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { cpSync, writeFileSync } from 'node:fs';
 import type { Settings } from '@workmosaic/shared';
 import fc from 'fast-check';
 import { beforeEach, expect, it, vi } from 'vitest';
@@ -11,7 +11,9 @@ import { MemoryBlockStore, MemoryTimelineStore } from './memoryStores.ts';
 import { runningManager, signedInAs, testFolder, testManager } from './testManager.ts';
 
 // Thousands of files are written here: the disk's own pace would take most of the time.
-vi.mock('../main/utils/atomicFile.ts', () => ({ replaceFile: writeFile }));
+vi.mock('../main/utils/atomicFile.ts', () => ({
+  replaceFile: async (path: string, content: string) => writeFileSync(path, content),
+}));
 
 const PEOPLE = ['person-a', 'person-b', 'person-c'] as const;
 type Person = (typeof PEOPLE)[number];
@@ -65,7 +67,9 @@ class SharedComputer {
   readonly blocks: [person: string, row: BlockRow][] = [];
   readonly timeline = new MemoryTimelineStore();
   private readonly clock = new JumpingClock(Date.parse('2026-03-10T08:00:00Z'));
-  private readonly folder = testFolder();
+  private folder = testFolder();
+  /** The program catches what its windows throw, so their complaints are kept until the step is over. */
+  private readonly complaints: unknown[] = [];
   private waiting: ((outcome: Outcome) => void)[] = [];
   private person: Person | null = null;
   private edits = 0;
@@ -74,23 +78,33 @@ class SharedComputer {
 
   async start(): Promise<void> {
     this.life += 1;
+    const { life, folder } = this;
     this.waiting = [];
+    // The disk as the kill left it: what the process before still writes reaches nobody.
+    this.folder = testFolder();
+    cpSync(folder, this.folder, { recursive: true });
     const { manager } = testManager({
       folder: this.folder,
       now: this.clock.now,
-      timers: this.timersOf(this.life),
+      timers: this.timersOf(life),
       hostTimezone: () => 'Europe/Berlin',
-      getBackend: () => this.backend(this.life),
+      getBackend: () => this.backend(life),
     });
     this.manager = manager;
     await manager.initialize();
     manager.setAuthManager({
-      ensureValidToken: () => this.call(() => this.person !== null, false),
+      ensureValidToken: () => this.call(life, () => this.person !== null, false),
       getSession: () => this.person && { user: { id: this.person } },
     });
     manager.setBlockStore(new LabelledBlockStore(this.blocks));
     manager.setTaskEventStore(this.timeline);
-    const see = (shown: unknown) => this.expectOnly(this.person, shown);
+    const see = (shown: unknown) => {
+      try {
+        if (life === this.life) this.expectOnly(this.person, shown);
+      } catch (complaint) {
+        this.complaints.push(complaint);
+      }
+    };
     manager.setLocalServer({
       connectedClients: { size: 1 },
       _notifyWindowsOfSettings: see,
@@ -115,6 +129,7 @@ class SharedComputer {
     if (turns === null) await this.rest();
     else for (let turn = 0; turn < turns; turn += 1) await undefined;
     this.expectOnly(this.person, this.manager.getSettings());
+    expect(this.complaints).toEqual([]);
   }
 
   /** Lets every answer through until nothing more is asked. */
@@ -191,15 +206,16 @@ class SharedComputer {
     };
     return {
       rpc: (procedure, args) =>
-        this.call<Answer>(() => ({ data: life === this.life ? run(procedure, args) : null, error: null }), {
+        this.call<Answer>(life, () => ({ data: run(procedure, args), error: null }), {
           data: null,
           error: { message: 'no connection' },
         }),
     };
   }
 
-  private call<T>(run: () => T, failure: T): Promise<T> {
+  private call<T>(life: number, run: () => T, failure: T): Promise<T> {
     return new Promise((resolve) => {
+      if (life !== this.life) return;
       this.waiting.push((outcome) => {
         if (outcome === 'refused') return resolve(failure);
         const answer = run();
@@ -296,17 +312,19 @@ async function deviceOf(owner: string | null, userId: string, row: Partial<Setti
 }
 
 it('tells the account at start that this device went through the first steps, but no other account', async () => {
-  const row = { onboarding_completed: false, streak: 1 };
+  const row = { onboarding_completed: false, streak: 1, timezone: 'UTC' };
   const same = await deviceOf('ann', 'ann', row);
   expect(await same.manager.pullFromSupabase()).toBe(true);
   expect(same.manager.settings).toMatchObject({ onboarding_completed: true, streak: 1 });
-  await vi.waitFor(() => expect(same.sent).toEqual([{ onboarding_completed: true }]));
+  await same.clock.advanceTo(same.clock.now());
+  expect(same.sent).toEqual([{ onboarding_completed: true }]);
 
   const other = await deviceOf('ben', 'ann', row);
   expect(await other.manager.pullFromSupabase()).toBe(false);
   await other.manager.transitionToUser('ann');
   expect(other.manager.settings).toMatchObject({ onboarding_completed: false, last_user_id: 'ann' });
-  await vi.waitFor(() => expect(other.sent).toEqual([{ timezone: 'Europe/Berlin' }]));
+  await other.clock.advanceTo(other.clock.now());
+  expect(other.sent).toEqual([{ timezone: 'Europe/Berlin' }]);
 });
 
 it('lets a break go on whose device pulls the account', async () => {
@@ -318,10 +336,11 @@ it('lets a break go on whose device pulls the account', async () => {
 
 it('tries a switch that failed again within a minute and sends nothing until then', async () => {
   const { manager, clock, sent, backend, windowSaw } = await deviceOf('ben', 'ann', null);
+  manager.settings.notifications_permission_confirmed = true;
   await manager.transitionToUser('ann');
   expect(manager.needsTransition('ann')).toBe(true);
   expect(manager.getCommandRouter().isTransitionPending).toBe(false);
-  expect(windowSaw()).toMatchObject({ streak: 0 });
+  expect(windowSaw()).toMatchObject({ streak: 0, notifications_permission_confirmed: false });
   await manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
   await manager.addToStaticBlockList('news.example');
 

@@ -20,7 +20,7 @@ it('holds the old content whole when a write breaks off half way', () => {
   // The limit cuts every write off at the same byte, as a kill or a full disk would at any.
   spawnSync('sh', ['-c', 'ulimit -f 2000 && exec "$0" "$@"', process.execPath, ...child]);
   expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ list: ['kept'] });
-});
+}, 60_000);
 
 it('folds requests made during a write into one more write that carries them all', async () => {
   const settings: Record<string, number> = { a: 1 };

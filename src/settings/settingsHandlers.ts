@@ -43,22 +43,22 @@ const LIST_PAIRS = [
 
 type ListMethod = (typeof LIST_PAIRS)[number]['add' | 'remove'];
 
-export function registerSettingsHandlers(registry: ChannelRegistry, deps: SettingsHandlerDeps): void {
-  for (const pair of LIST_PAIRS) registerListHandlers(registry, deps, pair);
+export function registerSettingsHandlers(registry: ChannelRegistry, deps: SettingsHandlerDeps) {
+  const listChannels = LIST_PAIRS.flatMap((pair) => registerListHandlers(registry, deps, pair));
   const handlers: Handlers<Exclude<keyof SettingsChannels, `settings:${ListMethod}`>, unknown> = {
     ...scheduleAndObjectHandlers(deps),
     ...listReaders(deps),
     ...onboardingHandlers(deps),
     ...appHandlers(deps),
   };
-  registerHandlers(registry, handlers);
+  return [...listChannels, ...registerHandlers(registry, handlers)];
 }
 
 function registerListHandlers(
   registry: ChannelRegistry,
   deps: SettingsHandlerDeps,
   { add, remove, key, absent }: (typeof LIST_PAIRS)[number],
-): void {
+): `settings:${ListMethod}`[] {
   for (const method of [add, remove]) {
     registry.handle(`settings:${method}`, async (_sender, item) => {
       const manager = deps.getSettingsManager();
@@ -74,6 +74,7 @@ function registerListHandlers(
       return answer;
     });
   }
+  return [`settings:${add}`, `settings:${remove}`];
 }
 
 function scheduleAndObjectHandlers(deps: SettingsHandlerDeps) {

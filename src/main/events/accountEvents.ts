@@ -1,3 +1,4 @@
+import type { Settings } from '@workmosaic/shared';
 import type { AuthCallback } from '../../auth/sessionKeeper.ts';
 import type { AccountSession } from '../../bridge/channels/auth.ts';
 import type { MainState } from '../mainState.ts';
@@ -43,13 +44,9 @@ export function createAccountListener(needs: Needs): AuthCallback {
     const { settingsManager, authManager } = services;
     const isStillTheirs = () => authManager?.getCurrentUser()?.id === userId;
     if (settingsManager?.needsTransition(userId)) {
-      // Before anybody had signed in here, whoever does now took the first steps: they aren't asked again.
-      const tookFirstSteps =
-        !settingsManager.settings.last_user_id && settingsManager.isOnboardingCompleted();
+      const firstSteps = stepsTakenByNobody(settingsManager.settings);
       await settingsManager.transitionToUser(userId);
-      if (tookFirstSteps && isStillTheirs()) {
-        await settingsManager._dispatchSettingsUpdate({ onboarding_completed: true });
-      }
+      if (firstSteps && isStillTheirs()) await settingsManager._dispatchSettingsUpdate(firstSteps);
     } else await settingsManager?.whenTransitionSettled();
     return isStillTheirs();
   }
@@ -75,6 +72,17 @@ export function createAccountListener(needs: Needs): AuthCallback {
       await endSession(reason);
     }
   };
+}
+
+/**
+ * What was done before anybody had signed in here. Whoever signs in now did it, and isn't asked again. A switch that
+ * never got its settings means that somebody has been here.
+ */
+function stepsTakenByNobody(settings: Settings): Partial<Settings> | null {
+  if (settings.last_user_id || settings.account_switch_pending) return null;
+  const steps = ['onboarding_completed', 'notifications_permission_confirmed'] as const;
+  const taken = steps.filter((step) => settings[step]);
+  return taken.length > 0 ? Object.fromEntries(taken.map((step) => [step, true])) : null;
 }
 
 /** Nothing is recorded any more, so the window comes forward by itself. */
