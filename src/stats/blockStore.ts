@@ -112,7 +112,7 @@ export class BlockStore {
       logAppError('block_store_degraded', { phase: 'open', message: 'unsafe_user_id' });
       return false;
     }
-    this.#file.release();
+    if (this.#userId !== userId) this.#file.release();
     this.#userId = userId;
     this.filePath = filePath;
     this.#file.open(filePath, 0o700);
@@ -138,6 +138,7 @@ export class BlockStore {
   /** For good: a store that was open answers "sqlite_closed" from then on and opens no file again. */
   close(): void {
     if (this.isOpen()) this.#file.close();
+    else this.#file.release();
     this.#userId = null;
     this.filePath = null;
   }

@@ -3,7 +3,11 @@ import type BetterSqlite3 from 'better-sqlite3';
 
 export type SqliteDatabase = BetterSqlite3.Database;
 export type SqliteStatement = BetterSqlite3.Statement<unknown[], unknown>;
-export type SqliteEngine = new (filePath: string, options?: { readonly?: boolean }) => SqliteDatabase;
+export type SqliteEngine = new (
+  filePath: string,
+  /** `timeout` is how many milliseconds a lock is waited for. */
+  options?: { readonly?: boolean; timeout?: number },
+) => SqliteDatabase;
 
 let engine: SqliteEngine | null | undefined;
 

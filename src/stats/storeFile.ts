@@ -38,8 +38,8 @@ export class StoreFile<Name extends string> {
   #degraded: DegradedRecord | null = null;
   #recoveredAfter: RecoveryTier | null = null;
   #closed = false;
-  /** Opens a file that only could not be opened for now: for a full disk, or a program that held it. */
-  #tryAgain: (() => void) | null = null;
+  /** The file that did not open. A full disk may get room, and a program that holds the file may let go. */
+  #shut: { filePath: string; folderMode?: number } | null = null;
 
   constructor(about: StoreDescription<Name>) {
     this.#about = about;
@@ -56,14 +56,11 @@ export class StoreFile<Name extends string> {
     return this.#closed;
   }
 
+  /** Another try at a file that did not open neither waits for it nor says so again. */
   open(filePath: string, folderMode?: number): void {
-    this.#open(filePath, folderMode);
-    this.#tryAgain = this.#degraded?.corrupt === false ? () => this.#open(filePath, folderMode, true) : null;
-  }
-
-  #open(filePath: string, folderMode?: number, isRetry = false): void {
     const { prefix, slug, engine, migrate, statements } = this.#about;
     if (engine === null) return;
+    const isRetry = this.#shut?.filePath === filePath;
     try {
       mkdirSync(dirname(filePath), { recursive: true, mode: folderMode });
     } catch (error) {
@@ -71,7 +68,7 @@ export class StoreFile<Name extends string> {
     }
     const opened = openWithRecovery({
       filePath,
-      DB: engine,
+      DB: isRetry ? withoutWaiting(engine) : engine,
       migrate: (db) => {
         migrate(db);
         this.#sql = prepareAll(db, statements);
@@ -83,6 +80,7 @@ export class StoreFile<Name extends string> {
     this.#db = opened.db;
     this.#degraded = opened.degraded;
     this.#recoveredAfter = opened.recoveredAfter;
+    this.#shut = opened.db === null ? { filePath, folderMode } : null;
   }
 
   /** Lets go of the file; another one may be opened. */
@@ -93,7 +91,7 @@ export class StoreFile<Name extends string> {
       // Already closed.
     }
     this.#db = null;
-    this.#tryAgain = null;
+    this.#shut = null;
   }
 
   /** For good. */
@@ -120,7 +118,7 @@ export class StoreFile<Name extends string> {
     refusal: string | false,
     run: (sql: Record<Name, SqliteStatement>, db: SqliteDatabase) => Extra,
   ): WriteResult<Extra> {
-    if (this.#db === null) this.#tryAgain?.();
+    if (this.#shut && !this.#degraded?.corrupt) this.open(this.#shut.filePath, this.#shut.folderMode);
     if (this.#db === null) return failed('sqlite_unavailable');
     if (refusal) return failed(refusal);
     try {
@@ -139,6 +137,15 @@ export class StoreFile<Name extends string> {
       return { data: none, error: { message: messageOf(error) } };
     }
   }
+}
+
+/** Waiting for a lock stops the whole process. Once a file is open, its pragmas set the usual patience. */
+function withoutWaiting(engine: SqliteEngine): SqliteEngine {
+  return class extends engine {
+    constructor(filePath: string, options?: { readonly?: boolean }) {
+      super(filePath, { ...options, timeout: 0 });
+    }
+  };
 }
 
 function prepareAll<Name extends string>(
