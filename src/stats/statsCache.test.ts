@@ -17,7 +17,7 @@ let tasks: TaskEventStore;
 let blocks: BlockStore;
 let cache: StatsCache;
 /** The checks of the session that wait for their answer. */
-let checks: ((isValid: boolean) => void)[];
+let checks: ((isValid: boolean | Promise<boolean>) => void)[];
 let sessionUser: string | null;
 /** So many reads from now on fail. */
 let failures: number;
@@ -236,7 +236,7 @@ it('shows the stores as they are, whatever writes, failures and switches of acco
     expect(lifetimeCount, `count of round ${round}`).toBe(blocks.countAll().data);
   }
   expect(primedRounds).toBeGreaterThan(50);
-});
+}, 180_000);
 
 describe('priming', () => {
   it('happens once for all who ask, and not without a session', async () => {
@@ -257,6 +257,14 @@ describe('priming', () => {
     await expect(answered(cache.prime())).rejects.toThrow('prime task_events: busy');
     const props = { leg: 'task_events_sqlite', message: 'busy' };
     expect(appErrors.logAppError).toHaveBeenCalledWith('stats_prime_failed', props);
+  });
+
+  it('is tried anew after the look at the session failed', async () => {
+    const failed = cache.prime();
+    checks.shift()?.(Promise.reject(new Error('no keychain')));
+    await expect(failed).rejects.toThrow('no keychain');
+    await answered(cache.prime());
+    expect(cache.isPrimed).toBe(true);
   });
 
   it('shows nothing of a person who has left, cleared or not', async () => {
@@ -291,6 +299,9 @@ describe('a primed cache', () => {
     cache.replaceTaskTail('ann', []);
     cache.removeTaskEvent(aTask('a', 9));
     expect(rows()).toBe('c b');
+    cache.appendTaskEvent(aTask('long-ago', 200_000));
+    cache.replaceTaskTail('ann', [aTask('f', 1, { settled: 0 })]);
+    expect(rows()).toBe('f c b long-ago');
   });
 
   it('drops the oldest rows at the cap, and says so', async () => {

@@ -115,7 +115,11 @@ export class StatsCache {
   }
 
   async #runPrime(prime: Prime): Promise<void> {
-    const session = await this.#checkSession();
+    const session = await this.#checkSession().catch((error: unknown) => {
+      // Left in flight, this prime would be every later caller's answer.
+      if (this.#prime === prime) this.#prime = null;
+      throw error;
+    });
     const sinceMs = this.#now() - DAY_CAP * MS_PER_DAY;
     const tasks = 'error' in session ? EMPTY_READ : await this.#readTasks(prime, session.userId, sinceMs);
     // The cache was cleared while this waited: whoever is signed in now gets a prime of their own.

@@ -13,6 +13,8 @@ export function newestFirst<Row extends { occurred_at: string }>(rows: Row[]): R
 export class TaskWindow {
   #final: TaskEventRow[] = [];
   #finalIds = new Set<string>();
+  /** A row that is added in front need not be the newest. */
+  #isFinalInOrder = true;
   #tail: TaskEventRow[] = [];
   #rows: TaskEventRow[] | null = [];
 
@@ -30,6 +32,7 @@ export class TaskWindow {
     this.#tail = rows.filter(({ settled }) => settled === 0);
     this.#final = rows.filter(({ settled }) => settled !== 0);
     this.#finalIds = new Set(this.#final.map(({ id }) => id));
+    this.#isFinalInOrder = true;
     this.#rows = null;
   }
 
@@ -48,6 +51,7 @@ export class TaskWindow {
     if (row.settled === 0) {
       this.#tail.unshift(row);
     } else {
+      if (row.occurred_at < this.#final[0]?.occurred_at) this.#isFinalInOrder = false;
       this.#final.unshift(row);
       this.#finalIds.add(row.id);
     }
@@ -61,9 +65,11 @@ export class TaskWindow {
     this.#rows = null;
   }
 
-  /** A final row keeps its id against a row of the tail. */
+  /** A final row keeps its id against a row of the tail. Afterwards all rows are in order. */
   replaceTail(rows: readonly TaskEventRow[]): void {
     this.#tail = newestFirst(rows.filter(({ id }) => !this.#finalIds.has(id)));
+    if (!this.#isFinalInOrder) newestFirst(this.#final);
+    this.#isFinalInOrder = true;
     this.#rows = null;
   }
 
