@@ -124,6 +124,16 @@ describe('a drain', () => {
         .data.map(({ id, activity }) => [id, activity?.map(({ title }) => title.slice(7)).join(' ') ?? null]),
     );
 
+  it('is not held up by a visit that names no surface', async () => {
+    const nowhere = { surface_identity: undefined, app: undefined };
+    await spans.append(aVisit('a', 0, nowhere));
+    await spans.append(aVisit('b', 30, nowhere));
+    await spans.appendAttributions([{ span_id: 'a', session_id: 's-first' }]);
+    freeze(aRow('first', 0, 30), aRow('second', 30, 60));
+    await drain();
+    expect(lists()).toEqual({ first: 'a', second: '' });
+  });
+
   it('gives each row the visits of its session, or those on its surfaces', async () => {
     const chat = { surface_identity: 'app:Chat', app: 'Chat' };
     for (const visit of [

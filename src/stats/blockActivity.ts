@@ -43,7 +43,7 @@ export function selectBlockSpans({
       ? candidates
       : candidates.filter(({ first_opened_at }) => first_opened_at >= start && first_opened_at < end);
   const surfaces = new Set(row.surfaces ?? []);
-  const onSurfaces = () => inWindow.filter((span) => surfaces.has(surfaceKey(span)));
+  const onSurfaces = () => inWindow.filter((span) => span.surface_identity && surfaces.has(surfaceKey(span)));
 
   // A pool has no session: its surfaces are all that keeps it from its neighbours' spans.
   if (isPoolTitle(row.title)) return { picked: longestFirst(onSurfaces()), usedFallback: false };
@@ -75,7 +75,8 @@ export function buildActivity(picked: readonly Span[]): ActivityItem[] {
 function toActivityItem(span: Span): ActivityItem {
   const title = (span.convo_title || span.surface_title || '').slice(0, TITLE_CAP);
   const seconds = Math.round(span.active_seconds ?? 0);
-  if (span.surface_type === 'web') return { url: span.surface_identity.slice(0, URL_CAP), title, seconds };
-  const app = span.app || span.surface_identity.replace(/^app:/, '').split('#', 1)[0];
+  const identity = span.surface_identity ?? '';
+  if (span.surface_type === 'web') return { url: identity.slice(0, URL_CAP), title, seconds };
+  const app = span.app || identity.replace(/^app:/, '').split('#', 1)[0];
   return { app, title, seconds };
 }
