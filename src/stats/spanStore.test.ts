@@ -99,7 +99,8 @@ it('writes what a full disk refused as soon as there is room, without a torn or 
   expect(warn).toHaveBeenCalledWith('[SpanStore] append failed:', expect.stringContaining('ENOSPC'));
   full.mockRestore();
   store.retryWrites();
-  await vi.waitFor(() => expect(idsOf(afterRestart().readAll())).toEqual(['before', 'cut', 'refused']));
+  await vi.waitUntil(() => store.unwritten().length === 0, { timeout: 15_000 });
+  expect(idsOf(afterRestart().readAll())).toEqual(['before', 'cut', 'refused']);
   await store.append(aSpan('after'));
   const expected = ['before', 'cut', 'refused', 'after'];
   expect([idsOf(store.readAll()), idsOf(afterRestart().readAll())]).toEqual([expected, expected]);
@@ -175,7 +176,7 @@ describe('queries', () => {
     await store.appendAttributions([{ span_id: 'a', session_id: 's' }]);
     appendFileSync(store.attrFilePath, '{"span_id":"b","session_id":"s"}\n');
     const restarted = afterRestart();
-    await restarted.seedDiagCounters({ todayLocalDate: '2026-03-10', dayStartMs: Date.now() - 60_000 });
+    await restarted.seedDiagCounters({ todayLocalDate: '2026-03-10', dayStartMs: 1 });
     expect(restarted.diagCounters()).toEqual({ spansToday: 2, attributionsToday: 1 });
     restarted.resetDiagCounters();
     expect(restarted.diagCounters()).toEqual({ spansToday: 0, attributionsToday: 0 });

@@ -49,7 +49,9 @@ function fill(path: string, rows: number): SqliteDatabase {
   db.exec('PRAGMA journal_mode = WAL');
   migrate(db);
   const insert = db.prepare('INSERT INTO notes VALUES (?, ?)');
-  for (let id = 0; id < rows; id++) insert.run(`${basename(path)}-${id}`, 'x'.repeat(300));
+  db.transaction(() => {
+    for (let id = 0; id < rows; id++) insert.run(`${basename(path)}-${id}`, 'x'.repeat(300));
+  })();
   db.pragma('wal_checkpoint(TRUNCATE)');
   return db;
 }
