@@ -66,7 +66,7 @@ type TaskEventSql = Record<TaskEventStatement, SqliteStatement>;
 const END_OF_TIME = '9999-12-31T23:59:59.999Z';
 const HOUR_MS = 3_600_000;
 /** No emit settles the future; a watermark this far ahead was written under a wrong clock. */
-const WATERMARK_AHEAD_LIMIT_MS = 24 * HOUR_MS;
+export const WATERMARK_AHEAD_LIMIT_MS = 24 * HOUR_MS;
 const WATERMARK_FALLBACK_AGE_MS = 600_000;
 
 /**

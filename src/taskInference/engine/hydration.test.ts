@@ -50,6 +50,26 @@ it('writes a timeline again after the clock was once far ahead', async () => {
   expect(desk.rows().map(([title]) => title)).toEqual(['Notes']);
 });
 
+it('takes nothing that was recorded under such a clock for the present work', async () => {
+  const rightNow = desk.clock.now();
+  desk.clock.set(rightNow + 1000 * HOUR_MS);
+  await desk.start();
+  desk.focus('Xcode');
+  await desk.work(6);
+  await desk.wait(30);
+  desk.clock.set(rightNow);
+  await desk.restart();
+  desk.focus('Notes');
+  await desk.work(6);
+  desk.focus('Google Chrome');
+  await desk.work(1);
+  expect(desk.hub.getLiveBlock()).toMatchObject({ title: 'Notes' });
+  expect(desk.rows().map(([title, , , settled]) => [title, settled])).toEqual([
+    ['Notes', 0],
+    ['Xcode', 1],
+  ]);
+});
+
 it('asks again for a name that was lost with its files', async () => {
   await desk.start();
   desk.focus('Notes');

@@ -1,5 +1,6 @@
 import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { rowEndMs } from '../../stats/taskEventRows.ts';
+import { WATERMARK_AHEAD_LIMIT_MS } from '../../stats/taskEventStore.ts';
 import { labeledSpanOf } from '../taskEventsWriter.ts';
 import { noteContentEligibility } from './backlog.ts';
 import { type Engine, emptyTail, localDate, log, signedInUserId, type TimelineRow } from './engine.ts';
@@ -58,6 +59,7 @@ export function takeUpStore(engine: Engine): void {
   // Everything in it is in the ledger as well.
   Object.assign(engine, emptyTail());
   engine.scrollAccum.clear();
+  engine.surfaceSeconds.clear();
   ensureDayHydrated(engine);
 }
 
@@ -99,6 +101,8 @@ function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: numb
 
   for (const span of spanStore.readAll()) {
     if (span.user_id !== userId || !isWhole(span)) continue;
+    // From a clock that was wrong once: it would pass for the newest work until that day comes.
+    if (span.last_active_at > now + WATERMARK_AHEAD_LIMIT_MS) continue;
     engine.ledgerLastActivityAt = Math.max(engine.ledgerLastActivityAt ?? 0, span.last_active_at);
     if (span.local_date === today) noteContentEligibility(engine, span);
     if (span.first_opened_at <= watermarkMs) continue;
