@@ -26,6 +26,43 @@ it('stands ready without an engine while a pause outlives a restart, and starts 
   expect(desk.events().map(({ evt }) => evt)).toContain('tracking_resumed');
 });
 
+it.each([
+  { visit: 'lay within the pause', from: 11, to: 19, kept: [] },
+  { visit: 'began in the pause', from: 15, to: 25, kept: [[20, 25, 150]] },
+  {
+    visit: 'outlasted the pause',
+    from: 4,
+    to: 24,
+    kept: [
+      [4, 10, 180],
+      [20, 24, 120],
+    ],
+  },
+  { visit: 'ended before the pause', from: 4, to: 10, kept: [[4, 10, 180]] },
+])('records no paused minute of a visit that $visit and is reported after it', async ({ from, to, kept }) => {
+  const { hub, clock } = aDesk();
+  const startMs = clock.now();
+  const instant = (minute: number) => new Date(startMs + minute * MINUTE_MS).toISOString();
+  const minute = (ms: number) => (ms - startMs) / MINUTE_MS;
+  await desk.start();
+  await desk.wait(10);
+  await desk.pauseFor(10);
+  await desk.wait(5);
+  hub.onActivityEntry({
+    url: 'https://private.example.com/',
+    focus_start: instant(from),
+    focus_end: instant(to),
+    input_active_seconds: (to - from) * 30,
+  });
+  await desk.wait(6);
+  expect(
+    desk
+      .ledger()
+      .map((span) => [minute(span.first_opened_at), minute(span.last_active_at), span.active_seconds]),
+  ).toEqual(kept);
+  expect(JSON.stringify(desk.events()).includes('private')).toBe(kept.length > 0);
+});
+
 it('leaves no engine behind when a step of the pause fails', async () => {
   const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const fail = () => {

@@ -1,0 +1,39 @@
+import { validateActivityEntry } from '@workmosaic/shared';
+
+/** Epoch milliseconds. */
+export interface Period {
+  from: number;
+  to: number;
+}
+
+/**
+ * What a reported visit holds outside the person's pauses. Extensions go on counting during a pause and report a
+ * visit when it ends, which may be after the pause did. A report doesn't tell when its seconds were earned, so each
+ * part gets its share of them.
+ */
+export function outsidePauses(payload: unknown, pauses: readonly Period[]): unknown[] {
+  const { entry } = validateActivityEntry(payload);
+  if (!entry) return [payload];
+  const visit = { from: Date.parse(entry.focus_start), to: Date.parse(entry.focus_end) };
+  const overlapping = pauses.filter((pause) => visit.from < pause.to && visit.to > pause.from);
+  if (overlapping.length === 0) return [payload];
+  return overlapping.reduce(without, [visit]).map(({ from, to }) => {
+    const share = (to - from) / (visit.to - visit.from);
+    return {
+      ...entry,
+      focus_start: new Date(from).toISOString(),
+      focus_end: new Date(to).toISOString(),
+      input_active_seconds: entry.input_active_seconds * share,
+      media_active_seconds: entry.media_active_seconds * share,
+    };
+  });
+}
+
+function without(periods: Period[], pause: Period): Period[] {
+  return periods
+    .flatMap(({ from, to }) => [
+      { from, to: Math.min(to, pause.from) },
+      { from: Math.max(from, pause.to), to },
+    ])
+    .filter(({ from, to }) => from < to);
+}
