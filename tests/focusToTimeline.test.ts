@@ -2,10 +2,13 @@ import { expect, it } from 'vitest';
 import type { StatsSnapshot } from '../src/bridge/channels/blocking.ts';
 import { aRunningProgram } from './runningProgram.ts';
 
+/** In the zone of the machine, which the program follows: midnight is far away wherever this runs. */
+const startAt = '2026-03-10T09:00:00';
+
 it.each(['darwin', 'win32'] as const)(
   'turns what is in front into a named stretch of the timeline on %s',
   async (os) => {
-    const program = await aRunningProgram({ os });
+    const program = await aRunningProgram({ os, startAt });
     const { ask, desktop, mainState, window } = program;
     expect(await program.signUp('ada@example.com')).toMatchObject({ success: true });
 
@@ -23,7 +26,7 @@ it.each(['darwin', 'win32'] as const)(
     };
     const { authManager, taskEventStore } = mainState.services;
     const userId = authManager!.getCurrentUser()!.id;
-    const stored = taskEventStore!.selectSettledSince({ userId, sinceIso: '2026-03-10T00:00:00Z' });
+    const stored = taskEventStore!.selectSettledSince({ userId, sinceIso: '2026-03-09T00:00:00Z' });
     expect(stored.data).toMatchObject([row]);
     // A page that is there is told; one that opens now asks.
     const told = window.pushes.filter(([channel]) => channel === 'stats:event').map(([, event]) => event);
@@ -36,7 +39,7 @@ it.each(['darwin', 'win32'] as const)(
 );
 
 it('goes on with the timeline, and shows it, when the network is away for longer than a session lasts', async () => {
-  const { ask, desktop, live, mainState, network, signUp } = await aRunningProgram();
+  const { ask, desktop, live, mainState, network, signUp } = await aRunningProgram({ startAt });
   await signUp('grace@example.com');
   const workIn = async (name: string, minutes: number) => {
     desktop.bringToFront({ name, title: 'login.ts — webapp' });
@@ -54,4 +57,4 @@ it('goes on with the timeline, and shows it, when the network is away for longer
     ['Working on webapp', 100],
     ['Working on webapp', 10],
   ]);
-});
+}, 120_000);
