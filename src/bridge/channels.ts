@@ -57,12 +57,14 @@ interface Registry<Sender> {
   handle(channel: string, handler: (sender: Sender, ...args: unknown[]) => unknown): void;
 }
 
-/** Registers the handlers of one domain. */
+/** Registers the handlers of one domain and tells their channels, by which the compiler finds one that is left out. */
 export function registerHandlers<C extends RequestChannel, Sender>(
   registry: Registry<Sender>,
   handlers: Handlers<C, Sender>,
-): void {
-  for (const channel of Object.keys(handlers) as C[]) {
+): C[] {
+  const channels = Object.keys(handlers) as C[];
+  for (const channel of channels) {
     registry.handle(channel, handlers[channel] as (sender: Sender, ...args: unknown[]) => unknown);
   }
+  return channels;
 }

@@ -18,7 +18,7 @@ export interface DiagnosticsHandlerDeps extends DiagnosticsDeps {
 
 type Channels = Extract<keyof DiagnosticsChannels, `diagnostics:${string}`>;
 
-export function registerDiagnosticsHandlers(registry: ChannelRegistry, deps: DiagnosticsHandlerDeps): void {
+export function registerDiagnosticsHandlers(registry: ChannelRegistry, deps: DiagnosticsHandlerDeps) {
   const handlers: Handlers<Channels, unknown> = {
     'diagnostics:selfCheck': (_sender, counts) => {
       try {
@@ -32,8 +32,8 @@ export function registerDiagnosticsHandlers(registry: ChannelRegistry, deps: Dia
     'diagnostics:exportReport': (_sender, counts) =>
       exportDiagnostics(deps, { parentWindow: deps.getMainWindow(), renderer: counts }),
   };
-  registerHandlers(registry, handlers);
   registry.listen('diagnostics:logError', (_sender, line) => acceptPageError(line));
+  return registerHandlers(registry, handlers);
 }
 
 /** The failures that pages report. A fixed list: each name gets a place of its own in the error log's throttle. */

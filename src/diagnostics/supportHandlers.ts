@@ -12,8 +12,8 @@ export interface SupportHandlerDeps {
   getAuthManager(): TokenHolder | null | undefined;
 }
 
-export function registerSupportHandlers(registry: ChannelRegistry, deps: SupportHandlerDeps): void {
-  registerHandlers<'support:sendHelpMessage', unknown>(registry, {
+export function registerSupportHandlers(registry: ChannelRegistry, deps: SupportHandlerDeps) {
+  return registerHandlers<'support:sendHelpMessage', unknown>(registry, {
     'support:sendHelpMessage': async (_sender, payload) => {
       const { topic, subject, message } = (payload ?? {}) as Partial<HelpMessage>;
       const { version, os } = deps.platform.app;

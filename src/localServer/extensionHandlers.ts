@@ -23,7 +23,7 @@ export interface ExtensionHandlerDeps {
 
 type Channels = Extract<keyof ExtensionsChannels, `extensions:${string}`>;
 
-export function registerExtensionHandlers(registry: ChannelRegistry, deps: ExtensionHandlerDeps): void {
+export function registerExtensionHandlers(registry: ChannelRegistry, deps: ExtensionHandlerDeps) {
   const { getLocalServer, getExtensionManager, getBrowserActions } = deps;
   const safari = { os: deps.platform.app.os, addons: deps.platform.addons };
   const handlers: Handlers<Channels, unknown> = {
@@ -48,7 +48,7 @@ export function registerExtensionHandlers(registry: ChannelRegistry, deps: Exten
         : { success: false, error: 'unavailable' };
     },
   };
-  registerHandlers(registry, handlers);
+  return registerHandlers(registry, handlers);
 }
 
 function diskStatus({ platform: { app, addons } }: ExtensionHandlerDeps): ExtensionDiskStatus {

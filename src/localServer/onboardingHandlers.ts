@@ -25,7 +25,7 @@ export interface OnboardingHandlerDeps {
 
 type Channels = Extract<keyof ExtensionsChannels, `onboarding:${string}`>;
 
-export function registerOnboardingHandlers(registry: ChannelRegistry, deps: OnboardingHandlerDeps): void {
+export function registerOnboardingHandlers(registry: ChannelRegistry, deps: OnboardingHandlerDeps) {
   const { getLocalServer, getMainWindow, getBrowserActions, timers = systemTimers } = deps;
   const path = join(deps.platform.app.paths.userData, FILE_NAME);
   const handlers: Handlers<Channels, unknown> = {
@@ -55,7 +55,7 @@ export function registerOnboardingHandlers(registry: ChannelRegistry, deps: Onbo
     },
     'onboarding:bringForward': () => ({ success: raiseWindow(getMainWindow() ?? null, timers) }),
   };
-  registerHandlers(registry, handlers);
+  return registerHandlers(registry, handlers);
 }
 
 /** Whether this installation has been through the step after its first start. */

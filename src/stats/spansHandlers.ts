@@ -44,9 +44,9 @@ const MAX_TITLE_CHARS = 200;
 const SCATTERED_TITLE = 'Scattered';
 const DAY_MS = 86_400_000;
 
-export function registerSpansHandlers(registry: ChannelRegistry, deps: SpansHandlerDeps): void {
+export function registerSpansHandlers(registry: ChannelRegistry, deps: SpansHandlerDeps) {
   const runsOfDays = new DayRunsMemo<DayRun[]>();
-  registerHandlers<SpansChannel, unknown>(registry, {
+  return registerHandlers<SpansChannel, unknown>(registry, {
     'tasks:getLive': () => ({ liveBlock: readLiveBlock(deps) }),
     'tasks:runsForRange': (_sender, range) => readRuns(deps, runsOfDays, range),
     'tasks:rename': (_sender, edit) => editResult(() => renameRows(deps, edit)),

@@ -18,8 +18,8 @@ export interface StatsHandlerDeps {
 const NO_ROWS = { blockEvents: [], taskEvents: [], unblockDays: [] };
 const NO_CACHE = 'cache_not_initialized';
 
-export function registerStatsHandlers(registry: ChannelRegistry, deps: StatsHandlerDeps): void {
-  registerHandlers<StatsChannel, unknown>(registry, {
+export function registerStatsHandlers(registry: ChannelRegistry, deps: StatsHandlerDeps) {
+  return registerHandlers<StatsChannel, unknown>(registry, {
     'stats:getSnapshot': async () => {
       const cache = deps.getStatsCache();
       if (!cache) return { ...NO_ROWS, lifetimeCount: 0, isPrimed: false, userId: null };

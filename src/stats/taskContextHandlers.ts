@@ -9,8 +9,8 @@ export interface TaskContextHandlerDeps {
   getAuthManager(): Pick<Account, 'getSession'> | null | undefined;
 }
 
-export function registerTaskContextHandlers(registry: ChannelRegistry, deps: TaskContextHandlerDeps): void {
-  registerHandlers<'taskContext:get' | 'taskContext:set', unknown>(registry, {
+export function registerTaskContextHandlers(registry: ChannelRegistry, deps: TaskContextHandlerDeps) {
+  return registerHandlers<'taskContext:get' | 'taskContext:set', unknown>(registry, {
     'taskContext:get': () => {
       try {
         const user = signedInUser(deps.getAuthManager());

@@ -13,7 +13,7 @@ const SETTINGS_PANES = new Map([
 export function registerPlatformHandlers(
   registry: ChannelRegistry,
   { platform, getPermissionManager }: Pick<IpcDeps, 'platform' | 'getPermissionManager'>,
-): void {
+) {
   const { os } = platform.app;
   /** Asked afresh, so that a grant made a moment ago shows at once. */
   const checkGrant = (
@@ -25,7 +25,7 @@ export function registerPlatformHandlers(
     return isGranted;
   };
 
-  registerHandlers(registry, {
+  return registerHandlers(registry, {
     'platform:get': () => os,
     'platform:openSystemPreferences': async (_sender, pane) => {
       console.log(`[IPC] platform:openSystemPreferences pane=${pane}`);

@@ -1,4 +1,5 @@
 import { registerAuthHandlers, registerSyncHandlers } from '../../auth/authHandlers.ts';
+import type { RequestChannel } from '../../bridge/channels.ts';
 import { registerCommandHandlers } from '../../commands/commandHandlers.ts';
 import { registerDiagnosticsHandlers } from '../../diagnostics/diagnosticsHandlers.ts';
 import { registerSupportHandlers } from '../../diagnostics/supportHandlers.ts';
@@ -19,10 +20,10 @@ import { registerPlatformHandlers } from './platformHandlers.ts';
 import { registerThemeHandlers } from './themeHandlers.ts';
 import { registerUpdaterHandlers } from './updaterHandlers.ts';
 
-type Registrar = (registry: ChannelRegistry, ipcDeps: IpcDeps) => void;
+type Registrar = (registry: ChannelRegistry, ipcDeps: IpcDeps) => RequestChannel[];
 
 /** One registrar for each domain; a feature puts its own in the place of its domain's empty answers. */
-const registrars: readonly Registrar[] = [
+const registrars = [
   answerEmpty('session'),
   registerSettingsHandlers,
   answerEmpty('analytics'),
@@ -61,7 +62,12 @@ const registrars: readonly Registrar[] = [
   answerEmpty('profile'),
   answerEmpty('edits'),
   answerEmpty('done'),
-];
+] satisfies Registrar[];
+
+type Answered = ReturnType<(typeof registrars)[number]>[number];
+type None<Channel extends never> = Channel;
+/** Where this does not compile, the message names the channel that has no handler. */
+export type UnansweredChannel = None<Exclude<RequestChannel, Answered>>;
 
 /** Registers every request channel, once, while the process loads: before any window or service exists. */
 export function registerAllIpcHandlers(registry: ChannelRegistry, ipcDeps: IpcDeps): void {

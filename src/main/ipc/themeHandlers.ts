@@ -3,16 +3,13 @@ import type { ChannelRegistry } from '../../platform/platform.ts';
 import type { IpcDeps } from '../ipcDeps.ts';
 import { applyEffectiveTheme } from '../windows/uiScale.ts';
 
-export function registerThemeHandlers(
-  registry: ChannelRegistry,
-  { platform }: Pick<IpcDeps, 'platform'>,
-): void {
+export function registerThemeHandlers(registry: ChannelRegistry, { platform }: Pick<IpcDeps, 'platform'>) {
   const { appearance, windows } = platform;
-  registerHandlers(registry, { 'theme:getSystemPrefersDark': () => appearance.prefersDark() });
   registry.listen('theme:effectiveChanged', (sender, isDark) => applyEffectiveTheme(sender, Boolean(isDark)));
   appearance.onChange((prefersDark) => {
     for (const window of windows.all()) {
       if (!window.isDestroyed()) window.push('theme:systemUpdated', prefersDark);
     }
   });
+  return registerHandlers(registry, { 'theme:getSystemPrefersDark': () => appearance.prefersDark() });
 }

@@ -6,8 +6,8 @@ import { messageOf } from '../utils/messageOf.ts';
 export function registerUpdaterHandlers(
   registry: ChannelRegistry,
   { platform, getUpdater }: Pick<IpcDeps, 'platform' | 'getUpdater'>,
-): void {
-  registerHandlers(registry, {
+) {
+  return registerHandlers(registry, {
     'updater:checkForUpdates': async () => {
       const updater = getUpdater();
       if (updater === null) {
