@@ -19,7 +19,8 @@ export async function offerMoveToApplications({ app, dialogs }: Platform): Promi
   });
   if (answer !== 0) return;
   try {
-    app.moveToApplicationsFolder();
+    // The moved copy starts once this process is gone, and the quit that the move asks for would only hide it.
+    if (app.moveToApplicationsFolder()) app.exit(0);
   } catch (error) {
     logToFile(`Move to Applications failed: ${messageOf(error)}`);
     dialogs.showError(

@@ -133,6 +133,42 @@ it('leaves for an update at once, whatever it shows', async () => {
   expect(state.exitCode).toBe(0);
 });
 
+it.each([
+  { case: 'ends for the moved copy', answer: 0, move: () => true, exitCode: 0, boxes: [] },
+  { case: 'stays when the person says so', answer: 1, move: () => true, exitCode: null, boxes: [] },
+  {
+    case: 'stays when the system’s question is cancelled',
+    answer: 0,
+    move: () => false,
+    exitCode: null,
+    boxes: [],
+  },
+  {
+    case: 'says what to do when it cannot',
+    answer: 0,
+    move: () => expect.unreachable('Read-only'),
+    exitCode: null,
+    boxes: ['Could not move Workmosaic'],
+  },
+])('offers to move to the Applications folder and $case', async ({ answer, move, exitCode, boxes }) => {
+  const { platform, state } = aComputer({ packaged: true, inApplicationsFolder: false });
+  state.answerDialog = answer;
+  platform.app.moveToApplicationsFolder = move;
+  await startForTest(platform).started;
+  expect([state.exitCode, state.errorBoxes.map(({ title }) => title)]).toEqual([exitCode, boxes]);
+});
+
+it('only writes down what must last when Windows asks, and stops when its session ends', async () => {
+  const { window, mainState } = await startOnFake({ os: 'win32' });
+  const flush = vi.spyOn(mainState.services.appIcons!, 'flush');
+  const close = vi.spyOn(mainState.services.taskEventStore!, 'close');
+  const soFar = () => [flush.mock.calls.length, close.mock.calls.length, mainState.isQuitting];
+  expect(window.request('sessionQueryEnd', { reasons: ['shutdown'] })).toBe(false);
+  expect(soFar()).toEqual([1, 0, false]);
+  window.emit('sessionEnd', { reasons: ['shutdown'] });
+  expect(soFar()).toEqual([2, 1, true]);
+});
+
 it('never holds up the computer’s own shut-down', async () => {
   const fake = aComputer();
   startForTest(fake.platform);
