@@ -1,17 +1,7 @@
-import {
-  appendFileSync,
-  closeSync,
-  fstatSync,
-  mkdirSync,
-  openSync,
-  readSync,
-  renameSync,
-  rmSync,
-  statSync,
-} from 'node:fs';
+import { appendFileSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { appendFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { lastEventTs } from './jsonlTail.ts';
+import { endsInsideLine, lastEventTs } from './jsonlTail.ts';
 import { messageOf } from './messageOf.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -150,21 +140,5 @@ function statOf(path: string): { size: number; mtimeMs: number } | null {
     return statSync(path);
   } catch {
     return null;
-  }
-}
-
-function endsInsideLine(path: string): boolean {
-  let file: number | undefined;
-  try {
-    file = openSync(path, 'r');
-    const { size } = fstatSync(file);
-    if (size === 0) return false;
-    const last = Buffer.alloc(1);
-    readSync(file, last, 0, 1, size - 1);
-    return last[0] !== 0x0a;
-  } catch {
-    return false;
-  } finally {
-    if (file !== undefined) closeSync(file);
   }
 }

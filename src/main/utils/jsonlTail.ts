@@ -81,6 +81,23 @@ export function lastEventTs(filePath: string): number | null {
   return null;
 }
 
+/** Whether the file's last line was cut off, as by a process that was killed or a disk that ran full. */
+export function endsInsideLine(path: string): boolean {
+  let file: number | undefined;
+  try {
+    file = openSync(path, 'r');
+    const { size } = fstatSync(file);
+    if (size === 0) return false;
+    const last = Buffer.alloc(1);
+    readSync(file, last, 0, 1, size - 1);
+    return last[0] !== 0x0a;
+  } catch {
+    return false;
+  } finally {
+    if (file !== undefined) closeSync(file);
+  }
+}
+
 function tailBuffer(fileSize: number, { capBytes = JSONL_READ_CAP_BYTES }: TailLinesOptions): Buffer {
   return Buffer.alloc(Math.min(fileSize, capBytes));
 }

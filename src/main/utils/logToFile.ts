@@ -1,6 +1,7 @@
 import { appendFileSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFileSync } from './atomicFile.ts';
+import { endsInsideLine } from './jsonlTail.ts';
 
 export const LOG_MAX_SIZE = 1024 * 1024;
 
@@ -29,7 +30,8 @@ export function appendLogLine(path: string, message: string, at: Date): void {
   } catch {
     // No file yet, or one that cannot be trimmed now.
   }
-  appendFileSync(path, `[${at.toISOString()}] ${message}\n`, { mode: 0o600 });
+  const lineStart = endsInsideLine(path) ? '\n' : '';
+  appendFileSync(path, `${lineStart}[${at.toISOString()}] ${message}\n`, { mode: 0o600 });
 }
 
 function keepNewerHalf(path: string): void {
