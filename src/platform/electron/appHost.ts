@@ -74,7 +74,7 @@ export function createAppHost(
     servePages: (scheme, handler) => void pageSchemes.set(scheme, handler),
     onPageProcessGone: (listener) =>
       listen('render-process-gone', (_event, page: WebContents, details: Electron.RenderProcessGoneDetails) =>
-        listener({ ...details, window: findWindow(page), url: page.getURL() }),
+        listener({ ...details, window: findWindow(page), url: page.isDestroyed() ? '' : page.getURL() }),
       ),
     onChildProcessGone: (listener) =>
       listen('child-process-gone', (_event, details: Electron.Details) => listener(details)),

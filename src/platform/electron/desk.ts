@@ -3,6 +3,7 @@ import {
   dialog,
   Menu,
   type MenuItemConstructorOptions,
+  type MessageBoxOptions,
   Notification,
   nativeImage,
   Tray,
@@ -52,11 +53,17 @@ export const notices: NoticeHost = {
   },
 };
 
+/** On macOS a box that belongs to no window stops the process until it is closed, so it takes one that is seen. */
+function showBox(options: MessageBoxOptions) {
+  const above = BrowserWindow.getAllWindows().find((window) => window.isVisible());
+  return above ? dialog.showMessageBox(above, options) : dialog.showMessageBox(options);
+}
+
 export const dialogs: DialogHost = {
-  ask: async (options) => (await dialog.showMessageBox({ type: 'question', ...options })).response,
+  ask: async (options) => (await showBox({ type: 'question', ...options })).response,
   // The shell's own error box stops the whole process until it is closed.
   showError: (title, detail) =>
-    void dialog.showMessageBox({ type: 'error', title, message: title, detail, buttons: ['OK'] }),
+    void showBox({ type: 'error', title, message: title, detail, buttons: ['OK'] }),
   async chooseSavePath({ parent, ...options }) {
     const above = parent && BrowserWindow.fromId(parent.id);
     const { canceled, filePath } = await (above
