@@ -10,7 +10,8 @@ import { findChromium } from '../src/platform/workbench/findChromium.mjs';
  */
 const thisFile = fileURLToPath(import.meta.url);
 const root = resolve(thisFile, '../..');
-const OLDEST_NODE = [20, 11];
+/** What the bundler asks for. */
+const OLDEST_NODE = [20, 19];
 
 const chromiumAdvice = `Workmosaic shows its windows in a Chromium browser, and none was found on this computer.
 Install Chromium, Google Chrome or Microsoft Edge, or put the path of such a program into CHROME_PATH.`;
