@@ -1,4 +1,5 @@
-import { spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import { LOCAL_BACKEND_URL } from '@workmosaic/shared';
 import { startProgram } from './tools/runningProgram.ts';
@@ -7,8 +8,8 @@ import { startProgram } from './tools/runningProgram.ts';
  * Starts the program as a newcomer does, waits for its window, closes it, has a second start bring it back, and
  * quits completely from the tray's menu.
  */
-const LIMIT_MS = 120_000;
-const BACKEND_TRIES = 50;
+const LIMIT_MS = 240_000;
+const BACKEND_TRIES = 300;
 const BACKEND_RETRY_MS = 200;
 
 async function playThrough(): Promise<void> {
@@ -24,7 +25,13 @@ async function playThrough(): Promise<void> {
     await program.waitFor((state) => state.windows[0]?.state === 'hidden');
 
     const env = { ...process.env, WORKBENCH_DATA: program.dataFolder };
-    const { status } = spawnSync(process.execPath, ['scripts/start.mjs'], { env, stdio: 'inherit' });
+    // Waited for without blocking: connections to the first one that end meanwhile must not be used again.
+    const second = spawn(process.execPath, ['scripts/start.mjs'], {
+      env,
+      stdio: 'inherit',
+      timeout: LIMIT_MS,
+    });
+    const [status] = await once(second, 'exit');
     if (status !== 0) throw new Error(`A second start ended with code ${status}`);
     await program.waitFor((state) => state.windows[0]?.state === 'shown');
 

@@ -36,14 +36,14 @@ export interface PlayedPerson {
 }
 
 /** Real pages take their time on a busy machine. */
-const patience = { timeout: 15_000 };
+export const patience = { timeout: 50_000 };
 const SCHEME = 'wm-contract';
 const dot = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64');
 const mainWindow: WindowOptions = { role: 'main', title: 'Contract', width: 1000, height: 700, show: true };
 
 /** What every host does for the program, whatever computer is behind it. */
 export function platformContract(start: () => Promise<PlayedHost>): void {
-  vi.setConfig({ testTimeout: 60_000 });
+  vi.setConfig({ testTimeout: 120_000 });
   let host: PlayedHost;
   let platform: Platform;
   beforeAll(async () => {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startOnFake } from '../startOnFake.ts';
+import { getAppErrorsLogger } from '../utils/appErrorsLogger.ts';
 import { readTailEvents } from '../utils/jsonlTail.ts';
 import { decideRendererRecovery } from './decideRendererRecovery.ts';
 
@@ -36,15 +37,13 @@ it('reloads a crashed page, but not one that keeps crashing', async () => {
     3,
     ['Workmosaic window crashed'],
   ]);
-  vi.useRealTimers();
-  await vi.waitFor(() => {
-    const log = readTailEvents(`${platform.app.paths.userData}/logs/app-errors.jsonl`);
-    const deaths = log.events.filter(({ evt }) => evt === 'renderer_process_gone');
-    expect(deaths.map(({ reason, recovery }) => [reason, recovery])).toEqual([
-      ['killed', 'none'],
-      ['crashed', 'reload'],
-    ]);
-  });
+  await getAppErrorsLogger()!.idle();
+  const log = readTailEvents(`${platform.app.paths.userData}/logs/app-errors.jsonl`);
+  const deaths = log.events.filter(({ evt }) => evt === 'renderer_process_gone');
+  expect(deaths.map(({ reason, recovery }) => [reason, recovery])).toEqual([
+    ['killed', 'none'],
+    ['crashed', 'reload'],
+  ]);
 });
 
 it('takes a dead blocker away', async () => {

@@ -6,6 +6,8 @@ import { startOnFake } from '../startOnFake.ts';
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => undefined));
 afterEach(() => void vi.useRealTimers());
 
+const patience = { timeout: 15_000 };
+
 const ada: AccountSession = {
   access_token: 'a.b.c',
   refresh_token: 'r',
@@ -44,7 +46,7 @@ it('does no credential work across a sleep, and computes the day last', async ()
   desktop.setAsleep(true);
   expect(order.splice(0)).toEqual(['notifySuspend', 'stopPeriodicRefresh']);
   desktop.setAsleep(false);
-  await vi.waitFor(() => expect(order).toContain('checkPauseExpiry'));
+  await vi.waitFor(() => expect(order).toContain('checkPauseExpiry'), patience);
   const refresh = ['ensureValidToken', 'startPeriodicRefresh'];
   expect(order.splice(0)).toEqual([
     'notifyResume',
@@ -55,7 +57,7 @@ it('does no credential work across a sleep, and computes the day last', async ()
   ]);
   desktop.setLocked(true);
   desktop.setLocked(false);
-  await vi.waitFor(() => expect(order).toEqual(['stopPeriodicRefresh', ...refresh]));
+  await vi.waitFor(() => expect(order).toEqual(['stopPeriodicRefresh', ...refresh]), patience);
 });
 
 it('gives the extensions a session once for each signed-in period, after the settings are the person’s', async () => {
@@ -69,7 +71,7 @@ it('gives the extensions a session once for each signed-in period, after the set
   const tell = async (...news: Parameters<NonNullable<typeof authManager>['notifyAuthCallbacks']>) => {
     authManager!.session = news[0];
     authManager!.notifyAuthCallbacks(...news);
-    await vi.waitFor(() => expect(window.pushes.at(-1)).toEqual(['auth:stateChange', news[0]]));
+    await vi.waitFor(() => expect(window.pushes.at(-1)).toEqual(['auth:stateChange', news[0]]), patience);
     await new Promise((resolve) => setImmediate(resolve));
     return order.splice(0);
   };

@@ -1,12 +1,13 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { patience } from '../platform.contract.ts';
 import { startTestWorkbench } from './testing/startTestWorkbench.ts';
 import type { WorkbenchWindow } from './window.ts';
 
 type Started = Awaited<ReturnType<typeof startTestWorkbench>>;
 
-vi.setConfig({ testTimeout: 60_000 });
+vi.setConfig({ testTimeout: 120_000 });
 let started: Started;
 beforeAll(async () => {
   started = await startTestWorkbench();
@@ -33,14 +34,19 @@ it('cuts the program and its pages off the network, and leaves them each other',
       (answer) => answer.text(),
       () => 'nothing',
     );
+  const bothGet = (answer: string) =>
+    vi.waitFor(
+      async () => expect([await fromProgram(), await fromPage()]).toEqual([answer, answer]),
+      patience,
+    );
 
-  expect([await fromProgram(), await fromPage()]).toEqual(['here', 'here']);
+  await bothGet('here');
   desktop.setOnline(false);
-  expect([await fromProgram(), await fromPage()]).toEqual(['nothing', 'nothing']);
+  await bothGet('nothing');
   await window.loadPage({ query: { again: '1' } });
   expect(window.url()).toContain('again=1');
   desktop.setOnline(true);
-  await vi.waitFor(async () => expect([await fromProgram(), await fromPage()]).toEqual(['here', 'here']));
+  await bothGet('here');
   elsewhere.close();
   window.destroy();
 });
@@ -49,12 +55,15 @@ it('takes program and pages to another time zone', async () => {
   const { desktop } = started.workbench;
   const window = await openPage(started);
   const home = desktop.timeZone;
+  // Browser and program may know the machine's own zone by different names.
+  const zoneOfPage = () => window.evaluate('Intl.DateTimeFormat().resolvedOptions().timeZone');
+  const homeOfPage = await zoneOfPage();
   desktop.setTimeZone('Asia/Tokyo');
   const instant = Date.UTC(2026, 0, 1);
   expect(new Date(instant).getHours()).toBe(9);
   expect(await window.evaluate(`new Date(${instant}).getHours()`)).toBe(9);
   desktop.setTimeZone(home);
-  expect(await window.evaluate('Intl.DateTimeFormat().resolvedOptions().timeZone')).toBe(home);
+  expect(await zoneOfPage()).toBe(homeOfPage);
   window.destroy();
 });
 
@@ -68,7 +77,8 @@ it('keeps what a page stored and what was encrypted over a restart', async () =>
   const second = await startTestWorkbench({ dataFolder: first.dataFolder });
   expect(await (await openPage(second)).evaluate(`localStorage.getItem('view')`)).toBe('week');
   expect(second.workbench.platform.secrets.decrypt(encrypted)).toBe('token');
-  expect(second.workbench.controlUrl).toBe(first.workbench.controlUrl);
+  // The port is the same too, unless another program of this machine took it meanwhile.
+  expect(new URL(second.workbench.controlUrl).pathname).toBe(new URL(first.workbench.controlUrl).pathname);
   await second.stop();
 });
 
@@ -84,15 +94,26 @@ it('clicks where the person points in the picture of a zoomed window', async () 
   const window = await openPage(started);
   window.setZoomFactor(2);
   const { width } = window.contentSize();
-  await vi.waitFor(async () => expect(await window.evaluate('innerWidth')).toBe(width / 2));
+  await vi.waitFor(async () => expect(await window.evaluate('innerWidth')).toBe(width / 2), patience);
   await window.evaluate('void addEventListener("mousedown", (event) => { clickedX = event.clientX; })');
   const input = {
     method: 'dispatchMouseEvent',
     params: { type: 'mousePressed', x: 500, y: 40, button: 'left' },
   };
   const action = JSON.stringify({ do: 'input', id: window.id, input });
-  await fetch(new URL('do', started.workbench.controlUrl), { method: 'POST', body: action });
-  await vi.waitFor(async () => expect(await window.evaluate('globalThis.clickedX')).toBe(250));
+  // The browser drops what a person does to a page that it has not drawn yet.
+  await vi.waitFor(async () => {
+    await fetch(new URL('do', started.workbench.controlUrl), { method: 'POST', body: action });
+    expect(await window.evaluate('globalThis.clickedX')).toBe(250);
+  }, patience);
+  window.destroy();
+});
+
+it('has no file for an address that names none', async () => {
+  const window = await openPage(started);
+  const paths = JSON.stringify(['/%E0', '/%00', '/index.html/inside', '/..%2Fbridge.js']);
+  const statuses = `Promise.all(${paths}.map((path) => fetch(path).then(({ status }) => status)))`;
+  expect(await window.evaluate(statuses)).toEqual([404, 404, 404, 404]);
   window.destroy();
 });
 

@@ -76,8 +76,13 @@ function withScript(script: string, folder: string): string | null {
   }
 }
 
+/** Empty for an address that cannot be read: it names no file. */
 function pathOf(request: IncomingMessage): string {
-  return decodeURIComponent(new URL(request.url ?? '/', `http://${PAGES_HOST}`).pathname);
+  try {
+    return decodeURIComponent(new URL(request.url ?? '/', PAGES_ORIGIN).pathname);
+  } catch {
+    return '';
+  }
 }
 
 export function serveFile(folder: string, path: string, response: ServerResponse): void {
@@ -97,6 +102,10 @@ export function serveFile(folder: string, path: string, response: ServerResponse
 }
 
 function sizeOf(file: string): number | null {
-  const facts = statSync(file, { throwIfNoEntry: false });
-  return facts?.isFile() ? facts.size : null;
+  try {
+    const facts = statSync(file);
+    return facts.isFile() ? facts.size : null;
+  } catch {
+    return null;
+  }
 }

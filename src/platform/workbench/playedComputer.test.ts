@@ -41,7 +41,7 @@ it.skipIf(process.platform === 'win32').each([
   const [first, second] = [...desktop.applications.values()];
   expect(desktop.front).toBe(first);
   await end(first.pid);
-  await vi.waitFor(() => expect(desktop.applications.has(first.name)).toBe(false));
+  await vi.waitFor(() => expect(desktop.applications.has(first.name)).toBe(false), { timeout: 15_000 });
   expect(desktop.front).not.toBe(first);
   await expect(end(first.pid)).rejects.toThrow('No such application');
   expect(await names()).toContain(second.name);

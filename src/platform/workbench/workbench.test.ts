@@ -1,5 +1,5 @@
 import { expect, vi } from 'vitest';
-import { type PlayedHost, platformContract } from '../platform.contract.ts';
+import { type PlayedHost, patience, platformContract } from '../platform.contract.ts';
 import type { AppWindow } from '../platform.ts';
 import { type TrayEntry, toTrayEntries } from './control/controlState.ts';
 import { InstanceLock } from './instanceLock.ts';
@@ -28,7 +28,7 @@ platformContract(async (): Promise<PlayedHost> => {
   return {
     platform,
     stop,
-    settle: (window) => vi.waitFor(() => expect(window.isLoading()).toBe(false), { timeout: 15_000 }),
+    settle: (window) => vi.waitFor(() => expect(window.isLoading()).toBe(false), patience),
     page(shown: AppWindow) {
       const window = shown as WorkbenchWindow;
       const evaluate = (expression: string) => window.evaluate(expression);

@@ -1,8 +1,8 @@
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildPageScript } from '../../../../scripts/build.ts';
+import { removeFolder } from '../../../../scripts/tools/removeFolder.ts';
 import { createWorkbench, type Workbench, type WorkbenchOptions } from '../index.ts';
 
 const PAGE = `<!doctype html><head><title>Test</title></head><p>A page</p>
@@ -32,7 +32,7 @@ export async function startTestWorkbench(options: Partial<WorkbenchOptions> = {}
     dataFolder,
     async stop() {
       await workbench.close();
-      await rm(dataFolder, { recursive: true, force: true });
+      await removeFolder(dataFolder);
     },
   };
 }
