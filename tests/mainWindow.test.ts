@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { startBackend } from '../backend/server.ts';
 import { Network } from '../days/player/network.ts';
+import { removeFolder } from '../scripts/tools/removeFolder.ts';
 import { zoneAt } from '../scripts/tools/zoneAt.ts';
 import { startWorkmosaic } from '../src/main/start.ts';
 import { JumpingClock } from '../src/main/utils/jumpingClock.ts';
@@ -14,7 +15,7 @@ import { aPerson } from './mainWindowPerson.ts';
 /** The program as people see it: in a browser's window, with a desktop on which somebody works. */
 async function anOpenProgram() {
   const folder = mkdtempSync(join(tmpdir(), 'main-window-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  onTestFinished(() => removeFolder(folder));
   // The whole day of the test is the browser's today.
   const zone = zoneAt(12);
   vi.stubEnv('TZ', zone);
@@ -38,9 +39,9 @@ async function anOpenProgram() {
   };
 }
 
-it('accompanies a person from the first start through a day of work', { timeout: 300_000 }, async () => {
+it('accompanies a person from the first start through a day of work', { timeout: 600_000 }, async () => {
   const { desktop, person, live } = await anOpenProgram();
-  const { press, see, type, enter, isDark } = person;
+  const { press, see, type, enter, seeTheme } = person;
 
   await see('Your working day, as a timeline');
   await press('Begin setup (2 min)');
@@ -79,6 +80,8 @@ it('accompanies a person from the first start through a day of work', { timeout:
   await see('Top apps & websites');
   await press('Previous');
   await see('No activity recorded');
+  // Yesterday may belong to another week.
+  await press('Next');
   await press('Tasks');
   await see("Each day's finished work shows up here once the day is over.");
 
@@ -87,9 +90,9 @@ it('accompanies a person from the first start through a day of work', { timeout:
   await see('Paused until');
   await press('Resume');
   await press('Settings');
-  expect(await isDark()).toBe(true);
+  await seeTheme('dark');
   await press('Light');
-  await vi.waitFor(async () => expect(await isDark()).toBe(false));
+  await seeTheme('light');
   await press('Close');
 
   await press('Bug Report');

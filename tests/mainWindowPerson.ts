@@ -1,26 +1,35 @@
-import { vi } from 'vitest';
+import { expect, vi } from 'vitest';
 import type { WorkbenchWindow } from '../src/platform/workbench/window.ts';
 
 /** What a person waits for before they give up, also on a computer that is busy with other things. */
 const PATIENCE = { timeout: 60_000, interval: 50 };
 
-/** Finds what can be pressed by its name, once it stands still and nothing lies over it. */
-const PLACE_OF = `(name) => {
+/**
+ * Presses what has the name, if nothing lies over it. Looking and pressing are one step in the page: between two,
+ * a dialog that grows would move its button away from under the mouse. A block counts once it is settled, since its
+ * detail stays as it was opened.
+ */
+const PRESS = `(name) => {
   const textOf = (element) => element.textContent.trim();
   const named = (element) => [
     element.getAttribute('aria-label'), element.title, textOf(element), ...[...(element.labels ?? [])].map(textOf),
   ];
-  const found = [...document.querySelectorAll('button, a, [role], input, textarea, .block-title')].filter(
-    (element) => named(element).includes(name) && !element.disabled,
+  const found = [...document.querySelectorAll('button, a, [role], input, textarea')].filter(
+    (element) => named(element).includes(name) && !element.matches(':disabled, .is-growing'),
   );
   for (const element of found) {
     element.scrollIntoView({ block: 'nearest' });
     const { x, y, width, height } = element.getBoundingClientRect();
-    const middle = { x: x + width / 2, y: y + height / 2 };
-    const hit = document.elementFromPoint(middle.x, middle.y);
-    if (width > 0 && element.contains(hit)) return middle;
+    const middle = { clientX: x + width / 2, clientY: y + height / 2 };
+    const hit = document.elementFromPoint(middle.clientX, middle.clientY);
+    if (width === 0 || !element.contains(hit)) continue;
+    const mouse = (type) =>
+      hit.dispatchEvent(new PointerEvent(type, { ...middle, pointerType: 'mouse', bubbles: true, cancelable: true }));
+    if (mouse('pointerdown') && mouse('mousedown')) element.focus();
+    for (const type of ['pointerup', 'mouseup', 'click']) mouse(type);
+    return true;
   }
-  return null;
+  return false;
 }`;
 
 /** Somebody who looks at a window and uses its mouse and keyboard. */
@@ -35,17 +44,11 @@ export function aPerson(window: WorkbenchWindow) {
       if (missing) throw new Error(`"${missing}" is not to be seen in:\n${shown}`);
     }, PATIENCE);
 
-  const press = async (name: string) => {
-    const place = await vi.waitFor(async () => {
-      const found = (await window.evaluate(`(${PLACE_OF})(${JSON.stringify(name)})`)) as object | null;
-      if (!found) throw new Error(`"${name}" can't be pressed in:\n${await text()}`);
-      return found;
+  const press = (name: string) =>
+    vi.waitFor(async () => {
+      const isPressed = await window.evaluate(`(${PRESS})(${JSON.stringify(name)})`);
+      if (!isPressed) throw new Error(`"${name}" can't be pressed in:\n${await text()}`);
     }, PATIENCE);
-    const mouse = (type: string) =>
-      window.command('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount: 1 });
-    await mouse('mousePressed');
-    await mouse('mouseReleased');
-  };
 
   const write = (words: string) => window.command('Input.insertText', { text: words });
   return {
@@ -63,6 +66,9 @@ export function aPerson(window: WorkbenchWindow) {
         await window.command('Input.dispatchKeyEvent', { type, key: 'Enter', code: 'Enter', text: '\r' });
       }
     },
-    isDark: () => window.evaluate("document.documentElement.classList.contains('dark')"),
+    seeTheme: (theme: 'dark' | 'light') =>
+      vi.waitFor(async () => {
+        expect(await window.evaluate('getComputedStyle(document.documentElement).colorScheme')).toBe(theme);
+      }, PATIENCE),
   };
 }

@@ -1,4 +1,4 @@
-import { act, fireEvent, render, screen } from '@testing-library/react';
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { TooltipArea } from '../kit/index.ts';
 import { OnboardingV2Provider, STEP_CHANGE_MS, startStepOf } from '../onboarding/OnboardingV2Provider.tsx';
@@ -72,6 +72,6 @@ it('lets people into the program even if nothing can be stored', async () => {
     </TooltipArea>,
   );
   await act(async () => fireEvent.click(screen.getByRole('button', { name: /^Skip setup/ })));
-  await vi.waitFor(() => expect(onCompleted).toHaveBeenCalledOnce());
+  await waitFor(() => expect(onCompleted).toHaveBeenCalledOnce());
   expect(sent('settings:update')).toMatchObject([[{ blocker_mode: 'strict', enabled: true }]]);
 });

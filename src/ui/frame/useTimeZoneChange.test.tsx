@@ -8,10 +8,11 @@ it('draws the window anew in another time zone, as soon as the settings know of 
   const liveIn = (timeZone: string) =>
     zone.mockReturnValue({ timeZone } as Intl.ResolvedDateTimeFormatOptions);
   liveIn('Europe/Berlin');
-  const { rerender } = renderHook(useTimeZoneChange, { initialProps: 'UTC' });
+  const { rerender, unmount } = renderHook(useTimeZoneChange, { initialProps: 'UTC' });
   rerender('Europe/Berlin');
   expect(reload).not.toHaveBeenCalled();
   liveIn('Asia/Tokyo');
   rerender('Asia/Tokyo');
   expect(reload).toHaveBeenCalledOnce();
+  unmount();
 });

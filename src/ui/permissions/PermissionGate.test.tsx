@@ -1,4 +1,4 @@
-import { render, screen } from '@testing-library/react';
+import { render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, it, vi } from 'vitest';
 import { TooltipArea } from '../kit/index.ts';
@@ -39,7 +39,7 @@ it.each([
     </TooltipArea>,
   );
   await press(...names);
-  await vi.waitFor(() => expect(onAnswer.mock.calls).toEqual([[answer]]));
+  await waitFor(() => expect(onAnswer.mock.calls).toEqual([[answer]]));
   expect(sent('permissions:confirmNotifications')).toHaveLength(confirmed);
   expect(screen.queryByRole('dialog')).toBeNull();
 });

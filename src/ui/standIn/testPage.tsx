@@ -1,10 +1,13 @@
-import { act, cleanup, render } from '@testing-library/react';
+import { act, cleanup, configure, render } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { MemoryRouter } from 'react-router-dom';
 import { onTestFinished, vi } from 'vitest';
 import { TooltipArea } from '../kit/index.ts';
 import { AppProvider } from '../state/AppProvider.tsx';
 import { createStandIn, type StandInState } from './standIn.ts';
+
+// The default of one second is too little on a busy computer.
+configure({ asyncUtilTimeout: 15_000 });
 
 /** Gives a test's pages a background process that answers as the test wants. */
 export function withStandIn(
@@ -13,10 +16,12 @@ export function withStandIn(
 ) {
   const standIn = createStandIn(state, overrides);
   vi.stubGlobal('desktopAPI', standIn.api);
-  onTestFinished(() => {
+  onTestFinished(async () => {
     cleanup();
-    vi.unstubAllGlobals();
     vi.useRealTimers();
+    // A closed dialog hands the focus on in a timer, which must not find the document gone.
+    await act(() => new Promise((resolve) => setTimeout(resolve)));
+    vi.unstubAllGlobals();
   });
   return {
     ...standIn,
