@@ -123,7 +123,7 @@ function TaskRowItem(props: TaskRowItemProps) {
             className="relative flex h-9 min-w-0 flex-1 items-center gap-2 rounded-control px-2 text-left hover:bg-hover"
           >
             <span aria-hidden className="size-2 shrink-0 rounded-full" style={{ background: task.color }} />
-            <span className="truncate" title={name}>
+            <span dir="auto" className="truncate" title={name}>
               {name}
             </span>
             {props.ticket && (

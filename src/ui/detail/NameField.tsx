@@ -17,12 +17,9 @@ export function NameField(props: {
   }, []);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'Escape') {
-      // The dialog around it stays open.
-      event.stopPropagation();
-      event.nativeEvent.stopImmediatePropagation();
-      props.onCancel();
-    }
+    // While characters are being composed, both keys belong to the input method.
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Escape') props.onCancel();
     if (event.key !== 'Enter') return;
     event.preventDefault();
     const name = cleanName(text);
@@ -33,6 +30,7 @@ export function NameField(props: {
     <input
       ref={field}
       aria-label={props.label}
+      data-takes-escape
       value={text}
       maxLength={props.maxLength}
       onChange={(event) => setText(event.target.value)}

@@ -50,7 +50,8 @@ export function SpanRibbon(props: SpanRibbonProps) {
   };
   const middleOf = (segment: RibbonSegment) => segment.leftPct + segment.widthPct / 2;
 
-  if (loading) return <Placeholder className="h-10" />;
+  // With room for the times and the legend, so that nothing jumps when they come.
+  if (loading) return <Placeholder className={cx('h-10', props.showLegend ? 'mb-11' : 'mb-5')} />;
   const isEmpty = segments.length === 0 && fallbackBars.length === 0;
   return (
     <div className="relative">

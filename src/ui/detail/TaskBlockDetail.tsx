@@ -63,6 +63,15 @@ function BlockPanes(props: TaskBlockDetailProps) {
     return () => observer.disconnect();
   }, []);
 
+  // The pane that slides away can't keep the focus.
+  const panes = useRef<HTMLDivElement>(null);
+  const focusedPane = useRef(pane);
+  useLayoutEffect(() => {
+    if (focusedPane.current === pane) return;
+    focusedPane.current = pane;
+    (panes.current?.children[pane] as HTMLElement | undefined)?.focus({ preventScroll: true });
+  }, [pane]);
+
   const open = (next: number) => {
     noteViewed(next);
     setFocusTask(null);
@@ -76,10 +85,11 @@ function BlockPanes(props: TaskBlockDetailProps) {
   return (
     <div className="overflow-hidden transition-[height] duration-200 ease-calm" style={{ height }}>
       <div
+        ref={panes}
         className="flex items-start transition-transform duration-200 ease-calm"
         style={{ transform: `translateX(${pane * -100}%)`, height }}
       >
-        <div className="w-full shrink-0" inert={pane !== 0}>
+        <div tabIndex={-1} className="w-full shrink-0 outline-none" inert={pane !== 0}>
           <div ref={overview} className="min-h-60 px-1 pb-1">
             <Overview
               {...props}
@@ -93,8 +103,12 @@ function BlockPanes(props: TaskBlockDetailProps) {
         {content.subtasks.map((task, index) => (
           <div
             key={task.title}
+            tabIndex={-1}
             inert={pane !== index + 1}
-            className={cx('h-full w-full shrink-0 overflow-y-auto px-1', pane !== index + 1 && 'invisible')}
+            className={cx(
+              'h-full w-full shrink-0 overflow-y-auto px-1 outline-none',
+              pane !== index + 1 && 'invisible',
+            )}
           >
             {pane === index + 1 && (
               <SubtaskPane

@@ -1,5 +1,6 @@
-import { fireEvent, render, screen, within } from '@testing-library/react';
+import { fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { useState } from 'react';
 import { expect, it, vi } from 'vitest';
 import { TooltipArea } from '../kit/index.ts';
 import { withStandIn } from '../standIn/testPage.tsx';
@@ -7,6 +8,7 @@ import { buildDayBlocks, type TaskRow, type TimelineBlock } from '../timeline/in
 import { aRow } from '../timeline/testRows.ts';
 import { ribbonRangeLabel } from './SpanRibbon.tsx';
 import { TaskBlockDetail, type TaskBlockDetailProps } from './TaskBlockDetail.tsx';
+import { TaskBlockDetailDialog } from './TaskBlockDetailDialog.tsx';
 
 const plan = aRow('Plan', '09:00', '09:40');
 const review = aRow('Review', '09:40', '10:00');
@@ -86,6 +88,33 @@ it('keeps the old name when the new one is refused, empty or given up', async ()
   expect(sent('tasks:rename')).toHaveLength(1);
 });
 
+function BlockButton() {
+  const [open, setOpen] = useState(false);
+  return (
+    <TooltipArea>
+      <button type="button" onClick={() => setOpen(true)}>
+        Block
+      </button>
+      <TaskBlockDetailDialog block={aBlock([plan])} open={open} onOpenChange={setOpen} />
+    </TooltipArea>
+  );
+}
+
+it('closes one thing at each Escape, and never loses the focus', async () => {
+  withStandIn();
+  render(<BlockButton />);
+  const user = userEvent.setup();
+  const opener = screen.getByRole('button', { name: 'Block' });
+  await user.click(opener);
+  await user.click(renameButton()!);
+  await user.keyboard('Other{Escape}');
+  screen.getByRole('heading', { name: 'Plan' });
+  await user.click(screen.getByTitle('Plan'));
+  expect(document.activeElement?.textContent).toMatch(/^Plan1 \/ 1/);
+  await user.keyboard('{Escape}');
+  await waitFor(() => expect(document.activeElement).toBe(opener));
+});
+
 it('removes what the person added after a second press', async () => {
   const { sent } = withStandIn({ 'tasks:delete': { success: true, changed: 1 } });
   const onRequestClose = vi.fn();
@@ -131,7 +160,7 @@ it("asks nothing of this device for somebody else's block", async () => {
   expect(screen.queryByRole('button', { name: 'Unlink this ticket' })).toBeNull();
   fireEvent.click(screen.getByTitle('Open PAY-7'));
   expect(sent('shell:openExternal')).toEqual([[link.item_url]]);
-  expect([sent('spans:getForBlock'), sent('done:getDayEntries').flat().filter(Boolean)]).toEqual([[], []]);
+  expect([sent('spans:getForBlock'), sent('done:getDayEntries')]).toEqual([[], []]);
 });
 
 it.each([

@@ -18,6 +18,7 @@ export function useDayDoneEntries(localDate: string, refreshKey = ''): DoneEntry
 }
 
 async function readDay(localDate: string): Promise<DoneEntry[]> {
+  if (!localDate) return [];
   const answer = (await desktopApi()?.done.getDayEntries(localDate)) as { entries?: DoneEntry[] } | undefined;
   return answer?.entries ?? [];
 }

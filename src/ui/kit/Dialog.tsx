@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { IconButton } from './Button.tsx';
 import { cx } from './cx.ts';
 
@@ -35,7 +35,26 @@ function focusFieldOrDialog(event: Event): void {
   (dialog.querySelector<HTMLElement>('input, textarea') ?? dialog).focus();
 }
 
-/** Escape and a click outside close it; the focus returns to what opened it. */
+/** The package gives the focus back only to a trigger of its own, and these dialogs are opened from anywhere. */
+function useFocusReturn() {
+  const opener = useRef<Element | null>(null);
+  return {
+    onOpenAutoFocus(event: Event) {
+      opener.current = document.activeElement;
+      focusFieldOrDialog(event);
+    },
+    onCloseAutoFocus() {
+      // Another dialog may have taken this one's place.
+      const isLost = document.activeElement === document.body;
+      if (isLost && opener.current instanceof HTMLElement) opener.current.focus({ preventScroll: true });
+    },
+  };
+}
+
+/**
+ * Escape and a click outside close it; the focus returns to what opened it. A field that is marked
+ * `data-takes-escape` keeps that key for itself.
+ */
 export function Dialog(props: DialogProps) {
   const {
     open,
@@ -50,12 +69,13 @@ export function Dialog(props: DialogProps) {
     footer,
   } = props;
   const stay = insistent ? (event: Event) => event.preventDefault() : undefined;
-  const onEscapeKey = props.onEscape
-    ? (event: Event) => {
-        event.preventDefault();
-        props.onEscape?.();
-      }
-    : stay;
+  const focusReturn = useFocusReturn();
+  // The dialog hears the key before anything in it does.
+  const onEscapeKey = (event: Event) => {
+    const isForField = event.target instanceof Element && event.target.matches('[data-takes-escape]');
+    if (isForField || insistent || props.onEscape) event.preventDefault();
+    if (!isForField) props.onEscape?.();
+  };
   return (
     <Primitive.Root open={open} onOpenChange={(next) => next || onClose()}>
       <Primitive.Portal>
@@ -72,7 +92,7 @@ export function Dialog(props: DialogProps) {
             onEscapeKeyDown={onEscapeKey}
             onPointerDownOutside={stay}
             onInteractOutside={stay}
-            onOpenAutoFocus={focusFieldOrDialog}
+            {...focusReturn}
             tabIndex={-1}
             className={cx(
               'relative flex max-h-[calc(100vh-48px)] w-full flex-col rounded-dialog border border-line bg-float shadow-float outline-none',
