@@ -13,9 +13,10 @@ export function EventFace({ event }: { event: CalendarEvent }) {
   const heightPx = ((end.getTime() - start.getTime()) / 3_600_000) * HOUR_PX;
   const lines = Math.floor(heightPx / LINE_PX);
   const titleLines = Math.min(lines - 1, MAX_TITLE_LINES);
-  return (
+  const face = (
     <>
       <span
+        dir="auto"
         className={cx('block-title', lines > 1 && 'has-air', titleLines > 1 && 'is-wrapped')}
         style={{ WebkitLineClamp: titleLines }}
       >
@@ -29,6 +30,7 @@ export function EventFace({ event }: { event: CalendarEvent }) {
       )}
     </>
   );
+  return lines > 2 ? <span className="block-face">{face}</span> : face;
 }
 
 /** Puts the face right into the block's own element: without the grid's two around it hundreds of blocks draw faster. */

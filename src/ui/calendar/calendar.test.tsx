@@ -4,7 +4,7 @@ import { TooltipArea } from '../kit/index.ts';
 import { pass, withStandIn } from '../standIn/testPage.tsx';
 import { aRow } from '../timeline/testRows.ts';
 import { dayEventLayout } from './calendarSetup.ts';
-import { type CalendarEvent, trimEventOverlaps } from './dayEvents.ts';
+import { type CalendarEvent, dayBuilderOf, trimEventOverlaps } from './dayEvents.ts';
 import { JumpToDayPopover } from './JumpToDay.tsx';
 import { ordinalSuffix, TaskCalendar } from './TaskCalendar.tsx';
 import {
@@ -147,6 +147,37 @@ it('forgets the stretches that were stored first', async () => {
   expect(fetcher).toHaveBeenCalledTimes(STRETCH_CACHE_MAX_KEYS + 2);
 });
 
+it('reads again what may have got another name meanwhile, and draws the known until then', async () => {
+  const { push } = withStandIn();
+  let name = 'Launch';
+  const fetcher: RangeFetcher = async () => ({ edits: { any: [{ name, rowIds: [], userNamed: true }] } });
+  const aPage = () =>
+    renderHook(({ key }) => useStretchRuns([key], [], fetcher).runs?.edits.any[0].name, {
+      initialProps: { key: day(4) },
+    });
+  const first = await act(async () => aPage());
+  await act(async () => first.rerender({ key: day(5) }));
+  name = 'Renamed in another view';
+  await push('edits:changed');
+  await act(async () => first.rerender({ key: day(4) }));
+  expect(first.result.current).toBe(name);
+
+  first.unmount();
+  name = 'Renamed on another page';
+  const second = aPage();
+  expect(second.result.current).toBe('Renamed in another view');
+  await act(async () => undefined);
+  expect(second.result.current).toBe(name);
+});
+
+it('keeps the blocks of a day until anything is written into its rows', () => {
+  const build = dayBuilderOf({});
+  const [runs, row] = [[], aRow('Plan', '09:00', '10:00')];
+  expect(build(runs, [row])).toBe(build(runs, [row]));
+  const [block] = build(runs, [{ ...row, description: 'Cutting the plan' }]);
+  expect(block.events[0].description).toBe('Cutting the plan');
+});
+
 function aCalendar(props: Partial<Parameters<typeof TaskCalendar>[0]> = {}) {
   const handlers = {
     onSelectBlock: vi.fn(),
@@ -205,6 +236,7 @@ it('copies a day that is clicked, unless the person thinks better of it', async 
 });
 
 it('begins a jump at the day that is shown', async () => {
+  withStandIn();
   const onPick = vi.fn();
   render(
     <TooltipArea>

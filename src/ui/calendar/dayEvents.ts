@@ -1,5 +1,6 @@
 import { blockStyle } from '../surfaces/index.ts';
 import {
+  areSameRows,
   buildDayBlocks,
   groupByLocalDate,
   mergeTimelineBlocks,
@@ -74,13 +75,16 @@ export function dayBuilderOf(reader: object): typeof buildDayBlocks {
 }
 
 function createDayBuilder(): typeof buildDayBlocks {
-  const days = new Map<string, { from: unknown[]; blocks: TimelineBlock[] }>();
+  const days = new Map<
+    string,
+    { runs: unknown; groups: unknown; rows: readonly TaskRow[]; blocks: TimelineBlock[] }
+  >();
   return (runs, rows, groups, dayKey = '') => {
-    const from = [runs, groups, dayRowsSignature(rows)];
     const known = days.get(dayKey);
-    if (known && from.every((part, index) => part === known.from[index])) return known.blocks;
+    // The rows themselves, not their signature: a block's detail shows what is written into them later.
+    if (known?.runs === runs && known.groups === groups && areSameRows(known.rows, rows)) return known.blocks;
     const blocks = buildDayBlocks(runs, rows, groups, dayKey);
-    days.set(dayKey, { from, blocks });
+    days.set(dayKey, { runs, groups, rows, blocks });
     return blocks;
   };
 }

@@ -25,7 +25,7 @@ export const STRETCH_CACHE_MAX_KEYS = 32;
 /** So long the grid stays empty for an answer before it draws the plain rows. */
 export const STRETCH_PENDING_MS = 150;
 
-/** One cache for each fetcher. A screen makes a fetcher for each account, so no answer crosses people. */
+/** One cache for each fetcher. Each account has a fetcher of its own, so no answer crosses people. */
 const STRETCH_RUNS_CACHE = new WeakMap<RangeFetcher, Map<string, StretchRuns>>();
 
 function cacheOf(fetcher: RangeFetcher): Map<string, StretchRuns> {
@@ -63,6 +63,10 @@ export function useStretchRuns(
   const [settledKey, setSettledKey] = useState('');
   const latestSig = useRef(sig);
   latestSig.current = sig;
+  // A stretch gets a new name without any change of its rows, on another page too. So what this page hasn't read
+  // since the last such change is drawn from the cache, and read again.
+  const [readKeys] = useState(() => new Set<string>());
+  useEffect(() => desktopApi()?.edits.onChanged(() => readKeys.clear()), [readKeys]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another signature asks for another read
   useEffect(() => {
@@ -73,13 +77,14 @@ export function useStretchRuns(
 
     const load = async (forced: boolean) => {
       const askedSig = latestSig.current;
-      if (!forced && cacheOf(fetcher).get(key)?.sig === askedSig) return settle();
+      if (!forced && readKeys.has(key) && cacheOf(fetcher).get(key)?.sig === askedSig) return settle();
       try {
         const answer = await fetcher({ fromDate: days[0], toDate: days[days.length - 1] });
         if (isCurrent && answer) {
           const next = { key, sig: askedSig, days: answer.days ?? {}, edits: answer.edits ?? {} };
           const runs = settled(cacheOf(fetcher).get(key), next);
           store(fetcher, runs);
+          readKeys.add(key);
           setStored(runs);
         }
       } catch {

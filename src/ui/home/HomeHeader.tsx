@@ -54,7 +54,7 @@ export const HomeHeader = memo(function HomeHeader({ live, rows, workSeconds }: 
               className={`size-2.5 shrink-0 rounded-full ${live ? 'animate-breathe' : ''}`}
               style={{ background: rowDotColor(task) }}
             />
-            <span className="truncate font-semibold text-15" title={task.title}>
+            <span dir="auto" className="truncate font-semibold text-15" title={task.title}>
               {task.title}
             </span>
             <span className="tabular shrink-0 text-soft">{formatElapsed(rowActiveSeconds(task))}</span>

@@ -28,7 +28,7 @@ interface Signed {
  */
 const signedByFields = new Map<Fields, WeakMap<TaskRow, Signed>>();
 
-const areSame = (a: readonly TaskRow[], b: readonly TaskRow[]) =>
+export const areSameRows = (a: readonly TaskRow[], b: readonly TaskRow[]): boolean =>
   a.length === b.length && a.every((row, index) => row === b[index]);
 
 /** Changes whenever one of the rows changes in one of the fields, whatever their order. */
@@ -37,7 +37,7 @@ export function rowsSignature(rows: readonly TaskRow[], fields: Fields): string 
   const signed = signedByFields.get(fields) ?? new WeakMap<TaskRow, Signed>();
   signedByFields.set(fields, signed);
   const known = signed.get(rows[0]);
-  if (known && areSame(known.rows, rows)) return known.signature;
+  if (known && areSameRows(known.rows, rows)) return known.signature;
 
   const texts = rows.map((row) => textOfRow(row, fields));
   const signature = `${texts.length}|${texts.sort().join(ROW_SEPARATOR)}`;
