@@ -39,8 +39,9 @@ export const stopSessionRecording = () => withClient((posthog) => posthog.stopSe
 /** Starts the client; called once for each page load. */
 export async function initAnalytics(): Promise<void> {
   if (!buildValues.analyticsKey) return;
-  const deviceId = await readDeviceId();
-  client = import('posthog-js').then(({ default: posthog }) => {
+  const reading = readDeviceId();
+  // Set before anything is awaited, so that the page's first events wait for it.
+  client = Promise.all([import('posthog-js'), reading]).then(([{ default: posthog }, deviceId]) => {
     posthog.init(buildValues.analyticsKey, {
       api_host: buildValues.analyticsHost,
       defaults: '2026-01-30',
@@ -57,6 +58,7 @@ export async function initAnalytics(): Promise<void> {
     posthog.register({ platform: 'desktop', ...(deviceId && { device_id: deviceId }) });
     return posthog;
   });
+  const deviceId = await reading;
   console.log('[analytics] Started', deviceId ? 'with the device id' : 'without a device id');
   await client.catch((error) => console.warn('[analytics] Failed to start:', error));
   getCachedDeviceAttribution(deviceId)

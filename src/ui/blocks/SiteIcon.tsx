@@ -18,7 +18,7 @@ export function LetterFavicon({ label }: { label: string }) {
       aria-hidden
       data-tone={tone}
       style={{ background: tones[tone] }}
-      className="favicon grid size-4 shrink-0 place-items-center rounded-[4px] font-semibold text-[#fff] text-[10px] leading-none"
+      className="favicon grid size-4 shrink-0 place-items-center rounded-[4px] font-semibold text-11 text-[#fff] leading-none"
     >
       {faviconLetter(label)}
     </span>
