@@ -1,8 +1,9 @@
 import { defineConfig } from 'vitest/config';
 
 const common = {
-  testTimeout: 20_000,
-  hookTimeout: 60_000,
+  // Only a guard against hanging: on a loaded machine a test takes ten times as long, and is still right.
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
   restoreMocks: true,
   setupFiles: ['scripts/tools/generatedCases.ts', 'scripts/tools/lateLogs.ts'],
 };
