@@ -14,7 +14,7 @@ import { TaskEventStore } from './taskEventStore.ts';
 const USER = 'ann';
 const TAIL_ROWS = 12;
 const PEOPLE = 4;
-const KILLS_EACH = 4;
+const KILLS_EACH = 75;
 const MOMENTS = 200;
 
 const root = mkdtempSync(join(tmpdir(), 'killed-'));
@@ -130,7 +130,7 @@ it('loses and doubles nothing when the process is killed while it writes, and st
     return { folder, said };
   });
   for (const { folder, said } of await Promise.all(lanes)) expectAllKept(folder, said);
-}, 120_000);
+}, 900_000);
 
 /**
  * A kill leaves the files as they are between two system calls. A process that stands still shows the same files,
@@ -199,4 +199,4 @@ it('shows another process whole syncs only', async () => {
   }
   reader.close();
   await writer.kill();
-}, 60_000);
+});
