@@ -110,13 +110,18 @@ it.each<[OsName, string, [string, number][]]>([
 });
 
 it('asks macOS for each application by an argument, never inside a script', async () => {
-  const pids: Record<string, string> = { 'Say "hi"\\': '20, 21\n', Notes: '30\n', Gone: '' };
+  const pids: Record<string, string> = {
+    'Say "hi"\\': '20, 21\n',
+    Notes: '30\n',
+    Gone: '',
+    '-ebeep': '40\n',
+  };
   const scripts = new Set<string>();
   const running = createRunningApps({
     os: 'darwin',
     async run(_command, [, script, name]) {
       scripts.add(script);
-      if (name === undefined) return 'Say "hi"\\, Workmosaic, Notes, Gone, Hung\n';
+      if (name === undefined) return 'Say "hi"\\, Workmosaic, Notes, Gone, Hung, -ebeep\n';
       if (!(name in pids)) throw new Error('timed out');
       return pids[name];
     },

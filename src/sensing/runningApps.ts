@@ -46,7 +46,8 @@ export function createRunningApps(needs: { os: OsName; run?: RunTool }): Running
   // A tool that is missing, hangs or fails lists nothing.
   const run: RunTool = (command, args) => runTool(command, args).catch(() => '');
   const findPid = async (appName: string): Promise<number | null> => {
-    if (os !== 'darwin') return null;
+    // The tool would take a name that begins with a dash for an option, and "-e…" for more of the script.
+    if (os !== 'darwin' || appName.startsWith('-')) return null;
     const ids = await run('osascript', ['-e', FIND_MAC_PID, appName]);
     return Number.parseInt(ids, 10) || null;
   };
