@@ -1,5 +1,6 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { ScriptedExtension } from '../src/localServer/scriptedExtension.ts';
+import { eventually } from './extensionLink.ts';
 import { aRunningProgram } from './runningProgram.ts';
 
 it.each(['socket', 'polling'] as const)(
@@ -9,8 +10,10 @@ it.each(['socket', 'polling'] as const)(
     const { ask, desktop, mainState, clock, window } = program;
     expect(await program.signUp('ada@example.com')).toMatchObject({ success: true });
     const { localServer, taskEventStore, authManager } = mainState.services;
-    const extension = await ScriptedExtension.connect({ transport, ports: [localServer!.port!] });
-    await vi.waitFor(() => expect(extension.session).toMatchObject({ user: { email: 'ada@example.com' } }));
+    // One that reported Chrome would be named after the browsers that run on the test's own computer.
+    const browser = transport === 'socket' ? 'Firefox' : 'Safari';
+    const extension = await ScriptedExtension.connect({ transport, browser, ports: [localServer!.port!] });
+    await eventually(() => expect(extension.session).toMatchObject({ user: { email: 'ada@example.com' } }));
     expect(await ask('extensions:getConnected')).toMatchObject([{ browser: extension.browser }]);
 
     desktop.bringToFront({ name: extension.browser, title: 'Quarterly plan' });
@@ -24,15 +27,15 @@ it.each(['socket', 'polling'] as const)(
       endMs: clock.now(),
     });
     await extension.block('https://news.example.com');
-    await vi.waitFor(async () => expect(await ask('settings:get')).toMatchObject({ today_blocked_count: 1 }));
+    await eventually(async () => expect(await ask('settings:get')).toMatchObject({ today_blocked_count: 1 }));
     expect(window.pushes).toContainEqual(['settings-changed', { today_blocked_count: 1 }]);
     await extension.disconnect();
+    await eventually(async () => expect(await ask('extensions:getConnected')).toEqual([]));
     desktop.setAtKeyboard(false);
     await program.live(40);
 
     const userId = authManager!.getCurrentUser()!.id;
     const stored = taskEventStore!.selectSettledSince({ userId, sinceIso: '2026-03-10T00:00:00Z' });
     expect(stored.data).toMatchObject([{ title: expect.any(String), active_seconds: 600, settled: 1 }]);
-    expect(await ask('extensions:getConnected')).toEqual([]);
   },
 );

@@ -13,6 +13,10 @@ export interface TestLinkOptions extends Pick<LocalServerOptions, 'getRunningBro
   settings?: RunningManagerOptions;
 }
 
+/** Waits for what travels over real sockets, which on a busy computer takes longer than the runner's one second. */
+export const eventually = <Result>(check: () => Result | Promise<Result>) =>
+  vi.waitFor(check, { timeout: 18_000, interval: 10 });
+
 /** A running link between the settings of a program, its main window and scripted extensions. */
 export async function startTestLink({ account, settings, ...options }: TestLinkOptions = {}) {
   vi.spyOn(console, 'log').mockImplementation(() => undefined);

@@ -20,6 +20,7 @@ interface Needs {
 export class DemoLink {
   private readonly needs: Needs;
   private stopArmed: Stop | null = null;
+  private readonly pendingReveals = new Set<Stop>();
 
   constructor(needs: Needs) {
     this.needs = needs;
@@ -35,7 +36,7 @@ export class DemoLink {
     const data = { patterns, beat };
     const reached =
       clients.emitToRecordedSockets('demo:arm', data) + clients.queueForPolling({ type: 'demoArm', data });
-    this.stop();
+    this.endArmed();
     if (reached > 0) {
       this.stopArmed = timers.after(LONGEST_DEMO_MS, () => {
         this.stopArmed = null;
@@ -45,13 +46,20 @@ export class DemoLink {
   }
 
   disarmDemo({ closeTab = false }: { closeTab?: boolean } = {}): void {
-    this.stop();
+    this.endArmed();
     const { clients } = this.needs;
     clients.emitToRecordedSockets('demo:disarm', { closeTab });
     clients.queueForPolling({ type: 'demoDisarm', data: { closeTab } });
   }
 
+  /** Also drops a raise of the window that is still to come, which a disarming lets happen. */
   stop(): void {
+    this.endArmed();
+    for (const cancel of this.pendingReveals) cancel();
+    this.pendingReveals.clear();
+  }
+
+  private endArmed(): void {
     this.stopArmed?.();
     this.stopArmed = null;
   }
@@ -63,10 +71,12 @@ export class DemoLink {
     this.needs.push('onboarding:blockFired', { ...block, transport });
     // An extension that polls reports late: the person comes back by themselves.
     if (transport === 'http') return;
-    this.needs.timers.after(REVEAL_DELAY_MS, () => {
+    const cancel = this.needs.timers.after(REVEAL_DELAY_MS, () => {
+      this.pendingReveals.delete(cancel);
       if (window.isDestroyed()) return;
       window.show();
       window.focus();
     });
+    this.pendingReveals.add(cancel);
   }
 }

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { startTestLink } from '../../tests/extensionLink.ts';
+import { eventually, startTestLink } from '../../tests/extensionLink.ts';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import type { BrowserActions } from '../sensing/browserActions.ts';
 import { testFolder } from '../settings/testManager.ts';
@@ -111,7 +111,7 @@ describe('the live demo', () => {
     await clock.advanceTo(clock.now() + 2000);
     expect(window.isVisible()).toBe(false);
     await chrome.block('https://news.example.com', 'News');
-    await vi.waitFor(() => expect(pushes('onboarding:blockFired')).toHaveLength(2));
+    await eventually(() => expect(pushes('onboarding:blockFired')).toHaveLength(2));
     expect(pushes('onboarding:blockFired')).toMatchObject([
       { reason: 'News', transport: 'http' },
       { reason: 'News', transport: 'ws' },
@@ -125,6 +125,20 @@ describe('the live demo', () => {
     const disarmed = chrome.next('demo:disarm');
     expect(await ask('onboarding:demo:disarm', { closeTab: true })).toEqual({ ok: true });
     expect((await disarmed).payload).toEqual({ closeTab: true });
+  });
+
+  it.each([
+    ['disarmDemo', true],
+    ['stop', false],
+  ] as const)('raises the window for a block that came just before %s: %s', async (end, isRaised) => {
+    const { server, connect, clock, window, pushes } = await startTestLink();
+    const chrome = await connect();
+    server.armDemo();
+    await chrome.block('https://news.example.com');
+    await eventually(() => expect(pushes('onboarding:blockFired')).toHaveLength(1));
+    await server[end]();
+    await clock.advanceTo(clock.now() + 2000);
+    expect(window.isVisible()).toBe(isRaised);
   });
 
   it('opens its page where an extension will block it', async () => {

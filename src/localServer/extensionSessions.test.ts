@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import { startTestLink } from '../../tests/extensionLink.ts';
+import { eventually, startTestLink } from '../../tests/extensionLink.ts';
 import { createTestBackend } from '../../tests/localAccounts.ts';
 import type { AccountSession } from '../bridge/channels/auth.ts';
 
@@ -23,7 +23,7 @@ describe.each(['socket', 'polling'] as const)('an extension by %s', (transport) 
   it('gets a session of its own, which outlives the refreshes of the other', async () => {
     const { auth, connect } = await signedUp();
     const extension = await connect({ transport });
-    await vi.waitFor(() => expect(extension.session).toBeTruthy());
+    await eventually(() => expect(extension.session).toBeTruthy());
     const session = extension.session as AccountSession;
     expect(session.user?.id).toBe(auth.getCurrentUser()?.id);
     expect(session.refresh_token).not.toBe(auth.getSession()?.refresh_token);
@@ -40,7 +40,7 @@ describe.each(['socket', 'polling'] as const)('an extension by %s', (transport) 
   it('hears of the sign-out and takes nobody back in', async () => {
     const { auth, connect, server } = await signedUp();
     const extension = await connect({ transport });
-    await vi.waitFor(() => expect(extension.session).toBeTruthy());
+    await eventually(() => expect(extension.session).toBeTruthy());
     const kept = extension.session;
 
     await auth.signOut();
@@ -57,7 +57,7 @@ describe.each(['socket', 'polling'] as const)('an extension by %s', (transport) 
   it('brings back a program whose session died', async () => {
     const { auth, connect } = await signedUp();
     const first = await connect({ transport });
-    await vi.waitFor(() => expect(first.session).toBeTruthy());
+    await eventually(() => expect(first.session).toBeTruthy());
     const userId = auth.getCurrentUser()?.id;
     const { refresh_token } = auth.getSession()!;
     // Whoever uses a spent token again loses the whole family.
@@ -72,7 +72,7 @@ describe.each(['socket', 'polling'] as const)('an extension by %s', (transport) 
     expect(auth.isSessionDead()).toBe(true);
 
     await connect({ transport, session: first.session });
-    await vi.waitFor(() => expect(auth.hasValidSession()).toBe(true));
+    await eventually(() => expect(auth.hasValidSession()).toBe(true));
     expect(auth.getCurrentUser()?.id).toBe(userId);
   });
 });
@@ -87,8 +87,8 @@ it.each([
   const extension = await connect({ session: { ...own, ...offer } });
   // With the whole settings for the window the handshake is over.
   const wholeSettings = expect.objectContaining({ blocker_mode: 'strict' });
-  await vi.waitFor(() => expect(pushes('settings-changed')).toContainEqual(wholeSettings));
-  await vi.waitFor(() => expect(pushesTo(extension)).toBe(sent));
+  await eventually(() => expect(pushes('settings-changed')).toContainEqual(wholeSettings));
+  await eventually(() => expect(pushesTo(extension)).toBe(sent));
 });
 
 it('sends a new session to everybody at a sign-in, and asks for none without extensions', async () => {
@@ -98,7 +98,7 @@ it('sends a new session to everybody at a sign-in, and asks for none without ext
   expect(backend.network.requests).toEqual([]);
 
   const extensions = [await connect(), await connect({ transport: 'polling' })];
-  await vi.waitFor(() => expect(pushesTo(extensions[0])).toBe(1));
+  await eventually(() => expect(pushesTo(extensions[0])).toBe(1));
   const told = extensions[0].next('auth:sessionPush');
   await server.mintAndPushToExtensions();
   await extensions[1].poll();
@@ -124,7 +124,7 @@ describe('while the backend takes its time', () => {
     backend.network.requests = [];
     backend.network.fault = (path) => (path.includes('mint') ? slow : undefined);
     const asked = () =>
-      vi.waitFor(() => expect(backend.network.requests.some((path) => path.includes('mint'))).toBe(true));
+      eventually(() => expect(backend.network.requests.some((path) => path.includes('mint'))).toBe(true));
     return { release, asked };
   };
 
@@ -150,6 +150,6 @@ describe('while the backend takes its time', () => {
     await manager._dispatchSettingsUpdate({ theme: 'light' });
     release();
     const wholeSettings = expect.objectContaining({ blocker_mode: 'strict', theme: 'light' });
-    await vi.waitFor(() => expect(pushes('settings-changed').at(-1)).toEqual(wholeSettings));
+    await eventually(() => expect(pushes('settings-changed').at(-1)).toEqual(wholeSettings));
   });
 });

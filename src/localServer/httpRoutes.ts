@@ -2,7 +2,7 @@ import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http
 import type { ExtensionClients } from './extensionClients.ts';
 import type { Answer, ExtensionCommands } from './extensionCommands.ts';
 import type { ExtensionAccount } from './extensionSessions.ts';
-import { isRecord, offeredSession } from './payloads.ts';
+import { isNestedTooDeeply, isRecord, offeredSession } from './payloads.ts';
 import type { LinkSettings, SettingsExchange } from './settingsExchange.ts';
 import type { WindowClaims } from './windowClaims.ts';
 
@@ -62,7 +62,8 @@ export function createRequestListener(needs: Needs): RequestListener {
     }
     const route = open ?? routes.get(name);
     if (!route) return refusal(404, 'Not found');
-    return run(route, request.method === 'POST' ? await readJson(request) : queryFields(query), request);
+    const fields = request.method === 'POST' ? await readJson(request) : queryFields(query);
+    return isNestedTooDeeply(fields) ? refusal(400, 'Nested too deeply') : run(route, fields, request);
   };
 
   return (request, response) => {

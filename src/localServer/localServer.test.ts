@@ -4,7 +4,7 @@ import { createServer } from 'node:net';
 import fc from 'fast-check';
 import { io } from 'socket.io-client';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { startTestLink } from '../../tests/extensionLink.ts';
+import { eventually, startTestLink } from '../../tests/extensionLink.ts';
 import { LocalServer } from './localServer.ts';
 
 const MINUTE_MS = 60_000;
@@ -51,7 +51,7 @@ describe.each(TRANSPORTS)('an extension by %s', (transport) => {
     await extension.send('activity:delta', { url: 'https://a.com', rows: [] });
     await extension.block('https://news.example.com');
     await extension.spendUnblock();
-    await vi.waitFor(() => expect(manager.getSettings().blocks_left).toBe(4));
+    await eventually(() => expect(manager.getSettings().blocks_left).toBe(4));
 
     expect(sink.onActivityEntry.mock.calls[0][0]).toMatchObject({
       url: 'https://docs.example.com/plan',
@@ -74,11 +74,21 @@ describe.each(TRANSPORTS)('an extension by %s', (transport) => {
     const extension = await connect({ transport });
     expect(server.getConnectionCountsByBrowser()).toEqual(new Map([[extension.browser, 1]]));
     await extension.disconnect();
-    await vi.waitFor(() => expect(changes).toHaveBeenCalledTimes(2));
+    await eventually(() => expect(changes).toHaveBeenCalledTimes(2));
     expect(changes.mock.calls.map(([{ connected }]) => connected)).toEqual([true, false]);
     expect(pushes('extensions-status-changed').at(-1)).toEqual({ connected: [], unclaimedBrowsers: [] });
     expect([server.hasConnectedExtensions(), server.connectedClients.size]).toEqual([false, 0]);
   });
+});
+
+it('takes the visit that an extension reports as it leaves', async () => {
+  const sink = { onActivityEntry: vi.fn(), onActivityDelta: vi.fn() };
+  const { connect, server, clock } = await startTestLink({ getActivitySink: () => sink });
+  const extension = await connect();
+  await extension.visit({ url: 'https://a.com', startMs: clock.now() - MINUTE_MS, endMs: clock.now() });
+  await extension.disconnect();
+  await eventually(() => expect(server.hasConnectedExtensions()).toBe(false));
+  expect(sink.onActivityEntry).toHaveBeenCalledOnce();
 });
 
 it('takes extensions in and lets them go while the page is broken', async () => {
@@ -90,7 +100,7 @@ it('takes extensions in and lets them go while the page is broken', async () => 
   const left = vi.fn();
   server.onConnectionChange(({ connected }) => connected || left());
   for (const transport of TRANSPORTS) await (await connect({ transport })).disconnect();
-  await vi.waitFor(() => expect(left).toHaveBeenCalledTimes(2));
+  await eventually(() => expect(left).toHaveBeenCalledTimes(2));
 });
 
 it('forgets an extension that stopped polling within 90 seconds, and takes it back', async () => {
@@ -111,9 +121,9 @@ it('sends the settings once to a socket that never says who it is', async () => 
   const socket = io(url, { auth: { apiKey: server.apiKey }, transports: ['polling'], forceNew: true });
   const states: { source: string }[] = [];
   socket.on('settings:fullState', (state) => states.push(state));
-  await vi.waitFor(() => expect(server.connectedClients.size).toBe(1));
+  await eventually(() => expect(server.connectedClients.size).toBe(1));
   await clock.advanceTo(clock.now() + 2 * MINUTE_MS);
-  await vi.waitFor(() => expect(states).toHaveLength(1));
+  await eventually(() => expect(states).toHaveLength(1));
   expect(states).toMatchObject([{ source: 'timeout-fallback', deltas: true }]);
   expect(server.getConnectedExtensions()).toEqual([]);
   socket.disconnect();
@@ -165,12 +175,25 @@ describe('the port', () => {
     await expect(server.start()).rejects.toThrow(
       `No available port found in range ${Math.min(...ports)}-${Math.max(...ports)}`,
     );
-    second.free();
+    // Any free one: a port that was given back could go to another process first.
+    ports.push(0);
     await server.start();
-    expect([server.port, server.isRunning]).toEqual([second.port, true]);
+    expect(server.isRunning).toBe(true);
+    expect(ports).not.toContain(server.port);
     await server.stop();
     expect([server.port, server.isRunning]).toEqual([null, false]);
     first.free();
+    second.free();
+  });
+
+  it('is given up without waiting for a request that never ends', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const { url, server } = await startTestLink();
+    const headers = { 'x-api-key': server.apiKey, expect: '100-continue' };
+    const request = httpRequest(`${url}/api/activity-entry`, { method: 'POST', headers });
+    await once(request, 'continue');
+    await Promise.all([server.stop(), once(request, 'error')]);
+    expect(server.isRunning).toBe(false);
   });
 
   it('is free again after a stop, and nobody counts as connected', async () => {
@@ -235,6 +258,19 @@ describe('nobody else gets in:', () => {
     expect(server.connectedClients.size).toBe(0);
   });
 
+  it('no web socket by a foreign name, even with the key', async () => {
+    const { url, server } = await startTestLink();
+    const socket = io(url, {
+      auth: { apiKey: server.apiKey },
+      extraHeaders: { host: `evil.example:${server.port}` },
+      transports: ['websocket'],
+      reconnection: false,
+      forceNew: true,
+    });
+    await new Promise((resolve) => socket.once('connect_error', resolve));
+    expect(server.connectedClients.size).toBe(0);
+  });
+
   it('no ear for what is sent without the key', async () => {
     const { url } = await startTestLink();
     const request = httpRequest(`${url}/api/handshake`, { method: 'POST' }).on('error', () => {});
@@ -295,7 +331,7 @@ describe('whatever an extension sends', () => {
     { weight: 1, arbitrary: value },
   );
 
-  it('gets an answer that says what became of it, and harms nobody', async () => {
+  it('gets an answer that says what became of it, and harms nobody', { timeout: 120_000 }, async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     const { ask, connect, manager } = await startTestLink();
     const extension = await connect();
@@ -317,7 +353,7 @@ describe('whatever an extension sends', () => {
     const next = await connect({ browser: 'Firefox' });
     expect(next.settings).toMatchObject({ theme: 'dark' });
     await next.block('https://news.example.com');
-    await vi.waitFor(() => expect(manager.getSettings().today_blocked_count).toBeGreaterThan(0));
+    await eventually(() => expect(manager.getSettings().today_blocked_count).toBeGreaterThan(0));
   });
 
   it.each([
@@ -334,6 +370,28 @@ describe('whatever an extension sends', () => {
     const { ask } = await startTestLink();
     const answer = await ask(path, { method: 'POST', body: JSON.stringify(body) });
     expect([answer.status, await answer.json()]).toEqual([400, { success: false, error }]);
+  });
+
+  it('is kept nowhere when it is nested too deeply to be written again', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const { ask, connect, manager, server } = await startTestLink();
+    const deep = `{"later":${'['.repeat(100)}${']'.repeat(100)}}`;
+    const answer = await ask('/api/settings/update', { method: 'POST', body: `{"updates":${deep}}` });
+    expect([answer.status, await answer.json()]).toEqual([
+      400,
+      { success: false, error: 'Nested too deeply' },
+    ]);
+
+    await connect({ transport: 'polling' });
+    const [{ socketId, permissions }] = server.getConnectedExtensions();
+    await ask(`/api/poll?${new URLSearchParams({ clientId: socketId, permissions: deep })}`);
+    expect(server.getConnectedExtensions()[0].permissions).toBe(permissions);
+
+    const extension = await connect();
+    await extension.updateSettings(JSON.parse(deep));
+    await extension.updateSettings({ theme: 'light' });
+    await eventually(() => expect(manager.getSettings().theme).toBe('light'));
+    expect(manager.getSettings()).not.toHaveProperty('later');
   });
 
   it.each([

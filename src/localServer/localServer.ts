@@ -67,6 +67,7 @@ export class LocalServer implements ExtensionServer {
   private readonly ports: readonly number[];
   private mainWindow: AppWindow | null;
   private authManager: ExtensionAccount | null;
+  private httpServer: HttpServer | null = null;
   private stopPruning: Stop | null = null;
 
   constructor(
@@ -134,6 +135,7 @@ export class LocalServer implements ExtensionServer {
       logAppError('local_server_start_failed', { message: (error as Error).message });
       throw error;
     }
+    this.httpServer = server;
     this.clients.sockets = this.openSockets(server);
     this.isRunning = true;
     this.stopPruning = this.clock.every(PRUNE_INTERVAL_MS, () => this.pruneStaleHttpClients());
@@ -180,7 +182,7 @@ export class LocalServer implements ExtensionServer {
     return sockets;
   }
 
-  /** Settles once everything is closed, which can wait for a connection that somebody holds open. */
+  /** Settles once everything is closed. A request that is under way gets no answer. */
   async stop(): Promise<void> {
     const { sockets } = this.clients;
     if (!this.isRunning || !sockets) return;
@@ -188,13 +190,17 @@ export class LocalServer implements ExtensionServer {
     this.claims.stop();
     this.demo.stop();
     try {
-      await sockets.close();
+      const closed = sockets.close();
+      // A connection that is busy at this moment would be kept alive, and waited for, long after its answer.
+      this.httpServer?.closeAllConnections();
+      await closed;
     } catch (error) {
       console.error('[LocalServer] Could not stop:', error);
       throw error;
     }
     this.isRunning = false;
     this.port = null;
+    this.httpServer = null;
     this.clients.sockets = null;
     this.clients.clear();
   }

@@ -22,6 +22,18 @@ const BLOCK_TEXTS = [
   'device_id',
 ];
 
+/** Far more than any message needs. */
+const DEEPEST_NESTING = 32;
+
+/**
+ * JSON of any depth can be read, but not written again: once among the settings or the connections, such a value
+ * would fail every later save, push and answer.
+ */
+export function isNestedTooDeeply(value: unknown, levelsLeft = DEEPEST_NESTING): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  return levelsLeft === 0 || Object.values(value).some((inner) => isNestedTooDeeply(inner, levelsLeft - 1));
+}
+
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -3,6 +3,8 @@ import { isRecord } from './payloads.ts';
 
 /** Where extensions look for the program. */
 const EXTENSION_PORTS: readonly number[] = Array.from({ length: 11 }, (_, index) => 8080 + index);
+/** How long a silent port holds up the search. */
+const PORT_SILENCE_MS = 2000;
 const SERVER_NAME = 'Workmosaic Desktop Server';
 
 export interface ScriptedExtensionOptions {
@@ -256,7 +258,9 @@ export class ScriptedExtension {
 async function findServer(ports: readonly number[]): Promise<{ port: number; apiKey: string }> {
   for (const port of ports) {
     try {
-      const answer = await fetch(`http://127.0.0.1:${port}/info`, { signal: AbortSignal.timeout(2000) });
+      // With a single port there is no search to hold up, and a busy computer may take its time.
+      const signal = ports.length > 1 ? AbortSignal.timeout(PORT_SILENCE_MS) : null;
+      const answer = await fetch(`http://127.0.0.1:${port}/info`, { signal });
       const info: unknown = await answer.json();
       if (isRecord(info) && info.name === SERVER_NAME) return { port, apiKey: String(info.apiKey) };
     } catch {

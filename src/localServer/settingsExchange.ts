@@ -8,7 +8,7 @@ import type { DesktopSettingsManager } from '../settings/desktopSettingsManager.
 import { resolveBrowser } from './browserAttribution.ts';
 import type { ExtensionClients, PendingEvent } from './extensionClients.ts';
 import type { ExtensionSessions } from './extensionSessions.ts';
-import { isRecord, offeredSession } from './payloads.ts';
+import { isNestedTooDeeply, isRecord, offeredSession } from './payloads.ts';
 import { SingleListener } from './singleListener.ts';
 import { validateSettings } from './validateSettings.ts';
 import type { WindowClaims } from './windowClaims.ts';
@@ -204,7 +204,7 @@ export class SettingsExchange {
       console.warn('[LocalServer] Unreadable permissions in a poll:', (error as Error).message);
       return;
     }
-    if (!connection || !isRecord(permissions)) return;
+    if (!connection || !isRecord(permissions) || isNestedTooDeeply(permissions)) return;
     const hadAccess = connection.permissions?.hasAllSitesAccess;
     connection.permissions = permissions;
     if (permissions.hasAllSitesAccess === hadAccess) return;

@@ -2,7 +2,7 @@ import type { Socket } from 'socket.io';
 import type { Timers } from '../main/utils/timers.ts';
 import type { Answer, ExtensionCommands } from './extensionCommands.ts';
 import type { ExtensionSessions } from './extensionSessions.ts';
-import { isRecord, offeredSession } from './payloads.ts';
+import { isNestedTooDeeply, isRecord, offeredSession } from './payloads.ts';
 import type { SettingsExchange } from './settingsExchange.ts';
 import type { WindowClaims } from './windowClaims.ts';
 
@@ -41,15 +41,17 @@ export function serveSocket(socket: Socket, { commands, exchange, sessions, clai
     'window:claimSkip': ({ claimId, reason }) => claims.handleWindowClaimSkip(claimId, reason),
     'auth:sessionFromExtension': ({ session }) => sessions.adoptFromSocket(offeredSession(session)),
   };
-  for (const [event, handle] of Object.entries(handlers)) {
-    socket.on(event, async (payload: unknown) => {
-      try {
-        const answer = (await handle(isRecord(payload) ? payload : {})) as Answer | undefined;
-        if (answer?.success === false) console.warn(`[LocalServer] ${event} refused: ${answer.error}`);
-      } catch (error) {
-        console.error(`[LocalServer] ${event} failed:`, error);
-      }
-    });
-  }
+  // Listeners by name are called a moment later, and not at all when the farewell came in with the message: the
+  // last visit before a browser closes would be lost.
+  socket.onAny(async (event: string, payload: unknown) => {
+    if (!socket.connected || !Object.hasOwn(handlers, event)) return;
+    try {
+      if (isNestedTooDeeply(payload)) throw new Error('Nested too deeply');
+      const answer = (await handlers[event](isRecord(payload) ? payload : {})) as Answer | undefined;
+      if (answer?.success === false) console.warn(`[LocalServer] ${event} refused: ${answer.error}`);
+    } catch (error) {
+      console.error(`[LocalServer] ${event} failed:`, error);
+    }
+  });
   socket.on('error', (error) => console.error('[LocalServer] Socket error:', error));
 }

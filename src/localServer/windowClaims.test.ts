@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { startTestLink } from '../../tests/extensionLink.ts';
+import { eventually, startTestLink } from '../../tests/extensionLink.ts';
 import type { ScriptedExtension } from './scriptedExtension.ts';
 import { CLAIM_TIMEOUT_MS } from './windowClaims.ts';
 
@@ -84,7 +84,7 @@ it('clears the mark when another profile connects, not when the same one comes b
   const first = await connect();
   await leaveUnclaimed('Google Chrome');
   await first.disconnect();
-  await vi.waitFor(() => expect(server.hasConnectedExtensions()).toBe(false));
+  await eventually(() => expect(server.hasConnectedExtensions()).toBe(false));
   await connect();
   expect(shown()).toEqual(['Google Chrome']);
   await connect();
