@@ -201,6 +201,13 @@ function aCalendar(props: Partial<Parameters<typeof TaskCalendar>[0]> = {}) {
   return handlers;
 }
 
+it('draws nothing on the next day of a block that ends at midnight', () => {
+  withStandIn();
+  const occurred_at = new Date(2026, 2, 4, 23).toISOString();
+  aCalendar({ tasks: [aRow('Late', '09:00', '10:00', { occurred_at, inference_window: null })] });
+  expect(screen.getAllByText('Late')).toHaveLength(1);
+});
+
 const press = (name: string, role = 'button') => fireEvent.click(screen.getByRole(role, { name }));
 const isArmed = () => screen.queryByText('Click a day to copy · Esc to cancel') !== null;
 

@@ -22,9 +22,9 @@ const { diff } = CALENDAR_LOCALIZER as unknown as { diff: (a: Date, b: Date, uni
 const midnight = (date: Date, daysLater = 0) => addLocalDays(date, daysLater).getTime();
 const minuteOf = (date: Date) => Math.floor(date.getTime() / 60_000);
 
-/** Whether an event touches the days from `first` to `last`. */
+/** Whether an event touches the days from `first` to `last`; one that ends at midnight is over by then. */
 const touches = (event: Bounds, first: Date, last: Date) =>
-  event.end.getTime() >= midnight(first) && event.start.getTime() < midnight(last, 1);
+  event.end.getTime() > midnight(first) && event.start.getTime() < midnight(last, 1);
 
 // Asked for every event and day at each drawing: the package's own answers cost more than the rest of the grid.
 Object.assign(CALENDAR_LOCALIZER, {
