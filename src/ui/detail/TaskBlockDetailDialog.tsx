@@ -11,7 +11,7 @@ interface Props extends Omit<TaskBlockDetailProps, 'block' | 'onRequestClose'> {
 export function TaskBlockDetailDialog({ block, open, onOpenChange, ...rest }: Props) {
   const close = () => onOpenChange(false);
   return (
-    <Dialog open={open} onClose={close} title="Task details" hideTitle width="normal">
+    <Dialog open={open} onClose={close} title="Task details" hideTitle width="roomy">
       {block && <TaskBlockDetail block={block} onRequestClose={close} {...rest} />}
     </Dialog>
   );

@@ -46,7 +46,7 @@ export function NotFound() {
   const { pathname } = useLocation();
   console.error('404 Error: User attempted to access non-existent route:', pathname);
   return (
-    <div className="grid h-full place-items-center text-center">
+    <main className="grid h-full place-items-center text-center">
       <div>
         <h1 className="font-semibold text-28">404</h1>
         <p className="mt-1 mb-4 text-soft">Oops! Page not found</p>
@@ -54,6 +54,6 @@ export function NotFound() {
           Return to Home
         </Link>
       </div>
-    </div>
+    </main>
   );
 }

@@ -4,7 +4,13 @@ import { type ReactNode, useRef } from 'react';
 import { IconButton } from './Button.tsx';
 import { cx } from './cx.ts';
 
-const widths = { narrow: 'max-w-105', card: 'max-w-110', normal: 'max-w-130', wide: 'max-w-230' };
+const widths = {
+  narrow: 'max-w-105',
+  card: 'max-w-110',
+  normal: 'max-w-130',
+  roomy: 'max-w-160',
+  wide: 'max-w-230',
+};
 
 interface DialogProps {
   open: boolean;

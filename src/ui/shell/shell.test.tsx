@@ -3,6 +3,7 @@ import userEvent from '@testing-library/user-event';
 import { toast } from 'sonner';
 import { expect, it, vi } from 'vitest';
 import { drawInApp, pass, withStandIn } from '../standIn/testPage.tsx';
+import { formatLocalTime } from '../time/index.ts';
 import { AppShell } from './AppShell.tsx';
 import { HelpModal } from './HelpModal.tsx';
 import { sidebarListHeight } from './Sidebar.tsx';
@@ -26,7 +27,7 @@ it('pauses tracking, and follows a pause that ends elsewhere', async () => {
   await user.click(screen.getByRole('button', { name: 'Pause' }));
   await user.click(screen.getByRole('menuitem', { name: 'Rest of today' }));
   expect(sent('tracking:pause')).toEqual([['rest_of_day']]);
-  expect((await screen.findByRole('status')).textContent).toContain('Paused until 3:45 PM');
+  expect((await screen.findByRole('status')).textContent).toContain(`Paused until ${formatLocalTime(until)}`);
   await push('tracking:stateChanged', { stopped: false, paused_until: null });
   screen.getByRole('button', { name: 'Pause' });
 });

@@ -5,5 +5,6 @@ import { createStandIn, type StandInState } from './standIn.ts';
 const query = new URLSearchParams(location.search);
 const state = (query.get('state') ?? 'ordinary') as StandInState;
 const theme = query.get('theme') === 'light' ? 'light' : 'dark';
-const standIn = createStandIn(state, { 'settings:get': { ...DESKTOP_DEFAULTS, theme } });
+const answers = JSON.parse(localStorage.getItem('stand_in_answers') ?? '{}');
+const standIn = createStandIn(state, { 'settings:get': { ...DESKTOP_DEFAULTS, theme }, ...answers });
 Object.assign(window, { desktopAPI: standIn.api, standIn });

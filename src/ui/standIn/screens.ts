@@ -16,6 +16,10 @@ export interface Screen {
 const ALL_STATES: readonly StandInState[] = ['empty', 'ordinary', 'full', 'broken'];
 const FILLED: readonly StandInState[] = ['ordinary', 'full'];
 
+/** Has the stand-in answer some requests differently. */
+const answering = (answers: Record<string, unknown>) => ({ stand_in_answers: JSON.stringify(answers) });
+const FINISHED_BLOCK = '.rbc-event:not(.is-growing)';
+
 export const SCREENS: readonly Screen[] = [
   { name: 'home', route: '#/', states: ALL_STATES },
   { name: 'timeline-day', route: '#/calendar', localStorage: { timeline_view: 'day' }, states: ALL_STATES },
@@ -24,11 +28,34 @@ export const SCREENS: readonly Screen[] = [
     name: 'timeline-tasks',
     route: '#/calendar',
     localStorage: { timeline_view: 'tasks' },
-    states: ['empty', 'ordinary', 'broken'],
+    states: ALL_STATES,
   },
   { name: 'jump-to-day', route: '#/calendar', press: ['Jump to a day'] },
-  { name: 'block-detail', route: '#/', press: ['.rbc-event'], states: FILLED },
-  { name: 'task-pane', route: '#/', press: ['.rbc-event', '[data-task-row]'] },
+  { name: 'block-detail', route: '#/', press: [FINISHED_BLOCK], states: FILLED },
+  { name: 'live-block-detail', route: '#/', press: ['.rbc-event.is-growing'] },
+  { name: 'task-pane', route: '#/', press: [FINISHED_BLOCK, '[data-task-row]'], states: FILLED },
+  {
+    name: 'work-done',
+    route: '#/calendar',
+    localStorage: { timeline_view: 'day' },
+    press: ['Previous', 'Sent the bank', 'Shipped retries'],
+  },
+  {
+    name: 'status-pills',
+    route: '#/',
+    localStorage: answering({
+      'tracking:getState': { stopped: true, paused_until: Date.parse('2026-03-11T16:24:00+01:00') },
+      'break:getStatus': { isOnBreak: true, remainingTime: 272_000 },
+      'agent:getStatus': 'requires-approval',
+    }),
+  },
+  {
+    name: 'tour',
+    route: '#/',
+    localStorage: answering({ 'productTour:shouldShow': true }),
+    press: ['.driver-popover-title'],
+  },
+  { name: 'not-found', route: '#/404', states: ['empty'] },
   { name: 'blocked-today', route: '#/', press: ['View all'] },
   { name: 'blocks', route: '#/blocks', states: ['empty'] },
   { name: 'team', route: '#/team', states: ['empty'] },
