@@ -2,15 +2,7 @@ import { fork } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
-
-export interface BenchRow {
-  name: string;
-  value: number;
-  unit: string;
-  /** What the value should be, such as "< 50"; empty for a figure that explains another. */
-  goal: string;
-  ok: boolean;
-}
+import type { BenchRow } from './tools/benchFigures.ts';
 
 /**
  * Runs the measurements of `scripts/bench`, each file in a process of its own, and prints one table with the goal

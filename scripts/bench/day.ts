@@ -7,6 +7,7 @@ import type { MeasuredDay, MeasuredDaysOptions } from '../../days/player/measure
 import { beginMoment, readMoment } from '../../days/player/moment.ts';
 import { type PlayedProcess, packPlayedProcess } from '../../days/player/playedProcess.ts';
 import { readRecordedDay } from '../../days/player/recordedDay.ts';
+import { below } from '../tools/benchFigures.ts';
 
 const root = resolve(import.meta.dirname, '../..');
 const DAYS = 10;
@@ -24,22 +25,14 @@ export async function benchDay() {
     // On the first day code is still being compiled. What each day leaves behind is its visits, kept in memory.
     const growth = days.at(-1)!.heapBytes / days[1].heapBytes;
     return [
-      row('longest hold of the event loop in a day', least('longestHoldMs'), 'ms', 50),
-      row('processor time of a day', least('cpuShare') * 100, '% of one core', 1),
-      row('memory after ten days', growth, 'times the second day', 1.1),
+      below('longest hold of the event loop in a day', least('longestHoldMs'), 'ms', 50),
+      below('processor time of a day', least('cpuShare') * 100, '% of one core', 1),
+      below('memory after ten days', growth, 'times the second day', 1.1),
     ];
   } finally {
     program.remove();
   }
 }
-
-const row = (name: string, value: number, unit: string, limit: number) => ({
-  name,
-  value,
-  unit,
-  goal: `< ${limit}`,
-  ok: value < limit,
-});
 
 async function liveDays(program: PlayedProcess, count: number): Promise<MeasuredDay[]> {
   const folder = mkdtempSync(join(tmpdir(), 'measured-days-'));

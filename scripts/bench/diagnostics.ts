@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { buildBundle } from '../../src/diagnostics/diagnosticsBundle.ts';
-import type { BenchRow } from '../bench.ts';
+import { type BenchRow, below, figure } from '../tools/benchFigures.ts';
 
 /** What the engine writes in two busy days. */
 const LOG_BYTES = 900_000;
@@ -38,13 +38,7 @@ export async function benchBundle(): Promise<BenchRow[]> {
   rmSync(logsDir, { recursive: true });
   const pauseMs = delays.max / 1e6;
   return [
-    { name: 'The diagnostics of two busy days', value: tookMs, unit: 'ms', goal: '', ok: true },
-    {
-      name: 'Their longest hold-up of everything else',
-      value: pauseMs,
-      unit: 'ms',
-      goal: `< ${GOAL_MS}`,
-      ok: pauseMs < GOAL_MS,
-    },
+    figure('The diagnostics of two busy days', tookMs, 'ms'),
+    below('Their longest hold-up of everything else', pauseMs, 'ms', GOAL_MS),
   ];
 }

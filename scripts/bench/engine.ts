@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { emitTimeline } from '../../src/taskInference/engine/emit.ts';
 import type { Engine } from '../../src/taskInference/engine/engine.ts';
 import { Desk, MINUTE_MS } from '../../src/taskInference/engine/testing/desk.ts';
+import { below } from '../tools/benchFigures.ts';
 
 const LEDGER_BYTES = 50 * 1024 * 1024;
 
@@ -22,14 +23,6 @@ async function costMs(run: (index: number) => unknown, prepare = async () => {})
   }
   return microseconds / 1000 / runs;
 }
-
-const row = (name: string, goalMs: number, value: number) => ({
-  name,
-  value,
-  unit: 'ms',
-  goal: `< ${goalMs}`,
-  ok: value < goalMs,
-});
 
 export async function benchEngine() {
   return [...(await longDay('', 0)), ...(await longDay(' without a backend', null)), await hydration()];
@@ -70,9 +63,9 @@ async function longDay(circumstances: string, answerMs: number | null) {
     return emitTimeline(engine);
   };
   const rows = [
-    row(`native tick${circumstances}`, 1, await costMs(tick)),
-    row(`focus change${circumstances}`, 1, await costMs(changeFocus, visit)),
-    row(`emit${circumstances}`, 10, await costMs(emit)),
+    below(`native tick${circumstances}`, await costMs(tick), 'ms', 1),
+    below(`focus change${circumstances}`, await costMs(changeFocus, visit), 'ms', 1),
+    below(`emit${circumstances}`, await costMs(emit), 'ms', 10),
   ];
   await desk.close();
   return rows;
@@ -94,7 +87,7 @@ async function hydration() {
     desk.hub.shutdown();
   }
   await desk.close();
-  return row('longest hold-up while a ledger of 50 MB is read', 50, Math.min(...longestMs));
+  return below('longest hold-up while a ledger of 50 MB is read', Math.min(...longestMs), 'ms', 50);
 }
 
 function watchHoldUps() {

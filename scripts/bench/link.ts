@@ -7,6 +7,7 @@ import { LocalServer } from '../../src/localServer/localServer.ts';
 import { ScriptedExtension } from '../../src/localServer/scriptedExtension.ts';
 import { systemClock } from '../../src/main/utils/timers.ts';
 import { Desk } from '../../src/taskInference/engine/testing/desk.ts';
+import { above, below } from '../tools/benchFigures.ts';
 
 const CLIENTS = 10;
 const VISITS_PER_SECOND = 1000;
@@ -52,20 +53,8 @@ export async function benchLink() {
     const delayMs = delay.percentile(99) / 1_000_000;
     await ended;
     return [
-      {
-        name: 'visits received from ten extensions',
-        value: perSecond,
-        unit: '/s',
-        goal: `> ${VISITS_PER_SECOND * 0.95}`,
-        ok: perSecond > VISITS_PER_SECOND * 0.95,
-      },
-      {
-        name: 'event-loop delay meanwhile, 99 of 100 moments',
-        value: delayMs,
-        unit: 'ms',
-        goal: `< ${LONGEST_DELAY_MS}`,
-        ok: delayMs < LONGEST_DELAY_MS,
-      },
+      above('visits received from ten extensions', perSecond, '/s', VISITS_PER_SECOND * 0.95),
+      below('event-loop delay meanwhile, 99 of 100 moments', delayMs, 'ms', LONGEST_DELAY_MS),
     ];
   } finally {
     await server.stop();

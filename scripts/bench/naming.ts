@@ -1,6 +1,7 @@
 import { collapseToBlocks, type LabeledSpan } from '@workmosaic/shared';
 import { CODE_RE } from '../../src/taskInference/codingJudgement.ts';
 import { scrub } from '../../src/taskInference/textScrub.ts';
+import { below, medianMs } from '../tools/benchFigures.ts';
 
 const NINE_MS = Date.parse('2026-03-10T09:00:00Z');
 
@@ -54,24 +55,6 @@ const HOSTILE_PARTS = [
 ];
 const HOSTILE_CHARS = 100_000;
 
-/** The median of some runs, in milliseconds. */
-function medianMs(run: () => unknown, runs: number): number {
-  const times = Array.from({ length: runs }, () => {
-    const startMs = performance.now();
-    run();
-    return performance.now() - startMs;
-  });
-  return times.sort((a, b) => a - b)[Math.floor(runs / 2)];
-}
-
-const row = (name: string, value: number, goalMs: number) => ({
-  name,
-  value,
-  unit: 'ms',
-  goal: `< ${goalMs}`,
-  ok: value < goalMs,
-});
-
 /** The slowest of the hostile texts, which a pattern that isn't linear takes seconds for. */
 function worstMs(run: (text: string) => unknown): number {
   return Math.max(
@@ -84,15 +67,17 @@ function worstMs(run: (text: string) => unknown): number {
 
 export function benchNaming() {
   return [
-    row(
+    below(
       'fold a day of 1,000 visits into blocks',
       medianMs(() => collapseToBlocks(BUSY_DAY, { writeMinSec: 90, idleGapMs: 600_000 }), 51),
+      'ms',
       2,
     ),
-    row('scrub the worst 100,000 characters', worstMs(scrub), 50),
-    row(
+    below('scrub the worst 100,000 characters', worstMs(scrub), 'ms', 50),
+    below(
       'judge the worst 100,000 characters as code',
       worstMs((text) => CODE_RE.test(text)),
+      'ms',
       50,
     ),
   ];

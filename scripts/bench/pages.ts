@@ -1,6 +1,7 @@
 import { buildRangeBlocks } from '../../src/ui/timeline/dayBlocks.ts';
 import { groupByLocalDate, type TaskRow } from '../../src/ui/timeline/taskRow.ts';
 import { mergeTimelineBlocks } from '../../src/ui/timeline/timelineBlocks.ts';
+import { below, medianMs } from '../tools/benchFigures.ts';
 
 const TIMEZONE = 'Europe/Berlin';
 const MINUTE_MS = 60_000;
@@ -36,21 +37,14 @@ function busyRows(count: number, days: number, withDay: boolean): TaskRow[] {
 }
 
 /** The median of some runs in milliseconds, once the code is warm as it is in a window that people use. */
-function medianMs(run: () => unknown, runs = 51): number {
+function warmMedianMs(run: () => unknown): number {
   const warmUntilMs = performance.now() + WARM_UP_MS;
   while (performance.now() < warmUntilMs) run();
-  const times = Array.from({ length: runs }, () => {
-    const startMs = performance.now();
-    run();
-    return performance.now() - startMs;
-  });
-  return times.sort((a, b) => a - b)[Math.floor(runs / 2)];
+  return medianMs(run, 51);
 }
 
-const row = (name: string, goalMs: number, run: () => unknown) => {
-  const value = medianMs(run);
-  return { name, value, unit: 'ms', goal: `< ${goalMs}`, ok: value < goalMs };
-};
+const row = (name: string, goalMs: number, run: () => unknown) =>
+  below(name, warmMedianMs(run), 'ms', goalMs);
 
 export function benchPages() {
   const day = busyRows(500, 1, true);

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { findChromium } from '../../src/platform/workbench/findChromium.mjs';
+import { below, figure } from '../tools/benchFigures.ts';
 import { removeFolder } from '../tools/removeFolder.ts';
 import { startProgram } from '../tools/runningProgram.ts';
 
@@ -18,17 +19,6 @@ const BUILT_PROGRAM = 'dist-main/workbench.js';
 export async function benchProgram() {
   return [...(await starts()), ...(await rest())];
 }
-
-const row = (name: string, value: number, unit: string, limit: number) => ({
-  name,
-  value,
-  unit,
-  goal: `< ${limit}`,
-  ok: value < limit,
-});
-
-/** Explains another figure, and has no goal of its own. */
-const figure = (name: string, value: number, unit: string) => ({ name, value, unit, goal: '', ok: true });
 
 /** Program and bare browser take turns, so that both meet the same machine; the best of each counts. */
 async function starts() {
@@ -43,7 +33,7 @@ async function starts() {
   const [program, browser] = [times.program, times.browser].map((all) => Math.min(...all.slice(1)));
   return [
     figure('start to the first painted page', program, 'ms'),
-    row('the same, against a bare browser with a static page', program / browser, 'times', 1.5),
+    below('the same, against a bare browser with a static page', program / browser, 'times', 1.5),
   ];
 }
 
@@ -105,8 +95,8 @@ async function rest() {
   await program.stop();
   const share = (used: number) => (used / (REST_MS / 1000)) * 100;
   return [
-    row('memory at rest, beside the browser', after.memoryBytes / 2 ** 20, 'MB', 120),
-    row('processor at rest', share(after.cpuSec - before.cpuSec), '% of one core', 1),
+    below('memory at rest, beside the browser', after.memoryBytes / 2 ** 20, 'MB', 120),
+    below('processor at rest', share(after.cpuSec - before.cpuSec), '% of one core', 1),
     // An idle browser with an empty page takes about half of this.
     figure(
       'processor at rest, the browser with the open window',

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import type { Page } from 'playwright-core';
+import { below, figure } from '../tools/benchFigures.ts';
 import { type DrawnPages, openDrawnPages } from '../tools/drawnPages.ts';
 import { zoneAt } from '../tools/zoneAt.ts';
 
@@ -128,23 +129,16 @@ async function firstLoadKb(pages: DrawnPages): Promise<number> {
 
 export async function benchScreens() {
   const pages = await openDrawnPages();
-  const row = (name: string, value: number, unit: string, limit?: number) => ({
-    name,
-    value,
-    unit,
-    goal: limit === undefined ? '' : `< ${Math.round(limit)}`,
-    ok: limit === undefined || value < limit,
-  });
   try {
     const { openMs, frameMs } = await weekMs(pages);
     return [
-      row('first paint of Home with 90 days of history', await firstPaintMs(pages, usual), 'ms', 300),
-      row('the same with 30,000 rows', await firstPaintMs(pages, crowded), 'ms'),
-      row('scripting of a live update on Home', await liveUpdateMs(pages, usual), 'ms', 8),
-      row('the same on a day of 500 rows', await liveUpdateMs(pages, crowded), 'ms'),
-      row('open a week of 3,500 rows', openMs, 'ms', 200),
-      row("a frame's work while that week scrolls", frameMs, 'ms', FRAME_MS),
-      row('JavaScript of the first load, compressed', await firstLoadKb(pages), 'kB', 350),
+      below('first paint of Home with 90 days of history', await firstPaintMs(pages, usual), 'ms', 300),
+      figure('the same with 30,000 rows', await firstPaintMs(pages, crowded), 'ms'),
+      below('scripting of a live update on Home', await liveUpdateMs(pages, usual), 'ms', 8),
+      figure('the same on a day of 500 rows', await liveUpdateMs(pages, crowded), 'ms'),
+      below('open a week of 3,500 rows', openMs, 'ms', 200),
+      below("a frame's work while that week scrolls", frameMs, 'ms', FRAME_MS),
+      below('JavaScript of the first load, compressed', await firstLoadKb(pages), 'kB', 350),
     ];
   } finally {
     await pages.close();

@@ -12,20 +12,13 @@ import { DAY_CAP, StatsCache, TASK_ROW_CAP } from '../../src/stats/statsCache.ts
 import { _toParams, type NewTaskEventRow } from '../../src/stats/taskEventRows.ts';
 import { TASK_EVENT_STATEMENTS } from '../../src/stats/taskEventSchema.ts';
 import { TaskEventStore } from '../../src/stats/taskEventStore.ts';
+import { atMost, below, figure, median, timeOf } from '../tools/benchFigures.ts';
 
 const MINUTE_MS = 60_000;
 const DAY_MS = 1440 * MINUTE_MS;
 const FIRST_MS = Date.parse('2025-01-06T08:00:00Z');
 const LEDGER_BYTES = 50 * 1024 * 1024;
 const USER = 'ada';
-
-const median = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
-
-function timeOf(run: () => unknown): number {
-  const startMs = performance.now();
-  run();
-  return performance.now() - startMs;
-}
 
 /** The median of several runs of each, taken in turn so that both meet the same machine. */
 function compare(runs: number, ours: (run: number) => unknown, bare: (run: number) => unknown) {
@@ -38,12 +31,7 @@ function compare(runs: number, ours: (run: number) => unknown, bare: (run: numbe
 }
 
 function ratio(name: string, { oursMs, bareMs }: { oursMs: number; bareMs: number }, goal: number) {
-  const value = oursMs / bareMs;
-  return { name, value, unit: 'times the bare work', goal: `<= ${goal}`, ok: value <= goal };
-}
-
-function below(name: string, value: number, goalMs: number) {
-  return { name, value, unit: 'ms', goal: `< ${goalMs}`, ok: value < goalMs };
+  return atMost(name, oursMs / bareMs, 'times the bare work', goal);
 }
 
 const localDay = (day: number) => new Date(FIRST_MS + day * DAY_MS).toISOString().slice(0, 10);
@@ -121,10 +109,7 @@ function benchHistory(folder: string) {
     store.selectLocalDateRange({ userId: USER, fromDate: lastDay, toDate: lastDay }),
   );
   store.close();
-  return [
-    { name: 'open 400 days of rows', value: openMs, unit: 'ms', goal: '< 250', ok: openMs < 250 },
-    { name: 'read a day out of 400', value: dayMs, unit: 'ms', goal: '< 5', ok: dayMs < 5 },
-  ];
+  return [below('open 400 days of rows', openMs, 'ms', 250), below('read a day out of 400', dayMs, 'ms', 5)];
 }
 
 /** Ninety busy days, as the pages ask for them. */
@@ -168,11 +153,11 @@ async function benchReading(folder: string) {
   tasks.close();
   blocks.close();
   return [
-    { name: 'first read of 90 days, 30,000 rows', value: primeMs, unit: 'ms', goal: '', ok: true },
-    below('longest pause while 90 days are first read', longestPrimeStepMs, 50),
-    below('snapshot of 30,000 rows after a sync', median(snapshotTimes), 30),
-    below('follow a sync of 50 tail rows among 30,000', median(pushTimes), 0.5),
-    below(`runs of a day of ${rows.length} rows`, median(runTimes), 5),
+    figure('first read of 90 days, 30,000 rows', primeMs, 'ms'),
+    below('longest pause while 90 days are first read', longestPrimeStepMs, 'ms', 50),
+    below('snapshot of 30,000 rows after a sync', median(snapshotTimes), 'ms', 30),
+    below('follow a sync of 50 tail rows among 30,000', median(pushTimes), 'ms', 0.5),
+    below(`runs of a day of ${rows.length} rows`, median(runTimes), 'ms', 5),
   ];
 }
 
@@ -256,14 +241,8 @@ async function benchLedger(folder: string) {
   const megabytes = Math.round(statSync(large.filePath).size / 1024 / 1024);
   return [
     ratio(`first read of a ${megabytes} MB span ledger`, cold, 1.3),
-    {
-      name: 'read after an append, large ledger against small',
-      value: largeMs / smallMs,
-      unit: 'times',
-      goal: '<= 2',
-      ok: largeMs <= 2 * smallMs,
-    },
-    below('longest pause while the ledger is read ahead', warmMs, 50),
+    atMost('read after an append, large ledger against small', largeMs / smallMs, 'times', 2),
+    below('longest pause while the ledger is read ahead', warmMs, 'ms', 50),
   ];
 }
 

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it } from 'vitest';
-import type { BlockRow } from '../bridge/storeRows.ts';
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
+import { aBlock } from '../stats/testing/aBlock.ts';
 import type { TimelineStore, UnblockLedgerStore } from './collaborators.ts';
 
 const aTask = (id: string, fields: Partial<NewTaskEventRow> = {}): NewTaskEventRow => ({
@@ -8,21 +8,6 @@ const aTask = (id: string, fields: Partial<NewTaskEventRow> = {}): NewTaskEventR
   occurred_at: '2026-03-10T09:00:00.000Z',
   title: 'Quarterly planning',
   source: 'inferred',
-  ...fields,
-});
-
-const aBlock = (id: string, fields: Partial<BlockRow> = {}): BlockRow => ({
-  id,
-  occurred_at: '2026-03-10T09:00:00.000Z',
-  local_date: '2026-03-10',
-  url: null,
-  app_name: 'Chess',
-  page_title: null,
-  reason: null,
-  source: 'text',
-  confidence: null,
-  active_task_title: null,
-  device_id: null,
   ...fields,
 });
 

@@ -2,11 +2,12 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { BlockRow, TaskEventRow } from '../bridge/storeRows.ts';
+import type { TaskEventRow } from '../bridge/storeRows.ts';
 import * as appErrors from '../main/utils/appErrorsLogger.ts';
 import { BlockStore } from './blockStore.ts';
 import { StatsCache, TASK_ROW_CAP } from './statsCache.ts';
 import { TaskEventStore } from './taskEventStore.ts';
+import { aBlock } from './testing/aBlock.ts';
 
 const NOW = Date.parse('2026-03-10T12:00:00.000Z');
 const TODAY = '2026-03-10';
@@ -72,20 +73,6 @@ const aTask = (id: string, minutesAgo: number, more: Partial<TaskEventRow> = {})
   ...more,
 });
 
-const aBlock = (id: string, minutesAgo = 1): BlockRow => ({
-  id,
-  occurred_at: new Date(NOW - minutesAgo * MINUTE).toISOString(),
-  local_date: TODAY,
-  url: null,
-  app_name: 'Chess',
-  page_title: null,
-  reason: null,
-  source: 'text',
-  confidence: null,
-  active_task_title: null,
-  device_id: null,
-});
-
 /** Lets a request through whose session is checked once. */
 async function answered<Answer>(request: Promise<Answer>, isValid = true): Promise<Answer> {
   for (const answer of checks.splice(0)) answer(isValid);
@@ -134,7 +121,7 @@ it('shows the stores as they are, whatever writes, failures and switches of acco
   const block = (userId: string) => {
     blocks.ensureUser(userId);
     // Some are sent again.
-    const row = aBlock(`${userId}-${below(500)}`);
+    const row = aBlock(`${userId}-${below(500)}`, { occurred_at: new Date(NOW - MINUTE).toISOString() });
     return write(
       () => blocks.insertBlock(row),
       (result) => {
