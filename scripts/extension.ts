@@ -1,6 +1,6 @@
 import { createInterface } from 'node:readline';
 import { parseArgs } from 'node:util';
-import { ScriptedExtension, type Visit } from '../src/localServer/scriptedExtension.ts';
+import { ScriptedExtension, type Visit } from '../src/localServer/testing/scriptedExtension.ts';
 
 /** Plays the browser extension against the running program: `npm run extension -- --browser Firefox`. */
 const HELP = `Type an address and a title to open a page; the visit is reported when you open the next one.

@@ -27,7 +27,7 @@ const mayImport: Record<string, { allowed: (target: string) => boolean; advice: 
     advice: 'the control page is a page like the others and takes its parts from src/ui/kit',
   },
   'src/platform': {
-    allowed: (target) => ['packages/shared', 'src/bridge', 'src/main/utils'].includes(target),
+    allowed: (target) => ['packages/shared', 'src/bridge', 'src/utils'].includes(target),
     advice: 'a host maps operations of the computer and knows no feature',
   },
   'src/main': { allowed: () => true, advice: '' },
@@ -53,7 +53,7 @@ function folderOf(path: string): string {
   if (path === 'src/platform/platform.ts') return path;
   const controlPage = 'src/platform/workbench/control/page';
   if (path.startsWith(`${controlPage}/`)) return controlPage;
-  if (path.startsWith('src/main/utils/')) return 'src/main/utils';
+  if (path.startsWith('src/utils/')) return 'src/utils';
   const [first, second] = path.split('/');
   return first === 'src' ? `src/${second}` : first;
 }
@@ -87,7 +87,7 @@ for (const top of ['packages', 'src', 'backend']) {
           ? 'packages/shared'
           : undefined;
       if (target === undefined || target === own) continue;
-      if (own === 'src/main/utils' ? feature.allowed(target) : rule.allowed(target)) continue;
+      if (own === 'src/utils' ? feature.allowed(target) : rule.allowed(target)) continue;
       if (own.startsWith('src/platform') && target.startsWith('src/platform')) continue;
       problems.push(`${from}: may not import ${specifier}; ${rule.advice || feature.advice}`);
     }

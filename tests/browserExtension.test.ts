@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { ScriptedExtension } from '../src/localServer/scriptedExtension.ts';
+import { ScriptedExtension } from '../src/localServer/testing/scriptedExtension.ts';
 import { eventually } from './extensionLink.ts';
 import { aRunningProgram } from './runningProgram.ts';
 

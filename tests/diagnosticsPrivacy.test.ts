@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { ScriptedExtension } from '../src/localServer/scriptedExtension.ts';
+import { ScriptedExtension } from '../src/localServer/testing/scriptedExtension.ts';
 import { aRunningProgram } from './runningProgram.ts';
 
 it('lets nothing out that a person keeps for themselves', async () => {

@@ -1,11 +1,14 @@
 import { onTestFinished, vi } from 'vitest';
 import type { ExtensionAccount } from '../src/localServer/extensionSessions.ts';
 import { LocalServer, type LocalServerOptions } from '../src/localServer/localServer.ts';
-import { ScriptedExtension, type ScriptedExtensionOptions } from '../src/localServer/scriptedExtension.ts';
-import { JumpingClock } from '../src/main/utils/jumpingClock.ts';
+import {
+  ScriptedExtension,
+  type ScriptedExtensionOptions,
+} from '../src/localServer/testing/scriptedExtension.ts';
 import { createFakePlatform } from '../src/platform/fake/createFakePlatform.ts';
 import type { FakeWindow } from '../src/platform/fake/fakeWindow.ts';
-import { type RunningManagerOptions, runningManager } from '../src/settings/testManager.ts';
+import { type RunningManagerOptions, runningManager } from '../src/settings/testing/testManager.ts';
+import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
 
 export interface TestLinkOptions extends Pick<LocalServerOptions, 'getRunningBrowsers' | 'getActivitySink'> {
   clock?: JumpingClock;

@@ -9,7 +9,7 @@ import { endpointModules } from '../backend/endpoints/index.ts';
 import { type RunningBackend, startBackend } from '../backend/server.ts';
 import { AuthManager, type AuthManagerNeeds } from '../src/auth/authManager.ts';
 import type { AuthReason } from '../src/auth/sessionKeeper.ts';
-import { JumpingClock } from '../src/main/utils/jumpingClock.ts';
+import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
 
 /**
  * What a request meets in place of its answer. `lost` and `stuck` mean that it was served and only the answer went

@@ -7,8 +7,8 @@ import { Network } from '../days/player/network.ts';
 import { removeFolder } from '../scripts/tools/removeFolder.ts';
 import { zoneAt } from '../scripts/tools/zoneAt.ts';
 import { startWorkmosaic } from '../src/main/start.ts';
-import { JumpingClock } from '../src/main/utils/jumpingClock.ts';
 import { startTestWorkbench } from '../src/platform/workbench/testing/startTestWorkbench.ts';
+import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
 import { buildTestPages } from './mainWindowPages.ts';
 import { aPerson } from './mainWindowPerson.ts';
 

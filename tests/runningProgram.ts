@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { startBackend } from '../backend/server.ts';
 import { Network } from '../days/player/network.ts';
-import { startOnFake } from '../src/main/startOnFake.ts';
-import { JumpingClock } from '../src/main/utils/jumpingClock.ts';
+import { startOnFake } from '../src/main/testing/startOnFake.ts';
+import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
 
 export interface ProgramOptions {
   os?: 'darwin' | 'win32';

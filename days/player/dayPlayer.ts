@@ -1,5 +1,5 @@
-import { JumpingClock } from '../../src/main/utils/jumpingClock.ts';
 import { type DesktopApplication, ScriptedDesktop } from '../../src/platform/workbench/scriptedDesktop.ts';
+import { JumpingClock } from '../../src/utils/testing/jumpingClock.ts';
 import { type BackendAddress, Network } from './network.ts';
 import { PlayedProgram } from './program.ts';
 import type { DayEvent, RecordedDay, Visit } from './recordedDay.ts';

@@ -1,9 +1,9 @@
 import type { SignInResult } from '../../src/bridge/channels/auth.ts';
-import { ScriptedExtension } from '../../src/localServer/scriptedExtension.ts';
+import { ScriptedExtension } from '../../src/localServer/testing/scriptedExtension.ts';
 import { type RunningProgram, startWorkmosaic } from '../../src/main/start.ts';
-import type { JumpingClock } from '../../src/main/utils/jumpingClock.ts';
 import { createFakePlatform } from '../../src/platform/fake/createFakePlatform.ts';
 import type { ScriptedDesktop } from '../../src/platform/workbench/scriptedDesktop.ts';
+import type { JumpingClock } from '../../src/utils/testing/jumpingClock.ts';
 
 const PASSWORD = 'correct horse battery staple';
 

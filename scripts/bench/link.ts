@@ -4,9 +4,9 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { LocalServer } from '../../src/localServer/localServer.ts';
-import { ScriptedExtension } from '../../src/localServer/scriptedExtension.ts';
-import { systemClock } from '../../src/main/utils/timers.ts';
+import { ScriptedExtension } from '../../src/localServer/testing/scriptedExtension.ts';
 import { Desk } from '../../src/taskInference/engine/testing/desk.ts';
+import { systemClock } from '../../src/utils/timers.ts';
 import { above, below } from '../tools/benchFigures.ts';
 
 const CLIENTS = 10;

@@ -6,12 +6,12 @@ import type { TaskEventRow } from '../../src/bridge/storeRows.ts';
 import { BlockStore } from '../../src/stats/blockStore.ts';
 import { collapseToRuns, toDayRun } from '../../src/stats/collapseToRuns.ts';
 import { type Span, SpanStore } from '../../src/stats/spanStore.ts';
-import { sqliteEngine } from '../../src/stats/sqliteEngine.ts';
-import { BASE_PRAGMAS } from '../../src/stats/sqliteRecovery.ts';
 import { DAY_CAP, StatsCache, TASK_ROW_CAP } from '../../src/stats/statsCache.ts';
 import { _toParams, type NewTaskEventRow } from '../../src/stats/taskEventRows.ts';
 import { TASK_EVENT_STATEMENTS } from '../../src/stats/taskEventSchema.ts';
 import { TaskEventStore } from '../../src/stats/taskEventStore.ts';
+import { sqliteEngine } from '../../src/storage/sqliteEngine.ts';
+import { BASE_PRAGMAS } from '../../src/storage/sqliteRecovery.ts';
 import { atMost, below, figure, median, timeOf } from '../tools/benchFigures.ts';
 
 const MINUTE_MS = 60_000;

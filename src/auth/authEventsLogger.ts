@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { RotatingJsonlAppender } from '../main/utils/jsonlAppender.ts';
+import { RotatingJsonlAppender } from '../utils/jsonlAppender.ts';
 
 export const MAX_BYTES = 2 * 1024 * 1024;
 

@@ -1,8 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { AccountSession, SignInResult } from '../bridge/channels/auth.ts';
-import { makerSiteUrl } from '../main/utils/appConfig.ts';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
 import type { AppWindow, ShellHost, WindowHost } from '../platform/platform.ts';
+import { makerSiteUrl } from '../utils/appConfig.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
 import { type AnswerBody, BackendUnreachable, publicHeaders } from './authRequests.ts';
 import { closeTabPage } from './closeTabPage.ts';
 import { bindLoopbackServer } from './loopbackServer.ts';

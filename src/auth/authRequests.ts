@@ -1,8 +1,8 @@
 import { extractUserFromJwt } from '@workmosaic/shared';
 import type { AccountSession } from '../bridge/channels/auth.ts';
-import { appConfig } from '../main/utils/appConfig.ts';
-import { fetchBackend } from '../main/utils/fetchBackend.ts';
-import type { Timers } from '../main/utils/timers.ts';
+import { appConfig } from '../utils/appConfig.ts';
+import { fetchBackend } from '../utils/fetchBackend.ts';
+import type { Timers } from '../utils/timers.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: the service's JSON, read field by field
 export type AnswerBody = Record<string, any>;

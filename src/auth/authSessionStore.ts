@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { AccountSession } from '../bridge/channels/auth.ts';
-import { replaceFileSync } from '../main/utils/atomicFile.ts';
+import { replaceFileSync } from '../utils/atomicFile.ts';
 
 export const SESSION_FILE = 'auth-session.json';
 /** Sessions of earlier versions: kept by the backend's client library, and before that by the program itself. */

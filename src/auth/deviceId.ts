@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { makerSiteUrl } from '../main/utils/appConfig.ts';
-import { replaceFileSync } from '../main/utils/atomicFile.ts';
-import { isWritableFolder } from '../main/utils/isWritableFolder.ts';
 import type { AppHost, ShellHost } from '../platform/platform.ts';
+import { makerSiteUrl } from '../utils/appConfig.ts';
+import { replaceFileSync } from '../utils/atomicFile.ts';
+import { isWritableFolder } from '../utils/isWritableFolder.ts';
 
 const FILE_NAME = 'device-id.json';
 const PROBE_NAME = '.device-id-write-test';

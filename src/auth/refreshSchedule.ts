@@ -1,6 +1,6 @@
 import { calculateBackoffDelay } from '@workmosaic/shared';
-import type { Timers } from '../main/utils/timers.ts';
 import type { Stop } from '../platform/platform.ts';
+import type { Timers } from '../utils/timers.ts';
 import { logAuthEvent } from './authEventsLogger.ts';
 
 export const REFRESH_RETRY_BASE_MS = 30_000;

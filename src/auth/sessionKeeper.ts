@@ -1,8 +1,8 @@
 import { extractUserFromJwt, getTokenTimeRemaining, shouldRefreshToken } from '@workmosaic/shared';
 import type { AccountSession, AccountUser, SessionDeadInfo } from '../bridge/channels/auth.ts';
-import { appConfig } from '../main/utils/appConfig.ts';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { systemTimers, type Timers } from '../main/utils/timers.ts';
+import { appConfig } from '../utils/appConfig.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import { systemTimers, type Timers } from '../utils/timers.ts';
 import { initAuthEventsLogger, logAuthEvent } from './authEventsLogger.ts';
 import { type AnswerBody, type AuthAnswer, postAuth, publicHeaders, sessionFrom } from './authRequests.ts';
 import { clearPersistedSession, initAuthSessionStore, writePersistedSession } from './authSessionStore.ts';

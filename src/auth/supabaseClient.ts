@@ -1,7 +1,7 @@
 import { createClient, type SupabaseClient } from '@supabase/supabase-js';
 import WebSocket from 'ws';
-import { appConfig } from '../main/utils/appConfig.ts';
-import { fetchBackend } from '../main/utils/fetchBackend.ts';
+import { appConfig } from '../utils/appConfig.ts';
+import { fetchBackend } from '../utils/fetchBackend.ts';
 
 const REQUEST_LIMIT_MS = 60_000;
 /** Stands in for a missing key: the client's library accepts none that is empty. */

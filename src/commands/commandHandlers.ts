@@ -1,5 +1,5 @@
+import { messageOf } from '@workmosaic/shared';
 import { registerHandlers } from '../bridge/channels.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import type { CommandRouter } from './commandRouter.ts';
 import type { Command } from './commands.ts';

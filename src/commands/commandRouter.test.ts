@@ -1,13 +1,13 @@
 import type { Settings } from '@workmosaic/shared';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
-import { type RunningManagerOptions, runningManager } from '../settings/testManager.ts';
+import { type RunningManagerOptions, runningManager } from '../settings/testing/testManager.ts';
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
 import { registerCommandHandlers } from './commandHandlers.ts';
 import type { Command } from './commands.ts';
 
-vi.mock(import('../main/utils/appErrorsLogger.ts'), { spy: true });
+vi.mock(import('../utils/appErrorsLogger.ts'), { spy: true });
 
 const NOON = Date.parse('2026-03-10T11:00:00Z');
 const TODAY = '2026-03-10';

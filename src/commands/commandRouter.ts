@@ -2,17 +2,11 @@ import { randomUUID } from 'node:crypto';
 import type { Settings } from '@workmosaic/shared';
 import type { StatsEvent } from '../bridge/statsEvents.ts';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { formatDayInTz, resolveTimezone } from '../main/utils/dayInTz.ts';
-import type {
-  ExtensionServer,
-  PushTarget,
-  StatsCacheWriter,
-  TimelineSync,
-} from '../settings/collaborators.ts';
-import type { WriteResult } from '../stats/storeResults.ts';
-import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
-import type { TimelineSyncResult } from '../stats/taskEventStore.ts';
+import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
+import type { WriteResult } from '../storage/index.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
+import type { ExtensionServer, PushTarget, StatsCacheWriter, TimelineSync } from './collaborators.ts';
 import type {
   BlockFired,
   Command,

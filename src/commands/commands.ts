@@ -1,5 +1,5 @@
 import type { Settings } from '@workmosaic/shared';
-import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
+import type { NewTaskEventRow } from '../stats/index.ts';
 
 export interface SettingsUpdate {
   type: 'SETTINGS_UPDATE';

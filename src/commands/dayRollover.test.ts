@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { JumpingClock } from '../main/utils/jumpingClock.ts';
-import { runningManager } from '../settings/testManager.ts';
+import { runningManager } from '../settings/testing/testManager.ts';
+import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { checkAndRollover, DayRolloverScheduler } from './dayRollover.ts';
 
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));

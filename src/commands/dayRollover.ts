@@ -1,6 +1,6 @@
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { systemTimers, type Timers } from '../main/utils/timers.ts';
 import type { Stop } from '../platform/platform.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import { systemTimers, type Timers } from '../utils/timers.ts';
 import type { CommandRouter } from './commandRouter.ts';
 
 /** Short enough for a new day to begin on time, and no timer has to be aimed at midnight. */

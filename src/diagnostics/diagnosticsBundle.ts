@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { SelfCheck } from '../bridge/channels/diagnostics.ts';
-import type { AppErrorsLogger } from '../main/utils/appErrorsLogger.ts';
-import { type JsonlRecord, readTailEventsAsync } from '../main/utils/jsonlTail.ts';
+import type { AppErrorsLogger } from '../utils/appErrorsLogger.ts';
+import { type JsonlRecord, readTailEventsAsync } from '../utils/jsonlTail.ts';
 import { scrubBundle } from './privacyScrub.ts';
 
 /** The device's own records that go with a report, by the file that each is written to. */

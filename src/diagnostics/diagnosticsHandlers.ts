@@ -1,8 +1,8 @@
+import { messageOf } from '@workmosaic/shared';
 import type { DiagnosticsChannels } from '../bridge/channels/diagnostics.ts';
 import { type Handlers, registerHandlers } from '../bridge/channels.ts';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
 import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
 import { isRecord } from './privacyScrub.ts';
 import {
   buildSnapshot,

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
-import { startOnFake } from '../main/startOnFake.ts';
-import { getAppErrorsLogger } from '../main/utils/appErrorsLogger.ts';
+import { startOnFake } from '../main/testing/startOnFake.ts';
+import { getAppErrorsLogger } from '../utils/appErrorsLogger.ts';
 
 const REPORT = { tester_text: 'x'.repeat(6000), contact: 'y'.repeat(400) };
 

@@ -3,11 +3,11 @@ import { release } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
+import { messageOf } from '@workmosaic/shared';
 import type { ExportReply, ReportReply, SelfCheck } from '../bridge/channels/diagnostics.ts';
-import { appConfig } from '../main/utils/appConfig.ts';
-import { getAppErrorsLogger } from '../main/utils/appErrorsLogger.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
 import type { AppHost, AppWindow, DialogHost, ShellHost } from '../platform/platform.ts';
+import { appConfig } from '../utils/appConfig.ts';
+import { getAppErrorsLogger } from '../utils/appErrorsLogger.ts';
 import {
   buildBundle,
   type DiagnosticsBundle,

@@ -1,17 +1,14 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
-import type { AuthManager } from '../auth/authManager.ts';
+import type { AuthManager } from '../auth/index.ts';
 import type { ConnectedExtension, Probed, SelfCheck } from '../bridge/channels/diagnostics.ts';
-import type { LocalServer } from '../localServer/localServer.ts';
-import { resolveTimezone } from '../main/utils/dayInTz.ts';
-import { type JsonlRecord, readTailEvents } from '../main/utils/jsonlTail.ts';
-import type { PermissionManager } from '../sensing/permissionManager.ts';
-import type { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
-import type { BlockStore } from '../stats/blockStore.ts';
-import type { SpanStore } from '../stats/spanStore.ts';
-import type { StatsCache } from '../stats/statsCache.ts';
-import type { TaskEventStore } from '../stats/taskEventStore.ts';
-import type { WindowAssembler } from '../taskInference/windowAssembler.ts';
+import type { LocalServer } from '../localServer/index.ts';
+import type { PermissionManager } from '../sensing/index.ts';
+import type { DesktopSettingsManager } from '../settings/index.ts';
+import type { BlockStore, SpanStore, StatsCache, TaskEventStore } from '../stats/index.ts';
+import type { WindowAssembler } from '../taskInference/index.ts';
+import { resolveTimezone } from '../utils/dayInTz.ts';
+import { type JsonlRecord, readTailEvents } from '../utils/jsonlTail.ts';
 import { LOG_FILES } from './diagnosticsBundle.ts';
 
 export const TAIL_PROBE_CAP_BYTES = 2 * 1024 * 1024;

@@ -1,8 +1,8 @@
+import { messageOf } from '@workmosaic/shared';
 import type { HelpMessage } from '../bridge/channels/diagnostics.ts';
 import { registerHandlers } from '../bridge/channels.ts';
-import { callEdgeFunction, type TokenHolder } from '../main/utils/callEdgeFunction.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
 import type { AppHost, ChannelRegistry } from '../platform/platform.ts';
+import { callEdgeFunction, type TokenHolder } from '../utils/callEdgeFunction.ts';
 
 /** A dialog waits for the answer. */
 const HELP_TIMEOUT_MS = 15_000;

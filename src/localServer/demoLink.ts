@@ -1,5 +1,5 @@
-import type { Timers } from '../main/utils/timers.ts';
 import type { AppWindow, Stop } from '../platform/platform.ts';
+import type { Timers } from '../utils/timers.ts';
 import type { ExtensionClients } from './extensionClients.ts';
 import type { BlockEvent } from './payloads.ts';
 

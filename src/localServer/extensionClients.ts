@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { browserNamesMatch } from '@workmosaic/shared';
 import type { Server } from 'socket.io';
 import type { ExtensionConnection, ExtensionPermissions } from '../bridge/channels/extensions.ts';
-import { BROWSER_DEFINITIONS } from '../sensing/browsers.ts';
+import { BROWSER_DEFINITIONS } from '../sensing/index.ts';
 
 /** Tells the ids of extensions that poll from those of sockets. */
 const HTTP_ID_PREFIX = 'http_';

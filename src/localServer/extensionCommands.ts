@@ -1,9 +1,8 @@
 import type { Settings } from '@workmosaic/shared';
-import type { CommandRouter } from '../commands/commandRouter.ts';
-import type { Command, DispatchContext } from '../commands/commands.ts';
-import type { Timers } from '../main/utils/timers.ts';
+import type { Command, CommandRouter, DispatchContext } from '../commands/index.ts';
 import type { AppWindow } from '../platform/platform.ts';
-import { malformedSetting } from '../settings/settingsFromOutside.ts';
+import { malformedSetting } from '../settings/index.ts';
+import type { Timers } from '../utils/timers.ts';
 import type { DemoLink } from './demoLink.ts';
 import { isBlockEvent, isRecord } from './payloads.ts';
 import { raiseWindow } from './raiseWindow.ts';

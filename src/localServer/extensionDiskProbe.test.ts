@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, it } from 'vitest';
-import { testFolder } from '../settings/testManager.ts';
+import { testFolder } from '../settings/testing/testManager.ts';
 import { probeExtensionDisk } from './extensionDiskProbe.ts';
 import { CHROMIUM_EXTENSION_IDS, FIREFOX_EXTENSION_ID } from './publishedExtensions.ts';
 

@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { eventually, startTestLink } from '../../tests/extensionLink.ts';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import type { BrowserActions } from '../sensing/browserActions.ts';
-import { testFolder } from '../settings/testManager.ts';
+import { testFolder } from '../settings/testing/testManager.ts';
 import { registerExtensionHandlers } from './extensionHandlers.ts';
 import type { LocalServer } from './localServer.ts';
 import { registerOnboardingHandlers } from './onboardingHandlers.ts';

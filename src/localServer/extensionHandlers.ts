@@ -2,7 +2,7 @@ import { isHttpUrl } from '@workmosaic/shared';
 import type { ExtensionDiskStatus, ExtensionsChannels } from '../bridge/channels/extensions.ts';
 import { type Handlers, registerHandlers } from '../bridge/channels.ts';
 import type { AppHost, ChannelRegistry, NativeAddons } from '../platform/platform.ts';
-import type { BrowserActions } from '../sensing/browserActions.ts';
+import type { BrowserActions } from '../sensing/index.ts';
 import { markBrowserOpenedForInstall } from './browserAttribution.ts';
 import { probeExtensionDisk } from './extensionDiskProbe.ts';
 import type { ExtensionManager } from './extensionManager.ts';

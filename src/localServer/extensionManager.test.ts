@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { JumpingClock } from '../main/utils/jumpingClock.ts';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import type { FakeWindow } from '../platform/fake/fakeWindow.ts';
+import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { ExtensionManager } from './extensionManager.ts';
 
 const MINUTE_MS = 60_000;

@@ -1,9 +1,9 @@
-import { getSupabaseClient } from '../auth/supabaseClient.ts';
+import { getSupabaseClient } from '../auth/index.ts';
 import type { ExtensionCatalogueRow } from '../bridge/channels/extensions.ts';
-import { type Clock, systemClock } from '../main/utils/timers.ts';
 import type { AppWindow, Stop } from '../platform/platform.ts';
-import { canonicalBrowserName } from '../sensing/browsers.ts';
-import type { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
+import { canonicalBrowserName } from '../sensing/index.ts';
+import type { DesktopSettingsManager } from '../settings/index.ts';
+import { type Clock, systemClock } from '../utils/timers.ts';
 import type { LocalServer } from './localServer.ts';
 
 /** Gives an extension that was just installed the time to find the program. */

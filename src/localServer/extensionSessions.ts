@@ -1,6 +1,6 @@
-import type { AuthManager } from '../auth/authManager.ts';
+import type { AuthManager } from '../auth/index.ts';
 import type { AccountSession } from '../bridge/channels/auth.ts';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
 import type { ExtensionClients } from './extensionClients.ts';
 import type { OfferedSession } from './payloads.ts';
 

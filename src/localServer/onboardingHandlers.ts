@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { isHttpUrl } from '@workmosaic/shared';
 import type { ExtensionsChannels } from '../bridge/channels/extensions.ts';
 import { type Handlers, registerHandlers } from '../bridge/channels.ts';
-import { replaceFile } from '../main/utils/atomicFile.ts';
-import { systemTimers, type Timers } from '../main/utils/timers.ts';
 import type { AppHost, AppWindow, ChannelRegistry } from '../platform/platform.ts';
-import type { BrowserActions } from '../sensing/browserActions.ts';
+import type { BrowserActions } from '../sensing/index.ts';
+import { replaceFile } from '../utils/atomicFile.ts';
+import { systemTimers, type Timers } from '../utils/timers.ts';
 import type { LocalServer } from './localServer.ts';
 import { raiseWindow } from './raiseWindow.ts';
 

@@ -1,5 +1,5 @@
-import type { Timers } from '../main/utils/timers.ts';
 import type { AppWindow } from '../platform/platform.ts';
+import type { Timers } from '../utils/timers.ts';
 
 const ON_TOP_MS = 500;
 

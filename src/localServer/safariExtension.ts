@@ -1,6 +1,6 @@
 import type { SafariPreferencesResult } from '../bridge/channels/extensions.ts';
-import { systemTimers, type Timers } from '../main/utils/timers.ts';
 import type { NativeAddons, OsName } from '../platform/platform.ts';
+import { systemTimers, type Timers } from '../utils/timers.ts';
 import { EXTENSION_BUNDLE_ID } from './publishedExtensions.ts';
 
 const MAX_ATTEMPTS = 3;

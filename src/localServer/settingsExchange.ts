@@ -1,10 +1,10 @@
 import type { Settings } from '@workmosaic/shared';
 import type { Socket } from 'socket.io';
 import type { ExtensionPermissions } from '../bridge/channels/extensions.ts';
-import { checkAndRollover } from '../commands/dayRollover.ts';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import type { Clock } from '../main/utils/timers.ts';
-import type { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
+import { checkAndRollover } from '../commands/index.ts';
+import type { DesktopSettingsManager } from '../settings/index.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import type { Clock } from '../utils/timers.ts';
 import { resolveBrowser } from './browserAttribution.ts';
 import type { ExtensionClients, PendingEvent } from './extensionClients.ts';
 import type { ExtensionSessions } from './extensionSessions.ts';

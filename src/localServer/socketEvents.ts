@@ -1,5 +1,5 @@
 import type { Socket } from 'socket.io';
-import type { Timers } from '../main/utils/timers.ts';
+import type { Timers } from '../utils/timers.ts';
 import type { Answer, ExtensionCommands } from './extensionCommands.ts';
 import type { ExtensionSessions } from './extensionSessions.ts';
 import { isNestedTooDeeply, isRecord, offeredSession } from './payloads.ts';

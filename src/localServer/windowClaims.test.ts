@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { eventually, startTestLink } from '../../tests/extensionLink.ts';
-import type { ScriptedExtension } from './scriptedExtension.ts';
+import type { ScriptedExtension } from './testing/scriptedExtension.ts';
 import { CLAIM_TIMEOUT_MS } from './windowClaims.ts';
 
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));

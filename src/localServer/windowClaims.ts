@@ -1,6 +1,6 @@
 import { browserNamesMatch } from '@workmosaic/shared';
-import type { Timers } from '../main/utils/timers.ts';
 import type { Stop } from '../platform/platform.ts';
+import type { Timers } from '../utils/timers.ts';
 import type { ExtensionClients } from './extensionClients.ts';
 import { SingleListener } from './singleListener.ts';
 

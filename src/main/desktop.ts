@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { createElectronPlatform } from '../platform/electron/index.ts';
+import { updateFeedUrl } from '../utils/appConfig.ts';
+import { getBridgeScriptPath, getDesktopRoot, getIndexHtmlPath } from '../utils/paths.ts';
 import { startLocalBackend } from './localBackend.ts';
 import { startWorkmosaic } from './start.ts';
-import { updateFeedUrl } from './utils/appConfig.ts';
-import { getBridgeScriptPath, getDesktopRoot, getIndexHtmlPath } from './utils/paths.ts';
 
 /** Starts the program in its desktop shell. */
 const platform = await createElectronPlatform({

@@ -1,8 +1,8 @@
+import { getNotesVersion } from '../utils/paths.ts';
 import { startFocusSensorIfNeeded } from './events/focusChanges.ts';
 import type { MainState } from './mainState.ts';
 import type { Notifications } from './notifications.ts';
 import type { QuitControl } from './quit.ts';
-import { getNotesVersion } from './utils/paths.ts';
 import type { WindowControl } from './windows/windowControl.ts';
 
 export type IpcDeps = ReturnType<typeof createIpcDeps>;

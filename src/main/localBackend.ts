@@ -1,8 +1,8 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { join } from 'node:path';
 import { LOCAL_BACKEND_URL } from '@workmosaic/shared';
-import { appConfig } from './utils/appConfig.ts';
-import { getDesktopRoot } from './utils/paths.ts';
+import { appConfig } from '../utils/appConfig.ts';
+import { getDesktopRoot } from '../utils/paths.ts';
 
 const START_LIMIT_MS = 5000;
 const PROBE_MS = 50;

@@ -1,9 +1,9 @@
-import { createDeviceId } from '../auth/deviceId.ts';
+import { createDeviceId } from '../auth/index.ts';
 import type { PushChannel, Pushes } from '../bridge/pushes.ts';
 import type { AppWindow, Platform, Stop } from '../platform/platform.ts';
+import type { Clock } from '../utils/timers.ts';
 import { createBackgroundAgent } from './loginAgent/backgroundAgent.ts';
 import type { ServiceSlots, Services } from './services.ts';
-import type { Clock } from './utils/timers.ts';
 
 /** What the parts of this folder share: one object for the life of the process. */
 export interface MainState {

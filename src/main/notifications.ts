@@ -1,6 +1,6 @@
+import { messageOf } from '@workmosaic/shared';
 import type { NoticeHost, NoticeOptions } from '../platform/platform.ts';
-import { messageOf } from './utils/messageOf.ts';
-import { getIconPath } from './utils/paths.ts';
+import { getIconPath } from '../utils/paths.ts';
 
 export interface OSNotificationOptions extends NoticeOptions {
   /** Takes the notice away again after this time. */

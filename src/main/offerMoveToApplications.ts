@@ -1,6 +1,6 @@
+import { messageOf } from '@workmosaic/shared';
 import type { Platform } from '../platform/platform.ts';
-import { logToFile } from './utils/logToFile.ts';
-import { messageOf } from './utils/messageOf.ts';
+import { logToFile } from '../utils/logToFile.ts';
 
 /**
  * macOS opens a program from a disk image or the Downloads folder in a place that changes at every launch; from there

@@ -1,7 +1,7 @@
+import { messageOf } from '@workmosaic/shared';
 import type { QuitRequest } from '../platform/platform.ts';
+import { within } from '../utils/within.ts';
 import { liveMainWindow, type MainState } from './mainState.ts';
-import { messageOf } from './utils/messageOf.ts';
-import { within } from './utils/within.ts';
 import { leaveDockAndTaskbar } from './windows/windowControl.ts';
 
 const COMPLETE_QUIT_LIMIT_MS = 5000;

@@ -1,25 +1,21 @@
-import type { AuthManager } from '../auth/authManager.ts';
-import type { DesktopRealtimeSubscriber } from '../auth/desktopRealtimeSubscriber.ts';
-import type { DeviceId } from '../auth/deviceId.ts';
-import type { DayRolloverScheduler } from '../commands/dayRollover.ts';
-import type { ExtensionManager } from '../localServer/extensionManager.ts';
-import type { LocalServer } from '../localServer/localServer.ts';
+import type { AuthManager, DesktopRealtimeSubscriber, DeviceId } from '../auth/index.ts';
+import type { DayRolloverScheduler } from '../commands/index.ts';
+import type { ExtensionManager, LocalServer } from '../localServer/index.ts';
 import type { PowerMonitor } from '../platform/platform.ts';
-import type { AppIcons } from '../sensing/appIcons.ts';
-import type { BrowserActions } from '../sensing/browserActions.ts';
-import type { FocusSensor } from '../sensing/focusSensor.ts';
-import type { InstalledApps } from '../sensing/installedApps.ts';
-import type { NativeReaders } from '../sensing/nativeAddons.ts';
-import type { PermissionManager } from '../sensing/permissionManager.ts';
-import type { RunningApps } from '../sensing/runningApps.ts';
-import type { TrackingGateController } from '../sensing/trackingGate.ts';
-import type { WindowTitleReader } from '../sensing/windowTitles.ts';
-import type { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
-import type { BlockStore } from '../stats/blockStore.ts';
-import type { StatsCache } from '../stats/statsCache.ts';
-import type { TaskEventStore } from '../stats/taskEventStore.ts';
-import type { UserContextStore } from '../stats/userContextStore.ts';
-import type { PipelineHub } from '../taskInference/pipelineHub.ts';
+import type {
+  AppIcons,
+  BrowserActions,
+  FocusSensor,
+  InstalledApps,
+  NativeReaders,
+  PermissionManager,
+  RunningApps,
+  TrackingGateController,
+  WindowTitleReader,
+} from '../sensing/index.ts';
+import type { DesktopSettingsManager } from '../settings/index.ts';
+import type { BlockStore, StatsCache, TaskEventStore, UserContextStore } from '../stats/index.ts';
+import type { PipelineHub } from '../taskInference/index.ts';
 import type { BackgroundAgent } from './loginAgent/backgroundAgent.ts';
 import type { WorkmosaicUpdater } from './updates/workmosaicUpdater.ts';
 

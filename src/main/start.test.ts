@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { DesktopSettingsManager } from '../settings/desktopSettingsManager.ts';
 import { startWorkmosaic } from './start.ts';
-import { aComputer, startForTest, startOnFake } from './startOnFake.ts';
+import { aComputer, startForTest, startOnFake } from './testing/startOnFake.ts';
 import { createBlockerWindow } from './windows/blockerWindow.ts';
 
 beforeEach(() => void vi.useFakeTimers());

@@ -1,6 +1,6 @@
 import type { MenuItem, Platform, Tray } from '../platform/platform.ts';
-import type { PAUSE_PRESETS } from '../sensing/trackingGate.ts';
-import { getTrayIconPath } from './utils/paths.ts';
+import type { PAUSE_PRESETS } from '../sensing/index.ts';
+import { getTrayIconPath } from '../utils/paths.ts';
 
 type PausePreset = (typeof PAUSE_PRESETS)[number];
 

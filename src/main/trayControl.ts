@@ -1,4 +1,4 @@
-import { exportDiagnostics } from '../diagnostics/report.ts';
+import { exportDiagnostics } from '../diagnostics/index.ts';
 import type { Tray } from '../platform/platform.ts';
 import type { IpcDeps } from './ipcDeps.ts';
 import type { MainState } from './mainState.ts';

@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { OsName } from '../platform/platform.ts';
 import { createWorkbench } from '../platform/workbench/index.ts';
+import { getDesktopRoot } from '../utils/paths.ts';
 import { isBackgroundLaunch } from './launchMode.ts';
-import { getDesktopRoot } from './utils/paths.ts';
 
 /** Starts the program on the workbench: in a Chromium, with a scripted desktop around it. */
 const root = getDesktopRoot();

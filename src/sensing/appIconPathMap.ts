@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { replaceFileSync } from '../main/utils/atomicFile.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
-import { systemTimers, type Timers } from '../main/utils/timers.ts';
+import { messageOf } from '@workmosaic/shared';
 import type { Stop } from '../platform/platform.ts';
+import { replaceFileSync } from '../utils/atomicFile.ts';
+import { systemTimers, type Timers } from '../utils/timers.ts';
 
 export const FLUSH_DEBOUNCE_MS = 5000;
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf } from '../main/utils/messageOf.ts';
+import { messageOf } from '@workmosaic/shared';
 import type { ImageHost, OsName, ShellHost } from '../platform/platform.ts';
 import type { AppIconPathMap } from './appIconPathMap.ts';
 import { bundleRootOf, iconPngFromBundle, PREFERRED_PX, pngWidth } from './icns.ts';

@@ -1,8 +1,8 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { messageOf } from '../main/utils/messageOf.ts';
-import { executeCommand } from '../main/utils/runCommand.ts';
+import { messageOf } from '@workmosaic/shared';
 import type { OsName, ShellHost } from '../platform/platform.ts';
+import { executeCommand } from '../utils/runCommand.ts';
 import { BROWSER_DEFINITIONS, type BrowserDefinition } from './browsers.ts';
 
 export const RUNNING_BROWSERS_TTL_MS = 2000;

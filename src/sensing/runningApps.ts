@@ -1,5 +1,5 @@
-import { executeCommand } from '../main/utils/runCommand.ts';
 import type { OsName } from '../platform/platform.ts';
+import { executeCommand } from '../utils/runCommand.ts';
 
 export interface RunningApp {
   name: string;

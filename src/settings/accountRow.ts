@@ -1,6 +1,6 @@
 import type { Settings } from '@workmosaic/shared';
-import type { BackendWriteResult } from '../commands/commandRouter.ts';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import type { BackendWriteResult } from '../commands/index.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
 import { accountKeysOf, backendPayload } from './accountKeys.ts';
 import type { SettingsCollaborators } from './collaborators.ts';
 import { readableSettings } from './settingsFromOutside.ts';

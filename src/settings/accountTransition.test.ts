@@ -3,15 +3,15 @@ import type { Settings } from '@workmosaic/shared';
 import fc from 'fast-check';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { BlockRow } from '../bridge/storeRows.ts';
-import { JumpingClock } from '../main/utils/jumpingClock.ts';
-import type { Timers } from '../main/utils/timers.ts';
+import { JumpingClock } from '../utils/testing/jumpingClock.ts';
+import type { Timers } from '../utils/timers.ts';
 import type { SettingsBackend } from './accountRow.ts';
 import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
-import { MemoryBlockStore, MemoryTimelineStore } from './memoryStores.ts';
-import { runningManager, signedInAs, testFolder, testManager } from './testManager.ts';
+import { MemoryBlockStore, MemoryTimelineStore } from './testing/memoryStores.ts';
+import { runningManager, signedInAs, testFolder, testManager } from './testing/testManager.ts';
 
 // Thousands of files are written here: the disk's own pace would take most of the time.
-vi.mock('../main/utils/atomicFile.ts', () => ({
+vi.mock('../utils/atomicFile.ts', () => ({
   replaceFile: async (path: string, content: string) => writeFileSync(path, content),
 }));
 

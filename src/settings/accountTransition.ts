@@ -1,9 +1,9 @@
 import type { Settings } from '@workmosaic/shared';
-import { getSupabaseClient } from '../auth/supabaseClient.ts';
-import type { BackendWriteResult } from '../commands/commandRouter.ts';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { systemTimers, type Timers } from '../main/utils/timers.ts';
+import { getSupabaseClient } from '../auth/index.ts';
+import type { BackendWriteResult } from '../commands/index.ts';
 import type { Stop } from '../platform/platform.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import { systemTimers, type Timers } from '../utils/timers.ts';
 import { resetAccountKeys } from './accountKeys.ts';
 import { AccountRow, pullFailed, type SettingsBackend } from './accountRow.ts';
 import type { SettingsCollaborators } from './collaborators.ts';

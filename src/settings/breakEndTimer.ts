@@ -1,5 +1,5 @@
-import type { Timers } from '../main/utils/timers.ts';
 import type { Stop } from '../platform/platform.ts';
+import type { Timers } from '../utils/timers.ts';
 
 /** Long waits go in steps: a computer's sleep stops timers, and the clock may be set meanwhile. */
 const LONGEST_STEP_MS = 60_000;

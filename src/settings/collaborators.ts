@@ -1,8 +1,7 @@
-import type { Settings } from '@workmosaic/shared';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
-import type { WriteResult } from '../stats/storeResults.ts';
-import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
-import type { TimelineSync as StoreSync, TimelineSyncResult } from '../stats/taskEventStore.ts';
+import type { ExtensionServer, PushTarget, StatsCacheWriter } from '../commands/index.ts';
+import type { NewTaskEventRow, TimelineSync as StoreSync, TimelineSyncResult } from '../stats/index.ts';
+import type { WriteResult } from '../storage/index.ts';
 
 /** What the settings need of the services around them. Each may be absent until start-up has built it. */
 export interface SettingsCollaborators {
@@ -21,32 +20,6 @@ export interface SessionSource {
   getSession(): { user?: { id: string } | null } | null;
   isSessionDead?(): boolean;
 }
-
-export interface PushTarget {
-  isDestroyed(): boolean;
-  push(channel: string, payload?: unknown): void;
-}
-
-export interface ExtensionServer {
-  readonly connectedClients: { readonly size: number };
-  /** Pushes `settings-changed` to the main window and follows a change of the running break. */
-  _notifyWindowsOfSettings(changes: Partial<Settings>): void;
-  /** Tells every extension but one; without changes, the whole settings. */
-  broadcastSettingsChange(exceptSocketId?: string | null, changes?: Partial<Settings> | null): void;
-}
-
-export interface StatsCacheWriter {
-  clear(): void;
-  appendTaskEvent(row: TaskEventRow): void;
-  replaceTaskTail(userId: string | null, rows: TaskEventRow[]): void;
-  removeTaskEvent(row: TaskEventRow): void;
-  appendBlockEvent(row: BlockRow): void;
-  incrementLifetime(): void;
-  upsertUnblockDay(row: UnblockDay): void;
-}
-
-/** A write of the timeline's end, for the session's person unless it names somebody. */
-export type TimelineSync = Omit<StoreSync, 'userId'> & { userId?: string | null };
 
 export interface TimelineStore {
   insert(row: NewTaskEventRow): WriteResult;

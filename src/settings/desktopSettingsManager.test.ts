@@ -2,9 +2,9 @@ import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSy
 import { join } from 'node:path';
 import { hostTimezone, type Settings } from '@workmosaic/shared';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { JumpingClock } from '../main/utils/jumpingClock.ts';
+import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { DEFAULT_NO_SCAN_LIST } from './noScanList.ts';
-import { runningManager, testFolder, testManager } from './testManager.ts';
+import { runningManager, testFolder, testManager } from './testing/testManager.ts';
 
 const START = Date.parse('2026-03-10T08:00:00Z');
 

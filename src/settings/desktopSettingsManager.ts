@@ -2,29 +2,25 @@ import { join } from 'node:path';
 import {
   type AiClassificationLevel,
   BaseSettingsManager,
+  messageOf,
   type NoScanRow,
   type Schedule,
   type Settings,
 } from '@workmosaic/shared';
 import type { TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
-import { type BackendWriteResult, CommandRouter, type RoutedSettings } from '../commands/commandRouter.ts';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
-import { systemTimers } from '../main/utils/timers.ts';
+import type { ExtensionServer, PushTarget, StatsCacheWriter, TimelineSync } from '../commands/index.ts';
+import { type BackendWriteResult, CommandRouter, type RoutedSettings } from '../commands/index.ts';
 import type { AppHost } from '../platform/platform.ts';
-import type { WriteResult } from '../stats/storeResults.ts';
-import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
-import type { TimelineSyncResult } from '../stats/taskEventStore.ts';
+import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
+import type { WriteResult } from '../storage/index.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import { systemTimers } from '../utils/timers.ts';
 import { type AccountSync, type AccountSyncOptions, createAccountSync } from './accountTransition.ts';
 import { BreakEndTimer } from './breakEndTimer.ts';
 import type {
-  ExtensionServer,
-  PushTarget,
   SessionSource,
   SettingsCollaborators,
-  StatsCacheWriter,
   TimelineStore,
-  TimelineSync,
   UnblockLedgerStore,
 } from './collaborators.ts';
 import { freshDefaults, ROUTER_ONLY_FIELDS } from './desktopDefaults.ts';

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmdirSync, statSync, writeFileSync
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { SettingsFile } from './settingsFile.ts';
-import { testFolder } from './testManager.ts';
+import { testFolder } from './testing/testManager.ts';
 
 const CHILD = `
   const { SettingsFile } = await import(process.argv[1]);

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { replaceFile } from '../main/utils/atomicFile.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
+import { messageOf } from '@workmosaic/shared';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import { replaceFile } from '../utils/atomicFile.ts';
 
 type StoredObject = Record<string, unknown>;
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { isWritableFolder } from '../main/utils/isWritableFolder.ts';
+import { isWritableFolder } from '../utils/isWritableFolder.ts';
 
 export interface SettingsFolderSearch {
   paths: { userData: string; appData: string; home: string };

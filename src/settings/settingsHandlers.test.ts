@@ -2,7 +2,7 @@ import type { Settings } from '@workmosaic/shared';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import { excludableApps, registerSettingsHandlers, type SettingsHandlerDeps } from './settingsHandlers.ts';
-import { runningManager } from './testManager.ts';
+import { runningManager } from './testing/testManager.ts';
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});

@@ -1,9 +1,9 @@
 import type { Settings } from '@workmosaic/shared';
 import type { AppCandidate, SettingsChannels } from '../bridge/channels/settings.ts';
 import { type Handlers, registerHandlers } from '../bridge/channels.ts';
+import type { ExtensionServer, PushTarget } from '../commands/index.ts';
 import type { AppHost, ChannelRegistry } from '../platform/platform.ts';
-import { isBrowserApp } from '../sensing/browsers.ts';
-import type { ExtensionServer, PushTarget } from './collaborators.ts';
+import { isBrowserApp } from '../sensing/index.ts';
 import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
 
 type Maybe<Service> = Service | null | undefined;

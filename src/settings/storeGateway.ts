@@ -1,12 +1,11 @@
 import type { Settings } from '@workmosaic/shared';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
-import { formatDayInTz, resolveTimezone } from '../main/utils/dayInTz.ts';
-import { mayUseOwnRows } from '../stats/signedInUser.ts';
-import { failed, type WriteResult } from '../stats/storeResults.ts';
-import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
-import type { TimelineSyncResult } from '../stats/taskEventStore.ts';
-import { projectBlocksLeft, sessionBlockStore } from '../stats/unblockAllowance.ts';
-import type { SettingsCollaborators, TimelineSync, UnblockLedgerStore } from './collaborators.ts';
+import type { TimelineSync } from '../commands/index.ts';
+import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
+import { mayUseOwnRows, projectBlocksLeft, sessionBlockStore } from '../stats/index.ts';
+import { failed, type WriteResult } from '../storage/index.ts';
+import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
+import type { SettingsCollaborators, UnblockLedgerStore } from './collaborators.ts';
 
 /** A block row as its sender knows it; the day is filled in when it is missing. */
 export type BlockEvent = Omit<BlockRow, 'local_date'> & { local_date?: string | null };

@@ -1,6 +1,5 @@
-import { isPoolTitle } from '@workmosaic/shared';
+import { isPoolTitle, surfaceKey } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
-import { surfaceKey } from '../taskInference/taskEventsWriter.ts';
 import type { Span } from './spanStore.ts';
 import { parseWindowEndString } from './taskEventRows.ts';
 

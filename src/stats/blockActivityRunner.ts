@@ -1,5 +1,5 @@
+import { messageOf } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
 import { type Attributions, buildActivity, parseWindowEnd, selectBlockSpans } from './blockActivity.ts';
 import type { InfJsonlLogger } from './infJsonlLogger.ts';
 import type { Span, SpanStore } from './spanStore.ts';

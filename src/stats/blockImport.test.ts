@@ -5,7 +5,7 @@ import { createClient, type SupabaseClient } from '@supabase/supabase-js';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import WebSocket from 'ws';
 import { type RunningBackend, startBackend } from '../../backend/server.ts';
-import * as appErrors from '../main/utils/appErrorsLogger.ts';
+import * as appErrors from '../utils/appErrorsLogger.ts';
 import { type BlockImportDeps, IMPORT_FLAG, runBlockImport } from './blockImport.ts';
 import { BlockStore } from './blockStore.ts';
 

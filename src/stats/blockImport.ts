@@ -1,10 +1,10 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
 import type { Settings } from '@workmosaic/shared';
-import { getSupabaseClient } from '../auth/supabaseClient.ts';
+import { messageOf } from '@workmosaic/shared';
+import { getSupabaseClient } from '../auth/index.ts';
 import type { BlockRow } from '../bridge/storeRows.ts';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { formatDayInTz, resolveTimezone } from '../main/utils/dayInTz.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
 import type { BlockStore } from './blockStore.ts';
 import { type Account, signedInUser } from './signedInUser.ts';
 

@@ -1,10 +1,8 @@
 import { join } from 'node:path';
 import type { BlockRow, UnblockDay } from '../bridge/storeRows.ts';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { type SqliteEngine, sqliteEngine } from './sqliteEngine.ts';
-import type { CheckpointResult, StoreHealth } from './sqliteRecovery.ts';
-import { StoreFile } from './storeFile.ts';
-import type { ReadResult, WriteResult } from './storeResults.ts';
+import type { CheckpointResult, ReadResult, StoreHealth, WriteResult } from '../storage/index.ts';
+import { type SqliteEngine, StoreFile, sqliteEngine } from '../storage/index.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
 
 export interface BlockStoreOptions {
   userDataDir?: string;

@@ -1,9 +1,8 @@
-import { isReservedName, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { isReservedName, storedSurfaceKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { DayRun } from '../bridge/channels/timeline.ts';
 import type { RUN_FIELDS, TaskEventRow } from '../bridge/storeRows.ts';
-import { byText } from '../main/utils/byText.ts';
-import { storedSurfaceKey } from '../taskInference/taskEventsWriter.ts';
-import { parseJson } from './storeResults.ts';
+import { parseJson } from '../storage/index.ts';
+import { byText } from '../utils/byText.ts';
 import { parseWindowEndString } from './taskEventRows.ts';
 
 export { isReservedName } from '@workmosaic/shared';

@@ -1,5 +1,5 @@
-import { type EvidenceItem, workLinkOf } from '../done/entryLinks.ts';
-import { parseJson } from './storeResults.ts';
+import { parseJson } from '../storage/index.ts';
+import { type EvidenceItem, workLinkOf } from './entryLinks.ts';
 
 export interface DoneEntry {
   session_id: string;

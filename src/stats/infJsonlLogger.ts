@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import { RotatingJsonlAppender } from '../main/utils/jsonlAppender.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
+import { messageOf } from '@workmosaic/shared';
+import { RotatingJsonlAppender } from '../utils/jsonlAppender.ts';
 
 /** One generation holds weeks: the engine writes about 450 KB a day. */
 export const MAX_BYTES = 16 * 1024 * 1024;

@@ -6,9 +6,9 @@ import { dirname, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { build } from 'vite';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { sqliteEngine } from '../storage/sqliteEngine.ts';
 import { BlockStore } from './blockStore.ts';
 import { SpanStore } from './spanStore.ts';
-import { sqliteEngine } from './sqliteEngine.ts';
 import { TaskEventStore } from './taskEventStore.ts';
 
 const USER = 'ann';

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { messageOf } from '../main/utils/messageOf.ts';
+import { messageOf } from '@workmosaic/shared';
 import type { Span, SpanStore } from './spanStore.ts';
 
 /**

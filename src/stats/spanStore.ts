@@ -1,10 +1,9 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { JSONL_READ_CAP_BYTES, type JsonlRecord, readTailEventsAsync } from '../main/utils/jsonlTail.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
-import { JsonlFollower } from './jsonlFollower.ts';
-import { LineWriter } from './lineWriter.ts';
+import { messageOf } from '@workmosaic/shared';
+import { JsonlFollower, LineWriter } from '../storage/index.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import { JSONL_READ_CAP_BYTES, type JsonlRecord, readTailEventsAsync } from '../utils/jsonlTail.ts';
 
 /** One visit of a page or an application window, counted only while the person was there. */
 export interface Span {

@@ -1,17 +1,16 @@
-import { isReservedName } from '@workmosaic/shared';
+import { isReservedName, messageOf } from '@workmosaic/shared';
 import type { DayRun, EditResult, LiveRow, RunsForRange, SpanView } from '../bridge/channels/timeline.ts';
 import { registerHandlers } from '../bridge/channels.ts';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
-import { artifactKey, primaryItem } from '../mcp/workThreads.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
-import type { Correction } from '../profile/profile.ts';
 import { collapseToRuns, RUN_BAND_MIN_ACTIVE_SEC, RUNS_RANGE_MAX_DAYS, toDayRun } from './collapseToRuns.ts';
+import type { Correction } from './profileEntries.ts';
 import { DayRunsMemo } from './runsCache.ts';
 import { type Account, signedInUser } from './signedInUser.ts';
 import type { Span, SpanStore } from './spanStore.ts';
 import type { TaskEventStore } from './taskEventStore.ts';
 import type { UserContextStore } from './userContextStore.ts';
+import { artifactKey, primaryItem } from './workThreads.ts';
 
 type Maybe<Service> = Service | null | undefined;
 type SpansChannel =

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
-import * as appErrors from '../main/utils/appErrorsLogger.ts';
+import * as appErrors from '../utils/appErrorsLogger.ts';
 import { BlockStore } from './blockStore.ts';
 import { StatsCache, TASK_ROW_CAP } from './statsCache.ts';
 import { TaskEventStore } from './taskEventStore.ts';

@@ -1,13 +1,13 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { StatsPage, StatsRange, StatsSnapshot } from '../bridge/channels/blocking.ts';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { byText } from '../main/utils/byText.ts';
-import { formatDayInTz } from '../main/utils/dayInTz.ts';
+import type { ReadResult } from '../storage/index.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import { byText } from '../utils/byText.ts';
+import { formatDayInTz } from '../utils/dayInTz.ts';
 import type { BlockStore } from './blockStore.ts';
 import { MonthResults, monthOf } from './monthResults.ts';
 import { mayUseOwnRows } from './signedInUser.ts';
-import type { ReadResult } from './storeResults.ts';
 import type { TaskEventStore } from './taskEventStore.ts';
 import { newestFirst, TaskWindow } from './taskWindow.ts';
 

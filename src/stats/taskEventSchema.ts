@@ -1,7 +1,7 @@
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
-import { ensureLinkTables } from '../workItems/linkTables.ts';
-import type { SqliteDatabase } from './sqliteEngine.ts';
+import { messageOf } from '@workmosaic/shared';
+import type { SqliteDatabase } from '../storage/index.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import { ensureLinkTables } from './linkTables.ts';
 
 const DDL = `
   CREATE TABLE IF NOT EXISTS task_events (

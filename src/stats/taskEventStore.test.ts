@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type SqliteDatabase, sqliteEngine } from './sqliteEngine.ts';
+import { type SqliteDatabase, sqliteEngine } from '../storage/sqliteEngine.ts';
 import type { NewTaskEventRow } from './taskEventRows.ts';
 import { TaskEventStore } from './taskEventStore.ts';
 

@@ -1,16 +1,19 @@
 import { join } from 'node:path';
 import type { ActivityItem, StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { type DatedDoneEntry, type DoneDay, type DoneEntry, toDoneDayEntry, toDoneEntry } from './doneDay.ts';
+import type { CheckpointResult, StoreHealth } from '../storage/index.ts';
 import {
+  failed,
+  parseJson,
+  type ReadResult,
   type SqliteDatabase,
   type SqliteEngine,
   type SqliteStatement,
+  StoreFile,
   sqliteEngine,
-} from './sqliteEngine.ts';
-import type { CheckpointResult, StoreHealth } from './sqliteRecovery.ts';
-import { StoreFile } from './storeFile.ts';
-import { failed, parseJson, type ReadResult, type WriteResult } from './storeResults.ts';
+  type WriteResult,
+} from '../storage/index.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import { type DatedDoneEntry, type DoneDay, type DoneEntry, toDoneDayEntry, toDoneEntry } from './doneDay.ts';
 import { _fromRow, _toParams, type NewTaskEventRow, rowEndMs } from './taskEventRows.ts';
 import { migrateTaskEvents, TASK_EVENT_STATEMENTS, type TaskEventStatement } from './taskEventSchema.ts';
 

@@ -1,5 +1,5 @@
 import type { TaskEventRow } from '../bridge/storeRows.ts';
-import { byText } from '../main/utils/byText.ts';
+import { byText } from '../utils/byText.ts';
 
 /** Sorts in place. */
 export function newestFirst<Row extends { occurred_at: string }>(rows: Row[]): Row[] {

@@ -1,5 +1,5 @@
 import type { Settings } from '@workmosaic/shared';
-import { formatDayInTz, resolveTimezone } from '../main/utils/dayInTz.ts';
+import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
 import type { BlockStore } from './blockStore.ts';
 import { type Account, signedInUser } from './signedInUser.ts';
 

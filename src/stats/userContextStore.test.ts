@@ -12,7 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { RequestChannel } from '../bridge/channels.ts';
-import type { Correction, ProfileEntry } from '../profile/profile.ts';
+import type { Correction, ProfileEntry } from './profileEntries.ts';
 import { registerTaskContextHandlers } from './taskContextHandlers.ts';
 import { sanitizeContext, UserContextStore } from './userContextStore.ts';
 

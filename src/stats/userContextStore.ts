@@ -1,10 +1,10 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { replaceFileSync } from '../main/utils/atomicFile.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
-import { type Correction, type ProfileEntry, render } from '../profile/profile.ts';
+import { messageOf } from '@workmosaic/shared';
+import { failed, parseJson, type WriteResult } from '../storage/index.ts';
+import { replaceFileSync } from '../utils/atomicFile.ts';
+import { type Correction, type ProfileEntry, render } from './profileEntries.ts';
 import type { SignedInUser } from './signedInUser.ts';
-import { failed, parseJson, type WriteResult } from './storeResults.ts';
 
 /** The labeling function takes no more. */
 export const MAX_CONTEXT_CHARS = 2000;

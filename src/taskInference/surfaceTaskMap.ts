@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
-import { replaceFile } from '../main/utils/atomicFile.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
+import { messageOf, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { replaceFile } from '../utils/atomicFile.ts';
 
 /** Which task a surface continues. */
 export interface SurfaceTaskEntry {

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { storedSurfaceKey, surfaceKey } from '@workmosaic/shared';
 import fc from 'fast-check';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { callIdentity } from '../sensing/callPresence.ts';
@@ -12,8 +13,6 @@ import {
   buildTimelineBlocks,
   buildTimelineRows,
   type LabelableSpan,
-  storedSurfaceKey,
-  surfaceKey,
 } from './taskEventsWriter.ts';
 
 const NINE = Date.parse('2026-03-10T09:00:00Z');

@@ -3,11 +3,12 @@ import {
   type CollapseOptions,
   collapseToBlocks,
   type LabeledSpan,
+  surfaceKey,
   type TimelineBlock,
 } from '@workmosaic/shared';
-import { formatDayInTz } from '../main/utils/dayInTz.ts';
-import { appForCallKey } from '../sensing/callPresence.ts';
-import type { Attribution } from '../stats/spanStore.ts';
+import { appForCallKey } from '../sensing/index.ts';
+import type { Attribution } from '../stats/index.ts';
+import { formatDayInTz } from '../utils/dayInTz.ts';
 import type { InferredTask } from './inferTaskClient.ts';
 import { isContentlessCodingSpan } from './spanIdentity.ts';
 import { hasExtractedAppText, isBareAppIdentity, type SurfaceSpan } from './surfaceEvidence.ts';
@@ -229,22 +230,4 @@ export function buildTimelineRows(
 function blockId(key: string, startMs: number): string {
   const digits = createHash('sha1').update(`${key}:${startMs}`).digest('hex').slice(0, 32);
   return digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');
-}
-
-/** The grain in which rows list their surfaces: an application, or a web page's host without "www.". */
-export function surfaceKey(span: { surface_type?: string; surface_identity: string }): string {
-  return span.surface_type === 'app' ? appKey(span.surface_identity) : webHostKey(span.surface_identity);
-}
-
-/** `surfaceKey` of an identity that was stored without its span. */
-export function storedSurfaceKey(identity: string): string {
-  return identity.startsWith('app:') ? appKey(identity) : webHostKey(identity);
-}
-
-function appKey(identity: string): string {
-  return identity.split('#', 1)[0];
-}
-
-function webHostKey(identity: string): string {
-  return URL.canParse(identity) ? new URL(identity).hostname.replace(/^www\./, '') : identity;
 }

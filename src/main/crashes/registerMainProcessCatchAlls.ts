@@ -1,6 +1,6 @@
 import type { PageProcessDeath } from '../../platform/platform.ts';
+import { logAppError, logAppErrorSync } from '../../utils/appErrorsLogger.ts';
 import { liveMainWindow, type MainState, removeBlockerWindow } from '../mainState.ts';
-import { logAppError, logAppErrorSync } from '../utils/appErrorsLogger.ts';
 import { decideRendererRecovery, type PageRole, type RecoveryAction } from './decideRendererRecovery.ts';
 
 const CRASH_BEACON_CAP = 5;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { startOnFake } from '../startOnFake.ts';
-import { getAppErrorsLogger } from '../utils/appErrorsLogger.ts';
-import { readTailEvents } from '../utils/jsonlTail.ts';
+import { getAppErrorsLogger } from '../../utils/appErrorsLogger.ts';
+import { readTailEvents } from '../../utils/jsonlTail.ts';
+import { startOnFake } from '../testing/startOnFake.ts';
 import { decideRendererRecovery } from './decideRendererRecovery.ts';
 
 beforeEach(() => void vi.useFakeTimers());

@@ -1,5 +1,5 @@
 import type { Settings } from '@workmosaic/shared';
-import type { AuthCallback } from '../../auth/sessionKeeper.ts';
+import type { AuthCallback } from '../../auth/index.ts';
 import type { AccountSession } from '../../bridge/channels/auth.ts';
 import type { MainState } from '../mainState.ts';
 import { pushToMainWindow } from '../mainState.ts';

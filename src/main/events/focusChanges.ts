@@ -1,4 +1,4 @@
-import type { FocusChange } from '../../sensing/focusSensor.ts';
+import type { FocusChange } from '../../sensing/index.ts';
 import { type MainState, pushToMainWindow } from '../mainState.ts';
 
 /** Shorter looks at an application are no focus session. */

@@ -1,4 +1,4 @@
-import { checkAndRollover } from '../../commands/dayRollover.ts';
+import { checkAndRollover } from '../../commands/index.ts';
 import type { MainState } from '../mainState.ts';
 
 /**

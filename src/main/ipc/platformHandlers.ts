@@ -1,8 +1,8 @@
+import { messageOf } from '@workmosaic/shared';
 import type { PermissionStatus } from '../../bridge/channels/platform.ts';
 import { registerHandlers } from '../../bridge/channels.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import type { IpcDeps } from '../ipcDeps.ts';
-import { messageOf } from '../utils/messageOf.ts';
 
 const SETTINGS_PANES = new Map([
   ['accessibility', 'x-apple.systempreferences:com.apple.preference.security?Privacy_Accessibility'],

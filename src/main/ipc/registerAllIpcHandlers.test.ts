@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { startWorkmosaic } from '../start.ts';
-import { aComputer, startOnFake } from '../startOnFake.ts';
+import { aComputer, startOnFake } from '../testing/startOnFake.ts';
 
 it('answers every channel before any service exists', async () => {
   const { platform, channels, ask } = aComputer();

@@ -1,16 +1,16 @@
-import { registerAuthHandlers, registerSyncHandlers } from '../../auth/authHandlers.ts';
+import { registerAuthHandlers, registerSyncHandlers } from '../../auth/index.ts';
 import type { RequestChannel } from '../../bridge/channels.ts';
-import { registerCommandHandlers } from '../../commands/commandHandlers.ts';
-import { registerDiagnosticsHandlers } from '../../diagnostics/diagnosticsHandlers.ts';
-import { registerSupportHandlers } from '../../diagnostics/supportHandlers.ts';
-import { registerExtensionHandlers } from '../../localServer/extensionHandlers.ts';
-import { registerOnboardingHandlers } from '../../localServer/onboardingHandlers.ts';
+import { registerCommandHandlers } from '../../commands/index.ts';
+import { registerDiagnosticsHandlers, registerSupportHandlers } from '../../diagnostics/index.ts';
+import { registerExtensionHandlers, registerOnboardingHandlers } from '../../localServer/index.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
-import { registerTrackingHandlers } from '../../sensing/trackingGate.ts';
-import { registerSettingsHandlers } from '../../settings/settingsHandlers.ts';
-import { registerSpansHandlers } from '../../stats/spansHandlers.ts';
-import { registerStatsHandlers } from '../../stats/statsHandlers.ts';
-import { registerTaskContextHandlers } from '../../stats/taskContextHandlers.ts';
+import { registerTrackingHandlers } from '../../sensing/index.ts';
+import { registerSettingsHandlers } from '../../settings/index.ts';
+import {
+  registerSpansHandlers,
+  registerStatsHandlers,
+  registerTaskContextHandlers,
+} from '../../stats/index.ts';
 import type { IpcDeps } from '../ipcDeps.ts';
 import { registerAgentHandlers } from './agentHandlers.ts';
 import { answerEmpty } from './emptyAnswers.ts';

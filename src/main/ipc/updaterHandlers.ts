@@ -1,7 +1,7 @@
+import { messageOf } from '@workmosaic/shared';
 import { registerHandlers } from '../../bridge/channels.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import type { IpcDeps } from '../ipcDeps.ts';
-import { messageOf } from '../utils/messageOf.ts';
 
 export function registerUpdaterHandlers(
   registry: ChannelRegistry,

@@ -1,7 +1,7 @@
+import { messageOf } from '@workmosaic/shared';
 import type { AgentStatus } from '../../bridge/channels/platform.ts';
 import type { Platform } from '../../platform/platform.ts';
-import { logToFile } from '../utils/logToFile.ts';
-import { messageOf } from '../utils/messageOf.ts';
+import { logToFile } from '../../utils/logToFile.ts';
 import { createMacAgent } from './macAgent.ts';
 import { createWindowsAgent } from './windowsAgent.ts';
 

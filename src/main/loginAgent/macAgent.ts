@@ -1,6 +1,6 @@
+import { messageOf } from '@workmosaic/shared';
 import type { AgentStatus } from '../../bridge/channels/platform.ts';
 import type { NativeAddons } from '../../platform/platform.ts';
-import { messageOf } from '../utils/messageOf.ts';
 import type { AgentResult, LoginAgentSystem } from './backgroundAgent.ts';
 
 /** The add-on over the system's service management, which supervises the agent. */

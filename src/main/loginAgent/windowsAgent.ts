@@ -1,8 +1,8 @@
 import { win32 } from 'node:path';
+import { messageOf } from '@workmosaic/shared';
 import type { Platform, StartupEntry } from '../../platform/platform.ts';
-import { logToFile } from '../utils/logToFile.ts';
-import { messageOf } from '../utils/messageOf.ts';
-import { executeCommand } from '../utils/runCommand.ts';
+import { logToFile } from '../../utils/logToFile.ts';
+import { executeCommand } from '../../utils/runCommand.ts';
 import type { LoginAgentSystem } from './backgroundAgent.ts';
 
 /** Also the name of an earlier version's entry, which is thereby replaced and not doubled. */

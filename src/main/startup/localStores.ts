@@ -1,11 +1,8 @@
-import { runBlockImport } from '../../stats/blockImport.ts';
-import { BlockStore } from '../../stats/blockStore.ts';
-import type { StoreHealth } from '../../stats/sqliteRecovery.ts';
-import { StatsCache } from '../../stats/statsCache.ts';
-import { TaskEventStore } from '../../stats/taskEventStore.ts';
+import { messageOf } from '@workmosaic/shared';
+import { BlockStore, runBlockImport, StatsCache, TaskEventStore } from '../../stats/index.ts';
+import type { StoreHealth } from '../../storage/index.ts';
+import { resolveTimezone } from '../../utils/dayInTz.ts';
 import type { MainState } from '../mainState.ts';
-import { resolveTimezone } from '../utils/dayInTz.ts';
-import { messageOf } from '../utils/messageOf.ts';
 import type { StartupContext } from './steps.ts';
 
 /** The process is made never to end, and only a clean end folds the write-ahead log by itself. */

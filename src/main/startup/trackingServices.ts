@@ -1,6 +1,6 @@
-import { TrackingGateController } from '../../sensing/trackingGate.ts';
-import { PipelineHub } from '../../taskInference/pipelineHub.ts';
-import { messageOf } from '../utils/messageOf.ts';
+import { messageOf } from '@workmosaic/shared';
+import { TrackingGateController } from '../../sensing/index.ts';
+import { PipelineHub } from '../../taskInference/index.ts';
 import { buildCollaborators } from './engineCollaborators.ts';
 import type { StartupContext } from './steps.ts';
 

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { dirname, join } from 'node:path';
-import { messageOf } from '../utils/messageOf.ts';
+import { messageOf } from '@workmosaic/shared';
 
 const END_LIMIT_MS = 1500;
 const POLL_MS = 100;

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { createFakePlatform } from '../../platform/fake/createFakePlatform.ts';
 import type { UpdateClient } from '../../platform/platform.ts';
-import { JumpingClock } from '../utils/jumpingClock.ts';
+import { JumpingClock } from '../../utils/testing/jumpingClock.ts';
 import { POLL_INTERVAL_MS, WorkmosaicUpdater } from './workmosaicUpdater.ts';
 
 it('looks for a new version from time to time and installs it at once', async () => {

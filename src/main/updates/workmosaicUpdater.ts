@@ -1,6 +1,6 @@
 import type { AppHost, Stop, UpdateClient } from '../../platform/platform.ts';
-import { logAppError } from '../utils/appErrorsLogger.ts';
-import type { Timers } from '../utils/timers.ts';
+import { logAppError } from '../../utils/appErrorsLogger.ts';
+import type { Timers } from '../../utils/timers.ts';
 import { stopBundlePlugins } from './stopBundlePlugins.ts';
 
 export const FIRST_CHECK_MS = 30_000;

@@ -1,6 +1,6 @@
 import type { AppWindow, KeyPress, Platform } from '../../platform/platform.ts';
-import { logToFile } from '../utils/logToFile.ts';
-import { getIconPath } from '../utils/paths.ts';
+import { logToFile } from '../../utils/logToFile.ts';
+import { getIconPath } from '../../utils/paths.ts';
 import { computeAutoZoom } from './uiScale.ts';
 
 /** The verdict that opens the window; the page gets it unchanged. */

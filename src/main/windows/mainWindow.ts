@@ -1,5 +1,5 @@
 import type { AppWindow, KeyPress, Platform, WindowOptions } from '../../platform/platform.ts';
-import { getIconPath } from '../utils/paths.ts';
+import { getIconPath } from '../../utils/paths.ts';
 import { isWebAddress, openInBrowser } from './links.ts';
 import { mainWindowSize } from './mainWindowSize.ts';
 import { oncePageSettled } from './pageLoad.ts';

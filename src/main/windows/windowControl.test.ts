@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { startOnFake } from '../startOnFake.ts';
+import { startOnFake } from '../testing/startOnFake.ts';
 import { mainWindowSize } from './mainWindowSize.ts';
 import { computeAutoZoom } from './uiScale.ts';
 

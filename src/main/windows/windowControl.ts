@@ -1,6 +1,6 @@
 import type { AppWindow, Platform } from '../../platform/platform.ts';
+import { logToFile } from '../../utils/logToFile.ts';
 import { liveMainWindow, type MainState } from '../mainState.ts';
-import { logToFile } from '../utils/logToFile.ts';
 import { type BlockerClassification, createBlockerWindow } from './blockerWindow.ts';
 import { awaitsFirstPage, createMainWindow, loadDeferredContent } from './mainWindow.ts';
 import { oncePageSettled, pushWhenLoaded } from './pageLoad.ts';

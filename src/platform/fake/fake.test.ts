@@ -1,5 +1,5 @@
-import { type PlayedHost, platformContract } from '../platform.contract.ts';
 import type { MenuItem } from '../platform.ts';
+import { type PlayedHost, platformContract } from '../testing/platform.contract.ts';
 import { createFakePlatform } from './createFakePlatform.ts';
 import type { FakeWindow } from './fakeWindow.ts';
 

@@ -1,7 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { patience } from '../platform.contract.ts';
+import { patience } from '../testing/platform.contract.ts';
 import { startTestWorkbench } from './testing/startTestWorkbench.ts';
 import type { WorkbenchWindow } from './window.ts';
 

@@ -1,6 +1,6 @@
 import { type FSWatcher, mkdirSync, readdirSync, readFileSync, rmSync, watch } from 'node:fs';
 import { join } from 'node:path';
-import { replaceFileSync } from '../../main/utils/atomicFile.ts';
+import { replaceFileSync } from '../../utils/atomicFile.ts';
 import type { Stop } from '../platform.ts';
 
 /** A folder through which other processes tell this one something, without waiting for it. */

@@ -3,10 +3,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { killProcess } from '../../main/utils/runCommand.ts';
 import { iconPngFromBundle, pngWidth } from '../../sensing/icns.ts';
 import { createInstalledApps } from '../../sensing/installedApps.ts';
 import { createRunningApps } from '../../sensing/runningApps.ts';
+import { killProcess } from '../../utils/runCommand.ts';
 import type { OsName } from '../platform.ts';
 import { createPlayedComputer } from './playedComputer.ts';
 

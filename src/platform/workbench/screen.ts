@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { replaceFileSync } from '../../main/utils/atomicFile.ts';
+import { replaceFileSync } from '../../utils/atomicFile.ts';
 import { Emitter } from '../emitter.ts';
 import type { Bounds, DisplayHost } from '../platform.ts';
 import type { ScreenFacts } from './messages.ts';

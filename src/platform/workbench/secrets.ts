@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { replaceFileSync } from '../../main/utils/atomicFile.ts';
+import { replaceFileSync } from '../../utils/atomicFile.ts';
 import type { StringEncryption } from '../platform.ts';
 
 const NONCE_BYTES = 12;

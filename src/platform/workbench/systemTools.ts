@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
-import { replaceFileSync } from '../../main/utils/atomicFile.ts';
-import { getDesktopRoot } from '../../main/utils/paths.ts';
+import { replaceFileSync } from '../../utils/atomicFile.ts';
+import { getDesktopRoot } from '../../utils/paths.ts';
 import type { OsName, Stop } from '../platform.ts';
 import type { Desk } from './desk.ts';
 import { Letterbox } from './letterbox.ts';

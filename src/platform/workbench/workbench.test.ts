@@ -1,6 +1,6 @@
 import { expect, vi } from 'vitest';
-import { type PlayedHost, patience, platformContract } from '../platform.contract.ts';
 import type { AppWindow } from '../platform.ts';
+import { type PlayedHost, patience, platformContract } from '../testing/platform.contract.ts';
 import { type TrayEntry, toTrayEntries } from './control/controlState.ts';
 import { InstanceLock } from './instanceLock.ts';
 import { startTestWorkbench } from './testing/startTestWorkbench.ts';

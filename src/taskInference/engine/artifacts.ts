@@ -1,7 +1,7 @@
-import { appForCallKey, callIdentity, isCallHostSpan, meetingSurface } from '../../sensing/callPresence.ts';
+import { surfaceKey } from '@workmosaic/shared';
+import { appForCallKey, callIdentity, isCallHostSpan, meetingSurface } from '../../sensing/index.ts';
 import type { LabelingArtifact } from '../inferTaskClient.ts';
 import { carriesArtifactEvidence, hasExtractedAppText } from '../surfaceEvidence.ts';
-import { surfaceKey } from '../taskEventsWriter.ts';
 import { cutText, totalSeconds } from './engine.ts';
 import type { Span } from './span.ts';
 

@@ -1,4 +1,4 @@
-import { isCallHostSpan } from '../../sensing/callPresence.ts';
+import { isCallHostSpan } from '../../sensing/index.ts';
 import { type Engine, log } from './engine.ts';
 import type { Span } from './span.ts';
 

@@ -1,6 +1,6 @@
 import { type ActivityEntry, TASK_INFERENCE_CONFIG, validateActivityEntry } from '@workmosaic/shared';
-import { isBrowserApp } from '../../sensing/browsers.ts';
-import type { TickMeta, TrimInfo } from '../../sensing/nativeActiveTracker.ts';
+import type { TickMeta, TrimInfo } from '../../sensing/index.ts';
+import { isBrowserApp } from '../../sensing/index.ts';
 import { loggableUrl } from '../loggableUrl.ts';
 import { scrub } from '../textScrub.ts';
 import { decorateNativeSpan, noteOcrShare } from './decorators.ts';

@@ -1,5 +1,5 @@
 import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
-import { callIdentity } from '../../sensing/callPresence.ts';
+import { callIdentity } from '../../sensing/index.ts';
 import { type DerivedRow, type LabeledSpan, labeledSpanOf } from '../taskEventsWriter.ts';
 import { blocksOf, rowsOf } from './emit.ts';
 import { type Engine, tailUserId } from './engine.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type ActivityEntry, normalizeUrl, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
-import { clampSpanExtent } from '../../sensing/clampSpanExtent.ts';
-import type { TickMeta } from '../../sensing/nativeActiveTracker.ts';
+import type { TickMeta } from '../../sensing/index.ts';
+import { clampSpanExtent } from '../../sensing/index.ts';
 import { nativeSurfaceIdentity } from '../spanIdentity.ts';
 import { appTitleFloor } from '../surfaceEvidence.ts';
 import { stampCall } from './callMembership.ts';

@@ -1,9 +1,8 @@
-import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
-import { callIdentity } from '../../sensing/callPresence.ts';
+import { surfaceKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { callIdentity } from '../../sensing/index.ts';
 import { isLlmChatApp } from '../spanIdentity.ts';
 import { hasExtractedAppText, isBareAppIdentity, isPlaceSurface } from '../surfaceEvidence.ts';
 import type { SurfaceTaskEntry } from '../surfaceTaskMap.ts';
-import { surfaceKey } from '../taskEventsWriter.ts';
 import { awaitLabeling, noteContentEligibility } from './backlog.ts';
 import { type Engine, log } from './engine.ts';
 import { accrueScrollSpan, isScrollSpan, isStaticFeedSpan } from './scrollBouts.ts';

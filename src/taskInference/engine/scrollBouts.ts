@@ -2,9 +2,10 @@ import {
   isScrollSurface,
   isStaticFeed,
   SCROLLING_TITLE_PREFIX,
+  surfaceKey,
   TASK_INFERENCE_CONFIG,
 } from '@workmosaic/shared';
-import { assignClusteredSpans, surfaceKey } from '../taskEventsWriter.ts';
+import { assignClusteredSpans } from '../taskEventsWriter.ts';
 import { awaitLabeling } from './backlog.ts';
 import { type Engine, log, type ScrollAccumulator } from './engine.ts';
 import type { Span } from './span.ts';

@@ -1,4 +1,4 @@
-import type { Span as LedgerSpan } from '../../stats/spanStore.ts';
+import type { Span as LedgerSpan } from '../../stats/index.ts';
 
 /** A visit while the engine holds it: what its ledger line says, and marks that never reach the ledger. */
 export interface Span extends Omit<LedgerSpan, 'classifier_label'> {

@@ -1,1 +1,3 @@
+export * from './durations.ts';
+export * from './shiftDateKey.ts';
 export * from './zonedTime.ts';

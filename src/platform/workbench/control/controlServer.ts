@@ -2,7 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
-import { replaceFileSync } from '../../../main/utils/atomicFile.ts';
+import { replaceFileSync } from '../../../utils/atomicFile.ts';
 import type { Desk } from '../desk.ts';
 import { drawIcon } from '../drawnIcon.ts';
 import { serveFile } from '../pageServer.ts';

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Stop } from '../../platform/platform.ts';
-import type { Clock } from './timers.ts';
+import type { Clock } from '../timers.ts';
 
 interface Timer {
   dueMs: number;

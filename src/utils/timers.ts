@@ -1,4 +1,4 @@
-import type { Stop } from '../../platform/platform.ts';
+import type { Stop } from '../platform/platform.ts';
 
 /**
  * Waiting, handed in beside a clock by whoever composes the program, so that a whole day can be played on a clock

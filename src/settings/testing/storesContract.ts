@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest';
-import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
-import { aBlock } from '../stats/testing/aBlock.ts';
-import type { TimelineStore, UnblockLedgerStore } from './collaborators.ts';
+import type { NewTaskEventRow } from '../../stats/taskEventRows.ts';
+import { aBlock } from '../../stats/testing/aBlock.ts';
+import type { TimelineStore, UnblockLedgerStore } from '../collaborators.ts';
 
 const aTask = (id: string, fields: Partial<NewTaskEventRow> = {}): NewTaskEventRow => ({
   id,

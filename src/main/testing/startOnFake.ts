@@ -3,10 +3,10 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
-import { createFakePlatform, type FakePlatformOptions } from '../platform/fake/createFakePlatform.ts';
-import type { Platform } from '../platform/platform.ts';
-import { type StartOptions, startWorkmosaic } from './start.ts';
-import type { Clock } from './utils/timers.ts';
+import { createFakePlatform, type FakePlatformOptions } from '../../platform/fake/createFakePlatform.ts';
+import type { Platform } from '../../platform/platform.ts';
+import type { Clock } from '../../utils/timers.ts';
+import { type StartOptions, startWorkmosaic } from '../start.ts';
 
 export interface FakeStartOptions extends FakePlatformOptions {
   clock?: Clock;

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
-import type { AppWindow, Platform, WindowOptions } from './platform.ts';
+import type { AppWindow, Platform, WindowOptions } from '../platform.ts';
 
 /** A host with somebody who plays its pages and the person at the computer. */
 export interface PlayedHost {

@@ -1,4 +1,4 @@
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
 import type { RecoveryEvent } from './sqliteRecovery.ts';
 
 /** Tells the console and the error log what happened while a store opened, alike for every store. */

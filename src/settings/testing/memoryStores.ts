@@ -1,7 +1,7 @@
-import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
-import { failed } from '../stats/storeResults.ts';
-import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
-import type { TimelineStore, UnblockLedgerStore } from './collaborators.ts';
+import type { BlockRow, TaskEventRow, UnblockDay } from '../../bridge/storeRows.ts';
+import type { NewTaskEventRow } from '../../stats/taskEventRows.ts';
+import { failed } from '../../storage/storeResults.ts';
+import type { TimelineStore, UnblockLedgerStore } from '../collaborators.ts';
 
 /** The timeline kept in memory, for tests: it passes the suite of the real store. */
 export class MemoryTimelineStore implements TimelineStore {

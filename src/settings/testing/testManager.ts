@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Settings } from '@workmosaic/shared';
 import { onTestFinished } from 'vitest';
-import type { StatsCacheWriter } from './collaborators.ts';
-import { DesktopSettingsManager, type SettingsManagerOptions } from './desktopSettingsManager.ts';
+import type { StatsCacheWriter } from '../../commands/collaborators.ts';
+import { DesktopSettingsManager, type SettingsManagerOptions } from '../desktopSettingsManager.ts';
 import { MemoryBlockStore, MemoryTimelineStore } from './memoryStores.ts';
 
 /** A folder of the test's own, gone when it ends. */

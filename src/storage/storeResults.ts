@@ -1,4 +1,4 @@
-import { messageOf } from '../main/utils/messageOf.ts';
+import { messageOf } from '@workmosaic/shared';
 
 /** What a store's writers answer: they report a failure, they never throw. */
 export type WriteResult<Extra extends object = object> =

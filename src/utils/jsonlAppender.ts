@@ -1,8 +1,8 @@
 import { appendFileSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { appendFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { messageOf } from '@workmosaic/shared';
 import { endsInsideLine, lastEventTs } from './jsonlTail.ts';
-import { messageOf } from './messageOf.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 

@@ -1,4 +1,4 @@
-import { byText } from '../main/utils/byText.ts';
+import { byText } from '../utils/byText.ts';
 
 /** One element of a block's activity list, as captured; every field may be missing. */
 export interface ThreadActivityItem {

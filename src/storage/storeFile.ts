@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { logAppError } from '../main/utils/appErrorsLogger.ts';
-import { messageOf } from '../main/utils/messageOf.ts';
+import { messageOf } from '@workmosaic/shared';
+import { logAppError } from '../utils/appErrorsLogger.ts';
 import type { SqliteDatabase, SqliteEngine, SqliteStatement } from './sqliteEngine.ts';
 import {
   type CheckpointResult,

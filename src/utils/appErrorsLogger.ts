@@ -1,7 +1,7 @@
 import { release } from 'node:os';
 import { join } from 'node:path';
+import { messageOf } from '@workmosaic/shared';
 import { RotatingJsonlAppender } from './jsonlAppender.ts';
-import { messageOf } from './messageOf.ts';
 
 export { logToFile } from './logToFile.ts';
 

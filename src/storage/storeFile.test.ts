@@ -2,9 +2,9 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { BlockStore } from './blockStore.ts';
+import { BlockStore } from '../stats/blockStore.ts';
+import { TaskEventStore } from '../stats/taskEventStore.ts';
 import { type SqliteDatabase, sqliteEngine } from './sqliteEngine.ts';
-import { TaskEventStore } from './taskEventStore.ts';
 
 const DB = sqliteEngine()!;
 

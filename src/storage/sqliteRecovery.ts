@@ -11,7 +11,7 @@ import {
   unlinkSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { messageOf } from '../main/utils/messageOf.ts';
+import { messageOf } from '@workmosaic/shared';
 import type { SqliteDatabase, SqliteEngine } from './sqliteEngine.ts';
 
 export type RecoveryTier = 'sidecars' | 'all';

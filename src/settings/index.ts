@@ -1,0 +1,8 @@
+/**
+ * The settings: their file, defaults and migrations, their sync with the account's row at the backend, and the
+ * switch from one account to another.
+ */
+
+export { DesktopSettingsManager } from './desktopSettingsManager.ts';
+export { malformedSetting } from './settingsFromOutside.ts';
+export { registerSettingsHandlers } from './settingsHandlers.ts';
