@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client';
-import { initAnalytics } from './analytics/client.ts';
+import { initAnalytics } from './analytics/index.ts';
 import { desktopApi } from './desktopApi.ts';
 import { headOf, logPageError, messageOf } from './pageErrors.ts';
 import './theme.css';
@@ -24,7 +24,7 @@ console.log('[MAIN]', location.search, isBlocker ? 'blocker page' : 'application
 // Both windows load this page; neither waits for the code of the other.
 const root = createRoot(document.getElementById('root')!);
 if (isBlocker) {
-  void import('./blocks/BlockerApp.tsx').then(({ BlockerApp }) => root.render(<BlockerApp />));
+  void import('./blocker/BlockerApp.tsx').then(({ BlockerApp }) => root.render(<BlockerApp />));
 } else {
   void import('./frame/App.tsx').then(({ App }) => root.render(<App />));
 }

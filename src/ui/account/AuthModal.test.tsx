@@ -2,7 +2,7 @@ import { fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, it, vi } from 'vitest';
 import { TooltipArea } from '../kit/index.ts';
-import { pass, withStandIn } from '../standIn/testPage.tsx';
+import { pass, withStandIn } from '../testing/testPage.tsx';
 import { AuthModal, sessionExpiredMessage } from './AuthModal.tsx';
 
 const HOUR_MS = 3_600_000;

@@ -1,4 +1,4 @@
-import { buildValues } from './buildValues.ts';
+import { buildValues } from '../product/index.ts';
 
 /** Which campaign first and last brought this device; one row for each device. */
 export interface AttributionRow {

@@ -1,11 +1,11 @@
 import type { PostHog } from 'posthog-js';
 import { desktopApi } from '../desktopApi.ts';
+import { buildValues } from '../product/index.ts';
 import {
   firstTouchAttributionProps,
   getCachedDeviceAttribution,
   lastTouchAttributionProps,
 } from './attribution.ts';
-import { buildValues } from './buildValues.ts';
 
 /**
  * The analytics service's client, or null in a build without a project key. It is loaded on demand, so that the

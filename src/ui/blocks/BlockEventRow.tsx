@@ -1,22 +1,16 @@
 import { ExternalLink } from 'lucide-react';
 import type { KeyboardEvent, MouseEvent } from 'react';
 import type { BlockRow } from '../../bridge/storeRows.ts';
-import { isHttpUrl } from '../browsers/websites.ts';
-import { desktopApi } from '../desktopApi.ts';
+import { isHttpUrl } from '../browsers/index.ts';
 import { Button, cx, IconButton } from '../kit/index.ts';
+import { openPage } from '../openPage.ts';
+import { SiteIcon } from '../siteIcons/index.ts';
 import { appDisplayName, hostFromUrl } from '../surfaces/index.ts';
 import { formatLocalTime } from '../time/index.ts';
-import { SiteIcon } from './SiteIcon.tsx';
 import type { BlockActions } from './useBlockActions.ts';
 
 export const blockLabel = (row: Pick<BlockRow, 'app_name' | 'url'>): string =>
   (row.app_name && appDisplayName(row.app_name)) || hostFromUrl(row.url) || 'Unknown';
-
-/** Opens a page in the default browser; when that fails nothing else depends on it. */
-export const openPage = (url: string): void =>
-  void desktopApi()
-    ?.openExternal(url)
-    .catch(() => undefined);
 
 type Actions = Pick<BlockActions, 'onAlwaysAllow' | 'onAlwaysBlock'>;
 

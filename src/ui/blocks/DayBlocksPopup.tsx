@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { Dialog } from '../kit/index.ts';
+import { formatDayTitle } from '../time/index.ts';
 import { BlockEventRow } from './BlockEventRow.tsx';
-import { formatDayTitle } from './dayTitle.ts';
 import { EmptyDayBlocks } from './EmptyDayBlocks.tsx';
 import type { BlockActions } from './useBlockActions.ts';
 import { useDayBlocks } from './useDayBlocks.ts';

@@ -1,20 +1,18 @@
 import { expect, it } from 'vitest';
+import { BLOCKER_IMAGES, pickRandom } from '../blocker/index.ts';
+import { faviconLetter, faviconTone } from '../siteIcons/index.ts';
 import {
-  BLOCKER_IMAGES,
   blockHeatOpacity,
   canAddSubjectiveRule,
   countSinceWeekStart,
   daysInMonth,
   displayToEnd,
   endToDisplay,
-  faviconLetter,
-  faviconTone,
   firstWeekdayOfMonth,
   formatWeekdayMonthDay,
   groupByDay,
   isWebsiteRule,
   monthDayKey,
-  pickRandom,
   relativeDayLabel,
   subjectiveBudget,
 } from './index.ts';

@@ -1,7 +1,6 @@
 /**
- * The rules and fixed texts of blocking, as its screens show them: the tabs and settings of the Blocks page, the
- * schedule editor, the calendar of past blocks, the letter tiles that stand in for pictures, and the blocker
- * window's choices. All of it is pure but the two sets of pictures that failed to load.
+ * Blocking, as several screens show it: its rules, schedule and fixed texts, the calendar of past blocks, and the
+ * rows and the dialog of what was held back on a day. The page that edits it is in `blocksPage`.
  */
 export {
   MONTH_NAMES,
@@ -11,9 +10,12 @@ export {
   WEEKDAY_LETTERS,
   WEEKDAY_SHORT_NAMES,
 } from '../time/index.ts';
-export * from './blockerWindow.ts';
+export { blockLabel } from './BlockEventRow.tsx';
 export * from './blockHistory.ts';
-export * from './favicons.ts';
+export { DayBlocksPopup } from './DayBlocksPopup.tsx';
+export { EmptyDayBlocks } from './EmptyDayBlocks.tsx';
 export * from './rules.ts';
 export * from './schedule.ts';
 export * from './settingsTexts.ts';
+export { useBlockActions } from './useBlockActions.ts';
+export { useDayBlocks } from './useDayBlocks.ts';

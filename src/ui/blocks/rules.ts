@@ -1,4 +1,4 @@
-import { isDomainName } from '../browsers/websites.ts';
+import { isDomainName } from '../browsers/index.ts';
 
 /** Characters that all described distractions share: they travel with every request that judges a page. */
 export const SUBJECTIVE_BUDGET = 500;

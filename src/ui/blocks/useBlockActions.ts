@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { BlockRow } from '../../bridge/storeRows.ts';
 import { desktopApi } from '../desktopApi.ts';
-import { BLOCK_ACTION_MARK_MS } from './index.ts';
+import { BLOCK_ACTION_MARK_MS } from './settingsTexts.ts';
 
 /** "Always allow" and "Always block" of a blocked application, and the short marks that tell that it is done. */
 export function useBlockActions() {

@@ -1,8 +1,8 @@
 import { act, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { TooltipArea } from '../kit/index.ts';
-import { pass, withStandIn } from '../standIn/testPage.tsx';
-import { aRow } from '../timeline/testRows.ts';
+import { pass, withStandIn } from '../testing/testPage.tsx';
+import { aRow } from '../timeline/testing/testRows.ts';
 import { dayEventLayout } from './calendarSetup.ts';
 import { type CalendarEvent, dayBuilderOf, trimEventOverlaps } from './dayEvents.ts';
 import { JumpToDayPopover } from './JumpToDay.tsx';

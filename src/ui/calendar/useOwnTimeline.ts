@@ -1,5 +1,5 @@
 import { desktopApi } from '../desktopApi.ts';
-import { useApp } from '../state/AppProvider.tsx';
+import { useApp } from '../state/index.ts';
 import type { RangeFetcher } from './useStretchRuns.ts';
 
 /** The zone that the person set, else the computer's. */

@@ -1,5 +1,5 @@
-import { openPage } from '../blocks/BlockEventRow.tsx';
-import { SiteIcon } from '../blocks/SiteIcon.tsx';
+import { openPage } from '../openPage.ts';
+import { SiteIcon } from '../siteIcons/index.ts';
 import { appDisplayName, formatSeconds, hostFromUrl } from '../surfaces/index.ts';
 import type { ActivityItem } from '../timeline/index.ts';
 

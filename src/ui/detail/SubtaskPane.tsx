@@ -1,7 +1,7 @@
 import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { ArrowLeft, ChevronLeft, ChevronRight } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { DoneIcon } from '../done/DoneIcon.tsx';
+import { DoneIcon } from '../done/index.ts';
 import { Button, IconButton } from '../kit/index.ts';
 import { formatSeconds } from '../surfaces/index.ts';
 import { formatLocalTime } from '../time/index.ts';

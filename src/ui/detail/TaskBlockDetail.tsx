@@ -1,6 +1,6 @@
 import { Pencil, Trash2 } from 'lucide-react';
 import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { captureEvent } from '../analytics/client.ts';
+import { captureEvent } from '../analytics/index.ts';
 import { Button, cx, IconButton } from '../kit/index.ts';
 import { formatSeconds } from '../surfaces/index.ts';
 import { formatLocalTime } from '../time/index.ts';

@@ -1,6 +1,6 @@
 import { Unlink } from 'lucide-react';
 import { useState } from 'react';
-import { openPage } from '../blocks/BlockEventRow.tsx';
+import { openPage } from '../openPage.ts';
 
 /** The work item that a task was linked to. */
 export interface WorkItemLink {

@@ -1,4 +1,4 @@
-import { captureEvent } from '../analytics/client.ts';
+import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import type { TimelineBlock } from '../timeline/index.ts';
 

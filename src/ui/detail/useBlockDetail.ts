@@ -1,6 +1,6 @@
 import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { useEffect, useMemo, useRef } from 'react';
-import { captureEvent } from '../analytics/client.ts';
+import { captureEvent } from '../analytics/index.ts';
 import { doneEntryMinute, minuteToInstant, useDayDoneEntries } from '../done/index.ts';
 import { localDateKey } from '../time/index.ts';
 import {

@@ -1,8 +1,7 @@
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
-import { formatDayTitle } from '../blocks/dayTitle.ts';
 import { cx, Dialog } from '../kit/index.ts';
-import { formatMinuteOfDay } from '../time/index.ts';
+import { formatDayTitle, formatMinuteOfDay } from '../time/index.ts';
 import { DoneIcon } from './DoneIcon.tsx';
 import { type DoneEntry, doneEntryMinute, entryPlaces, sortDoneEntries, threadLabel } from './entries.ts';
 import { DonePlaceButton } from './placeViews.tsx';

@@ -3,8 +3,12 @@
  * `flattenDayDone` make rows of the device's own and of a team member's entries; `groupDoneEntries` and
  * `weekDoneMarkdown` show them. A place of an entry opens with `openPlace`.
  */
+
+export { DoneIcon } from './DoneIcon.tsx';
 export * from './entries.ts';
 export * from './kinds.ts';
 export * from './places.ts';
+export { TaskPlaceChip } from './placeViews.tsx';
 export * from './useDayDoneEntries.ts';
+export { WorkDonePopup } from './WorkDonePopup.tsx';
 export * from './weekMarkdown.ts';

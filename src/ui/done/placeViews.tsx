@@ -1,7 +1,7 @@
 import { ArrowUpRight } from 'lucide-react';
 import type { MouseEvent, ReactNode } from 'react';
-import { SiteIcon } from '../blocks/SiteIcon.tsx';
 import { cx } from '../kit/index.ts';
+import { SiteIcon } from '../siteIcons/index.ts';
 import { appDisplayName } from '../surfaces/index.ts';
 import { type DonePlace, openPlace } from './places.ts';
 

@@ -1,9 +1,9 @@
 import { lazy, Suspense, useEffect, useState } from 'react';
-import { startSessionRecording } from '../analytics/client.ts';
+import { startSessionRecording } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { TooltipArea } from '../kit/index.ts';
-import { PermissionGateProvider } from '../permissions/PermissionGate.tsx';
-import { AppProvider } from '../state/AppProvider.tsx';
+import { PermissionGateProvider } from '../permissions/index.ts';
+import { AppProvider } from '../state/index.ts';
 import { AppContent } from './AppContent.tsx';
 import { ErrorBoundary } from './ErrorScreen.tsx';
 import { useMotionPause } from './useTheme.ts';

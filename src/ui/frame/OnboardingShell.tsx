@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
-import { stopSessionRecording } from '../analytics/client.ts';
+import { stopSessionRecording } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Toasts } from '../kit/index.ts';
-import { OnboardingV2Root } from '../onboarding/OnboardingV2Root.tsx';
-import type { OnboardingData } from '../onboarding/onboardingData.ts';
+import type { OnboardingData } from '../onboarding/index.ts';
+import { OnboardingV2Root } from '../onboarding/index.ts';
 
 /** The stored list with what is new in `added`, whatever its letter case; the person's spelling stays. */
 export function mergedList(stored: unknown, added: readonly string[]): string[] {

@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest';
 import { TooltipArea } from '../kit/index.ts';
 import { OnboardingV2Provider, STEP_CHANGE_MS, startStepOf } from '../onboarding/OnboardingV2Provider.tsx';
 import { useOnboardingV2 } from '../onboarding/onboardingContext.ts';
-import { pass, withStandIn } from '../standIn/testPage.tsx';
+import { pass, withStandIn } from '../testing/testPage.tsx';
 import { mergedList, OnboardingShell } from './OnboardingShell.tsx';
 
 it.each([

@@ -1,12 +1,12 @@
 import { lazy, Suspense } from 'react';
 import { createHashRouter, Navigate, useParams } from 'react-router-dom';
-import { HomePage } from '../home/HomePage.tsx';
-import { AppShell } from '../shell/AppShell.tsx';
+import { HomePage } from '../home/index.ts';
+import { AppShell } from '../shell/index.ts';
 import { NotFound, RouteError } from './ErrorScreen.tsx';
 
-const Calendar = lazy(() => import('../timeline/Calendar.tsx').then((m) => ({ default: m.Calendar })));
-const BlocksPage = lazy(() => import('../blocks/BlocksPage.tsx').then((m) => ({ default: m.BlocksPage })));
-const TeamPage = lazy(() => import('../teams/TeamPage.tsx').then((m) => ({ default: m.TeamPage })));
+const Calendar = lazy(() => import('../timelinePage/index.ts').then((m) => ({ default: m.Calendar })));
+const BlocksPage = lazy(() => import('../blocksPage/index.ts').then((m) => ({ default: m.BlocksPage })));
+const TeamPage = lazy(() => import('../teamPage/index.ts').then((m) => ({ default: m.TeamPage })));
 
 /** Keyed by the team, so that going from one to another builds a fresh page. */
 function TeamRoute() {

@@ -1,23 +1,27 @@
 import { Bug, MessagesSquare, Phone } from 'lucide-react';
 import { useCallback, useMemo, useState } from 'react';
-import { openPage } from '../blocks/BlockEventRow.tsx';
-import { DayBlocksPopup } from '../blocks/DayBlocksPopup.tsx';
-import { useBlockActions } from '../blocks/useBlockActions.ts';
-import { TaskCalendar } from '../calendar/TaskCalendar.tsx';
-import { useStretchFetcher, useTimezone } from '../calendar/useOwnTimeline.ts';
-import { TaskBlockDetailDialog } from '../detail/TaskBlockDetailDialog.tsx';
+import { accountDisplayName } from '../account/index.ts';
+import { DayBlocksPopup, useBlockActions } from '../blocks/index.ts';
+import { TaskCalendar, useStretchFetcher, useTimezone } from '../calendar/index.ts';
+import {
+  DistractionsBlockedCard,
+  HOME_TOP_SURFACES,
+  liveExtraSeconds,
+  ReadFailure,
+  TimeByCategoryCard,
+  TopAppsCard,
+  useDaySummary,
+} from '../dayCards/index.ts';
+import { TaskBlockDetailDialog } from '../detail/index.ts';
 import { Button } from '../kit/index.ts';
-import { accountDisplayName } from '../settings/account.ts';
-import { SetupCard } from '../setup/SetupCard.tsx';
-import { useLayoutModals } from '../shell/layoutModals.ts';
-import { COMMUNITY_LINK, FOUNDER_CALL_LINK } from '../shell/links.ts';
-import { useApp } from '../state/AppProvider.tsx';
+import { useLayoutModals } from '../navigation/index.ts';
+import { openPage } from '../openPage.ts';
+import { COMMUNITY_LINK, FOUNDER_CALL_LINK } from '../product/index.ts';
+import { SetupCard } from '../setup/index.ts';
+import { useApp } from '../state/index.ts';
 import { type TimelineBlock, useDayTimeline, useEmptyTimelineHint } from '../timeline/index.ts';
-import { ReadFailure } from '../timeline/ReadFailure.tsx';
 import { HomeHeader } from './HomeHeader.tsx';
-import { DistractionsBlockedCard, HOME_TOP_SURFACES, TimeByCategoryCard, TopAppsCard } from './homeCards.tsx';
 import { ProfileCard } from './ProfileCard.tsx';
-import { liveExtraSeconds, useDaySummary } from './useDaySummary.ts';
 import { useToday } from './useToday.ts';
 
 function HomeFooterPills() {

@@ -1,7 +1,7 @@
 import { Info, Lightbulb } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
-import { captureEvent } from '../analytics/client.ts';
+import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Card, IconButton } from '../kit/index.ts';
 import { noonOfDate } from '../time/index.ts';

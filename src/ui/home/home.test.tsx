@@ -2,12 +2,12 @@ import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { toast } from 'sonner';
 import { expect, it } from 'vitest';
+import { liveExtraSeconds } from '../dayCards/useDaySummary.ts';
 import { TooltipArea } from '../kit/index.ts';
-import { withStandIn } from '../standIn/testPage.tsx';
-import { aRow } from '../timeline/testRows.ts';
+import { withStandIn } from '../testing/testPage.tsx';
+import { aRow } from '../timeline/testing/testRows.ts';
 import { formatElapsed, HomeHeader } from './HomeHeader.tsx';
 import { ProfileCard } from './ProfileCard.tsx';
-import { liveExtraSeconds } from './useDaySummary.ts';
 
 it('writes spans of time', () => {
   expect([29, 30, 2700, 3600, 3660].map(formatElapsed)).toEqual(['<1m', '1m', '45m', '1h', '1h 1m']);

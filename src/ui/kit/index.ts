@@ -1,3 +1,4 @@
+/** The controls and surfaces that every page is built of. They know nothing of the program. */
 export { Button, type ButtonProps, IconButton } from './Button.tsx';
 export { Segments, Switch } from './Choice.tsx';
 export { cx } from './cx.ts';

@@ -1,9 +1,9 @@
 import { CircleCheck } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { captureEvent } from '../analytics/client.ts';
-import { openPage } from '../blocks/BlockEventRow.tsx';
+import { captureEvent } from '../analytics/index.ts';
 import { Button, cx } from '../kit/index.ts';
-import { PRIVACY_POLICY_URL } from '../settings/links.ts';
+import { openPage } from '../openPage.ts';
+import { PRIVACY_POLICY_URL } from '../product/index.ts';
 import { DATA_USAGE_FIRST_DELAY_MS, DATA_USAGE_POINTS, DATA_USAGE_STEP_MS } from './illustrations.ts';
 import { useOnboardingV2 } from './onboardingContext.ts';
 import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';

@@ -1,5 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { captureEvent, setPersonProperties } from '../analytics/client.ts';
+import { captureEvent, setPersonProperties } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import {
   type OnboardingCompletion,

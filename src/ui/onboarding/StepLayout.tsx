@@ -1,7 +1,7 @@
 import { ArrowLeft, ChevronRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button, cx } from '../kit/index.ts';
-import { LOGO_URL } from '../shell/platform.ts';
+import { LOGO_URL } from '../product/index.ts';
 import { useOnboardingV2 } from './onboardingContext.ts';
 import { ONBOARDING_STEP_GROUPS } from './steps.ts';
 

@@ -1,5 +1,5 @@
-import { captureEvent } from '../analytics/client.ts';
-import { LOGO_URL } from '../shell/platform.ts';
+import { captureEvent } from '../analytics/index.ts';
+import { LOGO_URL } from '../product/index.ts';
 import { CATEGORY_COLORS } from '../surfaces/index.ts';
 import { WELCOME_DAY_AXIS, WELCOME_DAY_BLOCKS, welcomeHourLabel } from './illustrations.ts';
 import { useOnboardingV2 } from './onboardingContext.ts';

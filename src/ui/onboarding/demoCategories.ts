@@ -1,5 +1,4 @@
-import { buildValues } from '../analytics/buildValues.ts';
-import { BACKEND_BASE_URL } from '../settings/links.ts';
+import { BACKEND_BASE_URL, buildValues } from '../product/index.ts';
 import type { OnboardingIdentity } from './onboardingData.ts';
 
 export interface DemoCategory {

@@ -8,6 +8,7 @@ export * from './demoEntries.ts';
 export * from './demoParts.tsx';
 export * from './illustrations.ts';
 export * from './OnboardingV2Provider.tsx';
+export { OnboardingV2Root } from './OnboardingV2Root.tsx';
 export * from './onboardingContext.ts';
 export * from './onboardingData.ts';
 export * from './steps.ts';

@@ -1,4 +1,4 @@
-import { WORK_CONTEXT_MAX_CHARS } from '../settings/workContext.ts';
+import { WORK_CONTEXT_MAX_CHARS } from '../settings/index.ts';
 
 /** The most characters that the step's field takes. */
 export const WORK_CONTEXT_STEP_MAX = WORK_CONTEXT_MAX_CHARS;

@@ -2,7 +2,7 @@ import { render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, it, vi } from 'vitest';
 import { TooltipArea } from '../kit/index.ts';
-import { withStandIn } from '../standIn/testPage.tsx';
+import { withStandIn } from '../testing/testPage.tsx';
 import { PermissionGateProvider, useRequirePermission } from './PermissionGate.tsx';
 
 function Asker({ onAnswer }: { onAnswer: (granted: boolean) => void }) {

@@ -1,10 +1,8 @@
 /**
- * The fixed vocabulary of the settings: the tabs of the dialog, its switches, sources and choices with their texts,
- * and the small rules beside them. Other screens that show a person's settings use the same.
+ * The fixed vocabulary of the settings: the tabs, switches, sources and choices with their texts, and the saving
+ * of typed text. Every screen that shows a person's settings uses it; the dialog is in `settingsDialog`.
  */
-export * from './account.ts';
 export * from './integrations.ts';
-export * from './links.ts';
 export * from './mcpConfig.ts';
 export * from './personalization.ts';
 export * from './tabs.ts';

@@ -1,6 +1,6 @@
 import { dailyEmailTime } from '@workmosaic/shared';
 import { Monitor, Moon, Sun } from 'lucide-react';
-import { BLOCKER_IMAGES } from '../blocks/blockerWindow.ts';
+import { BLOCKER_IMAGES } from '../blocker/index.ts';
 
 export { dailyEmailTime };
 

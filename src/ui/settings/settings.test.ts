@@ -1,11 +1,6 @@
 import { expect, it } from 'vitest';
-import {
-  accountDisplayName,
-  dailyEmailTimeLabel,
-  isNavTarget,
-  mcpConfigSnippet,
-  navTargetLabel,
-} from './index.ts';
+import { accountDisplayName } from '../account/index.ts';
+import { dailyEmailTimeLabel, isNavTarget, mcpConfigSnippet, navTargetLabel } from './index.ts';
 
 it.each([
   ['Ada Lovelace', 'countess@example.com', 'Ada'],

@@ -7,7 +7,7 @@ import {
   Sparkles,
   UsersRound,
 } from 'lucide-react';
-import { NAV_SECTIONS } from '../shell/Sidebar.tsx';
+import { NAV_SECTIONS } from '../navigation/index.ts';
 
 /** The rail of the settings dialog, which draws a heading before each new `group`. */
 export const SETTINGS_TABS = [

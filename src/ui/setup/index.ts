@@ -1,6 +1,10 @@
 /**
- * What the set-up hints remember: for as long as the page lives in `session.ts`, for longer through
- * `useSetupNudgePatch`.
+ * The hints that finish setting the program up: Home's card, the toasts and the prompt. What they remember is kept
+ * for as long as the page lives in `session.ts`, for longer through `useSetupNudgePatch`.
  */
+
+export { SetupCard } from './SetupCard.tsx';
+export { AccessibilityToast, SetupToasts } from './SetupToasts.tsx';
+export { SetupWindowPrompt } from './SetupWindowPrompt.tsx';
 export * from './session.ts';
 export * from './useSetupNudgePatch.ts';

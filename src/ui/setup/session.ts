@@ -1,4 +1,4 @@
-import { WORK_CONTEXT_MAX_CHARS } from '../settings/workContext.ts';
+import { WORK_CONTEXT_MAX_CHARS } from '../settings/index.ts';
 import { ONE_DAY_MS } from '../time/index.ts';
 
 export { todayDateKey } from '../time/index.ts';

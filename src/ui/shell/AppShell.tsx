@@ -3,12 +3,12 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { Outlet, useLocation } from 'react-router-dom';
 import { desktopApi } from '../desktopApi.ts';
 import { IconButton } from '../kit/index.ts';
-import { SettingsModal } from '../settings/SettingsModal.tsx';
-import { useApp } from '../state/AppProvider.tsx';
+import { type LayoutModals, type ModalName, OPEN_SETTINGS_EVENT } from '../navigation/index.ts';
+import { IS_WINDOWS } from '../product/index.ts';
+import { SettingsModal } from '../settingsDialog/index.ts';
+import { useApp } from '../state/index.ts';
 import { HelpModal } from './HelpModal.tsx';
 import { onLayoutMount, onRouteChange } from './layoutHooks.ts';
-import { type LayoutModals, type ModalName, OPEN_SETTINGS_EVENT } from './layoutModals.ts';
-import { IS_WINDOWS } from './platform.ts';
 import { Sidebar } from './Sidebar.tsx';
 import { BreakBanner, LoginItemsBanner, TrackingPausePill } from './StatusPills.tsx';
 

@@ -4,9 +4,9 @@ import { toast } from 'sonner';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Dialog, Menu, TextArea, TextField } from '../kit/index.ts';
 import { messageOf } from '../pageErrors.ts';
-import { useApp } from '../state/AppProvider.tsx';
-import { rowsByDay } from '../timeline/taskRow.ts';
-import { COMMUNITY_LINK, HELP_BOOKING_LINK } from './links.ts';
+import { COMMUNITY_LINK, HELP_BOOKING_LINK } from '../product/index.ts';
+import { useApp } from '../state/index.ts';
+import { rowsByDay } from '../timeline/index.ts';
 
 export const HELP_TOPICS = ['Bug report', 'Feature request', 'Account question', 'Other'] as const;
 export type HelpTopic = (typeof HELP_TOPICS)[number];

@@ -1,25 +1,17 @@
 import { Ban, Bug, CalendarRange, House, PanelLeftClose, Settings, Users } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { NavLink } from 'react-router-dom';
-import { captureEvent } from '../analytics/client.ts';
+import { accountDisplayName } from '../account/index.ts';
+import { captureEvent } from '../analytics/index.ts';
 import { Button, Card, cx, IconButton } from '../kit/index.ts';
-import { accountDisplayName } from '../settings/account.ts';
-import { useApp } from '../state/AppProvider.tsx';
-import type { LayoutModals } from './layoutModals.ts';
-import { LOGO_URL } from './platform.ts';
+import type { LayoutModals } from '../navigation/index.ts';
+import { LOGO_URL } from '../product/index.ts';
+import { useApp } from '../state/index.ts';
 
 const NAV_ITEMS = [
   { label: 'Home', to: '/', icon: <House /> },
   { label: 'Timeline', to: '/calendar', icon: <CalendarRange /> },
   { label: 'Blocks', to: '/blocks', icon: <Ban />, tourAnchor: 'blocks' },
-];
-
-/** The same places as the support assistant names them when it offers to take the person somewhere. */
-export const NAV_SECTIONS = [
-  { label: 'Home', to: '/' },
-  { label: 'Timeline', to: '/calendar' },
-  { label: 'Blocks', to: '/blocks', tabs: ['blocked', 'allowed', 'settings', 'statistics'] },
-  { label: 'Team', to: '/team' },
 ];
 
 /** The least height of the team list: three rows at the most, then it scrolls. */

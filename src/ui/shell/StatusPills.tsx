@@ -2,8 +2,8 @@ import { Coffee, Pause, TriangleAlert, X } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, IconButton, Menu } from '../kit/index.ts';
+import { LOGIN_ITEMS_LABEL } from '../product/index.ts';
 import { formatLocalTime } from '../time/index.ts';
-import { LOGIN_ITEMS_LABEL } from './platform.ts';
 
 export const PAUSE_OPTIONS = [
   { value: '15m', label: '15 minutes' },

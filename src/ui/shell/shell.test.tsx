@@ -2,7 +2,7 @@ import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { toast } from 'sonner';
 import { expect, it, vi } from 'vitest';
-import { drawInApp, pass, withStandIn } from '../standIn/testPage.tsx';
+import { drawInApp, pass, withStandIn } from '../testing/testPage.tsx';
 import { formatLocalTime } from '../time/index.ts';
 import { AppShell } from './AppShell.tsx';
 import { HelpModal } from './HelpModal.tsx';

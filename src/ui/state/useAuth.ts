@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { identifyAnalyticsUser, resetAnalyticsIdentity } from '../analytics/client.ts';
+import { identifyAnalyticsUser, resetAnalyticsIdentity } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 
 /** What the pages read of the signed-in person. */

@@ -1,6 +1,6 @@
 import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { noonOfDate, shiftDateKey, todayDateKey } from '../time/index.ts';
-import type { ActivityItem, TaskRow } from '../timeline/taskRow.ts';
+import type { ActivityItem, TaskRow } from '../timeline/index.ts';
 
 /** A stretch of a member's day, as the team's data holds it. */
 export interface TeamBlock {

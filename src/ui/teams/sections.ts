@@ -1,4 +1,4 @@
-import { captureEvent } from '../analytics/client.ts';
+import { captureEvent } from '../analytics/index.ts';
 
 /** Parts of the team settings that a checklist can lead to. */
 export const TEAM_SECTION_IDS = { header: 'team-header', context: 'team-context' } as const;

@@ -5,5 +5,6 @@
  */
 export * from './calendarNames.ts';
 export * from './dayKeys.ts';
+export * from './dayTitle.ts';
 export * from './formats.ts';
 export * from './zones.ts';

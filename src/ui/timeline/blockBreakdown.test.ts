@@ -9,7 +9,7 @@ import {
   summarizeDaySpans,
 } from './spanRibbon.ts';
 import { mergeStretches } from './stretches.ts';
-import { aRow } from './testRows.ts';
+import { aRow } from './testing/testRows.ts';
 import { mergeTimelineBlocks } from './timelineBlocks.ts';
 
 const at = (time: string) => Date.parse(`2026-03-04T${time}:00Z`);

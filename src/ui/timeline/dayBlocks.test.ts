@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { buildDayBlocks, buildRangeBlocks, type DayRun } from './dayBlocks.ts';
 import { runsDaySignature } from './daySignature.ts';
 import { withLiveTask } from './liveTask.ts';
-import { aRow, told } from './testRows.ts';
+import { aRow, told } from './testing/testRows.ts';
 import { visibleDayKeys } from './visibleDays.ts';
 
 const aRun = (dominant: string, ...rowIds: string[]): DayRun => ({

@@ -1,7 +1,7 @@
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import { groupByLocalDate, parseInferenceWindowEnd, rowsByDay } from './taskRow.ts';
-import { aRow, told } from './testRows.ts';
+import { aRow, told } from './testing/testRows.ts';
 import { inferredEventIds, mergeTimelineBlocks, userEventIds } from './timelineBlocks.ts';
 
 const merged = (...rows: Parameters<typeof mergeTimelineBlocks>[0]) => told(mergeTimelineBlocks(rows));

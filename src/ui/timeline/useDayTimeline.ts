@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { useLandedTasks } from '../state/AppProvider.tsx';
+import { useLandedTasks } from '../state/index.ts';
 import { hostDateKey, noonOfDate } from '../time/index.ts';
 import { runsDaySignature } from './daySignature.ts';
 import { liveWindow, withLiveTask } from './liveTask.ts';

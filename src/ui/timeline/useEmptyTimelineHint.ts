@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
-import { useApp } from '../state/AppProvider.tsx';
+import { useApp } from '../state/index.ts';
 
 /** Whether to say that the first tasks are on their way: none are there yet, and tracking isn't paused. */
 export function useEmptyTimelineHint(): boolean {

@@ -1,6 +1,6 @@
 import type { DriveStep } from 'driver.js';
 import { useEffect, useRef } from 'react';
-import { captureEvent } from '../analytics/client.ts';
+import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 
 interface TourStep {

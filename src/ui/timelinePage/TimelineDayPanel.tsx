@@ -1,13 +1,11 @@
 import { memo } from 'react';
-import { EmptyDayBlocks } from '../blocks/EmptyDayBlocks.tsx';
-import { DoneIcon } from '../done/DoneIcon.tsx';
-import { doneEntryMinute, sortDoneEntries, threadLabel, useDayDoneEntries } from '../done/index.ts';
-import { BlockedRow, DayCard } from '../home/homeCards.tsx';
-import { liveExtraSeconds, useDaySummary } from '../home/useDaySummary.ts';
+import { EmptyDayBlocks } from '../blocks/index.ts';
+import { BlockedRow, DayCard, liveExtraSeconds, useDaySummary } from '../dayCards/index.ts';
+import { DoneIcon, doneEntryMinute, sortDoneEntries, threadLabel, useDayDoneEntries } from '../done/index.ts';
 import { Card, Placeholder } from '../kit/index.ts';
 import { formatSeconds } from '../surfaces/index.ts';
 import { formatLocalTime, formatMinuteOfDay } from '../time/index.ts';
-import type { DaySummary } from './spanRibbon.ts';
+import type { DaySummary } from '../timeline/index.ts';
 
 export const DAY_PANEL_DONE_ROWS = 5;
 export const DAY_PANEL_BLOCK_ROWS = 3;

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
+import { accountDisplayName } from '../account/index.ts';
 import { Button, Dialog, Segments } from '../kit/index.ts';
-import { useApp } from '../state/AppProvider.tsx';
-import { accountDisplayName } from './account.ts';
-import { THEME_OPTIONS } from './personalization.ts';
+import { THEME_OPTIONS } from '../settings/index.ts';
+import { useApp } from '../state/index.ts';
 
 interface SettingsModalProps {
   isOpen: boolean;

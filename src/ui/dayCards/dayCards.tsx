@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import type { BlockRow } from '../../bridge/storeRows.ts';
-import { blockLabel, openPage } from '../blocks/BlockEventRow.tsx';
-import { EmptyDayBlocks } from '../blocks/EmptyDayBlocks.tsx';
-import { SiteIcon } from '../blocks/SiteIcon.tsx';
-import { isHttpUrl } from '../browsers/websites.ts';
+import { blockLabel, EmptyDayBlocks } from '../blocks/index.ts';
+import { isHttpUrl } from '../browsers/index.ts';
 import { Button, Card } from '../kit/index.ts';
+import { openPage } from '../openPage.ts';
+import { SiteIcon } from '../siteIcons/index.ts';
 import { formatSeconds, hostFromUrl } from '../surfaces/index.ts';
 import { formatLocalTime } from '../time/index.ts';
 import type { DaySummary } from '../timeline/index.ts';

@@ -1,5 +1,5 @@
 import { dayKeyInZone } from '@workmosaic/shared';
-import { MONTH_NAMES } from '../time/index.ts';
+import { MONTH_NAMES } from './calendarNames.ts';
 
 const DAY_MS = 86_400_000;
 

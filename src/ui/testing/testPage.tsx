@@ -3,8 +3,8 @@ import type { ReactNode } from 'react';
 import { MemoryRouter } from 'react-router-dom';
 import { onTestFinished, vi } from 'vitest';
 import { TooltipArea } from '../kit/index.ts';
+import { createStandIn, type StandInState } from '../standIn/standIn.ts';
 import { AppProvider } from '../state/AppProvider.tsx';
-import { createStandIn, type StandInState } from './standIn.ts';
 
 // The default of one second is too little on a busy computer.
 configure({ asyncUtilTimeout: 15_000 });

@@ -1,6 +1,6 @@
 import { fireEvent, screen } from '@testing-library/react';
 import { beforeEach, expect, it } from 'vitest';
-import { drawInApp, withStandIn } from '../standIn/testPage.tsx';
+import { drawInApp, withStandIn } from '../testing/testPage.tsx';
 import { Calendar, readTimelineView, TIMELINE_VIEW_KEY } from './Calendar.tsx';
 
 beforeEach(() => localStorage.clear());

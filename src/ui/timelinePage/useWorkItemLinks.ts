@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
-import type { WorkItemLink } from '../detail/TicketChip.tsx';
+import type { WorkItemLink } from '../detail/index.ts';
 
 /** One object for every empty answer, so that what depends on it isn't drawn anew. */
 const NO_LINKS: ReadonlyMap<string, WorkItemLink> = new Map();

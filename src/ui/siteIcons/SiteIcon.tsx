@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import { FAVICON_SERVICE } from '../analytics/buildValues.ts';
 import { cx } from '../kit/index.ts';
-import { FAILED_APP_ICONS, FAILED_FAVICON_HOSTS, faviconLetter, faviconTone } from './index.ts';
+import { FAVICON_SERVICE } from '../product/index.ts';
+import { FAILED_APP_ICONS, FAILED_FAVICON_HOSTS, faviconLetter, faviconTone } from './favicons.ts';
 
 const tones: Record<string, string> = {
   a: '#546e7a',

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { BlockRow } from '../../bridge/storeRows.ts';
-import { useDayBlocks } from '../blocks/useDayBlocks.ts';
+import { useDayBlocks } from '../blocks/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import type { BlockSpan } from '../surfaces/index.ts';
 import { type DaySummary, summarizeDaySpans } from '../timeline/index.ts';

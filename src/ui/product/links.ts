@@ -1,10 +1,15 @@
-import { buildValues } from '../analytics/buildValues.ts';
+import { buildValues } from './buildValues.ts';
 
 /** The maker's pages, set when the program is built. */
 export const PRIVACY_POLICY_URL = String(
   import.meta.env.PUBLIC_PRIVACY_URL || 'https://workmosaic.example/privacy',
 );
 export const TERMS_URL = String(import.meta.env.PUBLIC_TERMS_URL || 'https://workmosaic.example/terms');
+
+/** The maker's places outside the program. */
+export const COMMUNITY_LINK = 'https://workmosaic.example/community';
+export const FOUNDER_CALL_LINK = 'https://workmosaic.example/call';
+export const HELP_BOOKING_LINK = FOUNDER_CALL_LINK;
 
 /** Where a person removes an access token that a new connection has replaced. */
 export const CODE_HOST_TOKEN_PAGE_URL = 'https://github.com/settings/personal-access-tokens';

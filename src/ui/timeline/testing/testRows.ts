@@ -1,4 +1,4 @@
-import type { TaskRow } from './taskRow.ts';
+import type { TaskRow } from '../taskRow.ts';
 
 /** A settled row of 4 March 2026 from one "HH:MM" (UTC) to another, fully active unless `minutes` says less. */
 export function aRow(

@@ -1,12 +1,16 @@
 import { Hammer, Handshake, type LucideIcon, MoreHorizontal, Send, Sparkles } from 'lucide-react';
 import { useContext, useEffect, useState } from 'react';
-import { TasksSourceContext } from '../calendar/contexts.ts';
+import {
+  DONE_KINDS,
+  DoneIcon,
+  type DoneKind,
+  type DoneRow,
+  groupDoneEntries,
+  TaskPlaceChip,
+} from '../done/index.ts';
 import { cx, Notice } from '../kit/index.ts';
 import { formatMinuteOfDay, noonOfDate, todayDateKey } from '../time/index.ts';
-import { DoneIcon } from './DoneIcon.tsx';
-import { type DoneRow, groupDoneEntries } from './entries.ts';
-import { DONE_KINDS, type DoneKind } from './kinds.ts';
-import { TaskPlaceChip } from './placeViews.tsx';
+import { TasksSourceContext } from './contexts.ts';
 
 export const DONE_KIND_ICONS: Readonly<Record<DoneKind, LucideIcon>> = {
   made: Hammer,

@@ -1,7 +1,7 @@
 import { TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Button, Card } from '../kit/index.ts';
-import { useApp } from '../state/AppProvider.tsx';
+import { useApp } from '../state/index.ts';
 
 /** Stands above an empty timeline whose rows could not be read, so that nobody takes their day for lost. */
 export function ReadFailure() {

@@ -1,0 +1,4 @@
+/** The person's account: the dialog to sign in, and what to call them. */
+
+export { AuthModal, sessionExpiredMessage } from './AuthModal.tsx';
+export { accountDisplayName } from './displayName.ts';

@@ -1,0 +1,2 @@
+/** The Home page: today's timeline, the cards about the day and the learned profile. */
+export { HomePage } from './HomePage.tsx';

@@ -1,0 +1,2 @@
+/** The screen that asks for the operating system's permissions before the program shows. */
+export { PermissionGateProvider } from './PermissionGate.tsx';
