@@ -1,3 +1,4 @@
+import { messageOf } from '@workmosaic/shared';
 import { playDay } from '../days/player/playDay.ts';
 import { readRecordedDay } from '../days/player/recordedDay.ts';
 import { toJson, toText } from '../days/player/timeline.ts';
@@ -14,6 +15,6 @@ try {
   const text = args.includes('--json') ? toJson(entries) : toText(entries, day.timezone);
   process.stdout.write(`${text}\n`, () => process.exit(0));
 } catch (error) {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   process.stderr.write(`${message}\n`, () => process.exit(1));
 }

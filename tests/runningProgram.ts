@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { onTestFinished } from 'vitest';
 import { startBackend } from '../backend/server.ts';
 import { Network } from '../days/player/network.ts';
@@ -32,6 +33,6 @@ export async function aRunningProgram({
     clock,
     network,
     signUp: (email: string) => program.ask('auth:signUp', email, 'correct horse battery'),
-    live: (minutes: number) => clock.advanceTo(clock.now() + minutes * 60_000),
+    live: (minutes: number) => clock.advanceTo(clock.now() + minutes * ONE_MINUTE_MS),
   };
 }

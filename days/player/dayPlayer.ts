@@ -1,3 +1,4 @@
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { type DesktopApplication, ScriptedDesktop } from '../../src/platform/workbench/scriptedDesktop.ts';
 import { JumpingClock } from '../../src/utils/testing/jumpingClock.ts';
 import { type BackendAddress, Network } from './network.ts';
@@ -5,14 +6,13 @@ import { PlayedProgram } from './program.ts';
 import type { DayEvent, RecordedDay, Visit } from './recordedDay.ts';
 
 const ACCOUNT = 'ada@example.com';
-const MINUTE_MS = 60_000;
 const STEP_MS = 5000;
 /** A person tries to sign in once a minute. */
 const LONGEST_PATIENCE_MIN = 60;
 /** How long a person takes to sign in. */
 const SIGN_IN_MS = 20_000;
 /** Long enough for the last stretch to be named and to become final. */
-const EVENING_MS = 30 * MINUTE_MS;
+const EVENING_MS = 30 * ONE_MINUTE_MS;
 
 export interface DayPlayerOptions {
   backend: BackendAddress;
@@ -102,7 +102,7 @@ export class DayPlayer {
         await this.program.set(this.day.settings);
         return;
       }
-      await this.pass(this.clock.now() + MINUTE_MS);
+      await this.pass(this.clock.now() + ONE_MINUTE_MS);
     }
     throw new Error(`${email} could not sign in`);
   }

@@ -1,10 +1,9 @@
 import { join } from 'node:path';
+import { ONE_DAY_MS } from '@workmosaic/shared';
 import { DayPlayer } from './dayPlayer.ts';
 import { momentWriter } from './moment.ts';
 import type { BackendAddress } from './network.ts';
 import { type RecordedDay, readRecordedDay } from './recordedDay.ts';
-
-const DAY_MS = 24 * 60 * 60_000;
 
 export interface MeasuredDay {
   /** The longest time for which the event loop was held. */
@@ -60,7 +59,7 @@ async function measure(events: RecordedDay['events']): Promise<MeasuredDay> {
 }
 
 function eventsOf({ events }: RecordedDay, index: number): RecordedDay['events'] {
-  const shiftMs = index * DAY_MS;
+  const shiftMs = index * ONE_DAY_MS;
   return [
     { at: shiftMs, sleep: false },
     ...events.filter(({ end }) => !end).map((event) => ({ ...event, at: event.at + shiftMs })),

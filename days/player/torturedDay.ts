@@ -4,6 +4,7 @@ import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { EndpointModule } from '../../backend/backend.ts';
 import { startDayBackend } from './backend.ts';
 import type { InterruptedDayOptions } from './interruptedDay.ts';
@@ -13,7 +14,6 @@ import { type RecordedDay, readRecordedDay } from './recordedDay.ts';
 import { mountSmallDisk, type SmallDisk } from './smallDisk.ts';
 import { readTimeline, type TimelineEntry } from './timeline.ts';
 
-const MINUTE_MS = 60_000;
 /** The visit that is going on is saved every half minute, and one of less than ten seconds is none. */
 const UNSAVED_MS = 45_000;
 /** A call is only recognised after half a minute. */
@@ -166,7 +166,7 @@ export class TorturedDay {
       this.note(`${file} cut off`, diedMs);
     }
     for (const entry of readTimeline(this.user)) if (entry.settled) this.settled.add(JSON.stringify(entry));
-    const startsMs = diedMs + Math.round(upTo(LONGEST_ABSENCE_MIN)) * MINUTE_MS;
+    const startsMs = diedMs + Math.round(upTo(LONGEST_ABSENCE_MIN)) * ONE_MINUTE_MS;
     this.note('started again', startsMs);
     this.closeGap(diedMs);
     this.gaps.push({ fromMs: this.savedUntil(diedMs), toMs: Number.POSITIVE_INFINITY });

@@ -1,8 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { emitTimeline } from '../../src/taskInference/engine/emit.ts';
 import type { Engine } from '../../src/taskInference/engine/engine.ts';
-import { Desk, MINUTE_MS } from '../../src/taskInference/engine/testing/desk.ts';
+import { Desk } from '../../src/taskInference/engine/testing/desk.ts';
 import { below } from '../tools/benchFigures.ts';
 
 const LEDGER_BYTES = 50 * 1024 * 1024;
@@ -111,7 +112,7 @@ function writeLedger(folder: string, nowMs: number): void {
   const spans: string[] = [];
   const attributions: string[] = [];
   for (let bytes = 0, index = 0; bytes < LEDGER_BYTES; index++) {
-    const first_opened_at = nowMs - index * 2 * MINUTE_MS;
+    const first_opened_at = nowMs - index * 2 * ONE_MINUTE_MS;
     const span_id = `00000000-0000-4000-8000-${String(index).padStart(12, '0')}`;
     const line = JSON.stringify({
       span_id,
@@ -125,7 +126,7 @@ function writeLedger(folder: string, nowMs: number): void {
       surface_title: `Page ${index % 500}`,
       surface_text: 'word '.repeat(60),
       first_opened_at,
-      last_active_at: first_opened_at + MINUTE_MS,
+      last_active_at: first_opened_at + ONE_MINUTE_MS,
       active_seconds: 60,
       media_active_seconds: 0,
       promoted: false,

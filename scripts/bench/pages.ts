@@ -1,20 +1,19 @@
+import { ONE_DAY_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { buildRangeBlocks } from '../../src/ui/timeline/dayBlocks.ts';
 import { groupByLocalDate, type TaskRow } from '../../src/ui/timeline/taskRow.ts';
 import { mergeTimelineBlocks } from '../../src/ui/timeline/timelineBlocks.ts';
 import { below, medianMs } from '../tools/benchFigures.ts';
 
 const TIMEZONE = 'Europe/Berlin';
-const MINUTE_MS = 60_000;
 const WARM_UP_MS = 500;
-const DAY_MS = 1440 * MINUTE_MS;
 const FIRST_DAY_MS = Date.parse('2026-01-05T07:00:00Z');
 
 /** Rows of one to three minutes whose tasks alternate, the busiest day that a merge can meet. */
 function busyRows(count: number, days: number, withDay: boolean): TaskRow[] {
   return Array.from({ length: count }, (_, index) => {
     const day = index % days;
-    const startMs = FIRST_DAY_MS + day * DAY_MS + Math.floor(index / days) * 1.4 * MINUTE_MS;
-    const endMs = startMs + (1 + (index % 3)) * MINUTE_MS;
+    const startMs = FIRST_DAY_MS + day * ONE_DAY_MS + Math.floor(index / days) * 1.4 * ONE_MINUTE_MS;
+    const endMs = startMs + (1 + (index % 3)) * ONE_MINUTE_MS;
     const [start, end] = [startMs, endMs].map((ms) => new Date(ms).toISOString());
     return {
       id: String(index),

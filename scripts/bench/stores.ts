@@ -2,6 +2,7 @@ import { appendFileSync, mkdtempSync, readFileSync, rmSync, statSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { ONE_DAY_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../src/bridge/storeRows.ts';
 import { BlockStore } from '../../src/stats/blockStore.ts';
 import { collapseToRuns, toDayRun } from '../../src/stats/collapseToRuns.ts';
@@ -14,8 +15,6 @@ import { sqliteEngine } from '../../src/storage/sqliteEngine.ts';
 import { BASE_PRAGMAS } from '../../src/storage/sqliteRecovery.ts';
 import { atMost, below, figure, median, timeOf } from '../tools/benchFigures.ts';
 
-const MINUTE_MS = 60_000;
-const DAY_MS = 1440 * MINUTE_MS;
 const FIRST_MS = Date.parse('2025-01-06T08:00:00Z');
 const LEDGER_BYTES = 50 * 1024 * 1024;
 const USER = 'ada';
@@ -34,10 +33,10 @@ function ratio(name: string, { oursMs, bareMs }: { oursMs: number; bareMs: numbe
   return atMost(name, oursMs / bareMs, 'times the bare work', goal);
 }
 
-const localDay = (day: number) => new Date(FIRST_MS + day * DAY_MS).toISOString().slice(0, 10);
+const localDay = (day: number) => new Date(FIRST_MS + day * ONE_DAY_MS).toISOString().slice(0, 10);
 
 function aRow(id: string, startMs: number): NewTaskEventRow {
-  const [start, end] = [startMs, startMs + 3 * MINUTE_MS].map((ms) => new Date(ms).toISOString());
+  const [start, end] = [startMs, startMs + 3 * ONE_MINUTE_MS].map((ms) => new Date(ms).toISOString());
   return {
     id,
     user_id: USER,
@@ -55,7 +54,7 @@ function aRow(id: string, startMs: number): NewTaskEventRow {
 }
 
 const manyRows = (name: string, count: number, fromMs: number) =>
-  Array.from({ length: count }, (_, index) => aRow(`${name}-${index}`, fromMs + index * 4 * MINUTE_MS));
+  Array.from({ length: count }, (_, index) => aRow(`${name}-${index}`, fromMs + index * 4 * ONE_MINUTE_MS));
 
 function benchSync(folder: string) {
   const store = new TaskEventStore({ userDataDir: folder });
@@ -70,8 +69,8 @@ function benchSync(folder: string) {
   const insert = plain.prepare(TASK_EVENT_STATEMENTS.insert);
   const clear = plain.prepare(TASK_EVENT_STATEMENTS.deleteTail);
   const rows = (run: number) => ({
-    freezeRows: manyRows(`frozen-${run}`, 20, FIRST_MS + run * 80 * MINUTE_MS),
-    tailRows: manyRows(`tail-${run}`, 500, FIRST_MS + (run + 1) * 80 * MINUTE_MS),
+    freezeRows: manyRows(`frozen-${run}`, 20, FIRST_MS + run * 80 * ONE_MINUTE_MS),
+    tailRows: manyRows(`tail-${run}`, 500, FIRST_MS + (run + 1) * 80 * ONE_MINUTE_MS),
   });
   const prepared = Array.from({ length: 61 }, (_, run) => rows(run));
   store.seedWatermark(USER, 0);
@@ -96,7 +95,7 @@ function benchHistory(folder: string) {
   const perDay = 110;
   const first = new TaskEventStore({ userDataDir: folder });
   for (let day = 0; day < 400; day++) {
-    const freezeRows = manyRows(`day-${day}`, perDay, FIRST_MS + day * DAY_MS);
+    const freezeRows = manyRows(`day-${day}`, perDay, FIRST_MS + day * ONE_DAY_MS);
     first.syncTimeline({ userId: USER, freezeRows });
   }
   first.close();
@@ -104,7 +103,7 @@ function benchHistory(folder: string) {
   const openMs = timeOf(() => {
     store = new TaskEventStore({ userDataDir: folder });
   });
-  const lastDay = new Date(FIRST_MS + 399 * DAY_MS).toISOString().slice(0, 10);
+  const lastDay = new Date(FIRST_MS + 399 * ONE_DAY_MS).toISOString().slice(0, 10);
   const dayMs = timeOf(() =>
     store.selectLocalDateRange({ userId: USER, fromDate: lastDay, toDate: lastDay }),
   );
@@ -118,7 +117,7 @@ async function benchReading(folder: string) {
   const blocks = new BlockStore({ userDataDir: folder });
   const perDay = Math.ceil(TASK_ROW_CAP / DAY_CAP);
   for (let day = 0; day < DAY_CAP; day++) {
-    const freezeRows = manyRows(`day-${day}`, perDay, FIRST_MS + day * DAY_MS).map((row, index) => ({
+    const freezeRows = manyRows(`day-${day}`, perDay, FIRST_MS + day * ONE_DAY_MS).map((row, index) => ({
       ...row,
       title: `Task ${(index * 7) % 23}`,
       session_id: `session-${day}-${(index * 7) % 23}`,
@@ -130,13 +129,13 @@ async function benchReading(folder: string) {
     authManager: { ensureValidToken: async () => true, getSession: () => ({ user: { id: USER } }) },
     taskEventStore: tasks,
     blockStore: blocks,
-    now: () => FIRST_MS + DAY_CAP * DAY_MS,
+    now: () => FIRST_MS + DAY_CAP * ONE_DAY_MS,
   });
   const startMs = performance.now();
   const longestPrimeStepMs = await longestPauseMs(() => cache.prime());
   const primeMs = performance.now() - startMs;
 
-  const tail = manyRows('tail', 50, FIRST_MS + DAY_CAP * DAY_MS).map((row) => ({ ...row, settled: 0 }));
+  const tail = manyRows('tail', 50, FIRST_MS + DAY_CAP * ONE_DAY_MS).map((row) => ({ ...row, settled: 0 }));
   const pushTimes: number[] = [];
   const snapshotTimes: number[] = [];
   for (let run = 0; run < 101; run++) {
@@ -162,7 +161,7 @@ async function benchReading(folder: string) {
 }
 
 function aSpan(index: number): Span {
-  const startMs = FIRST_MS + index * MINUTE_MS;
+  const startMs = FIRST_MS + index * ONE_MINUTE_MS;
   return {
     span_id: `00000000-0000-4000-8000-${String(index).padStart(12, '0')}`,
     user_id: USER,

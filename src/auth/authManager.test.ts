@@ -1,13 +1,13 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { dirname, join } from 'node:path';
+import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestBackend, type Fault } from '../../tests/localAccounts.ts';
 import type { SignInResult } from '../bridge/channels/auth.ts';
 import { classifyRefreshError } from './refreshFailures.ts';
 import { getSupabaseClient } from './supabaseClient.ts';
 
-const HOUR_MS = 3_600_000;
 const PASSWORD = 'correct horse';
 const backend = createTestBackend();
 const { clock, network, form } = backend;
@@ -130,7 +130,7 @@ describe('staying signed in', () => {
       events.length = 0;
       network.requests = [];
       failRefreshes(fault);
-      await program.live(6 * HOUR_MS);
+      await program.live(6 * ONE_HOUR_MS);
       expect([auth.sessionState, events]).toEqual(['active', []]);
       // Half a minute at first, then ever rarer, down to one in ten minutes.
       expect(refreshes()).toBeGreaterThan(25);
@@ -150,7 +150,7 @@ describe('staying signed in', () => {
       isLost = true;
       return 'lost';
     };
-    await program.live(2 * HOUR_MS);
+    await program.live(2 * ONE_HOUR_MS);
     expect(program.auth.sessionState).toBe('active');
     expect(program.events.filter((event) => event.startsWith('refresh'))).toHaveLength(2);
   });
@@ -159,7 +159,7 @@ describe('staying signed in', () => {
     const { auth, userDataDir, live } = await signedUp('full@example.com');
     const inTheWay = join(userDataDir, 'auth-session.json.tmp', 'folder');
     mkdirSync(inTheWay, { recursive: true });
-    await live(HOUR_MS);
+    await live(ONE_HOUR_MS);
     const stored = () => JSON.parse(readFileSync(join(userDataDir, 'auth-session.json'), 'utf8'));
     expect(stored().refresh_token).not.toBe(auth.getSession()!.refresh_token);
     rmSync(dirname(inTheWay), { recursive: true });
@@ -174,7 +174,7 @@ describe('staying signed in', () => {
     onTestFinished(() => auth.stopRearmWatchdog());
     auth.notifySuspend();
     auth.stopPeriodicRefresh();
-    await program.live(2 * HOUR_MS);
+    await program.live(2 * ONE_HOUR_MS);
     expect(refreshes()).toBe(0);
 
     auth.notifyResume();
@@ -182,7 +182,7 @@ describe('staying signed in', () => {
     auth.startPeriodicRefresh();
     // Locked, and nobody ever says that it was unlocked.
     auth.stopPeriodicRefresh();
-    await program.live(HOUR_MS);
+    await program.live(ONE_HOUR_MS);
     expect(eventsIn(userDataDir).map(({ evt }) => evt)).toEqual([
       'refresh_ok',
       'refresh_rearmed',
@@ -195,13 +195,13 @@ describe('staying signed in', () => {
     const program = await signedUp(email);
     const { auth, events, userDataDir } = program;
     await form('/sessions/revoke', { id: sessionId(auth.getSession()!.access_token) });
-    await program.live(HOUR_MS);
+    await program.live(ONE_HOUR_MS);
     const diedAtMs = auth.getSessionDeadInfo()!.since!;
     expect(diedAtMs).toBeLessThanOrEqual(clock.now());
     expect(events).toEqual([`signin ${email}`, `session-dead ${email}`]);
 
     network.requests = [];
-    await program.live(3 * HOUR_MS);
+    await program.live(3 * ONE_HOUR_MS);
     expect([await auth.ensureValidToken(), await auth.refreshOnDemand()]).toEqual([false, false]);
     expect([events.length, refreshes()]).toEqual([2, 0]);
 
@@ -213,7 +213,7 @@ describe('staying signed in', () => {
     ]);
 
     await restarted.auth.signIn(email, PASSWORD);
-    await restarted.live(2 * HOUR_MS);
+    await restarted.live(2 * ONE_HOUR_MS);
     expect(restarted.events.slice(0, 2)).toEqual([`signin ${email}`, `refresh ${email}`]);
     expect(eventsIn(userDataDir).map(({ evt }) => evt)).toEqual([
       'refresh_terminal',
@@ -243,7 +243,7 @@ describe('a slow answer', () => {
   it('neither delays the start nor ends the session', async () => {
     const { auth: before, userDataDir } = await signedUp('slow@example.com');
     before.stopPeriodicRefresh();
-    await clock.advanceTo(clock.now() + 2 * HOUR_MS);
+    await clock.advanceTo(clock.now() + 2 * ONE_HOUR_MS);
     const release = hold(isRefresh);
     const starting = backend.program({ userDataDir });
     await asked('refresh_token');
@@ -403,7 +403,7 @@ describe('the outside provider', () => {
 });
 
 it.each([-5, 5])('lives with a clock that is wrong by %i hours', async (hours) => {
-  const program = await backend.program({ now: () => clock.now() + hours * HOUR_MS });
+  const program = await backend.program({ now: () => clock.now() + hours * ONE_HOUR_MS });
   await program.auth.signUp(`clock${hours}@example.com`, PASSWORD);
   for (let asked = 0; asked < 6 * 60; asked += 1) {
     await program.live(60_000);

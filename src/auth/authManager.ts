@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { messageOf } from '@workmosaic/shared';
 import type { AccountSession, SignInResult } from '../bridge/channels/auth.ts';
 import type { AppWindow, ShellHost, WindowHost } from '../platform/platform.ts';
 import { makerSiteUrl } from '../utils/appConfig.ts';
@@ -161,7 +162,7 @@ export class AuthManager extends SessionKeeper {
     } catch (error) {
       console.error('[AUTH] No loopback port:', error);
       logAppError('auth_oauth_failed', { stage: 'loopback_bind' });
-      flow.fail('PORT_UNAVAILABLE', (error as Error).message);
+      flow.fail('PORT_UNAVAILABLE', messageOf(error));
     }
     return flow.result;
   }
@@ -191,8 +192,8 @@ export class AuthManager extends SessionKeeper {
         await shell.openExternal(url);
       }
     } catch (error) {
-      console.error('[AUTH] The browser did not open:', (error as Error).message);
-      flow.fail('OAUTH_LAUNCH_FAILED', (error as Error).message || 'Failed to open browser');
+      console.error('[AUTH] The browser did not open:', messageOf(error));
+      flow.fail('OAUTH_LAUNCH_FAILED', messageOf(error) || 'Failed to open browser');
     }
   }
 
@@ -234,10 +235,10 @@ export class AuthManager extends SessionKeeper {
       this.bringWindowToFront();
       flow.resolve(result);
     } catch (error) {
-      console.error('[AUTH] The code did not become a session:', (error as Error).message);
+      console.error('[AUTH] The code did not become a session:', messageOf(error));
       logAppError('auth_oauth_failed', { stage: 'token_exchange' });
       if (!response.headersSent) show(500, 'failure', 'Sign-in failed. You can close this tab.');
-      flow.fail('OAUTH_EXCHANGE_FAILED', (error as Error).message);
+      flow.fail('OAUTH_EXCHANGE_FAILED', messageOf(error));
     }
   }
 
@@ -275,7 +276,7 @@ export class AuthManager extends SessionKeeper {
       flow.resolve(result);
       return result;
     } catch (error) {
-      const { message } = error as Error;
+      const message = messageOf(error);
       console.error('[AUTH] The sign-in link was of no use:', message);
       logAppError('auth_oauth_failed', { stage: 'callback' });
       flow.fail('OAUTH_CALLBACK_FAILED', message);

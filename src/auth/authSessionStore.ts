@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '@workmosaic/shared';
 import type { AccountSession } from '../bridge/channels/auth.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
 
@@ -19,7 +20,7 @@ export function initAuthSessionStore(userDataDir: string): AccountSession | null
   try {
     mkdirSync(userDataDir, { recursive: true });
   } catch (error) {
-    console.error('[AUTH] Cannot create the session folder:', (error as Error).message);
+    console.error('[AUTH] Cannot create the session folder:', messageOf(error));
   }
   return readPersistedSession() ?? importLegacySession(userDataDir);
 }
@@ -35,7 +36,7 @@ export function writePersistedSession(session: Partial<AccountSession> | null): 
   try {
     replaceFileSync(sessionPath, JSON.stringify(record));
   } catch (error) {
-    console.error('[AUTH] Cannot write the session file:', (error as Error).message);
+    console.error('[AUTH] Cannot write the session file:', messageOf(error));
     return false;
   }
   deleteImportedFiles();
@@ -83,7 +84,7 @@ function deleteFile(path: string): void {
   try {
     rmSync(path, { force: true });
   } catch (error) {
-    console.error('[AUTH] Cannot delete', path, (error as Error).message);
+    console.error('[AUTH] Cannot delete', path, messageOf(error));
   }
 }
 

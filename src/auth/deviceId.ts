@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { isRecord, messageOf } from '@workmosaic/shared';
 import type { AppHost, ShellHost } from '../platform/platform.ts';
 import { makerSiteUrl } from '../utils/appConfig.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
@@ -49,7 +50,7 @@ export function createDeviceId({ app, shell, cwd = process.cwd() }: DeviceIdNeed
     try {
       data = existsSync(filePath()) ? parseObject(readFileSync(filePath(), 'utf8')) : {};
     } catch (error) {
-      console.error('[device_id] Error loading data:', (error as Error).message);
+      console.error('[device_id] Error loading data:', messageOf(error));
       return {};
     }
     return data;
@@ -61,7 +62,7 @@ export function createDeviceId({ app, shell, cwd = process.cwd() }: DeviceIdNeed
       replaceFileSync(filePath(), JSON.stringify(changed, null, 2));
       data = changed;
     } catch (error) {
-      console.error('[device_id] Error saving data:', (error as Error).message);
+      console.error('[device_id] Error saving data:', messageOf(error));
       throw error;
     }
   };
@@ -110,12 +111,10 @@ export function createDeviceId({ app, shell, cwd = process.cwd() }: DeviceIdNeed
 }
 
 function installPageFailed(error: unknown): void {
-  console.error('[install-success] Error opening install success page:', (error as Error).message);
+  console.error('[install-success] Error opening install success page:', messageOf(error));
 }
 
 function parseObject(text: string): DeviceData {
   const parsed: unknown = JSON.parse(text);
-  return typeof parsed === 'object' && parsed !== null && !Array.isArray(parsed)
-    ? (parsed as DeviceData)
-    : {};
+  return isRecord(parsed) ? (parsed as DeviceData) : {};
 }

@@ -1,8 +1,9 @@
-import { extractUserFromJwt, getTokenTimeRemaining, shouldRefreshToken } from '@workmosaic/shared';
+import { extractUserFromJwt, getTokenTimeRemaining, messageOf, shouldRefreshToken } from '@workmosaic/shared';
 import type { AccountSession, AccountUser, SessionDeadInfo } from '../bridge/channels/auth.ts';
 import { appConfig } from '../utils/appConfig.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
+import { within } from '../utils/within.ts';
 import { initAuthEventsLogger, logAuthEvent } from './authEventsLogger.ts';
 import { type AnswerBody, type AuthAnswer, postAuth, publicHeaders, sessionFrom } from './authRequests.ts';
 import { clearPersistedSession, initAuthSessionStore, writePersistedSession } from './authSessionStore.ts';
@@ -98,23 +99,16 @@ export class SessionKeeper {
       this.session = { ...stored, user: stored.user ?? extractUserFromJwt(stored.access_token) };
       this.sessionState = 'active';
       this.startPeriodicRefresh();
-      if (!this.isTokenValid() && stored.refresh_token) await this.refreshWithin(STARTUP_PATIENCE_MS);
+      if (!this.isTokenValid() && stored.refresh_token) {
+        await within(STARTUP_PATIENCE_MS, this.refreshSession(), this.timers);
+      }
       return this.sessionState === 'active';
     } catch (error) {
-      logAppError('auth_init_failed', { message: (error as Error).message });
+      logAppError('auth_init_failed', { message: messageOf(error) });
       return false;
     } finally {
       this._initializing = false;
     }
-  }
-
-  private async refreshWithin(limitMs: number): Promise<void> {
-    let stopWaiting = () => {};
-    const patience = new Promise<void>((resolve) => {
-      stopWaiting = this.timers.after(limitMs, resolve);
-    });
-    await Promise.race([this.refreshSession(), patience]);
-    stopWaiting();
   }
 
   // --- listeners --------------------------------------------------------------------------------------------
@@ -147,7 +141,7 @@ export class SessionKeeper {
       const deviceId = this.needs.getDeviceId();
       if (session.user?.id && deviceId) await linkDeviceToAccount(session.user.id, deviceId, this.now());
     } catch (error) {
-      console.error('[AUTH] Could not link this device to the account:', (error as Error).message);
+      console.error('[AUTH] Could not link this device to the account:', messageOf(error));
     }
   }
 
@@ -155,7 +149,7 @@ export class SessionKeeper {
     try {
       await this.needs.getExtensionManager?.()?.fetchExtensions();
     } catch (error) {
-      console.error('[AUTH] Could not fetch the list of extensions:', (error as Error).message);
+      console.error('[AUTH] Could not fetch the list of extensions:', messageOf(error));
     }
   }
 

@@ -1,4 +1,5 @@
 import { createClient, type SupabaseClient } from '@supabase/supabase-js';
+import { messageOf } from '@workmosaic/shared';
 import WebSocket from 'ws';
 import { appConfig } from '../utils/appConfig.ts';
 import { fetchBackend } from '../utils/fetchBackend.ts';
@@ -20,7 +21,7 @@ async function accessToken(): Promise<string | null> {
   try {
     return (await accessTokenProvider?.()) || null;
   } catch (error) {
-    console.error('[SUPABASE] Access-token provider failed:', (error as Error).message);
+    console.error('[SUPABASE] Access-token provider failed:', messageOf(error));
     return null;
   }
 }

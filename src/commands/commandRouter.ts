@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Settings } from '@workmosaic/shared';
+import { isRecord, type Settings } from '@workmosaic/shared';
 import type { StatsEvent } from '../bridge/statsEvents.ts';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
@@ -390,7 +390,7 @@ export class CommandRouter {
 
 /** The settings among the updates, or null when there are none. */
 function settingsWithoutLabels(updates: unknown): Partial<Settings> | null {
-  if (typeof updates !== 'object' || updates === null || Array.isArray(updates)) return null;
+  if (!isRecord(updates)) return null;
   const entries = Object.entries(updates).filter(([key]) => !PAGE_LABELS.has(key));
   return entries.length > 0 ? (Object.fromEntries(entries) as Partial<Settings>) : null;
 }

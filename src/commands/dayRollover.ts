@@ -1,10 +1,11 @@
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { Stop } from '../platform/platform.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
 import type { CommandRouter } from './commandRouter.ts';
 
 /** Short enough for a new day to begin on time, and no timer has to be aimed at midnight. */
-export const TICK_INTERVAL_MS = 5 * 60_000;
+export const TICK_INTERVAL_MS = 5 * ONE_MINUTE_MS;
 
 export type RolloverResult = { rolled: true } | { rolled: false; reason: 'no_router' | 'dispatch_error' };
 

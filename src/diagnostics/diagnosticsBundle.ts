@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { ONE_HOUR_MS } from '@workmosaic/shared';
 import type { SelfCheck } from '../bridge/channels/diagnostics.ts';
 import type { AppErrorsLogger } from '../utils/appErrorsLogger.ts';
 import { type JsonlRecord, readTailEventsAsync } from '../utils/jsonlTail.ts';
@@ -15,7 +16,7 @@ export const LOG_FILES = {
 type LogName = keyof typeof LOG_FILES;
 const LOG_NAMES = Object.keys(LOG_FILES) as LogName[];
 
-export const WINDOW_MS = 48 * 3_600_000;
+export const WINDOW_MS = 48 * ONE_HOUR_MS;
 /** The backend refuses a longer one. */
 export const BUNDLE_CAP_BYTES = 5 * 1024 * 1024;
 export const TESTER_TEXT_CAP = 5000;

@@ -1,9 +1,8 @@
-import { messageOf } from '@workmosaic/shared';
+import { isRecord, messageOf } from '@workmosaic/shared';
 import type { DiagnosticsChannels } from '../bridge/channels/diagnostics.ts';
 import { type Handlers, registerHandlers } from '../bridge/channels.ts';
 import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
-import { isRecord } from './privacyScrub.ts';
 import {
   buildSnapshot,
   type DiagnosticsDeps,

@@ -1,3 +1,5 @@
+import { isRecord } from '@workmosaic/shared';
+
 /** Captured text, messages and credentials: left out wherever they stand. */
 const BLOCKED_FIELDS: ReadonlySet<string> = new Set([
   'surface_text',
@@ -111,8 +113,4 @@ function hideAddress(address: string): string {
 
 function basenameOf(path: string): string {
   return path.split(/[/\\]/).findLast(Boolean) ?? '';
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -3,7 +3,7 @@ import { release } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
-import { messageOf } from '@workmosaic/shared';
+import { isRecord, messageOf } from '@workmosaic/shared';
 import type { ExportReply, ReportReply, SelfCheck } from '../bridge/channels/diagnostics.ts';
 import type { AppHost, AppWindow, DialogHost, ShellHost } from '../platform/platform.ts';
 import { appConfig } from '../utils/appConfig.ts';
@@ -14,7 +14,6 @@ import {
   stringifyBundleForExport,
   TESTER_TEXT_CAP,
 } from './diagnosticsBundle.ts';
-import { isRecord } from './privacyScrub.ts';
 import { buildSelfCheck, orElse, type SelfCheckSources } from './selfCheck.ts';
 
 const CONTACT_CAP = 320;

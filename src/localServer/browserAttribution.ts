@@ -1,5 +1,4 @@
-import { browserNamesMatch } from '@workmosaic/shared';
-import { isRecord } from './payloads.ts';
+import { browserNamesMatch, isRecord } from '@workmosaic/shared';
 
 /** How long after its install page was opened an extension may connect for the first time. */
 export const HINT_TTL_MS = 90_000;

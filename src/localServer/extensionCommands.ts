@@ -1,10 +1,10 @@
-import type { Settings } from '@workmosaic/shared';
+import { isRecord, type Settings } from '@workmosaic/shared';
 import type { Command, CommandRouter, DispatchContext } from '../commands/index.ts';
 import type { AppWindow } from '../platform/platform.ts';
 import { malformedSetting } from '../settings/index.ts';
 import type { Timers } from '../utils/timers.ts';
 import type { DemoLink } from './demoLink.ts';
-import { isBlockEvent, isRecord } from './payloads.ts';
+import { isBlockEvent } from './payloads.ts';
 import { raiseWindow } from './raiseWindow.ts';
 
 /** What the inference engine takes from browsers. */

@@ -1,8 +1,8 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { homedir as systemHome } from 'node:os';
 import { join } from 'node:path';
+import { isRecord } from '@workmosaic/shared';
 import type { ExtensionDiskStatus } from '../bridge/channels/extensions.ts';
-import { isRecord } from './payloads.ts';
 import { CHROMIUM_EXTENSION_IDS, FIREFOX_EXTENSION_ID } from './publishedExtensions.ts';
 
 type ProbeEntry = ExtensionDiskStatus[string];

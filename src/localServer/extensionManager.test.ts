@@ -1,10 +1,9 @@
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import type { FakeWindow } from '../platform/fake/fakeWindow.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { ExtensionManager } from './extensionManager.ts';
-
-const MINUTE_MS = 60_000;
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
@@ -71,13 +70,13 @@ describe('enforcement', () => {
     manager.checkAppForBrowser('Firefox');
     manager.setLocalServer({ requestWindowClaim });
     manager.startEnforcement(settingsWith({ extension_enforcement_enabled: true }));
-    await clock.advanceTo(clock.now() + 11 * MINUTE_MS);
+    await clock.advanceTo(clock.now() + 11 * ONE_MINUTE_MS);
     expect(requestWindowClaim.mock.calls).toEqual([
       ['Firefox', ''],
       ['Firefox', ''],
     ]);
     manager.startEnforcement(settingsWith({ extension_enforcement_enabled: false }));
-    await clock.advanceTo(clock.now() + 11 * MINUTE_MS);
+    await clock.advanceTo(clock.now() + 11 * ONE_MINUTE_MS);
     expect(requestWindowClaim).toHaveBeenCalledTimes(2);
   });
 
@@ -90,7 +89,7 @@ describe('enforcement', () => {
       manager.shouldEscalateEnforcement(settings),
       manager.shouldEscalateEnforcement(settings),
     ];
-    await clock.advanceTo(clock.now() + 2 * MINUTE_MS);
+    await clock.advanceTo(clock.now() + 2 * ONE_MINUTE_MS);
     expect([...answers, manager.shouldEscalateEnforcement(settings)]).toEqual([true, false, true]);
   });
 });

@@ -1,3 +1,4 @@
+import { messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { getSupabaseClient } from '../auth/index.ts';
 import type { ExtensionCatalogueRow } from '../bridge/channels/extensions.ts';
 import type { AppWindow, Stop } from '../platform/platform.ts';
@@ -59,7 +60,7 @@ export class ExtensionManager {
       this.cachedExtensions = (data as ExtensionCatalogueRow[] | null) ?? [];
       this.lastFetch = this.clock.now();
     } catch (error) {
-      console.error('[ExtensionManager] Could not fetch the catalogue:', (error as Error).message);
+      console.error('[ExtensionManager] Could not fetch the catalogue:', messageOf(error));
     }
     return this.cachedExtensions;
   }
@@ -137,4 +138,4 @@ export class ExtensionManager {
 }
 
 const cooldownMs = (settings: { extension_enforcement_cooldown_minutes?: number }) =>
-  (settings.extension_enforcement_cooldown_minutes || DEFAULT_COOLDOWN_MINUTES) * 60_000;
+  (settings.extension_enforcement_cooldown_minutes || DEFAULT_COOLDOWN_MINUTES) * ONE_MINUTE_MS;

@@ -1,8 +1,9 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
+import { isRecord, messageOf } from '@workmosaic/shared';
 import type { ExtensionClients } from './extensionClients.ts';
 import type { Answer, ExtensionCommands } from './extensionCommands.ts';
 import type { ExtensionAccount } from './extensionSessions.ts';
-import { isNestedTooDeeply, isRecord, offeredSession } from './payloads.ts';
+import { isNestedTooDeeply, offeredSession } from './payloads.ts';
 import type { LinkSettings, SettingsExchange } from './settingsExchange.ts';
 import type { WindowClaims } from './windowClaims.ts';
 
@@ -81,7 +82,7 @@ async function run(route: Route, fields: Fields, request: IncomingMessage): Prom
     return await route(fields, request);
   } catch (error) {
     console.error(`[LocalServer] ${request.url} failed:`, error);
-    return refusal(500, (error as Error).message);
+    return refusal(500, messageOf(error));
   }
 }
 

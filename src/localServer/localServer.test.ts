@@ -1,13 +1,13 @@
 import { once } from 'node:events';
 import { request as httpRequest } from 'node:http';
 import { createServer } from 'node:net';
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import fc from 'fast-check';
 import { io } from 'socket.io-client';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { eventually, startTestLink } from '../../tests/extensionLink.ts';
 import { LocalServer } from './localServer.ts';
 
-const MINUTE_MS = 60_000;
 const TRANSPORTS = ['socket', 'polling'] as const;
 
 beforeEach(() => {
@@ -41,7 +41,7 @@ describe.each(TRANSPORTS)('an extension by %s', (transport) => {
     const sink = { onActivityEntry: vi.fn(), onActivityDelta: vi.fn() };
     const { connect, manager, clock, pushes } = await startTestLink({ getActivitySink: () => sink });
     const extension = await connect({ transport });
-    const startMs = clock.now() - 5 * MINUTE_MS;
+    const startMs = clock.now() - 5 * ONE_MINUTE_MS;
     await extension.visit({
       url: 'https://docs.example.com/plan',
       title: 'Plan',
@@ -85,7 +85,7 @@ it('takes the visit that an extension reports as it leaves', async () => {
   const sink = { onActivityEntry: vi.fn(), onActivityDelta: vi.fn() };
   const { connect, server, clock } = await startTestLink({ getActivitySink: () => sink });
   const extension = await connect();
-  await extension.visit({ url: 'https://a.com', startMs: clock.now() - MINUTE_MS, endMs: clock.now() });
+  await extension.visit({ url: 'https://a.com', startMs: clock.now() - ONE_MINUTE_MS, endMs: clock.now() });
   await extension.disconnect();
   await eventually(() => expect(server.hasConnectedExtensions()).toBe(false));
   expect(sink.onActivityEntry).toHaveBeenCalledOnce();
@@ -122,7 +122,7 @@ it('sends the settings once to a socket that never says who it is', async () => 
   const states: { source: string }[] = [];
   socket.on('settings:fullState', (state) => states.push(state));
   await eventually(() => expect(server.connectedClients.size).toBe(1));
-  await clock.advanceTo(clock.now() + 2 * MINUTE_MS);
+  await clock.advanceTo(clock.now() + 2 * ONE_MINUTE_MS);
   await eventually(() => expect(states).toHaveLength(1));
   expect(states).toMatchObject([{ source: 'timeout-fallback', deltas: true }]);
   expect(server.getConnectedExtensions()).toEqual([]);

@@ -5,7 +5,7 @@ import {
   type IncomingMessage,
   type ServerResponse,
 } from 'node:http';
-import type { Settings } from '@workmosaic/shared';
+import { messageOf, type Settings } from '@workmosaic/shared';
 import { Server as SocketServer } from 'socket.io';
 import type { AccountSession } from '../bridge/channels/auth.ts';
 import type { ExtensionConnection } from '../bridge/channels/extensions.ts';
@@ -132,7 +132,7 @@ export class LocalServer implements ExtensionServer {
     try {
       this.port = await listenOnFirstFree(server, this.ports);
     } catch (error) {
-      logAppError('local_server_start_failed', { message: (error as Error).message });
+      logAppError('local_server_start_failed', { message: messageOf(error) });
       throw error;
     }
     this.httpServer = server;
@@ -359,7 +359,7 @@ async function listenOnFirstFree(server: HttpServer, ports: readonly number[]): 
       });
       return (server.address() as { port: number }).port;
     } catch (error) {
-      console.log(`[LocalServer] Port ${port} can't be used:`, (error as Error).message);
+      console.log(`[LocalServer] Port ${port} can't be used:`, messageOf(error));
     }
   }
   throw new Error(`No available port found in range ${Math.min(...ports)}-${Math.max(...ports)}`);

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { isHttpUrl } from '@workmosaic/shared';
+import { isHttpUrl, messageOf } from '@workmosaic/shared';
 import type { ExtensionsChannels } from '../bridge/channels/extensions.ts';
 import { type Handlers, registerHandlers } from '../bridge/channels.ts';
 import type { AppHost, AppWindow, ChannelRegistry } from '../platform/platform.ts';
@@ -36,7 +36,7 @@ export function registerOnboardingHandlers(registry: ChannelRegistry, deps: Onbo
         await replaceFile(path, JSON.stringify(state, null, 2));
         return { success: true };
       } catch (error) {
-        return { success: false, error: (error as Error).message };
+        return { success: false, error: messageOf(error) };
       }
     },
     'onboarding:demo:arm': (_sender, demo) =>

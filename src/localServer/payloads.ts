@@ -1,3 +1,4 @@
+import { isRecord } from '@workmosaic/shared';
 import type { AccountSession } from '../bridge/channels/auth.ts';
 
 /** A session as an extension offers it; without an access token it offers none. */
@@ -32,10 +33,6 @@ const DEEPEST_NESTING = 32;
 export function isNestedTooDeeply(value: unknown, levelsLeft = DEEPEST_NESTING): boolean {
   if (typeof value !== 'object' || value === null) return false;
   return levelsLeft === 0 || Object.values(value).some((inner) => isNestedTooDeeply(inner, levelsLeft - 1));
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 /** Whether the stores can keep what a block event says. Fields may be missing. */

@@ -1,3 +1,4 @@
+import { messageOf } from '@workmosaic/shared';
 import type { SafariPreferencesResult } from '../bridge/channels/extensions.ts';
 import type { NativeAddons, OsName } from '../platform/platform.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
@@ -30,7 +31,7 @@ export function getSafariExtensionState(needs: SafariNeeds): { found: boolean; e
     const { found, enabled } = loadHelper(needs).getExtensionState(EXTENSION_BUNDLE_ID);
     return { found: Boolean(found), enabled: Boolean(enabled) };
   } catch (error) {
-    console.error('[Safari] Could not ask for the extension:', (error as Error).message);
+    console.error('[Safari] Could not ask for the extension:', messageOf(error));
     return { found: false, enabled: false };
   }
 }
@@ -47,6 +48,6 @@ export async function openSafariExtensionPreferences(needs: SafariNeeds): Promis
       await new Promise<void>((resolve) => void timers.after(RETRY_DELAY_MS, resolve));
     }
   } catch (error) {
-    return { success: false, error: (error as Error).message };
+    return { success: false, error: messageOf(error) };
   }
 }

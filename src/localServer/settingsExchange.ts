@@ -1,4 +1,4 @@
-import type { Settings } from '@workmosaic/shared';
+import { isRecord, messageOf, ONE_DAY_MS, type Settings } from '@workmosaic/shared';
 import type { Socket } from 'socket.io';
 import type { ExtensionPermissions } from '../bridge/channels/extensions.ts';
 import { checkAndRollover } from '../commands/index.ts';
@@ -8,12 +8,12 @@ import type { Clock } from '../utils/timers.ts';
 import { resolveBrowser } from './browserAttribution.ts';
 import type { ExtensionClients, PendingEvent } from './extensionClients.ts';
 import type { ExtensionSessions } from './extensionSessions.ts';
-import { isNestedTooDeeply, isRecord, offeredSession } from './payloads.ts';
+import { isNestedTooDeeply, offeredSession } from './payloads.ts';
 import { SingleListener } from './singleListener.ts';
 import { validateSettings } from './validateSettings.ts';
 import type { WindowClaims } from './windowClaims.ts';
 
-const LONGEST_BREAK_MS = 24 * 60 * 60 * 1000;
+const LONGEST_BREAK_MS = ONE_DAY_MS;
 
 export type LinkSettings = Pick<DesktopSettingsManager, 'getAllSettings' | 'getCommandRouter' | 'endBreak'>;
 
@@ -65,7 +65,7 @@ export class SettingsExchange {
     } catch (error) {
       console.error('[LocalServer] Handshake failed:', error);
       logAppError('ext_handshake_failed', { transport: 'socket', stage: 'handshake' });
-      socket.emit('settings:error', refusal((error as Error)?.message || 'Unknown error', 'handshake'));
+      socket.emit('settings:error', refusal(messageOf(error) || 'Unknown error', 'handshake'));
     }
   }
 
@@ -79,7 +79,7 @@ export class SettingsExchange {
         socket.emit('settings:error', refusal('Desktop settings validation failed', 'handshake-timeout'));
       }
     } catch (error) {
-      socket.emit('settings:error', refusal((error as Error).message, 'handshake-timeout'));
+      socket.emit('settings:error', refusal(messageOf(error), 'handshake-timeout'));
     }
   }
 
@@ -201,7 +201,7 @@ export class SettingsExchange {
     try {
       permissions = JSON.parse(String(text));
     } catch (error) {
-      console.warn('[LocalServer] Unreadable permissions in a poll:', (error as Error).message);
+      console.warn('[LocalServer] Unreadable permissions in a poll:', messageOf(error));
       return;
     }
     if (!connection || !isRecord(permissions) || isNestedTooDeeply(permissions)) return;

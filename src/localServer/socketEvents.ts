@@ -1,8 +1,9 @@
+import { isRecord } from '@workmosaic/shared';
 import type { Socket } from 'socket.io';
 import type { Timers } from '../utils/timers.ts';
 import type { Answer, ExtensionCommands } from './extensionCommands.ts';
 import type { ExtensionSessions } from './extensionSessions.ts';
-import { isNestedTooDeeply, isRecord, offeredSession } from './payloads.ts';
+import { isNestedTooDeeply, offeredSession } from './payloads.ts';
 import type { SettingsExchange } from './settingsExchange.ts';
 import type { WindowClaims } from './windowClaims.ts';
 

@@ -1,4 +1,4 @@
-import { isRecord } from './payloads.ts';
+import { isRecord } from '@workmosaic/shared';
 
 const COUNTERS = ['today_blocked_count', 'weekly_blocked_count', 'lifetime_blocked_count'];
 

@@ -1,5 +1,5 @@
-import { type Settings, SYNCABLE_FIELDS } from '@workmosaic/shared';
-import { DESKTOP_DEFAULTS, LOCAL_PER_USER_FIELDS, NON_SYNCABLE_UPDATE_FIELDS } from './desktopDefaults.ts';
+import { DESKTOP_DEFAULTS, type Settings, SYNCABLE_FIELDS } from '@workmosaic/shared';
+import { LOCAL_PER_USER_FIELDS, NON_SYNCABLE_UPDATE_FIELDS } from './desktopDefaults.ts';
 import { copyOfDefaultRows } from './noScanList.ts';
 
 type SettingsKey = keyof Settings;

@@ -1,4 +1,4 @@
-import type { Settings } from '@workmosaic/shared';
+import { messageOf, type Settings } from '@workmosaic/shared';
 import type { BackendWriteResult } from '../commands/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { accountKeysOf, backendPayload } from './accountKeys.ts';
@@ -89,5 +89,5 @@ export class AccountRow {
 
 export function pullFailed(error: unknown): void {
   console.error('[SettingsManager] settings pull failed:', error);
-  logAppError('settings_pull_failed', { message: (error as Error)?.message ?? String(error) });
+  logAppError('settings_pull_failed', { message: messageOf(error) });
 }

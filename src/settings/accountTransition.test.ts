@@ -1,5 +1,5 @@
 import { cpSync, writeFileSync } from 'node:fs';
-import type { Settings } from '@workmosaic/shared';
+import { ONE_DAY_MS, ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
 import fc from 'fast-check';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { BlockRow } from '../bridge/storeRows.ts';
@@ -17,8 +17,6 @@ vi.mock('../utils/atomicFile.ts', () => ({
 
 const PEOPLE = ['person-a', 'person-b', 'person-c'] as const;
 type Person = (typeof PEOPLE)[number];
-const MINUTE_MS = 60_000;
-const DAY_MS = 24 * 60 * MINUTE_MS;
 
 type Answer = Awaited<ReturnType<SettingsBackend['rpc']>>;
 type Outcome = 'answered' | 'refused' | 'lost';
@@ -49,7 +47,10 @@ const step: fc.Arbitrary<Step> = fc.oneof(
   },
   {
     weight: 2,
-    arbitrary: fc.record({ do: fc.constant('wait' as const), ms: fc.constantFrom(MINUTE_MS, DAY_MS) }),
+    arbitrary: fc.record({
+      do: fc.constant('wait' as const),
+      ms: fc.constantFrom(ONE_MINUTE_MS, ONE_DAY_MS),
+    }),
   },
 );
 const steps = fc.array(fc.tuple(step, fc.option(fc.nat(25))), { minLength: 4, maxLength: 40 });
@@ -345,7 +346,7 @@ it('tries a switch that failed again within a minute and sends nothing until the
   await manager.addToStaticBlockList('news.example');
 
   backend.row = { streak: 3, static_block_list: ['chess.example'], timezone: 'Europe/Berlin' };
-  await clock.advanceTo(clock.now() + MINUTE_MS);
+  await clock.advanceTo(clock.now() + ONE_MINUTE_MS);
   await manager.whenTransitionSettled();
   expect(manager.needsTransition('ann')).toBe(false);
   expect(windowSaw()).toMatchObject({ streak: 3, static_block_list: ['chess.example'] });

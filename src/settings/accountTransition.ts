@@ -4,6 +4,7 @@ import type { BackendWriteResult } from '../commands/index.ts';
 import type { Stop } from '../platform/platform.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
+import { TIMED_OUT, within } from '../utils/within.ts';
 import { resetAccountKeys } from './accountKeys.ts';
 import { AccountRow, pullFailed, type SettingsBackend } from './accountRow.ts';
 import type { SettingsCollaborators } from './collaborators.ts';
@@ -241,19 +242,13 @@ export class AccountSync {
   }
 
   private async waitForRow(userId: string): Promise<Partial<Settings> | null> {
-    const givenUp = new Promise<null>((resolve) => {
-      const stopTimer = this.timers.after(ROW_PATIENCE_MS, () => {
-        pullFailed(new Error(`no row within ${ROW_PATIENCE_MS} ms`));
-        resolve(null);
-      });
-      this.stopWaitingForRow = () => {
-        stopTimer();
-        resolve(null);
-      };
+    const abandoned = new Promise<null>((resolve) => {
+      this.stopWaitingForRow = () => resolve(null);
     });
-    const row = await Promise.race([this.row.read(userId), givenUp]);
-    this.stopWaitingForRow();
-    return row;
+    const row = await within(ROW_PATIENCE_MS, Promise.race([this.row.read(userId), abandoned]), this.timers);
+    if (row !== TIMED_OUT) return row;
+    pullFailed(new Error(`no row within ${ROW_PATIENCE_MS} ms`));
+    return null;
   }
 
   /** Lays the row over the settings and gives back to it what only this device knows. */

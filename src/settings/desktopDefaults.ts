@@ -1,35 +1,9 @@
-import { COMMON_DEFAULTS, type Settings } from '@workmosaic/shared';
-import { DEFAULT_NO_SCAN_LIST } from './noScanList.ts';
+import { DESKTOP_DEFAULTS, type Settings } from '@workmosaic/shared';
+import { copyOfDefaultRows } from './noScanList.ts';
 
-/** The settings of a fresh install. Take copies through `freshDefaults`: this table never changes. */
-export const DESKTOP_DEFAULTS: Readonly<Settings> = {
-  ...COMMON_DEFAULTS,
-  no_scan_list: [...DEFAULT_NO_SCAN_LIST],
-  no_scan_defaults_version: 0,
-  website_allowlist: [],
-  onboarding_completed: false,
-  onboarding_data: null,
-  experimental_ai_enabled: false,
-  ai_cache_duration_minutes: 10,
-  extension_enforcement_enabled: false,
-  extension_enforcement_cooldown_minutes: 5,
-  enforcement_unlock_phrase: '',
-  read_coding_agent_history: true,
-  read_app_text_content: false,
-  read_screen_text: false,
-  read_git_history: false,
-  tracking_excluded_sites: [],
-  tracking_excluded_apps: [],
-  enforce_blocking_when_closed: false,
-  last_user_id: null,
-  whats_new_seen_version: null,
-  product_tour_state: null,
-  setup_nudge_state: null,
-  onboarding_completed_at: null,
-};
-
+/** The settings of a fresh install, sharing nothing with any table. */
 export function freshDefaults(): Settings {
-  return structuredClone(DESKTOP_DEFAULTS) as Settings;
+  return { ...structuredClone(DESKTOP_DEFAULTS), no_scan_list: copyOfDefaultRows() };
 }
 
 /**

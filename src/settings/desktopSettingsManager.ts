@@ -15,6 +15,7 @@ import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
 import type { WriteResult } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { systemTimers } from '../utils/timers.ts';
+import { TIMED_OUT, within } from '../utils/within.ts';
 import { type AccountSync, type AccountSyncOptions, createAccountSync } from './accountTransition.ts';
 import { BreakEndTimer } from './breakEndTimer.ts';
 import type {
@@ -205,18 +206,12 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
 
   /** Sends changes to the account's row and waits for it, though never longer than this. Never fails. */
   private async writeWithin(changes: Partial<Settings>, limitMs: number): Promise<void> {
-    let stopWaiting = () => {};
-    const timeout = new Promise<BackendWriteResult>((resolve) => {
-      const { timers = systemTimers } = this.options;
-      stopWaiting = timers.after(limitMs, () => resolve({ success: false, error: 'timeout' }));
-    });
     try {
-      const { error } = await Promise.race([this.writeImmediate(changes), timeout]);
+      const answer = await within(limitMs, this.writeImmediate(changes), this.options.timers ?? systemTimers);
+      const error = answer === TIMED_OUT ? 'timeout' : answer.error;
       if (error) console.warn('[SettingsManager] Not synced:', Object.keys(changes).join(', '), error);
     } catch (error) {
       console.error('[SettingsManager] Not synced:', Object.keys(changes).join(', '), error);
-    } finally {
-      stopWaiting();
     }
   }
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { messageOf } from '@workmosaic/shared';
+import { isRecord, messageOf } from '@workmosaic/shared';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { replaceFile } from '../utils/atomicFile.ts';
 
@@ -30,10 +30,10 @@ export class SettingsFile {
     const text = await readFile(this.path, 'utf8');
     // Some editors begin a file with a byte-order mark, which is no JSON.
     const stored: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
-    if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) {
+    if (!isRecord(stored)) {
       throw new Error('The settings file holds no object');
     }
-    return stored as StoredObject;
+    return stored;
   }
 
   /** Keeps a file that can't be read as a copy beside the new one, in place of an earlier such copy. */

@@ -1,5 +1,4 @@
-import type { Settings } from '@workmosaic/shared';
-import { DESKTOP_DEFAULTS } from './desktopDefaults.ts';
+import { DESKTOP_DEFAULTS, type Settings } from '@workmosaic/shared';
 import { isNoScanRow } from './noScanList.ts';
 
 const OBJECTS: ReadonlySet<string> = new Set<keyof Settings>([

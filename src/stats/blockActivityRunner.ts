@@ -1,4 +1,4 @@
-import { messageOf } from '@workmosaic/shared';
+import { messageOf, ONE_HOUR_MS } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
 import { type Attributions, buildActivity, parseWindowEnd, selectBlockSpans } from './blockActivity.ts';
 import type { InfJsonlLogger } from './infJsonlLogger.ts';
@@ -7,7 +7,7 @@ import type { TaskEventStore } from './taskEventStore.ts';
 
 const DEFAULT_BATCH_SIZE = 20;
 /** The drain serves rows that this process froze, not history. */
-const HORIZON_MS = 48 * 3_600_000;
+const HORIZON_MS = 48 * ONE_HOUR_MS;
 
 type RowStore = Pick<TaskEventStore, 'selectUndescribed' | 'setBlockDescription'>;
 type SpanLedger = Pick<SpanStore, 'readAttributions' | 'spansInWindow'>;

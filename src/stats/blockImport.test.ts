@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createClient, type SupabaseClient } from '@supabase/supabase-js';
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import WebSocket from 'ws';
 import { type RunningBackend, startBackend } from '../../backend/server.ts';
@@ -10,7 +11,6 @@ import { type BlockImportDeps, IMPORT_FLAG, runBlockImport } from './blockImport
 import { BlockStore } from './blockStore.ts';
 
 const NOW = Date.parse('2026-03-10T12:00:00.000Z');
-const MINUTE_MS = 60_000;
 
 const backendFolder = mkdtempSync(join(tmpdir(), 'import-'));
 let backend: RunningBackend;
@@ -58,7 +58,7 @@ const aBackendRow = (index: number, more: object = {}) => ({
   id: `${userId}-${index}`,
   user_id: userId,
   // Always two at one instant, which a page may end between.
-  occurred_at: new Date(NOW - Math.floor(index / 2) * MINUTE_MS).toISOString(),
+  occurred_at: new Date(NOW - Math.floor(index / 2) * ONE_MINUTE_MS).toISOString(),
   source: 'text',
   ...more,
 });

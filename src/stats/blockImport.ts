@@ -1,6 +1,5 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
-import type { Settings } from '@workmosaic/shared';
-import { messageOf } from '@workmosaic/shared';
+import { messageOf, ONE_DAY_MS, type Settings } from '@workmosaic/shared';
 import { getSupabaseClient } from '../auth/index.ts';
 import type { BlockRow } from '../bridge/storeRows.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
@@ -15,7 +14,6 @@ export const PAGE_SIZE = 1000;
 /** Bounds the loop, not the data: no real history comes near. */
 export const MAX_PAGES = 40;
 
-const DAY_MS = 86_400_000;
 const COLUMNS = 'id,occurred_at,url,app_name,page_title,reason,source,confidence,active_task_title,device_id';
 const SWITCHED = 'account_switched_mid_import';
 
@@ -49,7 +47,7 @@ export async function runBlockImport(deps: BlockImportDeps): Promise<BlockImport
   if (!client) return skipped('no_supabase_client');
 
   const timezone = resolveTimezone(settingsManager?.getSettings());
-  const since = new Date(now() - IMPORT_DAYS * DAY_MS).toISOString();
+  const since = new Date(now() - IMPORT_DAYS * ONE_DAY_MS).toISOString();
   const result = { imported: 0, skippedRows: 0 };
   try {
     for (let page = 0; page < MAX_PAGES; page++) {

@@ -1,4 +1,4 @@
-import { isReservedName, storedSurfaceKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { isReservedName, ONE_MINUTE_MS, storedSurfaceKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { DayRun } from '../bridge/channels/timeline.ts';
 import type { RUN_FIELDS, TaskEventRow } from '../bridge/storeRows.ts';
 import { parseJson } from '../storage/index.ts';
@@ -60,7 +60,6 @@ export const RUN_BAND_MIN_ACTIVE_SEC = 300;
 /** A week, and a day on each side. */
 export const RUNS_RANGE_MAX_DAYS = 9;
 
-const MINUTE_MS = 60_000;
 const TOKEN_CHARS = 6;
 const TOKEN_MIN_CHARS = 3;
 const STOP_WORDS = new Set(['the', 'and', 'for', 'with']);
@@ -131,7 +130,7 @@ export function collapseToRuns(rows: readonly RunRow[], overrides: Partial<Dials
 
   const rules: JoinRules = {
     ...dials,
-    gapMs: dials.gapMinutes * MINUTE_MS,
+    gapMs: dials.gapMinutes * ONE_MINUTE_MS,
     hubs: new Set(dials.hubDenylist),
   };
   const made: Run[] = [];
@@ -166,7 +165,7 @@ function toBlock(row: RunRow): RunBlock | null {
   if (row.source === 'user' || Number.isNaN(start)) return null;
   const activeMin =
     typeof row.active_seconds === 'number' ? row.active_seconds / 60 : (row.duration_minutes ?? 0);
-  const end = parseWindowEndString(row.inference_window) ?? start + activeMin * MINUTE_MS;
+  const end = parseWindowEndString(row.inference_window) ?? start + activeMin * ONE_MINUTE_MS;
   const title = row.title ?? '';
   return {
     id: row.id ?? null,

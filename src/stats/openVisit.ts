@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { messageOf } from '@workmosaic/shared';
+import { replaceFileSync } from '../utils/atomicFile.ts';
 import type { Span, SpanStore } from './spanStore.ts';
 
 /**
@@ -50,15 +51,13 @@ export class OpenVisit {
   }
 
   private write(spans: readonly Span[]): void {
-    const temporary = `${this.filePath}.tmp`;
     try {
       if (spans.length === 0) {
         rmSync(this.filePath, { force: true });
         return;
       }
       mkdirSync(dirname(this.filePath), { recursive: true });
-      writeFileSync(temporary, JSON.stringify(spans), { mode: 0o600 });
-      renameSync(temporary, this.filePath);
+      replaceFileSync(this.filePath, JSON.stringify(spans), { flush: false });
     } catch (error) {
       console.warn('[OpenVisit] write failed:', messageOf(error));
     }

@@ -1,4 +1,4 @@
-import { isReservedName, messageOf } from '@workmosaic/shared';
+import { isReservedName, messageOf, ONE_DAY_MS } from '@workmosaic/shared';
 import type { DayRun, EditResult, LiveRow, RunsForRange, SpanView } from '../bridge/channels/timeline.ts';
 import { registerHandlers } from '../bridge/channels.ts';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
@@ -41,7 +41,6 @@ const MAX_EDITED_ROWS = 200;
 const MAX_TITLE_CHARS = 200;
 /** Under this name the calendar folds quick switching; no row may bear it. */
 const SCATTERED_TITLE = 'Scattered';
-const DAY_MS = 86_400_000;
 
 export function registerSpansHandlers(registry: ChannelRegistry, deps: SpansHandlerDeps) {
   const runsOfDays = new DayRunsMemo<DayRun[]>();
@@ -108,7 +107,7 @@ function byLocalDate(rows: readonly TaskEventRow[]): Map<string, TaskEventRow[]>
 function daysOf(range: unknown): { fromDate: string; toDate: string } | null {
   const { fromDate, toDate } = (range ?? {}) as Record<string, unknown>;
   if (!isDayKey(fromDate) || !isDayKey(toDate) || fromDate > toDate) return null;
-  const days = (Date.parse(toDate) - Date.parse(fromDate)) / DAY_MS + 1;
+  const days = (Date.parse(toDate) - Date.parse(fromDate)) / ONE_DAY_MS + 1;
   return days <= RUNS_RANGE_MAX_DAYS ? { fromDate, toDate } : null;
 }
 

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { ONE_DAY_MS } from '@workmosaic/shared';
 import type { StatsPage, StatsRange, StatsSnapshot } from '../bridge/channels/blocking.ts';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { ReadResult } from '../storage/index.ts';
@@ -13,7 +14,7 @@ import { newestFirst, TaskWindow } from './taskWindow.ts';
 
 /** Days of history that every part of the cache promises. The caps on rows only hold back a runaway writer. */
 export const DAY_CAP = 90;
-export const MS_PER_DAY = 86_400_000;
+export const MS_PER_DAY = ONE_DAY_MS;
 export const BLOCK_ROW_CAP = 30_000;
 export const TASK_ROW_CAP = 30_000;
 /** Ninety busy days read in one go would hold up the whole process for a fifth of a second. */

@@ -1,3 +1,4 @@
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
 import { parseJson } from '../storage/index.ts';
 
@@ -49,5 +50,5 @@ export function rowEndMs(
   if (windowEndMs !== null) return windowEndMs;
   const startMs = Date.parse(row.occurred_at);
   if (Number.isNaN(startMs)) return null;
-  return startMs + (typeof row.duration_minutes === 'number' ? row.duration_minutes : 0) * 60_000;
+  return startMs + (typeof row.duration_minutes === 'number' ? row.duration_minutes : 0) * ONE_MINUTE_MS;
 }

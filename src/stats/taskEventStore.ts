@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { ONE_DAY_MS, ONE_HOUR_MS } from '@workmosaic/shared';
 import type { ActivityItem, StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
 import type { CheckpointResult, StoreHealth } from '../storage/index.ts';
 import {
@@ -67,9 +68,8 @@ type TaskEventSql = Record<TaskEventStatement, SqliteStatement>;
 
 /** Comes after every time that a row can name. */
 const END_OF_TIME = '9999-12-31T23:59:59.999Z';
-const HOUR_MS = 3_600_000;
 /** No emit settles the future; a watermark this far ahead was written under a wrong clock. */
-export const WATERMARK_AHEAD_LIMIT_MS = 24 * HOUR_MS;
+export const WATERMARK_AHEAD_LIMIT_MS = ONE_DAY_MS;
 const WATERMARK_FALLBACK_AGE_MS = 600_000;
 
 /**
@@ -221,7 +221,7 @@ export class TaskEventStore {
       }
       if (watermarkMs === Number.NEGATIVE_INFINITY) watermarkMs = nowMs - WATERMARK_FALLBACK_AGE_MS;
       sql.setWatermark.run(watermarkMs, userId);
-      const aheadHours = Math.round((storedMs - nowMs) / HOUR_MS);
+      const aheadHours = Math.round((storedMs - nowMs) / ONE_HOUR_MS);
       console.warn(`[TaskEventStore] watermark lay ${aheadHours} h ahead of the clock; set back`);
       logAppError('task_store_watermark_set_back', { ahead_hours: aheadHours });
       return { watermarkMs, setBackFromMs: storedMs };

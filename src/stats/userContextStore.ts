@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf } from '@workmosaic/shared';
+import { isRecord, messageOf } from '@workmosaic/shared';
 import { failed, parseJson, type WriteResult } from '../storage/index.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
 import { type Correction, type ProfileEntry, render } from './profileEntries.ts';
@@ -197,10 +197,6 @@ function accountName(user: SignedInUser | null | undefined): string {
 function accountNameLine(user: SignedInUser | null | undefined): string {
   const name = accountName(user);
   return name && `The user's name is ${name}.`;
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function profileOf({ profile }: ContextFile): WorkProfile {

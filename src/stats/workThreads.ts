@@ -1,3 +1,4 @@
+import { withoutWww } from '@workmosaic/shared';
 import { byText } from '../utils/byText.ts';
 
 /** One element of a block's activity list, as captured; every field may be missing. */
@@ -96,7 +97,7 @@ export function normalizeTitle(text: unknown): string {
 
 function hostOf(address: string): string {
   if (!URL.canParse(address)) return stripInvisible(address);
-  return new URL(address).hostname.replace(/^www\./, '');
+  return withoutWww(new URL(address).hostname);
 }
 
 function isObject(value: unknown): value is ThreadActivityItem {

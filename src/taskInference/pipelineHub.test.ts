@@ -1,5 +1,6 @@
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterEach, expect, it, vi } from 'vitest';
-import { Desk, MINUTE_MS } from './engine/testing/desk.ts';
+import { Desk } from './engine/testing/desk.ts';
 import type { HubCollaborators } from './pipelineHub.ts';
 
 let desk: Desk;
@@ -42,8 +43,8 @@ it.each([
 ])('records no paused minute of a visit that $visit and is reported after it', async ({ from, to, kept }) => {
   const { hub, clock } = aDesk();
   const startMs = clock.now();
-  const instant = (minute: number) => new Date(startMs + minute * MINUTE_MS).toISOString();
-  const minute = (ms: number) => (ms - startMs) / MINUTE_MS;
+  const instant = (minute: number) => new Date(startMs + minute * ONE_MINUTE_MS).toISOString();
+  const minute = (ms: number) => (ms - startMs) / ONE_MINUTE_MS;
   await desk.start();
   await desk.wait(10);
   await desk.pauseFor(10);
@@ -137,7 +138,7 @@ it('loses no visit that is reported while the engine starts, and looks for misse
   hub.onActivityEntry({
     url: 'https://docs.example.com/plan',
     tab_id: 7,
-    focus_start: new Date(desk.clock.now() - 5 * MINUTE_MS).toISOString(),
+    focus_start: new Date(desk.clock.now() - 5 * ONE_MINUTE_MS).toISOString(),
     focus_end: new Date(desk.clock.now()).toISOString(),
     input_active_seconds: 300,
   });

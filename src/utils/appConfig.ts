@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { LOCAL_BACKEND_ANON_KEY, LOCAL_BACKEND_URL } from '@workmosaic/shared';
+import { LOCAL_BACKEND_ANON_KEY, LOCAL_BACKEND_URL, messageOf } from '@workmosaic/shared';
 import { getDesktopRoot } from './paths.ts';
 
 /** What the process needs to know before it can reach anything outside. */
@@ -29,7 +29,7 @@ function readBuildValues(): Record<string, unknown> {
     return JSON.parse(readFileSync(join(getDesktopRoot(), BUILD_FILE), 'utf8')) ?? {};
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
-      console.error(`[CONFIG] ${BUILD_FILE} cannot be read:`, (error as Error).message);
+      console.error(`[CONFIG] ${BUILD_FILE} cannot be read:`, messageOf(error));
     }
     return {};
   }

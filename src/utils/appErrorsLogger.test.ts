@@ -1,10 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { AppErrorsLogger } from './appErrorsLogger.ts';
 import { readTailEvents } from './jsonlTail.ts';
 
-const MINUTE_MS = 60_000;
 let nowMs: number;
 let folder: string;
 let log: AppErrorsLogger;
@@ -44,7 +44,7 @@ it('writes the facts first and lets the event replace them', async () => {
 
 it('writes one line an hour for one failure and says how many were held back', async () => {
   for (const minute of [0, 10, 20, 70]) {
-    nowMs = Date.UTC(2026, 2, 10, 9) + minute * MINUTE_MS;
+    nowMs = Date.UTC(2026, 2, 10, 9) + minute * ONE_MINUTE_MS;
     log.log('sync_failed', { reason: 'offline' });
   }
   expect(await written()).toEqual([

@@ -1,15 +1,15 @@
 import { release } from 'node:os';
 import { join } from 'node:path';
-import { messageOf } from '@workmosaic/shared';
+import { isRecord, messageOf, ONE_DAY_MS, ONE_HOUR_MS } from '@workmosaic/shared';
 import { RotatingJsonlAppender } from './jsonlAppender.ts';
 
 export { logToFile } from './logToFile.ts';
 
 export const MAX_BYTES = 2 * 1024 * 1024;
-export const MAX_AGE_MS = 14 * 24 * 60 * 60 * 1000;
+export const MAX_AGE_MS = 14 * ONE_DAY_MS;
 export const LINE_CAP_BYTES = 4096;
 export const VALUE_CAP_CHARS = 300;
-export const THROTTLE_WINDOW_MS = 60 * 60 * 1000;
+export const THROTTLE_WINDOW_MS = ONE_HOUR_MS;
 export const THROTTLE_MAX_KEYS = 500;
 /** The properties that tell two failures of one event apart, first match first. */
 export const DISCRIMINATORS = ['reason', 'stage', 'leg', 'phase', 'kind'] as const;
@@ -109,7 +109,7 @@ export class AppErrorsLogger {
 
   #admit(evt: unknown, given: unknown): string | null {
     if (typeof evt !== 'string' || evt === '') return null;
-    const props = isPlainRecord(given) ? given : {};
+    const props = isRecord(given) ? given : {};
     const heldBefore = this.#passGate(evt, props);
     return heldBefore === null ? null : this.#buildLine(evt, props, heldBefore);
   }
@@ -190,10 +190,6 @@ function capValues(value: unknown, depth = 0): unknown {
   if (typeof value !== 'object' || value === null || depth >= WALK_DEPTH) return value;
   if (Array.isArray(value)) return value.slice(0, WALK_LIST_ITEMS).map((item) => capValues(item, depth + 1));
   return Object.fromEntries(Object.entries(value).map(([name, item]) => [name, capValues(item, depth + 1)]));
-}
-
-function isPlainRecord(value: unknown): value is ErrorProps {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 function kernelRelease(): string {

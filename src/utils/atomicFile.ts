@@ -24,15 +24,18 @@ export async function replaceFile(path: string, content: string | Uint8Array): P
   }
 }
 
-/** `replaceFile` for the few callers that may not wait: start-up steps and the last write before an exit. */
-export function replaceFileSync(path: string, content: string | Uint8Array): void {
+/**
+ * `replaceFile` for the few callers that may not wait: start-up steps and the last write before an exit. Without
+ * `flush` it doesn't hold the process until the disk has the bytes: they survive a crash, but no power failure.
+ */
+export function replaceFileSync(path: string, content: string | Uint8Array, { flush = true } = {}): void {
   const temporary = `${path}.tmp`;
   try {
     const file = openSync(temporary, 'w', PRIVATE);
     try {
       const bytes = typeof content === 'string' ? Buffer.from(content) : content;
       for (let written = 0; written < bytes.length; ) written += writeSync(file, bytes, written);
-      fsyncSync(file);
+      if (flush) fsyncSync(file);
     } finally {
       closeSync(file);
     }

@@ -1,4 +1,4 @@
-import { dayKeyInZone } from '@workmosaic/shared';
+import { dayKeyInZone, shiftDateKey } from '@workmosaic/shared';
 
 /** The key (YYYY-MM-DD) of the day that a wall clock in the zone shows; without a zone, in the host's. */
 export function formatDayInTz(date: Date, tz?: string | null): string {
@@ -18,8 +18,5 @@ export function resolveTimezone(settings?: { timezone?: unknown } | null): strin
  */
 export function previousDayKey(day: unknown): string | null {
   if (typeof day !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(day)) return null;
-  const date = new Date(`${day}T00:00:00.000Z`);
-  if (Number.isNaN(date.getTime())) return null;
-  date.setUTCDate(date.getUTCDate() - 1);
-  return date.toISOString().slice(0, 10);
+  return Number.isNaN(Date.parse(day)) ? null : shiftDateKey(day, -1);
 }

@@ -1,10 +1,10 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { ONE_DAY_MS } from '@workmosaic/shared';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { RotatingJsonlAppender, type RotatingJsonlAppenderOptions } from './jsonlAppender.ts';
 
-const DAY_MS = 86_400_000;
 const nowMs = Date.UTC(2026, 2, 10, 9);
 let folder: string;
 let filePath: string;
@@ -45,9 +45,14 @@ it('starts a fresh line after a run that was killed in the middle of one', async
 });
 
 it.each([
-  { case: 'the newest record', content: `{"ts":${nowMs - 15 * DAY_MS}}\n`, modifiedMs: nowMs, moved: true },
-  { case: 'the file time', content: 'no time\n', modifiedMs: nowMs - 15 * DAY_MS, moved: true },
-  { case: 'a recent record', content: line(0), modifiedMs: nowMs - 15 * DAY_MS, moved: false },
+  {
+    case: 'the newest record',
+    content: `{"ts":${nowMs - 15 * ONE_DAY_MS}}\n`,
+    modifiedMs: nowMs,
+    moved: true,
+  },
+  { case: 'the file time', content: 'no time\n', modifiedMs: nowMs - 15 * ONE_DAY_MS, moved: true },
+  { case: 'a recent record', content: line(0), modifiedMs: nowMs - 15 * ONE_DAY_MS, moved: false },
 ])('judges the age of a log by $case', ({ content, modifiedMs, moved }) => {
   leave(content);
   utimesSync(filePath, modifiedMs / 1000, modifiedMs / 1000);

@@ -1,10 +1,8 @@
 import { appendFileSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { appendFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { messageOf } from '@workmosaic/shared';
+import { messageOf, ONE_DAY_MS } from '@workmosaic/shared';
 import { endsInsideLine, lastEventTs } from './jsonlTail.ts';
-
-const DAY_MS = 24 * 60 * 60 * 1000;
 
 export interface RotatingJsonlAppenderOptions {
   filePath: string;
@@ -44,7 +42,7 @@ export class RotatingJsonlAppender {
     } catch (error) {
       this.#warn('mkdir failed:', error);
     }
-    const maxAgeMs = options.maxAgeMs === undefined ? 14 * DAY_MS : options.maxAgeMs;
+    const maxAgeMs = options.maxAgeMs === undefined ? 14 * ONE_DAY_MS : options.maxAgeMs;
     this.#openGeneration(maxAgeMs, options.now ?? Date.now);
   }
 

@@ -1,5 +1,5 @@
+import { isRecord } from '@workmosaic/shared';
 import { io, type Socket } from 'socket.io-client';
-import { isRecord } from '../payloads.ts';
 
 /** Where extensions look for the program. */
 const EXTENSION_PORTS: readonly number[] = Array.from({ length: 11 }, (_, index) => 8080 + index);

@@ -1,3 +1,4 @@
+import { messageOf } from '@workmosaic/shared';
 import { ipcMain, type WebContents } from 'electron';
 import type { AppWindow, ChannelRegistry } from '../platform.ts';
 
@@ -14,7 +15,7 @@ export function createChannels(findWindow: (page: WebContents) => AppWindow | nu
         try {
           return { value: await handler(window, ...args) };
         } catch (error) {
-          return { refusal: error instanceof Error ? error.message : String(error) };
+          return { refusal: messageOf(error) };
         }
       });
     },

@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { messageOf } from '@workmosaic/shared';
 import type { AppHost, OsName, Platform, UpdateClient } from '../platform.ts';
 import { createAppHost } from './appHost.ts';
 import { Browser, profileFolder } from './browser.ts';
@@ -234,7 +235,7 @@ function takeDataFolder(folder: string, lock: InstanceLock): boolean {
     return lock.hold();
   } catch (error) {
     throw new Error(
-      `The program keeps its data in ${folder}, and that folder cannot be used: ${(error as Error).message}.
+      `The program keeps its data in ${folder}, and that folder cannot be used: ${messageOf(error)}.
 Mend it, or name another in WORKBENCH_DATA.`,
     );
   }

@@ -1,3 +1,4 @@
+import { messageOf } from '@workmosaic/shared';
 import { Emitter, preventable } from '../emitter.ts';
 import type {
   AppWindow,
@@ -653,8 +654,4 @@ export class WorkbenchWindow implements AppWindow {
   adoptSurroundings(): void {
     if (this.#page) this.#withPage(async (page) => surroundPage(page, this.#needs.surroundings()));
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

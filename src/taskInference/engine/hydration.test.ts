@@ -1,9 +1,9 @@
 import { mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Desk } from './testing/desk.ts';
 
-const HOUR_MS = 60 * 60_000;
 let desk: Desk;
 
 beforeEach(() => {
@@ -13,20 +13,20 @@ beforeEach(() => {
 afterEach(() => desk.close());
 
 const row = (title: string, hoursAgo: number) => {
-  const start = new Date(desk.clock.now() - hoursAgo * HOUR_MS);
+  const start = new Date(desk.clock.now() - hoursAgo * ONE_HOUR_MS);
   return {
     id: title,
     title,
     source: 'inferred',
     occurred_at: start.toISOString(),
-    inference_window: `[${start.toISOString()},${new Date(start.getTime() + HOUR_MS).toISOString()})`,
+    inference_window: `[${start.toISOString()},${new Date(start.getTime() + ONE_HOUR_MS).toISOString()})`,
     active_seconds: 3600,
     session_id: title,
   };
 };
 
 it('keeps unsettled rows that are too old to be told again, as they are', async () => {
-  desk.store.seedWatermark('ada', desk.clock.now() - 60 * HOUR_MS);
+  desk.store.seedWatermark('ada', desk.clock.now() - 60 * ONE_HOUR_MS);
   desk.store.syncTimeline({ userId: 'ada', tailRows: [row('old', 50), row('lost', 30)] });
   await desk.start();
   desk.focus('Notes');
@@ -37,11 +37,11 @@ it('keeps unsettled rows that are too old to be told again, as they are', async 
     ['old', 1],
     ['Notes', 0],
   ]);
-  expect(desk.store.getWatermark('ada')).toBe(desk.clock.now() - 7 * 60_000 - 49 * HOUR_MS);
+  expect(desk.store.getWatermark('ada')).toBe(desk.clock.now() - 7 * 60_000 - 49 * ONE_HOUR_MS);
 });
 
 it('writes a timeline again after the clock was once far ahead', async () => {
-  desk.store.seedWatermark('ada', desk.clock.now() + 1000 * HOUR_MS);
+  desk.store.seedWatermark('ada', desk.clock.now() + 1000 * ONE_HOUR_MS);
   await desk.start();
   desk.focus('Notes');
   await desk.work(6);
@@ -52,7 +52,7 @@ it('writes a timeline again after the clock was once far ahead', async () => {
 
 it('takes nothing that was recorded under such a clock for the present work', async () => {
   const rightNow = desk.clock.now();
-  desk.clock.set(rightNow + 1000 * HOUR_MS);
+  desk.clock.set(rightNow + 1000 * ONE_HOUR_MS);
   await desk.start();
   desk.focus('Xcode');
   await desk.work(6);

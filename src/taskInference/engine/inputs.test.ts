@@ -1,3 +1,4 @@
+import { ONE_DAY_MS } from '@workmosaic/shared';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { Desk } from './testing/desk.ts';
 
@@ -46,7 +47,7 @@ describe('a visited page', () => {
   });
 
   it('cannot move the idle clock ahead: whoever left is still noticed', async () => {
-    const tomorrow = new Date(desk.clock.now() + 24 * 60 * 60_000).toISOString();
+    const tomorrow = new Date(desk.clock.now() + ONE_DAY_MS).toISOString();
     await desk.browse(PAGE, 5, { focus_end: tomorrow });
     await desk.wait(6);
     expect(desk.events('span_idle_close')).toMatchObject([{ path: 'safety_tick' }]);

@@ -1,3 +1,5 @@
+import { withoutWww } from '../withoutWww.ts';
+
 interface Place {
   host: string;
   /** The path between two slashes, "/" for the whole host. */
@@ -26,10 +28,7 @@ function placeOf(text: unknown): Place | null {
   const address = /^[a-z][a-z0-9+.-]*:\/\//i.test(text) ? text : `https://${text}`;
   if (!URL.canParse(address)) return null;
   const { hostname, pathname } = new URL(address);
-  const host = hostname
-    .toLowerCase()
-    .replace(/^www\./, '')
-    .replace(/\.$/, '');
+  const host = withoutWww(hostname.toLowerCase()).replace(/\.$/, '');
   const segments = pathname.toLowerCase().split('/').filter(Boolean);
   return host === '' ? null : { host, path: ['', ...segments, ''].join('/') };
 }

@@ -1,3 +1,5 @@
+import { isRecord } from '../isRecord.ts';
+
 /** One focused interval on one page, as a browser extension reports it. */
 export interface ActivityEntry {
   /** Empty when the extension may not see the address; the tab is the surface then. */
@@ -27,25 +29,23 @@ const SECONDS_FIELDS = ['input_active_seconds', 'media_active_seconds'] as const
  * kind. The reason names the field, never its content.
  */
 export function validateActivityEntry(payload: unknown): ActivityEntryCheck {
-  if (typeof payload !== 'object' || payload === null || Array.isArray(payload))
-    return reject('not_an_object');
-  const given = payload as Record<string, unknown>;
+  if (!isRecord(payload)) return reject('not_an_object');
   const texts = {} as Record<(typeof TEXT_FIELDS)[number], string>;
   for (const field of TEXT_FIELDS) {
-    const value = given[field] ?? '';
+    const value = payload[field] ?? '';
     if (typeof value !== 'string') return reject(`bad_${field}`);
     texts[field] = value;
   }
   const seconds = {} as Record<(typeof SECONDS_FIELDS)[number], number>;
   for (const field of SECONDS_FIELDS) {
-    const value = given[field] ?? 0;
+    const value = payload[field] ?? 0;
     if (typeof value !== 'number' || !Number.isFinite(value) || value < 0) return reject(`bad_${field}`);
     seconds[field] = value;
   }
-  const tabId = given.tab_id ?? null;
+  const tabId = payload.tab_id ?? null;
   if (tabId !== null && !(typeof tabId === 'number' && Number.isFinite(tabId))) return reject('bad_tab_id');
   if (texts.url === '' && tabId === null) return reject('no_surface');
-  const label = given.classifier_label;
+  const label = payload.classifier_label;
   return {
     ok: true,
     reason: null,
@@ -53,7 +53,7 @@ export function validateActivityEntry(payload: unknown): ActivityEntryCheck {
       ...texts,
       ...seconds,
       tab_id: tabId,
-      media_presence: given.media_presence === true,
+      media_presence: payload.media_presence === true,
       classifier_label: typeof label === 'string' && label !== '' ? label : 'unknown',
     },
   };

@@ -1,3 +1,4 @@
+import { ONE_MINUTE_MS } from '../time/durations.ts';
 import { isScheduleActiveNow } from './schedule.ts';
 import type { Break, CommonSettings } from './settings.ts';
 
@@ -104,7 +105,11 @@ export abstract class BaseSettingsManager<S extends CommonSettings = CommonSetti
 
   async startBreak(minutes: number): Promise<void> {
     const startMs = this.now();
-    await this.setBreak({ start_time: startMs, end_time: startMs + minutes * 60_000, duration: minutes });
+    await this.setBreak({
+      start_time: startMs,
+      end_time: startMs + minutes * ONE_MINUTE_MS,
+      duration: minutes,
+    });
   }
 
   async endBreak(): Promise<void> {

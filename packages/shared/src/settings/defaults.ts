@@ -1,4 +1,4 @@
-import type { CommonSettings } from './settings.ts';
+import type { CommonSettings, Settings } from './settings.ts';
 
 /** The host's IANA time zone, or "UTC" where the host names none. */
 export function hostTimezone(): string {
@@ -36,6 +36,43 @@ export const COMMON_DEFAULTS: Readonly<CommonSettings> = {
   daily_email_enabled: true,
   daily_email_time: '08:00',
   organization_name: '',
+};
+
+/**
+ * Every setting of a device with its default, and what the pages assume until the stored ones have arrived. The
+ * built-in rows of `no_scan_list` are the settings manager's, which lays them into its own copy.
+ */
+export const DESKTOP_DEFAULTS: Readonly<Settings> = {
+  ...COMMON_DEFAULTS,
+  no_scan_list: [],
+  no_scan_defaults_version: 0,
+  onboarding_data: null,
+  experimental_ai_enabled: false,
+  ai_cache_duration_minutes: 10,
+  extension_enforcement_enabled: false,
+  extension_enforcement_cooldown_minutes: 5,
+  enforcement_unlock_phrase: '',
+  read_coding_agent_history: true,
+  read_app_text_content: false,
+  read_screen_text: false,
+  read_git_history: false,
+  tracking_excluded_sites: [],
+  tracking_excluded_apps: [],
+  enforce_blocking_when_closed: false,
+  last_user_id: null,
+  whats_new_seen_version: null,
+  product_tour_state: null,
+  setup_nudge_state: null,
+  onboarding_completed_at: null,
+};
+
+/** The counters of blocks before any were read. */
+export const STATS_RESET_DEFAULTS = {
+  today_blocked_count: 0,
+  weekly_blocked_count: 0,
+  lifetime_blocked_count: 0,
+  streak: 0,
+  blocks_left: COMMON_DEFAULTS.blocks_left,
 };
 
 /**

@@ -1,3 +1,5 @@
+import { withoutWww } from '../withoutWww.ts';
+
 /** A lower-case host with at least one dot and a last label of two to six letters; no port. */
 export const WEBSITE_HOST_PATTERN = /^[a-z0-9]([a-z0-9-]*\.)+[a-z]{2,6}$/;
 
@@ -19,7 +21,7 @@ export function websiteHostPart(text: string): string {
  * query or fragment. Null when the text names no website, which makes it the name of an application.
  */
 export function normalizeBlockPattern(text: string): string | null {
-  const [hostText, ...segments] = beforeQuery(withoutScheme(text).replace(/^www\./, '')).split('/');
+  const [hostText, ...segments] = beforeQuery(withoutWww(withoutScheme(text))).split('/');
   const host = hostText.replace(/\.+$/, '');
   if (!WEBSITE_HOST_PATTERN.test(host)) return null;
   return [host, ...segments.filter((segment) => segment !== '')].join('/');

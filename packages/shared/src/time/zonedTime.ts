@@ -1,3 +1,5 @@
+import { ONE_MINUTE_MS } from './durations.ts';
+
 const formatters = new Map<string, Intl.DateTimeFormat>();
 
 /** Making a formatter costs a hundred times what using one does, and timelines ask for days per row. */
@@ -36,7 +38,7 @@ export function wallClockInZone(instantMs: number, timeZone: string): Date {
 /** The zone's offset from UTC at an instant, positive east of UTC. */
 export function zoneOffsetMinutes(instant: number | Date, timeZone: string): number {
   const instantMs = Number(instant);
-  return Math.round((wallClockInZone(instantMs, timeZone).getTime() - instantMs) / 60_000);
+  return Math.round((wallClockInZone(instantMs, timeZone).getTime() - instantMs) / ONE_MINUTE_MS);
 }
 
 /** The day key (YYYY-MM-DD) that a wall clock in the zone shows at an instant. */
@@ -50,7 +52,7 @@ export function dayKeyInZone(instantMs: number, timeZone: string): string {
  */
 export function dayStartInZone(utcMidnightMs: number, timeZone: string): number {
   const startFor = (offsetReadAtMs: number) =>
-    utcMidnightMs - zoneOffsetMinutes(offsetReadAtMs, timeZone) * 60_000;
+    utcMidnightMs - zoneOffsetMinutes(offsetReadAtMs, timeZone) * ONE_MINUTE_MS;
   const estimateMs = startFor(utcMidnightMs);
   const startMs = startFor(estimateMs);
   return startFor(startMs) === startMs ? startMs : Math.max(estimateMs, startMs);

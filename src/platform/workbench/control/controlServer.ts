@@ -2,6 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { join } from 'node:path';
+import { messageOf } from '@workmosaic/shared';
 import { replaceFileSync } from '../../../utils/atomicFile.ts';
 import type { Desk } from '../desk.ts';
 import { drawIcon } from '../drawnIcon.ts';
@@ -178,7 +179,7 @@ export function createControlServer(needs: ControlNeeds) {
     showChange,
     answer(request: IncomingMessage, response: ServerResponse): void {
       answer(request, response).catch((error: unknown) => {
-        const message = error instanceof Error ? error.message : String(error);
+        const message = messageOf(error);
         if (!response.headersSent) response.writeHead(400, { 'Content-Type': 'text/plain' });
         response.end(message);
       });

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Settings } from '@workmosaic/shared';
+import { ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
 import type { CommandResult, TaskTimelineSync } from '../../../commands/commands.ts';
 import type { PowerEvent } from '../../../platform/platform.ts';
 import type { Span } from '../../../stats/spanStore.ts';
@@ -11,8 +11,6 @@ import { JumpingClock } from '../../../utils/testing/jumpingClock.ts';
 import type { InferredTask, LabelingArtifact, LabelingRequest } from '../../inferTaskClient.ts';
 import { type HubCollaborators, PipelineHub, type PipelineHubDeps } from '../../pipelineHub.ts';
 import type { NativeFocus } from '../engine.ts';
-
-export const MINUTE_MS = 60_000;
 
 export interface DeskOptions {
   /** ISO 8601. */
@@ -165,7 +163,7 @@ export class Desk {
 
   /** Time passes without any input. */
   async wait(minutes: number): Promise<void> {
-    await this.clock.advanceTo(this.clock.now() + minutes * MINUTE_MS);
+    await this.clock.advanceTo(this.clock.now() + minutes * ONE_MINUTE_MS);
   }
 
   /** Pauses tracking from the tray, does something private, and resumes. */
@@ -190,7 +188,7 @@ export class Desk {
   /** The computer sleeps: its clock goes on, its timers don't. */
   sleepFor(minutes: number): void {
     this.power('suspend');
-    this.clock.set(this.clock.now() + minutes * MINUTE_MS);
+    this.clock.set(this.clock.now() + minutes * ONE_MINUTE_MS);
     this.power('resume');
   }
 
