@@ -3,6 +3,7 @@ import { startFocusSensorIfNeeded } from './events/focusChanges.ts';
 import type { MainState } from './mainState.ts';
 import type { Notifications } from './notifications.ts';
 import type { QuitControl } from './quit.ts';
+import { serviceGetters } from './services.ts';
 import type { WindowControl } from './windows/windowControl.ts';
 
 export type IpcDeps = ReturnType<typeof createIpcDeps>;
@@ -16,7 +17,8 @@ interface Controls {
 
 /**
  * The getters through which the request channels reach the services. Channels exist long before any service does,
- * so each getter reads its slot when it is called and answers null while the service is absent.
+ * so each getter reads its slot when it is called and answers null while the service is absent. Every slot has its
+ * getter by itself; only what is more than that stands here.
  */
 export function createIpcDeps(state: MainState, { windows, quit, notifications, onBreakEnded }: Controls) {
   const { platform, services } = state;
@@ -24,6 +26,7 @@ export function createIpcDeps(state: MainState, { windows, quit, notifications, 
   const startFocusChangeListenerIfNeeded = () => startFocusSensorIfNeeded(state);
 
   return {
+    ...serviceGetters(services),
     platform,
     app: platform.app,
     notesVersion: getNotesVersion(),
@@ -35,27 +38,12 @@ export function createIpcDeps(state: MainState, { windows, quit, notifications, 
     setBlockerWindow: (window: MainState['blockerWindow']) => {
       state.blockerWindow = window;
     },
-    getSessionManager: () => services.sessionManager,
-    getSettingsManager: () => services.settingsManager,
-    getAnalyticsManager: () => services.analyticsManager,
-    getClassifier: () => services.classifier,
-    getAuthManager: () => services.authManager,
-    getTrackingGate: () => services.trackingGate,
-    getUpdater: () => services.updater,
-    getLocalServer: () => services.localServer,
-    getStatsCache: () => services.statsCache,
-    getBlockStore: () => services.blockStore,
-    getTaskEventStore: () => services.taskEventStore,
     getSpanStore: () => services.taskInference?.getSpanStore() ?? null,
     getAssembler: () => services.taskInference?.getAssembler() ?? null,
     getDriftProbe: () => services.taskInference?.getDriftProbe() ?? null,
     getLiveBlock: () => services.taskInference?.getLiveBlock() ?? null,
-    getUserContextStore: () => services.userContextStore,
     getProfileRunner: () => services.taskInference?.getProfileRunner() ?? null,
     getEditRunner: () => services.taskInference?.getEditRunner() ?? null,
-    getSetupNudges: () => services.setupNudges,
-    getSetupWindowController: () => services.setupWindowController,
-    getTeamLoops: () => services.teamLoops,
     /** A team's files can only be wiped between the stop and the new start. */
     restartTeamLoops: () => {
       try {
@@ -65,12 +53,6 @@ export function createIpcDeps(state: MainState, { windows, quit, notifications, 
       }
       services.teamLoops = state.startTeamLoops?.() ?? null;
     },
-    getWorkItems: () => services.workItems,
-    getExtensionManager: () => services.extensionManager,
-    getBrowserActions: () => services.browserActions,
-    getAppIcons: () => services.appIcons,
-    getLoginAgent: () => services.loginAgent,
-    getPermissionManager: () => services.permissionManager,
     getInstalledApplications: async () => (await services.installedApps?.getInstalledApplications()) ?? [],
     getRecordedAppNames: () => services.appIcons?.recordedNames() ?? [],
     noteOnboardingCompleted: () => services.telemetry?.noteOnboardingCompleted(),

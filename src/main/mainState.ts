@@ -1,8 +1,6 @@
-import { createDeviceId } from '../auth/index.ts';
 import type { PushChannel, Pushes } from '../bridge/pushes.ts';
 import type { AppWindow, Platform, Stop } from '../platform/platform.ts';
 import type { Clock } from '../utils/timers.ts';
-import { createBackgroundAgent } from './loginAgent/backgroundAgent.ts';
 import type { ServiceSlots, Services } from './services.ts';
 
 /** What the parts of this folder share: one object for the life of the process. */
@@ -26,52 +24,15 @@ export interface MainState {
   startTeamLoops: (() => Services['teamLoops']) | null;
 }
 
-const noServices: ServiceSlots = {
-  sessionManager: null,
-  settingsManager: null,
-  analyticsManager: null,
-  authManager: null,
-  classifier: null,
-  taskEventStore: null,
-  blockStore: null,
-  statsCache: null,
-  updater: null,
-  localServer: null,
-  extensionManager: null,
-  setupNudges: null,
-  setupWindowController: null,
-  trackingGate: null,
-  outcomeCapture: null,
-  teamLoops: null,
-  workItems: null,
-  realtimeSubscriber: null,
-  dayRolloverScheduler: null,
-  dailyEmailLoop: null,
-  walCheckpointLoop: null,
-  taskInference: null,
-  userContextStore: null,
-  telemetry: null,
-  appIcons: null,
-  loginAgent: null,
-  permissionManager: null,
-  deviceId: null,
-  installedApps: null,
-  runningApps: null,
-  browserActions: null,
-  nativeReaders: null,
-  focusSensor: null,
-  readWindowTitle: null,
-};
-
-export function createMainState(platform: Platform, isBackgroundMode: boolean, clock: Clock): MainState {
+export function createMainState(
+  platform: Platform,
+  services: ServiceSlots,
+  isBackgroundMode: boolean,
+  clock: Clock,
+): MainState {
   return {
     platform,
-    services: {
-      ...noServices,
-      // These need nothing but the computer, so pages find them even when no other service could be built.
-      loginAgent: createBackgroundAgent(platform),
-      deviceId: createDeviceId(platform),
-    },
+    services,
     clock,
     isBackgroundMode,
     isQuitting: false,

@@ -1,12 +1,16 @@
 import { messageOf } from '@workmosaic/shared';
 import type { QuitRequest } from '../platform/platform.ts';
 import { within } from '../utils/within.ts';
+import { features } from './features/index.ts';
 import { liveMainWindow, type MainState } from './mainState.ts';
+import { type ReleaseName, SERVICE_RELEASES, STORE_RELEASES } from './order.ts';
 import { leaveDockAndTaskbar } from './windows/windowControl.ts';
 
 const COMPLETE_QUIT_LIMIT_MS = 5000;
 const TEAM_FLUSH_LIMIT_MS = 1500;
 const RELEASE_LIMIT_MS = 3000;
+/** Within the limit of the whole release, so that the stores close even when a service never ends. */
+const LAST_WRITES_LIMIT_MS = 2000;
 /** File handles are released before the process goes. */
 const EXIT_DELAY_MS = 500;
 const EXIT_DELAY_AFTER_ERROR_MS = 1000;
@@ -68,39 +72,23 @@ export function createQuitControl(state: MainState) {
   }
 
   /**
-   * Starts every release in order without waiting in between, so that one that hangs on the network holds up none
-   * after it; the stores close last, once the engine's final writes are done.
+   * Stops the services, and closes the stores once those have ended their writing or had their time. Where the
+   * system may end the process at any moment, there is no waiting: a closed store has folded its write-ahead log.
    */
-  async function releaseResources(): Promise<void> {
-    const releases: [label: string, release: () => unknown][] = [
-      ['sessionManager', () => services.sessionManager?.cleanup()],
-      ['updater', () => services.updater?.cleanup()],
-      ['dailyEmailLoop', () => services.dailyEmailLoop?.stop()],
-      ['outcomeCapture', () => stopOutcomeCapture(services.outcomeCapture)],
-      ['teamLoops', () => services.teamLoops?.stop()],
-      ['setupWindow', () => services.setupWindowController?.stop()],
-      ['workItems', () => services.workItems?.stop(platform.power)],
-      ['dayRolloverScheduler', () => services.dayRolloverScheduler?.stop()],
-      ['walCheckpointTimer', () => services.walCheckpointLoop?.stop()],
-      ['trackingGate', () => services.trackingGate?.dispose()],
-      ['focusChangeListener', () => state.focusChangeCleanup?.()],
-      ['classifier', () => services.classifier?.cleanup()],
-      ['analyticsManager', () => services.analyticsManager?.cleanup()],
-      ['localServer', () => services.localServer?.stop()],
-      ['realtimeSubscriber', () => services.realtimeSubscriber?.stop()],
-      ['taskInference', () => services.taskInference?.shutdown()],
-      ['taskEventStore', () => services.taskEventStore?.close()],
-      ['blockStore', () => services.blockStore?.close()],
-    ];
-    await Promise.all(releases.map(([label, release]) => guard(label, release)));
+  async function releaseResources({ canWait = true } = {}): Promise<void> {
+    const servicesEnded = release(SERVICE_RELEASES);
+    if (canWait) await within(LAST_WRITES_LIMIT_MS, servicesEnded);
+    await Promise.all([release(STORE_RELEASES), servicesEnded]);
+  }
+
+  /** Starts each release in turn, waiting for none before the next. */
+  function release(names: readonly ReleaseName[]): Promise<unknown> {
+    return Promise.all(
+      names.flatMap((name) => features.map(({ releases }) => guard(name, () => releases?.[name]?.(state)))),
+    );
   }
 
   return { quitCompletely, onQuitRequest, flushDurableState, releaseResources };
-}
-
-function stopOutcomeCapture(capture: MainState['services']['outcomeCapture']): void {
-  capture?.stop();
-  capture?.store?.close();
 }
 
 /** Runs a step now; its failure, at once or later, is a warning and never the caller's. */

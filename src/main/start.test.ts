@@ -125,11 +125,31 @@ it('leaves within ten seconds whatever hangs, with the stores closed last', asyn
   expect(state.exitCode).toBe(0);
 });
 
+it('closes the stores only when the engine’s last write has landed', async () => {
+  const { mainState, program } = await startOnFake();
+  const { taskInference, taskEventStore } = mainState.services;
+  let land = () => {};
+  vi.spyOn(taskInference!.getAssembler()!, 'writesLanded').mockReturnValue(
+    new Promise((done) => (land = done)),
+  );
+  const close = vi.spyOn(taskEventStore!, 'close');
+  const stopped = program.stop();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(close).not.toHaveBeenCalled();
+  land();
+  await stopped;
+  expect(close).toHaveBeenCalledOnce();
+});
+
 it('leaves for an update at once, whatever it shows', async () => {
   const { state, emit, mainState, platform } = await startOnFake();
   mainState.blockerWindow = createBlockerWindow(platform, { appName: 'Chess' }, null);
+  const shutdown = vi.spyOn(mainState.services.taskInference!, 'shutdown');
   emit('updateDownloaded', { version: '2.0.0' });
-  await vi.advanceTimersByTimeAsync(600);
+  await vi.advanceTimersByTimeAsync(100);
+  // The engine's last lines go to a real disk, which no faked clock hurries.
+  await shutdown.mock.results[0].value;
+  await vi.advanceTimersByTimeAsync(500);
   expect(state.exitCode).toBe(0);
 });
 

@@ -6,7 +6,7 @@ import type { HubCollaborators } from './pipelineHub.ts';
 let desk: Desk;
 afterEach(() => desk.close());
 
-const aDesk = (collaborators: HubCollaborators = {}) => {
+const aDesk = (collaborators: Partial<HubCollaborators> = {}) => {
   desk = new Desk({ collaborators, settings: { tracking_excluded_sites: ['bank.example.com'] } });
   return desk;
 };

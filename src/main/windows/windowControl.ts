@@ -16,7 +16,7 @@ export type OpenSource = 'reopen' | 'relaunch' | 'dock' | 'tray' | 'blocker' | (
 export interface WindowControlDeps {
   notifyAppOpened(source: string): void;
   flushDurableState(): void;
-  releaseResources(): Promise<void>;
+  releaseResources(options: { canWait: boolean }): Promise<void>;
 }
 
 export type WindowControl = ReturnType<typeof createWindowControl>;
@@ -54,7 +54,7 @@ export function createWindowControl(state: MainState, deps: WindowControlDeps) {
       logToFile(`[SHUTDOWN] session-end reasons=${JSON.stringify(reasons ?? null)}`);
       state.isQuitting = true;
       deps.flushDurableState();
-      void deps.releaseResources();
+      void deps.releaseResources({ canWait: false });
     });
   }
 

@@ -16,7 +16,7 @@ export interface DeskOptions {
   /** ISO 8601. */
   startAt?: string;
   settings?: Partial<Settings>;
-  collaborators?: HubCollaborators;
+  collaborators?: Partial<HubCollaborators>;
   deps?: Partial<PipelineHubDeps>;
 }
 
@@ -82,7 +82,10 @@ export class Desk {
         removeListener: (event, listener) => void this.powerListeners.get(event)?.delete(listener),
       },
       taskEventStore: this.store,
-      buildCollaborators: () => this.options.collaborators ?? {},
+      permissions: null,
+      audioPresence: null,
+      // The engine does without whatever a test leaves out.
+      buildCollaborators: () => ({ ...this.options.collaborators }) as HubCollaborators,
       callEdgeFunctionFn: this.nameTasks as typeof callEdgeFunction,
       ...this.options.deps,
     });
@@ -110,7 +113,7 @@ export class Desk {
   }
 
   private async end(): Promise<void> {
-    this.hub.shutdown();
+    void this.hub.shutdown();
     await this.wait(0);
     this.store.close();
   }

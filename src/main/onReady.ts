@@ -1,0 +1,40 @@
+import { messageOf } from '@workmosaic/shared';
+import { logToFile } from '../utils/logToFile.ts';
+import type { StartupContext } from './feature.ts';
+import { features } from './features/index.ts';
+import { AFTER_SERVICES, BEFORE_SERVICES, SERVICES, type StepName } from './order.ts';
+
+export async function onReady(context: StartupContext): Promise<void> {
+  await runSteps(BEFORE_SERVICES, context);
+  if (!(await initializeBackend(context))) {
+    console.error('[DESKTOP] Backend initialization failed - app will run in UI-only mode');
+    logToFile('Backend initialization FAILED — running in UI-only mode');
+    return;
+  }
+  logToFile('Backend initialized successfully');
+  await runSteps(AFTER_SERVICES, context);
+  console.log('[DESKTOP] App initialized');
+}
+
+/** False when a step threw: what was built until then keeps running, and the program goes on without the rest. */
+async function initializeBackend(context: StartupContext): Promise<boolean> {
+  try {
+    await runSteps(SERVICES, context);
+    return true;
+  } catch (error) {
+    console.error('[DESKTOP] Backend initialization failed:', messageOf(error));
+    logToFile(`Backend initialization failed at ${messageOf(error)}`);
+    return false;
+  }
+}
+
+/** A failure ends the run and names its step. */
+async function runSteps(names: readonly StepName[], context: StartupContext): Promise<void> {
+  for (const name of names) {
+    try {
+      for (const step of features.flatMap(({ steps }) => steps?.[name] ?? [])) await step(context);
+    } catch (error) {
+      throw new Error(`${name}: ${messageOf(error)}`, { cause: error });
+    }
+  }
+}
