@@ -1,3 +1,4 @@
+import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, cx, Dialog, TextField } from '../kit/index.ts';
@@ -20,7 +21,7 @@ export function sessionExpiredMessage(since: number | null, nowMs = Date.now()):
   if (!since) {
     return 'Workmosaic stopped recording because your session expired. Sign in again to start tracking.';
   }
-  const hours = Math.floor((nowMs - since) / 3_600_000);
+  const hours = Math.floor((nowMs - since) / ONE_HOUR_MS);
   const cost = hours >= 1 ? ` That is ${hours} ${hours === 1 ? 'hour' : 'hours'} of untracked time.` : '';
   return `Workmosaic stopped recording at ${formatLocalTime(since)} because your session expired.${cost} Sign in again to start tracking.`;
 }

@@ -1,7 +1,7 @@
+import { ONE_DAY_MS } from '@workmosaic/shared';
 import {
   localDateInZone,
   MONTH_SHORT_NAMES,
-  ONE_DAY_MS,
   WEEKDAY_SHORT_NAMES,
   weekStartInZone,
   type YearMonth,

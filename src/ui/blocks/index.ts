@@ -6,7 +6,6 @@ export {
   MONTH_NAMES,
   MONTH_SHORT_NAMES,
   monthRangeInZone,
-  ONE_DAY_MS,
   WEEKDAY_LETTERS,
   WEEKDAY_SHORT_NAMES,
 } from '../time/index.ts';

@@ -1,3 +1,4 @@
+import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { cloneElement, type ReactElement } from 'react';
 import { cx } from '../kit/index.ts';
 import { formatLocalTime } from '../time/index.ts';
@@ -10,7 +11,7 @@ const MAX_TITLE_LINES = 3;
 /** The inside of a block on the grid: its title, then its time, then more lines of the title, as room allows. */
 export function EventFace({ event }: { event: CalendarEvent }) {
   const { title, start, end, resource } = event;
-  const heightPx = ((end.getTime() - start.getTime()) / 3_600_000) * HOUR_PX;
+  const heightPx = ((end.getTime() - start.getTime()) / ONE_HOUR_MS) * HOUR_PX;
   const lines = Math.floor(heightPx / LINE_PX);
   const titleLines = Math.min(lines - 1, MAX_TITLE_LINES);
   const face = (

@@ -1,3 +1,4 @@
+import { ONE_HOUR_MS } from '@workmosaic/shared';
 import {
   type CSSProperties,
   memo,
@@ -53,7 +54,6 @@ import { EventFrame } from './EventFace.tsx';
 import { type RangeFetcher, useStretchRuns } from './useStretchRuns.ts';
 
 const COPIED_MS = 2000;
-const HOUR_MS = 3_600_000;
 
 /** The week's finished work, as one more view of the calendar. */
 function TasksWeekCalendarView({ date }: { date: Date }) {
@@ -233,7 +233,7 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
   const scrollTime = useMemo(() => {
     if (!today) return VIEW_SCROLL_TIMES[view];
     const startOfDay = new Date(mountedAt).setHours(0, 0, 0, 0);
-    return new Date(Math.max(startOfDay, new Date(mountedAt).setMinutes(0, 0, 0) - 3 * HOUR_MS));
+    return new Date(Math.max(startOfDay, new Date(mountedAt).setMinutes(0, 0, 0) - 3 * ONE_HOUR_MS));
   }, [today, view, mountedAt]);
 
   const frame = useRef<HTMLDivElement>(null);

@@ -3,9 +3,9 @@ import type { BlockRow } from '../../bridge/storeRows.ts';
 import { useDayBlocks } from '../blocks/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import type { BlockSpan } from '../surfaces/index.ts';
+import { endOfLocalDay } from '../time/index.ts';
 import { type DaySummary, summarizeDaySpans } from '../timeline/index.ts';
 
-const DAY_MS = 86_400_000;
 const NO_BLOCKS: readonly BlockRow[] = [];
 
 /** Where a day's time went and what was held back on it; the summary is absent until the first answer. */
@@ -22,7 +22,7 @@ export function useDaySummary(
   useEffect(() => {
     let isCurrent = true;
     const show = (next: BlockSpan[]) => isCurrent && setSpans(next);
-    const window = { from: dayStartMs, to: dayStartMs + DAY_MS, userId };
+    const window = { from: dayStartMs, to: endOfLocalDay(dayStartMs), userId };
     Promise.resolve(desktopApi()?.spans.getForBlock(window)).then(
       (answer) => show(answer?.spans ?? []),
       () => show([]),

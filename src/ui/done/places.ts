@@ -1,3 +1,4 @@
+import { withoutWww } from '@workmosaic/shared';
 import { desktopApi } from '../desktopApi.ts';
 import { appDisplayName } from '../surfaces/index.ts';
 import {
@@ -38,7 +39,7 @@ export interface DonePlace {
 }
 
 export function urlHost(url: string | null | undefined): string {
-  return URL.parse(url ?? '')?.hostname.replace(/^www\./, '') ?? '';
+  return withoutWww(URL.parse(url ?? '')?.hostname ?? '');
 }
 
 const escapeForPattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');

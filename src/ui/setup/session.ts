@@ -1,5 +1,5 @@
+import { ONE_DAY_MS } from '@workmosaic/shared';
 import { WORK_CONTEXT_MAX_CHARS } from '../settings/index.ts';
-import { ONE_DAY_MS } from '../time/index.ts';
 
 export { todayDateKey } from '../time/index.ts';
 

@@ -1,4 +1,4 @@
-import { DESKTOP_DEFAULTS } from '../shared/defaults.ts';
+import { DESKTOP_DEFAULTS } from '@workmosaic/shared';
 import { createStandIn, type StandInState } from './standIn.ts';
 
 /** Runs before the page's own scripts; the page then finds its bridge as it does in the program. */

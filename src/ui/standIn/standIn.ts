@@ -1,6 +1,6 @@
+import { DESKTOP_DEFAULTS } from '@workmosaic/shared';
 import type { RequestChannel } from '../../bridge/channels.ts';
 import { type BridgeTransport, createDesktopApi } from '../../bridge/createDesktopApi.ts';
-import { DESKTOP_DEFAULTS } from '../shared/defaults.ts';
 import { hostDateKey } from '../time/index.ts';
 import {
   SAMPLE_USER,

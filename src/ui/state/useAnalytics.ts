@@ -1,6 +1,6 @@
+import { STATS_RESET_DEFAULTS } from '@workmosaic/shared';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
-import { STATS_RESET_DEFAULTS } from '../shared/defaults.ts';
 import { useSettingsPush } from './settingsPush.ts';
 
 /** The counters of blocking as the settings hold them. */

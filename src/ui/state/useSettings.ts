@@ -1,7 +1,6 @@
-import type { Settings } from '@workmosaic/shared';
+import { DESKTOP_DEFAULTS, type Settings } from '@workmosaic/shared';
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
-import { DESKTOP_DEFAULTS } from '../shared/defaults.ts';
 import { useSettingsPush } from './settingsPush.ts';
 
 /** Two labels that say who changed something; they travel with a change and are no settings. */

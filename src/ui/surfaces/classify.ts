@@ -1,3 +1,4 @@
+import { withoutWww } from '@workmosaic/shared';
 import {
   APP_CATEGORIES,
   CATEGORY_COLORS,
@@ -14,7 +15,7 @@ export function parseSurfaceKey(key: string): { kind: 'app' | 'host'; name: stri
   const text = key.trim().toLowerCase();
   return text.startsWith(APP_PREFIX)
     ? { kind: 'app', name: text.slice(APP_PREFIX.length).trim() }
-    : { kind: 'host', name: text.replace(/^www\./, '') };
+    : { kind: 'host', name: withoutWww(text) };
 }
 
 /** A whole domain fits itself and its subdomains; any other key fits wherever it occurs in the host. */

@@ -1,10 +1,9 @@
+import { withoutWww } from '@workmosaic/shared';
 import type { SpanView } from '../../bridge/channels/timeline.ts';
 import { APP_DISPLAY_NAMES } from './categories.ts';
 
 /** A span as the background process hands it out: no title and no captured text. */
 export type BlockSpan = SpanView;
-
-const withoutWww = (host: string) => host.replace(/^www\./, '');
 
 /** The surface key of a span: "app:" and the application's name, or the web host. */
 export function spanSurfaceKey(span: Pick<BlockSpan, 'surface_type' | 'surface_identity' | 'app'>): string {

@@ -15,9 +15,7 @@ export {
   hostDateKey as formatDateKey,
   localDateInZone,
   localDateKey,
-  ONE_DAY_MS,
   relativeTimeAgo,
-  shiftDateKey,
   timeAgo,
   timeZoneShortName,
 } from '../time/index.ts';

@@ -1,5 +1,5 @@
-import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
-import { noonOfDate, shiftDateKey, todayDateKey } from '../time/index.ts';
+import { shiftDateKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { noonOfDate, todayDateKey } from '../time/index.ts';
 import type { ActivityItem, TaskRow } from '../timeline/index.ts';
 
 /** A stretch of a member's day, as the team's data holds it. */

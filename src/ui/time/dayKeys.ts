@@ -1,5 +1,3 @@
-export const ONE_DAY_MS = 86_400_000;
-
 const twoDigits = (value: number) => String(value).padStart(2, '0');
 
 /** YYYY-MM-DD of what the computer's own calendar shows. */
@@ -23,9 +21,5 @@ export function noonOfDate(key: string): Date {
   return new Date(year, month - 1, day, 12);
 }
 
-/** Counted at noon UTC, so that no clock change skips or repeats a day. */
-export function shiftDateKey(key: string, days: number): string {
-  const noon = new Date(`${key}T12:00:00Z`);
-  noon.setUTCDate(noon.getUTCDate() + days);
-  return noon.toISOString().slice(0, 10);
-}
+/** The midnight that ends the instant's day by the computer's clock: 23 to 25 hours after the day began. */
+export const endOfLocalDay = (instantMs: number): number => addLocalDays(new Date(instantMs), 1).getTime();

@@ -1,7 +1,5 @@
-import { dayKeyInZone } from '@workmosaic/shared';
+import { dayKeyInZone, shiftDateKey } from '@workmosaic/shared';
 import { MONTH_NAMES } from './calendarNames.ts';
-
-const DAY_MS = 86_400_000;
 
 /** "Today · March 4", "Yesterday · March 3", "February 20", "December 31, 2025" */
 export function formatDayTitle(localDate: string, timezone: string, nowMs = Date.now()): string {
@@ -9,7 +7,8 @@ export function formatDayTitle(localDate: string, timezone: string, nowMs = Date
   if (!year || !month || !day) return localDate;
   const thisYear = new Date(nowMs).getFullYear();
   const date = `${MONTH_NAMES[month - 1]} ${day}${year === thisYear ? '' : `, ${year}`}`;
-  if (localDate === dayKeyInZone(nowMs, timezone)) return `Today · ${date}`;
-  if (localDate === dayKeyInZone(nowMs - DAY_MS, timezone)) return `Yesterday · ${date}`;
+  const today = dayKeyInZone(nowMs, timezone);
+  if (localDate === today) return `Today · ${date}`;
+  if (localDate === shiftDateKey(today, -1)) return `Yesterday · ${date}`;
   return date;
 }

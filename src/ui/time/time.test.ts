@@ -1,6 +1,8 @@
+import { shiftDateKey } from '@workmosaic/shared';
 import { expect, it } from 'vitest';
 import {
   formatActiveDuration,
+  formatDayTitle,
   formatLastSeen,
   formatMinutesHM,
   formatTime12h,
@@ -8,7 +10,6 @@ import {
   monthRangeInZone,
   parseClockMinutes,
   relativeTimeAgo,
-  shiftDateKey,
   weekStartInZone,
 } from './index.ts';
 

@@ -1,5 +1,4 @@
-import { dayKeyInZone, dayStartInZone, wallClockInZone } from '@workmosaic/shared';
-import { ONE_DAY_MS } from './dayKeys.ts';
+import { dayKeyInZone, dayStartInZone, ONE_DAY_MS, wallClockInZone } from '@workmosaic/shared';
 import { formatClock } from './formats.ts';
 
 export { zoneOffsetMinutes } from '@workmosaic/shared';

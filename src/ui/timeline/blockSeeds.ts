@@ -1,3 +1,4 @@
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { creditedMinutes, parseInferenceWindowEnd, type TaskRow } from './taskRow.ts';
 
 export interface MergeOptions {
@@ -27,7 +28,6 @@ export const TIMELINE_MERGE_OPTIONS: Readonly<MergeOptions> = {
 
 export const MIXED_TITLE = 'Mixed';
 export const MIN_BLOCK_MS = 60_000;
-const MINUTE_MS = 60_000;
 
 /** A block while rows are folded into it; changed in place. */
 export interface BlockSeed {
@@ -52,9 +52,9 @@ export function seedTimelineBlock(row: TaskRow, options: MergeOptions): BlockSee
   const credited = creditedMinutes(row);
   const statedEndMs =
     parseInferenceWindowEnd(row.inference_window) ??
-    startMs + (credited ?? options.defaultDurationMinutes) * MINUTE_MS;
+    startMs + (credited ?? options.defaultDurationMinutes) * ONE_MINUTE_MS;
   const endMs = Math.max(statedEndMs, startMs + MIN_BLOCK_MS);
-  const minutes = credited ?? (endMs - startMs) / MINUTE_MS;
+  const minutes = credited ?? (endMs - startMs) / ONE_MINUTE_MS;
   const isPool = row.title === MIXED_TITLE;
   return {
     start_ms: startMs,
@@ -97,7 +97,7 @@ export const blockTotalMinutes = (seed: BlockSeed): number => summaryOf(seed).to
 export const topActiveTitle = (seed: BlockSeed): string | undefined => summaryOf(seed).topTitle;
 
 const isShort = (seed: BlockSeed, options: MergeOptions) =>
-  seed.end_ms - seed.start_ms < options.minReadableMinutes * MINUTE_MS;
+  seed.end_ms - seed.start_ms < options.minReadableMinutes * ONE_MINUTE_MS;
 
 /** Whether the candidate can take the seed in and still have one title that stands for it. */
 export function mergeKeepsDominant(candidate: BlockSeed, seed: BlockSeed, options: MergeOptions): boolean {
@@ -123,7 +123,7 @@ function canAbsorb(
   return (
     candidate !== undefined &&
     !isPinnedBlock(candidate) &&
-    gapMs <= options.maxBridgeGapMinutes * MINUTE_MS &&
+    gapMs <= options.maxBridgeGapMinutes * ONE_MINUTE_MS &&
     mergeKeepsDominant(candidate, seed, options)
   );
 }
@@ -199,7 +199,7 @@ export function absorbShortBlocks(seeds: BlockSeed[], options: MergeOptions): vo
 
 /** Joins neighbours of one task across small gaps. */
 export function bridgeSameTitleGaps(seeds: BlockSeed[], options: MergeOptions): void {
-  const maxGapMs = options.maxBridgeGapMinutes * MINUTE_MS;
+  const maxGapMs = options.maxBridgeGapMinutes * ONE_MINUTE_MS;
   for (let index = 0; index + 1 < seeds.length; ) {
     const [seed, next] = [seeds[index], seeds[index + 1]];
     const title = topActiveTitle(seed);

@@ -1,3 +1,4 @@
+import { ONE_DAY_MS } from '@workmosaic/shared';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { captureEvent } from '../analytics/index.ts';
 import { DayBlocksPopup, useBlockActions } from '../blocks/index.ts';
@@ -15,7 +16,6 @@ import { TimelineDayPanel } from './TimelineDayPanel.tsx';
 import { useWorkItemLinks } from './useWorkItemLinks.ts';
 
 export const TIMELINE_VIEW_KEY = 'timeline_view';
-const DAY_MS = 86_400_000;
 
 /** The view that was shown last; earlier versions had one of three days. */
 export function readTimelineView(): TimelineView {
@@ -185,6 +185,6 @@ function useNavigationEvent(date: Date): void {
     if (shown.current === date) return;
     shown.current = date;
     const offsetMs = addLocalDays(date, 0).getTime() - addLocalDays(new Date(), 0).getTime();
-    captureEvent('timeline_navigated', { offset_days: Math.round(offsetMs / DAY_MS) });
+    captureEvent('timeline_navigated', { offset_days: Math.round(offsetMs / ONE_DAY_MS) });
   }, [date]);
 }

@@ -4,12 +4,11 @@ import { BlockedRow, DayCard, liveExtraSeconds, useDaySummary } from '../dayCard
 import { DoneIcon, doneEntryMinute, sortDoneEntries, threadLabel, useDayDoneEntries } from '../done/index.ts';
 import { Card, Placeholder } from '../kit/index.ts';
 import { formatSeconds } from '../surfaces/index.ts';
-import { formatLocalTime, formatMinuteOfDay } from '../time/index.ts';
+import { endOfLocalDay, formatLocalTime, formatMinuteOfDay } from '../time/index.ts';
 import type { DaySummary } from '../timeline/index.ts';
 
 export const DAY_PANEL_DONE_ROWS = 5;
 export const DAY_PANEL_BLOCK_ROWS = 3;
-const DAY_MS = 86_400_000;
 
 interface LiveBounds {
   liveStartMs?: number;
@@ -37,7 +36,7 @@ export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDa
           <DayPanelWorkDone
             localDate={localDate}
             sig={sig}
-            isToday={Date.now() - dayStartMs < DAY_MS}
+            isToday={Date.now() < endOfLocalDay(dayStartMs)}
             onViewAll={props.onViewAllWork}
           />
           <TopSurfaces surfaces={summary.topSurfaces} />
