@@ -159,7 +159,7 @@ class SharedComputer {
   }
 
   private announce(person: Person): void {
-    if (this.manager.needsTransition(person)) void this.manager.transitionToUser(person);
+    if (this.manager.account.needsTransition(person)) void this.manager.transitionToUser(person);
   }
 
   /** What the person in front of the computer does, marked with who did it. */
@@ -339,7 +339,7 @@ it('tries a switch that failed again within a minute and sends nothing until the
   const { manager, clock, sent, backend, windowSaw } = await deviceOf('ben', 'ann', null);
   manager.settings.notifications_permission_confirmed = true;
   await manager.transitionToUser('ann');
-  expect(manager.needsTransition('ann')).toBe(true);
+  expect(manager.account.needsTransition('ann')).toBe(true);
   expect(manager.getCommandRouter().isTransitionPending).toBe(false);
   expect(windowSaw()).toMatchObject({ streak: 0, notifications_permission_confirmed: false });
   await manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
@@ -348,7 +348,7 @@ it('tries a switch that failed again within a minute and sends nothing until the
   backend.row = { streak: 3, static_block_list: ['chess.example'], timezone: 'Europe/Berlin' };
   await clock.advanceTo(clock.now() + ONE_MINUTE_MS);
   await manager.whenTransitionSettled();
-  expect(manager.needsTransition('ann')).toBe(false);
+  expect(manager.account.needsTransition('ann')).toBe(false);
   expect(windowSaw()).toMatchObject({ streak: 3, static_block_list: ['chess.example'] });
   expect(sent).toEqual([]);
 });

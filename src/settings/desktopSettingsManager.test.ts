@@ -4,6 +4,7 @@ import { hostTimezone, type Settings } from '@workmosaic/shared';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { DEFAULT_NO_SCAN_LIST } from './noScanList.ts';
+import { resumeBreak } from './resumeBreak.ts';
 import { runningManager, testFolder, testManager } from './testing/testManager.ts';
 
 const START = Date.parse('2026-03-10T08:00:00Z');
@@ -194,7 +195,7 @@ describe('a break', () => {
 
     const second = await start();
     expect(second.manager.isOnBreak()).toBe(true);
-    await second.manager.resumeBreak(ended);
+    await resumeBreak(second.manager, ended);
     await clock.advanceTo(START + 29 * 60_000);
     clock.set(START + 50 * 60_000);
     expect([second.manager.isOnBreak(), ended.mock.calls]).toEqual([false, []]);
@@ -208,7 +209,7 @@ describe('a break', () => {
     const { manager } = await runningManager({ now: clock.now, timers: clock });
     manager.settings.current_break = { start_time: START - 2, end_time: START - 1, duration: 5 };
     const ended = vi.fn();
-    await manager.resumeBreak(ended);
+    await resumeBreak(manager, ended);
     await clock.advanceTo(START + 3_600_000);
     expect([manager.getSettings().current_break, ended.mock.calls]).toEqual([null, []]);
   });

@@ -78,9 +78,13 @@ export interface SettingsManagerOptions extends AccountSyncOptions {
  * The one owner of this device's settings. Every reader of the background process sees the live object; the file
  * follows each change. What must also reach the backend, the windows and the extensions goes through the command
  * router; `update` and the stamps below stay on this device.
+ *
+ * This class takes no further methods. A rule about a feature's own settings is a function in that feature's folder,
+ * which reads `settings` and writes through `_dispatchSettingsUpdate` or `update`.
  */
 export class DesktopSettingsManager extends BaseSettingsManager<Settings> implements RoutedSettings {
   readonly commandRouter: CommandRouter;
+  readonly account: AccountSync;
   readonly collaborators: SettingsCollaborators = {
     authManager: null,
     mainWindow: null,
@@ -92,7 +96,6 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   };
   private readonly options: SettingsManagerOptions;
   private readonly file: SettingsFile;
-  private readonly account: AccountSync;
   private readonly stores: StoreGateway;
   private readonly breakEnd: BreakEndTimer;
 
@@ -264,16 +267,6 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     return this.account.transitionToUser(newUserId);
   }
 
-  /** Whether a session of this person calls for `transitionToUser`. */
-  needsTransition(userId: string): boolean {
-    return this.account.needsTransition(userId);
-  }
-
-  /** Tries an account switch that failed again, now instead of within a minute. For the wake of the computer. */
-  retryFailedTransition(): Promise<void> {
-    return this.account.retryFailedTransition();
-  }
-
   whenTransitionSettled(): Promise<void> {
     return this.account.whenTransitionSettled();
   }
@@ -336,14 +329,6 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
 
   clearBreakEnd(): void {
     this.breakEnd.clear();
-  }
-
-  /** Picks up a break that was running when the program last ended; one that is over by now is cleared. */
-  async resumeBreak(onEnd: (durationMinutes: number | null) => unknown): Promise<void> {
-    const stored = this.settings.current_break;
-    if (!stored) return;
-    if (this.isOnBreak()) this.scheduleBreakEnd(stored.end_time, onEnd);
-    else await this.endBreak();
   }
 
   private async expireBreak(onEnd: (durationMinutes: number | null) => unknown): Promise<void> {

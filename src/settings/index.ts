@@ -4,5 +4,6 @@
  */
 
 export { DesktopSettingsManager } from './desktopSettingsManager.ts';
+export { resumeBreak } from './resumeBreak.ts';
 export { malformedSetting } from './settingsFromOutside.ts';
 export { registerSettingsHandlers } from './settingsHandlers.ts';

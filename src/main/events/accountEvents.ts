@@ -43,7 +43,7 @@ export function createAccountListener(needs: Needs): AuthCallback {
   async function settingsBelongTo(userId: string): Promise<boolean> {
     const { settingsManager, authManager } = services;
     const isStillTheirs = () => authManager?.getCurrentUser()?.id === userId;
-    if (settingsManager?.needsTransition(userId)) {
+    if (settingsManager?.account.needsTransition(userId)) {
       const firstSteps = stepsTakenByNobody(settingsManager.settings);
       await settingsManager.transitionToUser(userId);
       if (firstSteps && isStillTheirs()) await settingsManager._dispatchSettingsUpdate(firstSteps);

@@ -67,7 +67,7 @@ it('gives the extensions a session once for each signed-in period, after the set
     settingsManager: ['transitionToUser'],
     localServer: ['mintAndPushToExtensions', 'broadcastAuthSession'],
   });
-  vi.spyOn(settingsManager!, 'needsTransition').mockReturnValueOnce(true).mockReturnValue(false);
+  vi.spyOn(settingsManager!.account, 'needsTransition').mockReturnValueOnce(true).mockReturnValue(false);
   const tell = async (...news: Parameters<NonNullable<typeof authManager>['notifyAuthCallbacks']>) => {
     authManager!.session = news[0];
     authManager!.notifyAuthCallbacks(...news);

@@ -30,7 +30,7 @@ export function followPower({ platform, services }: MainState): void {
     const { authManager, settingsManager, trackingGate } = services;
     authManager?.notifyResume();
     await refreshAuthOnWake();
-    void settingsManager?.retryFailedTransition();
+    void settingsManager?.account.retryFailedTransition();
     await settingsManager?.ensureTimezoneMatchesSystem();
     await checkAndRollover(settingsManager);
     trackingGate?.checkPauseExpiry('wake');

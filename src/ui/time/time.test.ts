@@ -51,6 +51,14 @@ it('says when somebody was last seen in as few words as needed', () => {
   expect(formatLastSeen('soon')).toBe('unknown');
 });
 
+it.each([
+  ['2026-03-30', 'Today · March 30'],
+  ['2026-03-29', 'Yesterday · March 29'],
+  ['2026-03-28', 'March 28'],
+])('titles %s half an hour after a day of 23 hours ended', (day, title) => {
+  expect(formatDayTitle(day, 'Europe/Berlin', Date.parse('2026-03-30T00:30:00+02:00'))).toBe(title);
+});
+
 it('writes durations', () => {
   expect([0, 3599, 3600, 5400].map(formatActiveDuration)).toEqual(['0m', '60m', '1h', '1.5h']);
   expect([45, 61, 119.6, 120].map(formatMinutesHM)).toEqual(['45m', '1h 1m', '2h', '2h']);

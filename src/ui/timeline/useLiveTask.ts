@@ -1,3 +1,4 @@
+import { messageOf } from '@workmosaic/shared';
 import { useEffect, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
 import { sameTaskEntry } from './liveTask.ts';
@@ -20,7 +21,7 @@ export function useLiveTask(): TaskRow | null {
         const next = (answer?.liveBlock ?? null) as TaskRow | null;
         if (request === latest) setLive((shown) => (sameTaskEntry(shown, next) ? shown : next));
       } catch (error) {
-        const message = String((error as Error)?.message ?? error).slice(0, 300);
+        const message = messageOf(error).slice(0, 300);
         desktopApi()?.diagnostics.logError({ evt: 'renderer_live_poll_failed', props: { message } });
       }
     }
