@@ -135,8 +135,8 @@ export async function benchScreens() {
       below('first paint of Home with 90 days of history', await firstPaintMs(pages, usual), 'ms', 300),
       figure('the same with 30,000 rows', await firstPaintMs(pages, crowded), 'ms'),
       below('scripting of a live update on Home', await liveUpdateMs(pages, usual), 'ms', 8),
-      figure('the same on a day of 500 rows', await liveUpdateMs(pages, crowded), 'ms'),
-      below('open a week of 3,500 rows', openMs, 'ms', 200),
+      below('the same on a day of 500 rows', await liveUpdateMs(pages, crowded), 'ms', 8),
+      below('open a week of 3,500 rows', openMs, 'ms', 150),
       below("a frame's work while that week scrolls", frameMs, 'ms', FRAME_MS),
       below('JavaScript of the first load, compressed', await firstLoadKb(pages), 'kB', 350),
     ];

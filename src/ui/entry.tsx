@@ -1,7 +1,7 @@
 import { createRoot } from 'react-dom/client';
 import { initAnalytics } from './analytics/index.ts';
 import { desktopApi } from './desktopApi.ts';
-import { headOf, logPageError, messageOf } from './pageErrors.ts';
+import { headOf, logPageError, ownMessageOf } from './pageErrors.ts';
 import './theme.css';
 
 function reportRendererError(message: unknown, stack: unknown): void {
@@ -10,10 +10,10 @@ function reportRendererError(message: unknown, stack: unknown): void {
 
 void initAnalytics();
 window.addEventListener('error', ({ message, error }) => {
-  reportRendererError(message || messageOf(error), error?.stack);
+  reportRendererError(message || ownMessageOf(error), error?.stack);
 });
 window.addEventListener('unhandledrejection', ({ reason }) => {
-  reportRendererError(messageOf(reason) ?? reason, reason?.stack);
+  reportRendererError(ownMessageOf(reason) ?? reason, reason?.stack);
 });
 
 const isBlocker = new URLSearchParams(location.search).get('blocker') === 'true';

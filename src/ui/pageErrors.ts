@@ -16,7 +16,8 @@ export function headOf(text: unknown, whenAbsent = ''): string {
   return (text === undefined || text === null ? whenAbsent : String(text)).slice(0, REPORTED_CHARS);
 }
 
-export function messageOf(error: unknown): string | undefined {
+/** The words that an error brings along, if any: for screens that have a sentence of their own otherwise. */
+export function ownMessageOf(error: unknown): string | undefined {
   if (typeof error === 'string') return error;
   const message = (error as { message?: unknown } | null | undefined)?.message;
   return typeof message === 'string' ? message : undefined;

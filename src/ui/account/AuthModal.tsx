@@ -2,7 +2,7 @@ import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, cx, Dialog, TextField } from '../kit/index.ts';
-import { messageOf } from '../pageErrors.ts';
+import { ownMessageOf } from '../pageErrors.ts';
 import { formatLocalTime } from '../time/index.ts';
 
 /** What the sign-in channels answer. */
@@ -90,7 +90,7 @@ export function AuthModal(props: AuthModalProps) {
         setPassword('');
       } else succeed(answer.session, 'Authentication successful!');
     } catch (failure) {
-      setError(messageOf(failure) || 'An unexpected error occurred');
+      setError(ownMessageOf(failure) || 'An unexpected error occurred');
     }
     setBusy(false);
   };
@@ -110,7 +110,7 @@ export function AuthModal(props: AuthModalProps) {
       else if (answer?.code === 'OAUTH_TIMEOUT') failed('Sign-in took too long. Try again.');
       else failed(answer?.error || 'Google sign-in failed');
     } catch (failure) {
-      failed(messageOf(failure) || 'Google sign-in failed');
+      failed(ownMessageOf(failure) || 'Google sign-in failed');
     }
     setBusy(false);
   };

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { Dialog } from '../kit/index.ts';
+import { Dialog, FailedRead } from '../kit/index.ts';
 import { formatDayTitle } from '../time/index.ts';
 import { BlockEventRow } from './BlockEventRow.tsx';
 import { EmptyDayBlocks } from './EmptyDayBlocks.tsx';
@@ -14,7 +14,7 @@ interface Props extends BlockActions {
 
 /** What was held back on a day. Escape folds the open row first, then closes. */
 export function DayBlocksPopup({ localDate, timezone, onClose, addedIds, ...actions }: Props) {
-  const rows = useDayBlocks(localDate);
+  const { answer: rows, failed, refresh } = useDayBlocks(localDate);
   const [expandedId, setExpandedId] = useState<string | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another day folds what was open
   useEffect(() => setExpandedId(null), [localDate]);
@@ -29,6 +29,7 @@ export function DayBlocksPopup({ localDate, timezone, onClose, addedIds, ...acti
       description={rows?.length ? `${rows.length} ${rows.length === 1 ? 'block' : 'blocks'}` : undefined}
     >
       <div className="min-h-30">
+        {failed && <FailedRead onRetry={refresh} />}
         {rows?.length === 0 && <EmptyDayBlocks />}
         <ul>
           {rows?.map((row) => (

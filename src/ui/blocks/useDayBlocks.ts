@@ -1,45 +1,28 @@
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import type { BlockRow } from '../../bridge/storeRows.ts';
 import { desktopApi } from '../desktopApi.ts';
+import { type Request, useRequest } from '../useRequest.ts';
 
-/**
- * The blocked distractions of a day, newest first, as they happen; `null` until they were read. Another account or
- * refresh key reads the same day again.
- */
+/** The blocked distractions of a day, newest first, as they happen. Another refresh key reads the same day again. */
 export function useDayBlocks(
   localDate: string,
   userId?: string,
   refreshKey = '',
-): readonly BlockRow[] | null {
-  const [answer, setAnswer] = useState<{ localDate: string; rows: readonly BlockRow[] } | null>(null);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the account and the key only ask for another read
-  useEffect(() => {
-    if (!localDate) return;
-    let isCurrent = true;
-    const show = (rows: readonly BlockRow[]) => isCurrent && setAnswer({ localDate, rows });
-    const api = desktopApi();
-    api?.stats.getDayBlocks(localDate).then(
-      (day) => show(day?.rows ?? []),
-      () => show([]),
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [localDate, userId, refreshKey]);
-
+): Request<readonly BlockRow[]> {
+  const request = useRequest<readonly BlockRow[]>(
+    localDate ? `${userId} ${localDate}` : null,
+    async () => (await desktopApi()?.stats.getDayBlocks(localDate))?.rows ?? [],
+    { refreshKey },
+  );
+  const { amend } = request;
   useEffect(
     () =>
       desktopApi()?.stats.onEvent((event) => {
-        setAnswer((shown) => {
-          if (!shown) return shown;
-          if (event.kind === 'cleared') return { ...shown, rows: [] };
-          if (event.kind !== 'block_inserted' || event.row.local_date !== shown.localDate) return shown;
-          if (shown.rows.some(({ id }) => id === event.row.id)) return shown;
-          return { ...shown, rows: [event.row, ...shown.rows] };
-        });
+        if (event.kind === 'cleared') amend(() => []);
+        if (event.kind !== 'block_inserted' || event.row.local_date !== localDate) return;
+        amend((rows) => (rows.some(({ id }) => id === event.row.id) ? rows : [event.row, ...rows]));
       }),
-    [],
+    [localDate, amend],
   );
-  return answer?.localDate === localDate ? answer.rows : null;
+  return request;
 }

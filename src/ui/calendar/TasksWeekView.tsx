@@ -1,5 +1,5 @@
 import { Hammer, Handshake, type LucideIcon, MoreHorizontal, Send, Sparkles } from 'lucide-react';
-import { useContext, useEffect, useState } from 'react';
+import { useContext, useMemo } from 'react';
 import {
   DONE_KINDS,
   DoneIcon,
@@ -8,8 +8,9 @@ import {
   groupDoneEntries,
   TaskPlaceChip,
 } from '../done/index.ts';
-import { cx, Notice } from '../kit/index.ts';
+import { cx, FailedRead, Notice } from '../kit/index.ts';
 import { formatMinuteOfDay, noonOfDate, todayDateKey } from '../time/index.ts';
+import { type Request, useRequest } from '../useRequest.ts';
 import { TasksSourceContext } from './contexts.ts';
 
 export const DONE_KIND_ICONS: Readonly<Record<DoneKind, LucideIcon>> = {
@@ -21,29 +22,15 @@ export const DONE_KIND_ICONS: Readonly<Record<DoneKind, LucideIcon>> = {
 };
 
 /** The finished work of the shown days, read again whenever the window gets the focus. */
-function useWeekRows(days: readonly string[]): DoneRow[] | null {
+function useWeekRows(days: readonly string[]): Request<DoneRow[]> {
   const source = useContext(TasksSourceContext);
-  const key = days.join(',');
-  const [loaded, setLoaded] = useState<{ key: string; source: typeof source; rows: DoneRow[] } | null>(null);
-
-  useEffect(() => {
-    if (!source || !key) return;
-    let latest = 0;
-    const keys = key.split(',');
-    const load = async () => {
-      const request = ++latest;
-      const rows = await source({ fromDate: keys[0], toDate: keys[keys.length - 1] }).catch(() => []);
-      if (request === latest) setLoaded({ key, source, rows });
-    };
-    const reload = () => void load();
-    reload();
-    window.addEventListener('focus', reload);
-    return () => {
-      latest = -1;
-      window.removeEventListener('focus', reload);
-    };
-  }, [key, source]);
-  return loaded?.key === key && loaded.source === source ? loaded.rows : null;
+  const [fromDate, toDate] = [days[0], days[days.length - 1]];
+  // Each person has a source of their own, so this is another subject for another person too.
+  const read = useMemo(
+    () => (source && fromDate ? () => source({ fromDate, toDate }) : null),
+    [source, fromDate, toDate],
+  );
+  return useRequest(read, () => read?.(), { onFocus: true });
 }
 
 /** "Mon 9:05 AM" */
@@ -54,8 +41,11 @@ function whenLabel(row: DoneRow): string {
 
 /** A week's finished work, by what kind of work it was. */
 export function TasksWeekView({ days }: { days: readonly string[] }) {
-  const rows = useWeekRows(days);
-  if (!rows) return <div className="min-h-60" />;
+  const { answer: rows, failed, refresh } = useWeekRows(days);
+  if (!rows)
+    return (
+      <div className="grid min-h-60 place-items-center">{failed && <FailedRead onRetry={refresh} />}</div>
+    );
 
   const groups = groupDoneEntries(rows.filter(({ day }) => days.includes(day)));
   if (groups.length === 0) {

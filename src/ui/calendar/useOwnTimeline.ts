@@ -1,10 +1,10 @@
 import { desktopApi } from '../desktopApi.ts';
-import { useApp } from '../state/index.ts';
+import { useSettingsState } from '../state/index.ts';
 import type { RangeFetcher } from './useStretchRuns.ts';
 
 /** The zone that the person set, else the computer's. */
 export function useTimezone(): string {
-  const { settings } = useApp().settings;
+  const { settings } = useSettingsState();
   return settings.timezone || Intl.DateTimeFormat().resolvedOptions().timeZone;
 }
 

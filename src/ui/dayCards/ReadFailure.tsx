@@ -1,11 +1,11 @@
 import { TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Button, Card } from '../kit/index.ts';
-import { useApp } from '../state/index.ts';
+import { useTaskEventsState } from '../state/index.ts';
 
 /** Stands above an empty timeline whose rows could not be read, so that nobody takes their day for lost. */
 export function ReadFailure() {
-  const { failed, readSnapshot } = useApp().taskEvents;
+  const { failed, readSnapshot } = useTaskEventsState();
   const [busy, setBusy] = useState(false);
   if (!failed) return null;
   const retry = async () => {

@@ -2,20 +2,28 @@ import type { ReactNode } from 'react';
 import type { BlockRow } from '../../bridge/storeRows.ts';
 import { blockLabel, EmptyDayBlocks } from '../blocks/index.ts';
 import { isHttpUrl } from '../browsers/index.ts';
-import { Button, Card } from '../kit/index.ts';
+import { Button, Card, FailedRead } from '../kit/index.ts';
 import { openPage } from '../openPage.ts';
 import { SiteIcon } from '../siteIcons/index.ts';
 import { formatSeconds, hostFromUrl } from '../surfaces/index.ts';
 import { formatLocalTime } from '../time/index.ts';
 import type { DaySummary } from '../timeline/index.ts';
+import type { Request } from '../useRequest.ts';
 
 export const HOME_TOP_SURFACES = 8;
 const HOME_LEGEND_ROWS = 5;
 const HOME_BLOCK_ROWS = 4;
 
+interface DayCardProps {
+  caption: string;
+  /** What the card shows; its failure takes the place of the content. */
+  request?: Pick<Request<unknown>, 'failed' | 'refresh'>;
+  onViewAll?: () => void;
+  children?: ReactNode;
+}
+
 /** A card about the day under its caption. */
-export function DayCard(props: { caption: string; onViewAll?: () => void; children: ReactNode }) {
-  const { caption, onViewAll } = props;
+export function DayCard({ caption, request, onViewAll, children }: DayCardProps) {
   return (
     <Card role="region" aria-label={caption}>
       <header className="mb-2 flex h-7 items-center justify-between">
@@ -26,16 +34,17 @@ export function DayCard(props: { caption: string; onViewAll?: () => void; childr
           </Button>
         )}
       </header>
-      {props.children}
+      {request?.failed ? <FailedRead onRetry={request.refresh} /> : children}
     </Card>
   );
 }
 
 const NothingYet = () => <p className="text-soft">Nothing tracked yet today.</p>;
 
-export function TopAppsCard({ surfaces }: { surfaces: DaySummary['topSurfaces'] }) {
+export function TopAppsCard({ summary }: { summary: Request<DaySummary> }) {
+  const surfaces = summary.answer?.topSurfaces ?? [];
   return (
-    <DayCard caption="Top apps & websites">
+    <DayCard caption="Top apps & websites" request={summary}>
       {surfaces.length === 0 && <NothingYet />}
       <ul className="flex flex-col gap-2">
         {surfaces.map(({ key, label, color, seconds, frac }) => (
@@ -58,9 +67,10 @@ export function TopAppsCard({ surfaces }: { surfaces: DaySummary['topSurfaces'] 
   );
 }
 
-export function TimeByCategoryCard({ categories }: { categories: DaySummary['categories'] }) {
+export function TimeByCategoryCard({ summary }: { summary: Request<DaySummary> }) {
+  const categories = summary.answer?.categories ?? [];
   return (
-    <DayCard caption="Time by category">
+    <DayCard caption="Time by category" request={summary}>
       {categories.length === 0 ? (
         <NothingYet />
       ) : (
@@ -115,12 +125,16 @@ export function BlockedRow({ row }: { row: BlockRow }) {
   );
 }
 
-export function DistractionsBlockedCard(props: { rows: readonly BlockRow[]; onViewAll: () => void }) {
+export function DistractionsBlockedCard(props: {
+  blocks: Request<readonly BlockRow[]>;
+  onViewAll: () => void;
+}) {
+  const rows = props.blocks.answer ?? [];
   return (
-    <DayCard caption="Distractions blocked" onViewAll={props.onViewAll}>
-      {props.rows.length === 0 && <EmptyDayBlocks />}
+    <DayCard caption="Distractions blocked" request={props.blocks} onViewAll={props.onViewAll}>
+      {rows.length === 0 && <EmptyDayBlocks />}
       <ul className="-mx-2">
-        {props.rows.slice(0, HOME_BLOCK_ROWS).map((row) => (
+        {rows.slice(0, HOME_BLOCK_ROWS).map((row) => (
           <li key={row.id}>
             <BlockedRow row={row} />
           </li>

@@ -218,8 +218,12 @@ function timeInZone({ start_ms, end_ms }: TimelineBlock, timeZone: string): stri
   }
 }
 
-function ribbonHint({ subtasks, hasSpans, loadingSpans, kind }: BlockContent, readOnly: boolean): string {
+function ribbonHint(
+  { subtasks, hasSpans, loadingSpans, spansFailed, kind }: BlockContent,
+  readOnly: boolean,
+): string {
   if (readOnly) return "From the shared timeline · activity detail stays on the member's device";
+  if (spansFailed) return "From the timeline only · its apps and sites couldn't be read";
   if (!loadingSpans && !hasSpans) return 'From the timeline only';
   return kind === 'tasks' && subtasks.length > 1
     ? 'Every app and site · hover a task to spotlight it'

@@ -23,13 +23,14 @@ export interface BlockContent extends BlockBreakdown {
   fallbackBars: FallbackBar[];
   hasSpans: boolean;
   loadingSpans: boolean;
+  spansFailed: boolean;
 }
 
 /** What is inside a block, read from this device unless somebody else's block is shown. */
 export function useBlockContent(block: TimelineBlock, isOwn: boolean): BlockContent {
-  const { spans: read, loading } = useBlockSpans(block, isOwn);
+  const { answer: read, loading, failed } = useBlockSpans(block, isOwn);
   const localDate = block.events[0]?.local_date || localDateKey(block.start_ms);
-  const entries = useDayDoneEntries(isOwn ? localDate : '');
+  const { answer: entries } = useDayDoneEntries(isOwn ? localDate : '');
 
   return useMemo(() => {
     const doneItems = (entries ?? []).map((entry) => ({
@@ -38,7 +39,7 @@ export function useBlockContent(block: TimelineBlock, isOwn: boolean): BlockCont
       title: entry.title,
       atMs: minuteToInstant(localDate, doneEntryMinute(entry)),
     }));
-    const spans = spansWithin(read, block.start_ms, block.end_ms);
+    const spans = spansWithin(read ?? [], block.start_ms, block.end_ms);
     const breakdown = breakDownBlock(block, spans, doneItems);
     const indexOf = ({ span_id }: { span_id: string }) => breakdown.taskIndexBySpanId.get(span_id) ?? null;
     return {
@@ -47,8 +48,9 @@ export function useBlockContent(block: TimelineBlock, isOwn: boolean): BlockCont
       fallbackBars: spans.length > 0 ? [] : stretchBars(breakdown.subtasks),
       hasSpans: spans.length > 0,
       loadingSpans: loading,
+      spansFailed: failed,
     };
-  }, [block, read, loading, entries, localDate]);
+  }, [block, read, loading, failed, entries, localDate]);
 }
 
 const stretchBars = (tasks: readonly BlockSubtask[]): FallbackBar[] =>

@@ -1,6 +1,6 @@
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
-import { cx, Dialog } from '../kit/index.ts';
+import { cx, Dialog, FailedRead } from '../kit/index.ts';
 import { formatDayTitle, formatMinuteOfDay } from '../time/index.ts';
 import { DoneIcon } from './DoneIcon.tsx';
 import { type DoneEntry, doneEntryMinute, entryPlaces, sortDoneEntries, threadLabel } from './entries.ts';
@@ -58,7 +58,7 @@ function countLine(entries: readonly DoneEntry[]): string | undefined {
 
 /** Everything that got done on a day, with the places where it happened. */
 export function WorkDonePopup(props: { localDate: string; timezone: string; onClose: () => void }) {
-  const entries = useDayDoneEntries(props.localDate);
+  const { answer: entries, failed, refresh } = useDayDoneEntries(props.localDate);
   const [expanded, setExpanded] = useState<number | null>(null);
   return (
     <Dialog
@@ -69,6 +69,7 @@ export function WorkDonePopup(props: { localDate: string; timezone: string; onCl
       description={entries ? countLine(entries) : undefined}
     >
       <div className="min-h-30">
+        {failed && <FailedRead onRetry={refresh} />}
         {entries?.length === 0 && <p className="text-soft">No finished work recorded on this day.</p>}
         <ul>
           {sortDoneEntries(entries ?? []).map((entry, index) => (

@@ -5,9 +5,10 @@ import { captureEvent, identifyAnalyticsUser } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Toasts } from '../kit/index.ts';
 import { AccessibilityToast, SetupToasts, SetupWindowPrompt } from '../setup/index.ts';
-import { useApp } from '../state/index.ts';
+import { useAuthState, useSettingsState } from '../state/index.ts';
 import { SupportAssistant, WhatsNewModal } from '../support/index.ts';
 import { ProductTour } from '../tour/index.ts';
+import { useRequest } from '../useRequest.ts';
 import { appRouter } from './router.tsx';
 import { useTheme } from './useTheme.ts';
 import { useTimeZoneChange } from './useTimeZoneChange.ts';
@@ -34,30 +35,16 @@ function usePendingNotes() {
   return [version, () => setVersion(null)] as const;
 }
 
-function useTourPending(): boolean {
-  const [pending, setPending] = useState(false);
-  useEffect(() => {
-    let gone = false;
-    desktopApi()
-      ?.productTour.shouldShow()
-      .then((answer) => gone || setPending(Boolean(answer)))
-      .catch(() => undefined);
-    return () => {
-      gone = true;
-    };
-  }, []);
-  return pending;
-}
-
 /** The signed-in frame: the routed pages, and what may appear above them. */
 export function AppContent() {
-  const { auth, settings } = useApp();
-  const tourPending = useTourPending();
+  const auth = useAuthState();
+  const { settings } = useSettingsState();
+  const { answer: tourPending = false } = useRequest('tour', () => desktopApi()?.productTour.shouldShow());
   const [notesVersion, closeNotes] = usePendingNotes();
   const [tourActive, setTourActive] = useState(false);
   const [promptOpen, setPromptOpen] = useState(false);
-  useTheme(settings.settings.theme);
-  useTimeZoneChange(settings.settings.timezone);
+  useTheme(settings.theme);
+  useTimeZoneChange(settings.timezone);
 
   const onAuthSuccess = async (session: unknown) => {
     const { user } = (session ?? {}) as { user?: { id?: string } };

@@ -2,7 +2,7 @@ import { TriangleAlert } from 'lucide-react';
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { Link, useLocation, useRouteError } from 'react-router-dom';
 import { Button, Notice } from '../kit/index.ts';
-import { messageOf } from '../pageErrors.ts';
+import { ownMessageOf } from '../pageErrors.ts';
 
 export function ErrorScreen({ error }: { error: unknown }) {
   return (
@@ -13,7 +13,7 @@ export function ErrorScreen({ error }: { error: unknown }) {
         title="Something went wrong"
         action={<Button onClick={() => location.reload()}>Reload</Button>}
       >
-        <span className="selectable">{messageOf(error) ?? 'An unexpected error occurred.'}</span>
+        <span className="selectable">{ownMessageOf(error) ?? 'An unexpected error occurred.'}</span>
       </Notice>
     </div>
   );

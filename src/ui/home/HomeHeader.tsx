@@ -36,8 +36,8 @@ function latestRow(rows: readonly TaskRow[]): TaskRow | undefined {
 interface HomeHeaderProps {
   live: TaskRow | null;
   rows: readonly TaskRow[];
-  /** Absent until the day's spans were read. */
-  workSeconds: number | undefined;
+  /** Absent until the day's spans were read; null when they could not be. */
+  workSeconds: number | null | undefined;
 }
 
 /** What the person is on, and how much of today went to work. */
@@ -68,7 +68,9 @@ export const HomeHeader = memo(function HomeHeader({ live, rows, workSeconds }: 
         {workSeconds === undefined ? (
           <Placeholder className="ml-auto h-7 w-16" />
         ) : (
-          <p className="tabular h-7 font-semibold text-20">{formatElapsed(workSeconds)}</p>
+          <p className="tabular h-7 font-semibold text-20">
+            {workSeconds === null ? '–' : formatElapsed(workSeconds)}
+          </p>
         )}
       </div>
     </Card>

@@ -1,5 +1,5 @@
 import { Bug, MessagesSquare, Phone } from 'lucide-react';
-import { useCallback, useMemo, useState } from 'react';
+import { useCallback, useState } from 'react';
 import { accountDisplayName } from '../account/index.ts';
 import { DayBlocksPopup, useBlockActions } from '../blocks/index.ts';
 import { TaskCalendar, useStretchFetcher, useTimezone } from '../calendar/index.ts';
@@ -18,7 +18,7 @@ import { useLayoutModals } from '../navigation/index.ts';
 import { openPage } from '../openPage.ts';
 import { COMMUNITY_LINK, FOUNDER_CALL_LINK } from '../product/index.ts';
 import { SetupCard } from '../setup/index.ts';
-import { useApp } from '../state/index.ts';
+import { useAuthState } from '../state/index.ts';
 import { type TimelineBlock, useDayTimeline, useEmptyTimelineHint } from '../timeline/index.ts';
 import { HomeHeader } from './HomeHeader.tsx';
 import { ProfileCard } from './ProfileCard.tsx';
@@ -43,10 +43,10 @@ function HomeFooterPills() {
 
 /** The first thing that a person sees: what they are on, and their day so far. */
 export function HomePage() {
-  const { user } = useApp().auth;
+  const { user } = useAuthState();
   const today = useToday();
   const timezone = useTimezone();
-  const day = useDayTimeline(today, true);
+  const day = useDayTimeline(today, 'day');
   const { summary, blocks } = useDaySummary(
     day.dayStartMs,
     day.dayKey,
@@ -65,10 +65,9 @@ export function HomePage() {
     setSelected(block);
     setDetailOpen(true);
   }, []);
-  const workSeconds = useMemo(
-    () => summary && summary.activeSeconds + liveExtraSeconds(summary.lastMs, day.liveStartMs, day.liveEndMs),
-    [summary, day.liveStartMs, day.liveEndMs],
-  );
+  const figures = summary.answer;
+  const workSeconds =
+    figures && figures.activeSeconds + liveExtraSeconds(figures.lastMs, day.liveStartMs, day.liveEndMs);
 
   return (
     <div className="mx-auto flex min-h-full max-w-275 flex-col gap-4 px-8 pt-2 pb-8">
@@ -81,7 +80,7 @@ export function HomePage() {
       <ReadFailure />
       <SetupCard />
       <ProfileCard />
-      <HomeHeader live={day.live} rows={day.tasks} workSeconds={workSeconds} />
+      <HomeHeader live={day.live} rows={day.landed} workSeconds={summary.failed ? null : workSeconds} />
       <div className="grid flex-1 grid-cols-[minmax(0,1fr)_300px] gap-4">
         <section
           data-tour="timeline"
@@ -107,9 +106,9 @@ export function HomePage() {
           )}
         </section>
         <div className="flex flex-col gap-4">
-          <TopAppsCard surfaces={summary?.topSurfaces ?? []} />
-          <TimeByCategoryCard categories={summary?.categories ?? []} />
-          <DistractionsBlockedCard rows={blocks} onViewAll={() => setBlocksOpen(true)} />
+          <TopAppsCard summary={summary} />
+          <TimeByCategoryCard summary={summary} />
+          <DistractionsBlockedCard blocks={blocks} onViewAll={() => setBlocksOpen(true)} />
         </div>
       </div>
       <TaskBlockDetailDialog block={selected} open={detailOpen} onOpenChange={setDetailOpen} />

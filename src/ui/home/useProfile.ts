@@ -1,5 +1,6 @@
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import { desktopApi } from '../desktopApi.ts';
+import { useRequest } from '../useRequest.ts';
 
 export interface ProfileEntry {
   id: string;
@@ -28,18 +29,11 @@ const EMPTY: ProfileView = { entries: [], pending: [], canUndo: false };
 
 /** What the program learned about the person's work, and what it wants to know. */
 export function useProfile(): ProfileView & { refresh: () => Promise<void> } {
-  const [view, setView] = useState(EMPTY);
-  const refresh = useCallback(async () => {
-    try {
-      const answer = (await desktopApi()?.profile.get()) as Partial<ProfileView> | null | undefined;
-      setView({ ...EMPTY, ...answer });
-    } catch (error) {
-      console.error('[useProfile] get failed:', error);
-    }
-  }, []);
-  useEffect(() => {
-    void refresh();
-    return desktopApi()?.profile.onChanged(() => void refresh());
-  }, [refresh]);
-  return useMemo(() => ({ ...view, refresh }), [view, refresh]);
+  const { answer, refresh } = useRequest('profile', () => desktopApi()?.profile.get(), {
+    onPush: (refresh) => desktopApi()?.profile.onChanged(refresh),
+  });
+  return useMemo(
+    () => ({ ...EMPTY, ...(answer as Partial<ProfileView> | null), refresh }),
+    [answer, refresh],
+  );
 }

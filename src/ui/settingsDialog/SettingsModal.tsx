@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { accountDisplayName } from '../account/index.ts';
 import { Button, Dialog, Segments } from '../kit/index.ts';
 import { THEME_OPTIONS } from '../settings/index.ts';
-import { useApp } from '../state/index.ts';
+import { useAuthState, usePersonalizationState } from '../state/index.ts';
 
 interface SettingsModalProps {
   isOpen: boolean;
@@ -24,7 +24,8 @@ function Row(props: { title: string; detail?: string; children: ReactNode }) {
 
 /** How the program looks, and whose account it uses; everything else runs with its defaults. */
 export function SettingsModal({ isOpen, onClose }: SettingsModalProps) {
-  const { auth, personalization } = useApp();
+  const auth = useAuthState();
+  const personalization = usePersonalizationState();
   const { user } = auth;
   const leave = (act: () => unknown) => () => {
     onClose();

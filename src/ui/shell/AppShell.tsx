@@ -6,7 +6,7 @@ import { IconButton } from '../kit/index.ts';
 import { type LayoutModals, type ModalName, OPEN_SETTINGS_EVENT } from '../navigation/index.ts';
 import { IS_WINDOWS } from '../product/index.ts';
 import { SettingsModal } from '../settingsDialog/index.ts';
-import { useApp } from '../state/index.ts';
+import { useAuthState } from '../state/index.ts';
 import { HelpModal } from './HelpModal.tsx';
 import { onLayoutMount, onRouteChange } from './layoutHooks.ts';
 import { Sidebar } from './Sidebar.tsx';
@@ -27,7 +27,7 @@ function readCollapsed(): boolean {
  * the moment in which it isn't known yet who is there: a page drawn for nobody would only be drawn again.
  */
 function useAccountKey(): number | null {
-  const { user, isCheckingAuth } = useApp().auth;
+  const { user, isCheckingAuth } = useAuthState();
   const userId = user?.id;
   const account = useRef({ userId, key: 0 });
   if (account.current.userId !== userId) {

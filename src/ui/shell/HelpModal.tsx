@@ -3,7 +3,7 @@ import { type FormEvent, useEffect, useState } from 'react';
 import { toast } from 'sonner';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Dialog, Menu, TextArea, TextField } from '../kit/index.ts';
-import { messageOf } from '../pageErrors.ts';
+import { ownMessageOf } from '../pageErrors.ts';
 import { COMMUNITY_LINK, HELP_BOOKING_LINK } from '../product/index.ts';
 import { useApp } from '../state/index.ts';
 import { rowsByDay } from '../timeline/index.ts';
@@ -105,7 +105,7 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
         change({ send: { state: 'success' }, subject: '', message: '' });
       }
     } catch (error) {
-      change({ send: { state: 'error', message: messageOf(error) || 'Could not send. Try again.' } });
+      change({ send: { state: 'error', message: ownMessageOf(error) || 'Could not send. Try again.' } });
     }
   };
 

@@ -6,7 +6,7 @@ import { captureEvent } from '../analytics/index.ts';
 import { Button, Card, cx, IconButton } from '../kit/index.ts';
 import type { LayoutModals } from '../navigation/index.ts';
 import { LOGO_URL } from '../product/index.ts';
-import { useApp } from '../state/index.ts';
+import { useAuthState, useTeamOwnerState } from '../state/index.ts';
 
 const NAV_ITEMS = [
   { label: 'Home', to: '/', icon: <House /> },
@@ -46,7 +46,8 @@ interface SidebarProps {
 }
 
 export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
-  const { auth, teamOwner } = useApp();
+  const auth = useAuthState();
+  const teamOwner = useTeamOwnerState();
   const { teams, showNav } = teamOwner;
   const name = accountDisplayName(auth.user?.user_metadata?.full_name, auth.user?.email);
   const avatar = auth.user?.user_metadata?.avatar_url;

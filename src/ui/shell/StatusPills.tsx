@@ -4,6 +4,7 @@ import { desktopApi } from '../desktopApi.ts';
 import { Button, IconButton, Menu } from '../kit/index.ts';
 import { LOGIN_ITEMS_LABEL } from '../product/index.ts';
 import { formatLocalTime } from '../time/index.ts';
+import { useRequest } from '../useRequest.ts';
 
 export const PAUSE_OPTIONS = [
   { value: '15m', label: '15 minutes' },
@@ -142,21 +143,12 @@ export function BreakBanner() {
 
 /** Asks for the approval without which the program is not started after the next login. */
 export function LoginItemsBanner() {
-  const [needsApproval, setNeedsApproval] = useState(false);
+  const { answer: status } = useRequest('login agent', () => desktopApi()?.agent.getStatus(), {
+    onFocus: true,
+  });
   const [dismissed, setDismissed] = useState(false);
 
-  useEffect(() => {
-    const check = () =>
-      desktopApi()
-        ?.agent.getStatus()
-        .then((status) => setNeedsApproval(status === 'requires-approval'))
-        .catch(() => undefined);
-    check();
-    window.addEventListener('focus', check);
-    return () => window.removeEventListener('focus', check);
-  }, []);
-
-  if (!needsApproval || dismissed) return null;
+  if (status !== 'requires-approval' || dismissed) return null;
   return (
     <div
       role="alert"

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useMemo } from 'react';
+import { type Context, createContext, type ReactNode, useContext, useMemo } from 'react';
 import { useAnalytics } from './useAnalytics.ts';
 import { useAppLists } from './useAppLists.ts';
 import { useAuth } from './useAuth.ts';
@@ -6,49 +6,65 @@ import { useBlocker } from './useBlocker.ts';
 import { usePersonalization } from './usePersonalization.ts';
 import { useSchedules } from './useSchedules.ts';
 import { useSettings } from './useSettings.ts';
+import { useSettingsCopy } from './useSettingsCopy.ts';
 import { useTaskEvents } from './useTaskEvents.ts';
 import { useTeamOwner } from './useTeamOwner.ts';
 
-function useAppState() {
-  const settings = useSettings();
+/** Each slice keeps its identity until something in it changes. */
+function useSlices() {
+  const copy = useSettingsCopy();
   const auth = useAuth();
-  const schedules = useSchedules();
-  const appLists = useAppLists();
-  const blocker = useBlocker();
-  const analytics = useAnalytics();
-  const personalization = usePersonalization();
-  const taskEvents = useTaskEvents(auth.user?.id);
-  const teamOwner = useTeamOwner();
-  return useMemo(
-    () => ({
-      settings,
-      auth,
-      schedules,
-      appLists,
-      blocker,
-      analytics,
-      personalization,
-      taskEvents,
-      teamOwner,
-    }),
-    [settings, auth, schedules, appLists, blocker, analytics, personalization, taskEvents, teamOwner],
-  );
+  return {
+    settings: useSettings(copy),
+    auth,
+    schedules: useSchedules(copy),
+    appLists: useAppLists(copy),
+    blocker: useBlocker(copy),
+    analytics: useAnalytics(copy),
+    personalization: usePersonalization(copy),
+    taskEvents: useTaskEvents(auth.user?.id),
+    teamOwner: useTeamOwner(),
+  };
 }
 
-export type AppState = ReturnType<typeof useAppState>;
+export type AppState = ReturnType<typeof useSlices>;
 
-export const AppContext = createContext<AppState | null>(null);
+const AppContext = createContext<AppState | null>(null);
+const sliceContexts = new Map<keyof AppState, Context<unknown>>();
+
+function useProvided<Value>(context: Context<Value | null>): Value {
+  const value = useContext(context);
+  if (!value) throw new Error('useApp must be used within an AppProvider');
+  return value;
+}
+
+/** A context for each slice, so that a component is drawn again only for the slices that it reads. */
+function sliceHook<Name extends keyof AppState>(name: Name): () => AppState[Name] {
+  const context = createContext<unknown>(null);
+  sliceContexts.set(name, context);
+  return () => useProvided(context) as AppState[Name];
+}
+
+export const useSettingsState = sliceHook('settings');
+export const useAuthState = sliceHook('auth');
+export const useSchedulesState = sliceHook('schedules');
+export const useAppListsState = sliceHook('appLists');
+export const useBlockerState = sliceHook('blocker');
+export const useAnalyticsState = sliceHook('analytics');
+export const usePersonalizationState = sliceHook('personalization');
+export const useTaskEventsState = sliceHook('taskEvents');
+export const useTeamOwnerState = sliceHook('teamOwner');
+export const useLandedTasks = () => useTaskEventsState().tasks;
+
+/** Every slice at once. Whoever calls it is drawn again at every change of any, every few seconds of work. */
+export const useApp = (): AppState => useProvided(AppContext);
 
 /** The one state of the main window's pages: nine slices, each kept current by the background's pushes. */
 export function AppProvider({ children }: { children: ReactNode }) {
-  return <AppContext value={useAppState()}>{children}</AppContext>;
+  const slices = useSlices();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the record is new at every drawing, its slices aren't
+  const state = useMemo(() => slices, Object.values(slices));
+  let tree = <AppContext value={state}>{children}</AppContext>;
+  for (const [name, Slice] of sliceContexts) tree = <Slice value={state[name]}>{tree}</Slice>;
+  return tree;
 }
-
-export function useApp(): AppState {
-  const state = useContext(AppContext);
-  if (!state) throw new Error('useApp must be used within an AppProvider');
-  return state;
-}
-
-export const useLandedTasks = () => useApp().taskEvents.tasks;
-export const useTeamOwnerState = () => useApp().teamOwner;

@@ -1,2 +1,2 @@
-/** What the main window knows of the background process, in slices under one `AppProvider`. */
-export { AppProvider, useApp, useLandedTasks } from './AppProvider.tsx';
+/** What the main window knows of the background process, in slices under one `AppProvider`, with a hook for each. */
+export * from './AppProvider.tsx';

@@ -3,12 +3,14 @@ import { useLayoutEffect } from 'react';
 import { expect, it, vi } from 'vitest';
 import type { StatsEvent } from '../../bridge/statsEvents.ts';
 import type { TaskEventRow } from '../../bridge/storeRows.ts';
-import { pass, withStandIn } from '../testing/testPage.tsx';
+import { drawInApp, pass, withStandIn } from '../testing/testPage.tsx';
 import { aRow } from '../timeline/testing/testRows.ts';
+import { useApp, useAuthState } from './AppProvider.tsx';
 import { useAuth } from './useAuth.ts';
 import { useBlocker } from './useBlocker.ts';
 import { useSchedules } from './useSchedules.ts';
 import { useSettings } from './useSettings.ts';
+import { useSettingsCopy } from './useSettingsCopy.ts';
 import { applyTaskEvent, TASK_SNAPSHOT_POLL_MS, useTaskEvents } from './useTaskEvents.ts';
 import { mergeTeamRoles, readerTeams } from './useTeamOwner.ts';
 
@@ -30,6 +32,7 @@ it.each<{ event: StatsEvent; ids: string }>([
     event: { kind: 'tasks_tail_replaced', rows: [storedRow('a'), storedRow('d', 40, { settled: 0 })] },
     ids: 'd b a',
   },
+  { event: { kind: 'tasks_tail_replaced', rows: [storedRow('d', 15, { settled: 0 })] }, ids: 'b d a' },
 ])('changes the rows as $event.kind says', ({ event, ids }) => {
   const rows = [storedRow('c', 30, { settled: 0 }), storedRow('b', 20), storedRow('a')];
   expect(
@@ -116,7 +119,7 @@ it('forgets a person at once, whatever is still answered about them', async () =
 it('takes what a settings push holds, and reads again once after a burst of empty ones', async () => {
   vi.useFakeTimers();
   const { push, sent } = withStandIn({ 'settings:get': { theme: '', enabled: false, timezone: 'UTC' } });
-  const result = await settled(useSettings);
+  const result = await settled(() => useSettings(useSettingsCopy()));
   expect(result.current.settings).toMatchObject({ theme: 'dark', enabled: false, blocker_mode: 'strict' });
   await push('settings-changed', { theme: 'light' });
   expect(result.current.settings).toMatchObject({ theme: 'light', timezone: 'UTC' });
@@ -128,10 +131,55 @@ it('takes what a settings push holds, and reads again once after a burst of empt
   expect(result.current.settings).not.toHaveProperty('_source');
 });
 
+function Reader({ use }: { use: () => unknown }) {
+  use();
+  return null;
+}
+
+it('reads the settings once for all slices, and draws a reader only for its own slice', async () => {
+  vi.useFakeTimers();
+  const { push, sent } = withStandIn();
+  const drawnForAccount = vi.fn(useAuthState);
+  const drawnForAll = vi.fn(useApp);
+  await drawInApp(
+    <>
+      <Reader use={drawnForAccount} />
+      <Reader use={drawnForAll} />
+    </>,
+  );
+  drawnForAccount.mockClear();
+  await push('stats:event', { kind: 'task_inserted', row: storedRow('new') });
+  await push('settings-changed', {
+    theme: 'light',
+    streak: 3,
+    enabled: false,
+    website_allowlist: ['a.example'],
+  });
+  await pass(1000);
+  expect(drawnForAll.mock.results.at(-1)?.value).toMatchObject({
+    taskEvents: { tasks: [{ id: 'new' }] },
+    personalization: { theme: 'light' },
+    analytics: { metrics: { streak: 3 } },
+    blocker: { isEnabled: false },
+    appLists: { websiteAllowlist: ['a.example'] },
+  });
+  expect(drawnForAccount).not.toHaveBeenCalled();
+  expect(sent('settings:get')).toHaveLength(1);
+});
+
+it('keeps a change that overtook a read of the settings', async () => {
+  let answer = (_settings: unknown) => {};
+  const { push } = withStandIn({ 'settings:get': () => new Promise((resolve) => (answer = resolve)) });
+  const result = await settled(useSettingsCopy);
+  await push('settings-changed', { theme: 'light' });
+  await act(async () => answer({ theme: 'dark', timezone: 'UTC' }));
+  expect(result.current.settings).toMatchObject({ theme: 'light', timezone: 'UTC' });
+});
+
 it('takes friendly mode as soon as notifications were allowed', async () => {
   let allowed = false;
   const { sent } = withStandIn({ 'notification:checkSupport': () => allowed });
-  const result = await settled(useBlocker);
+  const result = await settled(() => useBlocker(useSettingsCopy()));
   await act(() => expect(result.current.setBlockerMode('friendly')).rejects.toThrow('notification support'));
   expect(result.current.blockerMode).toBe('strict');
   allowed = true;
@@ -147,7 +195,7 @@ it.each([
   [{ startTime: 540, endTime: 1440, days: ['Mon'] }, undefined],
 ])('judges the schedule %j: %s', async (schedule, refusal) => {
   withStandIn();
-  const { current } = await settled(useSchedules);
+  const { current } = await settled(() => useSchedules(useSettingsCopy()));
   const given = act(() => current.setSchedule(schedule));
   await (refusal ? expect(given).rejects.toThrow(refusal) : given);
 });

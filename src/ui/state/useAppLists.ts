@@ -1,29 +1,15 @@
-import type { NoScanRow } from '@workmosaic/shared';
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import type { DesktopApi } from '../../bridge/desktopApi.ts';
 import { desktopApi } from '../desktopApi.ts';
-import { useSettingsPush } from './settingsPush.ts';
+import { useRequest } from '../useRequest.ts';
+import type { SettingsCopy } from './useSettingsCopy.ts';
 
 export interface InstalledApp {
   name: string;
   isSuggested: boolean;
 }
 
-interface Lists {
-  noScanList: NoScanRow[];
-  staticBlockList: string[];
-  websiteAllowlist: string[];
-  subjectiveBlockList: string[];
-}
-
-const NO_LISTS: Lists = {
-  noScanList: [],
-  staticBlockList: [],
-  websiteAllowlist: [],
-  subjectiveBlockList: [],
-};
-
-/** Where each list is read from, and under which settings key its pushes come. */
+/** Where each list is read from after a change, and its key in the settings. */
 const SOURCES = {
   noScanList: { read: 'getNoScanList', key: 'no_scan_list' },
   staticBlockList: { read: 'getStaticBlockList', key: 'static_block_list' },
@@ -32,51 +18,29 @@ const SOURCES = {
 } as const;
 
 type ListName = keyof typeof SOURCES;
-const LIST_NAMES = Object.keys(SOURCES) as ListName[];
+
+const NONE: never[] = [];
 
 type TextRequest = (text: string) => Promise<unknown>;
 
-export function useAppLists() {
-  const [lists, setLists] = useState(NO_LISTS);
-  const [installedApps, setInstalledApps] = useState<InstalledApp[]>([]);
-  const [isLoading, setLoading] = useState(true);
+async function readInstalledApps(): Promise<InstalledApp[]> {
+  const apps = ((await desktopApi()?.getInstalledApps?.()) ?? []) as (string | InstalledApp)[];
+  return apps.map((app) => (typeof app === 'string' ? { name: app, isSuggested: false } : app));
+}
 
-  const reread = useCallback(async (names: readonly ListName[] = LIST_NAMES) => {
-    const api = desktopApi();
-    if (!api) return;
-    const answers = await Promise.all(
-      names.map(async (name) => {
-        const read = api[SOURCES[name].read] as (() => Promise<unknown>) | undefined;
-        return read ? ([name, (await read()) ?? []] as const) : null;
-      }),
-    );
-    const known = answers.filter((answer) => answer !== null);
-    setLists((current) => ({ ...current, ...Object.fromEntries(known) }));
-  }, []);
-
-  const readInstalledApps = useCallback(async () => {
-    const apps = ((await desktopApi()?.getInstalledApps?.()) ?? []) as (string | InstalledApp)[];
-    setInstalledApps(apps.map((app) => (typeof app === 'string' ? { name: app, isSuggested: false } : app)));
-  }, []);
-
-  useEffect(() => {
-    Promise.all([reread(), readInstalledApps()])
-      .catch((error) => console.error('[useAppLists] Failed to load the lists:', error))
-      .finally(() => setLoading(false));
-  }, [reread, readInstalledApps]);
-
-  useSettingsPush(
-    (changes) => {
-      const pushed = LIST_NAMES.filter((name) => Array.isArray(changes[SOURCES[name].key]));
-      if (pushed.length === 0) return false;
-      const next = Object.fromEntries(pushed.map((name) => [name, changes[SOURCES[name].key]]));
-      setLists((current) => ({ ...current, ...next }));
-      return true;
-    },
-    () => reread().catch((error) => console.error('[useAppLists] Failed to read the lists again:', error)),
-  );
+export function useAppLists({ settings, isLoading: awaitsSettings, take }: SettingsCopy) {
+  const { answer: installedApps = NONE, loading: awaitsApps } = useRequest('installed', readInstalledApps);
+  const isLoading = awaitsSettings || awaitsApps;
+  const noScanList = settings.no_scan_list ?? NONE;
+  const staticBlockList = settings.static_block_list ?? NONE;
+  const websiteAllowlist = settings.website_allowlist ?? NONE;
+  const subjectiveBlockList = settings.subjective_block_list ?? NONE;
 
   const operations = useMemo(() => {
+    const takeList = (list: ListName, entries: unknown) =>
+      take({ [SOURCES[list].key]: Array.isArray(entries) ? entries : [] });
+    const reread = async (list: ListName) => takeList(list, await desktopApi()?.[SOURCES[list].read]());
+
     /** One change of a list: refuse what is empty, ask, and take the new list or read it again. */
     const change =
       (
@@ -91,12 +55,9 @@ export function useAppLists() {
           const entry = words.empty ? text.trim() : text;
           if (words.empty && !entry) throw new Error(words.empty);
           const answer = await ask(entry);
-          if (!words.refused) {
-            setLists((current) => ({ ...current, [list]: Array.isArray(answer) ? answer : [] }));
-            return;
-          }
+          if (!words.refused) return takeList(list, answer);
           if (!answer) throw new Error(words.refused);
-          await reread([list]);
+          await reread(list);
         } catch (error) {
           console.error('[useAppLists]', member, 'failed:', error);
           throw error;
@@ -121,7 +82,7 @@ export function useAppLists() {
         const restore = desktopApi()?.restoreNoScanDefaults;
         if (!restore) throw new Error('restoreNoScanDefaults API not available');
         await restore();
-        await reread(['noScanList']);
+        await reread('noScanList');
       },
       addToWebsiteAllowlist: change('addToWebsiteAllowlist', 'websiteAllowlist', {
         missing: websites,
@@ -149,10 +110,26 @@ export function useAppLists() {
         refused: 'Failed to remove description from subjective block list',
       }),
     };
-  }, [reread]);
+  }, [take]);
 
   return useMemo(
-    () => ({ ...lists, installedApps, isLoading, ...operations }),
-    [lists, installedApps, isLoading, operations],
+    () => ({
+      noScanList,
+      staticBlockList,
+      websiteAllowlist,
+      subjectiveBlockList,
+      installedApps,
+      isLoading,
+      ...operations,
+    }),
+    [
+      noScanList,
+      staticBlockList,
+      websiteAllowlist,
+      subjectiveBlockList,
+      installedApps,
+      isLoading,
+      operations,
+    ],
   );
 }

@@ -1,51 +1,32 @@
 import type { Settings } from '@workmosaic/shared';
-import { useCallback, useEffect, useMemo, useState } from 'react';
-import { desktopApi } from '../desktopApi.ts';
-import { requireBridge, useSettingsPush } from './settingsPush.ts';
+import { useCallback, useMemo } from 'react';
+import { requireBridge, type SettingsCopy } from './useSettingsCopy.ts';
 
 type BlockerMode = Settings['blocker_mode'];
 
-export function useBlocker() {
-  const [blockerMode, setMode] = useState<BlockerMode>('strict');
-  const [isEnabled, setEnabled] = useState(true);
+export function useBlocker({ settings, take, reload }: SettingsCopy) {
+  const { blocker_mode: blockerMode, enabled: isEnabled } = settings;
 
-  const load = useCallback(async () => {
-    try {
-      const settings = await desktopApi()?.getSettings();
-      if (!settings) return;
-      setMode(settings.blocker_mode || 'strict');
-      setEnabled(settings.enabled ?? true);
-    } catch (error) {
-      console.error('[useBlocker] Failed to load the blocker settings:', error);
-    }
-  }, []);
-
-  useEffect(() => void load(), [load]);
-
-  useSettingsPush((changes) => {
-    if (changes.blocker_mode) setMode(changes.blocker_mode);
-    if (changes.enabled !== undefined) setEnabled(changes.enabled);
-    return changes.blocker_mode !== undefined || changes.enabled !== undefined;
-  }, load);
-
-  const setBlockerMode = useCallback(async (mode: BlockerMode) => {
-    const api = requireBridge();
-    try {
-      // Asked anew each time: the person may have allowed notifications a moment ago.
-      if (mode === 'friendly' && !(await api.checkNotificationSupport())) {
-        throw new Error(
-          'Notification mode requires notification support, which is not available on this device',
-        );
+  const setBlockerMode = useCallback(
+    async (mode: BlockerMode) => {
+      const api = requireBridge();
+      try {
+        // Asked anew each time: the person may have allowed notifications a moment ago.
+        if (mode === 'friendly' && !(await api.checkNotificationSupport())) {
+          throw new Error(
+            'Notification mode requires notification support, which is not available on this device',
+          );
+        }
+        take({ blocker_mode: mode });
+        await api.updateSettings({ blocker_mode: mode });
+      } catch (error) {
+        console.error('[useBlocker] Failed to set the blocker mode:', error);
+        await reload();
+        throw error;
       }
-      setMode(mode);
-      await api.updateSettings({ blocker_mode: mode });
-    } catch (error) {
-      console.error('[useBlocker] Failed to set the blocker mode:', error);
-      const stored = await api.getSettings().catch(() => null);
-      setMode(stored?.blocker_mode || 'strict');
-      throw error;
-    }
-  }, []);
+    },
+    [take, reload],
+  );
 
   return useMemo(
     () => ({ blockerMode, isEnabled, setBlockerMode }),

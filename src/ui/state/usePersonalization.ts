@@ -1,7 +1,6 @@
 import type { Settings } from '@workmosaic/shared';
-import { useCallback, useEffect, useMemo, useState } from 'react';
-import { desktopApi } from '../desktopApi.ts';
-import { requireBridge, useSettingsPush } from './settingsPush.ts';
+import { useCallback, useMemo } from 'react';
+import { requireBridge, type SettingsCopy } from './useSettingsCopy.ts';
 
 /** What the blocker may ask a person to type before it opens; each takes a moment to write, and to mean. */
 export const UNLOCK_PHRASE_PRESETS = [
@@ -17,33 +16,20 @@ const MIN_PHRASE_SPACES = 3;
 const IMAGE_MODES = ['basic', 'memes'];
 const THEMES = ['light', 'dark', 'system'];
 
-export function usePersonalization() {
-  const [unlockPhrases, setUnlockPhrases] = useState(UNLOCK_PHRASE_PRESETS);
-  const [blockerImageMode, storeImageMode] = useState<Settings['blocker_image_mode']>('basic');
-  const [theme, storeTheme] = useState<Settings['theme']>('dark');
+export function usePersonalization({ settings, isLoading, take }: SettingsCopy) {
+  const unlockPhrases = (isLoading ? null : settings.unlock_phrases) ?? UNLOCK_PHRASE_PRESETS;
+  const blockerImageMode = IMAGE_MODES.includes(settings.blocker_image_mode)
+    ? settings.blocker_image_mode
+    : 'basic';
+  const theme = THEMES.includes(settings.theme) ? settings.theme : 'dark';
 
-  const apply = useCallback((values: Partial<Settings>) => {
-    if (values.unlock_phrases) setUnlockPhrases(values.unlock_phrases);
-    if (IMAGE_MODES.includes(values.blocker_image_mode ?? '')) storeImageMode(values.blocker_image_mode!);
-    if (THEMES.includes(values.theme ?? '')) storeTheme(values.theme!);
-    return Boolean(values.unlock_phrases || values.blocker_image_mode || values.theme);
-  }, []);
-
-  const load = useCallback(async () => {
-    try {
-      apply((await desktopApi()?.getSettings()) ?? {});
-    } catch (error) {
-      console.error('[usePersonalization] Failed to load the settings:', error);
-    }
-  }, [apply]);
-
-  useEffect(() => void load(), [load]);
-  useSettingsPush(apply, load);
-
-  const storePhrases = useCallback(async (phrases: string[]) => {
-    await requireBridge().updateSettings({ unlock_phrases: phrases });
-    setUnlockPhrases(phrases);
-  }, []);
+  const storePhrases = useCallback(
+    async (phrases: string[]) => {
+      await requireBridge().updateSettings({ unlock_phrases: phrases });
+      take({ unlock_phrases: phrases });
+    },
+    [take],
+  );
 
   const addUnlockPhrase = useCallback(
     async (text: string) => {
@@ -71,17 +57,23 @@ export function usePersonalization() {
     [unlockPhrases, storePhrases],
   );
 
-  const setBlockerImageMode = useCallback(async (mode: Settings['blocker_image_mode']) => {
-    const api = requireBridge();
-    storeImageMode(mode);
-    await api.updateSettings({ blocker_image_mode: mode });
-  }, []);
+  const setBlockerImageMode = useCallback(
+    async (mode: Settings['blocker_image_mode']) => {
+      const api = requireBridge();
+      take({ blocker_image_mode: mode });
+      await api.updateSettings({ blocker_image_mode: mode });
+    },
+    [take],
+  );
 
-  const setTheme = useCallback(async (next: Settings['theme']) => {
-    const api = requireBridge();
-    storeTheme(next);
-    await api.updateSettings({ theme: next });
-  }, []);
+  const setTheme = useCallback(
+    async (next: Settings['theme']) => {
+      const api = requireBridge();
+      take({ theme: next });
+      await api.updateSettings({ theme: next });
+    },
+    [take],
+  );
 
   return useMemo(
     () => ({

@@ -1,7 +1,6 @@
 import { isScheduleActiveNow, type Schedule } from '@workmosaic/shared';
-import { useCallback, useEffect, useMemo, useState } from 'react';
-import { desktopApi } from '../desktopApi.ts';
-import { requireBridge, useSettingsPush } from './settingsPush.ts';
+import { useCallback, useEffect, useMemo, useReducer } from 'react';
+import { requireBridge, type SettingsCopy } from './useSettingsCopy.ts';
 
 const DAYS = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
 const DAY_MINUTES = 1440;
@@ -23,38 +22,14 @@ export function minutesToTime12Hour(minutes: unknown): string {
   return `${shown}:${String(minutes % 60).padStart(2, '0')} ${hour >= 12 ? 'PM' : 'AM'}`;
 }
 
-export function useSchedules() {
-  const [schedule, storeSchedule] = useState<Schedule | null>(null);
-  const [scheduleEnabled, setScheduleEnabled] = useState(false);
-  const [isLoading, setLoading] = useState(true);
-  const [now, setNow] = useState(() => new Date());
-
-  const load = useCallback(async () => {
-    try {
-      const settings = await desktopApi()?.getSettings();
-      if (!settings) return;
-      storeSchedule(sanitizeSchedule(settings.schedule));
-      setScheduleEnabled(settings.schedule_enabled === true);
-    } catch (error) {
-      console.error('[useSchedules] Failed to load the schedule:', error);
-    } finally {
-      setLoading(false);
-    }
-  }, []);
-
+export function useSchedules({ settings, isLoading, take }: SettingsCopy) {
+  const schedule = useMemo(() => sanitizeSchedule(settings.schedule), [settings.schedule]);
+  const scheduleEnabled = settings.schedule_enabled === true;
+  const [, tick] = useReducer((ticks: number) => ticks + 1, 0);
   useEffect(() => {
-    void load();
-    const clock = setInterval(() => setNow(new Date()), CLOCK_TICK_MS);
+    const clock = setInterval(tick, CLOCK_TICK_MS);
     return () => clearInterval(clock);
-  }, [load]);
-
-  useSettingsPush((changes) => {
-    if ('schedule' in changes) storeSchedule(sanitizeSchedule(changes.schedule));
-    if ('schedule_enabled' in changes) setScheduleEnabled(changes.schedule_enabled === true);
-    if (!('schedule' in changes || 'schedule_enabled' in changes)) return false;
-    setNow(new Date());
-    return true;
-  }, load);
+  }, []);
 
   const setSchedule = useCallback(async (next: Schedule) => {
     const api = requireBridge('Schedule API not available');
@@ -65,10 +40,11 @@ export function useSchedules() {
   }, []);
 
   const toggleScheduleEnabled = useCallback(async () => {
-    setScheduleEnabled(Boolean(await requireBridge('Schedule toggle API not available').toggleSchedule()));
-  }, []);
+    const api = requireBridge('Schedule toggle API not available');
+    take({ schedule_enabled: Boolean(await api.toggleSchedule()) });
+  }, [take]);
 
-  const isActive = !scheduleEnabled || !schedule || isScheduleActiveNow(schedule, now);
+  const isActive = !scheduleEnabled || !schedule || isScheduleActiveNow(schedule, new Date());
 
   return useMemo(
     () => ({

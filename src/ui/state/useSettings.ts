@@ -1,7 +1,7 @@
-import { DESKTOP_DEFAULTS, type Settings } from '@workmosaic/shared';
-import { useCallback, useEffect, useMemo, useState } from 'react';
+import type { Settings } from '@workmosaic/shared';
+import { useCallback, useMemo } from 'react';
 import { desktopApi } from '../desktopApi.ts';
-import { useSettingsPush } from './settingsPush.ts';
+import type { SettingsCopy } from './useSettingsCopy.ts';
 
 /** Two labels that say who changed something; they travel with a change and are no settings. */
 export interface ChangeLabels {
@@ -11,46 +11,7 @@ export interface ChangeLabels {
 
 export type SettingsChange = Partial<Settings> & ChangeLabels;
 
-/** The stored settings with what older files leave out. */
-export function withFills(stored: Partial<Settings>): Settings {
-  return {
-    ...(stored as Settings),
-    today_blocked_count: stored.today_blocked_count || 0,
-    weekly_blocked_count: stored.weekly_blocked_count || 0,
-    lifetime_blocked_count: stored.lifetime_blocked_count || 0,
-    streak: stored.streak || 0,
-    schedule: stored.schedule ?? null,
-    no_scan_list: [...(stored.no_scan_list ?? [])],
-    theme: stored.theme || 'dark',
-    blocker_image_mode: stored.blocker_image_mode || 'basic',
-    blocker_mode: stored.blocker_mode || 'strict',
-    enabled: stored.enabled ?? true,
-  };
-}
-
-export function useSettings() {
-  const [settings, setSettings] = useState<Settings>(DESKTOP_DEFAULTS);
-
-  const loadSettings = useCallback(async () => {
-    const api = desktopApi();
-    if (!api) return console.warn('[useSettings] No bridge; keeping the defaults');
-    try {
-      const stored = await api.getSettings();
-      if (!stored) throw new Error('No settings answered');
-      setSettings(withFills(stored));
-    } catch (error) {
-      console.error('[useSettings] Failed to load settings:', error);
-    }
-  }, []);
-
-  useEffect(() => void loadSettings(), [loadSettings]);
-
-  useSettingsPush((changes) => {
-    if (Object.keys(changes).length === 0) return false;
-    setSettings((current) => ({ ...current, ...changes }));
-    return true;
-  }, loadSettings);
-
+export function useSettings({ settings, take, reload: loadSettings }: SettingsCopy) {
   const updateSettings = useCallback(
     async (change: SettingsChange) => {
       const { _priority, _source, ...values } = change;
@@ -58,7 +19,7 @@ export function useSettings() {
         _priority,
         _source: _source ?? 'unknown',
       });
-      setSettings((current) => ({ ...current, ...values }));
+      take(values);
       try {
         await desktopApi()?.updateSettings(change as Record<string, unknown>);
       } catch (error) {
@@ -66,7 +27,7 @@ export function useSettings() {
         await loadSettings();
       }
     },
-    [loadSettings],
+    [take, loadSettings],
   );
 
   return useMemo(

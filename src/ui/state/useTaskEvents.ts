@@ -1,19 +1,32 @@
+import { messageOf } from '@workmosaic/shared';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { StatsEvent } from '../../bridge/statsEvents.ts';
 import { desktopApi } from '../desktopApi.ts';
-import { headOf, logPageError, messageOf } from '../pageErrors.ts';
+import { headOf, logPageError } from '../pageErrors.ts';
 
 export const TASK_SNAPSHOT_POLL_MS = 60_000;
 
 type TaskRow = Extract<StatsEvent, { kind: 'task_inserted' }>['row'];
 
-/** Sorts only what isn't in order yet: with every few seconds of work, tens of thousands of rows come by here. */
-function newestFirst(rows: TaskRow[]): TaskRow[] {
-  const isSorted = rows.every((row, index) => index === 0 || row.occurred_at <= rows[index - 1].occurred_at);
-  if (isSorted) return rows;
-  return rows.sort((a, b) =>
-    a.occurred_at < b.occurred_at ? 1 : Number(a.occurred_at > b.occurred_at) * -1,
-  );
+const newerFirst = (a: TaskRow, b: TaskRow) =>
+  a.occurred_at < b.occurred_at ? 1 : -Number(a.occurred_at > b.occurred_at);
+
+/** The lists that a new tail left in order. */
+const inOrder = new WeakSet<TaskRow[]>();
+
+/** Sorts only as far down as the tail reaches: every few seconds of work, tens of thousands of rows come by here. */
+function withNewTail(rows: TaskRow[], tailRows: readonly TaskRow[]): TaskRow[] {
+  // The tail is short and the frozen rows are many: only the tail's ids are worth an index.
+  const tail = new Map(tailRows.map((row) => [row.id, row]));
+  const frozen = rows.filter((row) => row.settled !== 0);
+  for (const row of frozen) tail.delete(row.id);
+  if (!inOrder.has(rows)) frozen.sort(newerFirst);
+  const oldest = [...tail.values()].sort(newerFirst).at(-1);
+  let reach = 0;
+  while (oldest && reach < frozen.length && frozen[reach].occurred_at > oldest.occurred_at) reach++;
+  const merged = [...tail.values(), ...frozen.slice(0, reach)].sort(newerFirst).concat(frozen.slice(reach));
+  inOrder.add(merged);
+  return merged;
 }
 
 /** The rows after one change that the background process reported. */
@@ -27,13 +40,8 @@ export function applyTaskEvent(rows: TaskRow[], event: StatsEvent): TaskRow[] {
     }
     case 'task_removed':
       return rows.filter((row) => row.id !== event.id);
-    case 'tasks_tail_replaced': {
-      const frozen = rows.filter((row) => row.settled !== 0);
-      // The tail is short and the frozen rows are many: only the tail's ids are worth an index.
-      const tail = new Map(event.rows.map((row) => [row.id, row]));
-      for (const { id } of frozen) tail.delete(id);
-      return newestFirst([...tail.values(), ...frozen]);
-    }
+    case 'tasks_tail_replaced':
+      return withNewTail(rows, event.rows);
     default:
       return rows;
   }
@@ -82,7 +90,7 @@ export function useTaskEvents(userId: string | undefined) {
       });
     } catch (error) {
       console.error('[useTaskEvents] getSnapshot failed:', error);
-      logPageError('renderer_snapshot_failed', { message: headOf(messageOf(error) ?? error) });
+      logPageError('renderer_snapshot_failed', { message: headOf(messageOf(error)) });
       if (currentUserId.current === asked) setServed({ ...nothingFor(asked), failed: true });
     }
   }, []);

@@ -3,29 +3,34 @@ import { useLandedTasks } from '../state/index.ts';
 import { hostDateKey, noonOfDate } from '../time/index.ts';
 import { runsDaySignature } from './daySignature.ts';
 import { liveWindow, withLiveTask } from './liveTask.ts';
-import type { TaskRow } from './taskRow.ts';
+import { rowsOfDays, type TaskRow } from './taskRow.ts';
 import { useLiveTask } from './useLiveTask.ts';
+import { visibleDayKeys } from './visibleDays.ts';
 
 export interface DayTimeline {
   /** The stored rows, of every day. */
   landed: readonly TaskRow[];
   live: TaskRow | null;
-  /** The stored rows with the live one. */
+  /** The days that are shown. */
+  visible: readonly string[];
+  /** Their stored rows, with the live one. */
   tasks: readonly TaskRow[];
   dayKey: string;
   dayStartMs: number;
-  /** Empty unless asked for, as are the bounds of a live row of this day. */
+  /** Empty in a week, as are the bounds of a live row of this day. */
   daySig: string;
   liveStartMs?: number;
   liveEndMs?: number;
 }
 
-/** What the timeline of a day is drawn from. */
-export function useDayTimeline(date: Date, withSignature = false): DayTimeline {
+/** What the timeline of a day, or of its week, is drawn from. */
+export function useDayTimeline(date: Date, extent: 'day' | 'week'): DayTimeline {
   const landed = useLandedTasks();
   const live = useLiveTask();
   const dayKey = hostDateKey(date);
-  const tasks = useMemo(() => withLiveTask(landed, live), [landed, live]);
+  const withSignature = extent === 'day';
+  const visible = useMemo(() => visibleDayKeys(extent, noonOfDate(dayKey)), [extent, dayKey]);
+  const tasks = useMemo(() => withLiveTask(rowsOfDays(landed, visible), live), [landed, visible, live]);
   const daySig = useMemo(
     () => (withSignature ? runsDaySignature(landed, dayKey) : ''),
     [landed, dayKey, withSignature],
@@ -37,6 +42,7 @@ export function useDayTimeline(date: Date, withSignature = false): DayTimeline {
     return {
       landed,
       live,
+      visible,
       tasks,
       dayKey,
       dayStartMs,
@@ -44,5 +50,5 @@ export function useDayTimeline(date: Date, withSignature = false): DayTimeline {
       liveStartMs: window?.startMs,
       liveEndMs: window?.endMs,
     };
-  }, [landed, live, tasks, dayKey, daySig, withSignature]);
+  }, [landed, live, visible, tasks, dayKey, daySig, withSignature]);
 }

@@ -8,10 +8,10 @@ import { ReadFailure } from '../dayCards/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { TaskBlockDetailDialog } from '../detail/index.ts';
 import { type DoneEntry, toDoneRows, WorkDonePopup, weekDoneMarkdown } from '../done/index.ts';
-import { useApp } from '../state/index.ts';
+import { useAuthState } from '../state/index.ts';
 import { addLocalDays, hostDateKey } from '../time/index.ts';
 import type { TimelineBlock } from '../timeline/index.ts';
-import { useDayTimeline, useEmptyTimelineHint, visibleDayKeys } from '../timeline/index.ts';
+import { useDayTimeline, useEmptyTimelineHint } from '../timeline/index.ts';
 import { TimelineDayPanel } from './TimelineDayPanel.tsx';
 import { useWorkItemLinks } from './useWorkItemLinks.ts';
 
@@ -79,15 +79,14 @@ function useTasksSource(userId: string | undefined): TasksSource {
 
 /** The person's time as a day, a week, or what a week got done. */
 export function Calendar() {
-  const userId = useApp().auth.user?.id;
+  const userId = useAuthState().user?.id;
   const timezone = useTimezone();
   const [date, setDate] = useState(() => new Date());
   const [view, setView] = useState(readTimelineView);
-  const day = useDayTimeline(date, view === 'day');
+  const day = useDayTimeline(date, view === 'day' ? 'day' : 'week');
   const fetchStretches = useStretchFetcher(userId);
   const tasksSource = useTasksSource(userId);
-  const visible = useMemo(() => visibleDayKeys(view === 'day' ? 'day' : 'week', date), [view, date]);
-  const { byBlock, refresh } = useWorkItemLinks(visible[0], visible.at(-1));
+  const { byBlock, refresh } = useWorkItemLinks(day.visible[0], day.visible.at(-1));
   const [selected, setSelected] = useState<TimelineBlock | null>(null);
   const [open, setOpen] = useState<'detail' | 'work' | 'blocks' | null>(null);
   const blockActions = useBlockActions();

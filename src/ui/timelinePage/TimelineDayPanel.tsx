@@ -2,7 +2,7 @@ import { memo } from 'react';
 import { EmptyDayBlocks } from '../blocks/index.ts';
 import { BlockedRow, DayCard, liveExtraSeconds, useDaySummary } from '../dayCards/index.ts';
 import { DoneIcon, doneEntryMinute, sortDoneEntries, threadLabel, useDayDoneEntries } from '../done/index.ts';
-import { Card, Placeholder } from '../kit/index.ts';
+import { Card, FailedRead, Placeholder } from '../kit/index.ts';
 import { formatSeconds } from '../surfaces/index.ts';
 import { endOfLocalDay, formatLocalTime, formatMinuteOfDay } from '../time/index.ts';
 import type { DaySummary } from '../timeline/index.ts';
@@ -27,7 +27,9 @@ interface TimelineDayPanelProps extends LiveBounds {
 /** The figures of the shown day, beside its grid. */
 export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDayPanelProps) {
   const { dayStartMs, localDate, sig, userId, liveStartMs, liveEndMs } = props;
-  const { summary, blocks } = useDaySummary(dayStartMs, localDate, sig, userId);
+  const day = useDaySummary(dayStartMs, localDate, sig, userId);
+  const { answer: summary, failed, refresh } = day.summary;
+  const { answer: blocks = [] } = day.blocks;
   return (
     <aside aria-label="The day's figures" className="flex w-72 shrink-0 flex-col gap-4 overflow-y-auto pb-4">
       {summary ? (
@@ -42,6 +44,7 @@ export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDa
           <TopSurfaces surfaces={summary.topSurfaces} />
           <DayCard
             caption="Distractions blocked"
+            request={day.blocks}
             onViewAll={blocks.length > DAY_PANEL_BLOCK_ROWS ? props.onViewAllBlocks : undefined}
           >
             {blocks.length === 0 && <EmptyDayBlocks />}
@@ -55,9 +58,7 @@ export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDa
           </DayCard>
         </>
       ) : (
-        <Card>
-          <Placeholder className="h-24" />
-        </Card>
+        <Card>{failed ? <FailedRead onRetry={refresh} /> : <Placeholder className="h-24" />}</Card>
       )}
     </aside>
   );
@@ -91,11 +92,13 @@ export function DayPanelWorkDone(props: {
   isToday: boolean;
   onViewAll: () => void;
 }) {
-  const entries = useDayDoneEntries(props.localDate, props.sig);
-  if (!entries) return null;
+  const request = useDayDoneEntries(props.localDate, props.sig);
+  if (request.loading) return null;
+  const { answer: entries = [] } = request;
   return (
     <DayCard
       caption="Work done"
+      request={request}
       onViewAll={entries.length > DAY_PANEL_DONE_ROWS ? props.onViewAll : undefined}
     >
       {entries.length === 0 && (

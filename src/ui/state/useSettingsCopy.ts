@@ -1,0 +1,85 @@
+import { DESKTOP_DEFAULTS, isRecord, type Settings } from '@workmosaic/shared';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { desktopApi } from '../desktopApi.ts';
+
+const REREAD_DELAY_MS = 100;
+
+export type SettingsCopy = ReturnType<typeof useSettingsCopy>;
+
+/** The stored settings with what older files leave out. */
+function withFills(stored: Partial<Settings>): Settings {
+  return {
+    ...(stored as Settings),
+    today_blocked_count: stored.today_blocked_count || 0,
+    weekly_blocked_count: stored.weekly_blocked_count || 0,
+    lifetime_blocked_count: stored.lifetime_blocked_count || 0,
+    streak: stored.streak || 0,
+    schedule: stored.schedule ?? null,
+    no_scan_list: [...(stored.no_scan_list ?? [])],
+    theme: stored.theme || 'dark',
+    blocker_image_mode: stored.blocker_image_mode || 'basic',
+    blocker_mode: stored.blocker_mode || 'strict',
+    enabled: stored.enabled ?? true,
+  };
+}
+
+/** An empty push only says that something changed; the account's allowed applications change this device's list. */
+const tellsEverything = (changes: Partial<Settings>) =>
+  Object.keys(changes).length > 0 && (!changes.user_allowed_apps || 'no_scan_list' in changes);
+
+/** The pages' one copy of the settings, which follows the background's pushes. The slices are views of it. */
+export function useSettingsCopy() {
+  const [settings, setSettings] = useState<Settings>(DESKTOP_DEFAULTS);
+  const [isLoading, setLoading] = useState(true);
+  /** For each read under way, what changed since it was asked: its answer may be older than that. */
+  const overtaking = useRef(new Set<Partial<Settings>>());
+
+  /** Changes the copy only. */
+  const take = useCallback((changes: Partial<Settings>) => {
+    for (const newer of overtaking.current) Object.assign(newer, changes);
+    setSettings((current) => ({ ...current, ...changes }));
+  }, []);
+
+  /** Never fails. */
+  const reload = useCallback(async () => {
+    const newer: Partial<Settings> = {};
+    overtaking.current.add(newer);
+    try {
+      const api = desktopApi();
+      if (!api) return console.warn('[useSettings] No bridge; keeping the defaults');
+      const stored = await api.getSettings();
+      if (!stored) throw new Error('No settings answered');
+      setSettings(withFills({ ...stored, ...newer }));
+    } catch (error) {
+      console.error('[useSettings] Failed to load settings:', error);
+    } finally {
+      overtaking.current.delete(newer);
+      setLoading(false);
+    }
+  }, []);
+
+  useEffect(() => {
+    void reload();
+    let pending: ReturnType<typeof setTimeout> | undefined;
+    const remove = desktopApi()?.onSettingsChanged((payload) => {
+      const changes: Partial<Settings> = isRecord(payload) ? payload : {};
+      take(changes);
+      if (tellsEverything(changes)) return;
+      clearTimeout(pending);
+      pending = setTimeout(reload, REREAD_DELAY_MS);
+    });
+    return () => {
+      clearTimeout(pending);
+      remove?.();
+    };
+  }, [reload, take]);
+
+  return useMemo(() => ({ settings, isLoading, take, reload }), [settings, isLoading, take, reload]);
+}
+
+/** The bridge, or a refusal in the words that the screens show. */
+export function requireBridge(refusal = 'Settings API not available') {
+  const api = desktopApi();
+  if (!api) throw new Error(refusal);
+  return api;
+}
