@@ -42,6 +42,17 @@ it.each<{ event: StatsEvent; ids: string }>([
   ).toBe(ids);
 });
 
+it('replaces one tail after another, however far back each reaches', () => {
+  const open = (id: string, minute: number) => storedRow(id, minute, { settled: 0 });
+  const tails = [[open('x', 35)], [storedRow('b', 20), open('y', 15)], [open('z', 40)], []];
+  let rows = [storedRow('c', 30), storedRow('b', 20), storedRow('a')];
+  const seen = tails.map((tail) => {
+    rows = applyTaskEvent(rows, { kind: 'tasks_tail_replaced', rows: tail });
+    return rows.map(({ id }) => id).join('');
+  });
+  expect(seen).toEqual(['xcba', 'cbya', 'zcba', 'cba']);
+});
+
 it('never shows the rows of one person to the next', async () => {
   const snapshots: ((snapshot: unknown) => void)[] = [];
   withStandIn({ 'stats:getSnapshot': () => new Promise((answer) => snapshots.push(answer)) });

@@ -11,21 +11,20 @@ type TaskRow = Extract<StatsEvent, { kind: 'task_inserted' }>['row'];
 const newerFirst = (a: TaskRow, b: TaskRow) =>
   a.occurred_at < b.occurred_at ? 1 : -Number(a.occurred_at > b.occurred_at);
 
-/** The lists that a new tail left in order. */
-const inOrder = new WeakSet<TaskRow[]>();
+/** For the lists that a new tail left in order: how many rows at their head it reached. All below are frozen. */
+const headLengths = new WeakMap<TaskRow[], number>();
 
-/** Sorts only as far down as the tail reaches: every few seconds of work, tens of thousands of rows come by here. */
+/** Looks only as far down as the tails reach: every few seconds of work, tens of thousands of rows come by here. */
 function withNewTail(rows: TaskRow[], tailRows: readonly TaskRow[]): TaskRow[] {
-  // The tail is short and the frozen rows are many: only the tail's ids are worth an index.
+  const oldest = tailRows.toSorted(newerFirst).at(-1);
+  let reach = headLengths.get(rows) ?? rows.length;
+  while (oldest && reach < rows.length && rows[reach].occurred_at >= oldest.occurred_at) reach++;
+  const frozen = rows.slice(0, reach).filter((row) => row.settled !== 0);
   const tail = new Map(tailRows.map((row) => [row.id, row]));
-  const frozen = rows.filter((row) => row.settled !== 0);
-  for (const row of frozen) tail.delete(row.id);
-  if (!inOrder.has(rows)) frozen.sort(newerFirst);
-  const oldest = [...tail.values()].sort(newerFirst).at(-1);
-  let reach = 0;
-  while (oldest && reach < frozen.length && frozen[reach].occurred_at > oldest.occurred_at) reach++;
-  const merged = [...tail.values(), ...frozen.slice(0, reach)].sort(newerFirst).concat(frozen.slice(reach));
-  inOrder.add(merged);
+  for (const { id } of frozen) tail.delete(id);
+  const head = [...tail.values(), ...frozen].sort(newerFirst);
+  const merged = head.concat(rows.slice(reach));
+  headLengths.set(merged, head.findLastIndex((row) => row.settled === 0) + 1);
   return merged;
 }
 

@@ -7,6 +7,7 @@ import {
   HASH_COLORS,
   SITE_CATEGORY_KEYS,
 } from './categories.ts';
+import { remembered } from './remembered.ts';
 
 const APP_PREFIX = 'app:';
 const DOMAIN_KEY_PATTERN = /\.(?:com|net|org|io|us|me|ai)$/;
@@ -23,11 +24,11 @@ export function siteKeyMatches(host: string, key: string): boolean {
   return DOMAIN_KEY_PATTERN.test(key) ? host === key || host.endsWith(`.${key}`) : host.includes(key);
 }
 
-export function categorizeSurface(key: string): CategoryKey | undefined {
+export const categorizeSurface = remembered((key): CategoryKey | undefined => {
   const { kind, name } = parseSurfaceKey(key);
   if (kind === 'app') return APP_CATEGORIES.get(name);
   return SITE_CATEGORY_KEYS.find(([, keys]) => keys.some((siteKey) => siteKeyMatches(name, siteKey)))?.[0];
-}
+});
 
 /** The same colour for the same text, on every machine. */
 export function hashColor(text: string): string {

@@ -1,15 +1,18 @@
 import { withoutWww } from '@workmosaic/shared';
 import type { SpanView } from '../../bridge/channels/timeline.ts';
 import { APP_DISPLAY_NAMES } from './categories.ts';
+import { remembered } from './remembered.ts';
 
 /** A span as the background process hands it out: no title and no captured text. */
 export type BlockSpan = SpanView;
+
+const hostOfIdentity = remembered((identity) => URL.parse(identity)?.hostname);
 
 /** The surface key of a span: "app:" and the application's name, or the web host. */
 export function spanSurfaceKey(span: Pick<BlockSpan, 'surface_type' | 'surface_identity' | 'app'>): string {
   if (span.surface_type === 'app') return `app:${span.app}`;
   const identity = span.surface_identity ?? '';
-  const host = URL.parse(identity)?.hostname;
+  const host = hostOfIdentity(identity);
   if (host) return withoutWww(host);
   return withoutWww(identity.replace(/^https?:\/\//, '')).split('/', 1)[0] || span.app || 'web';
 }

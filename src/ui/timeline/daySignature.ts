@@ -4,7 +4,6 @@ import { rowsOfDays, type TaskRow } from './taskRow.ts';
 export { RUNS_SIGNATURE_FIELDS };
 
 const FIELD_SEPARATOR = '\u0001';
-const ROW_SEPARATOR = '\u0002';
 const SURFACE_SEPARATOR = '\u0003';
 
 type Fields = readonly (keyof TaskRow)[];
@@ -17,32 +16,36 @@ function textOfRow(row: TaskRow, fields: Fields): string {
   return values.join(FIELD_SEPARATOR);
 }
 
-interface Signed {
-  rows: readonly TaskRow[];
-  signature: string;
+/** Two independent hashes of 32 bits. */
+function hashesOf(text: string): [number, number] {
+  let [a, b] = [0x811c9dc5, 0x9e3779b9];
+  for (let index = 0; index < text.length; index++) {
+    const code = text.charCodeAt(index);
+    a = Math.imul(a ^ code, 0x01000193);
+    b = Math.imul(b ^ code, 0x5bd1e995);
+    b ^= b >>> 15;
+  }
+  return [a >>> 0, b >>> 0];
 }
 
-/**
- * A row never changes, another takes its place: so a day that still has the same rows isn't written again. It is
- * found by the first of them.
- */
-const signedByFields = new Map<Fields, WeakMap<TaskRow, Signed>>();
+/** A row never changes, another takes its place: so each is read once. */
+const hashedByFields = new Map<Fields, WeakMap<TaskRow, [number, number]>>();
 
 export const areSameRows = (a: readonly TaskRow[], b: readonly TaskRow[]): boolean =>
   a.length === b.length && a.every((row, index) => row === b[index]);
 
 /** Changes whenever one of the rows changes in one of the fields, whatever their order. */
 export function rowsSignature(rows: readonly TaskRow[], fields: Fields): string {
-  if (rows.length === 0) return '0|';
-  const signed = signedByFields.get(fields) ?? new WeakMap<TaskRow, Signed>();
-  signedByFields.set(fields, signed);
-  const known = signed.get(rows[0]);
-  if (known && areSameRows(known.rows, rows)) return known.signature;
-
-  const texts = rows.map((row) => textOfRow(row, fields));
-  const signature = `${texts.length}|${texts.sort().join(ROW_SEPARATOR)}`;
-  signed.set(rows[0], { rows, signature });
-  return signature;
+  const hashed = hashedByFields.get(fields) ?? new WeakMap<TaskRow, [number, number]>();
+  hashedByFields.set(fields, hashed);
+  let [sumA, sumB] = [0, 0];
+  for (const row of rows) {
+    if (!hashed.has(row)) hashed.set(row, hashesOf(textOfRow(row, fields)));
+    const [a, b] = hashed.get(row)!;
+    sumA += a;
+    sumB += b;
+  }
+  return `${rows.length}|${sumA}|${sumB}`;
 }
 
 /** Changes whenever a stored row of the day changes in a way that could change its runs. */
@@ -53,12 +56,7 @@ export function runsDaySignature(rows: readonly TaskRow[], dayKey: string): stri
   );
 }
 
-/** A page that comes back finds the same rows, and their long signature with them. */
-const knownRanges = new WeakMap<readonly TaskRow[], string>();
-
 export function runsRangeSignature(rows: readonly TaskRow[], dayKeys: readonly string[]): string {
   const shown = rowsOfDays(rows, dayKeys);
-  const signature = knownRanges.get(shown) ?? dayKeys.map((key) => runsDaySignature(shown, key)).join(';');
-  knownRanges.set(shown, signature);
-  return signature;
+  return dayKeys.map((key) => runsDaySignature(shown, key)).join(';');
 }

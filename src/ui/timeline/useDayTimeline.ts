@@ -30,10 +30,11 @@ export function useDayTimeline(date: Date, extent: 'day' | 'week'): DayTimeline 
   const dayKey = hostDateKey(date);
   const withSignature = extent === 'day';
   const visible = useMemo(() => visibleDayKeys(extent, noonOfDate(dayKey)), [extent, dayKey]);
-  const tasks = useMemo(() => withLiveTask(rowsOfDays(landed, visible), live), [landed, visible, live]);
+  const shown = useMemo(() => rowsOfDays(landed, visible), [landed, visible]);
+  const tasks = useMemo(() => withLiveTask(shown, live), [shown, live]);
   const daySig = useMemo(
-    () => (withSignature ? runsDaySignature(landed, dayKey) : ''),
-    [landed, dayKey, withSignature],
+    () => (withSignature ? runsDaySignature(shown, dayKey) : ''),
+    [shown, dayKey, withSignature],
   );
   return useMemo(() => {
     const isLiveDay = withSignature && live?.local_date === dayKey;

@@ -1,0 +1,13 @@
+const MOST_REMEMBERED = 4096;
+
+/** For a pure rule over texts that is asked about the same few hundred again at every change of a day. */
+export function remembered<Answer>(rule: (text: string) => Answer): (text: string) => Answer {
+  const answers = new Map<string, Answer>();
+  return (text) => {
+    if (!answers.has(text)) {
+      if (answers.size >= MOST_REMEMBERED) answers.clear();
+      answers.set(text, rule(text));
+    }
+    return answers.get(text) as Answer;
+  };
+}
