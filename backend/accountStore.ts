@@ -1,4 +1,5 @@
 import { createHash, randomBytes, randomInt, randomUUID, scryptSync, timingSafeEqual } from 'node:crypto';
+import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { type Backend, type Body, Refusal } from './backend.ts';
 
 const ACCESS_TOKEN_SEC = 3600;
@@ -7,7 +8,7 @@ const ACCESS_TOKEN_SEC = 3600;
  * than the program waits for an answer before it asks again: a slow answer would end the session otherwise.
  */
 const REUSE_MS = 30_000;
-const MAIL_CODE_MS = 3_600_000;
+const MAIL_CODE_MS = ONE_HOUR_MS;
 const MAIL_CODE_TRIES = 5;
 const PROVIDER_CODE_MS = 300_000;
 
@@ -276,7 +277,7 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
 }
 
 export function mailAddress(body: Body | undefined): string {
-  const email = String(body?.email ?? '').trim();
+  const email = typeof body?.email === 'string' ? body.email.trim() : '';
   if (!/^[^\s@]+@[^\s@]+$/.test(email)) {
     throw refusal(400, 'validation_failed', 'Unable to validate email address');
   }

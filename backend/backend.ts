@@ -1,5 +1,6 @@
 import type Database from 'better-sqlite3';
 import type { Express, Request } from 'express';
+import type { ZodType } from 'zod';
 import type { AccessClaims } from './tokens.ts';
 
 /** The person a request was made for, read from its bearer token. */
@@ -19,6 +20,26 @@ export class Refusal extends Error {
     this.status = status;
     this.body = typeof body === 'string' ? { error: body } : body;
   }
+}
+
+/** What a request holds, once it is known to have the schema's form; else a refusal that names what is wrong. */
+export function checked<Value>(schema: ZodType<Value>, given: unknown): Value {
+  const { success, data, error } = schema.safeParse(given ?? {});
+  if (success) return data;
+  const [{ path, message: fault }] = error.issues;
+  const message = `${path.join('.') || 'body'}: ${fault}`;
+  // The clients of procedures, functions and accounts each read a field of their own.
+  throw new Refusal(400, { code: '22023', message, error: message, msg: message });
+}
+
+export interface BucketRules {
+  /** Anybody may fetch its objects by their public address. */
+  isPublic: boolean;
+  maxBytes: number;
+  /** The content types that it takes. */
+  types: readonly string[];
+  /** Whether the person may upload, list and remove the object at this path. */
+  mayManage(caller: Caller, path: string): boolean;
 }
 
 export interface TableRules {
@@ -41,12 +62,27 @@ export interface Backend {
   /** The address that requests reach, known once the backend listens. */
   readonly url: () => string;
   readonly now: () => number;
-  /** Everything that is neither function, procedure nor table: Express routes. */
+  /** Everything that is neither function, procedure, table nor bucket: Express routes, which use `checked`. */
   readonly http: Express;
   /** `POST /functions/v1/<name>` for a signed-in person; the answer is sent as JSON. */
-  edgeFunction(name: string, answer: (caller: Caller, body: Body, request: Request) => unknown): void;
-  /** `POST /rest/v1/rpc/<name>` for a signed-in person, the data client's `rpc`. */
-  procedure(name: string, answer: (caller: Caller, args: Body) => unknown): void;
+  edgeFunction<Given>(
+    name: string,
+    schema: ZodType<Given>,
+    answer: (caller: Caller, body: Given) => unknown,
+  ): void;
+  /** The same for whoever has the program's public key, signed in or not. */
+  openFunction<Given>(name: string, schema: ZodType<Given>, answer: (body: Given) => unknown): void;
+  /**
+   * `POST /rest/v1/rpc/<name>` for a signed-in person, the data client's `rpc`. It runs in one transaction, so it
+   * can't wait for anything, and one that throws leaves neither rows nor mails.
+   */
+  procedure<Given>(
+    name: string,
+    schema: ZodType<Given>,
+    answer: (caller: Caller, args: Given) => unknown,
+  ): void;
+  /** `/storage/v1/object/<name>`, the data client's `storage.from`: upload, list, remove and public addresses. */
+  bucket(name: string, rules: BucketRules): void;
   /** `/rest/v1/<name>`, the data client's `from`, over the SQLite table of the same name. */
   table(name: string, rules: TableRules): void;
   /** The signed-in person behind a request, or a refusal with status 401. */
@@ -56,7 +92,7 @@ export interface Backend {
   mail(mail: { to: string; subject: string; text: string }): void;
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: a request's JSON, checked by the endpoint that reads it
+// biome-ignore lint/suspicious/noExplicitAny: JSON whose form only its reader knows
 export type Body = Record<string, any>;
 
 export type EndpointModule = (backend: Backend) => void;

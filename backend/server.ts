@@ -6,7 +6,8 @@ import { join } from 'node:path';
 import { LOCAL_BACKEND_ANON_KEY, LOCAL_BACKEND_PORT } from '@workmosaic/shared';
 import Database from 'better-sqlite3';
 import express, { type NextFunction, type Request, type Response } from 'express';
-import { type Backend, type Caller, type EndpointModule, Refusal } from './backend.ts';
+import { type Backend, type Caller, checked, type EndpointModule, Refusal } from './backend.ts';
+import { serveBucket } from './buckets.ts';
 import { endpointModules } from './endpoints/index.ts';
 import { createMailbox } from './mailbox.ts';
 import { serveTable, type TableAnswer } from './tables.ts';
@@ -66,16 +67,23 @@ export async function startBackend({
     callerOf,
     signAccessToken: (claims) => signAccessToken(claims, secret),
     mail: createMailbox(http, db, now),
-    edgeFunction(name, answer) {
+    edgeFunction(name, schema, answer) {
       http.post(`/functions/v1/${name}`, async (request, response) => {
-        response.json((await answer(callerOf(request), request.body ?? {}, request)) ?? {});
+        response.json((await answer(callerOf(request), checked(schema, request.body))) ?? {});
       });
     },
-    procedure(name, answer) {
-      http.post(`/rest/v1/rpc/${name}`, async (request, response) => {
-        response.json((await answer(callerOf(request), request.body ?? {})) ?? null);
+    openFunction(name, schema, answer) {
+      http.post(`/functions/v1/${name}`, async (request, response) => {
+        if (request.get('apikey') !== LOCAL_BACKEND_ANON_KEY) throw new Refusal(401, 'Invalid API key');
+        response.json((await answer(checked(schema, request.body))) ?? {});
       });
     },
+    procedure(name, schema, answer) {
+      http.post(`/rest/v1/rpc/${name}`, (request, response) => {
+        response.json(db.transaction(answer)(callerOf(request), checked(schema, request.body)) ?? null);
+      });
+    },
+    bucket: (name, rules) => serveBucket(backend, name, rules),
     table(name, rules) {
       const serve = serveTable(db, name, rules);
       http.all(`/rest/v1/${name}`, (request, response) => {

@@ -1,13 +1,20 @@
-/** What the program sends about one visit, or about one call with everything shown during it. */
-export interface Artifact {
-  span_id: string;
-  app?: string;
-  title?: string;
-  url?: string;
-  surface_text?: string;
-  call?: boolean;
-  active_seconds?: number;
-}
+import { withoutWww } from '@workmosaic/shared';
+import { z } from 'zod';
+
+/**
+ * What the program sends about one visit, or about one call with everything shown during it.
+ * An odd detail is dropped: refused, its visit would come back with every batch and keep all others unnamed.
+ */
+export const Artifact = z.object({
+  span_id: z.string(),
+  app: z.string().optional().catch(undefined),
+  title: z.string().optional().catch(undefined),
+  url: z.string().optional().catch(undefined),
+  surface_text: z.string().optional().catch(undefined),
+  call: z.boolean().optional().catch(undefined),
+  active_seconds: z.number().optional().catch(undefined),
+});
+export type Artifact = z.infer<typeof Artifact>;
 
 /** What a visit was about, and the names that a task of it may have. */
 export interface Subject {
@@ -136,7 +143,7 @@ function appSubject({ app = '', title, surface_text }: Artifact): Subject {
 }
 
 function pageSubject({ title, active_seconds = 0 }: Artifact, url: URL): Subject {
-  const host = url.hostname.replace(/^www\./, '');
+  const host = withoutWww(url.hostname);
   const site = siteName(host, title);
   const parts = titleParts(title, site);
   const page = { place: site, shown: parts[0] };

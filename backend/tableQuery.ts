@@ -23,7 +23,7 @@ const COMPARE: Record<string, string> = {
   like: 'LIKE',
   ilike: 'LIKE',
 };
-const IS: Record<string, string> = { null: 'NULL', true: '1', false: '0' };
+const IS = new Map(Object.entries({ null: 'NULL', true: '1', false: '0' }));
 const NULLS: Record<string, string> = { nullsfirst: ' NULLS FIRST', nullslast: ' NULLS LAST' };
 const NOT_A_FILTER = new Set(['select', 'order', 'limit', 'offset', 'on_conflict', 'columns']);
 
@@ -42,7 +42,7 @@ function compare(column: string, condition: string): Condition {
   const [operator, ...rest] = condition.split('.');
   const operand = rest.join('.');
   if (operator === 'is') {
-    const value = IS[operand.toLowerCase()];
+    const value = IS.get(operand.toLowerCase());
     if (value === undefined) throw new Refusal(400, { message: `is.${operand}?` });
     return { sql: `${column} IS ${value}`, values: [] };
   }
@@ -78,7 +78,7 @@ export function orderOf(query: URLSearchParams, column: ColumnOf): string {
   if (terms.length === 0) return '';
   const sorted = terms.map((term) => {
     const [key, ...how] = term.split('.');
-    const nulls = NULLS[how.find((word) => word in NULLS) ?? ''] ?? '';
+    const nulls = NULLS[how.find((word) => Object.hasOwn(NULLS, word)) ?? ''] ?? '';
     return `${column(key)} ${how.includes('desc') ? 'DESC' : 'ASC'}${nulls}`;
   });
   return `ORDER BY ${sorted.join(', ')}`;

@@ -1,6 +1,7 @@
-import type Database from 'better-sqlite3';
+import Database from 'better-sqlite3';
 import type { Request } from 'express';
-import { type Body, type Caller, Refusal, type TableRules } from './backend.ts';
+import { z } from 'zod';
+import { type Body, type Caller, checked, Refusal, type TableRules } from './backend.ts';
 import { type Condition, columnsOf, filtersOf, orderOf } from './tableQuery.ts';
 
 export interface TableAnswer {
@@ -8,6 +9,19 @@ export interface TableAnswer {
   rows: Body[] | null;
   range?: string;
 }
+
+const Row = z.record(z.string(), z.unknown()).refine((row) => Object.keys(row).length > 0, 'names no column');
+const Window = z.object({
+  limit: z.coerce.number().int().default(-1),
+  offset: z.coerce.number().int().default(0),
+});
+
+/** The hosted database's codes for what SQLite refuses; anything else that it refuses is a wrong value. */
+const CONFLICTS: Record<string, string> = {
+  SQLITE_CONSTRAINT_PRIMARYKEY: '23505',
+  SQLITE_CONSTRAINT_UNIQUE: '23505',
+  SQLITE_CONSTRAINT_FOREIGNKEY: '23503',
+};
 
 /** Answers the data client's requests for one table, each person their own rows. */
 export function serveTable(db: Database.Database, name: string, rules: TableRules) {
@@ -56,8 +70,7 @@ export function serveTable(db: Database.Database, name: string, rules: TableRule
   const read = (request: Request, caller: Caller | null): TableAnswer => {
     const query = queryOf(request);
     const { sql, values } = where(request, caller);
-    const limit = Number(query.get('limit') ?? -1);
-    const offset = Number(query.get('offset') ?? 0);
+    const { limit, offset } = checked(Window, Object.fromEntries(query));
     const rows = db
       .prepare(
         `SELECT ${columnsOf(query, column)} FROM "${name}" WHERE ${sql} ${orderOf(query, column)} LIMIT ? OFFSET ?`,
@@ -98,14 +111,14 @@ export function serveTable(db: Database.Database, name: string, rules: TableRule
   };
 
   const insert = (request: Request, caller: Caller): TableAnswer => {
-    const given: Body[] = Array.isArray(request.body) ? request.body : [request.body];
+    const given = checked(z.array(Row), [request.body].flat());
     const rows = db.transaction(() => given.map((row) => insertRow(request, caller, row)))();
     const inserted = rows.filter((row) => row !== undefined);
     return { status: 201, rows: returned(request, inserted) };
   };
 
   const update = (request: Request, caller: Caller): TableAnswer => {
-    const changes = request.body as Body;
+    const changes = checked(Row, request.body);
     refuseForOthers(changes, caller);
     const keys = Object.keys(changes);
     const { sql, values } = where(request, caller);
@@ -145,8 +158,20 @@ export function serveTable(db: Database.Database, name: string, rules: TableRule
     const change = changes[request.method as keyof typeof changes];
     if (!change || (rules.allow && !rules.allow.includes(change.right))) throw notYours(name);
     if (!caller) throw new Refusal(401, { message: 'JWT required' });
-    return change.carryOut(request, caller);
+    try {
+      return change.carryOut(request, caller);
+    } catch (error) {
+      throw asRefusal(error);
+    }
   };
+}
+
+/** The statement is made from the request: where SQLite won't take it or its values, the request is at fault. */
+function asRefusal(error: unknown): unknown {
+  if (!(error instanceof Database.SqliteError) || !/^SQLITE_(CONSTRAINT|MISMATCH|ERROR)/.test(error.code))
+    return error;
+  const conflict = CONFLICTS[error.code];
+  return new Refusal(conflict ? 409 : 400, { code: conflict ?? '22023', message: error.message });
 }
 
 function queryOf(request: Request): URLSearchParams {

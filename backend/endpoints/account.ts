@@ -1,8 +1,20 @@
+import { z } from 'zod';
 import { createAccountStore, mailAddress, refusal } from '../accountStore.ts';
-import { type Backend, type Body, Refusal } from '../backend.ts';
+import { type Backend, checked, Refusal } from '../backend.ts';
 import { accountPages } from './accountPages.ts';
 
 const SHORTEST_PASSWORD = 6;
+
+/** A text that is missing is refused by whatever it should have proved, in that proof's own words. */
+const text = z.string().default('');
+const Proofs = z.object({
+  email: text,
+  password: text,
+  token: text,
+  auth_code: text,
+  code_verifier: text,
+  refresh_token: text,
+});
 
 /** Sign-up, sign-in and sessions, as the hosted account service answers them. */
 export function accountEndpoints(backend: Backend): void {
@@ -21,11 +33,10 @@ export function accountEndpoints(backend: Backend): void {
   };
 
   http.post('/auth/v1/token', (request, response) => {
-    const body: Body = request.body ?? {};
+    const body = checked(Proofs, request.body);
     const grants: Record<string, () => object> = {
-      password: () => accounts.openSession(accounts.checkPassword(String(body.email), String(body.password))),
-      pkce: () =>
-        accounts.openSession(accounts.redeemProviderCode(String(body.auth_code), String(body.code_verifier))),
+      password: () => accounts.openSession(accounts.checkPassword(body.email, body.password)),
+      pkce: () => accounts.openSession(accounts.redeemProviderCode(body.auth_code, body.code_verifier)),
       refresh_token: () => accounts.refresh(body.refresh_token),
     };
     const grant = String(request.query.grant_type);
@@ -35,7 +46,7 @@ export function accountEndpoints(backend: Backend): void {
 
   http.post('/auth/v1/signup', (request, response) => {
     const email = mailAddress(request.body);
-    const password = String(request.body.password ?? '');
+    const { password } = checked(Proofs, request.body);
     if (password.length < SHORTEST_PASSWORD) {
       throw refusal(422, 'weak_password', `Password should be at least ${SHORTEST_PASSWORD} characters`);
     }
@@ -74,7 +85,7 @@ export function accountEndpoints(backend: Backend): void {
 
   http.post('/auth/v1/verify', (request, response) => {
     const email = mailAddress(request.body);
-    response.json(accounts.openSession(accounts.redeemMailCode(email, String(request.body.token))));
+    response.json(accounts.openSession(accounts.redeemMailCode(email, checked(Proofs, request.body).token)));
   });
 
   http.post('/auth/v1/logout', (request, response) => {
@@ -82,7 +93,7 @@ export function accountEndpoints(backend: Backend): void {
     response.status(204).end();
   });
 
-  backend.edgeFunction('mint-auth-session', (caller) => {
+  backend.edgeFunction('mint-auth-session', z.object({}), (caller) => {
     if (!accounts.isLive(caller.sessionId)) throw new Refusal(401, 'Session not found');
     return accounts.openSession(accounts.findUser('id', caller.id)!);
   });

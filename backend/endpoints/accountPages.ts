@@ -1,13 +1,15 @@
 import { escapeHtml } from '@workmosaic/shared';
 import express from 'express';
+import { z } from 'zod';
 import { type AccountStore, mailAddress } from '../accountStore.ts';
-import { type Backend, type Body, Refusal } from '../backend.ts';
+import { type Backend, checked, Refusal } from '../backend.ts';
 import { NAVIGATION, sendPage } from '../page.ts';
 
 /** The addresses that the program listens on for the provider's answer. */
 const ALLOWED_REDIRECT = /^http:\/\/127\.0\.0\.1:5368[2-6](?:\/|$)/;
 
 const readForm = express.urlencoded({ extended: false });
+const Form = z.record(z.string(), z.string());
 
 /** What a person sees of the account service in a browser. */
 export function accountPages(backend: Backend, accounts: AccountStore): void {
@@ -18,17 +20,17 @@ export function accountPages(backend: Backend, accounts: AccountStore): void {
 
 /** Plays the outside sign-in provider: whoever is named in the form is signed in. */
 function providerPage({ http }: Backend, accounts: AccountStore): void {
-  const readFlow = (source: Body) => {
-    const redirectTo = String(source.redirect_to);
+  const readFlow = (source: z.infer<typeof Form>) => {
+    const { redirect_to: redirectTo = '' } = source;
     if (!ALLOWED_REDIRECT.test(redirectTo)) throw new Refusal(400, 'redirect_to is not an allowed address');
     if (source.code_challenge_method !== 'S256' || !source.code_challenge) {
       throw new Refusal(400, 'code_challenge with the method S256 is required');
     }
-    return { redirectTo: new URL(redirectTo), challenge: String(source.code_challenge) };
+    return { redirectTo: new URL(redirectTo), challenge: source.code_challenge };
   };
 
   http.get('/auth/v1/authorize', (request, response) => {
-    readFlow(request.query);
+    readFlow(checked(Form, request.query));
     const hidden = ['redirect_to', 'code_challenge', 'code_challenge_method']
       .map((name) => `<input type="hidden" name="${name}" value="${escapeHtml(request.query[name])}">`)
       .join('');
@@ -48,7 +50,7 @@ function providerPage({ http }: Backend, accounts: AccountStore): void {
   });
 
   http.post('/auth/v1/authorize', readForm, (request, response) => {
-    const { redirectTo, challenge } = readFlow(request.body ?? {});
+    const { redirectTo, challenge } = readFlow(checked(Form, request.body));
     if (request.body.deny) {
       redirectTo.searchParams.set('error', 'access_denied');
       redirectTo.searchParams.set('error_description', 'The sign-in was cancelled at the provider');
@@ -82,7 +84,7 @@ function sessionsPage({ http }: Backend, accounts: AccountStore): void {
     });
   });
   http.post('/sessions/revoke', readForm, (request, response) => {
-    accounts.revoke(String(request.body?.id));
+    accounts.revoke(checked(Form, request.body).id ?? '');
     response.redirect(303, '/sessions');
   });
   http.post('/sessions/confirmation', readForm, (request, response) => {

@@ -1,11 +1,29 @@
 import { randomBytes } from 'node:crypto';
 import { gunzipSync } from 'node:zlib';
-import { escapeHtml, LOCAL_BACKEND_ANON_KEY } from '@workmosaic/shared';
+import { escapeHtml } from '@workmosaic/shared';
+import { z } from 'zod';
 import { type Backend, type Body, Refusal } from '../backend.ts';
 import { NAVIGATION, sendPage } from '../page.ts';
 
 const BUNDLE_CAP_BYTES = 5 * 1024 * 1024;
 const LATEST_ERRORS = 5;
+
+const BugReport = z.object({
+  device_id: z.string().min(1),
+  tester_text: z.string().min(1),
+  bundle_gz_b64: z.string(),
+  app_version: z.string().nullish(),
+  user_id: z.string().nullish(),
+  contact: z.string().nullish(),
+});
+
+const HelpMessage = z.object({
+  subject: z.string().min(1),
+  message: z.string().min(1),
+  topic: z.string().nullish(),
+  appVersion: z.string().nullish(),
+  platform: z.string().nullish(),
+});
 
 interface StoredReport {
   id: string;
@@ -19,39 +37,39 @@ interface StoredReport {
 }
 
 /** Bug reports, which arrive without an account, with a page to read them; and help messages, which go by mail. */
-export function diagnosticsEndpoints({ db, http, now, edgeFunction, mail }: Backend): void {
+export function diagnosticsEndpoints({ db, http, now, edgeFunction, openFunction, mail }: Backend): void {
   db.exec(`CREATE TABLE IF NOT EXISTS bug_reports (
     id TEXT PRIMARY KEY, received_at INTEGER NOT NULL, device_id TEXT NOT NULL, app_version TEXT NOT NULL,
     user_id TEXT, tester_text TEXT NOT NULL, contact TEXT NOT NULL, bundle TEXT NOT NULL
   )`);
 
-  http.post('/functions/v1/submit-bug-report', (request, response) => {
-    if (request.get('apikey') !== LOCAL_BACKEND_ANON_KEY) throw new Refusal(401, 'Invalid API key');
-    const { device_id, app_version, user_id, tester_text, contact, bundle_gz_b64 } = request.body ?? {};
-    if (!device_id || !tester_text) throw new Refusal(400, 'device_id and tester_text are required');
+  openFunction('submit-bug-report', BugReport, (report) => {
     const id = randomBytes(4).toString('hex');
     db.prepare('INSERT INTO bug_reports VALUES (?, ?, ?, ?, ?, ?, ?, ?)').run(
       id,
       now(),
-      String(device_id),
-      String(app_version ?? ''),
-      user_id ? String(user_id) : null,
-      String(tester_text),
-      String(contact ?? ''),
-      unpack(bundle_gz_b64),
+      report.device_id,
+      report.app_version ?? '',
+      report.user_id || null,
+      report.tester_text,
+      report.contact ?? '',
+      unpack(report.bundle_gz_b64),
     );
-    response.json({ report_id: id });
+    return { report_id: id };
   });
 
-  edgeFunction('send-help-message', (caller, { topic, subject, message, appVersion, platform }) => {
-    if (!subject || !message) throw new Refusal(400, 'subject and message are required');
-    mail({
-      to: 'the support team',
-      subject: `${topic}: ${subject}`,
-      text: `${message}\n\n${caller.email} · ${appVersion} on ${platform}`,
-    });
-    return { success: true };
-  });
+  edgeFunction(
+    'send-help-message',
+    HelpMessage,
+    (caller, { topic, subject, message, appVersion, platform }) => {
+      mail({
+        to: 'the support team',
+        subject: `${topic}: ${subject}`,
+        text: `${message}\n\n${caller.email} · ${appVersion} on ${platform}`,
+      });
+      return { success: true };
+    },
+  );
 
   http.get('/reports', (request, response) => {
     const reports = db
@@ -78,10 +96,10 @@ export function diagnosticsEndpoints({ db, http, now, edgeFunction, mail }: Back
   });
 }
 
-function unpack(packed: unknown): string {
+function unpack(packed: string): string {
   let text: string;
   try {
-    const bytes = Buffer.from(String(packed ?? ''), 'base64');
+    const bytes = Buffer.from(packed, 'base64');
     text = gunzipSync(bytes, { maxOutputLength: BUNDLE_CAP_BYTES }).toString();
     JSON.parse(text);
   } catch (error) {

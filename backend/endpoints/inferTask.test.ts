@@ -1,17 +1,14 @@
 import { expect, it } from 'vitest';
-import type { Backend, Body, Caller } from '../backend.ts';
 import type { Artifact } from '../subjects.ts';
-import { type FixedLabel, inferTaskEndpoints } from './inferTask.ts';
+import { type FixedLabel, nameTasks } from './inferTask.ts';
 
 type Task = { label: string; evidence: string; continuation_of: string | null; span_ids: string[] };
 
-/** Asks the endpoint as the program does. */
-function label(artifacts: Partial<Artifact>[], currentTasks: Body[] = [], fixed?: FixedLabel[]): Task[] {
-  const functions = new Map<string, Parameters<Backend['edgeFunction']>[1]>();
-  inferTaskEndpoints(
-    { edgeFunction: (name: string, answer) => void functions.set(name, answer) } as Backend,
-    fixed,
-  );
+function label(
+  artifacts: Partial<Artifact>[],
+  currentTasks: { label: string; evidence?: string }[] = [],
+  fixed?: FixedLabel[],
+): Task[] {
   const body = {
     artifacts: artifacts.map((artifact, index) => ({
       span_id: String(index),
@@ -20,8 +17,7 @@ function label(artifacts: Partial<Artifact>[], currentTasks: Body[] = [], fixed?
     })),
     current_tasks: currentTasks,
   };
-  const answer = functions.get('infer-task-v2')!({} as Caller, body, {} as never);
-  return (answer as { tasks: Task[] }).tasks;
+  return nameTasks(body, fixed);
 }
 
 const page = (url: string, title: string, more: Partial<Artifact> = {}) => ({

@@ -1,5 +1,6 @@
-import { type Backend, type Body, Refusal } from '../backend.ts';
-import { type Artifact, type Subject, subjectOf } from '../subjects.ts';
+import { z } from 'zod';
+import type { Backend } from '../backend.ts';
+import { Artifact, type Subject, subjectOf } from '../subjects.ts';
 
 /** Names every visit that it fits, in place of the rules: by application, title, address or text. */
 export interface FixedLabel {
@@ -8,10 +9,14 @@ export interface FixedLabel {
   evidence?: string;
 }
 
-interface RunningTask {
-  label: string;
-  evidence?: string;
-}
+const RunningTask = z.object({ label: z.string(), evidence: z.string().optional() });
+type RunningTask = z.infer<typeof RunningTask>;
+
+const LabelingRequest = z.object({
+  artifacts: z.array(Artifact),
+  current_tasks: z.array(RunningTask).default([]),
+});
+type LabelingRequest = z.infer<typeof LabelingRequest>;
 
 interface NamedTask {
   label: string;
@@ -27,20 +32,8 @@ const MAX_LISTED = 3;
 /** The labeling function, by plain rules in place of a model. */
 export function inferTaskEndpoints(backend: Backend, fixedLabels: readonly FixedLabel[] = []): void {
   for (const name of ['infer-task', 'infer-task-v2']) {
-    backend.edgeFunction(name, (_caller, body) => ({ tasks: nameTasks(readRequest(body), fixedLabels) }));
+    backend.edgeFunction(name, LabelingRequest, (_caller, body) => ({ tasks: nameTasks(body, fixedLabels) }));
   }
-}
-
-interface LabelingRequest {
-  artifacts: Artifact[];
-  current_tasks: RunningTask[];
-}
-
-function readRequest({ artifacts, current_tasks = [] }: Body): LabelingRequest {
-  if (!Array.isArray(artifacts) || !Array.isArray(current_tasks)) {
-    throw new Refusal(400, 'artifacts and current_tasks must be lists');
-  }
-  return { artifacts, current_tasks };
 }
 
 /** Sorts visits into tasks. The same work gets the same name each time, so a running task goes on under its own. */
