@@ -1,5 +1,6 @@
+import { z } from 'zod';
 import type { AccountSession, AuthChannels, SignInResult } from '../bridge/channels/auth.ts';
-import { type Handlers, registerHandlers } from '../bridge/channels.ts';
+import { type Fault, type Handlers, registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import type { AuthManager } from './authManager.ts';
 
@@ -16,6 +17,8 @@ type AccountChannels = Omit<AuthChannels, 'sync:hasConnectedClients' | 'command:
 
 const UNAVAILABLE: SignInResult = { success: false, error: 'Authentication system not available' };
 
+const refuse = ({ message }: Fault): SignInResult => ({ success: false, error: message });
+
 export function registerAuthHandlers(registry: ChannelRegistry, deps: AuthHandlerDeps) {
   const { getAuthManager } = deps;
 
@@ -29,18 +32,36 @@ export function registerAuthHandlers(registry: ChannelRegistry, deps: AuthHandle
   };
 
   const handlers: Handlers<keyof AccountChannels, unknown> = {
-    'auth:signIn': (_sender, email, password) => settled((auth) => auth.signIn(email, password)),
-    'auth:signUp': (_sender, email, password) => settled((auth) => auth.signUp(email, password)),
-    'auth:verifyEmailOtp': (_sender, email, code, type) =>
-      settled((auth) => auth.verifyEmailOtp(email, code, type)),
+    'auth:signIn': {
+      args: [z.string(), z.string()],
+      refuse,
+      handle: (_sender, email, password) => settled((auth) => auth.signIn(email, password)),
+    },
+    'auth:signUp': {
+      args: [z.string(), z.string()],
+      refuse,
+      handle: (_sender, email, password) => settled((auth) => auth.signUp(email, password)),
+    },
+    'auth:verifyEmailOtp': {
+      args: [z.string(), z.string(), z.string().optional()],
+      refuse,
+      handle: (_sender, email, code, type) => settled((auth) => auth.verifyEmailOtp(email, code, type)),
+    },
     'auth:signInWithGoogle': () => {
       const openInBrowser = deps.getLocalServer()?.getPrimaryExtensionBrowser?.() ?? null;
       return settled((auth) => auth.signInWithGoogle({ openInBrowser }));
     },
-    'auth:sendEmailOtp': async (_sender, email) =>
-      (await getAuthManager()?.sendEmailOtp(email)) ?? UNAVAILABLE,
-    'auth:resendSignupConfirmation': async (_sender, email) =>
-      (await getAuthManager()?.resendSignupConfirmation(email)) ?? UNAVAILABLE,
+    'auth:sendEmailOtp': {
+      args: [z.string()],
+      refuse,
+      handle: async (_sender, email) => (await getAuthManager()?.sendEmailOtp(email)) ?? UNAVAILABLE,
+    },
+    'auth:resendSignupConfirmation': {
+      args: [z.string()],
+      refuse,
+      handle: async (_sender, email) =>
+        (await getAuthManager()?.resendSignupConfirmation(email)) ?? UNAVAILABLE,
+    },
     'auth:cancelGoogleSignIn': () => {
       getAuthManager()?.cancelPendingOAuth('user_cancelled');
       return { success: true };

@@ -31,40 +31,14 @@ export interface RequestChannels
 
 export type RequestChannel = keyof RequestChannels;
 
+export type ArgumentsOf<C extends RequestChannel> = Parameters<RequestChannels[C]>;
+export type AnswerOf<C extends RequestChannel> = Awaited<ReturnType<RequestChannels[C]>>;
+
 /** What a page gets when it asks: the answer, later. */
-export type Call<C extends RequestChannel> = (
-  ...args: Parameters<RequestChannels[C]>
-) => Promise<Awaited<ReturnType<RequestChannels[C]>>>;
+export type Call<C extends RequestChannel> = (...args: ArgumentsOf<C>) => Promise<AnswerOf<C>>;
 
 /** Messages of the pages that nobody answers. */
 export interface OneWayChannels {
   'theme:effectiveChanged': [isDark: boolean];
   'diagnostics:logError': [payload: { evt: string; props: Record<string, unknown> }];
-}
-
-/**
- * The handlers of some channels, complete or it does not compile. `Sender` is the window whose page asked;
- * what a page sends is checked by the handler, whatever its type says.
- */
-export type Handlers<C extends RequestChannel, Sender> = {
-  [N in C]: (
-    sender: Sender,
-    ...args: Parameters<RequestChannels[N]>
-  ) => ReturnType<RequestChannels[N]> | Promise<Awaited<ReturnType<RequestChannels[N]>>>;
-};
-
-interface Registry<Sender> {
-  handle(channel: string, handler: (sender: Sender, ...args: unknown[]) => unknown): void;
-}
-
-/** Registers the handlers of one domain and tells their channels, by which the compiler finds one that is left out. */
-export function registerHandlers<C extends RequestChannel, Sender>(
-  registry: Registry<Sender>,
-  handlers: Handlers<C, Sender>,
-): C[] {
-  const channels = Object.keys(handlers) as C[];
-  for (const channel of channels) {
-    registry.handle(channel, handlers[channel] as (sender: Sender, ...args: unknown[]) => unknown);
-  }
-  return channels;
 }

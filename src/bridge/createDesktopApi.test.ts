@@ -1,6 +1,10 @@
-import { expect, it, vi } from 'vitest';
+import { expect, expectTypeOf, it, vi } from 'vitest';
 import { type BridgeTransport, createDesktopApi } from './createDesktopApi.ts';
-import { flatPushes, flatPushesWithRemover, namespacedPushes } from './members.ts';
+import type { flatPushes, flatPushesWithRemover, namespacedPushes } from './members.ts';
+import type { PushChannel } from './pushes.ts';
+import { askedChannels } from './testing/askedChannels.ts';
+
+type ValueOf<Table> = Table[keyof Table];
 
 function aPage() {
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
@@ -20,23 +24,16 @@ function aPage() {
   return { api: createDesktopApi(transport), transport, push };
 }
 
-it('asks on one channel per member: two hundred in all', async () => {
-  const { api, transport } = aPage();
-  const call = (member: unknown, name: string) => {
-    if (typeof member !== 'function' || /^on[A-Z]|^removeAll|^invoke$|^logError$|ThemeChanged$/.test(name))
-      return;
-    void member();
-  };
-  for (const [name, member] of Object.entries(api)) {
-    if (typeof member === 'object')
-      for (const [inner, request] of Object.entries(member)) call(request, inner);
-    else call(member, name);
-  }
-  expect(new Set(transport.invoke.mock.calls.map(([channel]) => channel)).size).toBe(200);
-  const pushes = [flatPushes, flatPushesWithRemover, ...Object.values(namespacedPushes)].flatMap(
-    Object.values,
-  );
-  expect(new Set([...pushes, 'settings-changed']).size).toBe(24);
+it('asks on a channel of its own for each member, and can listen to every push', () => {
+  const asked = askedChannels();
+  expect([...new Set(asked)]).toEqual(asked);
+  type Namespaces = typeof namespacedPushes;
+  type Heard =
+    | 'settings-changed'
+    | ValueOf<typeof flatPushes>
+    | ValueOf<typeof flatPushesWithRemover>
+    | ValueOf<{ [Name in keyof Namespaces]: ValueOf<Namespaces[Name]> }>;
+  expectTypeOf<Heard>().toEqualTypeOf<PushChannel>();
 });
 
 it('sends what the channels expect where a member takes something else', async () => {

@@ -1,5 +1,6 @@
 import { messageOf } from '@workmosaic/shared';
-import { registerHandlers } from '../bridge/channels.ts';
+import { z } from 'zod';
+import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import type { CommandRouter } from './commandRouter.ts';
 import type { Command } from './commands.ts';
@@ -14,17 +15,21 @@ export function registerCommandHandlers(
   { getSettingsManager }: CommandHandlerDeps,
 ) {
   return registerHandlers<'command:dispatch', unknown>(registry, {
-    'command:dispatch': async (_sender, command) => {
-      const settingsManager = getSettingsManager();
-      if (!settingsManager) return { ok: false, error: 'SettingsManager not initialized' };
-      const router = settingsManager.getCommandRouter();
-      if (!router) return { ok: false, error: 'CommandRouter not initialized' };
-      try {
-        await router.dispatch(command as Command, {});
-        return { ok: true };
-      } catch (error) {
-        return { ok: false, error: messageOf(error) };
-      }
+    'command:dispatch': {
+      // The router knows its commands, and passes over what is none.
+      args: [z.unknown()],
+      handle: async (_sender, command) => {
+        const settingsManager = getSettingsManager();
+        if (!settingsManager) return { ok: false, error: 'SettingsManager not initialized' };
+        const router = settingsManager.getCommandRouter();
+        if (!router) return { ok: false, error: 'CommandRouter not initialized' };
+        try {
+          await router.dispatch(command as Command, {});
+          return { ok: true };
+        } catch (error) {
+          return { ok: false, error: messageOf(error) };
+        }
+      },
     },
   });
 }

@@ -1,6 +1,7 @@
 import { isRecord, messageOf } from '@workmosaic/shared';
-import type { DiagnosticsChannels } from '../bridge/channels/diagnostics.ts';
-import { type Handlers, registerHandlers } from '../bridge/channels.ts';
+import { z } from 'zod';
+import type { DiagnosticsChannels, PageCounts } from '../bridge/channels/diagnostics.ts';
+import { type Handlers, registerHandlers } from '../bridge/handlers.ts';
 import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import {
@@ -15,21 +16,34 @@ export interface DiagnosticsHandlerDeps extends DiagnosticsDeps {
   getMainWindow(): AppWindow | null;
 }
 
+/** A page in trouble must still be able to report it: what is unsound in its counts is left out where they are merged. */
+const Counts = z.custom<PageCounts | undefined>();
+
 type Channels = Extract<keyof DiagnosticsChannels, `diagnostics:${string}`>;
 
 export function registerDiagnosticsHandlers(registry: ChannelRegistry, deps: DiagnosticsHandlerDeps) {
   const handlers: Handlers<Channels, unknown> = {
-    'diagnostics:selfCheck': (_sender, counts) => {
-      try {
-        return mergeRendererCounts(buildSnapshot(deps), counts);
-      } catch (error) {
-        console.error('[Diagnostics] self-check failed:', messageOf(error));
-        return null;
-      }
+    'diagnostics:selfCheck': {
+      args: [Counts],
+      handle: (_sender, counts) => {
+        try {
+          return mergeRendererCounts(buildSnapshot(deps), counts);
+        } catch (error) {
+          console.error('[Diagnostics] self-check failed:', messageOf(error));
+          return null;
+        }
+      },
     },
-    'diagnostics:submitReport': (_sender, report) => submitReport(deps, report),
-    'diagnostics:exportReport': (_sender, counts) =>
-      exportDiagnostics(deps, { parentWindow: deps.getMainWindow(), renderer: counts }),
+    'diagnostics:submitReport': {
+      args: [z.looseObject({ tester_text: z.string(), contact: z.string().optional().catch(undefined) })],
+      refuse: () => ({ success: false, error: 'Message is required' }),
+      handle: (_sender, report) => submitReport(deps, report),
+    },
+    'diagnostics:exportReport': {
+      args: [Counts],
+      handle: (_sender, counts) =>
+        exportDiagnostics(deps, { parentWindow: deps.getMainWindow(), renderer: counts }),
+    },
   };
   registry.listen('diagnostics:logError', (_sender, line) => acceptPageError(line));
   return registerHandlers(registry, handlers);

@@ -1,6 +1,6 @@
 import { messageOf } from '@workmosaic/shared';
-import type { HelpMessage } from '../bridge/channels/diagnostics.ts';
-import { registerHandlers } from '../bridge/channels.ts';
+import { z } from 'zod';
+import { registerHandlers } from '../bridge/handlers.ts';
 import type { AppHost, ChannelRegistry } from '../platform/platform.ts';
 import { callEdgeFunction, type TokenHolder } from '../utils/callEdgeFunction.ts';
 
@@ -14,18 +14,21 @@ export interface SupportHandlerDeps {
 
 export function registerSupportHandlers(registry: ChannelRegistry, deps: SupportHandlerDeps) {
   return registerHandlers<'support:sendHelpMessage', unknown>(registry, {
-    'support:sendHelpMessage': async (_sender, payload) => {
-      const { topic, subject, message } = (payload ?? {}) as Partial<HelpMessage>;
-      const { version, os } = deps.platform.app;
-      const body = { topic, subject, message, appVersion: version, platform: os };
-      try {
-        return await callEdgeFunction(deps.getAuthManager(), 'send-help-message', {
-          body,
-          timeoutMs: HELP_TIMEOUT_MS,
-        });
-      } catch (error) {
-        return { error: messageOf(error) };
-      }
+    'support:sendHelpMessage': {
+      args: [z.object({ topic: z.string(), subject: z.string(), message: z.string() })],
+      refuse: ({ message }) => ({ error: message }),
+      handle: async (_sender, help) => {
+        const { version, os } = deps.platform.app;
+        const body = { ...help, appVersion: version, platform: os };
+        try {
+          return await callEdgeFunction(deps.getAuthManager(), 'send-help-message', {
+            body,
+            timeoutMs: HELP_TIMEOUT_MS,
+          });
+        } catch (error) {
+          return { error: messageOf(error) };
+        }
+      },
     },
   });
 }

@@ -1,6 +1,7 @@
 import { isHttpUrl } from '@workmosaic/shared';
+import { z } from 'zod';
 import type { ExtensionDiskStatus, ExtensionsChannels } from '../bridge/channels/extensions.ts';
-import { type Handlers, registerHandlers } from '../bridge/channels.ts';
+import { type Handlers, registerHandlers } from '../bridge/handlers.ts';
 import type { AppHost, ChannelRegistry, NativeAddons } from '../platform/platform.ts';
 import type { BrowserActions } from '../sensing/index.ts';
 import { markBrowserOpenedForInstall } from './browserAttribution.ts';
@@ -21,6 +22,8 @@ export interface ExtensionHandlerDeps {
   now?(): number;
 }
 
+const NO_LINK = 'No install link provided';
+
 type Channels = Extract<keyof ExtensionsChannels, `extensions:${string}`>;
 
 export function registerExtensionHandlers(registry: ChannelRegistry, deps: ExtensionHandlerDeps) {
@@ -36,16 +39,19 @@ export function registerExtensionHandlers(registry: ChannelRegistry, deps: Exten
     'extensions:openSafariPreferences': () => openSafariExtensionPreferences(safari),
     'extensions:getDiskStatus': () => diskStatus(deps),
 
-    'extensions:openInstall': async (_sender, target) => {
-      const { browser, installLink } = target ?? {};
-      markBrowserOpenedForInstall(browser, deps.now?.());
-      if (!installLink) return { success: false, error: 'No install link provided' };
-      // The link comes from the backend and goes to the system's opener.
-      if (!isHttpUrl(installLink)) return { success: false, error: 'Not a web address' };
-      const actions = getBrowserActions();
-      return actions
-        ? actions.openInstallInBrowser(browser, installLink)
-        : { success: false, error: 'unavailable' };
+    'extensions:openInstall': {
+      args: [z.object({ browser: z.string().catch(''), installLink: z.string().catch('') })],
+      refuse: () => ({ success: false, error: NO_LINK }),
+      handle: async (_sender, { browser, installLink }) => {
+        markBrowserOpenedForInstall(browser, deps.now?.());
+        if (!installLink) return { success: false, error: NO_LINK };
+        // The link comes from the backend and goes to the system's opener.
+        if (!isHttpUrl(installLink)) return { success: false, error: 'Not a web address' };
+        const actions = getBrowserActions();
+        return actions
+          ? actions.openInstallInBrowser(browser, installLink)
+          : { success: false, error: 'unavailable' };
+      },
     },
   };
   return registerHandlers(registry, handlers);

@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isHttpUrl, messageOf } from '@workmosaic/shared';
+import { z } from 'zod';
 import type { ExtensionsChannels } from '../bridge/channels/extensions.ts';
-import { type Handlers, registerHandlers } from '../bridge/channels.ts';
+import { type Handlers, registerHandlers } from '../bridge/handlers.ts';
 import type { AppHost, AppWindow, ChannelRegistry } from '../platform/platform.ts';
 import type { BrowserActions } from '../sensing/index.ts';
 import { replaceFile } from '../utils/atomicFile.ts';
@@ -30,28 +31,41 @@ export function registerOnboardingHandlers(registry: ChannelRegistry, deps: Onbo
   const path = join(deps.platform.app.paths.userData, FILE_NAME);
   const handlers: Handlers<Channels, unknown> = {
     'onboarding:getFirstInstallComplete': () => readFirstInstallComplete(path),
-    'onboarding:setFirstInstallComplete': async (_sender, firstInstallComplete) => {
-      try {
-        const state = { firstInstallComplete, completedAt: Date.now() };
-        await replaceFile(path, JSON.stringify(state, null, 2));
-        return { success: true };
-      } catch (error) {
-        return { success: false, error: messageOf(error) };
-      }
+    'onboarding:setFirstInstallComplete': {
+      args: [z.boolean()],
+      refuse: ({ message }) => ({ success: false, error: message }),
+      handle: async (_sender, firstInstallComplete) => {
+        try {
+          const state = { firstInstallComplete, completedAt: Date.now() };
+          await replaceFile(path, JSON.stringify(state, null, 2));
+          return { success: true };
+        } catch (error) {
+          return { success: false, error: messageOf(error) };
+        }
+      },
     },
-    'onboarding:demo:arm': (_sender, demo) =>
-      getLocalServer()?.armDemo(demo ?? {}) ?? { ok: false, reason: 'no_server' },
-    'onboarding:demo:disarm': (_sender, options) => {
-      const server = getLocalServer();
-      server?.disarmDemo(options ?? {});
-      return { ok: Boolean(server) };
+    'onboarding:demo:arm': {
+      args: [z.object({ patterns: z.array(z.string()).optional(), beat: z.number().optional() }).optional()],
+      refuse: ({ message }) => ({ ok: false, reason: message }),
+      handle: (_sender, demo) => getLocalServer()?.armDemo(demo) ?? { ok: false, reason: 'no_server' },
     },
-    'onboarding:openDemoUrl': async (_sender, url) => {
-      const browser = getLocalServer()?.getPrimaryExtensionBrowser() ?? null;
-      const transport = browser?.toLowerCase().includes('safari') ? 'http' : 'ws';
-      // The address comes from the backend and goes to the system's opener.
-      const opened = isHttpUrl(url) ? await getBrowserActions()?.openUrlInBrowser(browser, url) : null;
-      return { success: opened?.ok ?? false, method: opened?.method ?? 'default', transport };
+    'onboarding:demo:disarm': {
+      args: [z.object({ closeTab: z.boolean().optional() }).optional().catch(undefined)],
+      handle: (_sender, options) => {
+        const server = getLocalServer();
+        server?.disarmDemo(options);
+        return { ok: Boolean(server) };
+      },
+    },
+    'onboarding:openDemoUrl': {
+      args: [z.string().catch('')],
+      handle: async (_sender, url) => {
+        const browser = getLocalServer()?.getPrimaryExtensionBrowser() ?? null;
+        const transport = browser?.toLowerCase().includes('safari') ? 'http' : 'ws';
+        // The address comes from the backend and goes to the system's opener.
+        const opened = isHttpUrl(url) ? await getBrowserActions()?.openUrlInBrowser(browser, url) : null;
+        return { success: opened?.ok ?? false, method: opened?.method ?? 'default', transport };
+      },
     },
     'onboarding:bringForward': () => ({ success: raiseWindow(getMainWindow() ?? null, timers) }),
   };

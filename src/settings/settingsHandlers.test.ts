@@ -39,7 +39,9 @@ async function channels(overrides: Partial<SettingsHandlerDeps> = {}) {
 it('answers something safe on every channel while there is no manager', async () => {
   const { registered, ask } = await channels({ getSettingsManager: () => null });
   const answers: Record<string, unknown> = {};
-  for (const channel of registered()) answers[channel] = await ask(channel, {});
+  const argumentOf = (channel: string) =>
+    /:(add|remove)/.test(channel) ? 'Chess' : /:update/.test(channel) ? {} : null;
+  for (const channel of registered()) answers[channel] = await ask(channel, argumentOf(channel));
   const channelsAnswering = (value: unknown) =>
     Object.keys(answers).filter((channel) => JSON.stringify(answers[channel]) === JSON.stringify(value));
 

@@ -1,10 +1,12 @@
 import type { Settings } from '@workmosaic/shared';
+import { z } from 'zod';
 import type { AppCandidate, SettingsChannels } from '../bridge/channels/settings.ts';
-import { type Handlers, registerHandlers } from '../bridge/channels.ts';
+import { type Handlers, registerHandlers } from '../bridge/handlers.ts';
 import type { ExtensionServer, PushTarget } from '../commands/index.ts';
 import type { AppHost, ChannelRegistry } from '../platform/platform.ts';
 import { isBrowserApp } from '../sensing/index.ts';
 import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
+import { malformedSetting } from './settingsFromOutside.ts';
 
 type Maybe<Service> = Service | null | undefined;
 
@@ -23,58 +25,72 @@ export interface SettingsHandlerDeps {
   notesVersion: string;
 }
 
-/** The list editors' channels: add and remove, which differ only in the manager's methods and the list's key. */
-const LIST_PAIRS = [
-  { add: 'addToNoScanList', remove: 'removeFromNoScanList', key: 'no_scan_list', absent: false },
-  {
-    add: 'addToSubjectiveBlockList',
-    remove: 'removeFromSubjectiveBlockList',
-    key: 'subjective_block_list',
-    absent: false,
-  },
-  { add: 'addToStaticBlockList', remove: 'removeFromStaticBlockList', key: 'static_block_list', absent: [] },
-  {
-    add: 'addToWebsiteAllowlist',
-    remove: 'removeFromWebsiteAllowlist',
-    key: 'website_allowlist',
-    absent: [],
-  },
-] as const;
+const Changes = z.record(z.string(), z.unknown()).superRefine((changes, context) => {
+  const key = malformedSetting(changes);
+  if (key !== null) context.addIssue({ code: 'custom', path: [key], message: 'not a value of this setting' });
+});
 
-type ListMethod = (typeof LIST_PAIRS)[number]['add' | 'remove'];
+const Schedule = z.object({ startTime: z.number(), endTime: z.number(), days: z.array(z.string()) });
 
 export function registerSettingsHandlers(registry: ChannelRegistry, deps: SettingsHandlerDeps) {
-  const listChannels = LIST_PAIRS.flatMap((pair) => registerListHandlers(registry, deps, pair));
-  const handlers: Handlers<Exclude<keyof SettingsChannels, `settings:${ListMethod}`>, unknown> = {
+  const handlers: Handlers<keyof SettingsChannels, unknown> = {
     ...scheduleAndObjectHandlers(deps),
     ...listReaders(deps),
+    ...listEditors(deps),
     ...onboardingHandlers(deps),
     ...appHandlers(deps),
   };
-  return [...listChannels, ...registerHandlers(registry, handlers)];
+  return registerHandlers(registry, handlers);
 }
 
-function registerListHandlers(
-  registry: ChannelRegistry,
-  deps: SettingsHandlerDeps,
-  { add, remove, key, absent }: (typeof LIST_PAIRS)[number],
-): `settings:${ListMethod}`[] {
-  for (const method of [add, remove]) {
-    registry.handle(`settings:${method}`, async (_sender, item) => {
+/** Adding and removing differ only in the manager's method and the list's key. */
+function listEditors(deps: SettingsHandlerDeps) {
+  const editor = <Answer, Absent>(
+    key: keyof Settings,
+    absent: Absent,
+    edit: (manager: DesktopSettingsManager, item: string) => Promise<Answer>,
+  ) => ({
+    args: [z.string()] as [z.ZodString],
+    handle: async (_sender: unknown, item: string) => {
       const manager = deps.getSettingsManager();
       if (!manager) {
         console.warn('[IPC] SettingsManager not initialized');
         return absent;
       }
-      const answer = await manager[method](item as string);
+      const answer = await edit(manager, item);
       if (answer) {
         tellExtensions(deps);
         pushToWindow(deps, { [key]: manager.getSettings()[key] });
       }
       return answer;
-    });
-  }
-  return [`settings:${add}`, `settings:${remove}`];
+    },
+  });
+  return {
+    'settings:addToNoScanList': editor('no_scan_list', false, (manager, item) =>
+      manager.addToNoScanList(item),
+    ),
+    'settings:removeFromNoScanList': editor('no_scan_list', false, (manager, item) =>
+      manager.removeFromNoScanList(item),
+    ),
+    'settings:addToSubjectiveBlockList': editor('subjective_block_list', false, (manager, item) =>
+      manager.addToSubjectiveBlockList(item),
+    ),
+    'settings:removeFromSubjectiveBlockList': editor('subjective_block_list', false, (manager, item) =>
+      manager.removeFromSubjectiveBlockList(item),
+    ),
+    'settings:addToStaticBlockList': editor('static_block_list', [], (manager, item) =>
+      manager.addToStaticBlockList(item),
+    ),
+    'settings:removeFromStaticBlockList': editor('static_block_list', [], (manager, item) =>
+      manager.removeFromStaticBlockList(item),
+    ),
+    'settings:addToWebsiteAllowlist': editor('website_allowlist', [], (manager, item) =>
+      manager.addToWebsiteAllowlist(item),
+    ),
+    'settings:removeFromWebsiteAllowlist': editor('website_allowlist', [], (manager, item) =>
+      manager.removeFromWebsiteAllowlist(item),
+    ),
+  } satisfies Partial<Handlers<keyof SettingsChannels, unknown>>;
 }
 
 function scheduleAndObjectHandlers(deps: SettingsHandlerDeps) {
@@ -85,23 +101,32 @@ function scheduleAndObjectHandlers(deps: SettingsHandlerDeps) {
       getSettingsManager()?.getCommandRouter().isTransitionPending ?? false,
     'settings:getActiveStatus': () => getSettingsManager()?.isActive() ?? false,
 
-    'settings:update': async (_sender, updates) => {
-      const manager = getSettingsManager();
-      if (!manager) return null;
-      await manager._dispatchSettingsUpdate(updates as Partial<Settings>);
-      if ('extension_enforcement_enabled' in updates || 'extension_enforcement_cooldown_minutes' in updates) {
-        deps.getExtensionManager()?.startEnforcement(manager);
-      }
-      return manager.getSettings();
+    'settings:update': {
+      args: [Changes],
+      handle: async (_sender, updates) => {
+        const manager = getSettingsManager();
+        if (!manager) return null;
+        await manager._dispatchSettingsUpdate(updates as Partial<Settings>);
+        if (
+          'extension_enforcement_enabled' in updates ||
+          'extension_enforcement_cooldown_minutes' in updates
+        ) {
+          deps.getExtensionManager()?.startEnforcement(manager);
+        }
+        return manager.getSettings();
+      },
     },
 
-    'settings:setSchedule': async (_sender, schedule) => {
-      const manager = getSettingsManager();
-      if (!manager) return null;
-      const sent = await manager.setSchedule(schedule);
-      tellExtensions(deps);
-      pushToWindow(deps, { schedule: manager.getSettings().schedule });
-      return sent;
+    'settings:setSchedule': {
+      args: [Schedule.nullable().default(null)],
+      handle: async (_sender, schedule) => {
+        const manager = getSettingsManager();
+        if (!manager) return null;
+        const sent = await manager.setSchedule(schedule);
+        tellExtensions(deps);
+        pushToWindow(deps, { schedule: manager.getSettings().schedule });
+        return sent;
+      },
     },
 
     'settings:toggleSchedule': async () => {
@@ -152,12 +177,15 @@ function onboardingHandlers(deps: SettingsHandlerDeps) {
     'settings:isOnboardingCompleted': () => getSettingsManager()?.isOnboardingCompleted() ?? false,
     'settings:getOnboardingData': () => getSettingsManager()?.getOnboardingData() ?? null,
 
-    'settings:markOnboardingCompleted': (_sender, onboardingData) => {
-      const manager = getSettingsManager();
-      if (!manager) return;
-      manager.markOnboardingCompleted(onboardingData);
-      deps.noteOnboardingCompleted();
-      pushToWindow(deps, { onboarding_completed: true, onboarding_data: manager.getOnboardingData() });
+    'settings:markOnboardingCompleted': {
+      args: [z.record(z.string(), z.unknown()).nullish()],
+      handle: (_sender, onboardingData) => {
+        const manager = getSettingsManager();
+        if (!manager) return;
+        manager.markOnboardingCompleted(onboardingData);
+        deps.noteOnboardingCompleted();
+        pushToWindow(deps, { onboarding_completed: true, onboarding_data: manager.getOnboardingData() });
+      },
     },
 
     'settings:resetOnboarding': async () => {

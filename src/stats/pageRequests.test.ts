@@ -263,8 +263,14 @@ it('answers with nothing while the services are absent', async () => {
   const none = { blockEvents: [], taskEvents: [], unblockDays: [] };
   expect(ask('tasks:getLive')).toEqual({ liveBlock: null });
   expect(await ask('spans:getForBlock', {})).toEqual({ spans: [] });
-  expect(await ask('stats:fetchRange', {})).toEqual({ ...none, error: 'cache_not_initialized' });
-  expect(await ask('stats:fetchPage', {})).toEqual({ rows: [], error: 'cache_not_initialized' });
+  expect(await ask('stats:fetchRange', { from: '2026-03-01', to: '2026-04-01' })).toEqual({
+    ...none,
+    error: 'cache_not_initialized',
+  });
+  expect(await ask('stats:fetchPage', { table: 'task_events', before: '2026-04-01' })).toEqual({
+    rows: [],
+    error: 'cache_not_initialized',
+  });
   expect(await ask('stats:getSnapshot')).toEqual({
     ...none,
     lifetimeCount: 0,

@@ -1,6 +1,9 @@
 import { isReservedName, messageOf, ONE_DAY_MS } from '@workmosaic/shared';
+import { z } from 'zod';
+import type { DayRange } from '../bridge/channels/outcomes.ts';
 import type { DayRun, EditResult, LiveRow, RunsForRange, SpanView } from '../bridge/channels/timeline.ts';
-import { registerHandlers } from '../bridge/channels.ts';
+import type { ArgumentsOf } from '../bridge/channels.ts';
+import { registerHandlers } from '../bridge/handlers.ts';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { collapseToRuns, RUN_BAND_MIN_ACTIVE_SEC, RUNS_RANGE_MAX_DAYS, toDayRun } from './collapseToRuns.ts';
@@ -42,14 +45,46 @@ const MAX_TITLE_CHARS = 200;
 /** Under this name the calendar folds quick switching; no row may bear it. */
 const SCATTERED_TITLE = 'Scattered';
 
+const RunDays = z.object({ fromDate: z.iso.date(), toDate: z.iso.date() }).refine(({ fromDate, toDate }) => {
+  const days = (Date.parse(toDate) - Date.parse(fromDate)) / ONE_DAY_MS + 1;
+  return days >= 1 && days <= RUNS_RANGE_MAX_DAYS;
+});
+const Rows = z.object({ ids: z.array(z.string()).min(1).max(MAX_EDITED_ROWS) });
+const Rename = Rows.extend({
+  title: z
+    .string()
+    .overwrite((text) => text.replace(/\s+/g, ' ').trim())
+    .min(1)
+    .max(MAX_TITLE_CHARS),
+});
+const Window = z.object({ from: z.number(), to: z.number(), userId: z.string().optional() });
+
+const noRuns = (): RunsForRange => ({ days: {}, edits: {}, bandMinActiveSec: RUN_BAND_MIN_ACTIVE_SEC });
+
 export function registerSpansHandlers(registry: ChannelRegistry, deps: SpansHandlerDeps) {
   const runsOfDays = new DayRunsMemo<DayRun[]>();
   return registerHandlers<SpansChannel, unknown>(registry, {
     'tasks:getLive': () => ({ liveBlock: readLiveBlock(deps) }),
-    'tasks:runsForRange': (_sender, range) => readRuns(deps, runsOfDays, range),
-    'tasks:rename': (_sender, edit) => editResult(() => renameRows(deps, edit)),
-    'tasks:delete': (_sender, edit) => editResult(() => deleteRows(deps, edit)),
-    'spans:getForBlock': async (_sender, window) => ({ spans: await readSpans(deps, window) }),
+    'tasks:runsForRange': {
+      args: [RunDays],
+      refuse: noRuns,
+      handle: (_sender, range) => readRuns(deps, runsOfDays, range),
+    },
+    'tasks:rename': {
+      args: [Rename],
+      refuse: ({ field }) => refused(field === 'title' ? 'bad_title' : 'bad_ids'),
+      handle: (_sender, edit) => editResult(() => renameRows(deps, edit)),
+    },
+    'tasks:delete': {
+      args: [Rows],
+      refuse: () => refused('bad_ids'),
+      handle: (_sender, edit) => editResult(() => deleteRows(deps, edit)),
+    },
+    'spans:getForBlock': {
+      args: [Window],
+      refuse: () => ({ spans: [] }),
+      handle: async (_sender, window) => ({ spans: await readSpans(deps, window) }),
+    },
   });
 }
 
@@ -66,13 +101,12 @@ function readLiveBlock({ getLiveBlock }: SpansHandlerDeps): LiveRow | null {
 function readRuns(
   { getTaskEventStore, getAuthManager }: SpansHandlerDeps,
   runsOfDays: DayRunsMemo<DayRun[]>,
-  range: unknown,
+  days: DayRange,
 ): RunsForRange {
-  const answer: RunsForRange = { days: {}, edits: {}, bandMinActiveSec: RUN_BAND_MIN_ACTIVE_SEC };
+  const answer = noRuns();
   const store = getTaskEventStore();
   const userId = signedInUser(getAuthManager())?.id;
-  const days = daysOf(range);
-  if (!store || !userId || !days) return answer;
+  if (!store || !userId) return answer;
   try {
     const { data: rows } = store.selectLocalDateRange({ userId, ...days });
     if (rows.length === 0) return answer;
@@ -89,7 +123,7 @@ function readRuns(
     return answer;
   } catch (error) {
     console.error('[runsForRange] failed:', error);
-    return { ...answer, days: {}, edits: {} };
+    return noRuns();
   }
 }
 
@@ -102,20 +136,6 @@ function byLocalDate(rows: readonly TaskEventRow[]): Map<string, TaskEventRow[]>
     else days.set(row.local_date, [row]);
   }
   return days;
-}
-
-function daysOf(range: unknown): { fromDate: string; toDate: string } | null {
-  const { fromDate, toDate } = (range ?? {}) as Record<string, unknown>;
-  if (!isDayKey(fromDate) || !isDayKey(toDate) || fromDate > toDate) return null;
-  const days = (Date.parse(toDate) - Date.parse(fromDate)) / ONE_DAY_MS + 1;
-  return days <= RUNS_RANGE_MAX_DAYS ? { fromDate, toDate } : null;
-}
-
-/** Date.parse alone takes 31 February for a day in March. */
-function isDayKey(value: unknown): value is string {
-  if (typeof value !== 'string' || !/^\d{4}-\d{2}-\d{2}$/.test(value)) return false;
-  const date = new Date(value);
-  return !Number.isNaN(date.getTime()) && date.toISOString().startsWith(value);
 }
 
 // The person's corrections
@@ -132,21 +152,10 @@ function refused(error: string): EditResult {
   return { success: false, error };
 }
 
-function idsOf(edit: unknown): string[] | null {
-  const { ids } = (edit ?? {}) as { ids?: unknown };
-  if (!Array.isArray(ids) || ids.length === 0 || ids.length > MAX_EDITED_ROWS) return null;
-  return ids.every((id) => typeof id === 'string') ? ids : null;
-}
-
-function renameRows(deps: SpansHandlerDeps, edit: unknown): EditResult {
+function renameRows(deps: SpansHandlerDeps, { ids, title }: ArgumentsOf<'tasks:rename'>[0]): EditResult {
   const store = deps.getTaskEventStore();
   const userId = signedInUser(deps.getAuthManager())?.id;
   if (!store || !userId) return refused('unavailable');
-  const ids = idsOf(edit);
-  if (!ids) return refused('bad_ids');
-  const { title: given } = edit as { title?: unknown };
-  const title = typeof given === 'string' ? given.replace(/\s+/g, ' ').trim() : '';
-  if (!title || title.length > MAX_TITLE_CHARS) return refused('bad_title');
   if (isReservedName(title) || title === SCATTERED_TITLE) return refused('reserved_title');
 
   const before = store.selectByIds({ userId, ids }).data;
@@ -171,12 +180,10 @@ function correctionOf(before: readonly TaskEventRow[], title: string): Correctio
   return { from: renamed.title, to: title, where, date: renamed.local_date, at: Date.now() };
 }
 
-function deleteRows(deps: SpansHandlerDeps, edit: unknown): EditResult {
+function deleteRows(deps: SpansHandlerDeps, { ids }: ArgumentsOf<'tasks:delete'>[0]): EditResult {
   const store = deps.getTaskEventStore();
   const userId = signedInUser(deps.getAuthManager())?.id;
   if (!store || !userId) return refused('unavailable');
-  const ids = idsOf(edit);
-  if (!ids) return refused('bad_ids');
   const result = store.deleteUserRows({ userId, ids });
   if (!result.success) return refused(result.error || 'delete_failed');
   const router = deps.getSettingsManager()?.getCommandRouter();
@@ -186,8 +193,10 @@ function deleteRows(deps: SpansHandlerDeps, edit: unknown): EditResult {
 
 // Spans
 
-async function readSpans(deps: SpansHandlerDeps, window: unknown): Promise<SpanView[]> {
-  const { from, to, userId } = (window ?? {}) as Record<string, unknown>;
+async function readSpans(
+  deps: SpansHandlerDeps,
+  { from, to, userId }: z.infer<typeof Window>,
+): Promise<SpanView[]> {
   const spanStore = deps.getSpanStore();
   if (!spanStore) return [];
   // A ledger of years must not be parsed while the pages wait.
@@ -196,7 +205,7 @@ async function readSpans(deps: SpansHandlerDeps, window: unknown): Promise<SpanV
   if (!signedIn || (userId && userId !== signedIn)) return [];
   const attributions = spanStore.readAttributions();
   return spanStore
-    .spansInWindow({ fromMs: Number(from ?? Number.NaN), toMs: Number(to ?? Number.NaN), userId: signedIn })
+    .spansInWindow({ fromMs: from, toMs: to, userId: signedIn })
     .sort((a, b) => (a.first_opened_at ?? 0) - (b.first_opened_at ?? 0))
     .map((span) => toSpanView(span, attributions));
 }

@@ -1,4 +1,5 @@
-import { registerHandlers } from '../bridge/channels.ts';
+import { z } from 'zod';
+import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import type { BlockStore } from './blockStore.ts';
 import { type Account, mayUseOwnRows, signedInUser } from './signedInUser.ts';
@@ -17,6 +18,9 @@ export interface StatsHandlerDeps {
 
 const NO_ROWS = { blockEvents: [], taskEvents: [], unblockDays: [] };
 const NO_CACHE = 'cache_not_initialized';
+const noBlocks = (error: string) => ({ rows: [], unblockDay: null, error });
+
+const Instant = z.string().refine((text) => !Number.isNaN(Date.parse(text)), 'names no instant');
 
 export function registerStatsHandlers(registry: ChannelRegistry, deps: StatsHandlerDeps) {
   return registerHandlers<StatsChannel, unknown>(registry, {
@@ -27,20 +31,29 @@ export function registerStatsHandlers(registry: ChannelRegistry, deps: StatsHand
       // Whose rows these are, so that a page can drop an answer from before an account switch.
       return { ...cache.getSnapshot(), userId: signedInUser(deps.getAuthManager())?.id ?? null };
     },
-    'stats:fetchRange': (_sender, range) =>
-      deps.getStatsCache()?.fetchRange(range) ?? { ...NO_ROWS, error: NO_CACHE },
-    'stats:fetchPage': (_sender, page) =>
-      deps.getStatsCache()?.fetchPage(page) ?? { rows: [], error: NO_CACHE },
-    'stats:getDayBlocks': async (_sender, localDate) => {
-      const none = (error: string) => ({ rows: [], unblockDay: null, error });
-      const blockStore = deps.getBlockStore();
-      if (!blockStore || typeof localDate !== 'string' || localDate === '') return none('unavailable');
-      const authManager = deps.getAuthManager();
-      if (!(await mayUseOwnRows(authManager))) return none('not_authenticated');
-      const user = signedInUser(authManager);
-      if (!user || !blockStore.ensureUser(user.id)) return none('no_user_id');
-      const { data, error } = blockStore.selectByLocalDate(localDate);
-      return { rows: data, unblockDay: blockStore.getUnblockDay(localDate), error: error?.message ?? null };
+    'stats:fetchRange': {
+      args: [z.object({ from: Instant, to: Instant, cacheKey: z.string().optional() })],
+      refuse: ({ message }) => ({ ...NO_ROWS, error: message }),
+      handle: (_sender, range) => deps.getStatsCache()?.fetchRange(range) ?? { ...NO_ROWS, error: NO_CACHE },
+    },
+    'stats:fetchPage': {
+      args: [z.object({ table: z.string(), before: z.string(), limit: z.number().optional() })],
+      refuse: ({ message }) => ({ rows: [], error: message }),
+      handle: (_sender, page) => deps.getStatsCache()?.fetchPage(page) ?? { rows: [], error: NO_CACHE },
+    },
+    'stats:getDayBlocks': {
+      args: [z.string().min(1)],
+      refuse: () => noBlocks('unavailable'),
+      handle: async (_sender, localDate) => {
+        const blockStore = deps.getBlockStore();
+        if (!blockStore) return noBlocks('unavailable');
+        const authManager = deps.getAuthManager();
+        if (!(await mayUseOwnRows(authManager))) return noBlocks('not_authenticated');
+        const user = signedInUser(authManager);
+        if (!user || !blockStore.ensureUser(user.id)) return noBlocks('no_user_id');
+        const { data, error } = blockStore.selectByLocalDate(localDate);
+        return { rows: data, unblockDay: blockStore.getUnblockDay(localDate), error: error?.message ?? null };
+      },
     },
   });
 }

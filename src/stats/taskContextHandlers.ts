@@ -1,5 +1,6 @@
 import { messageOf } from '@workmosaic/shared';
-import { registerHandlers } from '../bridge/channels.ts';
+import { z } from 'zod';
+import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { type Account, signedInUser } from './signedInUser.ts';
 import type { UserContextStore } from './userContextStore.ts';
@@ -23,18 +24,21 @@ export function registerTaskContextHandlers(registry: ChannelRegistry, deps: Tas
         return { context: '' };
       }
     },
-    'taskContext:set': (_sender, text) => {
-      try {
-        const user = signedInUser(deps.getAuthManager());
-        if (!user) return { success: false, error: 'no_user' };
-        const store = deps.getUserContextStore();
-        if (!store) return { success: false, error: 'not_initialized' };
-        const result = store.set(user.id, text);
-        return result.success ? { success: true } : { success: false, error: result.error };
-      } catch (error) {
-        console.error('[taskContext] set failed:', messageOf(error));
-        return { success: false, error: messageOf(error) };
-      }
+    'taskContext:set': {
+      args: [z.string().catch('')],
+      handle: (_sender, text) => {
+        try {
+          const user = signedInUser(deps.getAuthManager());
+          if (!user) return { success: false, error: 'no_user' };
+          const store = deps.getUserContextStore();
+          if (!store) return { success: false, error: 'not_initialized' };
+          const result = store.set(user.id, text);
+          return result.success ? { success: true } : { success: false, error: result.error };
+        } catch (error) {
+          console.error('[taskContext] set failed:', messageOf(error));
+          return { success: false, error: messageOf(error) };
+        }
+      },
     },
   });
 }

@@ -1,14 +1,74 @@
+/** Local days, YYYY-MM-DD, both included. */
+export interface DayRange {
+  fromDate: string;
+  toDate: string;
+}
+
+/** `error` is a code, or the words of whatever failed. */
+export type Outcome<Details = unknown> = ({ success: true } & Details) | { success: false; error: string };
+
+/** Where and when something was seen to happen. */
+export interface EvidenceItem {
+  /** "HH:MM", local. */
+  time?: string;
+  kind?: string;
+  surface_type?: 'web' | 'app' | null;
+  surface_identity?: string | null;
+  surface_title?: string | null;
+  app?: string | null;
+  /** Of a push: its display path and commit page. */
+  repo?: string | null;
+  url?: string | null;
+}
+
+/** One thing that got finished or moved forward, as the device keeps it. */
+export interface DoneEntry {
+  /** Set in answers about several days. */
+  local_date?: string;
+  session_id: string | null;
+  /** A label in brackets names no thread but collects what belongs to none. */
+  thread_label: string;
+  /** "done", or "progress" for work that goes on. */
+  kind: string;
+  title: string;
+  evidence: EvidenceItem[];
+}
+
+export interface ProfileEntry {
+  id: string;
+  kind: string;
+  name: string;
+  text: string;
+}
+
+/** A change of the learned profile that waits for the person's word. */
+export interface ProfileQuestion {
+  id: string;
+  op: 'add' | 'edit' | 'merge' | 'retire';
+  kind: string;
+  question: string;
+  evidence?: { hours: number; days: number; where?: string; lastSeen?: string } | null;
+  lastSeen?: string | null;
+}
+
+export interface ProfileView {
+  entries: ProfileEntry[];
+  pending: ProfileQuestion[];
+  canUndo: boolean;
+}
+
 /** Requests about what got done, the learned profile, edits of stretches and the export. */
 export interface OutcomesChannels {
-  'tasks:renameGroup': (args: unknown) => unknown;
-  'done:getDayEntries': (localDate: string) => unknown;
-  'done:getRangeEntries': (range: unknown) => unknown;
-  'profile:get': () => unknown;
-  'profile:answer': (answer: { id: string; yes: boolean }) => unknown;
-  'profile:undo': () => unknown;
-  'profile:edit': (edit: { entryId: string; text: string }) => unknown;
-  'profile:remove': (entry: { entryId: string }) => unknown;
+  /** `index` is the stretch's place in its day, from 0. */
+  'tasks:renameGroup': (edit: { localDate: string; index: number; name: string }) => Outcome;
+  'done:getDayEntries': (localDate: string) => { entries: DoneEntry[] };
+  'done:getRangeEntries': (range: DayRange) => { entries: DoneEntry[] };
+  'profile:get': () => ProfileView;
+  'profile:answer': (answer: { id: string; yes: boolean }) => Outcome<{ applied: boolean }>;
+  'profile:undo': () => Outcome;
+  'profile:edit': (edit: { entryId: string; text: string }) => Outcome;
+  'profile:remove': (entry: { entryId: string }) => Outcome;
   'profile:runNow': () => unknown;
   'edits:runNow': () => unknown;
-  'taskExport:range': (args: unknown) => unknown;
+  'taskExport:range': (request: DayRange & { mode: 'copy' | 'save' }) => Outcome<{ blocks: number }>;
 }

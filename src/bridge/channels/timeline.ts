@@ -1,4 +1,5 @@
 import type { StretchGroup, TaskEventRow } from '../storeRows.ts';
+import type { DayRange } from './outcomes.ts';
 
 export interface TrackingState {
   /** The engine is stopped or being stopped. */
@@ -58,12 +59,11 @@ export interface TimelineChannels {
   'tracking:pause': (preset: string) => TrackingState;
   'tracking:resume': () => TrackingState;
   /** The person's visits in a stretch of time, in epoch milliseconds. */
-  'spans:getForBlock': (window: { from?: number; to?: number; userId?: string }) => { spans: SpanView[] };
+  'spans:getForBlock': (window: { from: number; to: number; userId?: string }) => { spans: SpanView[] };
   'tasks:getLive': () => { liveBlock: LiveRow | null };
   'tasks:rename': (edit: { ids: readonly string[]; title: string }) => EditResult;
   'tasks:delete': (edit: { ids: readonly string[] }) => EditResult;
-  /** Local days, both included. */
-  'tasks:runsForRange': (range: { fromDate: string; toDate: string }) => RunsForRange;
+  'tasks:runsForRange': (range: DayRange) => RunsForRange;
   'taskContext:get': () => { context: string };
   'taskContext:set': (text: string) => { success: true } | { success: false; error: string };
 }

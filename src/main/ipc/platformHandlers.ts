@@ -1,6 +1,7 @@
 import { messageOf } from '@workmosaic/shared';
+import { z } from 'zod';
 import type { PermissionStatus } from '../../bridge/channels/platform.ts';
-import { registerHandlers } from '../../bridge/channels.ts';
+import { registerHandlers } from '../../bridge/handlers.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import type { IpcDeps } from '../ipcDeps.ts';
 
@@ -27,16 +28,19 @@ export function registerPlatformHandlers(
 
   return registerHandlers(registry, {
     'platform:get': () => os,
-    'platform:openSystemPreferences': async (_sender, pane) => {
-      console.log(`[IPC] platform:openSystemPreferences pane=${pane}`);
-      try {
-        const address = SETTINGS_PANES.get(pane ?? '') ?? SETTINGS_PANES.get('accessibility')!;
-        if (os === 'darwin') await platform.shell.openExternal(address);
-        return { success: true };
-      } catch (error) {
-        console.error('[DESKTOP] Failed to open the system settings:', error);
-        return { success: false, error: messageOf(error) };
-      }
+    'platform:openSystemPreferences': {
+      args: [z.string().optional().catch(undefined)],
+      handle: async (_sender, pane) => {
+        console.log(`[IPC] platform:openSystemPreferences pane=${pane}`);
+        try {
+          const address = SETTINGS_PANES.get(pane ?? '') ?? SETTINGS_PANES.get('accessibility')!;
+          if (os === 'darwin') await platform.shell.openExternal(address);
+          return { success: true };
+        } catch (error) {
+          console.error('[DESKTOP] Failed to open the system settings:', error);
+          return { success: false, error: messageOf(error) };
+        }
+      },
     },
     'platform:checkAccessibilityPermission': () =>
       checkGrant('platform:checkAccessibilityPermission', 'hasAccessibilityPermission'),

@@ -1,4 +1,5 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import { askedChannels } from '../../bridge/testing/askedChannels.ts';
 import { startWorkmosaic } from '../start.ts';
 import { aComputer, startOnFake } from '../testing/startOnFake.ts';
 
@@ -6,16 +7,56 @@ it('answers every channel before any service exists', async () => {
   const { platform, channels, ask } = aComputer();
   platform.app.whenReady = () => new Promise(() => undefined);
   startWorkmosaic(platform);
-  expect(channels()).toHaveLength(200);
+  expect(new Set(channels())).toEqual(new Set(askedChannels()));
   const failures: string[] = [];
+  const argumentOf = (channel: string) =>
+    ({ 'settings:update': {}, 'tracking:pause': '1h' })[channel] ??
+    (/settings:(add|remove)/.test(channel) ? 'Chess' : undefined);
   for (const channel of channels()) {
-    await ask(channel).catch((error: Error) => failures.push(`${channel}: ${error.message}`));
+    await ask(channel, argumentOf(channel)).catch((error: Error) =>
+      failures.push(`${channel}: ${error.message}`),
+    );
   }
   expect(failures).toEqual([
     'tracking:pause: Tracking gate not initialized',
     'tracking:resume: Tracking gate not initialized',
   ]);
   await expect(ask('no:such')).rejects.toThrow("No handler registered for 'no:such'");
+});
+
+it('meets nonsense on every channel with a refusal, and keeps none of it', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const { channels, ask } = await startOnFake();
+  const before = structuredClone(await ask('settings:get'));
+  const fields = [
+    'from',
+    'table',
+    'ids',
+    'fromDate',
+    'patterns',
+    'title',
+    'days',
+    'timezone',
+    'tester_text',
+    'topic',
+  ];
+  const nonsense = [7, [7], ...fields.map((field) => ({ [field]: { toString: 7 }, streak: 'many' }))];
+  // These act whatever they are sent, and take no argument or any record.
+  const acting =
+    /resetOnboarding|markOnboarding|markSeen|toggleSchedule|confirmNotif|signInWithGoogle|exportReport/;
+  const breakdowns: string[] = [];
+  for (const channel of channels().filter((name) => !acting.test(name))) {
+    for (const value of nonsense) {
+      const said = await ask(channel, value, value).then((answer) => JSON.stringify(answer), String);
+      if (/TypeError|is not a function|Cannot (read|convert|destructure)/.test(said))
+        breakdowns.push(`${channel}: ${said}`);
+    }
+  }
+  expect(breakdowns).toEqual([]);
+  expect(await ask('settings:get')).toEqual(before);
+  await expect(ask('settings:update', { streak: 'many' })).rejects.toThrow(
+    'Wrong argument for settings:update. streak:',
+  );
 });
 
 it('hands only web addresses to the system', async () => {

@@ -1,4 +1,4 @@
-import { registerHandlers } from '../../bridge/channels.ts';
+import { registerHandlers } from '../../bridge/handlers.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import type { IpcDeps } from '../ipcDeps.ts';
 import { applyEffectiveTheme } from '../windows/uiScale.ts';

@@ -1,5 +1,5 @@
 import { messageOf } from '@workmosaic/shared';
-import { registerHandlers } from '../../bridge/channels.ts';
+import { registerHandlers } from '../../bridge/handlers.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import type { IpcDeps } from '../ipcDeps.ts';
 

@@ -5,15 +5,6 @@ import { Button, cx, Dialog, TextField } from '../kit/index.ts';
 import { ownMessageOf } from '../pageErrors.ts';
 import { formatLocalTime } from '../time/index.ts';
 
-/** What the sign-in channels answer. */
-interface SignInResult {
-  success?: boolean;
-  session?: unknown;
-  needsConfirmation?: boolean;
-  error?: string;
-  code?: string;
-}
-
 const HANDOVER_DELAY_MS = 1000;
 
 /** Why the person is asked to sign in again, and what it has cost since. */
@@ -82,7 +73,7 @@ export function AuthModal(props: AuthModalProps) {
     setInformation('');
     try {
       const auth = desktopApi()?.auth;
-      const answer = (await (isSignUp ? auth?.signUp : auth?.signIn)?.(email, password)) as SignInResult;
+      const answer = await (isSignUp ? auth?.signUp : auth?.signIn)?.(email, password);
       if (!answer?.success) setError(answer?.error || 'Authentication failed');
       else if (answer.needsConfirmation) {
         setInformation('Please check your email to confirm your account before signing in.');
@@ -104,7 +95,7 @@ export function AuthModal(props: AuthModalProps) {
       setError(reason);
     };
     try {
-      const answer = (await desktopApi()?.auth.signInWithGoogle()) as SignInResult;
+      const answer = await desktopApi()?.auth.signInWithGoogle();
       if (answer?.success) succeed(answer.session, 'Google sign-in successful!');
       else if (answer?.code === 'OAUTH_CANCELLED') failed('');
       else if (answer?.code === 'OAUTH_TIMEOUT') failed('Sign-in took too long. Try again.');

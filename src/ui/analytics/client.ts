@@ -15,7 +15,7 @@ let client: Promise<PostHog | null> = Promise.resolve(null);
 
 async function readDeviceId(): Promise<string | null> {
   try {
-    return ((await desktopApi()?.getDeviceId()) as string | null | undefined) ?? null;
+    return (await desktopApi()?.getDeviceId()) ?? null;
   } catch (error) {
     console.warn('[analytics] Failed to read the device id:', error);
     return null;
@@ -70,7 +70,7 @@ export async function initAnalytics(): Promise<void> {
 }
 
 interface AnalyticsSession {
-  user?: { id?: string; email?: string };
+  user?: { id?: string; email?: string } | null;
 }
 
 /** Ties the events to the session's person. Runs at every sign-in and token refresh, so repeating it is harmless. */

@@ -11,7 +11,7 @@ export function useDayBlocks(
 ): Request<readonly BlockRow[]> {
   const request = useRequest<readonly BlockRow[]>(
     localDate ? `${userId} ${localDate}` : null,
-    async () => (await desktopApi()?.stats.getDayBlocks(localDate))?.rows ?? [],
+    () => readDay(localDate),
     { refreshKey },
   );
   const { amend } = request;
@@ -25,4 +25,13 @@ export function useDayBlocks(
     [localDate, amend],
   );
   return request;
+}
+
+/** While nobody is signed in there is nothing to read, which is no failure. */
+const NOBODY = ['not_authenticated', 'no_user_id'];
+
+async function readDay(localDate: string): Promise<readonly BlockRow[]> {
+  const { rows = [], error } = (await desktopApi()?.stats.getDayBlocks(localDate)) ?? {};
+  if (error && !NOBODY.includes(error)) throw new Error(error);
+  return rows;
 }

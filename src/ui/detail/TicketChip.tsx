@@ -1,15 +1,9 @@
 import { Unlink } from 'lucide-react';
 import { useState } from 'react';
+import type { WorkItemLink } from '../../bridge/channels/workItems.ts';
 import { openPage } from '../openPage.ts';
 
-/** The work item that a task was linked to. */
-export interface WorkItemLink {
-  /** Short, as the tracker shows it. */
-  item_key: string;
-  item_url?: string | null;
-  /** What an unlink removes. */
-  group_key: string;
-}
+export type { WorkItemLink };
 
 const chip =
   'tabular inline-flex h-7 items-center rounded-control border border-line px-2 font-medium text-12 text-soft';

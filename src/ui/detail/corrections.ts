@@ -4,10 +4,9 @@ import type { TimelineBlock } from '../timeline/index.ts';
 
 /** Corrections of the timeline. None ever fails into the page: false means that everything stays as it was. */
 
-async function succeeds(request: Promise<unknown> | undefined): Promise<boolean> {
+async function succeeds(request: Promise<{ success: boolean }> | undefined): Promise<boolean> {
   try {
-    const answer = (await request) as { success?: boolean } | undefined;
-    return Boolean(answer?.success);
+    return Boolean((await request)?.success);
   } catch {
     return false;
   }

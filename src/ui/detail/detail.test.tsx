@@ -146,7 +146,7 @@ it('lists the tasks of a stretch, folds what was only glanced at, and opens one'
 
 it("asks nothing of this device for somebody else's block", async () => {
   const { sent } = withStandIn();
-  const link = { item_key: 'PAY-7', item_url: 'https://example.com/7', group_key: 'g' };
+  const link = { block_id: review.id, item_key: 'PAY-7', item_url: 'https://example.com/7', group_key: 'g' };
   show(aBlock([plan, review], 'Launch'), {
     readOnly: true,
     memberTz: 'Asia/Kolkata',

@@ -1,19 +1,9 @@
+import type { DoneEntry } from '../../bridge/channels/outcomes.ts';
 import { parseClockMinutes } from '../time/index.ts';
 import { DONE_KINDS, type DoneKind } from './kinds.ts';
 import { type DonePlace, doneGroupOf, type EvidenceItem, placesOf } from './places.ts';
 
-/** One thing that got finished or moved forward, as the device keeps it. */
-export interface DoneEntry {
-  /** Set in answers about several days. */
-  local_date?: string;
-  session_id: string | null;
-  /** A label in brackets names no thread but collects what belongs to none. */
-  thread_label: string;
-  /** "done", or "progress" for work that goes on. */
-  kind: string;
-  title: string;
-  evidence: EvidenceItem[];
-}
+export type { DoneEntry };
 
 /** A day of a team member's finished work. */
 export interface TeamDoneDay {

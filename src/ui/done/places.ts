@@ -1,4 +1,5 @@
 import { withoutWww } from '@workmosaic/shared';
+import type { EvidenceItem } from '../../bridge/channels/outcomes.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { appDisplayName } from '../surfaces/index.ts';
 import {
@@ -13,19 +14,7 @@ import {
   SENT_TITLE_PATTERN,
 } from './kinds.ts';
 
-/** Where and when something was seen to happen. */
-export interface EvidenceItem {
-  /** "HH:MM", local. */
-  time?: string;
-  kind?: string;
-  surface_type?: 'web' | 'app' | null;
-  surface_identity?: string | null;
-  surface_title?: string | null;
-  app?: string | null;
-  /** Of a push: its display path and commit page. */
-  repo?: string | null;
-  url?: string | null;
-}
+export type { EvidenceItem };
 
 export interface DonePlace {
   key: string;

@@ -8,6 +8,5 @@ export function useDayDoneEntries(localDate: string, refreshKey = ''): Request<D
 }
 
 async function readDay(localDate: string): Promise<DoneEntry[]> {
-  const answer = (await desktopApi()?.done.getDayEntries(localDate)) as { entries?: DoneEntry[] } | undefined;
-  return answer?.entries ?? [];
+  return (await desktopApi()?.done.getDayEntries(localDate))?.entries ?? [];
 }

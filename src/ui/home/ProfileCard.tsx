@@ -1,12 +1,13 @@
 import { Info, Lightbulb } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
+import type { ProfileQuestion } from '../../bridge/channels/outcomes.ts';
 import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Card, IconButton } from '../kit/index.ts';
 import { noonOfDate } from '../time/index.ts';
 import { profileErrorText } from './profileErrorText.ts';
-import { type ProfileQuestion, useProfile } from './useProfile.ts';
+import { useProfile } from './useProfile.ts';
 
 /** "Mar 4" as the system writes it. */
 export const shortDayLabel = (localDate: string | null | undefined): string =>
@@ -76,9 +77,7 @@ export function ProfileCard() {
     if (sending) return;
     setSending(true);
     try {
-      const result = (await desktopApi()?.profile.answer(question.id, choice)) as
-        | { success?: boolean; applied?: boolean; error?: string }
-        | undefined;
+      const result = await desktopApi()?.profile.answer(question.id, choice);
       if (!result?.success) return void toast.error(profileErrorText(result?.error));
       captureEvent('profile_suggestion_resolved', {
         ...profileEventProps(question, pending.length),

@@ -1,29 +1,7 @@
 import { useMemo } from 'react';
+import type { ProfileView } from '../../bridge/channels/outcomes.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { useRequest } from '../useRequest.ts';
-
-export interface ProfileEntry {
-  id: string;
-  kind: string;
-  name: string;
-  text: string;
-}
-
-/** A change of the learned profile that waits for the person's word. */
-export interface ProfileQuestion {
-  id: string;
-  op: 'add' | 'edit' | 'merge' | 'retire';
-  kind: string;
-  question: string;
-  evidence?: { hours: number; days: number; where?: string; lastSeen?: string } | null;
-  lastSeen?: string | null;
-}
-
-interface ProfileView {
-  entries: ProfileEntry[];
-  pending: ProfileQuestion[];
-  canUndo: boolean;
-}
 
 const EMPTY: ProfileView = { entries: [], pending: [], canUndo: false };
 
@@ -32,8 +10,5 @@ export function useProfile(): ProfileView & { refresh: () => Promise<void> } {
   const { answer, refresh } = useRequest('profile', () => desktopApi()?.profile.get(), {
     onPush: (refresh) => desktopApi()?.profile.onChanged(refresh),
   });
-  return useMemo(
-    () => ({ ...EMPTY, ...(answer as Partial<ProfileView> | null), refresh }),
-    [answer, refresh],
-  );
+  return useMemo(() => ({ ...EMPTY, ...answer, refresh }), [answer, refresh]);
 }

@@ -66,11 +66,9 @@ export function AppShell() {
         tab: (event as CustomEvent<{ tab?: string }>).detail?.tab ?? 'general',
       });
     const removers = [
-      api?.onOpenHelp((payload) =>
-        modals.openModal('help', { topic: (payload as { topic?: string })?.topic ?? 'Bug report' }),
-      ),
+      api?.onOpenHelp((payload) => modals.openModal('help', { topic: payload?.topic ?? 'Bug report' })),
       api?.onOpenSettingsTab((payload) =>
-        modals.openModal('settings', { tab: (payload as { tab?: string })?.tab ?? 'extensions' }),
+        modals.openModal('settings', { tab: payload?.tab ?? 'extensions' }),
       ),
       () => window.removeEventListener(OPEN_SETTINGS_EVENT, onSettingsWanted),
     ];

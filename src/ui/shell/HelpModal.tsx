@@ -90,17 +90,15 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
       change({ send: { state: 'error', message: reason && !CODE_PATTERN.test(reason) ? reason : fallback } });
     try {
       if (attach) {
-        const answer = (await api.diagnostics.submitReport({
+        const answer = await api.diagnostics.submitReport({
           tester_text: report,
           contact: replyTo,
           ...pageCounts(),
-        })) as { success?: boolean; error?: string; report_id?: string } | undefined;
+        });
         if (!answer?.success) return failed(answer?.error);
         change({ send: { state: 'success', reference: answer.report_id }, subject: '', message: '' });
       } else {
-        const answer = (await api.support.sendHelpMessage({ topic, subject, message })) as
-          | { error?: string }
-          | undefined;
+        const answer = await api.support.sendHelpMessage({ topic, subject, message });
         if (!answer || answer.error) return failed(answer?.error);
         change({ send: { state: 'success' }, subject: '', message: '' });
       }
@@ -112,11 +110,11 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
   const exportDiagnostics = async () => {
     if (form.exporting === 'exporting') return;
     change({ exporting: 'exporting' });
-    const answer = (await desktopApi()
+    const answer = await desktopApi()
       ?.diagnostics.exportReport(pageCounts())
-      .catch(() => undefined)) as { success?: boolean; canceled?: boolean } | undefined;
+      .catch(() => undefined);
     change({ exporting: answer?.success ? 'done' : 'idle' });
-    if (!answer?.success && !answer?.canceled) {
+    if (!answer?.success && !(answer && 'canceled' in answer)) {
       toast.error('The diagnostics could not be saved. Try another folder.');
     }
   };

@@ -1,5 +1,6 @@
 import { Coffee, Pause, TriangleAlert, X } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
+import type { TrackingState } from '../../bridge/channels/timeline.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, IconButton, Menu } from '../kit/index.ts';
 import { LOGIN_ITEMS_LABEL } from '../product/index.ts';
@@ -16,14 +17,10 @@ export const PAUSE_OPTIONS = [
 const pill =
   'no-drag flex h-8 items-center gap-2 rounded-full border border-line bg-float pr-1 pl-3 font-medium text-12 [&>svg]:size-4';
 
-interface TrackingState {
-  paused_until?: number | null;
-}
-
 export function TrackingPausePill() {
   const [pausedUntil, setPausedUntil] = useState<number | null>(null);
-  const take = useCallback((state: unknown) => {
-    if (state) setPausedUntil((state as TrackingState).paused_until ?? null);
+  const take = useCallback((state: TrackingState | undefined) => {
+    if (state) setPausedUntil(state.paused_until ?? null);
   }, []);
 
   useEffect(() => {
@@ -102,7 +99,7 @@ export function BreakBanner() {
       .catch((error) => console.error('[BreakBanner] Failed to fetch break status:', error));
     api.onBreakStarted((started) => {
       console.log('[BreakBanner] Received break-started event:', started);
-      startUntil((started as { endTime: number }).endTime);
+      startUntil(started.endTime);
     });
     api.onBreakEnded(() => {
       console.log('[BreakBanner] Received break-ended event');

@@ -1,3 +1,4 @@
+import type { LiveRow } from '../../bridge/channels/timeline.ts';
 import type { BlockRow, TaskEventRow } from '../../bridge/storeRows.ts';
 import type { DoneEntry } from '../done/index.ts';
 import type { BlockSpan } from '../surfaces/index.ts';
@@ -144,13 +145,13 @@ export function sampleRows(days: number, kind: 'ordinary' | 'crowded', now = new
 }
 
 /** The task that goes on right now. */
-export function sampleLiveRow(rows: readonly TaskEventRow[], now = new Date()): TaskEventRow | null {
+export function sampleLiveRow(rows: readonly TaskEventRow[], now = new Date()): LiveRow | null {
   const last = rows.filter((row) => row.local_date === hostDateKey(now)).at(-1);
   if (!last) return null;
   const startMs = Date.parse(last.occurred_at) + minutesToMs((last.duration_minutes ?? 0) / 0.84 + 2);
   const minutes = (now.getTime() - startMs) / 60_000;
   return minutes > 1
-    ? ({ ...rowOf(PIECES[2], startMs, minutes, 'live'), settled: 0, is_live: true } as TaskEventRow)
+    ? ({ ...rowOf(PIECES[2], startMs, minutes, 'live'), settled: 0, is_live: true } as LiveRow)
     : null;
 }
 

@@ -1,5 +1,5 @@
 import { DESKTOP_DEFAULTS } from '@workmosaic/shared';
-import type { RequestChannel } from '../../bridge/channels.ts';
+import type { AnswerOf, ArgumentsOf, RequestChannel } from '../../bridge/channels.ts';
 import { type BridgeTransport, createDesktopApi } from '../../bridge/createDesktopApi.ts';
 import { hostDateKey } from '../time/index.ts';
 import {
@@ -14,8 +14,9 @@ import {
 /** What the pages are given to draw. */
 export type StandInState = 'empty' | 'ordinary' | 'full' | 'broken' | 'signed-out' | 'new';
 
-type Answers = Partial<Record<RequestChannel, unknown>>;
-type Answer = (...args: never[]) => unknown;
+type Answers = { [C in RequestChannel]?: AnswerOf<C> | ((...args: ArgumentsOf<C>) => AnswerOf<C>) };
+/** Tests also play a background process that answers too little, too late or nonsense. */
+type Overrides = Partial<Record<RequestChannel, unknown>>;
 
 /** Read by every screen; a broken background process fails them all. */
 const READS: readonly RequestChannel[] = [
@@ -30,7 +31,7 @@ const READS: readonly RequestChannel[] = [
 ];
 
 /** Answers the pages' requests without a background process, so that any screen can be drawn in any state. */
-export function createStandIn(state: StandInState, overrides: Answers = {}) {
+export function createStandIn(state: StandInState, overrides: Overrides = {}) {
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   const answers = { ...answersFor(state), ...overrides };
   const calls: [channel: string, ...args: unknown[]][] = [];
@@ -64,21 +65,21 @@ function answersFor(state: StandInState): Answers {
   const rows = hasWork ? sampleRows(90, state === 'full' ? 'crowded' : 'ordinary') : [];
   const spans = new Map<string, ReturnType<typeof sampleSpans>>();
   const today = hostDateKey(new Date());
-  const fail: Answer = () => Promise.reject(new Error('The store could not be read'));
+  const fail = () => Promise.reject(new Error('The store could not be read'));
   return {
     'settings:get': DESKTOP_DEFAULTS,
-    'settings:update': true,
+    'settings:update': (changes) => ({ ...DESKTOP_DEFAULTS, ...changes }),
     'settings:isOnboardingCompleted': state !== 'new',
-    'settings:markOnboardingCompleted': true,
     'theme:getSystemPrefersDark': true,
     'auth:isAuthenticated': Boolean(user),
     'auth:getCurrentUser': user,
-    'auth:getSession': user && { user },
+    'auth:getSession': user && { user, access_token: 'sample', refresh_token: null },
     'auth:isSessionDead': false,
+    'teams:isLocalOwner': { success: true, isOwner: false },
     'tracking:getState': { stopped: false, paused_until: null },
     'break:getStatus': { isOnBreak: false },
     'productTour:shouldShow': false,
-    'whatsNew:shouldShow': { show: false },
+    'whatsNew:shouldShow': { show: false, version: '0.1.0' },
     'stats:getSnapshot': {
       blockEvents: [],
       taskEvents: rows.toReversed(),
@@ -87,7 +88,7 @@ function answersFor(state: StandInState): Answers {
       isPrimed: true,
       userId: user?.id ?? null,
     },
-    'stats:getDayBlocks': (day: string) => ({
+    'stats:getDayBlocks': (day) => ({
       rows: hasWork && day === today ? sampleBlocks(day) : [],
       unblockDay: null,
       error: null,
@@ -95,14 +96,14 @@ function answersFor(state: StandInState): Answers {
     'tasks:getLive': () => ({ liveBlock: state === 'ordinary' ? sampleLiveRow(rows) : null }),
     'tasks:runsForRange': { days: {}, edits: {}, bandMinActiveSec: 300 },
     'tasks:rename': { success: true, changed: 1 },
-    'spans:getForBlock': ({ from, to }: { from: number; to: number }) => {
+    'spans:getForBlock': ({ from, to }) => {
       const window = `${from} ${to}`;
       const known = spans.get(window) ?? sampleSpans(rows, from, to);
       spans.set(window, known);
       return { spans: known };
     },
-    'done:getDayEntries': (day: string) => ({ entries: hasWork && day < today ? sampleDone(day) : [] }),
-    'done:getRangeEntries': ({ fromDate }: { fromDate: string }) => ({
+    'done:getDayEntries': (day) => ({ entries: hasWork && day < today ? sampleDone(day) : [] }),
+    'done:getRangeEntries': ({ fromDate }) => ({
       entries: hasWork ? sampleDone(fromDate) : [],
     }),
     'taskExport:range': { success: true, blocks: 8 },

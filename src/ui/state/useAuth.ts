@@ -1,25 +1,13 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import type { AccountUser, SessionDeadInfo } from '../../bridge/channels/auth.ts';
 import { identifyAnalyticsUser, resetAnalyticsIdentity } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
-
-/** What the pages read of the signed-in person. */
-export interface PageUser {
-  id: string;
-  email?: string;
-  user_metadata?: { full_name?: string; avatar_url?: string };
-}
-
-export interface SessionDeadInfo {
-  email: string;
-  /** Epoch milliseconds; null when the death was only found at start. */
-  since: number | null;
-}
 
 const POST_AUTH_DELAY_MS = 500;
 
 export function useAuth() {
   const [isAuthenticated, setAuthenticated] = useState(false);
-  const [user, setUser] = useState<PageUser | null>(null);
+  const [user, setUser] = useState<AccountUser | null>(null);
   const [isCheckingAuth, setCheckingAuth] = useState(true);
   const [showAuthModal, setShowAuthModal] = useState(false);
   const [authModalSignUp, setAuthModalSignUp] = useState(false);
@@ -38,18 +26,18 @@ export function useAuth() {
       const read = ++latestRead;
       try {
         const current = await api.auth.getCurrentUser();
-        if (!gone && read === latestRead) setUser(current as PageUser | null);
-        return current as PageUser | null;
+        if (!gone && read === latestRead) setUser(current);
+        return current;
       } catch (error) {
         console.error('[useAuth] Failed to read the user:', error);
         return undefined;
       }
     };
 
-    const readDeadSession = async (current: PageUser | null | undefined) => {
+    const readDeadSession = async (current: AccountUser | null | undefined) => {
       try {
         if (!(await api.auth.isSessionDead()) || gone) return;
-        const info = (await api.auth.getSessionDeadInfo()) as Partial<SessionDeadInfo> | null;
+        const info = await api.auth.getSessionDeadInfo();
         setSessionDeadInfo({ email: info?.email || current?.email || '', since: info?.since ?? null });
         setShowAuthModal(true);
       } catch (error) {
@@ -59,7 +47,7 @@ export function useAuth() {
 
     const identifySession = async () => {
       try {
-        const session = (await api.auth.getSession()) as { user?: PageUser } | null;
+        const session = await api.auth.getSession();
         if (session?.user) await identifyAnalyticsUser(session);
       } catch (error) {
         console.warn('[useAuth] Failed to identify the user:', error);
@@ -83,13 +71,11 @@ export function useAuth() {
     };
 
     const removers = [
-      api.auth.onSessionDead((payload) => {
-        const info = payload as Partial<SessionDeadInfo> | undefined;
+      api.auth.onSessionDead((info) => {
         setSessionDeadInfo({ email: info?.email ?? '', since: info?.since ?? null });
         setShowAuthModal(true);
       }),
-      api.auth.onAuthStateChange((payload) => {
-        const session = payload as { user?: PageUser } | null;
+      api.auth.onAuthStateChange((session) => {
         setAuthenticated(Boolean(session));
         if (!session) {
           console.log('[useAuth] User logged out, resetting auth state');

@@ -8,7 +8,7 @@ export function useBlockSpans(
   block: TimelineBlock | null | undefined,
   enabled: boolean,
 ): Request<BlockSpan[]> {
-  const { key, start_ms: from, end_ms: to } = block ?? {};
+  const { key, start_ms: from = 0, end_ms: to = 0 } = block ?? {};
   const userId = block?.events[0]?.user_id;
   const isRead = enabled && !!block && !block.is_user;
   return useRequest(isRead ? key : null, () => readSpans({ from, to, userId }), {
@@ -16,11 +16,7 @@ export function useBlockSpans(
   });
 }
 
-export async function readSpans(window: {
-  from?: number;
-  to?: number;
-  userId?: string;
-}): Promise<BlockSpan[]> {
+export async function readSpans(window: { from: number; to: number; userId?: string }): Promise<BlockSpan[]> {
   const answer = await desktopApi()?.spans.getForBlock(window);
   return answer?.spans ?? [];
 }

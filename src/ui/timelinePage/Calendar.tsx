@@ -7,7 +7,7 @@ import { TaskCalendar, useStretchFetcher, useTimezone } from '../calendar/index.
 import { ReadFailure } from '../dayCards/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { TaskBlockDetailDialog } from '../detail/index.ts';
-import { type DoneEntry, toDoneRows, WorkDonePopup, weekDoneMarkdown } from '../done/index.ts';
+import { toDoneRows, WorkDonePopup, weekDoneMarkdown } from '../done/index.ts';
 import { useAuthState } from '../state/index.ts';
 import { addLocalDays, hostDateKey } from '../time/index.ts';
 import type { TimelineBlock } from '../timeline/index.ts';
@@ -40,9 +40,7 @@ function storeTimelineView(view: TimelineView): void {
 async function copyDay(date: Date): Promise<boolean> {
   const key = hostDateKey(date);
   try {
-    const answer = (await desktopApi()?.taskExport.range({ fromDate: key, toDate: key, mode: 'copy' })) as
-      | { success?: boolean; blocks?: number }
-      | undefined;
+    const answer = await desktopApi()?.taskExport.range({ fromDate: key, toDate: key, mode: 'copy' });
     if (!answer?.success) return false;
     captureEvent('export_completed', { mode: 'copy_for_ai', range_days: 1, n_blocks: answer.blocks });
     return true;
@@ -68,9 +66,7 @@ function useTasksSource(userId: string | undefined): TasksSource {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another account asks for its own finished work
   return useMemo<TasksSource>(
     () => async (range) => {
-      const answer = (await desktopApi()?.done.getRangeEntries(range)) as
-        | { entries?: DoneEntry[] }
-        | undefined;
+      const answer = await desktopApi()?.done.getRangeEntries(range);
       return toDoneRows(answer?.entries ?? []);
     },
     [userId],
@@ -86,7 +82,7 @@ export function Calendar() {
   const day = useDayTimeline(date, view === 'day' ? 'day' : 'week');
   const fetchStretches = useStretchFetcher(userId);
   const tasksSource = useTasksSource(userId);
-  const { byBlock, refresh } = useWorkItemLinks(day.visible[0], day.visible.at(-1));
+  const { byBlock, refresh } = useWorkItemLinks(day.visible[0], day.visible.at(-1)!);
   const [selected, setSelected] = useState<TimelineBlock | null>(null);
   const [open, setOpen] = useState<'detail' | 'work' | 'blocks' | null>(null);
   const blockActions = useBlockActions();
@@ -106,9 +102,7 @@ export function Calendar() {
     [tasksSource, timezone],
   );
   const unlink = async (groupKey: string) => {
-    const answer = (await desktopApi()?.workItems.unlinkGroup({ groupKey })) as
-      | { success?: boolean }
-      | undefined;
+    const answer = await desktopApi()?.workItems.unlinkGroup({ groupKey });
     refresh();
     return answer;
   };

@@ -5,16 +5,14 @@ import { useRequest } from '../useRequest.ts';
 /** One object for every empty answer, so that what depends on it isn't drawn anew. */
 const NO_LINKS: ReadonlyMap<string, WorkItemLink> = new Map();
 
-type LinkRow = WorkItemLink & { block_id: string };
-
 /** The work items that the days' rows are linked to, by the id of the row. They only adorn: a failure shows none. */
-export function useWorkItemLinks(fromDate: string | undefined, toDate: string | undefined) {
+export function useWorkItemLinks(fromDate: string, toDate: string) {
   const read = async () => {
     const answer = await desktopApi()?.workItems.linksForRange({ fromDate, toDate });
-    const rows = (answer as { links?: LinkRow[] } | undefined)?.links ?? [];
+    const rows = answer?.links ?? [];
     return rows.length > 0 ? new Map(rows.map((row) => [row.block_id, row])) : NO_LINKS;
   };
-  const { answer, refresh } = useRequest(fromDate && toDate ? `${fromDate} ${toDate}` : null, read, {
+  const { answer, refresh } = useRequest(`${fromDate} ${toDate}`, read, {
     onFocus: true,
   });
   return { byBlock: answer ?? NO_LINKS, refresh };
