@@ -43,7 +43,7 @@ it('meets nonsense on every channel with a refusal, and keeps none of it', async
   const nonsense = [7, [7], ...fields.map((field) => ({ [field]: { toString: 7 }, streak: 'many' }))];
   // These act whatever they are sent, and take no argument or any record.
   const acting =
-    /resetOnboarding|markOnboarding|markSeen|toggleSchedule|confirmNotif|signInWithGoogle|exportReport/;
+    /resetOnboarding|markOnboarding|markSeen|toggleSchedule|confirmNotif|signInWithGoogle|exportReport|extensions:fetch/;
   const breakdowns: string[] = [];
   for (const channel of channels().filter((name) => !acting.test(name))) {
     for (const value of nonsense) {
