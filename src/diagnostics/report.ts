@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
 import { isRecord, messageOf } from '@workmosaic/shared';
-import type { ExportReply, ReportReply, SelfCheck } from '../bridge/channels/diagnostics.ts';
+import type { BugReport, ExportReply, ReportReply, SelfCheck } from '../bridge/channels/diagnostics.ts';
 import type { AppHost, AppWindow, DialogHost, ShellHost } from '../platform/platform.ts';
 import { appConfig } from '../utils/appConfig.ts';
 import { getAppErrorsLogger } from '../utils/appErrorsLogger.ts';
@@ -96,12 +96,11 @@ export function buildScrubbedBundle(
  * Uploads what the person wrote together with the bundle. It goes under the backend's public key and never under the
  * person's session: a report matters most when the account is what's broken.
  */
-export async function submitReport(deps: DiagnosticsDeps, payload: unknown): Promise<ReportReply> {
+export async function submitReport(deps: DiagnosticsDeps, report: BugReport): Promise<ReportReply> {
   try {
-    const report = isRecord(payload) ? payload : {};
-    const testerText = String(report.tester_text ?? '').slice(0, TESTER_TEXT_CAP);
+    const testerText = report.tester_text.slice(0, TESTER_TEXT_CAP);
     if (testerText.trim() === '') return { success: false, error: 'Message is required' };
-    const contact = String(report.contact ?? '').slice(0, CONTACT_CAP);
+    const contact = (report.contact ?? '').slice(0, CONTACT_CAP);
     const bundle = await buildScrubbedBundle(deps, { testerText, contact, renderer: report });
     const packed = await promisify(gzip)(JSON.stringify(bundle));
     const deviceId = orElse(deps.getDeviceId, null);

@@ -1,12 +1,8 @@
 import { createContext } from 'react';
+import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import type { DoneRow } from '../done/index.ts';
 
-export interface DateRange {
-  fromDate: string;
-  toDate: string;
-}
-
-export type TasksSource = (range: DateRange) => Promise<DoneRow[]>;
+export type TasksSource = (range: DayRange) => Promise<DoneRow[]>;
 
 /** The copy button of the toolbar; a calendar that copies nothing has none. */
 export interface CopyControl {

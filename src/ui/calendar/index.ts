@@ -3,6 +3,6 @@
  * the week of finished work, and the reading of named stretches.
  */
 export type { TimelineView } from './calendarSetup.ts';
-export type { DateRange, TasksSource } from './contexts.ts';
+export type { TasksSource } from './contexts.ts';
 export { TaskCalendar } from './TaskCalendar.tsx';
 export { useStretchFetcher, useTimezone } from './useOwnTimeline.ts';

@@ -1,9 +1,10 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { type DayRun, runsRangeSignature, type StretchGroup, type TaskRow } from '../timeline/index.ts';
 
 /** Reads the runs and the named stretches of some days, both ends included. */
-export type RangeFetcher = (range: { fromDate: string; toDate: string }) => Promise<
+export type RangeFetcher = (range: DayRange) => Promise<
   | {
       days?: Record<string, DayRun[]>;
       edits?: Record<string, StretchGroup[]>;

@@ -1,18 +1,11 @@
 import { TriangleAlert } from 'lucide-react';
-import { useState } from 'react';
-import { Button, Card } from '../kit/index.ts';
+import { Card, RetryButton } from '../kit/index.ts';
 import { useTaskEventsState } from '../state/index.ts';
 
 /** Stands above an empty timeline whose rows could not be read, so that nobody takes their day for lost. */
 export function ReadFailure() {
   const { failed, readSnapshot } = useTaskEventsState();
-  const [busy, setBusy] = useState(false);
   if (!failed) return null;
-  const retry = async () => {
-    setBusy(true);
-    await readSnapshot();
-    setBusy(false);
-  };
   return (
     <Card role="alert" className="flex shrink-0 items-center gap-4">
       <span aria-hidden className="grid size-9 shrink-0 place-items-center rounded-card bg-hover text-warn">
@@ -24,9 +17,7 @@ export function ReadFailure() {
           Your recorded work stays on this computer. Workmosaic tries again every minute.
         </p>
       </div>
-      <Button busy={busy} onClick={() => void retry()}>
-        Try again
-      </Button>
+      <RetryButton onRetry={readSnapshot} />
     </Card>
   );
 }

@@ -1,3 +1,4 @@
+import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import { formatDayHeading, formatMinuteOfDay, formatMonthDay, noonOfDate } from '../time/index.ts';
 import { type DoneRow, groupDoneEntries } from './entries.ts';
 import { DONE_KIND_SUMMARIES } from './kinds.ts';
@@ -27,7 +28,7 @@ function rowMarkdown(row: DoneRow): string {
 /** A week's finished work as Markdown, to be read by a person or an assistant. */
 export function weekDoneMarkdown(
   rows: readonly DoneRow[],
-  { fromDate, toDate, timezone }: { fromDate: string; toDate: string; timezone: string },
+  { fromDate, toDate, timezone }: DayRange & { timezone: string },
 ): string {
   const groups = groupDoneEntries(rows.filter(({ day }) => day >= fromDate && day <= toDate));
   const summary = groups.map(({ key, entries }) => DONE_KIND_SUMMARIES[key](entries.length)).join(', ');

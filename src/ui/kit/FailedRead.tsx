@@ -1,9 +1,13 @@
 import { TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
-import { Button } from './Button.tsx';
+import { Button, type ButtonProps } from './Button.tsx';
 
-/** Stands in the place of what could not be read, so that nobody takes it for empty. */
-export function FailedRead({ onRetry }: { onRetry: () => Promise<unknown> }) {
+interface Retry {
+  /** Must not fail. */
+  onRetry: () => Promise<unknown>;
+}
+
+export function RetryButton({ onRetry, ...look }: Retry & Pick<ButtonProps, 'look' | 'size'>) {
   const [busy, setBusy] = useState(false);
   const retry = async () => {
     setBusy(true);
@@ -11,12 +15,19 @@ export function FailedRead({ onRetry }: { onRetry: () => Promise<unknown> }) {
     setBusy(false);
   };
   return (
+    <Button {...look} busy={busy} onClick={() => void retry()}>
+      Try again
+    </Button>
+  );
+}
+
+/** Stands in the place of what could not be read, so that nobody takes it for empty. */
+export function FailedRead({ onRetry }: Retry) {
+  return (
     <div className="flex min-h-7 items-center gap-2 text-soft">
       <TriangleAlert aria-hidden className="size-4 shrink-0 text-warn" />
       Couldn't be read.
-      <Button look="quiet" size="small" busy={busy} onClick={() => void retry()}>
-        Try again
-      </Button>
+      <RetryButton look="quiet" size="small" onRetry={onRetry} />
     </div>
   );
 }

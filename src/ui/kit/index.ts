@@ -3,7 +3,7 @@ export { Button, type ButtonProps, IconButton } from './Button.tsx';
 export { Segments, Switch } from './Choice.tsx';
 export { cx } from './cx.ts';
 export { Dialog } from './Dialog.tsx';
-export { FailedRead } from './FailedRead.tsx';
+export { FailedRead, RetryButton } from './FailedRead.tsx';
 export { TextArea, TextField } from './Field.tsx';
 export { Menu, type MenuEntry } from './Menu.tsx';
 export { Popover } from './Popover.tsx';

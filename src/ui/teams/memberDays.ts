@@ -1,4 +1,5 @@
 import { shiftDateKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import { noonOfDate, todayDateKey } from '../time/index.ts';
 import type { ActivityItem, TaskRow } from '../timeline/index.ts';
 
@@ -83,18 +84,13 @@ export function memberMinutesAndTasks(
   );
 }
 
-interface DateRange {
-  fromDate: string;
-  toDate: string;
-}
-
-export function lastSevenDaysRange(): DateRange {
+export function lastSevenDaysRange(): DayRange {
   const today = todayDateKey();
   return { fromDate: shiftDateKey(today, -6), toDate: today };
 }
 
 /** The week of a day with a week on either side, so that one answer serves while the person looks around. */
-export function memberViewRange(dayKey: string): DateRange {
+export function memberViewRange(dayKey: string): DayRange {
   const sunday = shiftDateKey(dayKey, -noonOfDate(dayKey).getDay());
   return { fromDate: shiftDateKey(sunday, -7), toDate: shiftDateKey(sunday, 13) };
 }

@@ -1,8 +1,9 @@
 import { ONE_DAY_MS } from '@workmosaic/shared';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import { captureEvent } from '../analytics/index.ts';
 import { DayBlocksPopup, useBlockActions } from '../blocks/index.ts';
-import type { DateRange, TasksSource, TimelineView } from '../calendar/index.ts';
+import type { TasksSource, TimelineView } from '../calendar/index.ts';
 import { TaskCalendar, useStretchFetcher, useTimezone } from '../calendar/index.ts';
 import { ReadFailure } from '../dayCards/index.ts';
 import { desktopApi } from '../desktopApi.ts';
@@ -50,7 +51,7 @@ async function copyDay(date: Date): Promise<boolean> {
   }
 }
 
-async function copyWeek(source: TasksSource, range: DateRange, timezone: string): Promise<boolean> {
+async function copyWeek(source: TasksSource, range: DayRange, timezone: string): Promise<boolean> {
   try {
     const rows = await source(range);
     await navigator.clipboard.writeText(weekDoneMarkdown(rows, { ...range, timezone }));
@@ -98,7 +99,7 @@ export function Calendar() {
     setOpen('detail');
   }, []);
   const onCopyWeek = useCallback(
-    (range: DateRange) => copyWeek(tasksSource, range, timezone),
+    (range: DayRange) => copyWeek(tasksSource, range, timezone),
     [tasksSource, timezone],
   );
   const unlink = async (groupKey: string) => {
