@@ -1,5 +1,6 @@
 import type { AuthChannels } from './channels/auth.ts';
 import type { BlockingChannels } from './channels/blocking.ts';
+import type { DeveloperChannels } from './channels/developer.ts';
 import type { DiagnosticsChannels } from './channels/diagnostics.ts';
 import type { ExtensionsChannels } from './channels/extensions.ts';
 import type { OutcomesChannels } from './channels/outcomes.ts';
@@ -27,6 +28,7 @@ export interface RequestChannels
     TeamsChannels,
     WorkItemsChannels,
     SupportChannels,
+    DeveloperChannels,
     DiagnosticsChannels {}
 
 export type RequestChannel = keyof RequestChannels;
