@@ -126,6 +126,19 @@ describe('the layer check', () => {
     expect(check({ [path]: text })).toEqual([]);
   });
 
+  it.each([
+    "process.platform === 'win32'",
+    'process.env.HOME',
+    'const { env } = process',
+    'process.kill(1)',
+    "import { homedir } from 'node:os'",
+    "import os from 'node:os'; os.homedir()",
+    "import { spawn } from 'node:child_process'",
+    "import '../platform/realTools.ts'",
+  ])('keeps a feature from the real computer: %s', (text) => {
+    expect(check({ [FEATURE]: text })).toEqual([expect.stringContaining("is the real computer's")]);
+  });
+
   it('names the shortest circle of each knot, with an import for each step', () => {
     const problems = check({
       'src/ui/home/a.ts': "import '../state/index.ts'",

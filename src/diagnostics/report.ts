@@ -23,7 +23,7 @@ const PAGE_DAYS_EXAMINED = 14;
 /** Each getter is asked at the moment of a report, and answers nothing while its service is absent. */
 export interface DiagnosticsDeps {
   platform: {
-    app: Pick<AppHost, 'version' | 'os'> & { paths: Pick<AppHost['paths'], 'userData' | 'home'> };
+    app: Pick<AppHost, 'version' | 'os'> & { paths: Pick<AppHost['paths'], 'userData' | 'downloads'> };
     dialogs: Pick<DialogHost, 'chooseSavePath'>;
     shell: Pick<ShellHost, 'revealFile'>;
   };
@@ -136,7 +136,7 @@ export async function exportDiagnostics(
     const date = new Date((deps.now ?? Date.now)()).toISOString().slice(0, 10);
     const path = await dialogs.chooseSavePath({
       title: 'Export diagnostics',
-      defaultPath: join(app.paths.home, 'Downloads', `workmosaic-diagnostics-${date}.json`),
+      defaultPath: join(app.paths.downloads, `workmosaic-diagnostics-${date}.json`),
       filters: [{ name: 'JSON', extensions: ['json'] }],
       ...(parentWindow ? { parent: parentWindow } : {}),
     });

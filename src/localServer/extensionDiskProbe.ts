@@ -1,5 +1,4 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
-import { homedir as systemHome } from 'node:os';
 import { join } from 'node:path';
 import { isRecord } from '@workmosaic/shared';
 import type { ExtensionDiskStatus } from '../bridge/channels/extensions.ts';
@@ -17,12 +16,7 @@ interface Computer {
  * Reads from the browsers' profile folders whether the extension is installed, also while a browser is closed.
  * Nothing but the extension's own entries is looked at. Never fails: what can't be read is not there.
  */
-export function probeExtensionDisk({
-  platform = process.platform,
-  homedir = systemHome(),
-  env = process.env,
-}: Partial<Computer> = {}): ExtensionDiskStatus {
-  const computer = { platform, homedir, env };
+export function probeExtensionDisk(computer: Computer): ExtensionDiskStatus {
   const status: ExtensionDiskStatus = {};
   for (const [browser, roots] of Object.entries(chromiumRoots(computer))) {
     const profiles = roots.filter(isFolder).flatMap(chromiumProfileDirs);

@@ -33,7 +33,7 @@ function channels(server: LocalServer | null = null, now = Date.now) {
     getMainWindow: () => null,
     now,
     platform: {
-      app: { os: 'darwin' as const, paths: { ...fake.platform.app.paths, home, userData: home } },
+      app: { os: 'darwin' as const, env: {}, paths: { ...fake.platform.app.paths, home, userData: home } },
       addons: { load: () => (server ? addon : null) },
     },
   };

@@ -17,7 +17,7 @@ export interface ExtensionHandlerDeps {
   getLocalServer(): Maybe<LocalServer>;
   getExtensionManager(): Maybe<ExtensionManager>;
   getBrowserActions(): Maybe<BrowserActions>;
-  platform: { app: Pick<AppHost, 'os' | 'paths'>; addons: Pick<NativeAddons, 'load'> };
+  platform: { app: Pick<AppHost, 'os' | 'env' | 'paths'>; addons: Pick<NativeAddons, 'load'> };
   /** The clock of the local server. */
   now?(): number;
 }
@@ -59,7 +59,7 @@ export function registerExtensionHandlers(registry: ChannelRegistry, deps: Exten
 
 function diskStatus({ platform: { app, addons } }: ExtensionHandlerDeps): ExtensionDiskStatus {
   try {
-    const status = probeExtensionDisk({ platform: app.os, homedir: app.paths.home });
+    const status = probeExtensionDisk({ platform: app.os, homedir: app.paths.home, env: app.env });
     const { found, enabled } = getSafariExtensionState({ os: app.os, addons });
     return found ? { ...status, Safari: { installed: true, enabled } } : status;
   } catch (error) {

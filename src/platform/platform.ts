@@ -22,12 +22,15 @@ export interface Platform {
   readonly permissions: PermissionChecks;
   readonly addons: NativeAddons;
   readonly utility: UtilityHost;
+  readonly tools: SystemTools;
 }
 
 /** A call that undoes what the call before it began: a listener, a timer, a registration. */
 export type Stop = () => void;
 
 export type OsName = 'darwin' | 'win32' | 'linux';
+
+export type Environment = Readonly<Record<string, string | undefined>>;
 
 // --- process facts and life cycle ---------------------------------------------------------------------------
 
@@ -43,11 +46,15 @@ export interface AppHost {
   readonly version: string;
   readonly packaged: boolean;
   readonly argv: readonly string[];
+  readonly env: Environment;
   readonly openedAtLogin: boolean;
   readonly paths: {
     readonly userData: string;
     readonly appData: string;
     readonly home: string;
+    readonly downloads: string;
+    /** Where macOS keeps everybody's applications. */
+    readonly systemApplications: string;
     readonly temp: string;
     /** Where files shipped beside the program lie, unpacked. */
     readonly resources: string;
@@ -393,6 +400,37 @@ export type AddonFolder =
 export interface ActiveWindow {
   title: string;
   owner: { name: string; processId: number; path: string };
+}
+
+// --- the system's tools -------------------------------------------------------------------------------------
+
+export interface ToolOptions {
+  /** After this time the tool is ended; 15 seconds unless given. */
+  timeoutMs?: number;
+  /** A tool that prints more is ended. */
+  maxBytes?: number;
+  cwd?: string;
+  /** Laid over the computer's own variables; `undefined` takes one away. */
+  env?: Environment;
+  encoding?: 'utf8' | 'utf16le';
+}
+
+export interface ToolResult {
+  /** Null when it did not end by itself. */
+  code: number | null;
+  timedOut: boolean;
+  stdout: string;
+  stderr: string;
+}
+
+/** Other programs, started without a shell between. Each call fails only when the program can't be started. */
+export interface SystemTools {
+  /** Whether a program lies at this full path. */
+  exists(program: string): boolean;
+  run(program: string, args: readonly string[], options?: ToolOptions): Promise<ToolResult>;
+  runSync(program: string, args: readonly string[], options?: ToolOptions): ToolResult;
+  /** Starts a program that goes on by itself. */
+  launch(program: string, args: readonly string[]): Promise<void>;
 }
 
 // --- utility process ----------------------------------------------------------------------------------------

@@ -12,6 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { deflateSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import type { OsName } from '../platform/platform.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { AppIconPathMap } from './appIconPathMap.ts';
@@ -109,7 +110,8 @@ function icons(os: OsName, appIconPathMap = pathMap()) {
     resizeToPng: vi.fn(async (_image: Uint8Array, size: number): Promise<Uint8Array | null> => png(size)),
   };
   const shell = { openPath: vi.fn(async () => '') };
-  const service = new AppIcons({ os, userDataDir: folder, appIconPathMap, images, shell });
+  const { tools } = createFakePlatform({ os }).platform;
+  const service = new AppIcons({ os, userDataDir: folder, appIconPathMap, images, shell, tools, env: {} });
   return { service, images, shell, appIconPathMap };
 }
 

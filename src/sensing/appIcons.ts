@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '@workmosaic/shared';
-import type { ImageHost, OsName, ShellHost } from '../platform/platform.ts';
+import type { Environment, ImageHost, OsName, ShellHost, SystemTools } from '../platform/platform.ts';
 import type { AppIconPathMap } from './appIconPathMap.ts';
 import { bundleRootOf, iconPngFromBundle, PREFERRED_PX, pngWidth } from './icns.ts';
-import { openWinApp } from './winAppNames.ts';
+import { launchByAppId, openWinApp } from './winAppNames.ts';
 
 /** Raised when icons are made in another way, which empties the folder once. */
 const CACHE_VERSION = 2;
@@ -16,6 +16,8 @@ export interface AppIconNeeds {
   appIconPathMap: AppIconPathMap;
   images: ImageHost;
   shell: Pick<ShellHost, 'openPath'>;
+  tools: SystemTools;
+  env: Environment;
 }
 
 /** The icons of applications by their names, and the applications themselves, opened again where they were seen. */
@@ -51,10 +53,11 @@ export class AppIcons {
 
   /** Opens only what was recorded for the name: a page never supplies a path. */
   async openApp(appName: string): Promise<boolean> {
-    const { os, appIconPathMap, shell } = this.needs;
+    const { os, appIconPathMap, shell, tools, env } = this.needs;
     const recorded = typeof appName === 'string' ? appIconPathMap.get(appName) : null;
     const openPath = (path: string) => shell.openPath(path);
-    if (os === 'win32') return openWinApp(recorded, { openPath });
+    if (os === 'win32')
+      return openWinApp(recorded, { openPath, launchAppId: (appId) => launchByAppId(appId, tools, env) });
     const target = os === 'darwin' ? bundleRootOf(recorded) : recorded;
     return target !== null && (await openPath(target)) === '';
   }

@@ -63,7 +63,9 @@ it("lists the Start menu's shortcuts on Windows, and nothing elsewhere", async (
   put(`own/${menu}/Uninstall Word.lnk`, `own/${menu}/Discord.lnk`);
   const env = { ProgramData: join(folder, 'all'), APPDATA: join(folder, 'own') };
   const list = async (os: OsName) =>
-    (await createInstalledApps({ os, home: folder, env }).getInstalledApplications()).map(({ name }) => name);
+    (
+      await createInstalledApps({ os, home: folder, systemApplications: '', env }).getInstalledApplications()
+    ).map(({ name }) => name);
   expect(await list('win32')).toEqual(['Discord', 'Third', 'Word']);
   expect(await list('linux')).toEqual([]);
 });

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import type { OsName } from '../platform/platform.ts';
 import { createBrowserActions } from './browserActions.ts';
 
@@ -25,6 +26,8 @@ const actions = (os: OsName) =>
   createBrowserActions({
     os,
     home: '/home/ada',
+    systemApplications: '/Applications',
+    tools: createFakePlatform({ os }).platform.tools,
     env: { ProgramFiles: 'C:\\Programs', LOCALAPPDATA: 'C:\\Local' },
     now: () => now,
     exists: (path) => installed.includes(path),
@@ -131,6 +134,9 @@ it('falls back when a program is missing on this machine', async () => {
   const { openUrlInBrowser } = createBrowserActions({
     os: 'linux',
     home: '/home/ada',
+    systemApplications: '',
+    env: {},
+    tools: createFakePlatform({ os: 'linux' }).platform.tools,
     shell: { openExternal },
     clipboard: { writeText: () => undefined },
   });

@@ -1,13 +1,11 @@
-import { execFileSync, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { messageOf } from '@workmosaic/shared';
-import type { OsName, ShellHost } from '../platform/platform.ts';
-import { executeCommand } from '../utils/runCommand.ts';
+import type { Environment, OsName, ShellHost, SystemTools } from '../platform/platform.ts';
+import { executeCommand, executeCommandSync } from '../utils/runCommand.ts';
 import { BROWSER_DEFINITIONS, type BrowserDefinition } from './browsers.ts';
 
 export const RUNNING_BROWSERS_TTL_MS = 2000;
 const LISTING_TIMEOUT_MS = 1500;
-const LISTING_MAX_BYTES = 64 * 1024 * 1024;
 
 /** What each system's opener calls a browser. The first key that a browser's name contains decides. */
 const BROWSER_APP_NAMES: Readonly<Record<string, { row: string; names: Record<OsName, string> }>> = {
@@ -53,7 +51,9 @@ export interface BrowserActionNeeds {
   home: string;
   shell: Pick<ShellHost, 'openExternal'>;
   clipboard: { writeText(text: string): void };
-  env?: NodeJS.ProcessEnv;
+  systemApplications: string;
+  env: Environment;
+  tools: SystemTools;
   now?: () => number;
   exists?: (path: string) => boolean;
   /** Lists the running processes with one of the system's tools, or throws. */
@@ -73,11 +73,14 @@ export interface BrowserActions {
 
 /** Which of the known browsers are here and running, and how to open an address in one of them. */
 export function createBrowserActions(needs: BrowserActionNeeds): BrowserActions {
-  const { os, home, shell, clipboard, env = process.env, now = Date.now, exists = existsSync } = needs;
-  const { listProcesses = listWithTool } = needs;
-  const openWith = needs.openWith ?? ((appName, url) => openWithApplication(os, appName, url, executableOf));
+  const { os, tools, shell, clipboard, env, now = Date.now, exists = existsSync } = needs;
+  const listProcesses =
+    needs.listProcesses ??
+    ((command, args) => executeCommandSync(tools, command, args, { timeoutMs: LISTING_TIMEOUT_MS }));
+  const openWith =
+    needs.openWith ?? ((appName, url) => openWithApplication(needs, appName, url, executableOf));
   const rows = Object.entries(BROWSER_DEFINITIONS);
-  const folders = programFolders(os, home, env);
+  const folders = programFolders(needs);
   const placesOf = (file: string) =>
     folders.map((folder) => `${folder}${os === 'win32' ? '\\' : '/'}${file}`);
   const isInstalled = (file: string) => placesOf(file).some(exists);
@@ -187,8 +190,8 @@ function copyLink(
 }
 
 /** Everywhere that browsers lie. */
-function programFolders(os: OsName, home: string, env: NodeJS.ProcessEnv): string[] {
-  if (os === 'darwin') return ['/Applications', `${home}/Applications`];
+function programFolders({ os, home, systemApplications, env }: BrowserActionNeeds): string[] {
+  if (os === 'darwin') return [systemApplications, `${home}/Applications`];
   if (os === 'linux') return ['/usr/bin', '/usr/local/bin', '/snap/bin', '/flatpak/exports/bin'];
   return [
     env.ProgramFiles ?? 'C:\\Program Files',
@@ -222,33 +225,18 @@ function runningTest(
   return ({ linux }) => linux.some((program) => programs.has(program));
 }
 
-function listWithTool(command: string, args: readonly string[]): string {
-  return execFileSync(command, args, {
-    encoding: 'utf8',
-    timeout: LISTING_TIMEOUT_MS,
-    maxBuffer: LISTING_MAX_BYTES,
-    stdio: ['ignore', 'pipe', 'ignore'],
-    windowsHide: true,
-  });
-}
-
 /** macOS's opener tells by its exit code whether the application exists, and brings it to the front. */
 async function openWithApplication(
-  os: OsName,
+  { os, tools }: BrowserActionNeeds,
   appName: string,
   url: string,
   executableOf: (appName: string) => string | undefined,
 ): Promise<void> {
   if (os === 'darwin') {
-    await executeCommand('open', ['-a', appName, url]);
+    await executeCommand(tools, 'open', ['-a', appName, url]);
     return;
   }
   const program = os === 'win32' && !appName.includes('\\') ? executableOf(appName) : appName;
   if (!program) throw new Error(`${appName} is not installed`);
-  await new Promise<void>((started, failed) => {
-    const child = spawn(program, [url], { detached: true, stdio: 'ignore' });
-    child.once('spawn', started);
-    child.once('error', failed);
-    child.unref();
-  });
+  await tools.launch(program, [url]);
 }

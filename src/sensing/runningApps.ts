@@ -1,5 +1,4 @@
 import type { OsName } from '../platform/platform.ts';
-import { executeCommand } from '../utils/runCommand.ts';
 
 export interface RunningApp {
   name: string;
@@ -41,8 +40,8 @@ export interface RunningApps {
 }
 
 /** The applications that run now, without this one, as the system's own tools list them. None of it ever fails. */
-export function createRunningApps(needs: { os: OsName; run?: RunTool }): RunningApps {
-  const { os, run: runTool = executeCommand } = needs;
+export function createRunningApps(needs: { os: OsName; run: RunTool }): RunningApps {
+  const { os, run: runTool } = needs;
   // A tool that is missing, hangs or fails lists nothing.
   const run: RunTool = (command, args) => runTool(command, args).catch(() => '');
   const findPid = async (appName: string): Promise<number | null> => {

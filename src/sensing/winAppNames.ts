@@ -1,5 +1,5 @@
-import { spawn } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
+import type { Environment, SystemTools } from '../platform/platform.ts';
 
 /** Processes that own the windows of other applications, as packaged ones have it. */
 const WINDOW_HOST_PROCESSES: ReadonlySet<string> = new Set(['applicationframehost']);
@@ -51,7 +51,7 @@ function nameFromTitle(title: unknown): string | null {
 export interface WinAppOpener {
   /** Opens a file as the desktop would; an empty text is success. */
   openPath: (path: string) => Promise<string>;
-  launchAppId?: (appId: string) => Promise<boolean>;
+  launchAppId: (appId: string) => Promise<boolean>;
   appIdOf?: (path: string) => string | null;
   exists?: (path: string) => boolean;
 }
@@ -59,7 +59,7 @@ export interface WinAppOpener {
 /** Starts an application, or brings it forward, by the executable path that was recorded for it. */
 export async function openWinApp(path: unknown, opener: WinAppOpener): Promise<boolean> {
   if (typeof path !== 'string' || path === '') return false;
-  const { openPath, launchAppId = launchByAppId, appIdOf = packagedAppIdOf, exists = existsSync } = opener;
+  const { openPath, launchAppId, appIdOf = packagedAppIdOf, exists = existsSync } = opener;
   if (PACKAGE_FOLDER.test(path)) {
     // Started by its path, a packaged application answers with an error dialog.
     const appId = appIdOf(path);
@@ -121,19 +121,10 @@ function comparablePath(path: string): string {
 }
 
 /** The explorer exits with 1 also when it activated the application, so only its start counts. */
-export function launchByAppId(appId: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    try {
-      const explorer = spawn(
-        `${process.env.SystemRoot || 'C:\\Windows'}\\explorer.exe`,
-        [`shell:AppsFolder\\${appId}`],
-        { detached: true, stdio: 'ignore' },
-      );
-      explorer.once('error', () => resolve(false));
-      explorer.once('spawn', () => resolve(true));
-      explorer.unref();
-    } catch {
-      resolve(false);
-    }
-  });
+export function launchByAppId(appId: string, tools: SystemTools, env: Environment): Promise<boolean> {
+  const explorer = `${env.SystemRoot || 'C:\\Windows'}\\explorer.exe`;
+  return tools.launch(explorer, [`shell:AppsFolder\\${appId}`]).then(
+    () => true,
+    () => false,
+  );
 }

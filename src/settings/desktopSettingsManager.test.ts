@@ -39,12 +39,12 @@ describe('at its first start', () => {
     writeFileSync(file, '');
     const asked = { folder, app: { argv: ['--data-path=/ignored'], packaged: true, paths: pathsIn(folder) } };
     const pathFor = (env: Record<string, string>, argv = asked.app.argv) =>
-      testManager({ ...asked, app: { ...asked.app, argv }, env }).manager.getSettingsPath();
+      testManager({ ...asked, app: { ...asked.app, argv, env } }).manager.getSettingsPath();
 
     expect(pathFor({ WORKMOSAIC_DATA_PATH: join(folder, 'asked') })).toContain('/asked/');
     expect(pathFor({}, ['--other', `--data-path=${join(folder, 'a=b')}`])).toContain('/a=b/');
     expect(pathFor({ WORKMOSAIC_DATA_PATH: join(file, 'below') })).toContain('/user-data/');
-    const none = { folder: file, env: {}, cwd: file };
+    const none = { folder: file, cwd: file };
     expect(() => testManager(none)).toThrow('Cannot find writable directory for settings storage');
   });
 
@@ -53,7 +53,7 @@ describe('at its first start', () => {
     const { userData } = pathsIn(folder);
     mkdirSync(userData);
     symlinkSync('/dev/full', join(userData, '.write-test'));
-    const app = { argv: [], packaged: true, paths: pathsIn(folder) };
+    const app = { argv: [], env: {}, packaged: true, paths: pathsIn(folder) };
     expect(testManager({ folder, app }).manager.getSettingsPath()).toContain('/user-data/');
   });
 });

@@ -63,11 +63,10 @@ const UPDATE_WRITE_LIMIT_MS = 2000;
 type TextListKey = 'subjective_block_list' | 'static_block_list' | 'website_allowlist' | 'user_allowed_apps';
 
 export interface SettingsManagerOptions extends AccountSyncOptions {
-  app: Pick<AppHost, 'argv' | 'packaged'> & {
+  app: Pick<AppHost, 'argv' | 'env' | 'packaged'> & {
     paths: Pick<AppHost['paths'], 'userData' | 'appData' | 'home'>;
   };
   getDeviceId?: () => string | null;
-  env?: Record<string, string | undefined>;
   cwd?: string;
   now?: () => number;
   /** The host's IANA zone; may throw. */
@@ -169,8 +168,8 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   getSettingsPath(): string {
-    const { app, env = process.env, cwd = process.cwd() } = this.options;
-    return join(findSettingsFolder({ paths: app.paths, argv: app.argv, env, cwd }), FILE_NAME);
+    const { app, cwd = process.cwd() } = this.options;
+    return join(findSettingsFolder({ paths: app.paths, argv: app.argv, env: app.env, cwd }), FILE_NAME);
   }
 
   getAllSettings(): Settings {

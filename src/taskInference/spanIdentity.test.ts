@@ -30,7 +30,7 @@ it.each([
   [{ app: 'Claude', title: 'x', convoTitle: 'claude' }, 'app:Claude'],
   [{ app: 'Obsidian', title: 'Notes' }, 'app:Obsidian'],
 ])('identifies %j as %s', (surface, identity) => {
-  expect(nativeSurfaceIdentity(surface)).toBe(identity);
+  expect(nativeSurfaceIdentity(surface, 'darwin')).toBe(identity);
 });
 
 it('knows its kinds of applications by their whole name, and titles by their text', () => {
@@ -39,14 +39,14 @@ it('knows its kinds of applications by their whole name, and titles by their tex
     false,
     true,
   ]);
-  expect(isCodingHostApp('constructor')).toBe(false);
+  expect(isCodingHostApp('constructor', 'darwin')).toBe(false);
   expect([fileToken(null), convoToken(3), convoToken('● (3) notes')]).toEqual(['', '', '(3) notes']);
 });
 
 const native = (app: string, title: string, more: SurfaceSpan = {}): SurfaceSpan => ({
   app,
   surface_type: 'app',
-  surface_identity: nativeSurfaceIdentity({ app, title }),
+  surface_identity: nativeSurfaceIdentity({ app, title }, 'darwin'),
   surface_title: title,
   surface_text: appTitleFloor(app, title),
   ...more,
@@ -79,7 +79,7 @@ it.each<[string, SurfaceSpan | null, string]>([
     evidence: carriesArtifactEvidence(span),
     bare: isBareAppIdentity(span),
     place: isPlaceSurface(span),
-    contentless: isContentlessCodingSpan(span),
+    contentless: isContentlessCodingSpan(span, 'darwin'),
   };
   expect(
     Object.entries(held)

@@ -27,22 +27,24 @@ export interface NativeSurface {
  * The identity of a native surface. Stored bindings are keyed by it: any change to these rules strands every binding
  * that people have.
  */
-export function nativeSurfaceIdentity({ app, title, agentSessionKey, convoTitle }: NativeSurface): string {
+export function nativeSurfaceIdentity(
+  { app, title, agentSessionKey, convoTitle }: NativeSurface,
+  platform: string,
+): string {
   if (isMessagingHostApp(app)) {
     const token = convoToken(title);
     return token ? `app:${app}#convo:${token}` : `app:${app}`;
   }
-  if (isCodingHostApp(app)) return codingSurfaceIdentity({ app, title, agentSessionKey });
+  if (isCodingHostApp(app, platform)) return codingSurfaceIdentity({ app, title, agentSessionKey }, platform);
   const token = convoToken(convoTitle);
   return token && !isSameName(token, app) ? `app:${app}#convo:${token}` : `app:${app}`;
 }
 
-export function codingSurfaceIdentity({
-  app,
-  title,
-  agentSessionKey,
-}: Omit<NativeSurface, 'convoTitle'>): string {
-  if (!isCodingHostApp(app)) return `app:${app}`;
+export function codingSurfaceIdentity(
+  { app, title, agentSessionKey }: Omit<NativeSurface, 'convoTitle'>,
+  platform: string,
+): string {
+  if (!isCodingHostApp(app, platform)) return `app:${app}`;
   if (agentSessionKey) return `app:${app}#agent:${agentSessionKey}`;
   const token = fileToken(title).replace(AGENT_SPINNER, '');
   return token && !isSameName(token, app) ? `app:${app}#file:${token}` : `app:${app}`;
@@ -58,7 +60,7 @@ export function convoToken(title: unknown): string {
   return typeof title === 'string' ? fileToken(title.replace(/^\s*\(\d+\)\s*/, '')) : '';
 }
 
-export function isCodingHostApp(appName: unknown, platform: string = process.platform): boolean {
+export function isCodingHostApp(appName: unknown, platform: string): boolean {
   return hostCandidates(appName, platform) !== null;
 }
 
@@ -71,10 +73,10 @@ export function isLlmChatApp(appName: unknown): boolean {
 }
 
 /** Whether a window title is all that is known of a span in a coding host: too thin to anchor a task. */
-export function isContentlessCodingSpan(span: SurfaceSpan | null | undefined): boolean {
+export function isContentlessCodingSpan(span: SurfaceSpan | null | undefined, platform: string): boolean {
   return (
     span?.surface_type === 'app' &&
-    isCodingHostApp(span.app) &&
+    isCodingHostApp(span.app, platform) &&
     !span.agent_session_key &&
     !hasExtractedAppText(span)
   );

@@ -57,6 +57,7 @@ function assign(tasks: unknown, spans: LabelableSpan[], contentSpanIds?: Set<str
     spansById: new Map(spans.map((span) => [span.span_id, span])),
     surfaceTaskMap,
     now: NINE,
+    platform: 'darwin',
     contentSpanIds,
     bindingIdentity: (span) => (span.call_key ? callIdentity(span.call_key) : span.surface_identity),
   });

@@ -48,6 +48,7 @@ export interface ClusterInput<Span extends LabelableSpan> {
   spansById: ReadonlyMap<string, Span>;
   surfaceTaskMap: Pick<SurfaceTaskMap, 'get' | 'assignTask'>;
   now: number;
+  platform: string;
   /** The spans whose text was sent. */
   contentSpanIds?: ReadonlySet<string> | null;
   /** Under which identity a span binds; its own without it. */
@@ -93,7 +94,7 @@ function bindTask<Span extends LabelableSpan>(
   task: InferredTask,
   label: string,
   spans: readonly Span[],
-  { surfaceTaskMap, now, contentSpanIds, bindingIdentity }: ClusterInput<Span>,
+  { surfaceTaskMap, now, platform, contentSpanIds, bindingIdentity }: ClusterInput<Span>,
   result: ClusteredSpans,
 ): void {
   const identityOf = (span: Span) => String(bindingIdentity ? bindingIdentity(span) : span.surface_identity);
@@ -109,7 +110,7 @@ function bindTask<Span extends LabelableSpan>(
     now,
     task.kind === 'scroll',
     typeof task.evidence === 'string' ? task.evidence : '',
-    spans.every(isTooThinToAnchor),
+    spans.every((span) => isTooThinToAnchor(span, platform)),
     new Set(contentSpans.map(identityOf)),
   );
   for (const span of spans) {
@@ -138,9 +139,9 @@ export function labeledSpanOf(
  * A span that names no work, only an application or a window. A task made of nothing else would draw later work
  * to itself like a magnet.
  */
-function isTooThinToAnchor(span: LabelableSpan): boolean {
+function isTooThinToAnchor(span: LabelableSpan, platform: string): boolean {
   if (span.call_key) return false;
-  return isContentlessCodingSpan(span) || (isBareAppIdentity(span) && !hasExtractedAppText(span));
+  return isContentlessCodingSpan(span, platform) || (isBareAppIdentity(span) && !hasExtractedAppText(span));
 }
 
 interface Continuation {

@@ -53,7 +53,7 @@ export class AppErrorsLogger {
     this.#now = options.now ?? Date.now;
     this.#facts = {
       app_version: options.appVersion ?? '',
-      platform: options.platform ?? process.platform,
+      platform: options.platform ?? '',
       os_version: options.osVersion ?? kernelRelease(),
     };
     this.filePath = join(

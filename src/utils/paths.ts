@@ -12,13 +12,13 @@ export function getDesktopRoot(): string {
 export type IconType = 'logo' | 'favicon';
 
 /** The icon of windows and notices. */
-export function getIconPath(type: IconType = 'logo', os: string = process.platform): string {
+export function getIconPath(type: IconType, os: string): string {
   if (type !== 'favicon') return join(desktopRoot, 'favicon', 'logo.png');
   return join(desktopRoot, 'favicon', os === 'darwin' ? 'favicon-16x16.png' : 'favicon-32x32.png');
 }
 
 /** macOS tints an icon whose name ends in "Template" to the menu bar's theme. */
-export function getTrayIconPath(os: string = process.platform): string {
+export function getTrayIconPath(os: string): string {
   return join(desktopRoot, 'favicon', os === 'darwin' ? 'trayTemplate.png' : 'favicon-32x32.png');
 }
 

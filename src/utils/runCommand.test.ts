@@ -1,7 +1,9 @@
 import { expect, it } from 'vitest';
+import { createRealTools } from '../platform/realTools.ts';
 import { executeCommand, killProcess } from './runCommand.ts';
 
-const node = (script: string) => [process.execPath, ['-e', script]] as const;
+const tools = createRealTools(process.env);
+const node = (script: string) => [tools, process.execPath, ['-e', script]] as const;
 
 it('gives the whole output, also characters cut by a chunk', async () => {
   const script = `const b = Buffer.from('ä'); process.stdout.write(b.subarray(0, 1));
@@ -13,7 +15,7 @@ it('says why a tool failed', async () => {
   await expect(executeCommand(...node('console.error("no such user"); process.exit(1)'))).rejects.toThrow(
     'Command failed with code 1: no such user\n',
   );
-  await expect(executeCommand('no-such-tool-anywhere')).rejects.toThrow('ENOENT');
+  await expect(executeCommand(tools, 'no-such-tool-anywhere')).rejects.toThrow('ENOENT');
 });
 
 it('leaves a tool that never ends', async () => {

@@ -1,5 +1,6 @@
 export * from './auth/index.ts';
 export * from './browsers/index.ts';
+export * from './cutText.ts';
 export * from './escapeHtml.ts';
 export * from './inference/index.ts';
 export * from './isRecord.ts';

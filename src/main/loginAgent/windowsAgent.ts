@@ -1,6 +1,6 @@
 import { win32 } from 'node:path';
 import { messageOf } from '@workmosaic/shared';
-import type { Platform, StartupEntry } from '../../platform/platform.ts';
+import type { Environment, Platform, StartupEntry } from '../../platform/platform.ts';
 import { logToFile } from '../../utils/logToFile.ts';
 import { executeCommand } from '../../utils/runCommand.ts';
 import type { LoginAgentSystem } from './backgroundAgent.ts';
@@ -12,12 +12,12 @@ export const AGENT_ARGS = ['--agent'];
 const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
 const DONE = { ok: true, error: '' };
 
-type Needs = Pick<Platform, 'app' | 'shell' | 'startupEntries'>;
+type Needs = Pick<Platform, 'app' | 'shell' | 'startupEntries' | 'tools'>;
 
 /** Starts the program at logon through a value of the person's Run key; nothing supervises it there. */
 export function createWindowsAgent(
-  { app, shell, startupEntries }: Needs,
-  runTool: typeof executeCommand = executeCommand,
+  { app, shell, startupEntries, tools }: Needs,
+  runTool = (command: string, args: readonly string[]) => executeCommand(tools, command, args),
 ): LoginAgentSystem {
   const { executable } = app.paths;
   const ownEntry = (): StartupEntry | undefined =>
@@ -26,7 +26,7 @@ export function createWindowsAgent(
   async function readRunValue(): Promise<string | null> {
     const args = ['query', RUN_KEY, '/v', WIN_ITEM_NAME];
     // The tool's code 1 means that there is no such value.
-    const output = await runTool(regTool(), args).catch(() => '');
+    const output = await runTool(regTool(app.env), args).catch(() => '');
     return /^.*?\sREG_(?:EXPAND_)?SZ[ \t]+(.*)$/m.exec(output)?.[1]?.trim() ?? null;
   }
 
@@ -59,8 +59,8 @@ export function createWindowsAgent(
 }
 
 /** A launch at logon inherits next to no environment, so the tool is named by its place. */
-function regTool(): string {
-  return win32.join(process.env.SystemRoot || 'C:\\Windows', 'System32', 'reg.exe');
+function regTool(env: Environment): string {
+  return win32.join(env.SystemRoot || 'C:\\Windows', 'System32', 'reg.exe');
 }
 
 function startsAgent(command: string | null, executable: string): boolean {

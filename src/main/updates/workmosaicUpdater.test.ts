@@ -19,7 +19,7 @@ it('looks for a new version from time to time and installs it at once', async ()
     quitAndInstall: () => void order.push('install'),
   } satisfies UpdateClient;
   const clock = new JumpingClock(0);
-  const updater = new WorkmosaicUpdater({ app: createFakePlatform().platform.app, updates, timers: clock });
+  const updater = new WorkmosaicUpdater({ ...createFakePlatform().platform, updates, timers: clock });
   updater.onBeforeQuitAndInstall(() => order.push('quitting'));
 
   updater.startPeriodicChecks();

@@ -1,4 +1,4 @@
-import type { AppHost, Stop, UpdateClient } from '../../platform/platform.ts';
+import type { AppHost, Stop, SystemTools, UpdateClient } from '../../platform/platform.ts';
 import { logAppError } from '../../utils/appErrorsLogger.ts';
 import type { Timers } from '../../utils/timers.ts';
 import { stopBundlePlugins } from './stopBundlePlugins.ts';
@@ -10,6 +10,7 @@ export interface UpdaterNeeds {
   app: Pick<AppHost, 'os' | 'packaged' | 'paths'>;
   /** Downloads what it finds, and reports it only with the publisher's signature found good. */
   updates: UpdateClient;
+  tools: SystemTools;
   timers: Timers;
 }
 
@@ -62,8 +63,8 @@ export class WorkmosaicUpdater {
   private install(): void {
     console.log('[UPDATER] Update downloaded, restarting to install...');
     this.beforeQuitAndInstall?.();
-    const { app, updates } = this.needs;
-    if (app.os === 'darwin' && app.packaged) stopBundlePlugins(app.paths.resources);
+    const { app, updates, tools } = this.needs;
+    if (app.os === 'darwin' && app.packaged) stopBundlePlugins(app.paths.resources, tools);
     updates.quitAndInstall();
   }
 }

@@ -53,7 +53,7 @@ export function createMainWindow(platform: Platform, options: MainWindowOptions)
     if (maximize && options.show) window.maximize();
     void loadIndexPage(window);
   }
-  if (options.show && (!packaged || process.env.DEBUG)) window.openDevTools();
+  if (options.show && (!packaged || platform.app.env.DEBUG)) window.openDevTools();
   return window;
 }
 

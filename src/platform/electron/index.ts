@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { app, clipboard, type WebContents } from 'electron';
 import type { AppWindow, Platform, UpdateClient } from '../platform.ts';
+import { createRealTools } from '../realTools.ts';
 import { createNativeAddons } from './addons.ts';
 import { createAppHost } from './appHost.ts';
 import { createChannels } from './channels.ts';
@@ -51,6 +52,7 @@ export async function createElectronPlatform(options: ElectronOptions): Promise<
     permissions: computer.permissions,
     addons: await createNativeAddons(appHost.paths.resources),
     utility: computer.utility,
+    tools: createRealTools(process.env),
   };
 }
 

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { Emitter, preventable } from '../emitter.ts';
 import type {
   AppHost,
@@ -12,8 +13,10 @@ import type {
   QuitRequest,
   StartupEntry,
 } from '../platform.ts';
+import { playedHome } from '../workbench/playedHome.ts';
 import { createScriptedAddon } from '../workbench/scriptedAddons.ts';
 import { ScriptedDesktop } from '../workbench/scriptedDesktop.ts';
+import { createPlayedTools } from '../workbench/systemTools.ts';
 import { FakeWindow } from './fakeWindow.ts';
 
 export interface FakePlatformOptions {
@@ -22,6 +25,8 @@ export interface FakePlatformOptions {
   packaged?: boolean;
   openedAtLogin?: boolean;
   userData?: string;
+  /** The person's own folder; by default one inside the program's. */
+  home?: string;
   version?: string;
   executable?: string;
   inApplicationsFolder?: boolean;
@@ -59,6 +64,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
   const area: Bounds = { x: 0, y: 0, width: 1920, height: 1040, ...options.workArea };
   const os = options.os ?? 'darwin';
   const desktop = options.desktop ?? new ScriptedDesktop(os, options.clock);
+  const { env, paths } = playedHome(os, options.home ?? join(userData, 'home'));
   const appEvents = new Emitter<AppEvents>();
   const themeEvents = new Emitter<{ change: boolean }>();
   const handlers = new Map<string, (sender: AppWindow, ...args: unknown[]) => unknown>();
@@ -85,11 +91,11 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
     version: options.version ?? '1.0.0',
     packaged: options.packaged ?? false,
     argv: options.argv ?? [],
+    env,
     openedAtLogin: options.openedAtLogin ?? false,
     paths: {
       userData,
-      appData: userData,
-      home: userData,
+      ...paths,
       temp: userData,
       resources: userData,
       executable: options.executable ?? '/fake/Workmosaic',
@@ -229,6 +235,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
         kill: () => undefined,
       }),
     },
+    tools: createPlayedTools({ desktop, env, showAddress: (url) => void state.opened.push(url) }),
   };
 
   return {

@@ -1,10 +1,10 @@
 import { spawn } from 'node:child_process';
 import { release, tmpdir } from 'node:os';
-import { dirname } from 'node:path';
 import { Emitter, preventable } from '../emitter.ts';
 import type { AppHost, OsName, PageAsset, PageProcessDeath, QuitRequest } from '../platform.ts';
 import { processErrors } from '../processErrors.ts';
 import type { InstanceLock } from './instanceLock.ts';
+import type { PlayedHome } from './playedHome.ts';
 
 interface AppEvents {
   openUrl: string;
@@ -21,8 +21,7 @@ export interface AppNeeds {
   version: string;
   dataFolder: string;
   programFolder: string;
-  /** The played person's own folder. */
-  home: string;
+  home: PlayedHome;
   argv: readonly string[];
   lock: InstanceLock;
   pageSchemes: Map<string, (url: string) => Promise<PageAsset | null>>;
@@ -57,11 +56,11 @@ export function createAppHost(needs: AppNeeds) {
     version,
     packaged: false,
     argv,
+    env: needs.home.env,
     openedAtLogin: argv.includes('--opened-at-login'),
     paths: {
       userData: dataFolder,
-      appData: dirname(dataFolder),
-      home: needs.home,
+      ...needs.home.paths,
       temp: tmpdir(),
       resources: programFolder,
       executable,

@@ -187,6 +187,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     utility: createUtilityHost((exitCode) =>
       app.events.emit('childProcessGone', { type: 'Utility', reason: 'crashed', exitCode }),
     ),
+    tools: computer.tools,
   };
 
   const controlUrl = controlAddress(port, key);

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { OsName } from '../platform.ts';
 import { drawIcon } from './drawnIcon.ts';
+import { roamingOf } from './playedHome.ts';
 
 const ICON_PX = 64;
 const VERSION = '1.0';
@@ -40,8 +41,6 @@ function installOnWindows(home: string, name: string, program: string): void {
   write(join(startMenuOf(home), `${name}.lnk`), '');
 }
 
-/** The folder that `APPDATA` names on Windows. */
-export const roamingOf = (home: string) => join(home, 'AppData', 'Roaming');
 const startMenuOf = (home: string) => join(roamingOf(home), 'Microsoft', 'Windows', 'Start Menu', 'Programs');
 
 /** An icon file with one picture. */

@@ -2,11 +2,12 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { OsName } from '../platform.ts';
 import { Desk } from './desk.ts';
-import { createInstaller, roamingOf } from './installedApplications.ts';
+import { createInstaller } from './installedApplications.ts';
 import { NetworkCable } from './network.ts';
+import { playedHome } from './playedHome.ts';
 import { ScriptedDesktop } from './scriptedDesktop.ts';
 import { placeStarterApplications } from './starterApplications.ts';
-import { installSystemTools } from './systemTools.ts';
+import { createPlayedTools } from './systemTools.ts';
 
 export interface PlayedComputerOptions {
   os: OsName;
@@ -25,13 +26,12 @@ export function createPlayedComputer({ os, dataFolder, clock, isTaken }: PlayedC
   const desktop = new ScriptedDesktop(os, clock, createInstaller(os, home));
   const desk = new Desk();
   const environment = { ...process.env };
+  const { env, paths } = playedHome(os, home);
   const cable = new NetworkCable();
   if (!isTaken) {
     placeStarterApplications(desktop);
-    mkdirSync(join(home, 'Downloads'), { recursive: true });
+    mkdirSync(paths.downloads, { recursive: true });
   }
-  const removeTools = isTaken ? null : installSystemTools(join(dataFolder, 'tools'), desktop, desk);
-  if (process.platform !== 'win32' && os === 'win32') process.env.APPDATA = roamingOf(home);
   desktop.on('network', (online) => cable.plug(online));
   desktop.on('timeZone', (timeZone) => {
     process.env.TZ = timeZone;
@@ -40,17 +40,15 @@ export function createPlayedComputer({ os, dataFolder, clock, isTaken }: PlayedC
   return {
     desktop,
     desk,
-    home,
+    home: { env, paths },
+    tools: createPlayedTools({ desktop, env, showAddress: (url) => desk.handOut('address', url) }),
     /** The real computer's environment, for what belongs to it and not to the played one. */
     environment,
     /** Leaves this process as it was found. */
     remove(): void {
-      removeTools?.();
       cable.remove();
-      for (const name of ['APPDATA', 'TZ']) {
-        if (environment[name] === undefined) delete process.env[name];
-        else process.env[name] = environment[name];
-      }
+      if (environment.TZ === undefined) delete process.env.TZ;
+      else process.env.TZ = environment.TZ;
     },
   };
 }

@@ -18,8 +18,7 @@ export function testFolder(): string {
 export function testManager({ folder = testFolder(), ...options }: TestManagerOptions = {}) {
   const paths = { userData: folder, appData: folder, home: folder };
   const manager = new DesktopSettingsManager({
-    app: { argv: [], packaged: true, paths },
-    env: {},
+    app: { argv: [], env: {}, packaged: true, paths },
     cwd: folder,
     ...options,
   });

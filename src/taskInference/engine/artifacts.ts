@@ -1,8 +1,8 @@
-import { surfaceKey } from '@workmosaic/shared';
+import { cutText, surfaceKey } from '@workmosaic/shared';
 import { appForCallKey, callIdentity, isCallHostSpan, meetingSurface } from '../../sensing/index.ts';
 import type { LabelingArtifact } from '../inferTaskClient.ts';
 import { carriesArtifactEvidence, hasExtractedAppText } from '../surfaceEvidence.ts';
-import { cutText, totalSeconds } from './engine.ts';
+import { totalSeconds } from './engine.ts';
 import type { Span } from './span.ts';
 
 const CALL_ARTIFACT_MAX_ITEMS = 8;

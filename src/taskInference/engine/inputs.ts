@@ -1,10 +1,15 @@
-import { type ActivityEntry, TASK_INFERENCE_CONFIG, validateActivityEntry } from '@workmosaic/shared';
+import {
+  type ActivityEntry,
+  cutText,
+  TASK_INFERENCE_CONFIG,
+  validateActivityEntry,
+} from '@workmosaic/shared';
 import type { TickMeta, TrimInfo } from '../../sensing/index.ts';
 import { isBrowserApp } from '../../sensing/index.ts';
 import { loggableUrl } from '../loggableUrl.ts';
 import { scrub } from '../textScrub.ts';
 import { decorateNativeSpan, noteOcrShare } from './decorators.ts';
-import { cutText, type Engine, log, type NativeFocus, startQuietly } from './engine.ts';
+import { type Engine, log, type NativeFocus, startQuietly } from './engine.ts';
 import { isExcludedApp, isExcludedSite } from './exclusions.ts';
 import { finalizeOpenSpan } from './finalize.ts';
 import { evaluateAndMaybeFire } from './fire.ts';

@@ -46,9 +46,9 @@ export function maybeRefreshTitle(engine: Engine, span: Span): void {
  * other work: the span closes with the content it had, and a new one goes on.
  */
 export function maybeSplitNativeIdentity(engine: Engine, span: Span, before: SpanContent): void {
-  const desired = nativeIdentity(span);
+  const desired = nativeIdentity(span, engine.platform);
   if (desired === span.surface_identity) return;
-  if (isRefinement(span, desired)) {
+  if (isRefinement(span, desired, engine.platform)) {
     span.surface_identity = desired;
     return;
   }
@@ -65,17 +65,20 @@ export function maybeSplitNativeIdentity(engine: Engine, span: Span, before: Spa
   });
 }
 
-function nativeIdentity(span: Span): string {
-  return nativeSurfaceIdentity({
-    app: span.app,
-    title: span.surface_title,
-    agentSessionKey: span.agent_session_key,
-    convoTitle: span.convo_title,
-  });
+function nativeIdentity(span: Span, platform: string): string {
+  return nativeSurfaceIdentity(
+    {
+      app: span.app,
+      title: span.surface_title,
+      agentSessionKey: span.agent_session_key,
+      convoTitle: span.convo_title,
+    },
+    platform,
+  );
 }
 
 /** Whether the new identity only tells more exactly what the span has been all along. */
-function isRefinement(span: Span, desired: string): boolean {
+function isRefinement(span: Span, desired: string, platform: string): boolean {
   const { app, active_seconds, surface_identity } = span;
   const base = entryIdForApp(app);
   const isShort = active_seconds < ARTIFACT_PROMOTION_ACTIVE_SEC;
@@ -84,7 +87,7 @@ function isRefinement(span: Span, desired: string): boolean {
       desired.includes('#agent:') || (desired.includes('#convo:') && !isMessagingHostApp(app));
     if (!isOtherWork || isShort) return true;
   }
-  if (!isCodingHostApp(app)) return false;
+  if (!isCodingHostApp(app, platform)) return false;
   // So short a span was only born from a stale title.
   if (active_seconds < SPAN_MIN_DURATION_SEC) return true;
   return isShort && surface_identity.startsWith(`${base}#file:`) && desired.startsWith(`${base}#agent:`);

@@ -162,7 +162,7 @@ export function createNativeSpan(
     session_id: null,
     local_date: localDate(engine),
     surface_type: 'app',
-    surface_identity: carried?.surface_identity ?? nativeSurfaceIdentity({ app, title }),
+    surface_identity: carried?.surface_identity ?? nativeSurfaceIdentity({ app, title }, engine.platform),
     app,
     tab_id: null,
     processId: state?.process_id ?? null,

@@ -85,6 +85,7 @@ function flushScrollBout(engine: Engine, host: string, bout: ScrollAccumulator):
     spansById: new Map(bout.spans.map((span) => [span.span_id, span])),
     surfaceTaskMap,
     now: engine.now(),
+    platform: engine.platform,
   });
   pushLabeledSpans(engine, labeledSpans);
   appendAttributions(engine, attributions);
