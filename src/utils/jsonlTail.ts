@@ -5,6 +5,8 @@ import { open } from 'node:fs/promises';
 export const JSONL_READ_CAP_BYTES = 8 * 1024 * 1024;
 
 const AGE_PROBE_BYTES = 8 * 1024;
+/** Parsed in a few milliseconds. */
+const BATCH_BYTES = 256 * 1024;
 
 export interface TailLinesOptions {
   capBytes?: number;
@@ -69,6 +71,36 @@ export async function readTailEventsAsync(
   options: TailEventsOptions = {},
 ): Promise<TailEvents> {
   return parseEvents(await readTailLinesAsync(filePath, options), options.sinceTs);
+}
+
+/**
+ * A file's last records in batches, oldest first, with a turn of the event loop before each: for tails whose parsing
+ * in one go would hold up the process. Unlike the other readers it fails when the file cannot be read.
+ */
+export async function* tailEventBatches(
+  filePath: string,
+  { capBytes = JSONL_READ_CAP_BYTES, sinceTs }: TailEventsOptions = {},
+): AsyncGenerator<TailEvents> {
+  const file = await open(filePath, 'r');
+  try {
+    const { size } = await file.stat();
+    let position = Math.max(0, size - capBytes);
+    let startsInsideLine = position > 0;
+    let unfinished = Buffer.alloc(0);
+    while (position < size) {
+      const piece = Buffer.alloc(Math.min(BATCH_BYTES, size - position));
+      const { bytesRead } = await file.read(piece, 0, piece.length, position);
+      position = bytesRead === 0 ? size : position + bytesRead;
+      const bytes = Buffer.concat([unfinished, piece.subarray(0, bytesRead)]);
+      const end = position < size ? bytes.lastIndexOf(0x0a) + 1 : bytes.length;
+      unfinished = bytes.subarray(end);
+      if (end === 0) continue;
+      yield parseEvents(completeLines(bytes.subarray(0, end), startsInsideLine), sinceTs);
+      startsInsideLine = false;
+    }
+  } finally {
+    await file.close();
+  }
 }
 
 /** The time of the newest record near the end of the file, or null when none there carries one. */

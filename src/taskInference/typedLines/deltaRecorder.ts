@@ -1,0 +1,223 @@
+import { join } from 'node:path';
+import { cutText, messageOf } from '@workmosaic/shared';
+import { LineWriter } from '../../storage/index.ts';
+import type { DeltaRow, ReadCause, ReadLine } from './deltaRow.ts';
+import { type Baseline, type Delta, diffView } from './viewDiff.ts';
+
+export const DELTAS_FILE = 'task-deltas.jsonl';
+export const LINE_MAX_CHARS = 2000;
+export const BASELINES_MAX = 64;
+
+/** Rows per surface and minute, so that a runaway page or view can't flood the ledger. */
+const ROWS_PER_MIN = { delta: 40, click: 20, confirm: 20 };
+type LimitedKind = keyof typeof ROWS_PER_MIN;
+
+export interface NativeRowSurface {
+  user_id: string | null;
+  surface_identity: string | null;
+  app: string | null;
+}
+
+export interface WebRowSurface extends NativeRowSurface {
+  tab_id: number | null;
+}
+
+/** A typed line, a click or an announcement as an extension reports it: nothing in it is checked yet. */
+export type ReportedRow = Readonly<Record<string, unknown>>;
+
+export interface DeltaRecorderOptions {
+  userDataDir: string;
+  now: () => number;
+  localDate: () => string;
+  /** Takes the secrets out of a text. */
+  clean: (text: string) => string;
+  /** Hears of each row before it is written. */
+  onRow?: (row: DeltaRow) => void;
+}
+
+/**
+ * Writes the typed-line ledger: what changed in each window that was read, and what extensions saw on pages. It has
+ * no consent of its own; whoever feeds it has. Nothing here throws, and no completion fails.
+ */
+export class DeltaRecorder {
+  readonly filePath: string;
+  readonly #options: DeltaRecorderOptions;
+  readonly #writer: LineWriter;
+  /** The least recently read view first. */
+  readonly #baselines = new Map<string, Baseline>();
+  readonly #budgets = new Map<string | null, Record<LimitedKind | 'minute', number>>();
+  #lastWrite = Promise.resolve();
+
+  constructor(options: DeltaRecorderOptions) {
+    this.#options = options;
+    this.filePath = join(options.userDataDir, 'logs', DELTAS_FILE);
+    this.#writer = new LineWriter(this.filePath, (error) => warn('append', error));
+  }
+
+  /** Takes a whole view and writes what is new in it. `key` names the application, `readIdentity` the view. */
+  async recordNativeRead(
+    surface: NativeRowSurface,
+    key: string,
+    lines: readonly ReadLine[],
+    readIdentity: string | null = null,
+    why: ReadCause | null = null,
+  ): Promise<void> {
+    if (lines.length === 0) return;
+    const numbers = lines.map((line) => line.seq);
+    const seqs = numbers.every((seq): seq is number => Number.isInteger(seq)) ? numbers : null;
+    const delta = this.#diff(key, readIdentity, lines, seqs);
+    // A read that a send started shows the sent line last, however unknown the rest is.
+    const endsWithSentLine = why === 'sent' && Boolean(lines[lines.length - 1].author);
+    const firstNew = lines.length - (delta ? delta.lines.length : Number(endsWithSentLine));
+    const head = {
+      ...this.#head(this.#options.now(), { ...surface, tab_id: null }, 'ax'),
+      ...(readIdentity ? { read_identity: readIdentity } : {}),
+      ...(why ? { why } : {}),
+    };
+
+    const rows: DeltaRow[] = [];
+    if (!delta && firstNew > 0) {
+      const covered = lines.slice(0, firstNew).map((line) => this.#tidy(line.text));
+      rows.push({
+        ...head,
+        kind: 'snapshot',
+        author: null,
+        text: covered.join('\n'),
+        ...(seqs ? { seq_span: [seqs[0], seqs[firstNew - 1]] } : {}),
+      });
+    }
+    const replaced = new Set(delta?.replaced.map((text) => this.#tidy(text)));
+    for (const line of lines.slice(firstNew)) {
+      const text = this.#tidy(line.text);
+      if (replaced.has(text)) continue;
+      if (!this.#takeBudget(head, 'delta')) break;
+      const author = this.#tidyOrNull(line.author);
+      rows.push({ ...head, kind: 'delta', author, text, ...(seqs ? { seq: line.seq } : {}) });
+    }
+    await this.#append(rows);
+  }
+
+  async recordWebDelta(surface: WebRowSurface, { ts, author, text }: ReportedRow): Promise<void> {
+    if (typeof text !== 'string' || !text) return;
+    await this.#recordWeb(surface, ts, 'delta', () => ({
+      author: this.#tidyOrNull(author),
+      text: this.#tidy(text),
+    }));
+  }
+
+  async recordClick(surface: WebRowSurface, { ts, target, role }: ReportedRow): Promise<void> {
+    await this.#recordWeb(surface, ts, 'click', () => ({
+      author: 'user',
+      target: this.#tidyOrNull(target),
+      role: this.#tidyOrNull(role),
+    }));
+  }
+
+  async recordConfirm(surface: WebRowSurface, { ts, text, click_ts }: ReportedRow): Promise<void> {
+    if (typeof text !== 'string' || !text) return;
+    await this.#recordWeb(surface, ts, 'confirm', () => ({
+      author: null,
+      text: this.#tidy(text),
+      click_ts: isInstant(click_ts) ? click_ts : null,
+    }));
+  }
+
+  /** Completes when everything recorded so far is written, or could not be. */
+  flush(): Promise<void> {
+    return this.#lastWrite;
+  }
+
+  #diff(
+    key: string,
+    readIdentity: string | null,
+    lines: readonly ReadLine[],
+    seqs: readonly number[] | null,
+  ): Delta | null {
+    const conversationKey = readIdentity ? `${key}\n${readIdentity}` : null;
+    const { delta, baseline } = diffView(
+      { texts: lines.map((line) => line.text), seqs, isTitled: readIdentity?.includes('#convo:') === true },
+      conversationKey ? this.#baselines.get(conversationKey) : undefined,
+      this.#baselines.get(key),
+    );
+    this.#remember(key, baseline);
+    if (conversationKey) this.#remember(conversationKey, baseline);
+    return delta;
+  }
+
+  #remember(viewKey: string, baseline: Baseline): void {
+    this.#baselines.delete(viewKey);
+    this.#baselines.set(viewKey, baseline);
+    const [leastRecent] = this.#baselines.keys();
+    if (this.#baselines.size > BASELINES_MAX) this.#baselines.delete(leastRecent);
+  }
+
+  /** `content` is asked only within the budget: a flood costs no cleaning. */
+  async #recordWeb(
+    surface: WebRowSurface,
+    ts: unknown,
+    kind: LimitedKind,
+    content: () => Pick<DeltaRow, 'author' | 'text' | 'target' | 'role' | 'click_ts'>,
+  ): Promise<void> {
+    const at = isInstant(ts) ? ts : this.#options.now();
+    if (!this.#takeBudget({ ts: at, surface_identity: surface.surface_identity }, kind)) return;
+    await this.#append([{ ...this.#head(at, surface, 'web'), kind, ...content() }]);
+  }
+
+  /** The order of the fields is the file's: readers search lines for a day before they parse them. */
+  #head(ts: number, surface: WebRowSurface, read: DeltaRow['read']): Omit<DeltaRow, 'kind' | 'author'> {
+    return {
+      ts,
+      local_date: this.#options.localDate(),
+      user_id: surface.user_id,
+      surface_identity: surface.surface_identity,
+      surface_type: read === 'ax' ? 'app' : 'web',
+      app: surface.app,
+      tab_id: surface.tab_id,
+      read,
+    };
+  }
+
+  #takeBudget(
+    { ts, surface_identity }: Pick<DeltaRow, 'ts' | 'surface_identity'>,
+    kind: LimitedKind,
+  ): boolean {
+    const minute = Math.floor(ts / 60_000);
+    let budget = this.#budgets.get(surface_identity);
+    if (budget?.minute !== minute) {
+      budget = { minute, delta: 0, click: 0, confirm: 0 };
+      this.#budgets.set(surface_identity, budget);
+    }
+    if (budget[kind] >= ROWS_PER_MIN[kind]) return false;
+    budget[kind] += 1;
+    return true;
+  }
+
+  #tidy(text: string): string {
+    return cutText(this.#options.clean(text), LINE_MAX_CHARS);
+  }
+
+  #tidyOrNull(value: unknown): string | null {
+    return typeof value === 'string' ? this.#tidy(value) : null;
+  }
+
+  async #append(rows: readonly DeltaRow[]): Promise<void> {
+    if (rows.length === 0) return;
+    for (const row of rows) {
+      try {
+        this.#options.onRow?.(row);
+      } catch (error) {
+        warn('onRow', error);
+      }
+    }
+    this.#lastWrite = this.#writer.append(rows.map((row) => `${JSON.stringify(row)}\n`).join(''));
+    await this.#lastWrite;
+  }
+}
+
+function isInstant(value: unknown): value is number {
+  return Number.isFinite(value);
+}
+
+function warn(step: string, error: unknown): void {
+  console.warn(`[DeltaRecorder] ${step} failed:`, messageOf(error));
+}

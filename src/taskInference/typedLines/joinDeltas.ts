@@ -1,0 +1,186 @@
+import { groupBy } from '../../utils/groupBy.ts';
+import { selfMatcher, stripPrefix } from './authorship.ts';
+import { type DeltaRow, rowKey } from './deltaRow.ts';
+import { eventTime, groupSpans, type TimedSpan } from './eventTime.ts';
+import { gmailMatcher } from './webHosts.ts';
+
+/** Gmail shows a sent message within this time of the click that sent it. */
+export const GMAIL_SEND_MS = 5000;
+/** A click this shortly before one of the person's lines says what they did with it. */
+export const CLICK_VERB_MS = 10_000;
+
+interface Placed {
+  /** When it happened. */
+  t: number;
+  /** Null for a web row that no span holds: it rides its surface's next span. */
+  span_id: string | null;
+  surface_identity: string | null;
+}
+
+export interface JoinedLine extends Placed {
+  ts: number;
+  /** The person wrote it. */
+  you: boolean;
+  text: string;
+  /** The control that the person clicked just before, such as "send". */
+  verb: string | null;
+  /** A labeling call has carried it. */
+  sent: boolean;
+  key: string;
+}
+
+export interface JoinedSnapshot extends Placed {
+  ts: number;
+  app: string | null;
+  text: string;
+}
+
+export interface JoinStats {
+  rows: number;
+  snapshots: number;
+  deltas: number;
+  you: number;
+  clicks: number;
+  verbs: number;
+  gmail: number;
+  /** Native rows that no span explains, and that were dropped. */
+  unjoined_native: number;
+}
+
+export interface Join {
+  deltas: JoinedLine[];
+  snapshots: JoinedSnapshot[];
+  stats: JoinStats;
+}
+
+type TextRow = DeltaRow & { text: string };
+type ClickRow = DeltaRow & { target: string };
+
+/** Places every line and snapshot on its span, and tells which lines the person wrote. Malformed rows are left out. */
+export function joinDeltas({
+  rows,
+  spans,
+  selfNames = [],
+}: {
+  rows: readonly DeltaRow[];
+  spans: readonly TimedSpan[];
+  selfNames?: readonly string[];
+}): Join {
+  const { clicks, lines, views } = sortRows(rows);
+  const { spansByApp, spansBySurface } = groupSpans(spans);
+  const clicksBySurface = groupBy(clicks, (click) => click.surface_identity);
+  const clickBefore = (row: DeltaRow, withinMs: number) =>
+    latestClick(clicksBySurface.get(row.surface_identity), row.ts, withinMs);
+  const isSelf = selfMatcher(selfNames);
+  const isGmail = gmailMatcher();
+  const displayNames = selfNames.map((name) => name.trim()).filter(Boolean);
+  // Gmail marks no author: a sent message appears under the person's name, right after their click.
+  const isSentMail = (row: TextRow) =>
+    row.read === 'web' &&
+    isGmail(row.surface_identity) &&
+    displayNames.some((name) => row.text.trimStart().startsWith(name)) &&
+    /^send/i.test(clickBefore(row, GMAIL_SEND_MS)?.target ?? '');
+
+  const stats: JoinStats = {
+    rows: rows.length,
+    snapshots: 0,
+    deltas: 0,
+    you: 0,
+    clicks: clicks.length,
+    verbs: 0,
+    gmail: 0,
+    unjoined_native: 0,
+  };
+  const place = (row: DeltaRow): Placed | null => {
+    const { t, span } = eventTime(row, spansByApp, spansBySurface);
+    if (span) return { t, span_id: span.span_id, surface_identity: span.surface_identity };
+    if (row.read !== 'ax') return { t, span_id: null, surface_identity: row.surface_identity };
+    stats.unjoined_native += 1;
+    return null;
+  };
+
+  const snapshots: JoinedSnapshot[] = [];
+  for (const row of views) {
+    const placed = place(row);
+    if (placed) snapshots.push({ ts: row.ts, app: row.app ?? null, text: row.text, ...placed });
+  }
+
+  const deltas: JoinedLine[] = [];
+  for (const row of lines) {
+    const placed = place(row);
+    if (!placed) continue;
+    const isSigned = isSelf(row.author);
+    const isMail = !isSigned && isSentMail(row);
+    if (isMail) stats.gmail += 1;
+    const text = isMail ? oneLine(sentMailText(row.text)) : lineOf(row, isSigned);
+    if (!text) continue;
+    const you = isSigned || isMail;
+    const verb = you ? verbOf(clickBefore(row, CLICK_VERB_MS)) : null;
+    if (you) stats.you += 1;
+    if (verb) stats.verbs += 1;
+    const { t, span_id, surface_identity } = placed;
+    deltas.push({ ts: row.ts, you, text, verb, sent: false, key: rowKey(row), t, span_id, surface_identity });
+  }
+  // Stable, so lines of one moment stay in the order of `ts`.
+  deltas.sort((a, b) => a.t - b.t);
+  return { deltas, snapshots, stats: { ...stats, snapshots: snapshots.length, deltas: deltas.length } };
+}
+
+function sortRows(rows: readonly DeltaRow[]) {
+  const clicks: ClickRow[] = [];
+  const lines: TextRow[] = [];
+  const views: TextRow[] = [];
+  for (const row of rows) {
+    if (typeof row?.ts !== 'number') continue;
+    if (row.kind === 'click' && typeof row.target === 'string' && row.target) clicks.push(row as ClickRow);
+    if (typeof row.text !== 'string') continue;
+    if (row.kind === 'delta' && row.text) lines.push(row as TextRow);
+    if (row.kind === 'snapshot') views.push(row as TextRow);
+  }
+  for (const list of [clicks, lines, views]) list.sort((a, b) => a.ts - b.ts);
+  return { clicks, lines, views };
+}
+
+/** Searches by halving: every line of the person's asks. */
+function latestClick(clicks: readonly ClickRow[] | undefined, ts: number, withinMs: number): ClickRow | null {
+  if (!clicks) return null;
+  let low = 0;
+  let high = clicks.length;
+  while (low < high) {
+    const middle = (low + high) >>> 1;
+    if (clicks[middle].ts <= ts) low = middle + 1;
+    else high = middle;
+  }
+  return low > 0 && ts - clicks[low - 1].ts <= withinMs ? clicks[low - 1] : null;
+}
+
+// The same rows are joined again at every labeling call, and collapsing reads each of their characters.
+const knownLines = new WeakMap<TextRow, { isSigned: boolean; text: string }>();
+
+function lineOf(row: TextRow, isSigned: boolean): string {
+  let known = knownLines.get(row);
+  if (known?.isSigned !== isSigned) {
+    known = { isSigned, text: oneLine(isSigned ? stripPrefix(row.text, row.author) : row.text) };
+    knownLines.set(row, known);
+  }
+  return known.text;
+}
+
+function oneLine(text: string): string {
+  return text.replace(/\s{2,}|[^\S ]/g, ' ').trim();
+}
+
+/** A sent message reads: the sender's name, a line "to" and the recipient, the body. */
+function sentMailText(text: string): string {
+  const to = /\nto ([^\n]+)\n/.exec(text);
+  if (to) return `to ${oneLine(to[1])}: ${text.slice(to.index + to[0].length)}`;
+  return text.split('\n').slice(1).join('\n');
+}
+
+/** A control's name without its shortcut: "Send (Ctrl-Enter)" is "send". */
+function verbOf(click: ClickRow | null): string | null {
+  if (!click) return null;
+  const name = oneLine(click.target.replace(/[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g, ''));
+  const hint = name.endsWith(')') ? name.indexOf('(') : -1;
+  return (hint < 0 ? name : name.slice(0, hint).trimEnd()).toLowerCase() || null;
+}

@@ -1,0 +1,231 @@
+import { dirname, join } from 'node:path';
+import { cutText, messageOf } from '@workmosaic/shared';
+import { tailEventBatches } from '../../utils/jsonlTail.ts';
+import type { DeltaEvidence } from '../engine/engine.ts';
+import type { Span } from '../engine/span.ts';
+import { selfMatcher } from './authorship.ts';
+import { createDeltaEvidence, type DeltaSeam, type SentStats, SNAPSHOT_HEAD } from './deltaEvidence.ts';
+import { type DeltaRow, rowKey } from './deltaRow.ts';
+import { type JoinedLine, joinDeltas } from './joinDeltas.ts';
+import { SENT_FILE, SentLines } from './sentLines.ts';
+import { gmailMatcher } from './webHosts.ts';
+
+export const ROW_WINDOW_MS = 12 * 3_600_000;
+/** The labeling function keeps no more of a span's text. */
+export const LIVE_CAP = 4000;
+export const LEDGER_TAIL_BYTES = 16 * 1024 * 1024;
+const KINDS: ReadonlySet<unknown> = new Set(['snapshot', 'delta', 'click']);
+
+export interface LiveDeltaEvidenceOptions {
+  deltasPath: string;
+  /** The spans that the engine holds. */
+  spans: () => readonly Span[];
+  selfNames: () => readonly string[];
+  userId: () => string | null;
+  logger?: { log(event: Record<string, unknown>): void };
+  now: () => number;
+}
+
+interface Built {
+  userId: string | null;
+  seam: DeltaSeam;
+  counts: Record<string, number>;
+}
+
+/**
+ * The typed lines of the last twelve hours, as evidence for the running engine. What others wrote, and what changed
+ * on a page by itself, counts only where the person wrote too.
+ */
+export class LiveDeltaEvidence implements DeltaEvidence {
+  readonly #options: LiveDeltaEvidenceOptions;
+  readonly #sent: SentLines;
+  #rows: DeltaRow[] = [];
+  /** Spans that have left the engine: a read that arrives late must still find its own, not the one before. */
+  readonly #firedSpans = new Map<string, Span>();
+  /** The lines of the labeling call that is out. */
+  #inFlight: JoinedLine[] = [];
+  #built: Built | null = null;
+  #isStale = true;
+  #loading: Promise<unknown> = Promise.resolve();
+
+  constructor(options: LiveDeltaEvidenceOptions) {
+    this.#options = options;
+    this.#sent = new SentLines(join(dirname(options.deltasPath), SENT_FILE));
+  }
+
+  get stats(): SentStats | null {
+    return this.#built?.seam.stats ?? null;
+  }
+
+  push(row: DeltaRow): void {
+    if (!isHeld(row)) return;
+    this.#rows.push(headOnly(row));
+    this.#isStale = true;
+  }
+
+  /** Takes up what earlier launches recorded and sent. */
+  load(): Promise<void> {
+    const loading = this.#load();
+    this.#loading = loading.catch(() => {});
+    return loading;
+  }
+
+  /** Completes when nothing is being read or written any more. */
+  async flush(): Promise<void> {
+    await this.#loading;
+    await this.#sent.flush();
+  }
+
+  resendDue(span: Span): boolean {
+    return this.#seamFor(span).resendDue(span);
+  }
+
+  typedIn(span: Span): boolean {
+    return this.#seamFor(span).typedIn(span);
+  }
+
+  stamp(batch: Span[], now: number): void {
+    for (const span of batch) this.#firedSpans.set(span.span_id, span);
+    const { seam, counts } = this.#build();
+    seam.stamp(batch, now);
+    const stamped = batch.filter((span) => span._deltaText).length;
+    this.#options.logger?.log({ evt: 'delta_join', ...counts, batch: batch.length, stamped });
+  }
+
+  noteSent(spanIds: ReadonlySet<string>): void {
+    this.#inFlight = this.#inFlight.concat(this.#built?.seam.noteSent(spanIds) ?? []);
+  }
+
+  /** Only an answer spends lines: the person's words must not be lost to a call that failed. */
+  noteAnswer(isAnswered: boolean): void {
+    const lines = this.#inFlight;
+    if (lines.length === 0) return;
+    this.#inFlight = [];
+    if (!isAnswered) {
+      this.#isStale = true;
+      return;
+    }
+    this.#sent.add(lines);
+    const you = lines.filter((line) => line.you).length;
+    this.#options.logger?.log({ evt: 'delta_lines_sent', lines: lines.length, you });
+  }
+
+  async #load(): Promise<void> {
+    const now = this.#options.now();
+    const rows = await this.#readLedger(now - ROW_WINDOW_MS);
+    // The keys first: a call in between would otherwise carry old lines again.
+    const sent = this.#sent.load(now);
+    await this.#sent.flush();
+    // The recorder has been handing rows over while the ledger was read.
+    const heldTimes = new Set(this.#rows.map((row) => row.ts));
+    const heldKeys = new Set(this.#rows.map(rowKey));
+    const taken = rows.filter((row) => !heldTimes.has(row.ts) || !heldKeys.has(rowKey(row)));
+    this.#rows = taken.concat(this.#rows);
+    this.#isStale = true;
+    const { kept, dropped } = await sent;
+    this.#options.logger?.log({
+      evt: 'live_deltas_loaded',
+      rows: taken.length,
+      sent: kept,
+      compacted: dropped,
+    });
+  }
+
+  async #readLedger(sinceTs: number): Promise<DeltaRow[]> {
+    const rows: DeltaRow[] = [];
+    try {
+      const batches = tailEventBatches(this.#options.deltasPath, { capBytes: LEDGER_TAIL_BYTES, sinceTs });
+      for await (const { events } of batches) {
+        for (const row of events) if (isHeld(row)) rows.push(headOnly(row));
+      }
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
+        console.warn('[LiveDeltaEvidence] ledger read failed:', messageOf(error));
+      }
+    }
+    return rows;
+  }
+
+  #seamFor(span: Span): DeltaSeam {
+    const built = this.#built;
+    const isKnown = this.#firedSpans.has(span.span_id);
+    this.#firedSpans.set(span.span_id, span);
+    const isCurrent = built && isKnown && !this.#isStale && built.userId === this.#options.userId();
+    return (isCurrent ? built : this.#build()).seam;
+  }
+
+  #build(): Built {
+    this.#forgetBefore(this.#options.now() - ROW_WINDOW_MS);
+    const userId = this.#options.userId();
+    const selfNames = this.#options.selfNames();
+    const pool = new Map(this.#firedSpans);
+    for (const span of this.#options.spans()) pool.set(span.span_id, span);
+    const spans = [...pool.values()].filter((span) => span.user_id === userId);
+    const ownRows = userId === null ? [] : this.#rows.filter((row) => row.user_id === userId);
+
+    const { deltas, snapshots, stats } = joinDeltas({
+      rows: withoutBystanderText(ownRows, selfNames),
+      spans,
+      selfNames,
+    });
+    const writtenOn = new Set<string | null>();
+    for (const line of deltas) if (line.you) writtenOn.add(line.surface_identity);
+    const lines = deltas.filter((line) => writtenOn.has(line.surface_identity));
+    const inFlight = new Set(this.#inFlight.map((line) => line.key));
+    let unsent = 0;
+    for (const line of lines) {
+      line.sent = this.#sent.has(line.key) || inFlight.has(line.key);
+      if (!line.sent) unsent += 1;
+    }
+
+    this.#isStale = false;
+    this.#built = {
+      userId,
+      seam: createDeltaEvidence({ deltas: lines, snapshots, cap: LIVE_CAP }),
+      counts: {
+        rows: stats.rows,
+        lines: lines.length,
+        you: stats.you,
+        other_dropped: deltas.length - lines.length,
+        unjoined_native: stats.unjoined_native,
+        spans: spans.length,
+        unsent,
+      },
+    };
+    return this.#built;
+  }
+
+  #forgetBefore(start: number): void {
+    this.#rows = this.#rows.filter((row) => row.ts >= start);
+    for (const [id, span] of this.#firedSpans) if (span.last_active_at < start) this.#firedSpans.delete(id);
+  }
+}
+
+function isHeld(row: unknown): row is DeltaRow {
+  const { kind, ts } = (row ?? {}) as Partial<DeltaRow>;
+  return KINDS.has(kind) && typeof ts === 'number';
+}
+
+/** No more of a snapshot is ever shown. */
+function headOnly(row: DeltaRow): DeltaRow {
+  const { kind, text } = row;
+  if (kind !== 'snapshot' || typeof text !== 'string' || text.length <= SNAPSHOT_HEAD) return row;
+  // A plain slice would keep the whole text alive.
+  return { ...row, text: structuredClone(cutText(text, SNAPSHOT_HEAD)) };
+}
+
+/** Leaves out what changed on pages where the person wrote nothing. Gmail names no author even for sent mail. */
+function withoutBystanderText(rows: readonly DeltaRow[], selfNames: readonly string[]): DeltaRow[] {
+  const isSelf = selfMatcher(selfNames);
+  const isGmail = gmailMatcher();
+  const spokenOn = new Set<string | null>();
+  for (const row of rows) if (row.kind === 'delta' && isSelf(row.author)) spokenOn.add(row.surface_identity);
+  return rows.filter(
+    ({ kind, read, author, surface_identity }) =>
+      kind !== 'delta' ||
+      read !== 'web' ||
+      author ||
+      spokenOn.has(surface_identity) ||
+      isGmail(surface_identity),
+  );
+}
