@@ -1,4 +1,4 @@
-import { withoutWww } from '@workmosaic/shared';
+import { cutText, withoutWww } from '@workmosaic/shared';
 import { z } from 'zod';
 
 /**
@@ -59,10 +59,9 @@ const KINDS: readonly { name: string; places: RegExp }[] = [
   { name: 'Watching YouTube', places: /^youtube\.com$/i },
 ];
 
-/** Sites where a page is a piece of work of its own, and not something to read. */
-const WORKSPACES =
-  /(^|\.)(docs\.google\.com|notion\.(so|site|com)|figma\.com|miro\.com|linear\.app|atlassian\.net|airtable\.com|coda\.io|office\.com|sharepoint\.com|canva\.com|asana\.com|trello\.com|claude\.ai|chatgpt\.com|gemini\.google\.com)$/;
 const CODE_SITES = /^(github\.com|gitlab\.com|bitbucket\.org)$/;
+/** First parts of a code site's path that name no owner of a project. */
+const CODE_SITE_SECTIONS = /^(settings|notifications|orgs|marketplace|topics|features|dashboard|account|-)$/;
 const SEARCHES = /^(google\.[a-z.]+|bing\.com|duckduckgo\.com|ecosia\.org|kagi\.com|search\..+)$/;
 const LOCAL_SITES = /^(localhost|127\.0\.0\.1|\[::1\]|.+\.(local|test|localhost))$/;
 
@@ -91,14 +90,15 @@ const SITE_NAMES: Readonly<Record<string, string>> = {
 /** Parts of a title that name the program, its state or the person, never the work. */
 const TITLE_NOISE =
   /^(google (docs|sheets|slides|drive|chrome)|visual studio code|microsoft (word|excel|powerpoint|edge)|word|excel|powerpoint|figma|notion|chatgpt|claude( code)?|new tab|untitled|edited|saved|-?(zsh|bash|fish|pwsh|sh)|\d+\s*[x×]\s*\d+|\S+@\S+\.\S+|\d+ (messages|unread|items).*)$/i;
-const TITLE_SEPARATOR = /\s+[-–—|·•]\s+/;
+const TITLE_SEPARATOR = /\s[-–—|·•]\s/;
 const FILE_NAME = /\.[a-z][a-z0-9]{0,9}$/i;
 const DOCUMENT_EXTENSION = /\.(docx?|xlsx?|pptx?|pages|numbers|key|pdf|md|txt|csv|mp4|mov|mkv|mp3)$/i;
 const MAX_NAME_LENGTH = 60;
-/** A page read for as long as this is work of its own. */
-const OWN_PAGE_SEC = 300;
+/** No name needs more of a title, and no pattern here has to walk through more. */
+const MAX_TITLE_LENGTH = 500;
 
-export function subjectOf(artifact: Artifact): Subject {
+export function subjectOf(given: Artifact): Subject {
+  const artifact = { ...given, title: given.title && cutText(given.title, MAX_TITLE_LENGTH) };
   if (artifact.call) return callSubject(artifact);
   const url = artifact.url && URL.canParse(artifact.url) ? new URL(artifact.url) : null;
   return url?.hostname ? pageSubject(artifact, url) : appSubject(artifact);
@@ -121,7 +121,7 @@ function programName(app: string): string {
 function appSubject({ app = '', title, surface_text }: Artifact): Subject {
   const place = programName(app) || 'Application';
   const parts = titleParts(title, app);
-  const general = `Working in ${place}`;
+  const general = place;
   const kind = KINDS.find(({ places }) => places.test(app));
   if (kind) return subject({ general: kind.name, place, shown: parts[0] });
   if (PASSING_APPS.test(app)) return subject({ general, place, shown: parts[0], passesBy: true });
@@ -132,17 +132,23 @@ function appSubject({ app = '', title, surface_text }: Artifact): Subject {
   if (EDITORS.test(app)) {
     const project = parts.findLast((part) => !FILE_NAME.test(part));
     const file = parts.find((part) => FILE_NAME.test(part));
-    return subject({ own: workOn(project), general, startsOwn: true, place, shown: file ?? project });
+    return subject({ own: projectName(project), general, startsOwn: true, place, shown: file ?? project });
   }
   if (TERMINALS.test(app)) {
     // The title may as well be a running program, so it only joins a project that is known.
-    return subject({ own: workOn(lastFolder(parts[0])), general, place, shown: parts[0], passesBy: true });
+    return subject({
+      own: projectName(lastFolder(parts[0])),
+      general,
+      place,
+      shown: parts[0],
+      passesBy: true,
+    });
   }
-  const document = parts[0]?.replace(DOCUMENT_EXTENSION, '');
+  const document = documentName(parts);
   return subject({ own: document, general, startsOwn: true, place, shown: document });
 }
 
-function pageSubject({ title, active_seconds = 0 }: Artifact, url: URL): Subject {
+function pageSubject({ title }: Artifact, url: URL): Subject {
   const host = withoutWww(url.hostname);
   const site = siteName(host, title);
   const parts = titleParts(title, site);
@@ -151,17 +157,18 @@ function pageSubject({ title, active_seconds = 0 }: Artifact, url: URL): Subject
   if (kind) return subject({ ...page, general: kind.name });
   if (SEARCHES.test(host)) return subject({ ...page, general: 'Searching the web', passesBy: true });
   if (LOCAL_SITES.test(host)) {
-    return subject({ ...page, own: workOn(parts[0]), general: 'Trying a local site', passesBy: true });
+    return subject({ ...page, own: projectName(parts[0]), general: 'Trying a local site', passesBy: true });
   }
   if (CODE_SITES.test(host)) {
-    const project = url.pathname.split('/')[2];
-    return subject({ ...page, own: workOn(project), general: `Browsing ${site}`, startsOwn: true });
+    const [, owner, project] = url.pathname.split('/');
+    const own = CODE_SITE_SECTIONS.test(owner) ? undefined : project;
+    return subject({ ...page, own, general: site, startsOwn: true });
   }
   return subject({
     ...page,
-    own: parts[0]?.replace(DOCUMENT_EXTENSION, ''),
-    general: `Browsing ${site}`,
-    startsOwn: WORKSPACES.test(host) || active_seconds >= OWN_PAGE_SEC,
+    own: documentName(parts),
+    general: site,
+    startsOwn: true,
     passesBy: parts.length === 0,
   });
 }
@@ -191,12 +198,23 @@ function titleParts(title: string | undefined, programName: string): string[] {
     .replace(/^[^\p{L}\p{N}([#@"'/~]+/u, '')
     .replace(/^\(\d+\+?\)\s*/, '')
     .split(TITLE_SEPARATOR)
-    .map((part) => part.replace(/\s*\(\d+\+?\)$/, '').trim())
+    .map((part) =>
+      part
+        .trim()
+        .replace(/\(\d+\+?\)$/, '')
+        .trim(),
+    )
     .filter((part) => part !== '' && !TITLE_NOISE.test(part) && !isSameName(part, programName));
 }
 
-function workOn(project: string | undefined): string | undefined {
-  return project && `Working on ${project.replace(/ [([].*$/, '')}`;
+/** "Q3 - Budget review" is one name; a file's name stands alone, without the folder that follows it. */
+function documentName(parts: readonly string[]): string | undefined {
+  if (parts.length === 0) return undefined;
+  return DOCUMENT_EXTENSION.test(parts[0]) ? parts[0].replace(DOCUMENT_EXTENSION, '') : parts.join(' - ');
+}
+
+function projectName(project: string | undefined): string | undefined {
+  return project?.replace(/ [([].*$/, '');
 }
 
 /** Terminals show a path, or a user and machine before it. */
@@ -218,14 +236,14 @@ function askedIn(text: string | undefined): string | undefined {
   return sentence.length >= 3 ? capitalize(sentence) : undefined;
 }
 
-/** A site as its pages write it, when their titles end with its name; else made from its host. */
+/** A site as its pages write it, when their titles end with its name; else its host. */
 function siteName(host: string, title: string | undefined): string {
   const labels = host.split('.');
   const main = labels.slice(0, -1).findLast((label) => !/^(co|com|org|net|ac|gov)$/.test(label)) ?? host;
   const parts = (title ?? '').split(TITLE_SEPARATOR).map((part) => part.trim());
   const written = parts.at(-1)!;
   const isItsName = parts.length > 1 ? bareName(written).includes(bareName(main)) : isSameName(written, main);
-  return isItsName ? written : (SITE_NAMES[main] ?? capitalize(main));
+  return isItsName ? written : (SITE_NAMES[main] ?? host);
 }
 
 function isSameName(a: string, b: string): boolean {

@@ -1,40 +1,20 @@
-import { execFile } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
-import { promisify } from 'node:util';
 import { it } from 'vitest';
-
-const root = resolve(import.meta.dirname, '..');
-const LIMIT_MS = 180_000;
-
-/** A process of its own for every day: the player takes the time zone and the network of the whole process. */
-async function play(...args: string[]): Promise<string> {
-  const command = ['--import', 'tsx', 'scripts/day.ts', ...args];
-  const { stdout } = await promisify(execFile)(process.execPath, command, { cwd: root });
-  return stdout;
-}
+import { allOf, LIMIT_MS, playFile, playRecording } from './recordedDays.ts';
 
 it.concurrent.for(['ordinary', 'scattered', 'bad'])(
   'tells the %s day as it was',
   { timeout: LIMIT_MS },
   async (day, { expect }) => {
-    const timeline = await play(`days/${day}.json`, '--json');
+    const timeline = await playFile(`days/${day}.json`, ['--json']);
     await expect(timeline).toMatchFileSnapshot(`../days/timelines/${day}.txt`);
   },
 );
 
 it.concurrent('prints a day for people, and returns to the work behind the browser once a page is left', {
   timeout: LIMIT_MS,
-}, async ({ expect, onTestFinished }) => {
-  const folder = mkdtempSync(join(tmpdir(), 'day-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const path = join(folder, 'day.json');
+}, async ({ expect }) => {
   const page = { url: 'https://docs.example.com/plan', title: 'Plan', seconds: 310 };
   const day = {
-    platform: 'darwin',
-    timezone: 'Europe/Berlin',
-    start: '2026-03-10T09:00:00+01:00',
     labels: [{ match: 'docs.example.com', label: 'Quarterly planning' }],
     events: [
       { at: '00:00:00', focus: { app: 'Xcode', title: 'Login.swift', pid: 42 } },
@@ -43,14 +23,41 @@ it.concurrent('prints a day for people, and returns to the work behind the brows
       { at: '02:00:00', end: true },
     ],
   };
-  writeFileSync(path, JSON.stringify(day));
-  expect(await play(path)).toMatchInlineSnapshot(`
-      "Tuesday, 10 March 2026: 1 h 1 min
-        09:00 – 09:12      12 min  Working in Xcode    Xcode
-        09:12 – 09:17       5 min  Quarterly planning  docs.example.com
-        09:17 – 10:01      44 min  Working in Xcode    Xcode
-      "
-    `);
-  writeFileSync(path, JSON.stringify({ ...day, events: [{ at: '1:60', end: true }] }));
-  await expect(play(path)).rejects.toThrow(/such as "01:30:00"\n.*at events\[0\]\.at/);
+  expect(await playRecording(day)).toMatchInlineSnapshot(`
+    "Tuesday, 10 March 2026: 1 h 1 min
+      09:00 – 09:12      12 min  Xcode               Xcode
+      09:12 – 09:17       5 min  Quarterly planning  docs.example.com
+      09:17 – 10:01      44 min  Xcode               Xcode
+    "
+  `);
+  await expect(playRecording({ events: [{ at: '1:60', end: true }] })).rejects.toThrow(
+    /such as "01:30:00"\n.*at events\[0\]\.at/,
+  );
+});
+
+it.concurrent('plays what people do in the program, over several days and at several computers', {
+  timeout: LIMIT_MS,
+}, async ({ expect }) => {
+  const who = 'grace@example.com';
+  const { timeline } = await allOf({
+    events: [
+      { at: '00:00:00', focus: { app: 'Xcode', title: 'Login.swift' } },
+      { at: '00:00:00', who, request: ['taskContext:set', 'Named by Grace'] },
+      { at: '00:20:00', input: false, sleep: true },
+      { at: '00:20:00', who, request: ['taskContext:get'], as: 'hers', sleep: true },
+      { day: 1, at: '00:00:00', input: true, sleep: false, focus: { app: 'Mail' } },
+      { day: 1, at: '00:10:00', request: ['stats:getSnapshot'], as: 'seen', tray: '15 minutes' },
+      {
+        day: 1,
+        at: '00:11:00',
+        request: ['tasks:rename', { ids: ['$seen.taskEvents.1.id'], title: '$hers.context' }],
+      },
+      { day: 1, at: '00:20:00', end: true },
+    ],
+  });
+  expect(timeline.slice(0, 2).map(({ title, start }) => [title, start])).toEqual([
+    ['Named by Grace', '2026-03-10T08:00:00.000Z'],
+    ['Email', '2026-03-11T08:00:00.000Z'],
+  ]);
+  expect(timeline[1].end).toBe('2026-03-11T08:10:00.000Z');
 });

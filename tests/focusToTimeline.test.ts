@@ -18,7 +18,7 @@ it.each(['darwin', 'win32'] as const)(
     await program.live(30);
 
     const row = {
-      title: 'Working on webapp',
+      title: 'webapp',
       local_date: '2026-03-10',
       settled: 1,
       surfaces: ['app:Code'],
@@ -54,7 +54,7 @@ it('goes on with the timeline, and shows it, when the network is away for longer
   mainState.services.statsCache!.clear();
   const { taskEvents } = (await ask('stats:getSnapshot')) as StatsSnapshot;
   expect(taskEvents.map(({ title, duration_minutes }) => [title, duration_minutes])).toEqual([
-    ['Working on webapp', 100],
-    ['Working on webapp', 10],
+    ['webapp', 100],
+    ['webapp', 10],
   ]);
 }, 120_000);

@@ -59,14 +59,14 @@ it('accompanies a person from the first start through a day of work', { timeout:
   await live(25);
   desktop.bringToFront({ name: 'Slack', title: 'general' });
   await live(2);
-  await see('Working on webapp', 'Code\n25m');
+  await see('webapp', 'Code\n25m');
   await live(18);
   desktop.setAtKeyboard(false);
   await live(30);
   await see('Slack messages', 'Slack\n21m');
 
   // A new name shows everywhere.
-  await press('Working on webapp');
+  await press('webapp');
   await press('Rename this task');
   await enter('Sign-in page');
   await see('Sign-in page', 'Made of');
@@ -74,7 +74,7 @@ it('accompanies a person from the first start through a day of work', { timeout:
   await see('Sign-in page', 'Work hours');
   await press('Timeline');
   await see('Sign-in page', 'How you use your time');
-  expect(await person.text()).not.toContain('Working on webapp');
+  expect(await person.text()).not.toMatch(/^webapp$/m);
 
   await press('Day');
   await see('Top apps & websites');

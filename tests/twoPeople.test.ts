@@ -48,7 +48,7 @@ it('gives each of two people their own days and settings at one computer', async
     `${mark} player`,
     `Writes about ${mark}`,
     `${mark} videos`,
-    `Working on ${mark}`,
+    `"title":"${mark}"`,
   ];
 
   // The first steps that nobody was signed in for are those of whoever signs in next, and of nobody later.

@@ -28,24 +28,24 @@ const page = (url: string, title: string, more: Partial<Artifact> = {}) => ({
 });
 
 it.each<[string, Partial<Artifact>]>([
-  ['Working on webapp', { app: 'Code', title: '● login.ts — webapp' }],
-  ['Working on webapp', { app: 'Code', title: 'login.ts - webapp [SSH: box] - Visual Studio Code' }],
-  [
-    'Working on webapp',
-    page('https://github.com/acme/webapp/pull/1', 'Fix it · Pull Request #1 · acme/webapp'),
-  ],
+  ['webapp', { app: 'Code', title: '● login.ts — webapp' }],
+  ['webapp', { app: 'Code', title: 'login.ts - webapp [SSH: box] - Visual Studio Code' }],
+  ['webapp', page('https://github.com/acme/webapp/pull/1', 'Fix it · Pull Request #1 · acme/webapp')],
   [
     'Fix the login redirect',
     { app: 'Code', title: '', surface_text: 'add tests  ·  please fix the login redirect. It loops' },
   ],
-  ['Working in Terminal', { app: 'Terminal', title: 'ada — -zsh — 80×24' }],
+  ['Terminal', { app: 'Terminal', title: 'ada — -zsh — 80×24' }],
   ['Budget 2026', { app: 'WINWORD', title: 'Budget 2026.docx - Word' }],
   ['Quarterly plan', page('https://docs.google.com/document/d/1', 'Quarterly plan - Google Docs')],
-  ['Plan', page('https://docs.example.com/plan', 'Plan', { active_seconds: 310 })],
-  ['Browsing React', page('https://react.dev/reference/useEffect', 'useEffect – React')],
+  ['Plan', page('https://docs.example.com/plan', 'Plan')],
+  ['useEffect', page('https://react.dev/reference/useEffect', 'useEffect – React')],
   ['Email', page('https://mail.google.com/mail/u/0', 'Inbox (3) - ada@example.com - Gmail')],
   ['Email', { app: 'olk', title: 'Inbox - ada@example.com - Outlook' }],
-  ['Browsing GitHub', page('https://github.com/', 'Home')],
+  ['GitHub', page('https://github.com/settings/notifications', 'Notification settings')],
+  ['Q3 - Budget review', page('https://docs.example.com/q3', 'Q3 - Budget review')],
+  ['news.ycombinator.com', page('https://news.ycombinator.com/', '')],
+  ['Plan', page('https://example.com/', `Plan${'\u00a0'.repeat(300_000)}x`)],
   ['Slack messages', { app: 'Slack', title: '(2) general (Channel) - Acme - Slack' }],
   ['Weekly sync', { app: 'Google Meet', title: 'Weekly sync', call: true }],
   ['Zoom call', { app: 'zoom.us', title: 'Zoom Meeting', call: true }],
@@ -68,7 +68,7 @@ it('puts passing visits and known projects to the work around them', () => {
     ]),
   ).toEqual([
     {
-      label: 'Working on webapp',
+      label: 'webapp',
       evidence: 'Code: login.ts',
       continuation_of: null,
       span_ids: ['0', '1', '2'],

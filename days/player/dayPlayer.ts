@@ -1,9 +1,13 @@
-import { ONE_MINUTE_MS } from '@workmosaic/shared';
+import { join } from 'node:path';
+import { ONE_MINUTE_MS, shiftDateKey } from '@workmosaic/shared';
+import { createInstaller } from '../../src/platform/workbench/installedApplications.ts';
 import { type DesktopApplication, ScriptedDesktop } from '../../src/platform/workbench/scriptedDesktop.ts';
+import { formatDayInTz } from '../../src/utils/dayInTz.ts';
 import { JumpingClock } from '../../src/utils/testing/jumpingClock.ts';
 import { type BackendAddress, Network } from './network.ts';
-import { PlayedProgram } from './program.ts';
-import type { DayEvent, RecordedDay, Visit } from './recordedDay.ts';
+import { fillIn } from './placeholders.ts';
+import { PlayedProgram, type ShownNotice } from './program.ts';
+import type { DayEvent, Happening, Setting, Visit } from './recordedDay.ts';
 
 const ACCOUNT = 'ada@example.com';
 const STEP_MS = 5000;
@@ -11,6 +15,8 @@ const STEP_MS = 5000;
 const LONGEST_PATIENCE_MIN = 60;
 /** How long a person takes to sign in. */
 const SIGN_IN_MS = 20_000;
+const ANSWER_STEP_MS = 100;
+const LONGEST_ANSWER_MS = 10 * ONE_MINUTE_MS;
 /** Long enough for the last stretch to be named and to become final. */
 const EVENING_MS = 30 * ONE_MINUTE_MS;
 
@@ -18,6 +24,10 @@ export interface DayPlayerOptions {
   backend: BackendAddress;
   /** The program's files. */
   folder: string;
+  /** The mail address of whoever signs in first. */
+  account?: string;
+  /** The applications lie in the played home, with their icons, as on the workbench. */
+  installsApplications?: boolean;
   /** Told ahead of every few seconds of the day, with the instant at which they will be over. */
   onTimePasses?: (untilMs: number) => void;
   /** Told with the end of every visit that the program has heard of. */
@@ -38,11 +48,15 @@ export class DayPlayer {
   readonly clock: JumpingClock;
   /** The mail addresses of everybody who signed in, by user id. */
   readonly accounts = new Map<string, string>();
-  private readonly day: RecordedDay;
+  readonly desktop: ScriptedDesktop;
+  /** The played person's own folder. */
+  readonly home: string;
+  readonly notices: ShownNotice[] = [];
+  /** Null until it is started. */
+  program: PlayedProgram | null = null;
+  private readonly day: Setting;
   private readonly options: DayPlayerOptions;
   private readonly network: Network;
-  private readonly desktop: ScriptedDesktop;
-  private program: PlayedProgram | null = null;
   private visit: RunningVisit | null = null;
   /** What the browser came in front of, and gives way to once the person has left its pages. */
   private behindBrowser: DesktopApplication | null = null;
@@ -50,13 +64,15 @@ export class DayPlayer {
   private readonly unreported: RunningVisit[] = [];
   private clockErrorMs = 0;
 
-  constructor(day: RecordedDay, options: DayPlayerOptions) {
+  constructor(day: Setting, options: DayPlayerOptions) {
     process.env.TZ = day.timezone;
     this.day = day;
     this.options = options;
     this.network = new Network(options.backend);
-    this.clock = new JumpingClock(day.start, this.network.isBusy);
-    this.desktop = new ScriptedDesktop(day.platform, this.clock);
+    this.clock = new JumpingClock(day.start, () => this.network.isBusy() || this.program?.isBusy() === true);
+    this.home = join(options.folder, 'home');
+    const install = options.installsApplications ? createInstaller(day.platform, this.home) : undefined;
+    this.desktop = new ScriptedDesktop(day.platform, this.clock, install);
   }
 
   /**
@@ -64,9 +80,9 @@ export class DayPlayer {
    * heard of the visits until some moment.
    */
   async begin({ reportedUntilMs = 0 } = {}): Promise<void> {
-    const { desktop, clock } = this;
-    this.program = await PlayedProgram.start({ desktop, clock, folder: this.options.folder });
-    if (!this.program.isSignedIn()) await this.signIn(ACCOUNT);
+    const { desktop, clock, home, notices } = this;
+    this.program = await PlayedProgram.start({ desktop, clock, home, notices, folder: this.options.folder });
+    if (!this.program.isSignedIn()) await this.signIn(this.options.account ?? ACCOUNT);
     for (const visit of this.unreported.splice(0)) {
       if (visit.endsMs > reportedUntilMs) await this.report(visit);
     }
@@ -82,11 +98,38 @@ export class DayPlayer {
 
   /** The person leaves, and the program quits once the last stretch had the time to become final. */
   async end(): Promise<void> {
+    await this.leave();
+    await this.quit();
+  }
+
+  async leave(): Promise<void> {
     await this.endVisit();
     if (this.desktop.atKeyboard) this.desktop.setAtKeyboard(false);
     this.desktop.setAsleep(false);
     await this.pass(this.clock.now() + EVENING_MS);
+  }
+
+  async quit(): Promise<void> {
     await this.program?.quit();
+  }
+
+  /** Asks as a page would. Time passes only if the answer waits for that. */
+  async ask(channel: string, ...args: unknown[]): Promise<unknown> {
+    const { clock, program } = this;
+    if (!program) return undefined;
+    const today = formatDayInTz(new Date(clock.now()), this.day.timezone);
+    const known = { today, yesterday: shiftDateKey(today, -1), now: clock.now() };
+    let isAnswered = false;
+    const answer = program.ask(channel, ...fillIn(args, known)).finally(() => {
+      isAnswered = true;
+    });
+    answer.catch(() => undefined);
+    await clock.advanceTo(clock.now());
+    for (const giveUpMs = clock.now() + LONGEST_ANSWER_MS; !isAnswered; ) {
+      if (clock.now() >= giveUpMs) throw new Error(`'${channel}' was never answered`);
+      await clock.advanceTo(clock.now() + ANSWER_STEP_MS);
+    }
+    return answer;
   }
 
   forgetShown(): void {
@@ -113,7 +156,8 @@ export class DayPlayer {
     await this.signIn(email);
   }
 
-  private async happen(event: DayEvent): Promise<void> {
+  /** Answers what the event's request was answered. */
+  async happen(event: Happening): Promise<unknown> {
     const { desktop } = this;
     const { input, focus, visit, lock, sleep, call, playing } = event;
     if (focus || visit || lock || sleep || event.account) await this.endVisit();
@@ -131,6 +175,9 @@ export class DayPlayer {
       await this.program?.quit();
       await this.begin();
     }
+    if (event.tray) this.program?.clickTray(event.tray);
+    if (event.notice) this.program?.clickNotice(event.notice);
+    return event.request && this.ask(...event.request);
   }
 
   private bringToFront({ name, title, pid }: { name: string; title?: string; pid?: number }): void {

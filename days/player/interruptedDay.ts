@@ -26,11 +26,14 @@ const { path, folder, moment, reported, backend, fromMs }: InterruptedDayOptions
 );
 process.on('message', (isDiskFull: boolean) => refuseWrites(isDiskFull));
 console.log = console.warn = console.error = () => undefined;
-const { events, ...day } = readRecordedDay(path);
-const player = new DayPlayer(
-  { ...day, events },
-  { folder, backend, onTimePasses: momentWriter(moment), onVisitReported: momentWriter(reported) },
-);
+const day = readRecordedDay(path);
+const { events } = day;
+const player = new DayPlayer(day, {
+  folder,
+  backend,
+  onTimePasses: momentWriter(moment),
+  onVisitReported: momentWriter(reported),
+});
 const isBefore = ({ at }: { at: number }) => day.start + at <= fromMs;
 await player.live(events.filter(isBefore));
 await player.passUntil(fromMs);

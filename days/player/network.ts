@@ -21,6 +21,9 @@ export class Network {
       this.requestsRunning++;
       try {
         const answer = await fetch(target, init);
+        // A stream that a server keeps open for its news never ends.
+        const isOpenStream = answer.headers.get('content-type')?.startsWith('text/event-stream');
+        if (isOpenStream && (init?.method ?? 'GET') === 'GET') return answer;
         // All of it, so that no part arrives at a later time of the day.
         const body = await answer.arrayBuffer();
         return new Response(body.byteLength > 0 ? body : null, answer);

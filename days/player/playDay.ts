@@ -2,33 +2,80 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { startDayBackend } from './backend.ts';
-import { DayPlayer } from './dayPlayer.ts';
+import { DayPlayer, type DayPlayerOptions } from './dayPlayer.ts';
+import { type OtherComputer, passTogether, startOtherComputer } from './otherComputer.ts';
+import { fillIn } from './placeholders.ts';
 import type { RecordedDay } from './recordedDay.ts';
-import { readTimeline, type TimelineEntry } from './timeline.ts';
+import { askResults, readMails, readPushes } from './results.ts';
+import { readTimeline } from './timeline.ts';
 
-/** Plays a day through the whole program. Only one at a time: the process plays the whole computer. */
-export async function playDay(day: RecordedDay): Promise<TimelineEntry[]> {
+export type DayResults = Awaited<ReturnType<typeof playDay>>;
+
+/**
+ * Plays a day through the whole program, and answers everything that it left. Only one at a time: the process plays the
+ * whole computer. `beforeQuit` sees the program as the day has left it.
+ */
+export async function playDay(day: RecordedDay, beforeQuit?: (player: DayPlayer) => Promise<unknown>) {
   const folder = mkdtempSync(join(tmpdir(), 'workmosaic-day-'));
   let nowMs = day.start;
   const userFolder = join(folder, 'user');
   const backend = await startDayBackend(day, folder, () => nowMs);
   try {
-    const player = new DayPlayer(day, {
+    const player = await playEvents(day, join(folder, 'colleagues'), {
       backend,
       folder: userFolder,
       onTimePasses: (untilMs) => {
         nowMs = untilMs;
       },
     });
-    await player.begin();
-    await player.live(day.events);
-    await player.end();
-    return readTimeline(userFolder).map((entry) => ({
+    await player.leave();
+    const { done, blocks, links } = await askResults(player, day);
+    await beforeQuit?.(player);
+    await player.quit();
+    const timeline = readTimeline(userFolder).map((entry) => ({
       ...entry,
       account: player.accounts.get(entry.account) ?? entry.account,
     }));
+    const [pushes, mails] = [readPushes(userFolder), await readMails(backend.url)];
+    return { timeline, done, blocks, links, pushes, mails, notices: player.notices };
   } finally {
     await backend.stop();
     rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+/** Plays the person and their colleagues until the recording's end; the person's program is running still. */
+export async function playEvents(
+  day: RecordedDay,
+  colleaguesFolder: string,
+  options: DayPlayerOptions,
+): Promise<DayPlayer> {
+  const player = new DayPlayer(day, options);
+  const colleagues = new Map<string, OtherComputer>();
+  const answers: Record<string, unknown> = {};
+  let nowMs = day.start;
+
+  const computerOf = async (account: string): Promise<OtherComputer> => {
+    const setting = { ...day, ...day.colleagues[account], start: nowMs };
+    const folder = join(colleaguesFolder, account);
+    const computer =
+      colleagues.get(account) ??
+      (await startOtherComputer(setting, { backend: options.backend, folder, account }));
+    colleagues.set(account, computer);
+    return computer;
+  };
+
+  try {
+    await player.begin();
+    for (const event of day.events) {
+      await passTogether([player, ...colleagues.values()], nowMs, day.start + event.at);
+      nowMs = day.start + event.at;
+      if (event.end) break;
+      const answer = await (event.who ? await computerOf(event.who) : player).happen(fillIn(event, answers));
+      if (event.as) answers[event.as] = answer;
+    }
+    return player;
+  } finally {
+    await Promise.all([...colleagues.values()].map((computer) => computer.switchOff()));
   }
 }

@@ -1,31 +1,65 @@
+import { mkdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import type { SignInResult } from '../../src/bridge/channels/auth.ts';
 import { ScriptedExtension } from '../../src/localServer/testing/scriptedExtension.ts';
 import { type RunningProgram, startWorkmosaic } from '../../src/main/start.ts';
 import { createFakePlatform } from '../../src/platform/fake/createFakePlatform.ts';
+import type { MenuItem, Platform } from '../../src/platform/platform.ts';
 import type { ScriptedDesktop } from '../../src/platform/workbench/scriptedDesktop.ts';
+import { createFileKeyEncryption } from '../../src/platform/workbench/secrets.ts';
 import type { JumpingClock } from '../../src/utils/testing/jumpingClock.ts';
 
 const PASSWORD = 'correct horse battery staple';
+
+export interface ShownNotice {
+  /** ISO 8601. */
+  at: string;
+  title: string;
+  body: string;
+}
 
 export interface ProgramNeeds {
   desktop: ScriptedDesktop;
   clock: JumpingClock;
   /** The program's files. */
   folder: string;
+  home: string;
+  /** Gets every notice that the program shows. */
+  notices: ShownNotice[];
 }
 
 /** The program from its start to its end, and the browsers' extensions that have found it. */
 export class PlayedProgram {
   private readonly needs: ProgramNeeds;
-  private readonly computer: ReturnType<typeof createFakePlatform>;
+  readonly computer: ReturnType<typeof createFakePlatform>;
   private readonly running: RunningProgram;
   private readonly extensions = new Map<string, ScriptedExtension>();
 
   private constructor(needs: ProgramNeeds) {
-    const { desktop, clock, folder } = needs;
+    const { desktop, clock, folder, home, notices } = needs;
     this.needs = needs;
-    this.computer = createFakePlatform({ os: desktop.os, desktop, clock, userData: folder });
-    this.running = startWorkmosaic(this.computer.platform, { clock, extensionPorts: [0] })!;
+    this.computer = createFakePlatform({ os: desktop.os, desktop, clock, userData: folder, home });
+    const { dialogs, notices: noticeHost } = this.computer.platform;
+    const platform: Platform = {
+      ...this.computer.platform,
+      // The workbench's own, so that it can go on with the folder.
+      secrets: createFileKeyEncryption(join(folder, 'secrets.key')),
+      dialogs: { ...dialogs, chooseSavePath: async ({ defaultPath }) => savePathFor(defaultPath) },
+      notices: {
+        ...noticeHost,
+        show(notice) {
+          notices.push({ at: new Date(clock.now()).toISOString(), title: notice.title, body: notice.body });
+          return noticeHost.show(notice);
+        },
+      },
+    };
+    /** The person takes the name that is suggested, in their downloads. */
+    const savePathFor = (suggested = 'saved') => {
+      const { downloads } = platform.app.paths;
+      mkdirSync(downloads, { recursive: true });
+      return join(downloads, basename(suggested));
+    };
+    this.running = startWorkmosaic(platform, { clock, extensionPorts: [0] })!;
   }
 
   static async start(needs: ProgramNeeds): Promise<PlayedProgram> {
@@ -51,6 +85,30 @@ export class PlayedProgram {
   forgetShown(): void {
     for (const window of this.computer.windows) window.pushes.length = 0;
     for (const extension of this.extensions.values()) extension.messages.length = 0;
+  }
+
+  isBusy(): boolean {
+    return this.computer.isRunningTools();
+  }
+
+  async ask(channel: string, ...args: unknown[]): Promise<unknown> {
+    const { computer } = this;
+    const isOneWay = computer.messageChannels().includes(channel);
+    return isOneWay ? computer.tell(computer.windows[0], channel, ...args) : computer.ask(channel, ...args);
+  }
+
+  clickTray(label: string): void {
+    const entries = (items: MenuItem[]): MenuItem[] =>
+      items.flatMap((item) => (item.type === 'submenu' ? entries(item.items) : item));
+    const entry = entries(this.computer.state.menu).find((item) => 'label' in item && item.label === label);
+    if (!entry || !('click' in entry)) throw new Error(`The tray's menu has no entry "${label}"`);
+    entry.click?.();
+  }
+
+  clickNotice(title: string): void {
+    const notice = this.computer.state.notices.findLast((shown) => shown.title === title);
+    if (!notice) throw new Error(`No notice "${title}" was shown`);
+    notice.onClick?.();
   }
 
   isSignedIn(): boolean {
@@ -80,7 +138,7 @@ export class PlayedProgram {
 
   /** A browser's extension reports a visit that has just ended. */
   async reportVisit(browser: string, visit: Parameters<ScriptedExtension['visit']>[0]): Promise<void> {
-    const extension = this.extensions.get(browser) ?? (await this.connectExtension(browser));
+    const extension = await this.extensionOf(browser);
     const { taskInference } = this.services;
     if (!taskInference) return;
     // Sockets answer nothing, so the entry is awaited where the program takes it in.
@@ -93,6 +151,10 @@ export class PlayedProgram {
       };
       void extension.visit(visit);
     });
+  }
+
+  async extensionOf(browser: string): Promise<ScriptedExtension> {
+    return this.extensions.get(browser) ?? this.connectExtension(browser);
   }
 
   private async connectExtension(browser: string): Promise<ScriptedExtension> {

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { ONE_DAY_MS } from '@workmosaic/shared';
 import { z } from 'zod';
 
 const SECOND_MS = 1000;
@@ -54,20 +55,41 @@ const happenings = {
   clock: clockCorrection,
   /** The mail address of whoever signs in, in place of who was there. */
   account: z.email(),
+  /** What a page asks when the person does something there: the channel, then its arguments. */
+  request: z.tuple([z.string().min(1)], z.unknown()),
+  /** The entry of the tray's menu that the person clicks. */
+  tray: z.string().min(1),
+  /** The title of the notice that the person clicks. */
+  notice: z.string().min(1),
   end: z.literal(true),
 };
 
+const circumstances = {
+  at: sinceStart,
+  /** So many times 24 hours later. */
+  day: z.number().int().nonnegative().optional(),
+  /** The mail address of the colleague at whose computer it happens. */
+  who: z.email().optional(),
+  /** Under this name later events find the request's answer. */
+  as: z.string().regex(/^\w+$/).optional(),
+};
+
 const event = z
-  .strictObject({ at: sinceStart, ...z.strictObject(happenings).partial().shape })
-  .refine((given) => Object.keys(given).length > 1, 'must say what happens');
+  .strictObject({ ...circumstances, ...z.strictObject(happenings).partial().shape })
+  .refine((given) => Object.keys(given).some((key) => key in happenings), 'must say what happens')
+  .transform(({ day = 0, ...given }) => ({ ...given, at: day * ONE_DAY_MS + given.at }));
+
+const platform = z.enum(['darwin', 'win32']);
+const settings = z.record(z.string(), z.unknown());
 
 const recordedDay = z.object({
-  platform: z.enum(['darwin', 'win32']),
+  platform,
   timezone: z.string().refine(isTimeZone, 'must be a time zone, such as "Europe/Berlin"'),
   start: z.iso.datetime({ offset: true }).transform((iso) => Date.parse(iso)),
-  settings: z.record(z.string(), z.unknown()).default({}),
+  settings: settings.default({}),
+  /** By mail address, where a colleague's computer differs from the person's. */
+  colleagues: z.record(z.email(), z.object({ platform, settings }).partial()).default({}),
   labels: z
-
     .array(z.object({ match: z.string(), label: z.string(), evidence: z.string().optional() }))
     .default([]),
   events: z.array(event).min(1).transform(inOrder),
@@ -75,7 +97,10 @@ const recordedDay = z.object({
 
 /** A working day as data, with every time in milliseconds. */
 export type RecordedDay = z.infer<typeof recordedDay>;
+/** Where and when a computer is switched on. */
+export type Setting = Pick<RecordedDay, 'platform' | 'timezone' | 'start' | 'settings'>;
 export type DayEvent = RecordedDay['events'][number];
+export type Happening = Omit<DayEvent, 'at'>;
 export type Visit = z.infer<typeof visit>;
 
 export function readRecordedDay(path: string): RecordedDay {

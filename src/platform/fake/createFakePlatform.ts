@@ -85,6 +85,9 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
     savePath: null as string | null,
   };
 
+  const tools = createPlayedTools({ desktop, env, showAddress: (url) => void state.opened.push(url) });
+  let runningTools = 0;
+
   const app: AppHost = {
     os,
     osVersion: '14.5',
@@ -235,7 +238,13 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
         kill: () => undefined,
       }),
     },
-    tools: createPlayedTools({ desktop, env, showAddress: (url) => void state.opened.push(url) }),
+    tools: {
+      ...tools,
+      run(...call) {
+        runningTools++;
+        return tools.run(...call).finally(() => runningTools--);
+      },
+    },
   };
 
   return {
@@ -245,6 +254,9 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
     desktop,
     windows,
     channels: () => [...handlers.keys()],
+    messageChannels: () => [...listeners.keys()],
+    /** They take real time, which a played clock has to wait for. */
+    isRunningTools: () => runningTools > 0,
     emit: <E extends keyof AppEvents>(event: E, detail: AppEvents[E]) => appEvents.emit(event, detail),
     setPrefersDark(prefersDark: boolean) {
       state.prefersDark = prefersDark;

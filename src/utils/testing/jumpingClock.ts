@@ -8,9 +8,16 @@ interface Timer {
   run: () => void;
 }
 
+/** The program's threads do one job each, and end with it. */
+let threads = 0;
+process.on('worker', (thread) => {
+  threads++;
+  thread.once('exit', () => threads--);
+});
+
 /**
  * Time that jumps from timer to timer, so that recorded days pass in moments and always in the same order. Between
- * two timers it waits for what the first one began on disk, and for whatever else `isBusy` tells of.
+ * two timers it waits for what the first one began on disk or in a thread, and for whatever else `isBusy` tells of.
  */
 export class JumpingClock implements Clock {
   private nowMs: number;
@@ -58,7 +65,7 @@ export class JumpingClock implements Clock {
 
   private async workDone(): Promise<void> {
     do await nextTurn();
-    while (this.isBusy() || isWorkingOnFiles());
+    while (this.isBusy() || threads > 0 || isWorkingOnFiles());
     await nextTurn();
   }
 
