@@ -144,6 +144,11 @@ export function onNativeIdleBreak(engine: Engine, trim: TrimInfo): void {
   void closeSpanTrimmed(engine, { path: 'idle_break', ...trim });
 }
 
+/** No span may hold times of two different clocks. */
+export function onClockJump(engine: Engine): void {
+  if (takesInput(engine)) void finalizeOpenSpan(engine);
+}
+
 /** The computer sleeps or its screen is locked. */
 export function handleSystemBreak(engine: Engine, trim: Partial<TrimInfo> = {}): void {
   if (!takesInput(engine)) return;

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type ActivityEntry, normalizeUrl, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { TickMeta } from '../../sensing/index.ts';
-import { clampSpanExtent } from '../../sensing/index.ts';
+import { clampSpanExtent, isCallHostSpan } from '../../sensing/index.ts';
 import { nativeSurfaceIdentity } from '../spanIdentity.ts';
 import { appTitleFloor } from '../surfaceEvidence.ts';
 import { stampCall } from './callMembership.ts';
@@ -16,6 +16,7 @@ const {
   MEDIA_CHUNK_EMIT_SEC,
   MEDIA_FRESHNESS_CHUNKS,
   MEDIA_MAX_UNATTENDED_HOLD_SEC,
+  SPAN_MIN_DURATION_WEB_SEC,
 } = TASK_INFERENCE_CONFIG;
 
 /** What a tick or a change of focus compares: an application's finer identities are one entry. */
@@ -32,7 +33,34 @@ export function ingestWebSpan(engine: Engine, entry: ActivityEntry): void {
   const endedAt = instantOr(entry.focus_end, engine.now());
   // Before any span is born: the visit may open a call, and then belongs to it.
   engine.callPresence?.noteSurface({ identity: surfaceId, at: startedAt, endAt: endedAt });
+  for (const part of splitAtCallStart(engine, { userId, entry, surfaceId, startedAt, endedAt })) {
+    foldVisit(engine, part);
+  }
+}
 
+/** A visit is reported when it ends: what the person read before a call began is no part of the call. */
+function splitAtCallStart(engine: Engine, visit: WebVisit): WebVisit[] {
+  const { entry, surfaceId, startedAt, endedAt } = visit;
+  const call = engine.callPresence?.current();
+  if (!call || isCallHostSpan({ surface_identity: surfaceId }, call.key)) return [visit];
+  const shareBefore = (call.startedAt - startedAt) / Math.max(1, endedAt - startedAt);
+  // A part that would be dropped as a glance stays with the other.
+  const isGlance = (share: number) => share * entry.input_active_seconds < SPAN_MIN_DURATION_WEB_SEC;
+  if (isGlance(shareBefore)) return [visit];
+  if (isGlance(1 - shareBefore)) return [{ ...visit, isBeforeCall: true }];
+  const shareOf = (share: number) => ({
+    ...entry,
+    input_active_seconds: entry.input_active_seconds * share,
+    media_active_seconds: entry.media_active_seconds * share,
+  });
+  return [
+    { ...visit, entry: shareOf(shareBefore), endedAt: call.startedAt, isBeforeCall: true },
+    { ...visit, entry: shareOf(1 - shareBefore), startedAt: call.startedAt },
+  ];
+}
+
+function foldVisit(engine: Engine, visit: WebVisit): void {
+  const { entry, surfaceId, startedAt, endedAt } = visit;
   let openedAt = startedAt;
   const open = engine.activeSpan;
   if (open?.surface_identity !== surfaceId || startedAt - open.last_active_at > IDLE_THRESHOLD_SEC * 1000) {
@@ -44,9 +72,10 @@ export function ingestWebSpan(engine: Engine, entry: ActivityEntry): void {
   } else {
     mergeWebEntry(open, entry, startedAt, endedAt);
   }
-  engine.activeSpan ??= createSpan(engine, { userId, entry, surfaceId, startedAt: openedAt, endedAt });
+  engine.activeSpan ??= createSpan(engine, { ...visit, startedAt: openedAt });
   engine.activeSpanMediaFreshAt = entry.media_presence ? engine.now() : null;
   maybePromote(engine, engine.activeSpan);
+  if (visit.isBeforeCall) void finalizeOpenSpan(engine);
 }
 
 function isFullMediaChunk(span: Span): boolean {
@@ -70,15 +99,18 @@ function mergeWebEntry(span: Span, entry: ActivityEntry, startedAt: number, ende
   span.classifier_label = mergeLabel(span.classifier_label, entry.classifier_label);
 }
 
-interface NewWebSpan {
+interface WebVisit {
   userId: string;
   entry: ActivityEntry;
   surfaceId: string;
   startedAt: number;
   endedAt: number;
+  /** It was over when the running call began. */
+  isBeforeCall?: boolean;
 }
 
-function createSpan(engine: Engine, { userId, entry, surfaceId, startedAt, endedAt }: NewWebSpan): Span {
+function createSpan(engine: Engine, visit: WebVisit): Span {
+  const { userId, entry, surfaceId, startedAt, endedAt } = visit;
   const span: Span = {
     span_id: randomUUID(),
     user_id: userId,
@@ -98,7 +130,7 @@ function createSpan(engine: Engine, { userId, entry, surfaceId, startedAt, ended
     classifier_label: entry.classifier_label || 'unknown',
   };
   span.last_active_at = clampSpanExtent(span);
-  stampCall(engine, span);
+  if (!visit.isBeforeCall) stampCall(engine, span);
   return span;
 }
 

@@ -47,7 +47,7 @@ export function collapseToBlocks(spans: readonly LabeledSpan[], options: Collaps
     if (running && belongsTo(running, span, options)) {
       append(running, span);
     } else {
-      running = openBlock(span, running?.end ?? span.last_active_at);
+      running = openBlock(span, running?.end ?? span.first_opened_at);
       blocks.push(running);
     }
   }
@@ -57,6 +57,7 @@ export function collapseToBlocks(spans: readonly LabeledSpan[], options: Collaps
 interface RunningBlock {
   spans: LabeledSpan[];
   isPool: boolean;
+  start: number;
   end: number;
   activeSeconds: number;
   /** The unbroken run of one task at the block's end; the whole block unless it is a pool. */
@@ -90,12 +91,17 @@ function fillsBlock(block: RunningBlock, span: LabeledSpan): boolean {
   return span.first_opened_at - block.end <= SCROLL_FILL_GAP_MS && activeMs >= extentMs * SCROLL_FILL_SHARE;
 }
 
-/** A block ends no earlier than the one before it, so that the last block always ends last. */
+/**
+ * Spans overlap where the clock was set back; blocks never do. One that has no time of its own left still gets an
+ * instant, since its start makes its id.
+ */
 function openBlock(span: LabeledSpan, previousEnd: number): RunningBlock {
+  const start = Math.max(previousEnd, span.first_opened_at);
   return {
     spans: [span],
     isPool: false,
-    end: Math.max(previousEnd, span.last_active_at),
+    start,
+    end: Math.max(start > span.first_opened_at ? start + 1 : start, span.last_active_at),
     activeSeconds: span.active_seconds,
     run: startRun(span),
   };
@@ -128,11 +134,11 @@ function isOfRun(run: TaskRun, span: LabeledSpan): boolean {
 }
 
 function toTimelineBlock(block: RunningBlock): TimelineBlock {
-  const { spans, isPool, end, activeSeconds } = block;
+  const { spans, isPool, start, end, activeSeconds } = block;
   return {
     task: isPool ? poolTitle(spans, activeSeconds) : spans[spans.length - 1].task,
     ...(isPool ? {} : { session_id: spans[0].session_id }),
-    start: spans[0].first_opened_at,
+    start,
     end,
     active_seconds: activeSeconds,
     surfaces: [...new Set(spans.map((span) => span.surface_key))],
