@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { chmodSync, mkdirSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, renameSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -122,11 +122,30 @@ export async function startBackend({
 function openDatabase(folder: string): Database.Database {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const path = join(folder, 'backend.sqlite');
+  const db = openIfSound(path);
+  if (db) return db;
+  const aside = `${path}.damaged-${Date.now()}`;
+  for (const ending of ['', '-wal', '-shm']) {
+    if (existsSync(path + ending)) renameSync(path + ending, aside + ending);
+  }
+  console.error(
+    `The local backend's file is damaged. It is kept as ${aside}; a new one begins, so sign up again.`,
+  );
+  return openIfSound(path)!;
+}
+
+function openIfSound(path: string): Database.Database | null {
   const db = new Database(path);
-  chmodSync(path, 0o600);
-  db.pragma('journal_mode = WAL');
-  db.pragma('foreign_keys = ON');
-  return db;
+  try {
+    chmodSync(path, 0o600);
+    db.pragma('journal_mode = WAL');
+    db.pragma('foreign_keys = ON');
+    if (db.pragma('quick_check(1)', { simple: true }) === 'ok') return db;
+  } catch (error) {
+    if (!/^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string }).code ?? '')) throw error;
+  }
+  db.close();
+  return null;
 }
 
 /** Signs access tokens; made with the database, so that sessions outlive a restart. */
@@ -150,15 +169,23 @@ function onlyLoopbackNames(request: Request, _response: Response, next: NextFunc
 
 /** The programming interface answers pages of any origin, as the hosted one does; the backend's own pages do not. */
 function allowPages(request: Request, response: Response, next: NextFunction): void {
-  if (/^\/(auth|rest|functions|storage)\/v1\/(?!authorize)/.test(request.path)) {
+  if (/^\/(auth|rest|functions|storage)\/v1\/(?!authorize)/i.test(request.path)) {
     response.set({
       'Access-Control-Allow-Origin': '*',
       'Access-Control-Allow-Headers': request.headers['access-control-request-headers'] ?? '*',
       'Access-Control-Allow-Methods': 'GET, HEAD, POST, PUT, PATCH, DELETE',
     });
     if (request.method === 'OPTIONS') return void response.status(204).end();
+  } else if (request.method === 'POST' && isFromAnotherSite(request)) {
+    throw new Refusal(403, 'Only the pages of this backend may send its forms');
   }
   next();
+}
+
+function isFromAnotherSite(request: Request): boolean {
+  const site = request.get('sec-fetch-site');
+  if (site) return site !== 'same-origin';
+  return ![undefined, `http://${request.headers.host}`].includes(request.get('origin'));
 }
 
 /** Sends rows as the data client asked for them: as a list, as the single one, or not at all. */

@@ -84,6 +84,17 @@ function isBuiltForElectron(): boolean {
   return existsSync(build) && readFileSync(build).includes(`node_register_module_v${abi}`);
 }
 
+function warnOfMissingBackend(): void {
+  const path = join(root, 'build-values.json');
+  const values = existsSync(path) ? readJson(path) : {};
+  const missing = ['SUPABASE_URL', 'SUPABASE_ANON_KEY'].filter((name) => !values[name]);
+  if (missing.length === 0) return;
+  console.warn(
+    `build-values.json gives no ${missing.join(' and no ')}: nobody can sign in to the packaged program.`,
+  );
+}
+
+if (process.argv.includes('--package')) warnOfMissingBackend();
 mkdirSync(folder, { recursive: true });
 await buildProgram();
 if (!installPackages()) {

@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { aRunningProgram } from './runningProgram.ts';
 
@@ -72,6 +74,11 @@ it('gives each of two people their own days and settings at one computer', async
   const bensView = await look();
   for (const part of everythingOf('glacier')) expect(bensView).toContain(part);
   expect(bensView).not.toMatch(/harbour|ann@/);
+  program.state.savePath = join(program.folder, 'diagnostics.json');
+  await ask('diagnostics:exportReport');
+  const bensReport = readFileSync(program.state.savePath, 'utf8');
+  expect(bensReport).toContain('glacier');
+  expect(bensReport).not.toContain('harbour');
 
   await ask('auth:signOut');
   window.pushes.length = 0;

@@ -15,6 +15,7 @@ function aLog(): string {
     const record = {
       ts: Date.now(),
       evt: 'span_persisted',
+      owner: 'ada',
       span_id: `81f7169f-08bd-4801-9290-${String(visit).padStart(12, '0')}`,
       surface_identity:
         visit % 2 ? `https://docs.example.com/plans/${visit}?view=all` : 'app:Code#file:plan.ts',
@@ -32,7 +33,7 @@ export async function benchBundle(): Promise<BenchRow[]> {
   const delays = monitorEventLoopDelay({ resolution: 1 });
   delays.enable();
   const startMs = performance.now();
-  await buildBundle({ logsDir });
+  await buildBundle({ logsDir, userId: 'ada' });
   const tookMs = performance.now() - startMs;
   delays.disable();
   rmSync(logsDir, { recursive: true });

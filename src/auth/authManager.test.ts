@@ -349,6 +349,8 @@ describe('the outside provider', () => {
   ])('answers %j with what went wrong', async (answer, status, error, code) => {
     const { url, result } = await openSignIn();
     for (const path of ['/favicon.ico', '//']) expect((await fetch(redirectOf(url) + path)).status).toBe(404);
+    const asPicture = { headers: { 'sec-fetch-dest': 'image' } };
+    expect((await fetch(`${redirectOf(url)}?error=forged`, asPicture)).status).toBe(403);
     const page =
       typeof answer === 'string'
         ? await fetch(redirectOf(url) + answer)

@@ -10,7 +10,12 @@ export async function bindLoopbackServer(
   answer: RequestListener,
 ): Promise<{ server: Server; redirectTo: string }> {
   for (const port of OAUTH_LOOPBACK_PORTS) {
-    const server = createServer(answer);
+    const server = createServer((request, response) => {
+      // Any site can load this address as a picture, a frame or data; the provider sends the whole page here.
+      const { 'sec-fetch-dest': destination = 'document' } = request.headers;
+      if (destination === 'document') answer(request, response);
+      else response.writeHead(403).end();
+    });
     try {
       await new Promise<void>((listening, failed) => {
         server.once('error', failed);

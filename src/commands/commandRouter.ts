@@ -363,9 +363,10 @@ export class CommandRouter {
       (result) => {
         if (result.success || !result.error) return;
         const reason = writeFailureReason(result.error);
-        logAppError(event, propsOf(reason));
-        // Whoever isn't signed in has nothing to write there, which is no trouble on a first start.
-        if (reason === 'not_authenticated') return;
+        // Whoever isn't signed in has nothing to write there, and every first start begins a day before anybody is.
+        const isSignedOut = reason === 'not_authenticated';
+        if (!isSignedOut || event !== 'day_rollover_failed') logAppError(event, propsOf(reason));
+        if (isSignedOut) return;
         console.warn(`[CommandRouter] Backend write failed (${event}):`, result.error);
       },
       (error) => {

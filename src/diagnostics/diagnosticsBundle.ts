@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ONE_HOUR_MS } from '@workmosaic/shared';
 import type { SelfCheck } from '../bridge/channels/diagnostics.ts';
+import { inferenceRecordsOf } from '../stats/index.ts';
 import type { AppErrorsLogger } from '../utils/appErrorsLogger.ts';
 import { type JsonlRecord, readTailEventsAsync } from '../utils/jsonlTail.ts';
 import { scrubBundle } from './privacyScrub.ts';
@@ -46,6 +47,8 @@ export interface BundleOptions {
   contact?: string;
   snapshot?: SelfCheck | null;
   logsDir: string;
+  /** Who is signed in: the log of the inference holds the window titles of everybody at this computer. */
+  userId?: string | null;
   appErrorsLogger?: Pick<AppErrorsLogger, 'flushSuppressed'> | null;
   now?: () => number;
 }
@@ -59,6 +62,7 @@ export async function buildBundle({
   contact,
   snapshot = null,
   logsDir,
+  userId = null,
   appErrorsLogger,
   now = Date.now,
 }: BundleOptions): Promise<DiagnosticsBundle> {
@@ -76,7 +80,10 @@ export async function buildBundle({
     // A storm of errors is what makes a log rotate, so its beginning may stand in the older generation.
     const older = await readTailEventsAsync(`${filePath}.1`, { sinceTs });
     const newer = await readTailEventsAsync(filePath, { sinceTs });
-    logs[name] = await scrubRecords([...older.events, ...newer.events]);
+    const records = [...older.events, ...newer.events];
+    logs[name] = await scrubRecords(
+      name === 'task_inference' ? inferenceRecordsOf(userId, records) : records,
+    );
     skipped[name] = older.skipped + newer.skipped;
   }
   const head = scrubBundle({

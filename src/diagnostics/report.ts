@@ -87,9 +87,14 @@ export function buildScrubbedBundle(
     contact,
     snapshot: mergeRendererCounts(buildSnapshot(deps), renderer),
     logsDir: logsFolder(deps),
+    userId: signedInUserId(deps),
     appErrorsLogger: getAppErrorsLogger(),
     now: deps.now,
   });
+}
+
+function signedInUserId(deps: DiagnosticsDeps): string | null {
+  return orElse(() => deps.getAuthManager()?.getSession()?.user?.id, null) ?? null;
 }
 
 /**
@@ -105,7 +110,7 @@ export async function submitReport(deps: DiagnosticsDeps, report: BugReport): Pr
     const packed = await promisify(gzip)(JSON.stringify(bundle));
     const deviceId = orElse(deps.getDeviceId, null);
     if (!deviceId) return { success: false, error: 'Device id unavailable' };
-    const userId = orElse(() => deps.getAuthManager()?.getSession()?.user?.id, null);
+    const userId = signedInUserId(deps);
     return await upload({
       device_id: deviceId,
       app_version: deps.platform.app.version,

@@ -93,6 +93,8 @@ function send(
   const text = JSON.stringify(body);
   response.writeHead(httpStatus, {
     ...EVERY_ORIGIN,
+    // What a browser keeps of an answer, it may give to a page that would have been refused.
+    'Cache-Control': 'no-store',
     'Content-Type': 'application/json; charset=utf-8',
     'Content-Length': Buffer.byteLength(text),
   });
@@ -136,8 +138,9 @@ function discoveryRoutes({ apiKey, getPort, clients, now }: Needs): Record<strin
       timestamp: now(),
       connectedClients: clients.connectedClients.size,
     }),
-    'GET /info': (_fields, { headers: { origin } }) => {
-      if (origin !== undefined && !EXTENSION_ORIGIN.test(origin)) {
+    'GET /info': (_fields, { headers: { origin, 'sec-fetch-mode': mode } }) => {
+      // A page that opens this address in a window names no origin.
+      if (mode === 'navigate' || (origin !== undefined && !EXTENSION_ORIGIN.test(origin))) {
         return refusal(403, 'Only browser extensions may connect');
       }
       return {

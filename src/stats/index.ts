@@ -6,7 +6,7 @@
 export { BlockActivityRunner } from './blockActivityRunner.ts';
 export { runBlockImport } from './blockImport.ts';
 export { BlockStore } from './blockStore.ts';
-export { InfJsonlLogger } from './infJsonlLogger.ts';
+export { InfJsonlLogger, inferenceRecordsOf } from './infJsonlLogger.ts';
 export { OpenVisit } from './openVisit.ts';
 export { mayUseOwnRows } from './signedInUser.ts';
 export { type Attribution, type Span, SpanStore } from './spanStore.ts';

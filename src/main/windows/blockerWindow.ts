@@ -1,6 +1,7 @@
 import type { AppWindow, KeyPress, Platform } from '../../platform/platform.ts';
 import { logToFile } from '../../utils/logToFile.ts';
 import { getIconPath } from '../../utils/paths.ts';
+import { keepLinksOutside } from './links.ts';
 import { computeAutoZoom } from './uiScale.ts';
 
 /** The verdict that opens the window; the page gets it unchanged. */
@@ -46,6 +47,7 @@ export function createBlockerWindow(
   window.setZoomFactor(computeAutoZoom(platform.displays.primary().bounds.width));
   window.on('close', (request) => request.prevent());
   window.on('key', swallowClosingKeys);
+  keepLinksOutside(platform, window);
   window.once('ready', () => {
     // The window manager may have placed it on another display.
     window.setZoomFactor(computeAutoZoom(window.contentSize().width));

@@ -1,4 +1,5 @@
-import type { ShellHost } from '../../platform/platform.ts';
+import { isSamePage } from '../../platform/isSamePage.ts';
+import type { AppWindow, Platform, ShellHost } from '../../platform/platform.ts';
 
 /** Only web addresses are handed to the system: any other scheme could start a program. */
 export function isWebAddress(url: unknown): url is string {
@@ -15,4 +16,14 @@ export async function openInBrowser(shell: ShellHost, url: unknown): Promise<boo
     console.error('[DESKTOP] Failed to open an address:', error);
     return false;
   }
+}
+
+/** Whatever page a window shows gets the whole bridge, so it shows only the program's own; web pages go to the browser. */
+export function keepLinksOutside({ shell }: Pick<Platform, 'shell'>, window: AppWindow): void {
+  window.on('newWindow', ({ url }) => void openInBrowser(shell, url));
+  window.on('navigate', (request) => {
+    if (isSamePage(request.url, window.url())) return;
+    request.prevent();
+    void openInBrowser(shell, request.url);
+  });
 }

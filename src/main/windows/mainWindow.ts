@@ -1,6 +1,6 @@
 import type { AppWindow, KeyPress, Platform, WindowOptions } from '../../platform/platform.ts';
 import { getIconPath } from '../../utils/paths.ts';
-import { isWebAddress, openInBrowser } from './links.ts';
+import { keepLinksOutside } from './links.ts';
 import { mainWindowSize } from './mainWindowSize.ts';
 import { oncePageSettled } from './pageLoad.ts';
 import { attachUiScale, computeAutoZoom, OVERLAY_COLORS, titleBarOverlay, type UiScale } from './uiScale.ts';
@@ -93,17 +93,6 @@ function titleBarOf(os: string): WindowOptions['titleBar'] {
   if (os === 'darwin') return { buttonsAt: { x: 14, y: 14 } };
   if (os === 'win32') return { overlay: titleBarOverlay() };
   return 'system';
-}
-
-/** Web pages open in the person's browser: whatever page this window shows gets the whole bridge. */
-function keepLinksOutside({ app, shell }: Platform, window: AppWindow): void {
-  window.on('newWindow', ({ url }) => void openInBrowser(shell, url));
-  window.on('navigate', (request) => {
-    if (!isWebAddress(request.url)) return;
-    if (!app.packaged && new URL(request.url).hostname === 'localhost') return;
-    request.prevent();
-    void openInBrowser(shell, request.url);
-  });
 }
 
 function handleKey(window: AppWindow, scale: UiScale, press: KeyPress): void {

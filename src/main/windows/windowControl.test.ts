@@ -42,10 +42,14 @@ it('follows resizing, zoom keys and the theme of the page', async () => {
 
 it('opens web pages in the browser and never in the program', async () => {
   const { window, state } = await startOnFake({ packaged: true });
+  window.finishLoading();
   window.emit('newWindow', { url: 'https://example.com/a' });
   window.emit('newWindow', { url: 'file:///etc/passwd' });
   expect(window.request('navigate', { url: 'http://localhost:5173/' })).toBe(true);
-  expect(window.request('navigate', { url: 'file:///index.html#/done' })).toBe(false);
+  for (const url of ['file:///Users/ada/Downloads/index.html', 'smb://files.example/index.html']) {
+    expect(window.request('navigate', { url })).toBe(true);
+  }
+  expect(window.request('navigate', { url: `${window.url()}#/done` })).toBe(false);
   expect(state.opened).toEqual(['https://example.com/a', 'http://localhost:5173/']);
 });
 
@@ -63,6 +67,7 @@ it('covers the screen with a blocker that only the program takes away', async ()
     false,
     true,
   ]);
+  expect(blocker.request('navigate', { url: 'file:///etc/passwd' })).toBe(true);
   expect(blocker.options).toMatchObject({ fullscreen: true, alwaysOnTop: true, closable: false });
   expect(blocker.pushes).toEqual([['blocker-classification', verdict]]);
   expect(createBlockerWindow(platform, { appName: 'Other' }, blocker)).toBe(blocker);

@@ -1,17 +1,23 @@
 import { messageOf } from '@workmosaic/shared';
-import { ipcMain, type WebContents } from 'electron';
+import { ipcMain, type WebContents, type WebFrameMain } from 'electron';
+import { isSamePage } from '../isSamePage.ts';
 import type { AppWindow, ChannelRegistry } from '../platform.ts';
 
 /** A refusal crosses as a value, because the shell puts words of its own before a thrown error's message. */
 export type Answer = { value: unknown } | { refusal: string };
 
-/** Only pages in the windows of this program are heard. */
-export function createChannels(findWindow: (page: WebContents) => AppWindow | null): ChannelRegistry {
+/** Only the program's own document is heard, and only as the whole page of one of its windows. */
+export function createChannels(
+  findWindow: (page: WebContents) => AppWindow | null,
+  ownPage: string,
+): ChannelRegistry {
+  const windowOf = ({ sender, senderFrame }: { sender: WebContents; senderFrame: WebFrameMain | null }) =>
+    senderFrame?.parent === null && isSamePage(senderFrame.url, ownPage) ? findWindow(sender) : null;
   return {
     handle(channel, handler) {
-      ipcMain.handle(channel, async ({ sender }, ...args): Promise<Answer> => {
-        const window = findWindow(sender);
-        if (!window) return { refusal: 'This page is in no window of the program' };
+      ipcMain.handle(channel, async (event, ...args): Promise<Answer> => {
+        const window = windowOf(event);
+        if (!window) return { refusal: 'This is no page of the program' };
         try {
           return { value: await handler(window, ...args) };
         } catch (error) {
@@ -20,8 +26,8 @@ export function createChannels(findWindow: (page: WebContents) => AppWindow | nu
       });
     },
     listen: (channel, listener) =>
-      void ipcMain.on(channel, ({ sender }, ...args) => {
-        const window = findWindow(sender);
+      void ipcMain.on(channel, (event, ...args) => {
+        const window = windowOf(event);
         if (window) listener(window, ...args);
       }),
   };

@@ -9,10 +9,6 @@ import type { UpdateEvents } from './windowsUpdates.ts';
  */
 export function createMacUpdates(feedUrl: string, version: string): UpdateClient {
   const events = new Emitter<UpdateEvents>();
-  autoUpdater.setFeedURL({
-    url: `${feedUrl}/darwin-${process.arch}.json?version=${version}`,
-    serverType: 'json',
-  });
   let isChecking = false;
   // The answer of a check tells of its own failure.
   autoUpdater.on('error', (error) => {
@@ -21,6 +17,11 @@ export function createMacUpdates(feedUrl: string, version: string): UpdateClient
   autoUpdater.on('update-downloaded', (_event, _notes, releaseName) =>
     events.emit('downloaded', { version: releaseName }),
   );
+  // It reports a bad feed as an error, which unheard would end the process.
+  autoUpdater.setFeedURL({
+    url: `${feedUrl}/darwin-${process.arch}.json?version=${version}`,
+    serverType: 'json',
+  });
   return {
     check: () =>
       new Promise((resolve, reject) => {

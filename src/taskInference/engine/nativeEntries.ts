@@ -1,3 +1,4 @@
+import { cutText, LONGEST_TITLE } from '@workmosaic/shared';
 import type { Engine, NativeEntry, NativeFocus } from './engine.ts';
 
 const NATIVE_PREFIX = 'app:';
@@ -16,7 +17,7 @@ export function seedNativeEntry(engine: Engine, { appName, title, processId }: N
   const known = engine.currentEntries.get(entryId);
   const entry: NativeEntry = {
     app: appName,
-    native_title: title || known?.native_title || null,
+    native_title: cutText(title ?? '', LONGEST_TITLE) || known?.native_title || null,
     process_id: typeof processId === 'number' ? processId : (known?.process_id ?? null),
     focused_at: engine.now(),
   };

@@ -1,4 +1,4 @@
-import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { cutText, LONGEST_TITLE, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { isCodingHostApp, isMessagingHostApp, nativeSurfaceIdentity } from '../spanIdentity.ts';
 import { appTitleFloor } from '../surfaceEvidence.ts';
 import { type Engine, log } from './engine.ts';
@@ -29,7 +29,7 @@ export function maybeRefreshTitle(engine: Engine, span: Span): void {
   engine.lastTitleRefreshAt = now;
   let title: string;
   try {
-    title = readTitle(span.app, span.processId ?? null);
+    title = cutText(readTitle(span.app, span.processId ?? null), LONGEST_TITLE);
   } catch {
     return;
   }

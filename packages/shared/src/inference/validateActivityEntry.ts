@@ -1,3 +1,4 @@
+import { cutText } from '../cutText.ts';
 import { isRecord } from '../isRecord.ts';
 
 /** One focused interval on one page, as a browser extension reports it. */
@@ -22,6 +23,9 @@ export type ActivityEntryCheck =
   { ok: true; reason: null; entry: ActivityEntry } | { ok: false; reason: string; entry: null };
 
 const TEXT_FIELDS = ['url', 'app', 'title', 'extract_text', 'focus_start', 'focus_end'] as const;
+/** Far beyond any that tells something; a page decides what its title and address are. */
+export const LONGEST_TITLE = 2000;
+const LONGEST = { title: LONGEST_TITLE, url: 8192, app: 200 } as const;
 const SECONDS_FIELDS = ['input_active_seconds', 'media_active_seconds'] as const;
 
 /**
@@ -34,7 +38,7 @@ export function validateActivityEntry(payload: unknown): ActivityEntryCheck {
   for (const field of TEXT_FIELDS) {
     const value = payload[field] ?? '';
     if (typeof value !== 'string') return reject(`bad_${field}`);
-    texts[field] = value;
+    texts[field] = field in LONGEST ? cutText(value, LONGEST[field as keyof typeof LONGEST]) : value;
   }
   const seconds = {} as Record<(typeof SECONDS_FIELDS)[number], number>;
   for (const field of SECONDS_FIELDS) {

@@ -96,3 +96,9 @@ it('accepts an entry with what is left out as empty, and refuses what is of the 
     'bad_tab_id',
   ]);
 });
+
+it('bounds what a page calls itself', () => {
+  const endless = '\u00a0'.repeat(300_000);
+  const { entry } = validateActivityEntry({ url: `https://example.com/${endless}`, title: endless });
+  expect([entry?.title.length, entry?.url.length]).toEqual([2000, 8192]);
+});
