@@ -36,15 +36,20 @@ export function toDoneEntry(stored: unknown): DatedDoneEntry {
   return { ...row, evidence: Array.isArray(evidence) ? evidence.filter(Boolean) : [] };
 }
 
+/** "HH:MM" of an entry's last evidence, or empty. */
+export function latestTimeOf(evidence: readonly EvidenceItem[]): string {
+  const times = evidence.map(({ time }) => String(time)).filter((time) => /^\d\d:\d\d$/.test(time));
+  return times.sort().at(-1) ?? '';
+}
+
 /** What the person typed stays behind: no reader of a done day ever holds it. */
 export function toDoneDayEntry({ kind, title, thread_label, evidence }: DoneEntry): DoneDayEntry {
-  const times = evidence.map(({ time }) => time).filter((time) => /^\d\d:\d\d$/.test(String(time)));
   const link = workLinkOf(evidence);
   return {
     kind,
     title,
     thread: thread_label.startsWith('(') ? '' : thread_label,
-    at: times.map(String).sort().at(-1) ?? '',
+    at: latestTimeOf(evidence),
     ...(link !== null && { link }),
     places: evidence.map(({ text: _typed, ...place }) => place),
   };

@@ -3,12 +3,18 @@
  * them to the pages, and the pure rules for reading them (stretches, work threads, links of done entries).
  */
 
+export { parseWindowEnd, URL_CAP } from './blockActivity.ts';
 export { BlockActivityRunner } from './blockActivityRunner.ts';
 export { runBlockImport } from './blockImport.ts';
 export { BlockStore } from './blockStore.ts';
+export { collapseToRuns, type Run, type RunBlock } from './collapseToRuns.ts';
+export { type DoneEntry, latestTimeOf } from './doneDay.ts';
+export { commitUrlOf, type EvidenceItem, placeLinkOf } from './entryLinks.ts';
 export { InfJsonlLogger, inferenceRecordsOf } from './infJsonlLogger.ts';
 export { OpenVisit } from './openVisit.ts';
-export { mayUseOwnRows } from './signedInUser.ts';
+export { type Correction, KINDS, type ProfileEntry, render } from './profileEntries.ts';
+export { resolveBlockActivity } from './resolveActivity.ts';
+export { type Account, mayUseOwnRows, signedInUser } from './signedInUser.ts';
 export { type Attribution, type Span, SpanStore } from './spanStore.ts';
 export { registerSpansHandlers } from './spansHandlers.ts';
 export { StatsCache } from './statsCache.ts';
@@ -22,4 +28,5 @@ export {
   WATERMARK_AHEAD_LIMIT_MS,
 } from './taskEventStore.ts';
 export { projectBlocksLeft, sessionBlockStore } from './unblockAllowance.ts';
-export { UserContextStore } from './userContextStore.ts';
+export { MAX_CONTEXT_CHARS, UserContextStore, type WorkProfile } from './userContextStore.ts';
+export { buildThreads, stripInvisible, type ThreadRow } from './workThreads.ts';

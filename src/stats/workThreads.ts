@@ -78,7 +78,7 @@ export function RECURRING(thread: WorkThread): boolean {
   return thread.days.size >= 2 || thread.blocks >= 3 || thread.sec >= LONG_RUN_SEC;
 }
 
-function stripInvisible(text: unknown): string {
+export function stripInvisible(text: unknown): string {
   return String(text ?? '')
     .replace(INVISIBLE_RE, '')
     .trim();

@@ -53,6 +53,10 @@ it('sends nothing without a live session, and waits no longer than told', async 
   });
   const empty = { ...signedIn, getSession: () => null };
   await expect(callEdgeFunction(empty, 'any')).rejects.toThrow('No authentication token available');
+  const other = { ...signedIn, getSession: () => ({ access_token: 'token', user: { id: 'bea' } }) };
+  await expect(callEdgeFunction(other, 'any', { expectedUserId: 'ann' })).rejects.toMatchObject({
+    code: 'account_switch',
+  });
   expect(received).toHaveLength(before);
   await expect(callEdgeFunction(signedIn, 'silent', { timeoutMs: 20 })).rejects.toThrow(/timeout/);
 });

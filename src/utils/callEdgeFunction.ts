@@ -4,7 +4,7 @@ import { fetchBackend } from './fetchBackend.ts';
 /** What a call needs of the signed-in account. */
 export interface TokenHolder {
   ensureValidToken(): Promise<boolean>;
-  getSession(): { access_token?: string | null } | null;
+  getSession(): { access_token?: string | null; user?: { id?: string } | null } | null;
 }
 
 export interface EdgeCallOptions {
@@ -14,9 +14,11 @@ export interface EdgeCallOptions {
   parse?: 'json' | 'text';
   /** None by default. */
   timeoutMs?: number;
+  /** Whose data the body is: nothing is sent when somebody else has signed in during the wait for a token. */
+  expectedUserId?: string;
 }
 
-/** `code` tells a missing session, `status` an answer outside 200 to 299; a lost connection has neither. */
+/** `code` tells a missing or changed session, `status` an answer outside 200 to 299; a lost connection has neither. */
 export interface EdgeCallError extends Error {
   code?: string;
   status?: number;
@@ -40,13 +42,17 @@ function refusalText(answer: unknown): string {
 export async function callEdgeFunction<Answer = unknown>(
   authManager: TokenHolder | null | undefined,
   functionName: string,
-  { body = {}, method = 'POST', parse = 'json', timeoutMs }: EdgeCallOptions = {},
+  { body = {}, method = 'POST', parse = 'json', timeoutMs, expectedUserId }: EdgeCallOptions = {},
 ): Promise<Answer> {
   if (!authManager) throw new Error('AuthManager not available');
   if (!(await authManager.ensureValidToken())) {
     throw Object.assign(new Error('AUTH_SESSION_INVALID'), { code: 'auth_dead' });
   }
-  const token = authManager.getSession()?.access_token;
+  const session = authManager.getSession();
+  if (expectedUserId !== undefined && session?.user?.id !== expectedUserId) {
+    throw Object.assign(new Error('ACCOUNT_CHANGED'), { code: 'account_switch' });
+  }
+  const token = session?.access_token;
   if (!token) throw new Error('No authentication token available');
 
   const response = await fetchBackend(`${appConfig.supabaseUrl}/functions/v1/${functionName}`, {

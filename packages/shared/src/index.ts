@@ -5,6 +5,8 @@ export * from './escapeHtml.ts';
 export * from './inference/index.ts';
 export * from './isRecord.ts';
 export * from './messageOf.ts';
+export * from './oneLine.ts';
+export * from './pluralize.ts';
 export * from './settings/index.ts';
 export * from './time/index.ts';
 export * from './withoutWww.ts';

@@ -1,3 +1,4 @@
+import { pluralize } from '@workmosaic/shared';
 import { ChevronRight, UserRoundPlus } from 'lucide-react';
 import { memo } from 'react';
 import type { TeamsState } from '../../bridge/channels/teams.ts';
@@ -9,7 +10,7 @@ import {
   aiKeyErrorMessage,
   aiKeyTestFailures,
 } from './messages.ts';
-import { initialsOf, type MemberPresence, nameHue, pluralize } from './people.ts';
+import { initialsOf, type MemberPresence, nameHue } from './people.ts';
 
 const toneLooks: Partial<Record<string, string>> = { green: 'bg-good', amber: 'bg-warn' };
 

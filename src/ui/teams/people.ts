@@ -1,9 +1,5 @@
 import { formatLastSeen } from '../time/index.ts';
 
-/** 1 member, 3 members */
-export const pluralize = (count: number, singular: string, plural = `${singular}s`): string =>
-  `${count} ${count === 1 ? singular : plural}`;
-
 export const capitalizeFirst = <T extends string | null | undefined>(text: T): T | string =>
   text ? text.charAt(0).toUpperCase() + text.slice(1) : text;
 

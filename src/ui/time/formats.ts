@@ -1,13 +1,11 @@
+import { formatClock } from '@workmosaic/shared';
 import { MONTH_SHORT_NAMES, WEEKDAY_SHORT_NAMES } from './calendarNames.ts';
 import { hostDateKey, noonOfDate } from './dayKeys.ts';
 
+export { formatClock, formatMinutesHM } from '@workmosaic/shared';
+
 const UNKNOWN = 'unknown';
 const DAY_SECONDS = 86_400;
-
-/** 9:05 AM */
-export function formatClock(hour: number, minute: number): string {
-  return `${hour % 12 || 12}:${String(minute).padStart(2, '0')} ${hour < 12 ? 'AM' : 'PM'}`;
-}
 
 /** Mar 4 */
 export const formatMonthDay = (date: Date): string =>
@@ -62,14 +60,6 @@ export const timeAgo = (instant: string | null | undefined): string => relativeT
 /** 1.5h, or 42m below an hour. */
 export function formatActiveDuration(seconds: number): string {
   return seconds >= 3600 ? `${Math.round(seconds / 360) / 10}h` : `${Math.round(seconds / 60)}m`;
-}
-
-/** 45m, 2h, 1h 1m */
-export function formatMinutesHM(minutes: number): string {
-  const whole = Math.round(minutes);
-  const [hours, rest] = [Math.floor(whole / 60), whole % 60];
-  if (hours === 0) return `${rest}m`;
-  return rest === 0 ? `${hours}h` : `${hours}h ${rest}m`;
 }
 
 const CLOCK_PATTERN = /^(\d{1,2}):(\d{2})$/;

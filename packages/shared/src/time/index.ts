@@ -1,3 +1,4 @@
 export * from './durations.ts';
 export * from './shiftDateKey.ts';
+export * from './timeTexts.ts';
 export * from './zonedTime.ts';

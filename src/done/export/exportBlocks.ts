@@ -1,0 +1,107 @@
+import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import type { ActivityItem, TaskEventRow } from '../../bridge/storeRows.ts';
+import { parseWindowEnd, stripInvisible } from '../../stats/index.ts';
+
+export const SLIVER_FOLD_SEC = TASK_INFERENCE_CONFIG.GLANCE_SEC;
+export const SLIVER_STRETCH_GAP_MS = TASK_INFERENCE_CONFIG.TIMELINE_IDLE_BREAK_SEC * 1000;
+
+/** A timeline row, the person's own or a team member's. */
+export type ExportRow = Partial<Omit<TaskEventRow, 'surfaces'>> & { is_live?: boolean };
+
+/** Epoch milliseconds. */
+export interface Extent {
+  start: number;
+  end: number;
+}
+
+export interface ExportBlock extends Extent {
+  title: string;
+  /** The day on which it began. */
+  localDate: string;
+  activeSec: number;
+  description?: string;
+  /** One sentence about the whole session. */
+  context?: string;
+  activity: ActivityItem[];
+  inProgress: boolean;
+  isUser: boolean;
+}
+
+export function activeSecondsOf({ active_seconds, duration_minutes }: ExportRow): number {
+  return typeof active_seconds === 'number' && active_seconds > 0
+    ? active_seconds
+    : (duration_minutes ?? 0) * 60;
+}
+
+/** In start order. Of two rows with one id the first holds, so a stored row hides the live block that shadows it. */
+export function blocksOf(rows: readonly ExportRow[], nowMs: number): ExportBlock[] {
+  const byId = new Map<string, ExportBlock>();
+  for (const row of rows) {
+    if (!row.id || byId.has(row.id)) continue;
+    const block = toBlock(row, nowMs);
+    if (block) byId.set(row.id, block);
+  }
+  return [...byId.values()].sort((a, b) => a.start - b.start);
+}
+
+function toBlock(row: ExportRow, nowMs: number): ExportBlock | null {
+  const start = Date.parse(row.occurred_at ?? '');
+  const activeSec = activeSecondsOf(row);
+  if (Number.isNaN(start) || !(activeSec > 0)) return null;
+  const inProgress = row.is_live === true;
+  const end = inProgress ? nowMs : parseWindowEnd({ inference_window: row.inference_window ?? null });
+  return {
+    title: stripInvisible(row.title) || 'Untitled task',
+    localDate: row.local_date ?? '',
+    start,
+    end: end !== null && end > start ? end : start + activeSec * 1000,
+    activeSec: inProgress ? Math.max(0, (nowMs - start) / 1000) : activeSec,
+    description: row.description?.trim() || undefined,
+    context: row.evidence?.trim() || undefined,
+    activity: Array.isArray(row.activity) ? row.activity : [],
+    inProgress,
+    isUser: row.source === 'user',
+  };
+}
+
+function sittingsOf(blocks: readonly Extent[]): Extent[] {
+  const sittings: Extent[] = [];
+  for (const { start, end } of blocks) {
+    const sitting = sittings.at(-1);
+    if (sitting && start - sitting.end <= SLIVER_STRETCH_GAP_MS) sitting.end = Math.max(sitting.end, end);
+    else sittings.push({ start, end });
+  }
+  return sittings;
+}
+
+/** The time at the computer by the clock, short breaks included, of blocks in start order. */
+export function sumWorkedMs(blocks: readonly Extent[]): number {
+  return sittingsOf(blocks).reduce((sum, { start, end }) => sum + end - start, 0);
+}
+
+/** What `sumWorkedMs` leaves out between the first start and the last end. */
+export function untrackedGaps(blocks: readonly Extent[]): Extent[] {
+  const sittings = sittingsOf(blocks);
+  return sittings.slice(1).map(({ start }, index) => ({ start: sittings[index].end, end: start }));
+}
+
+/** The entries of a chronology: each block by itself, but glances that follow each other together. */
+export function foldSlivers(blocks: readonly ExportBlock[]): ExportBlock[][] {
+  const entries: ExportBlock[][] = [];
+  let previous: ExportBlock | undefined;
+  for (const block of blocks) {
+    const continues =
+      previous &&
+      isSliver(previous) &&
+      isSliver(block) &&
+      block.start - previous.end <= SLIVER_STRETCH_GAP_MS;
+    if (continues) entries.at(-1)?.push(block);
+    else entries.push([block]);
+    previous = block;
+  }
+  return entries;
+}
+
+function isSliver({ inProgress, isUser, activeSec }: ExportBlock): boolean {
+  return !inProgress && !isUser && activeSec < SLIVER_FOLD_SEC;
+}

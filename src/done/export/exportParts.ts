@@ -1,0 +1,125 @@
+/** The pieces of the Markdown export. Each answers its lines. */
+import { formatMinutesHM, pluralize, withoutWww, type ZoneClock } from '@workmosaic/shared';
+import type { ActivityItem } from '../../bridge/storeRows.ts';
+import { stripInvisible, URL_CAP } from '../../stats/index.ts';
+import { byText } from '../../utils/byText.ts';
+import { rankedTotals, sumOf } from '../../utils/totals.ts';
+import { type ExportBlock, type Extent, SLIVER_FOLD_SEC, untrackedGaps } from './exportBlocks.ts';
+
+const MAX_SUMMARY_ROWS = 12;
+const SLIVER_TOP_TITLES = 4;
+const UNTRACKED_LISTED = 3;
+
+/** Something that got done, as the store or a team member's day tells it. */
+export interface ExportedDoneEntry {
+  kind: string;
+  title: string;
+  thread?: string | null;
+  /** "HH:MM" */
+  at?: string | null;
+}
+
+export interface EntryOptions {
+  clock: ZoneClock;
+  /** A day with a list of what got done has told it already. */
+  withDescription: boolean;
+  surfaceLine?: ((activity: ActivityItem[]) => string) | null;
+}
+
+export function formatDuration(seconds: number): string {
+  return seconds < 60 ? `${Math.max(1, Math.round(seconds))}s` : formatMinutesHM(seconds / 60);
+}
+
+export const totalActiveSec = (blocks: readonly ExportBlock[]) => sumOf(blocks, (block) => block.activeSec);
+
+export const latestEnd = (blocks: readonly Extent[]) =>
+  blocks.reduce((latest, { end }) => Math.max(latest, end), Number.NEGATIVE_INFINITY);
+
+function taskTotals(blocks: readonly ExportBlock[]) {
+  return rankedTotals(
+    blocks,
+    (block) => block.title,
+    (block) => block.activeSec,
+  );
+}
+
+export function summaryTable(blocks: readonly ExportBlock[]): string[] {
+  const totalSec = totalActiveSec(blocks);
+  const row = (name: string, seconds: number) => {
+    const share = totalSec > 0 ? Math.round((seconds / totalSec) * 100) : 0;
+    return `| ${name.replaceAll('|', '\\|')} | ${formatDuration(seconds)} | ${share}% |`;
+  };
+  const totals = taskTotals(blocks);
+  const rows = totals.slice(0, MAX_SUMMARY_ROWS).map(([title, seconds]) => row(title, seconds));
+  const rest = totals.slice(MAX_SUMMARY_ROWS);
+  const restSec = sumOf(rest, ([, seconds]) => seconds);
+  if (rest.length > 0) rows.push(row(`Other (${rest.length} tasks)`, restSec));
+  return ['| Task | Time | Share |', '|---|---|---|', ...rows];
+}
+
+/** Null for a day without a gap. */
+export function untrackedLine(blocks: readonly Extent[], clock: ZoneClock): string | null {
+  const secondsOf = ({ start, end }: Extent) => (end - start) / 1000;
+  const print = (gap: Extent) =>
+    `${clock.time12(gap.start)} - ${clock.time12(gap.end)} (${formatDuration(secondsOf(gap))})`;
+  const gaps = untrackedGaps(blocks).sort((a, b) => secondsOf(b) - secondsOf(a));
+  if (gaps.length === 0) return null;
+  if (gaps.length === 1) return `Untracked: ${print(gaps[0])}`;
+  const longest = gaps.slice(0, UNTRACKED_LISTED).map(print).join(', ');
+  const others = gaps.length > UNTRACKED_LISTED ? `, + ${gaps.length - UNTRACKED_LISTED} shorter` : '';
+  const total = formatDuration(sumOf(gaps, secondsOf));
+  return `Untracked: ${total} across ${gaps.length} gaps. Longest: ${longest}${others}`;
+}
+
+/** One list line for each entry, in the order in which the work was done. */
+export function doneEntryLines(entries: readonly ExportedDoneEntry[]): string[] {
+  return entries
+    .toSorted((a, b) => byText(a.at ?? '', b.at ?? ''))
+    .map(({ kind, title, thread }) => `- ${kind}: ${title}${thread ? ` (${thread})` : ''}`);
+}
+
+export function blockEntry(block: ExportBlock, { clock, withDescription, surfaceLine }: EntryOptions) {
+  const until = block.inProgress ? 'now' : clock.time12(block.end);
+  const length = `${formatDuration(block.activeSec)}${block.inProgress ? ', in progress' : ' active'}`;
+  const lines = ['', `### ${clock.time12(block.start)} - ${until} · ${block.title} (${length})`];
+  const description = block.description ?? (block.context && `Session context: ${block.context}`);
+  if (withDescription && description) lines.push('', description);
+  const surfaces = surfaceLine?.(block.activity);
+  if (surfaces) lines.push('', surfaces);
+  const links = linkLines(block.activity);
+  if (links.length > 0) lines.push('', 'Links:', ...links);
+  return lines;
+}
+
+export function scatteredEntry(blocks: readonly ExportBlock[], clock: ZoneClock): string[] {
+  const when = `${clock.time12(blocks[0].start)} - ${clock.time12(latestEnd(blocks))}`;
+  const totals = taskTotals(blocks);
+  const named = totals
+    .slice(0, SLIVER_TOP_TITLES)
+    .map(([title, seconds]) => `${title} ${formatDuration(seconds)}`);
+  if (totals.length > SLIVER_TOP_TITLES) named.push(`+${totals.length - SLIVER_TOP_TITLES} more`);
+  return [
+    '',
+    `### ${when} · Scattered (${formatDuration(totalActiveSec(blocks))} active)`,
+    '',
+    `Quick switches: ${named.join(' · ')}`,
+  ];
+}
+
+function linkLines(activity: readonly ActivityItem[]): string[] {
+  const pages = activity.filter((item) => item?.url);
+  const lines = pages
+    .filter(({ seconds }) => seconds >= SLIVER_FOLD_SEC)
+    .sort((a, b) => b.seconds - a.seconds)
+    .map(linkLine);
+  const brief = pages.length - lines.length;
+  if (brief > 0) lines.push(`- ${lines.length > 0 ? '+' : ''}${pluralize(brief, 'brief visit')}`);
+  return lines;
+}
+
+function linkLine({ url = '', title }: ActivityItem): string {
+  const text = stripInvisible(title) || (URL.canParse(url) ? withoutWww(new URL(url).hostname) : url);
+  // It was cut when it was stored, and would lead nowhere.
+  if (url.length >= URL_CAP) return `- ${text}`;
+  return `- [${text.replace(/[[\]]/g, '\\$&')}](${/[()\s]/.test(url) ? `<${url}>` : url})`;
+}

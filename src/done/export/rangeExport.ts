@@ -1,0 +1,147 @@
+import {
+  clockOfZone,
+  dayKeyInZone,
+  dayKeysBetween,
+  formatDayWithoutYear,
+  formatFullDay,
+  pluralize,
+  type ZoneClock,
+} from '@workmosaic/shared';
+import type { DayRange } from '../../bridge/channels/outcomes.ts';
+import { byText } from '../../utils/byText.ts';
+import { groupBy } from '../../utils/groupBy.ts';
+import {
+  blocksOf,
+  type ExportBlock,
+  type ExportRow,
+  foldSlivers,
+  SLIVER_FOLD_SEC,
+  sumWorkedMs,
+} from './exportBlocks.ts';
+import {
+  blockEntry,
+  doneEntryLines,
+  type EntryOptions,
+  type ExportedDoneEntry,
+  formatDuration,
+  latestEnd,
+  scatteredEntry,
+  summaryTable,
+  totalActiveSec,
+  untrackedLine,
+} from './exportParts.ts';
+
+const HOW_TO_READ = [
+  'How to read this: each entry is a contiguous stretch of work on one task, described from what was on screen.',
+  'Worked is wall-clock time in tracked sittings; active is the input-verified subset, so a block can span more clock time than its active total.',
+  `Links are the pages behind an entry that held at least ${SLIVER_FOLD_SEC} seconds; shorter visits are counted, not listed.`,
+  'Stretches of quick task switching fold into one "Scattered" entry naming the main tasks.',
+  `Blocks under ${SLIVER_FOLD_SEC} seconds of active time are glances: that is a floor, not missing data, and every block inside a "Scattered" entry is below it.`,
+  "Session context is one sentence describing the whole work session a block belongs to, so neighbouring blocks in the same session repeat it; a block's own description, when present, is specific to that block.",
+  'Untracked spans are gaps where the app was not recording, and they do not distinguish being away, the machine asleep, or tracking paused.',
+].join(' ');
+const HOW_TO_READ_DONE =
+  'Done lists what got finished or moved forward that day, from what the user wrote, sent, edited, pushed and attended; it is written once the day is over, in the order the work was done.';
+const STILL_SETTLING = 'The most recent entries are still settling and may be refined.';
+
+export interface BlockFilter {
+  /** What was searched for, to be quoted. */
+  text: string;
+  test(block: ExportBlock): boolean;
+}
+
+export interface RangeExportOptions extends DayRange, Pick<EntryOptions, 'surfaceLine'> {
+  /** Each with its list of activity, where its links are to be printed. */
+  rows: readonly ExportRow[];
+  liveBlock?: ExportRow | null;
+  tz: string;
+  now: () => number;
+  /** Narrows the entries; headlines and gaps still tell of the whole range. */
+  filter?: BlockFilter | null;
+  done?: ReadonlyMap<string, readonly ExportedDoneEntry[]> | null;
+}
+
+type Layout = RangeExportOptions & { clock: ZoneClock; isOneDay: boolean };
+
+/** A range of days as one Markdown document, for a person or an assistant. It holds no id and no captured text. */
+export function buildRangeExport(options: RangeExportOptions): string {
+  const { rows, liveBlock, fromDate, toDate, filter, done } = options;
+  const layout = { ...options, clock: clockOfZone(options.tz), isOneDay: fromDate === toDate };
+  const heading = `# Workmosaic - ${rangeTitle(options)}`;
+  const liveDay = liveBlock?.local_date ?? '';
+  const live = liveDay >= fromDate && liveDay <= toDate ? [{ ...liveBlock, is_live: true }] : [];
+  const blocks = blocksOf([...rows, ...live], options.now());
+  if (blocks.length === 0) {
+    return `${heading}\n\nNo tracked activity for this ${layout.isOneDay ? 'day' : 'range'}.\n`;
+  }
+
+  const days = [...groupBy(blocks, (block) => block.localDate)].sort(([a], [b]) => byText(a, b));
+  const lines = [heading, '', headline(blocks, days.length, layout), '', HOW_TO_READ];
+  if (!filter && days.some(([day]) => done?.get(day)?.length)) lines.push('', HOW_TO_READ_DONE);
+  if (liveBlock || rows.some(({ settled }) => settled === 0)) lines.push(STILL_SETTLING);
+  if (!filter && !layout.isOneDay) lines.push('', '## Across the range', '', ...summaryTable(blocks));
+  for (const [day, dayBlocks] of days) lines.push('', daySection(day, dayBlocks, layout).join('\n'));
+  return `${lines.join('\n')}\n`;
+}
+
+/** The days of a range on which something got done. */
+export function doneByDay<Entry>(
+  entriesOf: (day: string) => readonly Entry[] | null | undefined,
+  fromDate: string,
+  toDate: string,
+): Map<string, readonly Entry[]> {
+  const days = dayKeysBetween(fromDate, toDate).map((day) => [day, entriesOf(day) ?? []] as const);
+  return new Map(days.filter(([, entries]) => entries.length > 0));
+}
+
+function rangeTitle({ fromDate, toDate }: DayRange): string {
+  if (fromDate === toDate) return formatFullDay(fromDate);
+  const withoutWeekday = (name: string) => name.replace(/^\w+, /, '');
+  const isOneYear = fromDate.slice(0, 4) === toDate.slice(0, 4);
+  const first = isOneYear ? formatDayWithoutYear(fromDate) : formatFullDay(fromDate);
+  return `${withoutWeekday(first)} to ${withoutWeekday(formatFullDay(toDate))}`;
+}
+
+const workedOf = (blocks: readonly ExportBlock[]) => formatDuration(sumWorkedMs(blocks) / 1000);
+const activeOf = (blocks: readonly ExportBlock[]) => formatDuration(totalActiveSec(blocks));
+
+function headline(blocks: readonly ExportBlock[], dayCount: number, layout: Layout): string {
+  const tasks = pluralize(new Set(blocks.map(({ title }) => title)).size, 'task');
+  const when = layout.isOneDay
+    ? `· ${hoursOfDay(layout.fromDate, blocks, layout)}`
+    : `over ${pluralize(dayCount, 'day')}`;
+  return `Worked: ${workedOf(blocks)} (${activeOf(blocks)} active) across ${tasks} ${when} (${layout.tz})`;
+}
+
+function hoursOfDay(day: string, blocks: readonly ExportBlock[], { clock, tz }: Layout): string {
+  const end = latestEnd(blocks);
+  const nextDay = dayKeyInZone(end, tz) === day ? '' : ' (next day)';
+  return `${clock.time12(blocks[0].start)} - ${clock.time12(end)}${nextDay}`;
+}
+
+function daySection(day: string, blocks: readonly ExportBlock[], layout: Layout): string[] {
+  const { filter, clock, surfaceLine } = layout;
+  const shown = filter ? blocks.filter((block) => filter.test(block)) : blocks;
+  const shownOfAll = `${shown.length} of ${pluralize(blocks.length, 'block')}`;
+  if (filter && shown.length === 0) {
+    return [`${formatDayWithoutYear(day)}: ${shownOfAll} match "${filter.text}"`];
+  }
+
+  const lines: string[] = [];
+  if (!layout.isOneDay) {
+    const summary = `${workedOf(blocks)} worked (${activeOf(blocks)} active) · ${hoursOfDay(day, blocks, layout)}`;
+    lines.push(`## ${formatDayWithoutYear(day)}`, '', summary, '');
+  }
+  const untracked = untrackedLine(blocks, clock);
+  if (untracked) lines.push(untracked, '');
+  const doneLines = filter ? [] : doneEntryLines(layout.done?.get(day) ?? []);
+  if (doneLines.length > 0) lines.push('**Done**', '', ...doneLines, '');
+  if (filter) lines.push(`Showing ${shownOfAll} matching "${filter.text}"`);
+  else lines.push('**Day at a glance**', '', ...summaryTable(blocks));
+
+  const entryOptions = { clock, surfaceLine, withDescription: doneLines.length === 0 };
+  for (const entry of foldSlivers(shown)) {
+    lines.push(...(entry.length === 1 ? blockEntry(entry[0], entryOptions) : scatteredEntry(entry, clock)));
+  }
+  return lines;
+}

@@ -1,0 +1,8 @@
+/**
+ * What got done on a day: the pass that lists it once the day is final (`pass/`), and a range of days as Markdown
+ * (`export/`). The entries are kept by the timeline's store, and the rules for their links are with it.
+ */
+
+export { type ExportBlock, type ExportRow, type Extent, sumWorkedMs } from './export/exportBlocks.ts';
+export { doneEntryLines, type ExportedDoneEntry } from './export/exportParts.ts';
+export { type BlockFilter, buildRangeExport, doneByDay } from './export/rangeExport.ts';
