@@ -12,7 +12,3 @@ export const BLOCKER_IMAGES: readonly string[] = Array.from(
   { length: 21 },
   (_, index) => new URL(`./images/block${index + 1}.webp`, import.meta.url).href,
 );
-
-/** One of them at random, for the phrase to type and the picture to show. */
-export const pickRandom = <T>(list: readonly T[]): T | undefined =>
-  list[Math.floor(Math.random() * list.length)];

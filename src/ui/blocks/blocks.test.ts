@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { BLOCKER_IMAGES, pickRandom } from '../blocker/index.ts';
+import { BLOCKER_IMAGES } from '../blocker/index.ts';
+import { pickRandom } from '../lockdown/index.ts';
 import { faviconLetter, faviconTone } from '../siteIcons/index.ts';
 import {
   blockHeatOpacity,

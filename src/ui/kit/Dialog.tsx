@@ -16,6 +16,8 @@ interface DialogProps {
   open: boolean;
   onClose: () => void;
   title: string;
+  /** Stands before the title. */
+  icon?: ReactNode;
   /** What assistive technology calls the dialog, where that isn't its title. */
   label?: string;
   closeLabel?: string;
@@ -106,7 +108,10 @@ export function Dialog(props: DialogProps) {
             )}
           >
             <header className={cx('pr-14 pl-6', hideTitle ? 'sr-only' : 'pt-5 pb-3')}>
-              <Primitive.Title className="font-semibold text-15">{title}</Primitive.Title>
+              <Primitive.Title className="font-semibold text-15 [&_svg]:mr-2 [&_svg]:inline [&_svg]:size-4">
+                {props.icon}
+                {title}
+              </Primitive.Title>
               {description && (
                 <Primitive.Description className="mt-1 text-soft">{description}</Primitive.Description>
               )}

@@ -1,10 +1,10 @@
-import { type KeyboardEvent, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useRef } from 'react';
 
 /** Chooses one of a few views of a page; the arrow keys go from one to the next. */
 export function Tabs<T extends string>(props: {
   label: string;
   value: T;
-  options: readonly { value: T; label: string }[];
+  options: readonly { value: T; label: string; icon?: ReactNode }[];
   onChange: (value: T) => void;
 }) {
   const list = useRef<HTMLDivElement>(null);
@@ -27,7 +27,7 @@ export function Tabs<T extends string>(props: {
       onKeyDown={onKeyDown}
       className="inline-flex h-8 items-center gap-0.5 rounded-control border border-line bg-side p-0.5"
     >
-      {props.options.map(({ value, label }) => (
+      {props.options.map(({ value, label, icon }) => (
         <button
           key={value}
           type="button"
@@ -35,8 +35,9 @@ export function Tabs<T extends string>(props: {
           aria-selected={value === props.value}
           tabIndex={value === props.value ? 0 : -1}
           onClick={() => props.onChange(value)}
-          className="inline-flex h-7 items-center rounded-[5px] px-3 font-medium text-12 text-soft transition-colors duration-150 hover:text-text aria-selected:bg-float aria-selected:text-text aria-selected:ring-1 aria-selected:ring-line"
+          className="inline-flex h-7 items-center gap-1.5 rounded-[5px] px-3 font-medium text-12 text-soft transition-colors duration-150 hover:text-text aria-selected:bg-float aria-selected:text-text aria-selected:ring-1 aria-selected:ring-line [&_svg]:size-3.5"
         >
+          {icon}
           {label}
         </button>
       ))}

@@ -1,0 +1,3 @@
+/** The row and the add control of every list of applications and websites. The caller keeps the list. */
+export { AddAppOrSitePicker } from './AddAppOrSitePicker.tsx';
+export { BlockListItem } from './BlockListItem.tsx';
