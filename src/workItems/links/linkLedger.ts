@@ -1,0 +1,177 @@
+import type { TaskEventStore } from '../../stats/index.ts';
+import type { SqliteDatabase } from '../../storage/index.ts';
+
+/** What the backend answered about one session, "no item" included. */
+export interface Judgment {
+  group_key: string;
+  pool_hash: string;
+  judged_at: number;
+  n_blocks: number;
+  item_ref: string | null;
+  /** The person has unlinked the session: it is never judged again. */
+  user_locked: boolean;
+}
+
+export interface BlockRef {
+  block_id: string;
+  local_date: string;
+}
+
+export interface LinkRow extends BlockRef {
+  item_ref: string;
+  item_key: string;
+  item_url: string | null;
+  group_key: string;
+  source: 'model' | 'user';
+  set_at: number;
+}
+
+interface OfGroup {
+  scopeUserId: string;
+  groupKey: string;
+}
+
+export interface NewJudgment extends OfGroup {
+  poolHash: string;
+  judgedAt: number;
+  nBlocks: number;
+  itemRef: string | null;
+  item: { key?: string; url?: string } | null;
+  blocks: readonly BlockRef[];
+}
+
+interface LinkStats {
+  judged: number;
+  linked_groups: number;
+  linked_blocks: number;
+  user_rows: number;
+}
+
+/** `data` is the reader's empty value when it failed. */
+type Read<Data> = { success: boolean; data: Data; error?: string };
+
+export type LinkLedger = ReturnType<typeof createLinkLedger>;
+
+/** Which blocks of the timeline belong to which work item. It works on the timeline's own connection and never throws. */
+export function createLinkLedger(withHandle: TaskEventStore['withHandle']) {
+  const read = <Data>(empty: Data, use: (db: SqliteDatabase) => Data): Read<Data> => ({
+    data: empty,
+    ...withHandle(use),
+  });
+  const write = <Data>(use: (db: SqliteDatabase) => Data) => withHandle((db) => db.transaction(use)(db));
+
+  return {
+    judgments: (userId: string) => read(new Map<string, Judgment>(), (db) => selectJudgments(db, userId)),
+
+    writeJudgment: (judgment: NewJudgment) =>
+      write((db) => {
+        upsertJudgment(db, judgment);
+        return { written: replaceModelLinks(db, judgment) };
+      }),
+
+    unlinkGroup: (unlink: OfGroup & { at: number }) =>
+      write((db) => {
+        const { changes } = db
+          .prepare(
+            `UPDATE work_item_links SET source = 'user', state = 'unlinked', set_at = @at WHERE ${OF_GROUP}`,
+          )
+          .run(unlink);
+        db.prepare(`UPDATE work_item_judgments SET item_ref = NULL WHERE ${OF_GROUP}`).run(unlink);
+        return { changed: changes };
+      }),
+
+    /** Local days, both included. */
+    linksForRange: (range: { scopeUserId: string; fromDate: string; toDate: string }) =>
+      read<LinkRow[]>([], (db) =>
+        db
+          .prepare<[typeof range], LinkRow>(`
+            SELECT local_date, block_id, item_ref, item_key, item_url, group_key, source, set_at FROM work_item_links
+            WHERE scope_user_id = @scopeUserId AND state = 'linked' AND local_date BETWEEN @fromDate AND @toDate
+            ORDER BY local_date, block_id`)
+          .all(range),
+      ),
+
+    /** Only old rows go: the blocks of a young one may be in the middle of being rebuilt. */
+    sweepOrphans: (before: { scopeUserId: string; beforeDate: string; beforeMs: number }) =>
+      write((db) => ({
+        links: db
+          .prepare(`
+            DELETE FROM work_item_links WHERE scope_user_id = @scopeUserId AND local_date < @beforeDate
+            AND NOT EXISTS (SELECT 1 FROM task_events WHERE id = block_id AND user_id = @scopeUserId)`)
+          .run(before).changes,
+        judgments: db
+          .prepare(`
+            DELETE FROM work_item_judgments WHERE scope_user_id = @scopeUserId AND judged_at < @beforeMs
+            AND group_key NOT IN (
+              SELECT session_id FROM task_events WHERE user_id = @scopeUserId AND session_id IS NOT NULL)`)
+          .run(before).changes,
+      })),
+
+    stats: (userId: string) =>
+      read<LinkStats>(
+        { judged: 0, linked_groups: 0, linked_blocks: 0, user_rows: 0 },
+        (db) =>
+          db
+            .prepare(`
+              SELECT * FROM
+                (SELECT COUNT(*) AS judged, COUNT(item_ref) AS linked_groups
+                  FROM work_item_judgments WHERE scope_user_id = @userId),
+                (SELECT COUNT(*) FILTER (WHERE state = 'linked') AS linked_blocks,
+                    COUNT(*) FILTER (WHERE source = 'user') AS user_rows
+                  FROM work_item_links WHERE scope_user_id = @userId)`)
+            .get({ userId }) as LinkStats,
+      ),
+  };
+}
+
+const OF_GROUP = 'scope_user_id = @scopeUserId AND group_key = @groupKey';
+
+function selectJudgments(db: SqliteDatabase, userId: string): Map<string, Judgment> {
+  const rows = db
+    .prepare<{ userId: string }, Omit<Judgment, 'user_locked'> & { user_locked: number }>(`
+      SELECT group_key, pool_hash, judged_at, n_blocks, item_ref,
+        group_key IN (SELECT group_key FROM work_item_links WHERE scope_user_id = @userId AND source = 'user')
+          AS user_locked
+      FROM work_item_judgments WHERE scope_user_id = @userId`)
+    .all({ userId });
+  return new Map(rows.map((row) => [row.group_key, { ...row, user_locked: row.user_locked === 1 }]));
+}
+
+function upsertJudgment(db: SqliteDatabase, judgment: NewJudgment): void {
+  db.prepare(`
+    INSERT OR REPLACE INTO work_item_judgments (scope_user_id, group_key, pool_hash, judged_at, n_blocks, item_ref)
+    VALUES (@scopeUserId, @groupKey, @poolHash, @judgedAt, @nBlocks, @itemRef)`).run(judgment);
+}
+
+/** Answers how many blocks are linked now. One that the person has unlinked is left alone. */
+function replaceModelLinks(db: SqliteDatabase, judgment: NewJudgment): number {
+  const { scopeUserId, groupKey, judgedAt, itemRef, item, blocks } = judgment;
+  db.prepare(`DELETE FROM work_item_links WHERE ${OF_GROUP} AND source = 'model'`).run(judgment);
+  if (!itemRef || !item) return 0;
+  const unlinked = new Set(
+    db
+      .prepare(`SELECT block_id FROM work_item_links WHERE ${OF_GROUP} AND source = 'user'`)
+      .pluck()
+      .all(judgment),
+  );
+  const insert = db.prepare(`
+    INSERT OR REPLACE INTO work_item_links
+      (scope_user_id, local_date, block_id, item_ref, item_key, item_url, group_key, source, state, set_at)
+    VALUES (?, ?, ?, ?, ?, ?, ?, 'model', 'linked', ?)`);
+  const linked = blocks.filter(
+    ({ block_id, local_date }) => block_id && local_date && !unlinked.has(block_id),
+  );
+  for (const { block_id, local_date } of linked) {
+    insert.run(
+      scopeUserId,
+      local_date,
+      block_id,
+      itemRef,
+      item.key || itemRef,
+      item.url || null,
+      groupKey,
+      judgedAt,
+    );
+  }
+  return linked.length;
+}

@@ -1,0 +1,140 @@
+import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { isRecord } from '@workmosaic/shared';
+import type { ConnectionRecord } from '../bridge/channels/workItems.ts';
+import { replaceFileSync } from '../utils/atomicFile.ts';
+import type { ListedWorkItem, WorkItem } from './workItem.ts';
+
+const SCHEMA = 1;
+const CONNECTIONS = 'connections';
+const SOURCE_NAME = /^[a-z][a-z0-9_-]{0,31}$/;
+
+/** What a source answered at its last good sync, finished items included. */
+export interface Snapshot {
+  schema: typeof SCHEMA;
+  source: string;
+  workspace: string | null;
+  synced_at: number;
+  items: WorkItem[];
+}
+
+export type WorkItemStore = ReturnType<typeof createWorkItemStore>;
+
+/** A source's name becomes a file's name, beside the file of the connections. */
+export function checkSourceName(source: string): void {
+  if (!SOURCE_NAME.test(source) || source === CONNECTIONS) throw new Error(`bad source: ${source}`);
+}
+
+export function writePrivateFile(
+  path: string,
+  content: string | Uint8Array,
+  options?: { flush: boolean },
+): void {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  replaceFileSync(path, content, options);
+}
+
+/**
+ * Each person's synced items and connections, as small JSON files. Every call reads or writes at once and replaces
+ * a file whole, so a check and the write after it can't be parted, and another process may read at any time.
+ */
+export function createWorkItemStore(userDataDir: string, now: () => number = Date.now) {
+  function dirFor(userId: string): string {
+    const name = userId.replace(/[^A-Za-z0-9._-]/g, '_');
+    if (/^\.*$/.test(name)) throw new Error('no_user_id');
+    return join(userDataDir, 'work-items', name);
+  }
+
+  function snapshotPath(userId: string, source: string): string {
+    checkSourceName(source);
+    return join(dirFor(userId), `${source}.json`);
+  }
+
+  const connectionsPath = (userId: string) => join(dirFor(userId), `${CONNECTIONS}.json`);
+
+  function readSnapshot(userId: string, source: string): Snapshot | null {
+    const stored = readStored(snapshotPath(userId, source));
+    if (!Array.isArray(stored?.items)) return null;
+    return { ...stored, items: stored.items.filter(isRecord) } as unknown as Snapshot;
+  }
+
+  function readConnections(userId: string): ConnectionRecord[] {
+    const list = readStored(connectionsPath(userId))?.connections;
+    return Array.isArray(list) ? list.filter((record) => typeof record?.source === 'string') : [];
+  }
+
+  function writeConnections(userId: string, connections: readonly ConnectionRecord[]): boolean {
+    return writeStored(connectionsPath(userId), { connections }, { flush: true });
+  }
+
+  return {
+    dirFor,
+    readSnapshot,
+    readConnections,
+    writeConnections,
+
+    writeSnapshot(
+      userId: string,
+      source: string,
+      { workspace, items }: Pick<Snapshot, 'workspace' | 'items'>,
+    ): boolean {
+      // One that a power failure takes is fetched again at the next start.
+      return writeStored(
+        snapshotPath(userId, source),
+        { source, workspace, synced_at: now(), items },
+        { flush: false },
+      );
+    },
+
+    removeSnapshot(userId: string, source: string): void {
+      rmSync(snapshotPath(userId, source), { force: true });
+    },
+
+    /** Answers the merged record, or null when it could not be written. */
+    updateConnection(
+      userId: string,
+      source: string,
+      patch: Partial<ConnectionRecord>,
+    ): ConnectionRecord | null {
+      const list = readConnections(userId);
+      const index = list.findIndex((record) => record.source === source);
+      const merged = { source, ...(index >= 0 && list[index]), ...patch };
+      list[index >= 0 ? index : list.length] = merged;
+      return writeConnections(userId, list) ? merged : null;
+    },
+
+    removeConnection(userId: string, source: string): boolean {
+      return writeConnections(
+        userId,
+        readConnections(userId).filter((record) => record.source !== source),
+      );
+    },
+
+    /** Every item of every connection, also of one that needs a reconnect. */
+    listItems(userId: string): ListedWorkItem[] {
+      return readConnections(userId).flatMap(({ source }) =>
+        (readSnapshot(userId, source)?.items ?? [])
+          .filter(({ ref }) => ref)
+          .map((item) => ({ ...item, source })),
+      );
+    },
+  };
+}
+
+function readStored(path: string): Record<string, unknown> | null {
+  try {
+    const stored: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    return isRecord(stored) && stored.schema === SCHEMA ? stored : null;
+  } catch {
+    return null;
+  }
+}
+
+function writeStored(path: string, fields: object, options: { flush: boolean }): boolean {
+  try {
+    writePrivateFile(path, JSON.stringify({ schema: SCHEMA, ...fields }), options);
+    return true;
+  } catch {
+    return false;
+  }
+}
