@@ -1,9 +1,10 @@
 import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
-import { Button, cx, Dialog, TextField } from '../kit/index.ts';
+import { Button, Dialog, Note, TextField } from '../kit/index.ts';
 import { ownMessageOf } from '../pageErrors.ts';
 import { formatLocalTime } from '../time/index.ts';
+import { GoogleLogo } from './GoogleLogo.tsx';
 
 const HANDOVER_DELAY_MS = 1000;
 
@@ -132,7 +133,7 @@ export function AuthModal(props: AuthModalProps) {
     >
       <div className="flex flex-col gap-4">
         {contextMessage && <Note tone="warn">{contextMessage}</Note>}
-        <Button size="large" disabled={isBusy} icon={<GoogleMark />} onClick={signInWithGoogle}>
+        <Button size="large" disabled={isBusy} icon={<GoogleLogo />} onClick={signInWithGoogle}>
           Continue with Google
         </Button>
         <div className="flex items-center gap-3 text-12 text-faint before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line">
@@ -178,35 +179,5 @@ export function AuthModal(props: AuthModalProps) {
         </Button>
       </div>
     </Dialog>
-  );
-}
-
-const tones = { warn: 'text-warn', bad: 'text-bad', good: 'text-good' };
-
-function Note({ tone, children }: { tone: keyof typeof tones; children: string }) {
-  return (
-    <p
-      role={tone === 'bad' ? 'alert' : 'status'}
-      className={cx('rounded-control border border-current/30 bg-current/5 px-3 py-2', tones[tone])}
-    >
-      {children}
-    </p>
-  );
-}
-
-function GoogleMark() {
-  return (
-    <svg viewBox="0 0 18 18" aria-hidden="true">
-      <path
-        fill="#4285f4"
-        d="M17.6 9.2c0-.6-.1-1.2-.2-1.8H9v3.5h4.8a4.1 4.1 0 0 1-1.8 2.7v2.3h2.9c1.7-1.6 2.7-3.9 2.7-6.7z"
-      />
-      <path
-        fill="#34a853"
-        d="M9 18c2.4 0 4.5-.8 6-2.2l-2.9-2.3a5.4 5.4 0 0 1-8.1-2.8H1v2.3A9 9 0 0 0 9 18z"
-      />
-      <path fill="#fbbc05" d="M4 10.7a5.4 5.4 0 0 1 0-3.4V5H1a9 9 0 0 0 0 8z" />
-      <path fill="#ea4335" d="M9 3.6c1.3 0 2.5.5 3.4 1.3L15 2.3A9 9 0 0 0 1 5l3 2.3A5.4 5.4 0 0 1 9 3.6z" />
-    </svg>
   );
 }

@@ -2,3 +2,4 @@
 
 export { AuthModal, sessionExpiredMessage } from './AuthModal.tsx';
 export { accountDisplayName } from './displayName.ts';
+export { GoogleLogo } from './GoogleLogo.tsx';

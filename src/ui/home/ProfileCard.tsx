@@ -5,9 +5,8 @@ import type { ProfileQuestion } from '../../bridge/channels/outcomes.ts';
 import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Card, IconButton } from '../kit/index.ts';
+import { profileErrorText, useProfile } from '../settings/index.ts';
 import { noonOfDate } from '../time/index.ts';
-import { profileErrorText } from './profileErrorText.ts';
-import { useProfile } from './useProfile.ts';
 
 /** "Mar 4" as the system writes it. */
 export const shortDayLabel = (localDate: string | null | undefined): string =>

@@ -8,6 +8,7 @@ const widths = {
   narrow: 'max-w-105',
   card: 'max-w-110',
   normal: 'max-w-130',
+  reading: 'max-w-150',
   roomy: 'max-w-160',
   wide: 'max-w-230',
 };
@@ -26,6 +27,8 @@ interface DialogProps {
   width?: keyof typeof widths;
   /** Keeps the title for assistive technology only, where the content brings its own heading. */
   hideTitle?: boolean;
+  /** The content brings its own heading, margins and scrolling, and no field of it takes the focus. */
+  bare?: boolean;
   /** Only its close button closes it: for what a person must not lose by a stray click. */
   insistent?: boolean;
   /** Takes the Escape key for itself, where something inside is open that closes first. */
@@ -37,19 +40,20 @@ interface DialogProps {
 }
 
 /** A form begins in its first field; anything else with the dialog itself, so that no button shows its tooltip. */
-function focusFieldOrDialog(event: Event): void {
+function focusFieldOrDialog(event: Event, isForm: boolean): void {
   const dialog = event.target as HTMLElement;
   event.preventDefault();
-  (dialog.querySelector<HTMLElement>('input, textarea') ?? dialog).focus();
+  const field = isForm ? dialog.querySelector<HTMLElement>('input, textarea') : null;
+  (field ?? dialog).focus();
 }
 
 /** The package gives the focus back only to a trigger of its own, and these dialogs are opened from anywhere. */
-function useFocusReturn() {
+function useFocusReturn(isForm: boolean) {
   const opener = useRef<Element | null>(null);
   return {
     onOpenAutoFocus(event: Event) {
       opener.current = document.activeElement;
-      focusFieldOrDialog(event);
+      focusFieldOrDialog(event, isForm);
     },
     onCloseAutoFocus() {
       // Another dialog may have taken this one's place.
@@ -70,14 +74,15 @@ export function Dialog(props: DialogProps) {
     title,
     description,
     width = 'normal',
-    hideTitle = false,
+    bare = false,
+    hideTitle = bare,
     closeLabel = 'Close',
     insistent = false,
     children,
     footer,
   } = props;
   const stay = insistent ? (event: Event) => event.preventDefault() : undefined;
-  const focusReturn = useFocusReturn();
+  const focusReturn = useFocusReturn(!bare);
   // The dialog hears the key before anything in it does.
   const onEscapeKey = (event: Event) => {
     const isForField = event.target instanceof Element && event.target.matches('[data-takes-escape]');
@@ -116,9 +121,13 @@ export function Dialog(props: DialogProps) {
                 <Primitive.Description className="mt-1 text-soft">{description}</Primitive.Description>
               )}
             </header>
-            <div className={cx('min-h-0 flex-1 overflow-y-auto px-6 pb-6', hideTitle ? 'pt-5' : 'pt-1')}>
-              {children}
-            </div>
+            {bare ? (
+              children
+            ) : (
+              <div className={cx('min-h-0 flex-1 overflow-y-auto px-6 pb-6', hideTitle ? 'pt-5' : 'pt-1')}>
+                {children}
+              </div>
+            )}
             {footer && (
               <footer className="flex justify-end gap-2 border-line border-t px-6 py-4">{footer}</footer>
             )}

@@ -18,11 +18,12 @@ interface MenuProps {
   trigger: ReactNode;
   entries: readonly MenuEntry[];
   align?: 'start' | 'center' | 'end';
+  onOpen?: () => void;
 }
 
-export function Menu({ trigger, entries, align = 'end' }: MenuProps) {
+export function Menu({ trigger, entries, align = 'end', onOpen }: MenuProps) {
   return (
-    <Primitive.Root>
+    <Primitive.Root onOpenChange={(open) => open && onOpen?.()}>
       <Primitive.Trigger asChild>{trigger}</Primitive.Trigger>
       <Primitive.Portal>
         <Primitive.Content

@@ -1,13 +1,18 @@
 /** The controls and surfaces that every page is built of. They know nothing of the program. */
+export { Avatar } from './Avatar.tsx';
 export { Button, type ButtonProps, IconButton } from './Button.tsx';
 export { Segments, Switch } from './Choice.tsx';
+export { ConfirmDialog } from './ConfirmDialog.tsx';
 export { cx } from './cx.ts';
 export { Dialog } from './Dialog.tsx';
 export { FailedRead, RetryButton } from './FailedRead.tsx';
 export { TextArea, TextField } from './Field.tsx';
 export { Menu, type MenuEntry } from './Menu.tsx';
 export { Popover } from './Popover.tsx';
+export { Note, Panel, Row, RowCard, StatusPill, type Tone } from './Rows.tsx';
+export { Select } from './Select.tsx';
 export { Card, Notice, PageHeader, Placeholder } from './Surface.tsx';
 export { Tabs } from './Tabs.tsx';
 export { Toasts } from './Toasts.tsx';
 export { Tooltip, TooltipArea } from './Tooltip.tsx';
+export { useCopied } from './useCopied.ts';

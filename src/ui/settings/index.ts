@@ -1,11 +1,16 @@
 /**
- * The fixed vocabulary of the settings: the tabs, switches, sources and choices with their texts, and the saving
- * of typed text. Every screen that shows a person's settings uses it; the dialog is in `settingsDialog`.
+ * The fixed vocabulary of the settings: the tabs, switches, sources and choices with their texts, the saving of
+ * typed text, and the menu that connects an AI client. Every screen that shows a person's settings uses it;
+ * the dialog is in `settingsDialog`.
  */
+export { ConnectAiMenu } from './ConnectAiMenu.tsx';
 export * from './integrations.ts';
+export { McpSnippetModal } from './McpSnippetModal.tsx';
 export * from './mcpConfig.ts';
 export * from './personalization.ts';
+export * from './profileErrorText.ts';
 export * from './tabs.ts';
 export * from './toggles.ts';
 export * from './useAutosave.ts';
+export * from './useProfile.ts';
 export * from './workContext.ts';

@@ -1,3 +1,8 @@
+import { captureEvent } from '../analytics/index.ts';
+
+/** Whose history an AI client is connected to. */
+export type McpTarget = 'personal' | 'team';
+
 /** How the bridge to an AI client is started. */
 export interface McpConnectInfo {
   command: string;
@@ -8,6 +13,8 @@ export interface McpConnectInfo {
 export const mcpConfigSnippet = (serverName: string, { command, args = [] }: McpConnectInfo): string =>
   JSON.stringify({ mcpServers: { [serverName]: { command, args } } }, null, 2);
 
-/** The items of the menu that connects an AI client. */
-export const MENU_ITEM_CLASS =
-  'w-full rounded-control px-2.5 py-1.5 text-left text-13 transition-colors duration-150 hover:bg-hover disabled:pointer-events-none disabled:opacity-50';
+export const captureConnectClick = (
+  client: 'claude_desktop' | 'claude_code_copy' | 'other_config_opened' | 'other_config_copy',
+  target: McpTarget,
+  success = true,
+) => captureEvent('mcp_connect_clicked', { client, target, success });

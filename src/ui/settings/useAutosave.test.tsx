@@ -55,3 +55,19 @@ it('tells a failure and tries again with the next change or at the end', async (
   leave();
   expect(save).toHaveBeenCalledTimes(2);
 });
+
+it.each(['stays', 'leaves'])(
+  'stores the text gone back to during a save, when the person %s',
+  async (way) => {
+    const slowly = () => new Promise<{ success: boolean }>((end) => setTimeout(end, 5000, { success: true }));
+    const { save, type, leave } = typing(vi.fn(slowly));
+    type('first');
+    type('second');
+    await pass(800);
+    type('first');
+    if (way === 'leaves') leave();
+    await pass(5000);
+    await pass(800);
+    expect(save.mock.calls).toEqual([['second'], ['first']]);
+  },
+);

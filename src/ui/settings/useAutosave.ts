@@ -21,28 +21,31 @@ export function useAutosave(
   const [status, setStatus] = useState<AutosaveStatus>('idle');
   const calls = useRef({ save, onSaved });
   calls.current = { save, onSaved };
-  const texts = useRef<{ saved?: string; pending?: string }>({});
+  const [saved, setSaved] = useState<{ text: string }>();
+  if (ready && !saved) setSaved({ text: value });
+  /** `sent` is the text of the last save that didn't fail, ended or not. */
+  const texts = useRef<{ shown?: string; sent?: string }>({});
 
+  // Runs again when a save has ended: the person may have gone back to the earlier text meanwhile.
   useEffect(() => {
-    if (!ready) return;
+    if (!ready || !saved) return;
     const known = texts.current;
-    known.saved ??= value;
-    if (value === known.saved) {
-      known.pending = undefined;
-      return;
-    }
-    known.pending = value;
+    known.shown = value;
+    known.sent ??= saved.text;
+    if (value === saved.text) return;
     const timer = setTimeout(async () => {
       setStatus('saving');
-      if (!(await store(calls.current.save, value))) return setStatus('error');
-      known.saved = value;
-      // What was typed meanwhile waits for a save of its own.
-      if (known.pending === value) known.pending = undefined;
+      known.sent = value;
+      if (!(await store(calls.current.save, value))) {
+        if (known.sent === value) known.sent = saved.text;
+        return setStatus('error');
+      }
+      setSaved({ text: value });
       setStatus('saved');
       calls.current.onSaved?.(value.trim());
     }, SAVE_DELAY_MS);
     return () => clearTimeout(timer);
-  }, [value, ready]);
+  }, [value, ready, saved]);
 
   useEffect(() => {
     if (status !== 'saved') return;
@@ -53,9 +56,8 @@ export function useAutosave(
   useEffect(() => {
     const known = texts.current;
     return () => {
-      if (known.pending !== undefined && known.pending !== known.saved) {
-        void store(calls.current.save, known.pending);
-      }
+      if (known.shown !== undefined && known.shown !== known.sent)
+        void store(calls.current.save, known.shown);
     };
   }, []);
 

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { NavLink } from 'react-router-dom';
 import { accountDisplayName } from '../account/index.ts';
 import { captureEvent } from '../analytics/index.ts';
-import { Button, Card, cx, IconButton } from '../kit/index.ts';
+import { Avatar, Button, Card, cx, IconButton } from '../kit/index.ts';
 import type { LayoutModals } from '../navigation/index.ts';
 import { LOGO_URL } from '../product/index.ts';
 import { useAuthState, useTeamOwnerState } from '../state/index.ts';
@@ -135,22 +135,7 @@ export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
           className={cx(rowLook, 'h-11 text-text')}
           onClick={() => onOpenModal('settings', { tab: 'account' })}
         >
-          {avatar ? (
-            <img
-              src={avatar}
-              alt=""
-              referrerPolicy="no-referrer"
-              draggable={false}
-              className="size-7.5 rounded-full"
-            />
-          ) : (
-            <span
-              aria-hidden
-              className="grid size-7.5 shrink-0 place-items-center rounded-full bg-hover font-semibold text-12"
-            >
-              {name.charAt(0).toUpperCase()}
-            </span>
-          )}
+          <Avatar name={name} url={avatar} className="size-7.5" />
           <span className="truncate">{name}</span>
         </button>
       </div>
