@@ -29,8 +29,8 @@ export interface Subject {
   place: string;
   /** What was in front, for the sentence that tells what the task is about. */
   shown: string;
-  /** The shown text is the person's own words. */
-  isAsked: boolean;
+  /** The person's own words to an agent, where they are what is shown. */
+  asked: string | null;
 }
 
 const EDITORS =
@@ -128,7 +128,11 @@ function appSubject({ app = '', title, surface_text }: Artifact): Subject {
 
   const asked =
     parts.length === 0 && !surface_text?.startsWith(`${app} — `) ? askedIn(surface_text) : undefined;
-  if (asked) return subject({ own: asked, general, startsOwn: true, place, shown: asked, isAsked: true });
+  if (asked) {
+    const { name, words, project } = asked;
+    const where = project ? `${place} (${project})` : place;
+    return subject({ own: name, general, startsOwn: true, place: where, shown: name, asked: words });
+  }
   if (EDITORS.test(app)) {
     const project = parts.findLast((part) => !FILE_NAME.test(part));
     const file = parts.find((part) => FILE_NAME.test(part));
@@ -179,13 +183,13 @@ function subject(
     shown?: string;
     startsOwn?: boolean;
     passesBy?: boolean;
-    isAsked?: boolean;
+    asked?: string;
   },
 ): Subject {
   return {
     startsOwn: false,
     passesBy: false,
-    isAsked: false,
+    asked: null,
     ...given,
     own: given.own ? shorten(given.own) : null,
     shown: given.shown ? shorten(given.shown) : '',
@@ -225,15 +229,17 @@ function lastFolder(part: string | undefined): string | undefined {
     .findLast(Boolean);
 }
 
-/** The first sentence of what the person wrote, as a name. */
-function askedIn(text: string | undefined): string | undefined {
+/** What the person wrote, with its first sentence as a name. A prompt may stand behind its folder in brackets. */
+function askedIn(text = ''): { name: string; words: string; project?: string } | undefined {
   // The newest comes first; the oldest says what it began with.
-  const oldest = text?.split('  ·  ').at(-1) ?? '';
+  const prompts = text.split('  ·  ').map((piece) => /^(?:\[([^\]:]+)\] )?(.*)$/s.exec(piece)!);
+  const [, project, oldest] = prompts.at(-1)!;
   const sentence = oldest
     .split(/[\n.!?](?:\s|$)/, 1)[0]
     .replace(/^(please|can you|could you|hi|hey|ok|now|and|then)\b[\s,]*/i, '')
     .trim();
-  return sentence.length >= 3 ? capitalize(sentence) : undefined;
+  if (sentence.length < 3) return undefined;
+  return { name: capitalize(sentence), words: prompts.map(([, , words]) => words).join(' '), project };
 }
 
 /** A site as its pages write it, when their titles end with its name; else its host. */

@@ -1,5 +1,6 @@
 import type { EndpointModule } from '../backend.ts';
 import { accountEndpoints } from './account.ts';
+import { binderDriftEndpoints } from './binderDrift.ts';
 import { blockEventsEndpoints } from './blockEvents.ts';
 import { diagnosticsEndpoints } from './diagnostics.ts';
 import { extensionEndpoints } from './extensions.ts';
@@ -14,4 +15,5 @@ export const endpointModules: EndpointModule[] = [
   extensionEndpoints,
   blockEventsEndpoints,
   diagnosticsEndpoints,
+  binderDriftEndpoints,
 ];

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { Backend } from '../backend.ts';
+import { Conversations } from '../conversations.ts';
 import { Artifact, type Subject, subjectOf } from '../subjects.ts';
 
 /** Names every visit that it fits, in place of the rules: by application, title, address or text. */
@@ -79,23 +80,21 @@ function textsOf({ app, title, url, surface_text }: Artifact): (string | undefin
 interface KnownNames {
   /** By their lower-case form. */
   names: ReadonlyMap<string, string>;
-  /** By place, what the person last began there in their own words. */
-  asked: ReadonlyMap<string, string>;
+  /** For each visit in which the person asked an agent, the work that it belongs to. */
+  asked: ReadonlyMap<Subject, string>;
 }
 
 /** The running tasks and those that this batch begins. */
 function knownNames(visits: readonly Visit[], currentTasks: readonly RunningTask[]): KnownNames {
   const names = new Map(currentTasks.map(({ label }) => [label.toLowerCase(), label]));
-  const asked = new Map<string, string>();
-  for (const { label, evidence } of currentTasks) {
-    const place = /^([^:]+): “/.exec(evidence ?? '')?.[1];
-    if (place) asked.set(place, label);
-  }
+  const conversations = new Conversations(currentTasks);
+  const asked = new Map<Subject, string>();
   for (const { subject, fixed } of visits) {
     if (fixed || !subject.own || !subject.startsOwn) continue;
-    // Each prompt reads differently, but they belong to one piece of work.
-    if (subject.isAsked && asked.has(subject.place)) continue;
-    if (subject.isAsked) asked.set(subject.place, subject.own);
+    if (subject.asked) {
+      asked.set(subject, conversations.labelOf(subject.place, subject.asked, subject.own));
+      if (asked.get(subject) !== subject.own) continue;
+    }
     if (!names.has(subject.own.toLowerCase())) names.set(subject.own.toLowerCase(), subject.own);
   }
   return { names, asked };
@@ -103,7 +102,7 @@ function knownNames(visits: readonly Visit[], currentTasks: readonly RunningTask
 
 /** Null for a visit that has no name of its own and takes that of the work around it. */
 function nameOf({ artifact, subject }: Visit, { names, asked }: KnownNames): string | null {
-  const own = subject.isAsked ? asked.get(subject.place) : names.get(subject.own?.toLowerCase() ?? '');
+  const own = asked.get(subject) ?? names.get(subject.own?.toLowerCase() ?? '');
   if (own) return own;
   if (isPassing({ artifact, subject })) return null;
   return names.get(subject.general.toLowerCase()) ?? subject.general;
@@ -124,7 +123,7 @@ function describe(members: readonly Visit[]): string {
   const subjects = (telling.length > 0 ? telling : [...members])
     .sort((a, b) => (b.artifact.active_seconds ?? 0) - (a.artifact.active_seconds ?? 0))
     .map(({ subject }) => subject);
-  const asked = subjects.find(({ isAsked }) => isAsked);
+  const asked = subjects.find((subject) => subject.asked);
   if (asked) return `${asked.place}: “${asked.shown}”`;
   const listed = (field: 'place' | 'shown') =>
     [...new Set(subjects.map((subject) => subject[field]))].filter(Boolean).slice(0, MAX_LISTED).join(', ');

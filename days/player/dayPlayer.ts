@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { ONE_MINUTE_MS, shiftDateKey } from '@workmosaic/shared';
 import { createInstaller } from '../../src/platform/workbench/installedApplications.ts';
+import { promptAgent } from '../../src/platform/workbench/playedAgents.ts';
 import { type DesktopApplication, ScriptedDesktop } from '../../src/platform/workbench/scriptedDesktop.ts';
 import { formatDayInTz } from '../../src/utils/dayInTz.ts';
 import { JumpingClock } from '../../src/utils/testing/jumpingClock.ts';
@@ -165,6 +166,7 @@ export class DayPlayer {
     if (input !== undefined) desktop.setAtKeyboard(input);
     if (focus) this.bringToFront({ name: focus.app, title: focus.title, pid: focus.pid });
     if (visit) this.beginVisit(visit);
+    if (event.prompt) promptAgent({ os: desktop.os, home: this.home }, event.prompt, this.clock.now());
     if (lock !== undefined) desktop.setLocked(lock);
     if (sleep !== undefined) desktop.setAsleep(sleep);
     if (call !== undefined) this.giveOnlyTo(call, 'holdsMicrophone', 'audible');

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { ONE_DAY_MS } from '@workmosaic/shared';
 import { z } from 'zod';
+import { PLAYED_AGENTS } from '../../src/platform/workbench/playedAgents.ts';
 
 const SECOND_MS = 1000;
 
@@ -34,6 +35,13 @@ const visit = z.object({
   seconds: z.number().positive(),
 });
 
+const prompt = z.strictObject({
+  agent: z.enum(PLAYED_AGENTS).default('claude-code'),
+  conversation: z.string().min(1),
+  project: z.string().min(1).optional(),
+  text: z.string().min(1),
+});
+
 const happenings = {
   /** The person keeps typing from then on, or stops. */
   input: z.boolean(),
@@ -41,6 +49,8 @@ const happenings = {
   focus,
   /** Begins now; the extension reports it when it ends. */
   visit,
+  /** Sent to a coding agent, which writes it into its transcript. */
+  prompt,
   lock: z.boolean(),
   sleep: z.boolean(),
   /** The program ends and starts again. */

@@ -11,6 +11,7 @@ import { createImages } from './images.ts';
 import { InstanceLock } from './instanceLock.ts';
 import { createShell } from './outsidePrograms.ts';
 import { PAGES_URL, servePageFiles } from './pageServer.ts';
+import { promptAgent } from './playedAgents.ts';
 import { createPlayedComputer } from './playedComputer.ts';
 import { createScreen } from './screen.ts';
 import { createScriptedAddon } from './scriptedAddons.ts';
@@ -113,6 +114,8 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     browserCpuSeconds: () => browser.cpuSeconds(),
     openProgram: () => app.events.emit('activate', undefined),
     openAddress: (url) => app.openAddress(url),
+    promptAgent: (prompt) =>
+      promptAgent({ os, home: computer.home.paths.home }, prompt, (options.clock ?? Date).now()),
   });
 
   const { host, channels, appearance, pageSchemes } = createWindowHost({

@@ -7,6 +7,7 @@ import { replaceFileSync } from '../../../utils/atomicFile.ts';
 import type { Desk } from '../desk.ts';
 import { drawIcon } from '../drawnIcon.ts';
 import { serveFile } from '../pageServer.ts';
+import type { AgentPrompt } from '../playedAgents.ts';
 import type { ScriptedDesktop } from '../scriptedDesktop.ts';
 import type { PageInput, WorkbenchWindow } from '../window.ts';
 import { type ControlAction, type ControlState, toTrayEntries, type Usage } from './controlState.ts';
@@ -24,6 +25,7 @@ export interface ControlNeeds {
   /** As a click on the program's icon does. */
   openProgram(): void;
   openAddress(url: string): void;
+  promptAgent(prompt: AgentPrompt): void;
 }
 
 /** Where the control page is found again after a restart. */
@@ -112,6 +114,7 @@ export function createControlServer(needs: ControlNeeds) {
     change: ({ application }) => void desktop.place(application),
     quit: ({ name }) => desktop.quit(name),
     type: () => desktop.setAtKeyboard(true),
+    prompt: ({ prompt }) => needs.promptAgent(prompt),
     leave: ({ forSec }) => desktop.setAtKeyboard(false, { forSec }),
     lock: ({ on }) => desktop.setLocked(on),
     sleep: ({ on }) => desktop.setAsleep(on),

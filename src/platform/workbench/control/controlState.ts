@@ -1,5 +1,6 @@
 import type { AppWindow, MenuItem, OsName } from '../../platform.ts';
 import type { Desk } from '../desk.ts';
+import type { AgentPrompt } from '../playedAgents.ts';
 import type { DesktopApplication, ScriptedDesktop } from '../scriptedDesktop.ts';
 import type { PageInput } from '../window.ts';
 
@@ -61,6 +62,7 @@ export type ControlAction =
   | { do: 'change'; application: { name: string } & Partial<DesktopApplication> }
   | { do: 'quit'; name: string }
   | { do: 'type' }
+  | { do: 'prompt'; prompt: AgentPrompt }
   | { do: 'leave'; forSec?: number }
   | { do: 'lock'; on: boolean }
   | { do: 'sleep'; on: boolean }

@@ -1,6 +1,7 @@
 import { Unplug } from 'lucide-react';
 import { Notice } from '../../../../ui/kit/index.ts';
 import { Applications } from './Applications.tsx';
+import { CodingAgents } from './CodingAgents.tsx';
 import { Computer, Person } from './Computer.tsx';
 import { LiveWindows } from './LiveWindows.tsx';
 import { HandedOut, MenuBar, Notices, Questions } from './Surroundings.tsx';
@@ -33,6 +34,7 @@ export function ControlPage() {
         <main className="flex min-w-0 flex-col gap-4">
           {state.headless && <LiveWindows windows={state.windows} />}
           <Applications applications={state.applications} front={state.front} />
+          <CodingAgents />
         </main>
         <div className="flex flex-col gap-4">
           <Questions questions={state.questions} />

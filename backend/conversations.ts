@@ -1,0 +1,43 @@
+/** A prompt with fewer telling words, such as "now add tests", has no subject of its own. */
+const OWN_SUBJECT_WORDS = 3;
+const STEM_LETTERS = 5;
+const COMMON_WORDS =
+  /^(about|after|again|also|before|could|does|every|from|have|into|just|make|more|only|please|should|some|still|that|their|them|then|there|these|they|this|what|when|where|which|with|would|your)$/;
+
+interface Conversation {
+  place: string;
+  label: string;
+  stems: Set<string>;
+}
+
+/** Tells by their words which prompts belong to one piece of work: a request doesn't say in which chat it was typed. */
+export class Conversations {
+  /** The one last spoken in first. */
+  private known: Conversation[] = [];
+
+  constructor(runningTasks: readonly { label: string; evidence?: string }[]) {
+    for (const { label, evidence } of runningTasks) {
+      const [, place, words] = /^([^:]+): “(.*)/s.exec(evidence ?? '') ?? [];
+      if (place) this.known.unshift({ place, label, stems: stemsOf(`${label} ${words}`) });
+    }
+  }
+
+  /** The label of the work that the prompts go on with; `ownLabel` when they begin a new one. */
+  labelOf(place: string, prompts: string, ownLabel: string): string {
+    const stems = stemsOf(prompts);
+    const sharedWith = (other: Conversation) => [...stems].filter((stem) => other.stems.has(stem)).length;
+    const [closest] = this.known
+      .filter((each) => each.place === place)
+      .sort((a, b) => sharedWith(b) - sharedWith(a));
+    const goesOn = closest && (sharedWith(closest) > 0 || stems.size < OWN_SUBJECT_WORDS);
+    const conversation = goesOn ? closest : { place, label: ownLabel, stems };
+    for (const stem of stems) conversation.stems.add(stem);
+    this.known = [conversation, ...this.known.filter((each) => each !== conversation)];
+    return conversation.label;
+  }
+}
+
+function stemsOf(text: string): Set<string> {
+  const words = text.toLowerCase().match(/\p{L}{4,}/gu) ?? [];
+  return new Set(words.filter((word) => !COMMON_WORDS.test(word)).map((word) => word.slice(0, STEM_LETTERS)));
+}

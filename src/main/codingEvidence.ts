@@ -1,0 +1,35 @@
+import { hostname } from 'node:os';
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
+import {
+  CodingBinder,
+  DriftProbe,
+  type DriftProbeOptions,
+  type HubTools,
+  WslTranscripts,
+} from '../taskInference/index.ts';
+import { callEdgeFunction } from '../utils/callEdgeFunction.ts';
+import type { StartupContext } from './feature.ts';
+
+/** The reader of coding agents' prompts, and the probe that watches it and the other readers of evidence. */
+export function buildCodingEvidence(
+  { state, built }: Pick<StartupContext, 'state' | 'built'>,
+  { userDataDir, clock, logger, consents }: HubTools,
+  otherReaders: Pick<DriftProbeOptions, 'titleMinerStats' | 'senderResults'>,
+) {
+  const { app, tools } = state.platform;
+  const context = { env: app.env, home: app.paths.home, platform: app.os };
+  const common = { context, userDataDir, logger, consentGranted: consents.codingHistory };
+  const codingBinder = new CodingBinder({ ...common, timers: clock, wsl: new WslTranscripts(app.os, tools) });
+  // No tick may follow for hours: tracking can be paused, or the person away.
+  built.settingsManager.onChange(() => codingBinder.checkConsent());
+  const driftProbe = new DriftProbe({
+    ...common,
+    ...otherReaders,
+    clock,
+    appVersion: app.version,
+    hostname: hostname(),
+    post: (body) =>
+      callEdgeFunction(built.authManager, 'report-binder-drift', { body, timeoutMs: ONE_MINUTE_MS }),
+  });
+  return { codingBinder, driftProbe };
+}

@@ -1,0 +1,128 @@
+import { existsSync } from 'node:fs';
+import { posix, win32 } from 'node:path';
+import type { Environment } from '../../platform/platform.ts';
+import type { SqliteDatabase } from '../../storage/index.ts';
+import { attempt } from './attempt.ts';
+
+export const CODING_AGENT_CONFIG = Object.freeze({
+  /** The most that one read takes of a transcript. */
+  TAIL_READ_CAP_BYTES: 131_072,
+  /** Read back from a transcript's end when a span first sees it. */
+  INITIAL_BACKREAD_BYTES: 32_768,
+  PROMPT_RING_SIZE: 12,
+  /** On both sides of a span: a prompt is often sent just as the focus changes. */
+  BOUNDARY_TOLERANCE_SEC: 5,
+  DIGEST_MAX_CHARS: 500,
+  /** Far more than a digest holds, so that whatever reaches one was scrubbed with its context. */
+  SCRUB_INPUT_CAP: 4000,
+  /** Between two listings, two queries of a database, or two searches for a session. */
+  FILE_SCAN_THROTTLE_MS: 15_000,
+  /** How long a session stays live after its last activity. */
+  SESSION_STICKY_TTL_SEC: 600,
+  SESSION_LEDGER_MAX: 64,
+  SESSION_LEDGER_WRITE_DEBOUNCE_MS: 5000,
+});
+
+/** One prompt as the person typed it, not yet scrubbed. */
+export interface PromptEvent {
+  /** Epoch milliseconds; a prompt without a time enters no span. */
+  ts: number | null;
+  cwd: string | null;
+  gitBranch: string | null;
+  sessionId: string;
+  /** The conversation. Where a file holds just one, the reader fills in its path. */
+  session_key?: string;
+  agent: string;
+  text: string;
+}
+
+/** A line or row of another vendor's private format: any member may be anything. */
+export type AgentRecord = Record<string, unknown>;
+
+/** The computer on which agents are looked for. */
+export interface ConnectorContext {
+  env: Environment;
+  home: string | null;
+  platform: string;
+}
+
+export interface RowCounts {
+  total_rows: number;
+  user_rows: number;
+  simulated: number;
+}
+
+interface ConnectorBase {
+  slug: string;
+  /** In order of precedence, whether or not they exist. */
+  detectRoots(context: ConnectorContext): string[];
+  listSessionFiles(roots: readonly string[]): string[];
+  /** The isolation rule: true only for what the person typed. In doubt it says no. */
+  isPrompt(record: AgentRecord): boolean;
+  toPromptEvent(record: AgentRecord): PromptEvent;
+  /** Stands on the user's side, typed or injected; the replay tool compares the prompts with these. */
+  isUserRecord(record: AgentRecord): boolean;
+  /** The isolation rule in one line, for whoever reads a drift report. */
+  expectedShape?: string;
+}
+
+/** An agent that appends to one transcript for each conversation. */
+export interface JsonlConnector extends ConnectorBase {
+  storageType: 'jsonl';
+  parseLine(line: string): AgentRecord | null;
+  /** For agents whose single lines are longer than the usual back-read. */
+  initialBackreadBytes?: number;
+  /** A prompt without a time takes that of its file. */
+  timestampFromMtime?: boolean;
+  /** Only its own host application writes these transcripts. */
+  hostExclusive?: boolean;
+  /** Has the structure of a user's turn, whatever its text. */
+  isCandidate?(record: AgentRecord): boolean;
+  /** The agent itself marks the candidates as the person's, so one that is no prompt is a loss. */
+  candidateIsProvenance?: boolean;
+  /** Who sent a user's text turn: empty when it doesn't say, null for any other record. */
+  userTurnStamp?(record: AgentRecord): string | null;
+  agentVersion?(record: AgentRecord): string | null;
+}
+
+/** An agent that keeps all conversations in a database. */
+export interface SqliteConnector extends ConnectorBase {
+  storageType: 'sqlite';
+  query(db: SqliteDatabase, options?: { limit?: number }): AgentRecord[];
+  recordId(record: AgentRecord): string | null;
+  /** Awaits `giveWay` between its steps, for the database may hold gigabytes. */
+  probeCounts?(db: SqliteDatabase, giveWay: () => Promise<void>): Promise<RowCounts>;
+}
+
+/** Where one agent keeps its files and which of their records are prompts. It has no state and reads no clock. */
+export type Connector = JsonlConnector | SqliteConnector;
+
+/** The folder under a base as a list of one; none when the base is unknown. */
+export function rootUnder(
+  { platform }: ConnectorContext,
+  base: string | null | undefined,
+  ...names: string[]
+): string[] {
+  if (!base) return [];
+  // A played Windows has its home on the disk of whichever system plays it.
+  const dialect = platform === 'win32' && !base.startsWith('/') ? win32 : posix;
+  return [dialect.join(base, ...names)];
+}
+
+export function detect(
+  connector: Connector,
+  context: ConnectorContext,
+): { detected: boolean; roots: string[] } {
+  const roots = attempt(() => connector.detectRoots(context).filter((root) => existsSync(root)), []);
+  return { detected: roots.length > 0, roots };
+}
+
+/** The files of an agent on this computer; none when it isn't installed or can't be listed. */
+export function sessionFilesOf(connector: Connector, roots: readonly string[]): string[] {
+  return roots.length > 0 ? attempt(() => connector.listSessionFiles(roots), []) : [];
+}
+
+/** The record's event when it is a prompt. A connector that stumbles over a record loses only that one. */
+export function isolate(connector: Connector, record: AgentRecord): PromptEvent | null {
+  return attempt(() => (connector.isPrompt(record) ? connector.toPromptEvent(record) : null), null);
+}

@@ -1,0 +1,54 @@
+import { win32 } from 'node:path';
+import { cutText } from '@workmosaic/shared';
+import { scrub } from '../textScrub.ts';
+import { CODING_AGENT_CONFIG, type PromptEvent } from './connector.ts';
+
+const { DIGEST_MAX_CHARS, PROMPT_RING_SIZE, SCRUB_INPUT_CAP } = CODING_AGENT_CONFIG;
+const SEPARATOR = '  ·  ';
+
+type Prompt = Pick<PromptEvent, 'ts' | 'cwd' | 'text'>;
+
+/** The prompts in one line, newest first, each behind the name of its working folder. */
+export function digest(prompts: readonly Prompt[], maxChars: number = DIGEST_MAX_CHARS): string {
+  let line = '';
+  for (const { cwd, text } of prompts.toSorted((a, b) => (b.ts ?? 0) - (a.ts ?? 0))) {
+    const words = inOneLine(text);
+    if (words === '') continue;
+    const folder = folderName(cwd);
+    const piece = folder ? `[${folder}] ${words}` : words;
+    const start = line ? line + SEPARATOR : '';
+    if (start.length >= maxChars) break;
+    line = cutText(start + piece, maxChars);
+    if (start.length + piece.length >= maxChars) break;
+  }
+  return line;
+}
+
+/** What a span says of its prompts. Scrubbed once more for the folders' names, which can make it longer. */
+export function surfaceTextOf(scrubbedPrompts: readonly Prompt[]): string {
+  return cutText(scrub(digest(scrubbedPrompts)), DIGEST_MAX_CHARS);
+}
+
+/** Secrets go while they are whole: cut by the digest, they would have no known shape any more. */
+export function scrubbed<Event extends Prompt>(prompt: Event): Event {
+  const { text } = prompt;
+  if (text.length <= SCRUB_INPUT_CAP) return { ...prompt, text: scrub(text) };
+  let end = SCRUB_INPUT_CAP;
+  // The word at this cut may be half a secret too.
+  while (end > 0 && /\S/.test(text[end - 1])) end--;
+  return { ...prompt, text: scrub(text.slice(0, end)) };
+}
+
+/** As many as a span keeps, oldest first. */
+export function newestPrompts<Event extends Prompt>(prompts: readonly Event[]): Event[] {
+  return prompts.toSorted((a, b) => (a.ts ?? 0) - (b.ts ?? 0)).slice(-PROMPT_RING_SIZE);
+}
+
+export function inOneLine(text: string): string {
+  return text.replace(/\s+/g, ' ').trim();
+}
+
+/** By the rules of Windows, which know both kinds of separator. */
+export function folderName(cwd: string | null): string {
+  return cwd ? win32.basename(cwd) : '';
+}
