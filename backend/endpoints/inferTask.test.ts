@@ -114,3 +114,20 @@ it('gives a recorded day the names that it asks for', () => {
     evidence: 'Drafting the plan',
   });
 });
+
+it('tells conversations with an agent apart by their words and their folder', () => {
+  const tasks = label(
+    [
+      '[webapp] Fix the login redirect',
+      '[webapp] Migrate the invoices table',
+      '[webapp] now add tests',
+      '[webapp] The redirect still loops for guests',
+      '[billing] now add tests',
+    ].map((surface_text) => ({ app: 'Terminal', title: '', surface_text })),
+  );
+  expect(tasks.map((task) => [task.label, task.span_ids])).toEqual([
+    ['Fix the login redirect', ['0', '3']],
+    ['Migrate the invoices table', ['1', '2']],
+    ['Add tests', ['4']],
+  ]);
+});

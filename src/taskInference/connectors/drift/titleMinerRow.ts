@@ -1,6 +1,5 @@
+import { TITLE_MISS_STREAK } from '../../appText/titleMinerShape.ts';
 import type { DriftResult, TitleShape } from './driftResult.ts';
-
-const TITLE_MISS_STREAK = 8;
 
 /** For whoever reads a report: where the title of a conversation is looked for. */
 const TITLE_MINER_EXPECTED: ReadonlyMap<string, string> = new Map([

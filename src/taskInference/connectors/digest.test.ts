@@ -1,0 +1,29 @@
+import { expect, it } from 'vitest';
+import { digest, scrubbed, surfaceTextOf } from './digest.ts';
+
+const prompt = (text: string, ts = 0, cwd: string | null = null) => ({ text, ts, cwd });
+
+it.each([
+  [
+    'puts the newest first, each behind its folder',
+    [prompt('Fix\n  it', 1, 'C:\\code\\webapp\\'), prompt(' ', 2), prompt('Test it', 3)],
+    'Test it  ·  [webapp] Fix it',
+  ],
+  ['counts the folder', [prompt('x'.repeat(800), 1, '/a')], `[a] ${'x'.repeat(496)}`],
+  ['cuts the last piece', [prompt('x'.repeat(490), 2), prompt('yyyyyyy')], `${'x'.repeat(490)}  ·  yyyyy`],
+  ['ends without a separator', [prompt('x'.repeat(495), 2), prompt('y')], 'x'.repeat(495)],
+  ['halves no emoji', [prompt(`${'x'.repeat(499)}😀`)], 'x'.repeat(499)],
+])('%s', (_what, prompts, line) => {
+  expect(digest(prompts)).toBe(line);
+});
+
+it('stays within its length when a folder’s name is redacted', () => {
+  const text = surfaceTextOf([prompt('word '.repeat(200), 1, '/token=a')]);
+  expect(text).toMatch(/^\[‹redacted›/);
+  expect(text).toHaveLength(500);
+});
+
+it('lets no half of a secret through the cut of a long paste', () => {
+  const paste = `Use ${' '.repeat(3980)}ghp_${'a1B2'.repeat(9)}`;
+  expect(surfaceTextOf([scrubbed(prompt(paste))])).toBe('Use');
+});

@@ -1,0 +1,49 @@
+import { expect, it, vi } from 'vitest';
+import type { SystemTools } from '../../platform/platform.ts';
+import { isWslPath, WslTranscripts } from './wslTranscripts.ts';
+
+const FOUND = '/home/dev\n.claude/projects/p/s.jsonl\n.codex/sessions/r.jsonl\nother/x.jsonl\n';
+const PATH = String.raw`\\wsl$\Übuntu\home\dev\.claude\projects\p\s.jsonl`;
+
+function wslOn(platform: string, listEncoding: BufferEncoding = 'utf16le') {
+  const run = vi.fn<SystemTools['run']>(async (_program, [option, distro], { encoding } = {}) => {
+    const bytes =
+      option === '--list' ? Buffer.from('\uFEFFBroken\r\nÜbuntu\r\n', listEncoding) : Buffer.from(FOUND);
+    return {
+      code: distro === 'Broken' ? 1 : 0,
+      timedOut: false,
+      stdout: bytes.toString(encoding),
+      stderr: '',
+    };
+  });
+  return { run, wsl: new WslTranscripts(platform, { run }) };
+}
+
+it.each(['utf16le', 'utf8'] as const)(
+  'lists the transcripts of distributions that are named in %s',
+  async (encoding) => {
+    const { wsl } = wslOn('win32', encoding);
+    await wsl.refresh(0);
+    expect(wsl.files('claude-code', 0)).toEqual([PATH]);
+    expect(wsl.files('codex', 0)).toHaveLength(1);
+    expect([PATH, String.raw`\\WSL.localhost\a`, String.raw`C:\wsl$\a`].map(isWslPath)).toEqual([
+      true,
+      true,
+      false,
+    ]);
+  },
+);
+
+it('lists at most every 15 seconds, and trusts a listing for 30', async () => {
+  const { wsl, run } = wslOn('win32');
+  await Promise.all([wsl.refresh(0), wsl.refresh(20_000)]);
+  await wsl.refresh(5000);
+  expect(run).toHaveBeenCalledTimes(3);
+  expect([wsl.has(PATH, 30_000), wsl.has(PATH, 31_000)]).toEqual([true, false]);
+});
+
+it('starts nothing on a Mac', async () => {
+  const { wsl, run } = wslOn('darwin');
+  await wsl.refresh(0);
+  expect(run).not.toHaveBeenCalled();
+});

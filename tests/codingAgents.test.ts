@@ -1,0 +1,66 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { promptAgent } from '../src/platform/workbench/playedAgents.ts';
+import { allOf, LIMIT_MS } from './recordedDays.ts';
+import { aRunningProgram } from './runningProgram.ts';
+
+it(
+  'makes two tasks of two conversations in one terminal, and goes on with the second after a restart',
+  async () => {
+    const ask = (conversation: string, text: string) => ({ conversation, project: 'webapp', text });
+    const { timeline } = await allOf({
+      platform: 'win32',
+      events: [
+        { at: '00:00:00', input: true, focus: { app: 'WindowsTerminal', title: 'pwsh' } },
+        { at: '00:00:20', prompt: ask('login', 'Fix the login redirect. It loops.') },
+        { at: '00:07:00', prompt: ask('login', 'now add tests') },
+        { at: '00:15:00', prompt: ask('money', 'Migrate the invoices table to cents') },
+        { at: '00:22:00', restart: true },
+        { at: '00:29:00', prompt: ask('money', 'Explain why rounding differs between currencies') },
+        { at: '00:38:00', end: true },
+      ],
+    });
+    expect(
+      timeline.map(({ title, active_seconds }) => [title, Math.round(active_seconds / 300) * 5]),
+    ).toEqual([
+      ['Fix the login redirect', 15],
+      ['Migrate the invoices table to cents', 25],
+    ]);
+  },
+  LIMIT_MS,
+);
+
+it('reports a changed format once, and forgets the prompts when consent is withdrawn', async () => {
+  const { ask, backend, clock, desktop, folder, live, platform, signUp } = await aRunningProgram();
+  const computer = { os: platform.app.os, home: platform.app.paths.home };
+  const ledger = join(folder, 'user', 'logs', 'agent-session-ledger.json');
+  const read = async (page: string) =>
+    (await fetch(`${backend.url}/${page}`, { headers: { Accept: 'application/json' } })).json();
+  await signUp('ada@example.com');
+  desktop.bringToFront({ name: 'Terminal', title: 'zsh' });
+  promptAgent(computer, { agent: 'claude-code', conversation: 'a', text: 'Prepare the merger' }, clock.now());
+  promptAgent(computer, { agent: 'cursor', conversation: 'b', text: '<new-wrapper> merger' }, clock.now());
+  await live(2);
+  await ask('tracking:pause', '15m');
+  await ask('tracking:resume');
+  await live(2);
+
+  const rows = [
+    { agent: 'claude-code', status: 'healthy' },
+    { agent: 'cursor', status: 'drift', reason: 'parse_drift' },
+  ];
+  const reports = await read('drift-reports');
+  expect(reports).toMatchObject([{ agents: ['cursor'], app_version: platform.app.version, details: rows }]);
+  expect(JSON.stringify(reports)).not.toContain('merger');
+  expect(await read('mails')).toMatchObject([{ subject: 'A format has changed: cursor' }]);
+  expect(await ask('diagnostics:selfCheck')).toMatchObject({
+    binder_drift: expect.arrayContaining([expect.objectContaining(rows[1])]),
+  });
+
+  expect(existsSync(ledger)).toBe(true);
+  await ask('settings:update', { read_coding_agent_history: false });
+  expect(existsSync(ledger)).toBe(false);
+  await live(1);
+  expect(existsSync(ledger)).toBe(false);
+});
