@@ -3,6 +3,7 @@ import type { BlockingChannels } from './channels/blocking.ts';
 import type { DeveloperChannels } from './channels/developer.ts';
 import type { DiagnosticsChannels } from './channels/diagnostics.ts';
 import type { ExtensionsChannels } from './channels/extensions.ts';
+import type { McpChannels } from './channels/mcp.ts';
 import type { OutcomesChannels } from './channels/outcomes.ts';
 import type { PlatformChannels } from './channels/platform.ts';
 import type { SessionChannels } from './channels/session.ts';
@@ -27,6 +28,7 @@ export interface RequestChannels
     OutcomesChannels,
     TeamsChannels,
     WorkItemsChannels,
+    McpChannels,
     SupportChannels,
     DeveloperChannels,
     DiagnosticsChannels {}

@@ -1,8 +1,5 @@
-/** Requests about assistants and setup nudges. */
+/** Requests about setup nudges. */
 export interface SupportChannels {
-  'mcp:getStatus': () => unknown;
-  'mcp:connectClaudeDesktop': (opts?: unknown) => unknown;
-  'mcp:getConnectInfo': (opts?: unknown) => unknown;
   'ads:uploadAccountConversion': (opts: unknown) => unknown;
   'setup:getItems': () => unknown;
   'setup:dismiss': (args?: unknown) => unknown;

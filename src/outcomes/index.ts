@@ -1,0 +1,14 @@
+/**
+ * Git pushes as outcomes: finds the person's repositories, keeps each push that carries commits made on this
+ * machine, and measures the coding time before it. Nothing happens without `read_git_history`, and whoever reads
+ * the store's file tests that setting too.
+ */
+
+export {
+  type Commit,
+  hydrate as hydrateOutcome,
+  OUTCOME_STORE_FILE,
+  type OutcomeRecord,
+  type OutcomeRow,
+} from './outcomeRecord.ts';
+export { type NewOutcome, OutcomeStore } from './outcomeStore.ts';
