@@ -27,7 +27,7 @@ export class Conversations {
     const stems = stemsOf(prompts);
     const sharedWith = (other: Conversation) => [...stems].filter((stem) => other.stems.has(stem)).length;
     const [closest] = this.known
-      .filter((each) => each.place === place)
+      .filter((each) => groundOf(each.place) === groundOf(place))
       .sort((a, b) => sharedWith(b) - sharedWith(a));
     const goesOn = closest && (sharedWith(closest) > 0 || stems.size < OWN_SUBJECT_WORDS);
     const conversation = goesOn ? closest : { place, label: ownLabel, stems };
@@ -35,6 +35,11 @@ export class Conversations {
     this.known = [conversation, ...this.known.filter((each) => each !== conversation)];
     return conversation.label;
   }
+}
+
+/** A conversation about "Terminal (webapp)" may go on in "Code (webapp)". */
+function groundOf(place: string): string {
+  return /\(.+\)$/.exec(place)?.[0] ?? place;
 }
 
 function stemsOf(text: string): Set<string> {
