@@ -5,7 +5,11 @@ import type { AxHelper } from './nativeAddons.ts';
 export const TITLE_CACHE_TTL_MS = 20_000;
 
 /** The title of an application's window, or an empty text. Synchronous, and never fails. */
-export type WindowTitleReader = (appName: string, pid: number | null | undefined) => string;
+export interface WindowTitleReader {
+  (appName: string, pid: number | null | undefined): string;
+  /** Tells a reader that answers from memory of a title that somebody else has just read. */
+  remember?(appName: string, pid: number, title: string): void;
+}
 
 export interface WindowTitleNeeds {
   os: OsName;
@@ -45,7 +49,7 @@ function createMacReader({
   now = Date.now,
 }: WindowTitleNeeds): WindowTitleReader {
   const titles = new Map<number, CachedTitle>();
-  return (appName, pid) => {
+  const read: WindowTitleReader = (appName, pid) => {
     if (typeof pid !== 'number' || !permissionManager.hasAccessibilityPermission()) return '';
     if (!mayReadTitles(getSettingsManager())) return '';
     const known = titles.get(pid);
@@ -65,6 +69,8 @@ function createMacReader({
     }
     return cached.title;
   };
+  read.remember = (appName, pid, title) => titles.set(pid, { appName, title, readAt: now() });
+  return read;
 }
 
 /** Either the person lets applications be judged by their titles, or one of the readings that go further. */

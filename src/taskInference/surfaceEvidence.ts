@@ -1,4 +1,4 @@
-import { hasExtractor } from './macReadableApps.ts';
+import { hasExtractor } from './appText/appTextExtractor.ts';
 
 /** What the rules about surfaces read of a span; a missing field reads as empty. */
 export interface SurfaceSpan {

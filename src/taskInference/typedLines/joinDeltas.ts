@@ -1,4 +1,5 @@
 import { groupBy } from '../../utils/groupBy.ts';
+import { oneLine } from '../oneLine.ts';
 import { selfMatcher, stripPrefix } from './authorship.ts';
 import { type DeltaRow, rowKey } from './deltaRow.ts';
 import { eventTime, groupSpans, type TimedSpan } from './eventTime.ts';
@@ -164,10 +165,6 @@ function lineOf(row: TextRow, isSigned: boolean): string {
     knownLines.set(row, known);
   }
   return known.text;
-}
-
-function oneLine(text: string): string {
-  return text.replace(/\s{2,}|[^\S ]/g, ' ').trim();
 }
 
 /** A sent message reads: the sender's name, a line "to" and the recipient, the body. */

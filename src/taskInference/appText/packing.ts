@@ -1,0 +1,106 @@
+import { cutText } from '@workmosaic/shared';
+import { scrub } from '../textScrub.ts';
+
+export const APP_TEXT_MAX_CHARS = 500;
+/** Keeps a surface's text on one line. */
+export const SEP = '  ·  ';
+export const ASSISTANT_TURN_CLIP = 150;
+/** A line that a window shows this often is a label of its interface. */
+const REPEAT_CHROME_MIN = 3;
+const MIN_TEXT_CHARS = 80;
+
+/** A view's lines, oldest first, and as much of them as the budget holds. */
+export interface Packed {
+  text: string;
+  lines: readonly string[];
+}
+
+export interface Turn {
+  /** "You", the assistant's name, or null when nothing named it. */
+  sender: string | null;
+  body: string;
+}
+
+export function newestOf(lines: readonly string[]): Packed {
+  return { text: packNewest(lines), lines };
+}
+
+export function userFirstOf(turns: readonly Turn[]): Packed {
+  return { text: packUserPriority(turns), lines: turns.map((turn) => renderTurn(turn)) };
+}
+
+/** The newest whole lines that fit, in reading order; else the head of the newest. */
+export function packNewest(lines: readonly string[], max = APP_TEXT_MAX_CHARS): string {
+  let first = lines.length;
+  for (let used = -SEP.length; first > 0; first--) {
+    used += SEP.length + lines[first - 1].length;
+    if (used > max) break;
+  }
+  return first < lines.length ? lines.slice(first).join(SEP) : headOf(lines.at(-1) ?? '', max);
+}
+
+/** The person's own turns first, then the heads of the others; the result reads newest first. */
+export function packUserPriority(turns: readonly Turn[], max = APP_TEXT_MAX_CHARS): string {
+  const kept = new Map<number, string>();
+  let used = -SEP.length;
+  for (const isUserTier of [true, false]) {
+    for (let i = turns.length - 1; i >= 0; i--) {
+      if ((turns[i].sender === 'You') !== isUserTier) continue;
+      const whole = renderTurn(turns[i], isUserTier ? undefined : ASSISTANT_TURN_CLIP);
+      const fits = used + SEP.length + whole.length <= max;
+      if (fits || kept.size === 0) {
+        const line = fits ? whole : headOf(whole, max);
+        kept.set(i, line);
+        used += SEP.length + line.length;
+      }
+      if (!fits) break;
+    }
+  }
+  return [...kept]
+    .sort(([a], [b]) => b - a)
+    .map(([, line]) => line)
+    .join(SEP);
+}
+
+export function renderTurn({ sender, body }: Turn, clip = Number.POSITIVE_INFINITY): string {
+  const safe = body.length > clip ? scrub(body) : body;
+  const shown = safe.length > clip ? `${cutText(safe, clip)}…` : safe;
+  return sender ? `${sender}: ${shown}` : shown;
+}
+
+/** Scrubbed before it is cut: half a secret has no shape that the scrubber knows. */
+function headOf(line: string, max: number): string {
+  return capHead(scrub(line), max);
+}
+
+export function capHead(text: string, max = APP_TEXT_MAX_CHARS): string {
+  return text.length > max ? `${cutText(text, max - 1)}…` : text;
+}
+
+/** The mark comes on top of the budget. */
+export function capTail(text: string, max = APP_TEXT_MAX_CHARS): string {
+  return text.length > max ? `…${text.slice(-max).replace(/^[\uDC00-\uDFFF]/, '')}` : text;
+}
+
+/** The text of lines that no rule has sorted, scrubbed and within the budget; null when they say too little. */
+export function packHarvest(lines: readonly string[]): string | null {
+  const content = dropRepeatedChrome(lines);
+  return contentLength(content) < MIN_TEXT_CHARS ? null : capTail(scrub(packNewest(content)));
+}
+
+/** Drops the lines that repeat often, unless nothing else is there. */
+function dropRepeatedChrome(lines: readonly string[]): readonly string[] {
+  const counts = new Map<string, number>();
+  for (const line of lines) counts.set(line, (counts.get(line) ?? 0) + 1);
+  const kept = lines.filter((line) => counts.get(line)! < REPEAT_CHROME_MIN);
+  return kept.length > 0 ? kept : lines;
+}
+
+/** Drops empty lines, and those that only repeat the one before. */
+export function dropEchoes(lines: readonly string[]): string[] {
+  return lines.filter(Boolean).filter((line, i, all) => line !== all[i - 1]);
+}
+
+export function contentLength(lines: readonly string[]): number {
+  return lines.reduce((sum, line) => sum + line.length, 0);
+}

@@ -1,0 +1,154 @@
+/** The turns of an AI chat. Both applications open each message with a heading that only screen readers see. */
+
+import { oneLine } from '../oneLine.ts';
+import type { Turn } from './packing.ts';
+import { type MacNode, type Range, SKIP, type WinNode, walk } from './windowTree.ts';
+
+/** A heading's text and the sender that it names. */
+export type Senders = readonly (readonly [heading: string, sender: string])[];
+
+/** A turn's age, which is no part of it. */
+export const RELATIVE_AGO_RE = /^(just now|yesterday|\d+\s+(second|minute|hour|day|week|month)s?\s+ago)$/i;
+
+/** Their inner labels stay out of messages; the text area holds what was not sent yet. */
+const SENDER_HEADING_SKIP_ROLES: ReadonlySet<string> = new Set([
+  'AXLink',
+  'AXTextArea',
+  'AXButton',
+  'AXPopUpButton',
+  'AXCheckBox',
+  'AXToolbar',
+]);
+const BULLET = /^[•◦▪‣·*-]$/;
+
+export interface OpenTurn {
+  sender: string | null;
+  parts: string[];
+}
+
+export function closeTurns(turns: readonly OpenTurn[]): Turn[] {
+  return turns
+    .map(({ sender, parts }) => ({ sender, body: oneLine(parts.join(' ')) }))
+    .filter(({ body }) => body);
+}
+
+export function senderOf(senders: Senders, text: string, isPrefix: boolean): Senders[number] | undefined {
+  return senders.find(([heading]) => (isPrefix ? text.startsWith(heading) : text === heading));
+}
+
+/** macOS: a turn is the static texts from its heading to the next. Whatever precedes the first, a sidebar say, is left out. */
+export function extractBySenderHeadings(
+  nodes: readonly MacNode[],
+  range: Range,
+  senders: Senders,
+  {
+    senderPrefixMatch = false,
+    dropStatic,
+  }: { senderPrefixMatch?: boolean; dropStatic(text: string): boolean },
+): Turn[] {
+  const turns: OpenTurn[] = [];
+  walk(nodes, range, (node) => {
+    if (SENDER_HEADING_SKIP_ROLES.has(node.role)) return SKIP;
+    if (node.role === 'AXHeading') {
+      const title = node.title.trim();
+      const named = senderOf(senders, title, senderPrefixMatch);
+      if (!named) return;
+      turns.push({ sender: named[1], parts: [title.slice(named[0].length)] });
+      return SKIP;
+    }
+    if (node.role !== 'AXStaticText') return;
+    const text = node.value.trim();
+    const repeatsHeading = senderPrefixMatch && senderOf(senders, text, true);
+    if (!repeatsHeading && !dropStatic(text)) turns.at(-1)?.parts.push(text);
+  });
+  return closeTurns(turns);
+}
+
+export interface SenderTurnOptions {
+  senders: Senders;
+  /** A heading also carries the opening of its message. */
+  prefix?: boolean;
+  noise?: readonly string[];
+  /** This sender's last turn is still being written until one of the `actions` buttons shows in it. */
+  needsActions?: string;
+  actions?: readonly string[];
+  /** The name of the article of a reply that is still being written. */
+  streaming?: string;
+  /** Whether the message lies whole inside its article, so that its turn ends there. */
+  ownArticle?: (sender: string, articleName: string) => boolean;
+  /** The message's number, from its article's name. */
+  seqOf?: (articleName: string) => number | undefined;
+}
+
+export interface TurnLine {
+  text: string;
+  seq?: number;
+}
+
+interface WinTurn extends OpenTurn {
+  isDone: boolean;
+  seq?: number;
+  end: number;
+}
+
+/**
+ * Windows: one line a turn, or null without a sender heading. A reply that is still being written is left for a
+ * later read, since text that changes would upset the comparison of one read with the next.
+ */
+export function senderTurnLines(nodes: readonly WinNode[], options: SenderTurnOptions): TurnLine[] | null {
+  const { senders, prefix = false, noise = [], actions = [], streaming } = options;
+  const headings = new Map<number, string>();
+  nodes.forEach(({ type, role, name }, i) => {
+    const named = type === 'Text' && role === 'heading' ? senderOf(senders, name, prefix) : undefined;
+    if (named) headings.set(i, named[1]);
+  });
+  const places = [...headings.keys()];
+  if (places.length === 0) return null;
+
+  const around = ancestors(nodes, places[0]);
+  const transcript = around.findLast((node) => node.subtreeEnd > places[places.length - 1]);
+  let article = around.findLast((node) => node.role === 'article');
+  const from = article && article.name === streaming ? article.subtreeEnd : places[0];
+  const turns: WinTurn[] = [];
+  let turn: WinTurn | null = null;
+  let nextHeading = 0;
+
+  walk(nodes, { from, to: transcript?.subtreeEnd ?? nodes.length }, (node, i) => {
+    if (turn && i >= turn.end) turn = null;
+    if (node.role === 'article') {
+      turn = null;
+      article = node;
+      while (places[nextHeading] <= i) nextHeading += 1;
+      const holdsHeading = places[nextHeading] < node.subtreeEnd;
+      return holdsHeading && node.name !== streaming ? undefined : SKIP;
+    }
+    const sender = headings.get(i);
+    if (sender) {
+      const own = article && i < article.subtreeEnd ? article : undefined;
+      const end = own && options.ownArticle?.(sender, own.name) ? own.subtreeEnd : nodes.length;
+      turn = { sender, parts: [], isDone: false, seq: own && options.seqOf?.(own.name), end };
+      turns.push(turn);
+      return SKIP;
+    }
+    if (node.type === 'Button' || node.type === 'ToolBar') {
+      if (turn && actions.includes(node.name)) turn.isDone = true;
+      return SKIP;
+    }
+    if (node.type === 'Edit' || node.type === 'StatusBar' || node.role === 'time') return SKIP;
+    if (node.type !== 'Text' || node.subtreeEnd > i + 1) return;
+    const { name } = node;
+    if (!BULLET.test(name) && !RELATIVE_AGO_RE.test(name) && !noise.includes(name)) turn?.parts.push(name);
+  });
+
+  const last = turns.at(-1);
+  if (last && last.sender === options.needsActions && !last.isDone) turns.pop();
+  return turns.flatMap(({ sender, parts, seq }) => {
+    const body = oneLine(parts.join(' '));
+    return body ? [{ text: `${sender}: ${body}`, seq }] : [];
+  });
+}
+
+/** Outermost first. */
+function ancestors(nodes: readonly WinNode[], index: number): WinNode[] {
+  return nodes.slice(0, index).filter((node) => node.subtreeEnd > index);
+}
