@@ -70,6 +70,7 @@ it('accompanies a person from the first start through a day of work', { timeout:
   await press('Rename this task');
   await enter('Sign-in page');
   await see('Sign-in page', 'Made of');
+  await vi.waitFor(async () => expect(await person.text()).not.toMatch(/^webapp$/m), { timeout: 30_000 });
   await press('Close');
   await see('Sign-in page', 'Work hours');
   await press('Timeline');

@@ -1,29 +1,34 @@
-import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { cloneElement, memo, type ReactElement } from 'react';
 import { cx } from '../kit/index.ts';
 import { formatLocalTime } from '../time/index.ts';
-import { HOUR_PX } from './calendarSetup.ts';
+import { heightInPixels } from './calendarSetup.ts';
 import type { CalendarEvent } from './dayEvents.ts';
 
 const LINE_PX = 15;
+/** A single line still reads with the room above and below its letters cut off. */
+const LEAST_LINE_PX = 12;
+/** Above a title that has more lines below it, and the gap to the next block. */
+const AIR_PX = 3;
 const MAX_TITLE_LINES = 3;
 
 interface FaceProps {
   event: CalendarEvent;
+  /** As many as fit into the block as it is drawn. */
+  lines: number;
 }
 
 /** A day's events are all made anew when its last task grows. */
-const looksAlike = ({ event: a }: FaceProps, { event: b }: FaceProps) =>
+const looksAlike = ({ event: a, lines }: FaceProps, { event: b, ...other }: FaceProps) =>
+  lines === other.lines &&
   a.title === b.title &&
   +a.start === +b.start &&
   +a.end === +b.end &&
   a.resource.is_live === b.resource.is_live;
 
 /** The inside of a block on the grid: its title, then its time, then more lines of the title, as room allows. */
-const EventFace = memo(function EventFace({ event }: FaceProps) {
+const EventFace = memo(function EventFace({ event, lines }: FaceProps) {
   const { title, start, end, resource } = event;
-  const heightPx = ((end.getTime() - start.getTime()) / ONE_HOUR_MS) * HOUR_PX;
-  const lines = Math.floor(heightPx / LINE_PX);
+  if (lines === 0) return <span className="sr-only">{title}</span>;
   const titleLines = Math.min(lines - 1, MAX_TITLE_LINES);
   const face = (
     <>
@@ -37,7 +42,7 @@ const EventFace = memo(function EventFace({ event }: FaceProps) {
       </span>
       {lines > 1 && (
         <span className="block-time">
-          {formatLocalTime(start)} – {formatLocalTime(end)}
+          {formatLocalTime(start)} <span>– {formatLocalTime(end)}</span>
         </span>
       )}
     </>
@@ -45,7 +50,15 @@ const EventFace = memo(function EventFace({ event }: FaceProps) {
   return lines > 2 ? <span className="block-face">{face}</span> : face;
 }, looksAlike);
 
+interface FrameProps {
+  event: CalendarEvent;
+  style: { height: number };
+  children?: ReactElement;
+}
+
 /** Puts the face right into the block's own element: without the grid's two around it hundreds of blocks draw faster. */
-export function EventFrame({ event, children }: { event: CalendarEvent; children?: ReactElement }) {
-  return children && cloneElement(children, undefined, <EventFace event={event} />);
+export function EventFrame({ event, style, children }: FrameProps) {
+  const heightPx = heightInPixels(style);
+  const lines = heightPx < LEAST_LINE_PX ? 0 : Math.max(1, Math.floor((heightPx - AIR_PX) / LINE_PX));
+  return children && cloneElement(children, undefined, <EventFace event={event} lines={lines} />);
 }

@@ -34,6 +34,7 @@ import {
   HOUR_PX,
   LAST_HOUR,
   rangeLabel,
+  SCROLL_LEAD_MS,
   type TimelineView,
   tasksWeekKeys,
   VIEW_SCROLL_TIMES,
@@ -109,6 +110,8 @@ interface TaskCalendarProps {
   tasks: readonly TaskRow[];
   timezone: string;
   onSelectBlock: (block: TimelineBlock) => void;
+  /** The key of the block whose detail is open: it is selected again whenever it grows or is renamed. */
+  openBlockKey?: string;
   /** Shows one day, without anything to go elsewhere. */
   today?: boolean;
   defaultDate?: Date;
@@ -145,6 +148,15 @@ function useCalendarEvents(
     }
     return pending ? [] : cache.rebuild(rowsOfDays(tasks, dayKeys), timezone);
   }, [days, edits, pending, dayKeys, tasks, timezone, cache, stretchCanvas]);
+}
+
+/** A key is the id of a row, and stays inside its block when another row comes to name that. */
+function blockWithKey(events: readonly CalendarEvent[], key: string): TimelineBlock | undefined {
+  const blocks = events.map(({ resource }) => resource);
+  return (
+    blocks.find((block) => block.key === key) ??
+    blocks.find((block) => block.events.some(({ id }) => id === key))
+  );
 }
 
 /** Copies a day or a week, and tells for a moment that it did. */
@@ -201,6 +213,12 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
   const events = useCalendarEvents(props, view, date);
   const { control, armed, disarm, copyDay } = useCopying(props, view, date);
 
+  const { openBlockKey } = props;
+  useEffect(() => {
+    const block = openBlockKey && blockWithKey(events, openBlockKey);
+    if (block) onSelectBlock(block);
+  }, [events, openBlockKey, onSelectBlock]);
+
   const changeView = useCallback(
     (next: TimelineView) => {
       disarm();
@@ -238,7 +256,9 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
   const scrollTime = useMemo(() => {
     if (!today) return VIEW_SCROLL_TIMES[view];
     const startOfDay = new Date(mountedAt).setHours(0, 0, 0, 0);
-    return new Date(Math.max(startOfDay, new Date(mountedAt).setMinutes(0, 0, 0) - 3 * ONE_HOUR_MS));
+    return new Date(
+      Math.max(startOfDay, new Date(mountedAt).setMinutes(0, 0, 0) - 3 * ONE_HOUR_MS - SCROLL_LEAD_MS),
+    );
   }, [today, view, mountedAt]);
 
   const frame = useRef<HTMLDivElement>(null);
@@ -251,7 +271,7 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
   const components = useMemo(
     () => ({
       toolbar: CalendarToolbar,
-      eventWrapper: EventFrame as Components<CalendarEvent>['eventWrapper'],
+      eventWrapper: EventFrame as unknown as Components<CalendarEvent>['eventWrapper'],
       day: { header: EmbedDateHeader },
       week: { header: WeekDayHeader },
     }),

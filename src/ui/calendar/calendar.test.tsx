@@ -77,26 +77,34 @@ it('leaves no event in front of another', () => {
   expect(rights).toEqual([...boxes.slice(1).map(({ xOffset }) => Math.round(xOffset)), 100]);
 });
 
-it('draws every event as a line at least, and what follows below it', () => {
-  const pixel = 100 / (24 * 56);
-  const boxes = layOutDay(
-    [
-      [0, 3],
-      [3, 8],
-      [8, 90],
-      [90, 120],
-    ],
-    100 / 1440,
+it.each([
+  {
+    case: 'a short event gets a line, and what follows begins a little late',
+    nowMinute: 600,
+    events: '0-3 3-90 90-120',
+    pixels: '0-16 16-84 84-112',
+  },
+  {
+    case: 'many short events stay near their time',
+    nowMinute: 600,
+    events: '0-3 3-8 8-12 12-90',
+    pixels: '0-16 16-21 21-25 25-84',
+  },
+  {
+    case: 'nothing is drawn after now',
+    nowMinute: 66,
+    events: '0-60 60-63 63-66',
+    pixels: '0-46 46-59 59-62',
+  },
+])('$case', ({ nowMinute, events, pixels }) => {
+  vi.useFakeTimers({ now: at(nowMinute) });
+  const minutes = events.split(' ').map((range) => range.split('-').map(Number) as [number, number]);
+  const inPixels = (edge: number) => Math.round((edge * 24 * 56) / 100);
+  const drawn = layOutDay(minutes, 100 / 1440).map(
+    ({ top, height }) => `${inPixels(top)}-${inPixels(top + height)}`,
   );
-  const inPixels = boxes.map(({ top, height }) =>
-    [top, top + height].map((edge) => Math.round(edge / pixel)),
-  );
-  expect(inPixels).toEqual([
-    [0, 3],
-    [16, 16],
-    [32, 84],
-    [84, 112],
-  ]);
+  vi.useRealTimers();
+  expect(drawn.join(' ')).toBe(pixels);
 });
 
 const day = (index: number) => `2026-03-${String(index).padStart(2, '0')}`;

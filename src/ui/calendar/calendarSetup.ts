@@ -1,9 +1,11 @@
+import { ONE_DAY_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { format, getDay, parse, startOfWeek } from 'date-fns';
 import { enUS } from 'date-fns/locale/en-US';
 import { type DayLayoutFunction, dateFnsLocalizer } from 'react-big-calendar';
 import overlap from 'react-big-calendar/lib/utils/layout-algorithms/overlap';
 import { addLocalDays, formatLocalTime, hostDateKey } from '../time/index.ts';
 import type { CalendarEvent } from './dayEvents.ts';
+import { type Box, makeRoomForLines } from './roomForLines.ts';
 
 /** US English, with weeks from Sunday. */
 export const CALENDAR_LOCALIZER = dateFnsLocalizer({
@@ -89,7 +91,10 @@ export const HOUR_PX = 56;
 export const FIRST_HOUR = new Date(2000, 0, 1, 0, 0, 0);
 export const LAST_HOUR = new Date(2000, 0, 1, 23, 59, 59);
 
-const nineOClock = (milliseconds: number) => new Date(2000, 0, 1, 9, 0, 0, milliseconds);
+/** The grid stops this far above an hour, so that the hour's name shows whole. */
+export const SCROLL_LEAD_MS = 10 * ONE_MINUTE_MS;
+
+const nineOClock = (milliseconds: number) => new Date(2000, 0, 1, 9, 0, 0, milliseconds - SCROLL_LEAD_MS);
 
 /** The grid scrolls when it is given another time: a time of its own for each view brings it back to 09:00. */
 export const VIEW_SCROLL_TIMES: Readonly<Record<TimelineView, Date>> = {
@@ -107,32 +112,18 @@ interface Placed {
   style: Box;
 }
 
-interface Box {
-  top: number;
-  height: number;
-  width: number;
-  xOffset: number;
-}
+const DAY_PX = 24 * HOUR_PX;
+/** One line of text, with the gap below it. */
+const LINE_PERCENT = (100 * 16) / DAY_PX;
+const SHIFT_PERCENT = (100 * 15 * ONE_MINUTE_MS) / ONE_DAY_MS;
 
-/** The least height of an event: one line of text. */
-const LINE_PERCENT = (100 * 16) / (24 * HOUR_PX);
-/** Events that follow each other may overlap by a rounding error. */
-const TOUCH_PERCENT = 0.01;
+export const heightInPixels = ({ height }: Pick<Box, 'height'>): number => (height * DAY_PX) / 100;
 
-/** What follows a short event begins below its line, some pixels late, and ends when it ended. */
-function makeRoomForLines(boxes: readonly Box[]): void {
-  const ends = boxes.map(({ top, height }) => top + height);
-  const starts = boxes.map(({ top }) => top);
-  boxes.forEach((box, index) => {
-    const bottom = box.top + Math.max(box.height, LINE_PERCENT);
-    for (let next = index + 1; next < boxes.length && starts[next] < bottom; next++) {
-      const later = boxes[next];
-      const isBeside = later.xOffset >= box.xOffset + box.width || box.xOffset >= later.xOffset + later.width;
-      if (isBeside || starts[next] < ends[index] - TOUCH_PERCENT || later.top >= bottom) continue;
-      later.top = bottom;
-      later.height = Math.max(0, ends[next] - bottom);
-    }
-  });
+/** Where the present moment lies in the event's column; the day's end for one that isn't over. */
+function limitOf({ event, style }: Placed, nowMs: number): number {
+  const sinceEndMs = nowMs - event.end.getTime();
+  if (sinceEndMs < -ONE_MINUTE_MS) return 100;
+  return Math.min(100, style.top + style.height + (100 * Math.max(0, sinceEndMs)) / ONE_DAY_MS);
 }
 
 /** Side by side from the first minute in which two events overlap, and none in front of another's text. */
@@ -147,7 +138,9 @@ export const dayEventLayout: DayLayoutFunction<CalendarEvent> = (args) => {
       if (left.xOffset < right.xOffset) left.width = Math.min(left.width, right.xOffset - left.xOffset);
     }
   });
-  makeRoomForLines(boxes);
+  const nowMs = Date.now();
+  const limits = new Map(placed.map((each) => [each.style, limitOf(each, nowMs)]));
+  makeRoomForLines(boxes, { line: LINE_PERCENT, shift: SHIFT_PERCENT, limitOf: (box) => limits.get(box)! });
   return placed as unknown as ReturnType<DayLayoutFunction<CalendarEvent>>;
 };
 

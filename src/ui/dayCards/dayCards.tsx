@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import type { BlockRow } from '../../bridge/storeRows.ts';
 import { blockLabel, EmptyDayBlocks } from '../blocks/index.ts';
 import { isHttpUrl } from '../browsers/index.ts';
-import { Button, Card, FailedRead } from '../kit/index.ts';
+import { Button, Card, FailedRead, Placeholder } from '../kit/index.ts';
 import { openPage } from '../openPage.ts';
 import { SiteIcon } from '../siteIcons/index.ts';
 import { formatSeconds, hostFromUrl } from '../surfaces/index.ts';
@@ -39,13 +39,14 @@ export function DayCard({ caption, request, onViewAll, children }: DayCardProps)
   );
 }
 
-const NothingYet = () => <p className="text-soft">Nothing tracked yet today.</p>;
+const NothingYet = ({ summary }: { summary: Request<DaySummary> }) =>
+  summary.answer ? <p className="text-soft">Nothing tracked yet today.</p> : <Placeholder className="h-5" />;
 
 export function TopAppsCard({ summary }: { summary: Request<DaySummary> }) {
   const surfaces = summary.answer?.topSurfaces ?? [];
   return (
     <DayCard caption="Top apps & websites" request={summary}>
-      {surfaces.length === 0 && <NothingYet />}
+      {surfaces.length === 0 && <NothingYet summary={summary} />}
       <ul className="flex flex-col gap-2">
         {surfaces.map(({ key, label, color, seconds, frac }) => (
           <li key={key}>
@@ -72,7 +73,7 @@ export function TimeByCategoryCard({ summary }: { summary: Request<DaySummary> }
   return (
     <DayCard caption="Time by category" request={summary}>
       {categories.length === 0 ? (
-        <NothingYet />
+        <NothingYet summary={summary} />
       ) : (
         <>
           <div aria-hidden className="flex h-2.5 gap-px overflow-hidden rounded-full">

@@ -1,8 +1,10 @@
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import { useDayBlocks } from '../blocks/index.ts';
 import { endOfLocalDay } from '../time/index.ts';
 import { readSpans, summarizeDaySpans } from '../timeline/index.ts';
 import { useRequest } from '../useRequest.ts';
+
+const VISITS_POLL_MS = 30_000;
 
 /** Where a day's time went and what was held back on it. A day whose rows changed is read again. */
 export function useDaySummary(
@@ -17,8 +19,22 @@ export function useDaySummary(
     return summarizeDaySpans(spans, topSurfaces);
   };
   const summary = useRequest(`${userId} ${dayStartMs}`, read, { refreshKey: daySig });
+  useEffect(() => whileDayRuns(dayStartMs, summary.refresh), [dayStartMs, summary.refresh]);
   const blocks = useDayBlocks(dayKey, userId, daySig);
   return useMemo(() => ({ summary, blocks }), [summary, blocks]);
+}
+
+/** Visits are stored long before they are named and change a row, and nothing tells of them. */
+function whileDayRuns(dayStartMs: number, refresh: () => void): () => void {
+  const refreshWhenSeen = () => {
+    if (!document.hidden && Date.now() < endOfLocalDay(dayStartMs)) refresh();
+  };
+  const timer = setInterval(refreshWhenSeen, VISITS_POLL_MS);
+  document.addEventListener('visibilitychange', refreshWhenSeen);
+  return () => {
+    clearInterval(timer);
+    document.removeEventListener('visibilitychange', refreshWhenSeen);
+  };
 }
 
 /** Seconds of the live task that no span holds yet. */

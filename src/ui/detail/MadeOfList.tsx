@@ -27,12 +27,12 @@ export function MadeOfList(props: MadeOfListProps) {
   const { block, tasks, canRename } = props;
   const [unfolded, setUnfolded] = useState(false);
   const [editing, setEditing] = useState<number | null>(null);
-  const [given, setGiven] = useState<ReadonlyMap<number, string>>(new Map());
+  const [given, setGiven] = useState<ReadonlyMap<string, string>>(new Map());
 
   const rename = async (index: number, name: string) => {
     setEditing(null);
     if (await renameRows(renameTargets(block, tasks[index].title), name)) {
-      setGiven((names) => new Map(names).set(index, name));
+      setGiven((names) => new Map(names).set(tasks[index].title, name));
     }
   };
 
@@ -43,7 +43,7 @@ export function MadeOfList(props: MadeOfListProps) {
     <TaskRowItem
       key={task.title}
       task={task}
-      name={given.get(index) ?? task.title}
+      name={given.get(task.title) ?? task.title}
       ticket={props.ticketOf(task.title)?.item_key}
       focus={props.focusTask === null ? undefined : props.focusTask === index}
       canRename={canRename && isMainTask(task)}

@@ -15,6 +15,7 @@ import { type BlockContent, isMainTask, useBlockContent, useDetailEvents } from 
 
 const STRETCH_NAME_MAX = 80;
 const TASK_NAME_MAX = 200;
+const RENAMING_COMES_LATER = 'You can rename it once it is final, after your next break of ten minutes.';
 
 export interface TaskBlockDetailProps {
   block: TimelineBlock;
@@ -238,20 +239,22 @@ function stateChip(block: TimelineBlock): string | undefined {
 
 function Heading(props: { block: TimelineBlock; subtasks: readonly BlockSubtask[]; readOnly: boolean }) {
   const { block, subtasks, readOnly } = props;
-  const [given, setGiven] = useState<string>();
+  // Shown until the renamed rows have come back.
+  const [given, setGiven] = useState<{ from: string; name: string }>();
   const [editing, setEditing] = useState(false);
-  const title = given ?? block.title;
+  const title = given?.from === block.title ? given.name : block.title;
   const ids = inferredEventIds(block);
   const canRename = !readOnly && (Boolean(block.edit) || ids.length > 0);
   const label = block.edit ? 'Rename this stretch' : 'Rename this task';
   const chip = stateChip(block);
+  const isUnfinished = block.is_live || block.is_settling;
 
   const rename = async (name: string) => {
     setEditing(false);
     const mainTasks = subtasks.filter(isMainTask);
     const soleIds = mainTasks.length === 1 ? renameTargets(block, mainTasks[0].title) : [];
     const renamed = block.edit ? await renameStretch(block.edit, name, soleIds) : await renameRows(ids, name);
-    if (renamed) setGiven(name);
+    if (renamed) setGiven({ from: block.title, name });
   };
 
   return (
@@ -271,7 +274,10 @@ function Heading(props: { block: TimelineBlock; subtasks: readonly BlockSubtask[
         <IconButton size="small" label={label} icon={<Pencil />} onClick={() => setEditing(true)} />
       )}
       {chip && (
-        <span className="ml-auto shrink-0 rounded-full border border-line px-2 py-0.5 text-12 text-soft">
+        <span
+          title={isUnfinished && !canRename && !readOnly ? RENAMING_COMES_LATER : undefined}
+          className="ml-auto shrink-0 rounded-full border border-line px-2 py-0.5 text-12 text-soft"
+        >
           {chip}
         </span>
       )}

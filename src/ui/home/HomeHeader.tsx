@@ -36,12 +36,21 @@ function latestRow(rows: readonly TaskRow[]): TaskRow | undefined {
 interface HomeHeaderProps {
   live: TaskRow | null;
   rows: readonly TaskRow[];
+  /** The rows could not be read: that there are none says nothing. */
+  rowsFailed?: boolean;
   /** Absent until the day's spans were read; null when they could not be. */
   workSeconds: number | null | undefined;
 }
 
+function whyNoTask({ rowsFailed, workSeconds }: HomeHeaderProps): string {
+  if (rowsFailed || workSeconds === null) return "Can't be read right now";
+  if (workSeconds === undefined) return '';
+  return workSeconds > 0 ? 'Your first task gets its name in a few minutes' : 'Nothing tracked yet';
+}
+
 /** What the person is on, and how much of today went to work. */
-export const HomeHeader = memo(function HomeHeader({ live, rows, workSeconds }: HomeHeaderProps) {
+export const HomeHeader = memo(function HomeHeader(props: HomeHeaderProps) {
+  const { live, rows, workSeconds } = props;
   const task = live ?? latestRow(rows);
   return (
     <Card className="flex items-center gap-6 px-5 py-4">
@@ -60,7 +69,7 @@ export const HomeHeader = memo(function HomeHeader({ live, rows, workSeconds }: 
             <span className="tabular shrink-0 text-soft">{formatElapsed(rowActiveSeconds(task))}</span>
           </p>
         ) : (
-          <p className="flex h-7 items-center text-15 text-soft">Nothing tracked yet</p>
+          <p className="flex h-7 items-center text-15 text-soft">{whyNoTask(props)}</p>
         )}
       </div>
       <div className="shrink-0 text-right">

@@ -18,7 +18,7 @@ import { useLayoutModals } from '../navigation/index.ts';
 import { openPage } from '../openPage.ts';
 import { COMMUNITY_LINK, FOUNDER_CALL_LINK } from '../product/index.ts';
 import { SetupCard } from '../setup/index.ts';
-import { useAuthState } from '../state/index.ts';
+import { useAuthState, useTaskEventsState } from '../state/index.ts';
 import { type TimelineBlock, useDayTimeline, useEmptyTimelineHint } from '../timeline/index.ts';
 import { HomeHeader } from './HomeHeader.tsx';
 import { ProfileCard } from './ProfileCard.tsx';
@@ -44,6 +44,7 @@ function HomeFooterPills() {
 /** The first thing that a person sees: what they are on, and their day so far. */
 export function HomePage() {
   const { user } = useAuthState();
+  const { failed: rowsFailed } = useTaskEventsState();
   const today = useToday();
   const timezone = useTimezone();
   const day = useDayTimeline(today, 'day');
@@ -70,7 +71,7 @@ export function HomePage() {
     figures && figures.activeSeconds + liveExtraSeconds(figures.lastMs, day.liveStartMs, day.liveEndMs);
 
   return (
-    <div className="mx-auto flex min-h-full max-w-275 flex-col gap-4 px-8 pt-2 pb-8">
+    <div className="mx-auto flex h-full max-w-275 flex-col gap-4 px-8 pt-2 pb-4 *:shrink-0">
       <header className="flex min-h-9 items-center gap-3">
         <h1 className="truncate font-semibold text-20">
           Welcome back, {accountDisplayName(user?.user_metadata?.full_name, user?.email, 'there')}.
@@ -80,12 +81,17 @@ export function HomePage() {
       <ReadFailure />
       <SetupCard />
       <ProfileCard />
-      <HomeHeader live={day.live} rows={day.landed} workSeconds={summary.failed ? null : workSeconds} />
-      <div className="grid flex-1 grid-cols-[minmax(0,1fr)_300px] gap-4">
+      <HomeHeader
+        live={day.live}
+        rows={day.landed}
+        rowsFailed={rowsFailed}
+        workSeconds={summary.failed ? null : workSeconds}
+      />
+      <div className="grid min-h-56 grow basis-0 grid-cols-[minmax(0,1fr)_300px] grid-rows-[minmax(0,1fr)] gap-4">
         <section
           data-tour="timeline"
           aria-label="Today's timeline"
-          className="flex min-h-120 flex-col rounded-card border border-line bg-card p-4"
+          className="flex flex-col rounded-card border border-line bg-card p-4"
         >
           <div className="min-h-0 grow basis-0">
             <TaskCalendar
@@ -97,6 +103,7 @@ export function HomePage() {
               landedTasks={day.landed}
               stretchCanvas={fetchStretches}
               onSelectBlock={openBlock}
+              openBlockKey={detailOpen ? selected?.key : undefined}
             />
           </div>
           {showHint && (
@@ -105,11 +112,11 @@ export function HomePage() {
             </p>
           )}
         </section>
-        <div className="flex flex-col gap-4">
+        <aside aria-label="Today's figures" className="side-cards">
           <TopAppsCard summary={summary} />
           <TimeByCategoryCard summary={summary} />
           <DistractionsBlockedCard blocks={blocks} onViewAll={() => setBlocksOpen(true)} />
-        </div>
+        </aside>
       </div>
       <TaskBlockDetailDialog block={selected} open={detailOpen} onOpenChange={setDetailOpen} />
       {blocksOpen && (

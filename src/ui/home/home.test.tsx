@@ -32,6 +32,15 @@ it.each([
   expect([screen.getByText(caption), screen.getByTitle(title)]).toHaveLength(2);
 });
 
+it.each([
+  { workSeconds: 0, told: 'Nothing tracked yet' },
+  { workSeconds: 200, told: 'Your first task gets its name in a few minutes' },
+  { workSeconds: 0, rowsFailed: true, told: "Can't be read right now" },
+])('says "$told" in place of a task', ({ told, ...props }) => {
+  render(<HomeHeader live={null} rows={[]} {...props} />);
+  screen.getByText(told);
+});
+
 const question = (id: string, op: string, more = {}) => ({
   id,
   op,

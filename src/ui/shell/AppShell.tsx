@@ -94,7 +94,7 @@ export function AppShell() {
       {!collapsed && (
         <Sidebar onOpenModal={modals.openModal} onCollapse={IS_WINDOWS ? toggleCollapsed : undefined} />
       )}
-      <div className="relative h-full min-w-0 flex-1">
+      <div className="relative flex h-full min-w-0 flex-1 flex-col">
         <div aria-hidden className="drag absolute inset-x-0 top-0 h-10" />
         {collapsed && (
           <IconButton

@@ -149,10 +149,10 @@ export function LoginItemsBanner() {
   return (
     <div
       role="alert"
-      className="no-drag absolute top-3 left-1/2 z-20 flex -translate-x-1/2 animate-appear items-center gap-3 rounded-card border border-line bg-float py-2 pr-2 pl-3 shadow-float"
+      className="flex shrink-0 animate-appear items-center gap-3 border-line border-t bg-side py-2 pr-4 pl-8"
     >
       <TriangleAlert aria-hidden className="size-4 shrink-0 text-warn" />
-      <span>
+      <span className="flex-1">
         Workmosaic can't start after a restart. Approve it in {LOGIN_ITEMS_LABEL} to keep your timeline
         complete.
       </span>

@@ -56,6 +56,18 @@ it.each([
   expect(told(buildDayBlocks(runs, [plan, numbers], groups))).toEqual(blocks);
 });
 
+it('names no piece of a stretch after the work of the live row that cuts it', () => {
+  const live = aRow('Sales meeting', '08:50', '10:00', { is_live: true });
+  const after = aRow('Mostly Email', '10:00', '10:20');
+  const ids = [numbers.id, live.id, after.id];
+  const groups = [{ name: 'Selling', rowIds: ids }];
+  expect(told(buildDayBlocks([aRun('Sales meeting', ...ids)], [numbers, live, after], groups))).toEqual([
+    '08:20-08:50 Budget numbers',
+    '08:50-10:00 Sales meeting',
+    '10:00-10:20 Mostly Email',
+  ]);
+});
+
 it('draws only the days asked for, in order', () => {
   const tomorrow = { ...numbers, local_date: '2026-03-05' };
   const blocks = (...days: string[]) => told(buildRangeBlocks({}, [tomorrow, plan], days, 'UTC'));

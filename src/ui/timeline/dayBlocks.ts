@@ -27,16 +27,41 @@ interface RowName {
   groupIndex?: number;
 }
 
-function nameRows(runs: readonly DayRun[], groups: readonly (StretchGroup | null)[]): Map<string, RowName> {
+/**
+ * The live row keeps its own name, and so may cut a stretch in two. The stretch's name then goes only to a piece that
+ * holds some of its largest task.
+ */
+function namedIds(
+  ids: readonly string[],
+  rows: ReadonlyMap<string, TaskRow>,
+  live?: TaskRow,
+): readonly string[] {
+  if (!live) return ids;
+  const held = ids.flatMap((id) => rows.get(id) ?? []);
+  const before = held.filter((row) => row !== live && row.occurred_at < live.occurred_at);
+  const after = held.filter((row) => row !== live && row.occurred_at >= live.occurred_at);
+  if (before.length === held.length || after.length === held.length) return ids;
+  const largest = firstRealTitle({ multitasks: titleShares(held) });
+  return [before, after]
+    .filter((piece) => piece.some(({ title }) => title === largest))
+    .flatMap((piece) => piece.map(({ id }) => id));
+}
+
+function nameRows(
+  runs: readonly DayRun[],
+  groups: readonly (StretchGroup | null)[],
+  rows: ReadonlyMap<string, TaskRow>,
+): Map<string, RowName> {
   const names = new Map<string, RowName>();
+  const live = [...rows.values()].find((row) => row.is_live);
   groups.forEach((group, groupIndex) => {
     if (!group?.name || group.name === MIXED_TITLE) return;
-    for (const id of group.rowIds) names.set(id, { name: group.name, groupIndex });
+    for (const id of namedIds(group.rowIds, rows, live)) names.set(id, { name: group.name, groupIndex });
   });
   for (const run of runs) {
     const name = run.dominant || run.name;
     if (MULTITASK_SKIP_PATTERN.test(name)) continue;
-    for (const id of run.rowIds) if (!names.has(id)) names.set(id, { name });
+    for (const id of namedIds(run.rowIds, rows, live)) if (!names.has(id)) names.set(id, { name });
   }
   return names;
 }
@@ -48,8 +73,8 @@ export function buildDayBlocks(
   groups: readonly (StretchGroup | null)[] = [],
   dayKey?: string,
 ): TimelineBlock[] {
-  const names = nameRows(runs, groups);
   const storedRows = new Map(rows.filter((row) => row.id).map((row) => [row.id, row]));
+  const names = nameRows(runs, groups, storedRows);
   const relabelled = rows.map((row) => {
     const name = row.is_live ? undefined : names.get(row.id)?.name;
     return name === undefined || name === row.title ? row : { ...row, title: name };
@@ -74,7 +99,7 @@ export function buildDayBlocks(
       !block.is_shared &&
       !block.is_user &&
       rowsTitled(block.title).length === 0;
-    if (isNamedByRun && realTitle) block.title = realTitle;
+    if (isNamedByRun) block.title = realTitle ?? block.multitasks[0].title;
 
     const shown = [rowsTitled(block.title), rowsTitled(realTitle), events].find((some) => some.length > 0);
     block.surfaces = collectSurfaces(shown ?? []);

@@ -107,7 +107,8 @@ export function spanRibbonSegments(
       key: lane.key,
       leftPct: clamp(((lane.first_opened_at - startMs) / windowMs) * 100, 0, 100 - widthPct),
       widthPct,
-      color: surfaceColor(lane.surfaceKey),
+      // The legend has one colour for all that is of no category.
+      color: CATEGORY_COLORS[categorizeSurface(lane.surfaceKey) ?? 'other'],
       surface: surfaceLabel(lane.surfaceKey),
       category: categoryLabelOf(lane.surfaceKey),
       activeSeconds: lane.active_seconds,

@@ -149,6 +149,7 @@ export function Calendar() {
           onCopyDay={copyDay}
           onCopyWeek={onCopyWeek}
           onSelectBlock={openBlock}
+          openBlockKey={open === 'detail' ? selected?.key : undefined}
           sidePanel={view === 'day' ? panel : undefined}
         />
       </div>

@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { EmptyDayBlocks } from '../blocks/index.ts';
-import { BlockedRow, DayCard, liveExtraSeconds, useDaySummary } from '../dayCards/index.ts';
+import { BlockedRow, DayCard, liveExtraSeconds, TopAppsCard, useDaySummary } from '../dayCards/index.ts';
 import { DoneIcon, doneEntryMinute, sortDoneEntries, threadLabel, useDayDoneEntries } from '../done/index.ts';
 import { Card, FailedRead, Placeholder } from '../kit/index.ts';
 import { formatSeconds } from '../surfaces/index.ts';
@@ -31,7 +31,7 @@ export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDa
   const { answer: summary, failed, refresh } = day.summary;
   const { answer: blocks = [] } = day.blocks;
   return (
-    <aside aria-label="The day's figures" className="flex w-72 shrink-0 flex-col gap-4 overflow-y-auto pb-4">
+    <aside aria-label="The day's figures" className="side-cards w-64 shrink-0 xl:w-74.5">
       {summary ? (
         <>
           <WorkHoursCard summary={summary} liveStartMs={liveStartMs} liveEndMs={liveEndMs} />
@@ -41,7 +41,7 @@ export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDa
             isToday={Date.now() < endOfLocalDay(dayStartMs)}
             onViewAll={props.onViewAllWork}
           />
-          <TopSurfaces surfaces={summary.topSurfaces} />
+          {summary.topSurfaces.length > 0 && <TopAppsCard summary={day.summary} />}
           <DayCard
             caption="Distractions blocked"
             request={day.blocks}
@@ -126,36 +126,6 @@ export function DayPanelWorkDone(props: {
               </button>
             </li>
           ))}
-      </ul>
-    </DayCard>
-  );
-}
-
-function TopSurfaces({ surfaces }: { surfaces: DaySummary['topSurfaces'] }) {
-  if (surfaces.length === 0) return null;
-  return (
-    <DayCard caption="Top apps & websites">
-      <ul className="-mx-2 flex flex-col gap-0.5">
-        {surfaces.map(({ key, label, color, seconds, frac }) => (
-          <li key={key} className="relative flex h-7 items-center gap-2 px-2">
-            <span
-              aria-hidden
-              className="absolute inset-y-0.5 left-0 rounded-control opacity-20"
-              style={{ width: `${frac * 100}%`, background: color }}
-            />
-            <span
-              aria-hidden
-              className="relative size-2 shrink-0 rounded-full"
-              style={{ background: color }}
-            />
-            <span className="relative truncate" title={label}>
-              {label}
-            </span>
-            <span className="tabular relative ml-auto shrink-0 text-12 text-soft">
-              {formatSeconds(seconds)}
-            </span>
-          </li>
-        ))}
       </ul>
     </DayCard>
   );
