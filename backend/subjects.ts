@@ -1,5 +1,6 @@
 import { cutText, withoutWww } from '@workmosaic/shared';
 import { z } from 'zod';
+import { asPrompts, windowTextOf } from './windowText.ts';
 
 /**
  * What the program sends about one visit, or about one call with everything shown during it.
@@ -31,6 +32,8 @@ export interface Subject {
   shown: string;
   /** The person's own words to an agent, where they are what is shown. */
   asked: string | null;
+  /** The last thing that the person wrote there, or else that the window showed. */
+  quote: string | null;
 }
 
 const EDITORS =
@@ -59,6 +62,11 @@ const KINDS: readonly { name: string; places: RegExp }[] = [
   { name: 'Watching YouTube', places: /^youtube\.com$/i },
 ];
 
+/** Kinds of place where each conversation is a piece of work, once its text says that it is more than a glance. */
+const CHATS = /messages$/i;
+const CONVERSATION_KIND = / \((channel|dm|group dm|private)\)$/i;
+const NOTE_VAULT = / - [^-]+ - Obsidian v?[\d.]+$/;
+
 const CODE_SITES = /^(github\.com|gitlab\.com|bitbucket\.org)$/;
 /** First parts of a code site's path that name no owner of a project. */
 const CODE_SITE_SECTIONS = /^(settings|notifications|orgs|marketplace|topics|features|dashboard|account|-)$/;
@@ -75,6 +83,7 @@ const PROGRAM_NAMES: Readonly<Record<string, string>> = {
   notepad: 'Notepad',
   windowsterminal: 'Terminal',
   'ms-teams': 'Microsoft Teams',
+  'whatsapp.root': 'WhatsApp',
   'zoom.us': 'Zoom',
 };
 
@@ -120,14 +129,21 @@ function programName(app: string): string {
 
 function appSubject({ app = '', title, surface_text }: Artifact): Subject {
   const place = programName(app) || 'Application';
-  const parts = titleParts(title, app);
+  const parts = titleParts(title?.replace(NOTE_VAULT, ''), app);
   const general = place;
+  const isCoding = EDITORS.test(app) || TERMINALS.test(app);
+  const read = isCoding ? null : windowTextOf(surface_text, app);
+  const quote = read?.typed.at(-1) ?? read?.shown.at(-1);
   const kind = KINDS.find(({ places }) => places.test(app));
-  if (kind) return subject({ general: kind.name, place, shown: parts[0] });
+  if (kind) {
+    const conversation = CHATS.test(kind.name) ? parts[0]?.replace(CONVERSATION_KIND, '') : undefined;
+    const own = conversation && conversation !== place ? `${conversation} on ${place}` : undefined;
+    return subject({ own, general: kind.name, startsOwn: read !== null, place, shown: parts[0], quote });
+  }
   if (PASSING_APPS.test(app)) return subject({ general, place, shown: parts[0], passesBy: true });
 
-  const asked =
-    parts.length === 0 && !surface_text?.startsWith(`${app} — `) ? askedIn(surface_text) : undefined;
+  const prompts = read ? asPrompts(read) : surface_text;
+  const asked = parts.length === 0 && !prompts?.startsWith(`${app} — `) ? askedIn(prompts) : undefined;
   if (asked) {
     const { name, words, project } = asked;
     const where = project ? `${place} (${project})` : place;
@@ -149,14 +165,14 @@ function appSubject({ app = '', title, surface_text }: Artifact): Subject {
     });
   }
   const document = documentName(parts);
-  return subject({ own: document, general, startsOwn: true, place, shown: document });
+  return subject({ own: document, general, startsOwn: true, place, shown: document, quote });
 }
 
-function pageSubject({ title }: Artifact, url: URL): Subject {
+function pageSubject({ title, surface_text }: Artifact, url: URL): Subject {
   const host = withoutWww(url.hostname);
   const site = siteName(host, title);
   const parts = titleParts(title, site);
-  const page = { place: site, shown: parts[0] };
+  const page = { place: site, shown: parts[0], quote: windowTextOf(surface_text, site)?.typed.at(-1) };
   const kind = KINDS.find(({ places }) => places.test(host));
   if (kind) return subject({ ...page, general: kind.name });
   if (SEARCHES.test(host)) return subject({ ...page, general: 'Searching the web', passesBy: true });
@@ -184,6 +200,7 @@ function subject(
     startsOwn?: boolean;
     passesBy?: boolean;
     asked?: string;
+    quote?: string;
   },
 ): Subject {
   return {
@@ -193,6 +210,7 @@ function subject(
     ...given,
     own: given.own ? shorten(given.own) : null,
     shown: given.shown ? shorten(given.shown) : '',
+    quote: given.quote ? shorten(given.quote) : null,
   };
 }
 

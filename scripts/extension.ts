@@ -1,17 +1,25 @@
+import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { parseArgs } from 'node:util';
 import { ScriptedExtension, type Visit } from '../src/localServer/testing/scriptedExtension.ts';
+import { controlAddress, readControlPlace } from '../src/platform/workbench/control/controlServer.ts';
+import { starterBrowser } from '../src/platform/workbench/starterApplications.ts';
+import { controlPageAt } from './tools/controlPage.ts';
 
 /** Plays the browser extension against the running program: `npm run extension -- --browser Firefox`. */
-const HELP = `Type an address and a title to open a page; the visit is reported when you open the next one.
+const HELP = `Type an address and a title to open a page; the visit is reported when you open the next one,
+or bring another application to the front.
   https://docs.example.com/plan Quarterly plan
   leave                        end the visit
+  write Looks good to me       type a line on the open page
+  click Send                   click a control of the open page
   block https://news.example   report a blocked page
   unblock                      spend one of the day's unblocks
   quit`;
 
+const DEFAULT_BROWSER = 'Google Chrome';
 const { values } = parseArgs({
-  options: { browser: { type: 'string', default: 'Google Chrome' }, port: { type: 'string' } },
+  options: { browser: { type: 'string', default: DEFAULT_BROWSER }, port: { type: 'string' } },
 });
 
 const extension = await ScriptedExtension.connect({
@@ -27,10 +35,24 @@ let page: Omit<Visit, 'endMs'> | null = null;
 
 async function leavePage(): Promise<void> {
   if (!page) return;
-  const endMs = Date.now();
-  await extension.visit({ ...page, endMs });
-  console.log(`Reported ${Math.round((endMs - page.startMs) / 1000)} s on ${page.url}`);
+  const visit = { ...page, endMs: Date.now() };
   page = null;
+  await extension.visit(visit);
+  console.log(`Reported ${Math.round((visit.endMs - visit.startMs) / 1000)} s on ${visit.url}`);
+}
+
+const place = readControlPlace(
+  process.env.WORKBENCH_DATA ?? join(import.meta.dirname, '..', '.data', 'workbench'),
+);
+const computer = controlPageAt(controlAddress(place.port, place.key));
+
+/** A page is read in the browser, and only while that is in front: else two things would count at once. */
+async function showInBrowser(shown: NonNullable<typeof page>): Promise<void> {
+  const { os } = await computer.waitFor(() => true);
+  const name = values.browser === DEFAULT_BROWSER ? starterBrowser(os) : values.browser;
+  await computer.act({ do: 'front', application: { name, title: shown.title } });
+  await computer.waitFor(({ front }) => front !== name || page !== shown);
+  if (page === shown) await leavePage();
 }
 
 extension.onMessage(({ event, payload }) => {
@@ -49,11 +71,16 @@ for await (const line of createInterface({ input: process.stdin })) {
   if (word === 'quit') break;
   if (word === 'block' && URL.canParse(rest[0])) await extension.block(rest[0]);
   else if (word === 'unblock') await extension.spendUnblock();
+  else if (word === 'write' && page) await extension.act(page, { typed: rest.join(' ') }, Date.now());
+  else if (word === 'click' && page) await extension.act(page, { clicked: rest.join(' ') }, Date.now());
   else if (word === 'leave') await leavePage();
   else if (URL.canParse(word)) {
     await leavePage();
     page = { url: word, title: rest.join(' '), startMs: Date.now() };
+    // The desktop program has no played computer.
+    showInBrowser(page).catch(() => undefined);
   } else if (word) console.log(HELP);
 }
 await leavePage();
 await extension.disconnect();
+process.exit();

@@ -127,5 +127,7 @@ function describe(members: readonly Visit[]): string {
   if (asked) return `${asked.place}: “${asked.shown}”`;
   const listed = (field: 'place' | 'shown') =>
     [...new Set(subjects.map((subject) => subject[field]))].filter(Boolean).slice(0, MAX_LISTED).join(', ');
-  return [listed('place'), listed('shown')].filter(Boolean).join(': ');
+  const inFront = [listed('place'), listed('shown')].filter(Boolean).join(': ');
+  const quote = subjects.find((subject) => subject.quote)?.quote;
+  return quote ? `${inFront} — “${quote}”` : inFront;
 }

@@ -2,7 +2,9 @@ import { join } from 'node:path';
 import { ONE_MINUTE_MS, shiftDateKey } from '@workmosaic/shared';
 import { createInstaller } from '../../src/platform/workbench/installedApplications.ts';
 import { promptAgent } from '../../src/platform/workbench/playedAgents.ts';
+import { commitAndPush } from '../../src/platform/workbench/playedRepositories.ts';
 import { type DesktopApplication, ScriptedDesktop } from '../../src/platform/workbench/scriptedDesktop.ts';
+import { openConversation, receiveLine, typeLine } from '../../src/platform/workbench/windows/playedApps.ts';
 import { formatDayInTz } from '../../src/utils/dayInTz.ts';
 import { JumpingClock } from '../../src/utils/testing/jumpingClock.ts';
 import { type BackendAddress, Network } from './network.ts';
@@ -161,12 +163,14 @@ export class DayPlayer {
   async happen(event: Happening): Promise<unknown> {
     const { desktop } = this;
     const { input, focus, visit, lock, sleep, call, playing } = event;
-    if (focus || visit || lock || sleep || event.account) await this.endVisit();
+    if (focus || event.conversation || visit || lock || sleep || event.account) await this.endVisit();
     if (event.account !== undefined) await this.switchAccount(event.account);
     if (input !== undefined) desktop.setAtKeyboard(input);
     if (focus) this.bringToFront({ name: focus.app, title: focus.title, pid: focus.pid });
     if (visit) this.beginVisit(visit);
+    await this.converse(event);
     if (event.prompt) promptAgent({ os: desktop.os, home: this.home }, event.prompt, this.clock.now());
+    if (event.push) commitAndPush(this.home, event.push, this.clock.now());
     if (lock !== undefined) desktop.setLocked(lock);
     if (sleep !== undefined) desktop.setAsleep(sleep);
     if (call !== undefined) this.giveOnlyTo(call, 'holdsMicrophone', 'audible');
@@ -185,6 +189,24 @@ export class DayPlayer {
   private bringToFront({ name, title, pid }: { name: string; title?: string; pid?: number }): void {
     this.behindBrowser = null;
     this.desktop.bringToFront({ name, ...(title !== undefined && { title }), ...(pid && { pid }) });
+  }
+
+  /** What is read and written in the window in front, or on the page. */
+  private async converse({ conversation, window, click, write, receive }: Happening): Promise<void> {
+    const { desktop, visit, program } = this;
+    if (conversation) {
+      this.behindBrowser = null;
+      openConversation(desktop, conversation);
+    }
+    if (window && desktop.front) desktop.place({ name: desktop.front.name, ...window });
+    if (visit) {
+      if (click) await program?.reportAction(visit, { clicked: click });
+      if (write) await program?.reportAction(visit, { typed: write });
+      if (receive) await program?.reportAction(visit, { received: receive });
+    } else {
+      if (write) typeLine(desktop, write);
+      if (receive) receiveLine(desktop, receive);
+    }
   }
 
   private giveOnlyTo(application: string | false, ...what: ('audible' | 'holdsMicrophone')[]): void {

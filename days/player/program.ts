@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { SignInResult } from '../../src/bridge/channels/auth.ts';
-import { ScriptedExtension } from '../../src/localServer/testing/scriptedExtension.ts';
+import { type PageAction, ScriptedExtension } from '../../src/localServer/testing/scriptedExtension.ts';
 import { type RunningProgram, startWorkmosaic } from '../../src/main/start.ts';
 import { createFakePlatform } from '../../src/platform/fake/createFakePlatform.ts';
 import type { MenuItem, Platform } from '../../src/platform/platform.ts';
@@ -139,17 +139,30 @@ export class PlayedProgram {
   /** A browser's extension reports a visit that has just ended. */
   async reportVisit(browser: string, visit: Parameters<ScriptedExtension['visit']>[0]): Promise<void> {
     const extension = await this.extensionOf(browser);
+    await this.untilTakenIn('onActivityEntry', () => extension.visit(visit));
+  }
+
+  /** A browser's extension reports what has just happened on a page. */
+  async reportAction(page: { browser: string; url: string; tab: number }, action: PageAction): Promise<void> {
+    const extension = await this.extensionOf(page.browser);
+    await this.untilTakenIn('onActivityDelta', () => extension.act(page, action, this.needs.clock.now()));
+  }
+
+  /** Sockets answer nothing, so a report is awaited where the program takes it in. */
+  private async untilTakenIn(
+    intake: 'onActivityEntry' | 'onActivityDelta',
+    send: () => unknown,
+  ): Promise<void> {
     const { taskInference } = this.services;
     if (!taskInference) return;
-    // Sockets answer nothing, so the entry is awaited where the program takes it in.
     await new Promise<void>((arrived) => {
-      const take = taskInference.onActivityEntry;
-      taskInference.onActivityEntry = (entry) => {
-        taskInference.onActivityEntry = take;
-        take.call(taskInference, entry);
+      const take = taskInference[intake];
+      taskInference[intake] = (report) => {
+        taskInference[intake] = take;
+        take.call(taskInference, report);
         arrived();
       };
-      void extension.visit(visit);
+      void send();
     });
   }
 

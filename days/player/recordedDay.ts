@@ -2,6 +2,8 @@ import { readFileSync } from 'node:fs';
 import { ONE_DAY_MS } from '@workmosaic/shared';
 import { z } from 'zod';
 import { PLAYED_AGENTS } from '../../src/platform/workbench/playedAgents.ts';
+import { REPOSITORY_NAME } from '../../src/platform/workbench/playedRepositories.ts';
+import { READ_FAULTS } from '../../src/platform/workbench/scriptedDesktop.ts';
 
 const SECOND_MS = 1000;
 
@@ -25,6 +27,22 @@ const focus = z.object({
   pid: z.number().int().positive().optional(),
 });
 
+const conversation = z.strictObject({
+  app: z.string().min(1),
+  name: z.string(),
+  lines: z.array(z.string()).optional(),
+});
+
+const window = z
+  .strictObject({
+    text: z.array(z.string()),
+    sidebar: z.array(z.string()),
+    draft: z.string(),
+    account: z.string().min(1),
+    readFault: z.enum(READ_FAULTS),
+  })
+  .partial();
+
 const visit = z.object({
   browser: z.string().min(1).default('Google Chrome'),
   tab: z.number().int().default(1),
@@ -42,6 +60,12 @@ const prompt = z.strictObject({
   text: z.string().min(1),
 });
 
+const push = z.strictObject({
+  repository: z.string().regex(REPOSITORY_NAME, 'must be an owner and a name, such as "acme/webapp"'),
+  branch: z.string().min(1).default('main'),
+  commits: z.array(z.string().min(1)).min(1),
+});
+
 const happenings = {
   /** The person keeps typing from then on, or stops. */
   input: z.boolean(),
@@ -51,6 +75,18 @@ const happenings = {
   visit,
   /** Sent to a coding agent, which writes it into its transcript. */
   prompt,
+  /** A chat or a note is opened, and its application comes to the front. */
+  conversation,
+  /** What the window in front shows from now on. */
+  window,
+  /** The control that the person clicks on the page in front. */
+  click: z.string().min(1),
+  /** A line that the person writes in the application or on the page in front. */
+  write: z.string().min(1),
+  /** A line that arrives there. */
+  receive: z.string().min(1),
+  /** Committed and pushed, in a real repository. */
+  push,
   lock: z.boolean(),
   sleep: z.boolean(),
   /** The program ends and starts again. */

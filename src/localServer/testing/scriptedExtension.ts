@@ -33,6 +33,9 @@ export interface Visit {
   label?: 'focus' | 'distract' | 'unknown';
 }
 
+/** What happens on a page: a line appears, written by the person or by somebody else, or a control is clicked. */
+export type PageAction = { typed: string } | { received: string } | { clicked: string };
+
 export interface LinkMessage {
   event: string;
   // biome-ignore lint/suspicious/noExplicitAny: each event has a form of its own
@@ -221,6 +224,15 @@ export class ScriptedExtension {
     });
   }
 
+  act({ url, tab = 1 }: Pick<Visit, 'url' | 'tab'>, action: PageAction, ts: number) {
+    return this.send('activity:delta', {
+      url,
+      tab_id: tab,
+      app: this.browser,
+      rows: [{ ts, ...rowOf(action) }],
+    });
+  }
+
   block(url: string, reason = 'On your block list') {
     return this.send('block:fired', { source: 'static_blocklist', url, reason });
   }
@@ -252,6 +264,12 @@ export class ScriptedExtension {
     const headers = { 'Content-Type': 'application/json', 'x-api-key': this.apiKey };
     return (await fetch(this.address + path, { ...init, headers })).json();
   }
+}
+
+function rowOf(action: PageAction) {
+  if ('clicked' in action) return { kind: 'click', target: action.clicked, role: 'button' };
+  if ('typed' in action) return { kind: 'delta', author: 'user', text: action.typed };
+  return { kind: 'delta', author: null, text: action.received };
 }
 
 /** Other programs may listen on the same ports. */

@@ -1,5 +1,6 @@
 import type { AddonFolder, OsName } from '../platform.ts';
 import type { DesktopApplication, ScriptedDesktop } from './scriptedDesktop.ts';
+import { type ReadOptions, readWindow, recognizeWindow, walkWindow } from './windows/windowReaders.ts';
 
 /** The native add-ons' operations, answered from the scripted desktop. */
 export function createScriptedAddon(folder: AddonFolder, desktop: ScriptedDesktop): unknown {
@@ -33,23 +34,7 @@ const builders: Record<AddonFolder, (desktop: ScriptedDesktop) => unknown> = {
 
   'ax-helper': (desktop) => ({
     isTrusted: () => desktop.granted.accessibility,
-    async walkFocusedWindow(pid: number) {
-      const application = desktop.byPid(pid);
-      if (!application)
-        return { ok: false, title: '', nodes: [], textNodeCount: 0, error: 'no-focused-window' };
-      const nodes = [
-        { role: 'AXWindow', depth: 0, title: application.title },
-        ...application.text.map((value) => ({ role: 'AXStaticText', depth: 1, value })),
-      ];
-      return {
-        ok: true,
-        title: application.title,
-        nodes,
-        textNodeCount: application.text.length,
-        truncated: false,
-        nodeCount: nodes.length,
-      };
-    },
+    walkFocusedWindow: async (pid: number) => walkWindow(desktop, pid),
     async getFocusedWindowTitle(pid: number) {
       const application = desktop.byPid(pid);
       return application
@@ -61,37 +46,12 @@ const builders: Record<AddonFolder, (desktop: ScriptedDesktop) => unknown> = {
   }),
 
   'uia-helper': (desktop) => ({
-    async readFocusedWindowText(pid: number, options?: { emitTree?: boolean; emitControls?: boolean }) {
-      const application = desktop.front;
-      const refused = (error: string) => ({ ok: false, title: '', text: '', error, diag: {} });
-      if (!application) return refused('no-foreground-window');
-      if (application.pid !== pid) return refused('pid-mismatch');
-      return {
-        ok: true,
-        title: application.title,
-        text: application.text.join('\n'),
-        diag: {},
-        ...(options?.emitTree && { tree: application.text.map((n) => ({ t: 'Text', n, d: 1 })) }),
-        ...(options?.emitControls && { controls: [] }),
-      };
-    },
+    readFocusedWindowText: async (pid: number, options?: ReadOptions) => readWindow(desktop, pid, options),
     ...watcher(desktop),
   }),
 
   'ocr-helper': (desktop) => ({
-    async captureFocusedWindowText(pid: number) {
-      const application = desktop.byPid(pid);
-      const nothing = { title: '', observations: [], captureMs: 0, ocrMs: 0 };
-      if (!application) return { ok: false, ...nothing, error: 'no-focused-window' };
-      const { title, text } = application;
-      const observations = text.map((line, at) => ({
-        text: line,
-        confidence: 1,
-        xMid: 0.5,
-        yMid: (at + 0.5) / text.length,
-      }));
-      return { ...nothing, ok: true, title, observations };
-    },
+    captureFocusedWindowText: async (pid: number) => recognizeWindow(desktop, pid),
   }),
 
   'audio-presence': (desktop) => ({

@@ -9,9 +9,26 @@ export interface DesktopApplication {
   path: string;
   /** Lines that can be read in its window. */
   text: string[];
+  /** The chat or note that is open; `windows/` builds the window around it. */
+  conversation?: string;
+  /** The person's name in this application. */
+  account?: string;
+  /** Typed and not sent. */
+  draft?: string;
+  /** Entries to the left of the text, as a picture of the window shows them. */
+  sidebar?: string[];
+  readFault?: ReadFault;
+  /** How often the content of its window was read. */
+  timesRead?: number;
   audible: boolean;
   holdsMicrophone: boolean;
+  /** Stays when it is asked to quit, as with unsaved work; only a signal or force ends it. */
+  refusesToQuit?: boolean;
 }
+
+export const READ_FAULTS = ['none', 'hangs', 'throws', 'malformed', 'huge'] as const;
+/** What goes wrong when a window is read. */
+export type ReadFault = (typeof READ_FAULTS)[number];
 
 export interface DesktopEvents {
   changed: undefined;

@@ -1,3 +1,4 @@
+import type { OsName } from '../platform.ts';
 import type { DesktopApplication, ScriptedDesktop } from './scriptedDesktop.ts';
 
 type Starter = Pick<DesktopApplication, 'name' | 'title' | 'text'> & Partial<DesktopApplication>;
@@ -6,9 +7,26 @@ const onEverySystem: Starter[] = [
   {
     name: 'Slack',
     title: 'design-review (Channel) - Quillmere - Slack',
-    text: ['design-review', 'Mara: the new empty state reads well', 'Jonas: shipping the copy today'],
+    conversation: 'design-review',
+    text: ['Mara: the new empty state reads well', 'Jonas: shipping the copy today'],
   },
-  { name: 'Figma', title: 'Timeline, week view – Figma', text: ['Timeline, week view', 'Components'] },
+  {
+    name: 'Claude',
+    title: 'Claude',
+    conversation: 'Pricing page wording',
+    text: ['You: Suggest three headlines for our pricing page', 'Claude: Pay for what your team uses.'],
+  },
+  {
+    name: 'Figma',
+    title: 'Timeline, week view – Figma',
+    sidebar: ['Pages', 'Cover', 'Components', 'Icons', 'Archive'],
+    text: [
+      'Timeline, week view',
+      'Seven columns, one for each day',
+      'Blocks show their task',
+      'Empty state: nothing tracked yet',
+    ],
+  },
   {
     name: 'Spotify',
     title: 'Weightless - Marconi Union',
@@ -16,6 +34,9 @@ const onEverySystem: Starter[] = [
     audible: true,
   },
 ];
+
+/** What the browser that extensions call "Google Chrome" is named on a system. */
+export const starterBrowser = (os: OsName) => (os === 'win32' ? 'chrome' : 'Google Chrome');
 
 const onMac: Starter[] = [
   {
@@ -28,7 +49,15 @@ const onMac: Starter[] = [
     title: 'Inbox – 12 messages',
     text: ['Inbox', 'Contract renewal for March', 'Invoice 2043'],
   },
-  { name: 'Notes', title: 'Notes', text: ['Plan for the quarter', 'Hire, ship, measure'] },
+  {
+    name: 'Notes',
+    title: 'Notes',
+    text: [
+      'Plan for the quarter',
+      'Hire two engineers by May',
+      'Ship the week view, then measure who comes back',
+    ],
+  },
   { name: 'zoom.us', title: 'Weekly planning', text: ['Weekly planning', 'Mute', 'Leave'] },
 ];
 
@@ -55,5 +84,6 @@ const onWindows: Starter[] = [
 export function placeStarterApplications(desktop: ScriptedDesktop): void {
   const applications = [...(desktop.os === 'win32' ? onWindows : onMac), ...onEverySystem];
   for (const application of applications) desktop.place(application);
+  desktop.place({ name: starterBrowser(desktop.os), title: 'New Tab' });
   desktop.bringToFront(applications[0]);
 }

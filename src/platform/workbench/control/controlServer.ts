@@ -8,8 +8,10 @@ import type { Desk } from '../desk.ts';
 import { drawIcon } from '../drawnIcon.ts';
 import { serveFile } from '../pageServer.ts';
 import type { AgentPrompt } from '../playedAgents.ts';
+import type { PlayedPush } from '../playedRepositories.ts';
 import type { ScriptedDesktop } from '../scriptedDesktop.ts';
 import type { PageInput, WorkbenchWindow } from '../window.ts';
+import { openConversation, receiveLine, typeLine } from '../windows/playedApps.ts';
 import { type ControlAction, type ControlState, toTrayEntries, type Usage } from './controlState.ts';
 
 export interface ControlNeeds {
@@ -26,6 +28,7 @@ export interface ControlNeeds {
   openProgram(): void;
   openAddress(url: string): void;
   promptAgent(prompt: AgentPrompt): void;
+  commitAndPush(push: PlayedPush): void;
 }
 
 /** Where the control page is found again after a restart. */
@@ -49,6 +52,8 @@ export function readControlPlace(dataFolder: string): ControlPlace {
   }
   return { port: 0, key: randomBytes(12).toString('base64url') };
 }
+
+export const controlAddress = (port: number, key: string) => `http://127.0.0.1:${port}/${key}/`;
 
 export function writeControlPlace(dataFolder: string, place: ControlPlace): void {
   replaceFileSync(join(dataFolder, PLACE_FILE), JSON.stringify(place));
@@ -114,7 +119,11 @@ export function createControlServer(needs: ControlNeeds) {
     change: ({ application }) => void desktop.place(application),
     quit: ({ name }) => desktop.quit(name),
     type: () => desktop.setAtKeyboard(true),
+    open: ({ conversation }) => openConversation(desktop, conversation),
+    write: ({ line }) => typeLine(desktop, line),
+    receive: ({ line }) => receiveLine(desktop, line),
     prompt: ({ prompt }) => needs.promptAgent(prompt),
+    push: ({ push }) => needs.commitAndPush(push),
     leave: ({ forSec }) => desktop.setAtKeyboard(false, { forSec }),
     lock: ({ on }) => desktop.setLocked(on),
     sleep: ({ on }) => desktop.setAsleep(on),

@@ -1,8 +1,10 @@
 import type { AppWindow, MenuItem, OsName } from '../../platform.ts';
 import type { Desk } from '../desk.ts';
 import type { AgentPrompt } from '../playedAgents.ts';
+import type { PlayedPush } from '../playedRepositories.ts';
 import type { DesktopApplication, ScriptedDesktop } from '../scriptedDesktop.ts';
 import type { PageInput } from '../window.ts';
+import type { Conversation } from '../windows/playedApps.ts';
 
 /** What the control page shows: everything around the program at one moment, as plain data. */
 export interface ControlState {
@@ -62,7 +64,11 @@ export type ControlAction =
   | { do: 'change'; application: { name: string } & Partial<DesktopApplication> }
   | { do: 'quit'; name: string }
   | { do: 'type' }
+  | { do: 'open'; conversation: Conversation }
+  | { do: 'write'; line: string }
+  | { do: 'receive'; line: string }
   | { do: 'prompt'; prompt: AgentPrompt }
+  | { do: 'push'; push: PlayedPush }
   | { do: 'leave'; forSec?: number }
   | { do: 'lock'; on: boolean }
   | { do: 'sleep'; on: boolean }

@@ -9,7 +9,10 @@ import { act } from './useControl.ts';
 export function Applications(props: { applications: DesktopApplication[]; front: string | null }) {
   const front = props.applications.find(({ name }) => name === props.front);
   return (
-    <Section title="Applications" note="Click one to bring it to the front">
+    <Section
+      title="Applications"
+      note="Click one to bring it to the front. Once somebody is signed in, a first block shows after five to ten minutes of work in several of them."
+    >
       <ul className="flex flex-wrap gap-2">
         {props.applications.map((application) => (
           <li key={application.name}>
@@ -20,7 +23,6 @@ export function Applications(props: { applications: DesktopApplication[]; front:
           <NewApplication />
         </li>
       </ul>
-      {front && <FrontWindow key={front.name} application={front} />}
     </Section>
   );
 }
@@ -83,17 +85,19 @@ function NewApplication() {
 }
 
 /** What the sensors read of the application in front. */
-function FrontWindow({ application }: { application: DesktopApplication }) {
+export function FrontWindow({ application }: { application: DesktopApplication }) {
   const { name, audible, holdsMicrophone } = application;
-  const [title, setTitle] = useState(application.title);
-  const [text, setText] = useState(application.text.join('\n'));
+  // Null unless it is being edited: what is written or opened elsewhere on the page shows here too.
+  const [title, setTitle] = useState<string | null>(null);
+  const [text, setText] = useState<string | null>(null);
   const change = (facts: Partial<DesktopApplication>) =>
     act({ do: 'change', application: { name, ...facts } });
   return (
-    <div className="flex flex-col gap-3 border-line border-t pt-3">
+    <Section title={`In front: ${name}`}>
       <TextField
         label="Title of its window"
-        value={title}
+        value={title ?? application.title}
+        onBlur={() => setTitle(null)}
         onChange={(event) => {
           setTitle(event.target.value);
           change({ title: event.target.value });
@@ -101,7 +105,8 @@ function FrontWindow({ application }: { application: DesktopApplication }) {
       />
       <TextArea
         label="What can be read in it"
-        value={text}
+        value={text ?? application.text.join('\n')}
+        onBlur={() => setText(null)}
         onChange={(event) => {
           setText(event.target.value);
           change({ text: event.target.value.split('\n').filter(Boolean) });
@@ -114,11 +119,16 @@ function FrontWindow({ application }: { application: DesktopApplication }) {
           checked={holdsMicrophone}
           onChange={(on) => change({ holdsMicrophone: on })}
         />
+        <Choice
+          label="Refuses to quit"
+          checked={application.refusesToQuit ?? false}
+          onChange={(on) => change({ refusesToQuit: on })}
+        />
         <Button size="small" className="ml-auto" onClick={() => act({ do: 'quit', name })}>
           Quit {name}
         </Button>
       </div>
-    </div>
+    </Section>
   );
 }
 

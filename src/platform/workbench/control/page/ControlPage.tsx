@@ -1,11 +1,13 @@
 import { Unplug } from 'lucide-react';
 import { Notice } from '../../../../ui/kit/index.ts';
-import { Applications } from './Applications.tsx';
+import { Applications, FrontWindow } from './Applications.tsx';
 import { CodingAgents } from './CodingAgents.tsx';
 import { Computer, Person } from './Computer.tsx';
+import { GitPushes } from './GitPushes.tsx';
 import { LiveWindows } from './LiveWindows.tsx';
 import { HandedOut, MenuBar, Notices, Questions } from './Surroundings.tsx';
 import { useControlState } from './useControl.ts';
+import { Writing } from './Writing.tsx';
 
 const systems = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' };
 
@@ -22,22 +24,26 @@ export function ControlPage() {
       </div>
     );
   }
+  const front = state.applications.find(({ name }) => name === state.front);
   return (
-    <div className="mx-auto flex max-w-360 flex-col gap-4 p-6">
-      <header>
+    <main className="mx-auto flex max-w-360 flex-col gap-4 px-6 py-4">
+      <header className="flex flex-wrap items-baseline gap-x-3">
         <h1 className="font-semibold text-20">The computer around Workmosaic</h1>
         <p className="text-soft">
           A played {systems[state.os]}. What you do here, Workmosaic senses as it would on a real one.
         </p>
       </header>
+      <Applications applications={state.applications} front={state.front} />
+      <Questions questions={state.questions} />
+      {state.headless && <LiveWindows windows={state.windows} />}
       <div className="grid items-start gap-4 lg:grid-cols-[minmax(0,1fr)_340px]">
-        <main className="flex min-w-0 flex-col gap-4">
-          {state.headless && <LiveWindows windows={state.windows} />}
-          <Applications applications={state.applications} front={state.front} />
+        <div className="flex min-w-0 flex-col gap-4">
+          {front && <FrontWindow key={front.name} application={front} />}
+          {front && <Writing application={front} />}
           <CodingAgents />
-        </main>
+          <GitPushes />
+        </div>
         <div className="flex flex-col gap-4">
-          <Questions questions={state.questions} />
           <Person atKeyboard={state.atKeyboard} />
           <Computer state={state} />
           <MenuBar tray={state.tray} />
@@ -45,6 +51,6 @@ export function ControlPage() {
           <HandedOut outside={state.outside} />
         </div>
       </div>
-    </div>
+    </main>
   );
 }

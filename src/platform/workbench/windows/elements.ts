@@ -1,0 +1,69 @@
+/** Windows as trees of elements, and the flat lists in which the add-ons report them. */
+
+export interface Element {
+  facts: Record<string, string>;
+  children: Element[];
+}
+
+/** What a played window is made from. */
+export interface View {
+  title: string;
+  /** The open conversation, where the window's own title doesn't name it. */
+  conversation: string;
+  /** The person's name in this application. */
+  account: string;
+  lines: readonly string[];
+  /** Typed and not sent. */
+  draft: string;
+}
+
+/** How one application builds its window on each system. */
+export interface PlayedApp {
+  titleOf(conversation: string): string;
+  /** Its lines are prose, without senders. */
+  isNote?: boolean;
+  /** The name under which it answers. */
+  assistant?: string;
+  mac?(view: View): Element[];
+  win?(view: View): Element[];
+}
+
+/** The person, in a window's lines. */
+export const YOU = 'You';
+
+export function ax(role: string, facts: Element['facts'] = {}, ...children: Element[]): Element {
+  return { facts: { role: `AX${role}`, ...facts }, children };
+}
+
+export const axText = (value: string) => ax('StaticText', { value });
+
+/** `n` is the name, `c` the class and `r` the web role. */
+export function uia(type: string, facts: Element['facts'] = {}, ...children: Element[]): Element {
+  return { facts: { t: type, n: '', ...facts }, children };
+}
+
+export const uiaText = (n: string) => uia('Text', { n });
+
+/** In document order, each with its depth. */
+export function flatten(
+  elements: readonly Element[],
+  depth = 0,
+): { facts: Element['facts']; depth: number }[] {
+  return elements.flatMap(({ facts, children }) => [{ facts, depth }, ...flatten(children, depth + 1)]);
+}
+
+/** Lines that read "Sender: text". One without a sender is the last sender's. */
+export function messagesOf({ lines }: View, yourName = YOU): { sender: string; body: string }[] {
+  let sender = 'Somebody';
+  return lines.map((line) => {
+    const [, named = sender, body] = /^(?:([^:]{1,40}): )?(.*)$/s.exec(line)!;
+    sender = named === YOU ? yourName : named;
+    return { sender, body };
+  });
+}
+
+/** What stands beside the content: enough for a built tree, and none of it the person's work. */
+export const OTHER_PLACES = Array.from({ length: 20 }, (_, index) => `Elsewhere ${index + 1}`);
+/** Real windows are never bare either. */
+export const BANNER =
+  'This is the very beginning. Whatever is written here stays in the history of this workspace.';
