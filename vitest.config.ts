@@ -18,7 +18,7 @@ export default defineConfig({
           ...common,
           name: 'node',
           environment: 'node',
-          include: ['{packages,src,backend,scripts,tests}/**/*.test.ts'],
+          include: ['{packages,src,backend,days,scripts,tests}/**/*.test.ts'],
           exclude: ['src/ui/**', '**/node_modules/**'],
         },
       },

@@ -1,5 +1,4 @@
-import { homedir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { startBackend } from './server.ts';
 
@@ -7,9 +6,10 @@ import { startBackend } from './server.ts';
 const { values } = parseArgs({ options: { port: { type: 'string' }, data: { type: 'string' } } });
 const backend = await startBackend({
   port: values.port ? Number(values.port) : undefined,
-  dataFolder: resolve(values.data ?? join(homedir(), '.workmosaic-backend')),
+  dataFolder: resolve(values.data ?? '.data/workbench/backend'),
 });
-console.log(`Local backend: ${backend.url}\nIts mails:     ${backend.url}/mails`);
+// A program that started it tells the address itself.
+if (!process.send) console.log(`Local backend: ${backend.url}\nIts mails:     ${backend.url}/mails`);
 const end = () => void backend.stop().then(() => process.exit(0));
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end);
 // The program that started it is gone, however that ended, perhaps before this one was ready.

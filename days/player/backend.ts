@@ -10,7 +10,7 @@ export function startDayBackend(
   { labels }: RecordedDay,
   folder: string,
   now: () => number,
-  ...before: EndpointModule[]
+  { port = 0, before = [] }: { port?: number; before?: EndpointModule[] } = {},
 ): Promise<RunningBackend> {
   const modules = endpointModules.map((module) =>
     module === inferTaskEndpoints
@@ -18,7 +18,7 @@ export function startDayBackend(
       : module,
   );
   return startBackend({
-    port: 0,
+    port,
     dataFolder: join(folder, 'backend'),
     now,
     modules: [...before, ...modules],

@@ -93,7 +93,7 @@ export class TorturedDay {
 
   private async live(): Promise<void> {
     const { day, folder, options } = this;
-    const backend = await startDayBackend(day, folder, () => this.now(), this.failAsTold);
+    const backend = await startDayBackend(day, folder, () => this.now(), { before: [this.failAsTold] });
     let trouble: Promise<void> | null = null;
     for (let fromMs: number | null = day.start; fromMs !== null; ) {
       const life = this.start(fromMs, backend);

@@ -4,13 +4,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
-import { Readable } from 'node:stream';
-import type { ReadableStream } from 'node:stream/web';
-import type {
-  ControlAction,
-  ControlState,
-  Usage,
-} from '../../src/platform/workbench/control/controlState.ts';
+import { controlPageAt } from './controlPage.ts';
 import { removeFolder } from './removeFolder.ts';
 
 export interface StartOptions {
@@ -41,28 +35,11 @@ export async function startProgram({ dataFolder, script, log = () => undefined }
     void ended.then((code) => reject(new Error(`The program ended with code ${code} before it was there`)));
   });
 
-  async function waitFor(isReached: (state: ControlState) => boolean): Promise<ControlState> {
-    const { body } = await fetch(`${url}state`);
-    const events = Readable.fromWeb(body as ReadableStream);
-    // The program's end shows as a broken stream.
-    events.on('error', () => undefined);
-    for await (const line of createInterface(events)) {
-      const state = line.startsWith('data: ') ? (JSON.parse(line.slice(6)) as ControlState) : null;
-      if (!state || !isReached(state)) continue;
-      events.destroy();
-      return state;
-    }
-    throw new Error('The program ended before it was that far');
-  }
-
   return {
     startedMs,
     dataFolder: folder,
     ended,
-    waitFor,
-    act: async (action: ControlAction) =>
-      void (await fetch(`${url}do`, { method: 'POST', body: JSON.stringify(action) })),
-    usage: async () => (await (await fetch(`${url}usage`)).json()) as Usage,
+    ...controlPageAt(url),
     /** Ends what is left of it, whatever state it is in. */
     async stop(): Promise<void> {
       program.kill('SIGKILL');

@@ -2,11 +2,14 @@ import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { OsName } from '../platform/platform.ts';
 import { createWorkbench } from '../platform/workbench/index.ts';
+import { appConfig, usesLocalBackend } from '../utils/appConfig.ts';
 import { getDesktopRoot } from '../utils/paths.ts';
+import { within } from '../utils/within.ts';
 import { isBackgroundLaunch } from './launchMode.ts';
 
 /** Starts the program on the workbench: in a Chromium, with a scripted desktop around it. */
 const root = getDesktopRoot();
+const ADDRESSES_LATEST_MS = 10_000;
 const playable: readonly string[] = ['darwin', 'win32', 'linux'] satisfies OsName[];
 const asked = process.env.WORKBENCH_OS ?? 'darwin';
 if (!playable.includes(asked)) {
@@ -33,7 +36,27 @@ const [{ startWorkmosaic }, { startLocalBackend }] = await Promise.all([
   import('./start.ts'),
   import('./localBackend.ts'),
 ]);
+let backendStarted: Promise<void> | undefined;
 const program = startWorkmosaic(workbench.platform, {
-  startBackend: () => startLocalBackend(join(dataFolder, 'backend')),
+  startBackend() {
+    backendStarted = startLocalBackend(join(dataFolder, 'backend'));
+    return backendStarted;
+  },
 });
-if (program) workbench.attachTerminal();
+if (program) {
+  workbench.attachTerminal();
+  await within(ADDRESSES_LATEST_MS, Promise.all([program.started, backendStarted])).catch(() => undefined);
+  showAddresses();
+}
+
+/** They are what a person needs of the terminal, so nothing but errors follows them. */
+function showAddresses(): void {
+  const lines = [
+    `The computer around Workmosaic, to play with: ${workbench.controlUrl}`,
+    ...(workbench.headless ? ['There is no display here; that page shows the windows too.'] : []),
+    ...(usesLocalBackend() ? [`The local backend and its mails: ${appConfig.supabaseUrl}/mails`] : []),
+    'Ctrl+C ends the program.',
+  ];
+  console.log(`\n${lines.join('\n')}\n`);
+  if (!process.env.DEBUG) console.log = console.warn = () => undefined;
+}

@@ -71,6 +71,9 @@ export const appConfig: AppConfig = {
   },
 };
 
+/** Also one on another port, as tests, recorded days and the demo start it. */
+export const usesLocalBackend = (): boolean => appConfig.supabaseUrl.startsWith('http://127.0.0.1:');
+
 /**
  * The maker's web site, which welcomes a new installation and confirms mail addresses. Empty when none is
  * configured; beside the local backend, that one serves both pages.

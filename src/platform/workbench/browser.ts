@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { rmSync } from 'node:fs';
-import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { freeProfile, keepOffersOut, profileFolder } from './browserProfile.ts';
 import { DevTools, type Params } from './devtools.ts';
 import { EMPTY_PAGE_URL, PAGES_HOST } from './pageServer.ts';
 
@@ -242,6 +241,7 @@ function launch(options: BrowserOptions, firstUrl: string): ChildProcess {
     '--use-mock-keychain',
     '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
   ];
+  keepOffersOut(options.dataFolder);
   return spawn(program, args, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env: environment,
@@ -256,17 +256,6 @@ function windowArguments({ dataFolder, headless }: BrowserOptions, url: string):
     // Chromium refuses its own protection to the superuser; everybody else keeps it.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];
-}
-
-export function profileFolder(dataFolder: string): string {
-  return join(dataFolder, 'browser');
-}
-
-/** The browser's own mark for a profile in use, which a computer that went down leaves behind. */
-function freeProfile(dataFolder: string): void {
-  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
-    rmSync(join(profileFolder(dataFolder), name), { force: true });
-  }
 }
 
 /** The last lines that the browser wrote; `WORKBENCH_BROWSER_LOG` shows them all. */

@@ -3,8 +3,14 @@ import { join } from 'node:path';
 import { messageOf } from '@workmosaic/shared';
 import type { AppHost, OsName, Platform, UpdateClient } from '../platform.ts';
 import { createAppHost } from './appHost.ts';
-import { Browser, profileFolder } from './browser.ts';
-import { createControlServer, readControlPlace, writeControlPlace } from './control/controlServer.ts';
+import { Browser } from './browser.ts';
+import { profileFolder } from './browserProfile.ts';
+import {
+  controlAddress,
+  createControlServer,
+  readControlPlace,
+  writeControlPlace,
+} from './control/controlServer.ts';
 import type { Desk } from './desk.ts';
 import { findChromium } from './findChromium.mjs';
 import { createImages } from './images.ts';
@@ -13,6 +19,7 @@ import { createShell } from './outsidePrograms.ts';
 import { PAGES_URL, servePageFiles } from './pageServer.ts';
 import { promptAgent } from './playedAgents.ts';
 import { createPlayedComputer } from './playedComputer.ts';
+import { commitAndPush } from './playedRepositories.ts';
 import { createScreen } from './screen.ts';
 import { createScriptedAddon } from './scriptedAddons.ts';
 import type { ScriptedDesktop } from './scriptedDesktop.ts';
@@ -57,7 +64,9 @@ export interface Workbench {
   readonly windows: readonly WorkbenchWindow[];
   /** Where a person plays the computer, while this process runs. */
   readonly controlUrl: string;
-  /** Says where the control page is, and takes an interrupt from the terminal for the computer's shut-down. */
+  /** Nobody sees the windows but on the control page. */
+  readonly headless: boolean;
+  /** Takes an interrupt from the terminal for the computer's shut-down. */
   attachTerminal(): void;
   /** As another program does that opens an address of the program's own scheme. */
   openAddress(url: string): void;
@@ -114,6 +123,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     browserCpuSeconds: () => browser.cpuSeconds(),
     openProgram: () => app.events.emit('activate', undefined),
     openAddress: (url) => app.openAddress(url),
+    commitAndPush: (push) => commitAndPush(computer.home.paths.home, push, (options.clock ?? Date).now()),
     promptAgent: (prompt) =>
       promptAgent({ os, home: computer.home.paths.home }, prompt, (options.clock ?? Date).now()),
   });
@@ -201,16 +211,11 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     windows,
     controlUrl,
     openAddress: app.openAddress,
-    attachTerminal() {
-      console.log(`The computer around Workmosaic, to play with: ${controlUrl}`);
-      if (headless) console.log('There is no display here; that page shows the windows too.');
-      shutDownOnInterrupt(desktop, app.host);
-    },
+    headless,
+    attachTerminal: () => shutDownOnInterrupt(desktop, app.host),
     close,
   };
 }
-
-const controlAddress = (port: number, key: string) => `http://127.0.0.1:${port}/${key}/`;
 
 /** Ctrl+C goes to the program as the computer's shut-down does; a second one ends it at once. */
 function shutDownOnInterrupt(desktop: ScriptedDesktop, app: AppHost): void {

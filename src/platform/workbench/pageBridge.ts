@@ -11,6 +11,8 @@ export function install(platform: BridgeTransport['platform']): void {
   reportTheWindow(send);
   keepBrowserShortcutsOut(send);
   handNewWindowsOver(send);
+  // A desktop window has no menu of a browser's. Last, so that the page's own menus have had their turn.
+  addEventListener('contextmenu', (event) => event.preventDefault());
 }
 
 /** The first page loads while the program still starts: what it says waits until its window is there. */

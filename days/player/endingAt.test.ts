@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest';
+import { endingAt } from './endingAt.ts';
+import type { RecordedDay } from './recordedDay.ts';
+
+const HOUR_MS = 3_600_000;
+const events = [9, 17, 24 + 9, 24 + 11].map((hour) => ({ at: hour * HOUR_MS, input: true }));
+const recording = { events: [...events, { at: (24 + 13) * HOUR_MS, end: true }] } as RecordedDay;
+
+it.each([
+  { hour: 20, played: ['12 9', '12 17', '13 16', '13 18', '13 20'] },
+  { hour: 1, played: ['12 9', '12 17', '13 0', '13 1'] },
+])('ends a recording at $hour o’clock', ({ hour, played }) => {
+  const { start, events } = endingAt(recording, new Date(2026, 0, 13, hour), 'UTC');
+  const times = events.map(({ at }) => new Date(start + at));
+  expect(times.map((time) => `${time.getDate()} ${time.getHours()}`)).toEqual(played);
+});
