@@ -2,6 +2,7 @@ import type { EndpointModule } from '../backend.ts';
 import { accountEndpoints } from './account.ts';
 import { binderDriftEndpoints } from './binderDrift.ts';
 import { blockEventsEndpoints } from './blockEvents.ts';
+import { classifyAppEndpoints } from './classifyApp.ts';
 import { diagnosticsEndpoints } from './diagnostics.ts';
 import { extensionEndpoints } from './extensions.ts';
 import { inferTaskEndpoints } from './inferTask.ts';
@@ -14,6 +15,7 @@ export const endpointModules: EndpointModule[] = [
   inferTaskEndpoints,
   extensionEndpoints,
   blockEventsEndpoints,
+  classifyAppEndpoints,
   diagnosticsEndpoints,
   binderDriftEndpoints,
 ];

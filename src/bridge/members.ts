@@ -184,12 +184,12 @@ export const flatPushes = {
   onSessionRestore: 'session-restore',
   onNavigateTo: 'navigate-to',
   onBlockerClassification: 'blocker-classification',
-  onNavigateToSettings: 'navigate-to-settings',
   onBreakStarted: 'break-started',
   onBreakEnded: 'break-ended',
 } as const satisfies Record<string, PushChannel>;
 
 export const flatPushesWithRemover = {
+  onNavigateToSettings: 'navigate-to-settings',
   onOpenSettingsTab: 'settings:openTab',
   onUserSettingsChange: 'user-settings-changed',
   onOpenHelp: 'help:open',

@@ -1,6 +1,6 @@
 import { getNotesVersion } from '../utils/paths.ts';
 import { startFocusSensorIfNeeded } from './events/focusChanges.ts';
-import type { MainState } from './mainState.ts';
+import { type MainState, removeBlockerWindow } from './mainState.ts';
 import type { Notifications } from './notifications.ts';
 import type { QuitControl } from './quit.ts';
 import { serviceGetters } from './services.ts';
@@ -35,9 +35,7 @@ export function createIpcDeps(state: MainState, { windows, quit, notifications, 
     notifications,
     getMainWindow: () => state.mainWindow,
     getBlockerWindow: () => state.blockerWindow,
-    setBlockerWindow: (window: MainState['blockerWindow']) => {
-      state.blockerWindow = window;
-    },
+    removeBlockerWindow: () => removeBlockerWindow(state),
     getSpanStore: () => services.taskInference?.getSpanStore() ?? null,
     getAssembler: () => services.taskInference?.getAssembler() ?? null,
     getDriftProbe: () => services.taskInference?.getDriftProbe() ?? null,
@@ -63,6 +61,7 @@ export function createIpcDeps(state: MainState, { windows, quit, notifications, 
     onBreakEnded,
     ensureWindow: windows.ensureWindow,
     createBlockerWindow: windows.createBlockerWindow,
+    navigateToSettings: windows.navigateToSettings,
     openSettingsExtensionsTab: windows.openSettingsExtensionsTab,
     startFocusChangeListenerIfNeeded,
     /** The sensor needs no permission: this restarts it so that it reports the application in front again. */

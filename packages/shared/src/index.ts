@@ -2,6 +2,7 @@ export * from './auth/index.ts';
 export * from './browsers/index.ts';
 export * from './cutText.ts';
 export * from './escapeHtml.ts';
+export * from './findRunningApp.ts';
 export * from './inference/index.ts';
 export * from './isRecord.ts';
 export * from './messageOf.ts';

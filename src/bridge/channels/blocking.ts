@@ -1,4 +1,4 @@
-import type { Break } from '@workmosaic/shared';
+import type { AiClassificationLevel, BlocksStatus, Break } from '@workmosaic/shared';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../storeRows.ts';
 
 /** The hot window of a person's history, as the statistics cache holds it. */
@@ -38,29 +38,67 @@ export interface BreakStatus {
   remainingTime?: number;
 }
 
+/** The classifier's judgement of one application. */
+export interface Verdict {
+  label: 'focus' | 'distract' | 'depends';
+  /** From 0 to 1. */
+  confidence: number;
+  reason: string;
+  appName: string;
+  /** Epoch milliseconds. */
+  timestamp: number;
+  /** Only with a verdict of the static list. */
+  processId?: number | null;
+  /** Absent where an earlier verdict is repeated, and while nobody is signed in. */
+  classification_type?: 'static_block' | 'text' | 'text_fallback';
+  /** Milliseconds. */
+  processing_time?: number;
+  from_cache?: true;
+}
+
+/** What the blocker's page reads of the verdict that opened it. */
+export interface BlockerClassification {
+  appName?: string;
+  reason?: string;
+}
+
+export interface RunningApplication {
+  name: string;
+  pid: number;
+  distractionCount: number;
+}
+
+export interface ClassifierStatus {
+  ai_classification_level: AiClassificationLevel;
+  experimental_ai_enabled: boolean;
+  ai_cache_duration_minutes: number;
+  cacheStatus: { textClassifications: number; permanentClassifications: number };
+  totalAPICalls: number;
+}
+
 /** Requests about blocks, breaks, the classifier and the numbers about them. */
 export interface BlockingChannels {
   'analytics:get': (period: string) => unknown;
   'analytics:getTodayFocusScoreDetails': () => unknown;
-  'blocker:show': (classification: unknown) => unknown;
-  'blocker:close': () => unknown;
-  'blocker:getRunningApps': (triggeringAppName?: string) => unknown;
-  'blocker:killApp': (pid: number, appName: string) => unknown;
-  'blocker:forceKillApp': (pid: number, appName: string) => unknown;
-  'blocker:takeBreak': (durationMinutes: number) => unknown;
-  'blocker:allowAppTemporarily': (appName: string) => unknown;
-  'blocker:openSettings': () => unknown;
+  'blocker:show': (classification: BlockerClassification) => void;
+  'blocker:close': () => boolean;
+  'blocker:getRunningApps': (triggeringAppName?: string) => RunningApplication[];
+  'blocker:killApp': (pid: number, appName: string) => boolean;
+  'blocker:forceKillApp': (pid: number, appName: string) => boolean;
+  'blocker:takeBreak': (durationMinutes?: number) => boolean;
+  'blocker:allowAppTemporarily': (appName: string) => { success: boolean; error?: string };
+  'blocker:openSettings': () => boolean;
   'break:getStatus': () => BreakStatus;
   'break:end': () => boolean;
-  'app:quitAndVoidStreak': () => unknown;
-  'classifier:isExperimentalAIEnabled': () => unknown;
-  'classifier:setExperimentalAIEnabled': (enabled: boolean) => unknown;
-  'classifier:getStatus': () => unknown;
-  'classifier:getAICacheDuration': () => unknown;
-  'classifier:setAICacheDuration': (minutes: number) => unknown;
-  'classifier:setLevel': (level: string) => unknown;
-  'blocks:getStatus': () => unknown;
-  'blocks:useBlock': () => unknown;
+  'app:quitAndVoidStreak': () => void;
+  'classifier:isExperimentalAIEnabled': () => boolean;
+  'classifier:setExperimentalAIEnabled': (enabled: boolean) => boolean;
+  'classifier:getStatus': () => ClassifierStatus;
+  'classifier:getAICacheDuration': () => number;
+  'classifier:setAICacheDuration': (minutes: number) => number;
+  'classifier:setLevel': (level: AiClassificationLevel) => boolean;
+  'blocks:getStatus': () => BlocksStatus;
+  'blocks:useBlock': () => BlocksStatus & { success: boolean };
   'stats:getSnapshot': () => StatsSnapshot;
   /** ISO instants, `to` excluded. An answer under a `cacheKey` (a month, YYYY-MM) is kept. */
   'stats:fetchRange': (range: { from: string; to: string; cacheKey?: string }) => StatsRange;

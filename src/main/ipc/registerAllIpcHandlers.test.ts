@@ -44,8 +44,10 @@ it('meets nonsense on every channel with a refusal, and keeps none of it', async
   // These act whatever they are sent, and take no argument or any record.
   const acting =
     /resetOnboarding|markOnboarding|markSeen|toggleSchedule|confirmNotif|signInWithGoogle|exportReport|extensions:fetch/;
+  // These spend an unblock, quit, or take 7 for a number of minutes.
+  const blocking = /useBlock|quitAndVoidStreak|takeBreak|setAICacheDuration/;
   const breakdowns: string[] = [];
-  for (const channel of channels().filter((name) => !acting.test(name))) {
+  for (const channel of channels().filter((name) => !acting.test(name) && !blocking.test(name))) {
     for (const value of nonsense) {
       const said = await ask(channel, value, value).then((answer) => JSON.stringify(answer), String);
       if (/TypeError|is not a function|Cannot (read|convert|destructure)/.test(said))

@@ -1,14 +1,9 @@
+import type { BlockerClassification } from '../../bridge/channels/blocking.ts';
 import type { AppWindow, KeyPress, Platform } from '../../platform/platform.ts';
 import { logToFile } from '../../utils/logToFile.ts';
 import { getIconPath } from '../../utils/paths.ts';
 import { keepLinksOutside } from './links.ts';
 import { computeAutoZoom } from './uiScale.ts';
-
-/** The verdict that opens the window; the page gets it unchanged. */
-export interface BlockerClassification {
-  appName?: string;
-  reason?: string;
-}
 
 /**
  * Covers the whole screen with the blocker page, or brings forward the one that is open. Only the program itself
@@ -54,9 +49,11 @@ export function createBlockerWindow(
     window.show();
     window.focus();
   });
-  window.once('pageFinished', () => window.push('blocker-classification', classification));
+  // With every load: a page without its verdict shows no way out.
+  window.on('pageFinished', () => window.push('blocker-classification', classification));
   window.loadPage({ query: { blocker: 'true' } }).catch((error: unknown) => {
     console.error('[DESKTOP] Failed to load the blocker page:', error);
+    window.destroy();
   });
   return window;
 }

@@ -1,7 +1,8 @@
+import type { BlockerClassification } from '../../bridge/channels/blocking.ts';
 import type { AppWindow, Platform } from '../../platform/platform.ts';
 import { logToFile } from '../../utils/logToFile.ts';
 import { liveMainWindow, type MainState } from '../mainState.ts';
-import { type BlockerClassification, createBlockerWindow } from './blockerWindow.ts';
+import { createBlockerWindow } from './blockerWindow.ts';
 import { awaitsFirstPage, createMainWindow, loadDeferredContent } from './mainWindow.ts';
 import { oncePageSettled, pushWhenLoaded } from './pageLoad.ts';
 
@@ -107,11 +108,20 @@ export function createWindowControl(state: MainState, deps: WindowControlDeps) {
 
   function openSettingsTab(tab: string, reason: string): void {
     foregroundApp(reason);
-    const pushTab = () =>
-      setTimeout(() => liveMainWindow(state)?.push('settings:openTab', { tab }), SETTINGS_TAB_DELAY_MS);
+    pushOnceMounted('settings:openTab', { tab });
+  }
+
+  function navigateToSettings(source: OpenSource): void {
+    ensureWindow(source);
+    pushOnceMounted('navigate-to-settings');
+  }
+
+  function pushOnceMounted(channel: string, ...payload: unknown[]): void {
+    const push = () =>
+      setTimeout(() => liveMainWindow(state)?.push(channel, ...payload), SETTINGS_TAB_DELAY_MS);
     const window = liveMainWindow(state);
-    if (window?.isLoading()) window.once('pageFinished', pushTab);
-    else pushTab();
+    if (window?.isLoading()) window.once('pageFinished', push);
+    else push();
   }
 
   return {
@@ -120,6 +130,7 @@ export function createWindowControl(state: MainState, deps: WindowControlDeps) {
     ensureWindow,
     foregroundApp,
     openSettingsTab,
+    navigateToSettings,
     openSettingsExtensionsTab: () => openSettingsTab('extensions', 'extension-nudge'),
     createBlockerWindow(classification: BlockerClassification): AppWindow {
       state.blockerWindow = createBlockerWindow(platform, classification, state.blockerWindow);

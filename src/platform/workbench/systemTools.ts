@@ -23,7 +23,7 @@ const osascript: PlayedTool = (args, { desktop }) => {
   }
   const application = named(desktop, args.at(-1));
   if (script.includes('get unix id of every application process')) return `${application.pid}\n`;
-  if (script.includes('to quit')) desktop.quit(application.name);
+  if (script.includes('to quit')) askToQuit(desktop, application);
   else if (script.includes('to activate')) desktop.bringToFront(application);
   else throw new Error('The played system does not know this script');
   return '';
@@ -60,8 +60,10 @@ const tasklist: PlayedTool = (args, { desktop }) => {
   return heading + linesOf(desktop, ({ name, pid }) => `"${name}.exe","${pid}","Console","1","100,000 K"\r`);
 };
 
-const taskkill: PlayedTool = (args, { desktop }) =>
-  end(desktop, [withPid(desktop, args[args.indexOf('/PID') + 1])]);
+const taskkill: PlayedTool = (args, { desktop }) => {
+  const application = withPid(desktop, args[args.indexOf('/PID') + 1]);
+  return args.includes('/F') ? end(desktop, [application]) : askToQuit(desktop, application);
+};
 
 const powershell: PlayedTool = (args, { desktop }) => {
   const script = args.join(' ');
@@ -120,7 +122,7 @@ export function createPlayedTools(needs: PlayedToolNeeds): SystemTools {
 }
 
 /** What the real `git` needs of the real machine, and no configuration of that machine. */
-const GIT_ENVIRONMENT = {
+export const GIT_ENVIRONMENT = {
   PATH: process.env.PATH,
   SystemRoot: process.env.SystemRoot,
   GIT_CONFIG_NOSYSTEM: '1',
@@ -156,6 +158,11 @@ function matching(desktop: ScriptedDesktop, args: readonly string[]): DesktopApp
   const options = args.slice(0, -1);
   const pattern = new RegExp(options.includes('-x') ? `^(?:${args.at(-1)})$` : `${args.at(-1)}`);
   return found(desktop, (each) => pattern.test(options.includes('-f') ? executableOf(each) : each.name));
+}
+
+function askToQuit(desktop: ScriptedDesktop, application: DesktopApplication): string {
+  if (application.refusesToQuit) throw new Error(`${application.name} refused to quit`);
+  return end(desktop, [application]);
 }
 
 function end(desktop: ScriptedDesktop, applications: readonly DesktopApplication[]): string {

@@ -67,6 +67,7 @@ export function AppShell() {
       });
     const removers = [
       api?.onOpenHelp((payload) => modals.openModal('help', { topic: payload?.topic ?? 'Bug report' })),
+      api?.onNavigateToSettings(() => modals.openModal('settings', { tab: 'general' })),
       api?.onOpenSettingsTab((payload) =>
         modals.openModal('settings', { tab: payload?.tab ?? 'extensions' }),
       ),

@@ -1,0 +1,124 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { messageOf, ONE_HOUR_MS } from '@workmosaic/shared';
+import type { Stop } from '../platform/platform.ts';
+import { replaceFileSync } from '../utils/atomicFile.ts';
+import type { Clock } from '../utils/timers.ts';
+import {
+  addToCounters,
+  capped,
+  dayKeyOf,
+  type History,
+  historyFrom,
+  lastThirtyDays,
+} from './analyticsHistory.ts';
+import { type SyncedCounters, summarize, topDistractionApps } from './analyticsSummary.ts';
+
+const PRUNE_EVERY_MS = 6 * ONE_HOUR_MS;
+
+interface AnalyticsNeeds {
+  settingsManager: { getSettings(): { today_blocked_count?: number; focus_score?: unknown } };
+  userDataDir: string;
+  clock: Clock;
+}
+
+/** This device's small history of distractions and focus sessions. The blocks that pages list are the block store's. */
+export class AnalyticsManager {
+  readonly #needs: AnalyticsNeeds;
+  readonly #path: string;
+  readonly #stopPruning: Stop;
+  #history: History;
+  #cancelSave: Stop | null = null;
+
+  constructor(needs: AnalyticsNeeds) {
+    this.#needs = needs;
+    this.#path = join(needs.userDataDir, 'analytics.json');
+    this.#history = historyFrom(readJson(this.#path));
+    this.#stopPruning = needs.clock.every(PRUNE_EVERY_MS, () => {
+      this.#history = capped(this.#history, needs.clock.now());
+      this.#save();
+    });
+  }
+
+  recordDistraction(seen: { appName: string; reason: string; timestamp: number; blockerMode: string }): void {
+    const { timestamp } = seen;
+    const date = dayKeyOf(timestamp);
+    this.#history.distractions.push({
+      id: this.#newId(),
+      ...seen,
+      dismissed: false,
+      dismissedAt: null,
+      date,
+    });
+    this.#history.classifications.push({ id: this.#newId(), timestamp, type: 'distraction', date });
+    addToCounters(this.#history, timestamp, { distractions: 1, classifications: 1 });
+    this.#save();
+  }
+
+  /** Counts wholly for the day and the hour in which it began. */
+  recordFocusSession(appName: string, startTime: number, endTime: number, duration: number): void {
+    const date = dayKeyOf(startTime);
+    this.#history.focusSessions.push({ id: this.#newId(), appName, startTime, endTime, duration, date });
+    addToCounters(this.#history, startTime, { focusTime: duration });
+    this.#save();
+  }
+
+  getAnalytics(period = 'week') {
+    return summarize(this.#history, this.#synced(), period, this.#needs.clock.now());
+  }
+
+  getTodayFocusScoreDetails() {
+    const { blockedToday: count, focusScore } = this.#synced();
+    const formula = `1 - (${count} distractions / ${count} total classifications) = ${focusScore}% focus score`;
+    return { distractions: count, totalClassifications: count, focusScore, formula };
+  }
+
+  /** 0 for an application that isn't among the week's worst five. */
+  getAppDistractionCount(appName: string): number {
+    const name = appName.toLowerCase();
+    const fits = (app: string) => app.includes(name) || name.includes(app);
+    const top = topDistractionApps(this.#history, this.#needs.clock.now());
+    return top.find(({ app }) => fits(app.toLowerCase()))?.count ?? 0;
+  }
+
+  cleanup(): void {
+    this.#stopPruning();
+    this.#history = lastThirtyDays(this.#history, this.#needs.clock.now());
+    this.#write();
+  }
+
+  #synced(): SyncedCounters {
+    const { today_blocked_count, focus_score } = this.#needs.settingsManager.getSettings();
+    return { blockedToday: today_blocked_count ?? 0, focusScore: Number(focus_score) || 100 };
+  }
+
+  #newId(): number {
+    return this.#needs.clock.now() + Math.random();
+  }
+
+  /** Behind the focus change that asked for it; records that come meanwhile go into the same write. */
+  #save(): void {
+    this.#cancelSave ??= this.#needs.clock.after(0, () => this.#write());
+  }
+
+  #write(): void {
+    this.#cancelSave?.();
+    this.#cancelSave = null;
+    try {
+      replaceFileSync(this.#path, JSON.stringify(this.#history, null, 2), { flush: false });
+    } catch (error) {
+      console.error('[ANALYTICS] Could not save:', messageOf(error));
+    }
+  }
+}
+
+function readJson(path: string): unknown {
+  try {
+    return JSON.parse(readFileSync(path, 'utf8'));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
+      console.error('[ANALYTICS] Could not load:', messageOf(error));
+    }
+    return {};
+  }
+}

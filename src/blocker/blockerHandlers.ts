@@ -1,0 +1,115 @@
+import { isSameApp, messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { z } from 'zod';
+import type { BlockerClassification, RunningApplication } from '../bridge/channels/blocking.ts';
+import { registerHandlers } from '../bridge/handlers.ts';
+import type { DistractionClassifier } from '../classifier/index.ts';
+import type { LocalServer } from '../localServer/index.ts';
+import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';
+import type { RunningApps } from '../sensing/index.ts';
+import type { DesktopSettingsManager } from '../settings/index.ts';
+import type { AppKiller } from './appKiller.ts';
+
+const DEFAULT_BREAK_MINUTES = 15;
+const LONGEST_BREAK_MINUTES = 24 * 60;
+
+interface Deps {
+  now(): number;
+  getSettingsManager(): DesktopSettingsManager | null;
+  getClassifier(): DistractionClassifier | null;
+  getLocalServer(): LocalServer | null;
+  getRunningApps(): RunningApps | null;
+  getAppKiller(): AppKiller | null;
+  getAppDistractionCount(appName: string): number;
+  getMainWindow(): AppWindow | null;
+  getBlockerWindow(): AppWindow | null;
+  createBlockerWindow(classification: BlockerClassification): unknown;
+  removeBlockerWindow(): void;
+  navigateToSettings(source: string): void;
+  onBreakEnded(durationMinutes: number | null): Promise<void>;
+}
+
+/** What the blocker's page asks. */
+export function registerBlockerHandlers(registry: ChannelRegistry, deps: Deps) {
+  const killing = (how: 'killAppGraceful' | 'killAppForce') => ({
+    args: [z.number(), z.string().catch('')] as [z.ZodNumber, z.ZodType<string>],
+    refuse: () => false,
+    handle: async (_: unknown, pid: number, appName: string) =>
+      (await deps.getAppKiller()?.[how](pid, appName)) ?? false,
+  });
+
+  return registerHandlers(registry, {
+    'blocker:show': {
+      args: [z.looseObject({ appName: z.string(), reason: z.string().optional() })],
+      refuse: () => undefined,
+      handle: (_, classification) => void deps.createBlockerWindow(classification),
+    },
+    'blocker:close': () => {
+      const wasOpen = deps.getBlockerWindow()?.isDestroyed() === false;
+      deps.removeBlockerWindow();
+      return wasOpen;
+    },
+    'blocker:getRunningApps': {
+      args: [z.string().optional().catch(undefined)],
+      handle: (_, triggeringAppName) => listRunningApps(deps, triggeringAppName),
+    },
+    'blocker:killApp': killing('killAppGraceful'),
+    'blocker:forceKillApp': killing('killAppForce'),
+    'blocker:takeBreak': {
+      args: [z.number().positive().max(LONGEST_BREAK_MINUTES).optional()],
+      refuse: () => false,
+      handle: (_, minutes) => takeBreak(deps, minutes),
+    },
+    'blocker:openSettings': () => {
+      deps.removeBlockerWindow();
+      deps.navigateToSettings('blocker');
+      return true;
+    },
+    'blocker:allowAppTemporarily': {
+      args: [z.string().min(1)],
+      refuse: ({ message }) => ({ success: false, error: message }),
+      handle: (_, appName) => allowOnce(deps, appName),
+    },
+  });
+}
+
+/** The system's list leaves out applications without a place in the Dock, which can be distractions all the same. */
+async function listRunningApps(deps: Deps, triggeringAppName?: string): Promise<RunningApplication[]> {
+  const runningApps = deps.getRunningApps();
+  if (!runningApps) return [];
+  const getDistractionCount = deps.getAppDistractionCount;
+  const listed = await runningApps.getRunningApplicationsWithStats({ getDistractionCount });
+  if (!triggeringAppName || listed.some(({ name }) => isSameApp(name, triggeringAppName))) return listed;
+  const pid = await runningApps.findPidByAppName(triggeringAppName);
+  if (pid === null) return listed;
+  return [
+    { name: triggeringAppName, pid, distractionCount: getDistractionCount(triggeringAppName) },
+    ...listed,
+  ];
+}
+
+async function takeBreak(deps: Deps, duration = DEFAULT_BREAK_MINUTES): Promise<boolean> {
+  const settingsManager = deps.getSettingsManager();
+  await settingsManager?.startBreak(duration);
+  const extensions = deps.getLocalServer();
+  if (extensions?.connectedClients.size) extensions.broadcastSettingsChange();
+  deps.removeBlockerWindow();
+
+  const endTime = deps.now() + duration * ONE_MINUTE_MS;
+  const mainWindow = deps.getMainWindow();
+  if (mainWindow?.isDestroyed() === false) mainWindow.push('break-started', { duration, endTime });
+  settingsManager?.scheduleBreakEnd(endTime, deps.onBreakEnded);
+  return true;
+}
+
+function allowOnce(deps: Deps, appName: string) {
+  const classifier = deps.getClassifier();
+  if (!classifier) return { success: false, error: 'Classifier not available' };
+  try {
+    classifier.allowAppJustThisOnce(appName);
+    deps.removeBlockerWindow();
+    void deps.getAppKiller()?.activateApp(appName);
+    return { success: true };
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
+  }
+}

@@ -1,0 +1,56 @@
+import { STATS_RESET_DEFAULTS } from '@workmosaic/shared';
+import { registerHandlers } from '../bridge/handlers.ts';
+import type { ChannelRegistry } from '../platform/platform.ts';
+import type { DesktopSettingsManager } from '../settings/index.ts';
+
+interface Deps {
+  getSettingsManager(): DesktopSettingsManager | null;
+  quitCompletely(): Promise<void>;
+  onBreakEnded(): Promise<void>;
+}
+
+/** The daily allowance of unblocks, and the streak of days within it. */
+export function registerBlocksHandlers(registry: ChannelRegistry, deps: Deps) {
+  return registerHandlers(registry, {
+    'blocks:getStatus': () => deps.getSettingsManager()?.getBlocksStatus() ?? STATS_RESET_DEFAULTS,
+    'blocks:useBlock': async () => {
+      const manager = deps.getSettingsManager();
+      if (!manager) return { ...STATS_RESET_DEFAULTS, success: false, blocks_left: 0 };
+      const leftBefore =
+        manager.computeBlocksLeft() ?? manager.settings.blocks_left ?? STATS_RESET_DEFAULTS.blocks_left;
+      await manager.getCommandRouter().dispatch({ type: 'USE_UNBLOCK' }, { originIsRenderer: true });
+      const status = manager.getBlocksStatus();
+      return { ...status, success: status.blocks_left < leftBefore };
+    },
+    'app:quitAndVoidStreak': async () => {
+      const manager = deps.getSettingsManager();
+      // The router tells the extensions but waits for nothing. `update` waits a moment for the account's row, whose
+      // old streak would come back at the next start.
+      await manager?._dispatchSettingsUpdate({ streak: 0 });
+      await manager?.update({ streak: 0 }, { silent: true });
+      await deps.quitCompletely();
+    },
+  });
+}
+
+export function registerBreakHandlers(registry: ChannelRegistry, deps: Deps) {
+  return registerHandlers(registry, {
+    'break:getStatus': () => {
+      const manager = deps.getSettingsManager();
+      if (!manager) return { isOnBreak: false };
+      return {
+        isOnBreak: manager.isOnBreak(),
+        current_break: manager.getCurrentBreak(),
+        remainingTime: manager.getRemainingBreakTime(),
+      };
+    },
+    'break:end': async () => {
+      const manager = deps.getSettingsManager();
+      if (!manager) return false;
+      manager.clearBreakEnd();
+      await manager.endBreak();
+      await deps.onBreakEnded();
+      return true;
+    },
+  });
+}

@@ -1,0 +1,78 @@
+import { randomUUID } from 'node:crypto';
+import type { Verdict } from '../bridge/channels/blocking.ts';
+import type { NoticeOptions } from '../platform/platform.ts';
+import type { DesktopSettingsManager } from '../settings/index.ts';
+import { logToFile } from '../utils/logToFile.ts';
+import type { AnalyticsManager } from './analyticsManager.ts';
+import type { AppKiller } from './appKiller.ts';
+
+const NO_REASON = 'This app was flagged as distracting. Consider closing it to stay focused.';
+
+interface EnforcementNeeds {
+  settingsManager: Pick<DesktopSettingsManager, 'getSettings' | 'getCommandRouter'>;
+  analyticsManager: Pick<AnalyticsManager, 'recordDistraction'>;
+  appKiller: Pick<AppKiller, 'quitOrKillApp'>;
+  now(): number;
+  /** Started at login, and without a window that the person sees. */
+  runsUnseen(): boolean;
+  /** Null when none was shown. */
+  showNotice(notice: NoticeOptions): object | null;
+  createBlockerWindow(verdict: Verdict): unknown;
+}
+
+/** The classifier's result handler. It waits for none of its effects. */
+export function createEnforcement(needs: EnforcementNeeds): (verdict: Verdict) => void {
+  const { settingsManager, analyticsManager, appKiller, showNotice } = needs;
+
+  function recordDistraction({ appName, reason }: Verdict, blockerMode: string): void {
+    try {
+      analyticsManager.recordDistraction({ appName, reason, timestamp: needs.now(), blockerMode });
+    } catch (error) {
+      console.error('[BLOCKER] Could not record the distraction:', error);
+    }
+  }
+
+  function countBlock({ appName, reason, confidence }: Verdict, source: string): void {
+    settingsManager
+      .getCommandRouter()
+      .dispatch(
+        {
+          type: 'BLOCK_FIRED',
+          id: randomUUID(),
+          source,
+          app_name: appName,
+          reason: reason || null,
+          confidence,
+        },
+        { originIsRenderer: false },
+      )
+      .catch((error: unknown) => console.error('[BLOCKER] Could not count the block:', error));
+  }
+
+  function endOnSight({ appName, processId }: Verdict): void {
+    logToFile(`[STATIC BLOCK] Immediately quitting ${appName} (pid ${processId})`);
+    void appKiller.quitOrKillApp(appName, processId);
+    showNotice({ title: 'Not opened', body: `${appName} is in your blocklist!` });
+  }
+
+  function remind(verdict: Verdict): void {
+    const cover = () => void needs.createBlockerWindow(verdict);
+    const title = `Distraction Detected: ${verdict.appName}`;
+    if (!showNotice({ title, body: verdict.reason || NO_REASON, onClick: cover, onFailed: cover })) cover();
+  }
+
+  return (verdict) => {
+    logToFile(`Classification: app=${JSON.stringify(verdict.appName)} label="${verdict.label}" error="none"`);
+    if (verdict.label !== 'distract') return;
+    const { blocker_mode: mode, enforce_blocking_when_closed: enforcesUnseen } =
+      settingsManager.getSettings();
+    recordDistraction(verdict, mode);
+    if (needs.runsUnseen() && enforcesUnseen !== true) return;
+
+    const isStatic = verdict.classification_type === 'static_block';
+    countBlock(verdict, isStatic ? 'static_blocklist' : 'text');
+    if (isStatic) endOnSight(verdict);
+    else if (mode === 'strict') needs.createBlockerWindow(verdict);
+    else remind(verdict);
+  };
+}

@@ -1,0 +1,2 @@
+/** This program's processes; unpackaged, it runs under its runtime's name. */
+export const isOwnProgram = (appName: string): boolean => /workmosaic|electron/i.test(appName);

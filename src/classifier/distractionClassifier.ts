@@ -1,0 +1,255 @@
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
+import type { Verdict } from '../bridge/channels/blocking.ts';
+import type { Stop } from '../platform/platform.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import type { Clock } from '../utils/timers.ts';
+import type { ClassifierAccount } from './askBackend.ts';
+import { type RuleSettings, TextClassifier, textsOf } from './textClassifier.ts';
+
+/** A window that is still loading tells little, and a glance needs no request. */
+const NEW_APP_DELAY_MS = 5000;
+const REQUEST_SPACING_MS = 3000;
+const SPACING_MARGIN_MS = 100;
+const SWEEP_EVERY_MS = 5 * ONE_MINUTE_MS;
+const OWN_NAME = 'workmosaic';
+/** What the sensors call a window that nothing identifies. */
+const UNIDENTIFIED = 'Unknown';
+const LEGACY_FILE = 'permanent-text-classifications.json';
+
+const STATIC_BLOCK = {
+  label: 'distract',
+  confidence: 1,
+  reason: 'App is in static block list (blacklist)',
+  classification_type: 'static_block',
+} as const;
+
+const FALLBACK = {
+  label: 'focus',
+  confidence: 0.5,
+  reason: 'Text classification uncertain — defaulting to safe',
+  classification_type: 'text_fallback',
+} as const;
+
+interface ClassifierSettings extends RuleSettings {
+  isOnboardingCompleted(): boolean;
+  /** The level is not `off`. */
+  isExperimentalAIEnabled(): boolean;
+  shouldCollectWindowTitles(): boolean;
+  isActive(): boolean;
+  isOnBreak(): boolean;
+  getStaticBlockList(): readonly unknown[];
+  isAppInNoScanList(appName: string): boolean;
+}
+
+interface NativeReaders {
+  getFrontmostAppInfo(): { appName: string; pid?: number | null } | null;
+  getWindowTitle(appName: string, pid: number): string;
+}
+
+interface ClassifierNeeds {
+  settingsManager: ClassifierSettings;
+  authManager: ClassifierAccount & { addAuthCallback(listener: (session: unknown) => void): unknown };
+  clock: Clock;
+  userDataDir: string;
+}
+
+export class DistractionClassifier {
+  readonly #settings: ClassifierSettings;
+  readonly #clock: Clock;
+  readonly #text: TextClassifier;
+  readonly #stopSweep: Stop;
+  readonly #knownApps = new Set<string>();
+  readonly #pendingEvaluations = new Map<string, Stop>();
+  readonly #beingClassified = new Set<string>();
+  #readers: NativeReaders = { getFrontmostAppInfo: () => null, getWindowTitle: () => '' };
+  #onResult: ((verdict: Verdict) => void) | null = null;
+  /** In lower case. */
+  #justThisOnceApp: string | null = null;
+  #lastTextAPICall = 0;
+  #wasOnBreak = false;
+
+  constructor({ settingsManager, authManager, clock, userDataDir }: ClassifierNeeds) {
+    this.#settings = settingsManager;
+    this.#clock = clock;
+    this.#text = new TextClassifier(settingsManager, authManager, clock.now);
+    this.#stopSweep = clock.every(SWEEP_EVERY_MS, () => this.#text.sweep());
+    authManager.addAuthCallback((session) => {
+      if (session) return;
+      this.#text.textClassificationCache.clear();
+      console.log('[CLASSIFIER] Cleared caches (auth loss)');
+    });
+    rm(join(userDataDir, LEGACY_FILE), { force: true }).catch((error: unknown) => {
+      console.warn(`[CLASSIFIER] Could not remove ${LEGACY_FILE}:`, messageOf(error));
+    });
+  }
+
+  setResultCallback(onResult: (verdict: Verdict) => void): void {
+    this.#onResult = onResult;
+  }
+
+  setNativeReaders({ getFrontmostAppInfo, getWindowTitle }: Partial<NativeReaders>): void {
+    this.#readers = {
+      getFrontmostAppInfo: getFrontmostAppInfo ?? this.#readers.getFrontmostAppInfo,
+      getWindowTitle: getWindowTitle ?? this.#readers.getWindowTitle,
+    };
+  }
+
+  get cacheStatus() {
+    return {
+      textClassifications: this.#text.textClassificationCache.size,
+      permanentClassifications: this.#text.permanentTextClassifications.size,
+    };
+  }
+
+  /** Null when the application is left alone, or will be judged later. */
+  async handleFocusChange(
+    appName: string,
+    timestamp = this.#clock.now(),
+    processId: number | null = null,
+  ): Promise<Verdict | null> {
+    const name = appName.toLowerCase();
+    if (!this.#isBlockingInForce()) return null;
+    if (name === OWN_NAME || name.trim() === '' || appName === UNIDENTIFIED) return null;
+    if (this.#justThisOnceApp === name) return null;
+    this.#justThisOnceApp = null;
+
+    if (textsOf(this.#settings.getStaticBlockList()).some((entry) => name.includes(entry.toLowerCase()))) {
+      return this.#report({ ...STATIC_BLOCK, appName, processId, timestamp: this.#clock.now() });
+    }
+    if (this.#settings.isAppInNoScanList(appName)) return null;
+    const recalled = this.#text.recall(appName);
+    if (recalled) return this.#report({ ...recalled, appName, timestamp: this.#clock.now() });
+
+    const delayMs = this.#delayBeforeAsking(appName, timestamp);
+    this.#knownApps.add(appName);
+    if (delayMs === 0) return this.#evaluate(appName);
+    this.#scheduleEvaluation(appName, delayMs);
+    return null;
+  }
+
+  /** Leaves the application alone until the focus moves to another. */
+  allowAppJustThisOnce(appName: string): void {
+    this.#justThisOnceApp = appName.toLowerCase();
+  }
+
+  async recheckCurrentApp(): Promise<Verdict | null> {
+    const front = this.#frontmost();
+    if (!front) {
+      console.log('[CLASSIFIER] No focused app to re-check');
+      return null;
+    }
+    this.#justThisOnceApp = null;
+    return this.handleFocusChange(front.appName, this.#clock.now(), front.pid ?? null);
+  }
+
+  resetSession(): void {
+    this.#knownApps.clear();
+    for (const appName of this.#pendingEvaluations.keys()) this.#cancelEvaluation(appName);
+  }
+
+  /** An answer that is still on its way reaches nobody. */
+  cleanup(): void {
+    this.resetSession();
+    this.#stopSweep();
+    this.#onResult = null;
+  }
+
+  #isBlockingInForce(): boolean {
+    const settings = this.#settings;
+    if (!settings.isOnboardingCompleted()) {
+      console.log('[CLASSIFIER] Onboarding incomplete, skipping');
+      return false;
+    }
+    if (!settings.isExperimentalAIEnabled() || !settings.isActive()) return false;
+    const isOnBreak = settings.isOnBreak();
+    if (isOnBreak !== this.#wasOnBreak) {
+      console.log(isOnBreak ? '[CLASSIFIER] On break, skipping' : '[CLASSIFIER] Break ended, resuming');
+    }
+    this.#wasOnBreak = isOnBreak;
+    return !isOnBreak;
+  }
+
+  /** Asked again after every wait: the person may have taken a break, allowed the application or left it. */
+  #isStillInQuestion(appName: string): boolean {
+    if (!this.#isBlockingInForce() || this.#justThisOnceApp === appName.toLowerCase()) return false;
+    const inFront = this.#frontmost()?.appName ?? UNIDENTIFIED;
+    if (inFront === appName || inFront === UNIDENTIFIED) return !this.#settings.isAppInNoScanList(appName);
+    console.log(`[CLASSIFIER] Scheduled check for ${appName} dropped: ${inFront} is in front`);
+    return false;
+  }
+
+  #delayBeforeAsking(appName: string, nowMs: number): number {
+    if (!this.#knownApps.has(appName)) return NEW_APP_DELAY_MS;
+    const elapsedMs = Math.abs(nowMs - this.#lastTextAPICall);
+    return elapsedMs < REQUEST_SPACING_MS ? REQUEST_SPACING_MS - elapsedMs + SPACING_MARGIN_MS : 0;
+  }
+
+  #scheduleEvaluation(appName: string, delayMs: number): void {
+    this.#cancelEvaluation(appName);
+    // The reader of macOS answers what it read last, and only then reads anew.
+    this.#windowTitleOf(appName);
+    const stop = this.#clock.after(delayMs, () => {
+      this.#pendingEvaluations.delete(appName);
+      if (this.#isStillInQuestion(appName)) void this.#evaluate(appName);
+    });
+    this.#pendingEvaluations.set(appName, stop);
+  }
+
+  #cancelEvaluation(appName: string): void {
+    this.#pendingEvaluations.get(appName)?.();
+    this.#pendingEvaluations.delete(appName);
+  }
+
+  /** Never fails. */
+  async #evaluate(appName: string): Promise<Verdict | null> {
+    if (this.#beingClassified.has(appName)) return null;
+    this.#beingClassified.add(appName);
+    try {
+      const verdict = await this.#classifyApp(appName);
+      return this.#isStillInQuestion(appName) ? this.#report(verdict) : null;
+    } catch (error) {
+      console.error('[CLASSIFIER] Classification failed:', error);
+      logAppError('classify_failed', { stage: 'other' });
+      return null;
+    } finally {
+      this.#beingClassified.delete(appName);
+    }
+  }
+
+  async #classifyApp(appName: string): Promise<Verdict> {
+    const verdict = await this.#text.classifyAppText(appName, this.#windowTitleOf(appName));
+    this.#lastTextAPICall = this.#clock.now();
+    return verdict && verdict.label !== 'depends'
+      ? verdict
+      : { ...FALLBACK, appName, timestamp: this.#clock.now() };
+  }
+
+  /** One visit gets one verdict: an evaluation that still waits would bring a second. */
+  #report(verdict: Verdict): Verdict {
+    this.#cancelEvaluation(verdict.appName);
+    this.#onResult?.(verdict);
+    return verdict;
+  }
+
+  #frontmost() {
+    try {
+      return this.#readers.getFrontmostAppInfo();
+    } catch {
+      return null;
+    }
+  }
+
+  /** Empty once the focus has moved on: the title in front would be another application's. */
+  #windowTitleOf(appName: string): string {
+    if (!this.#settings.shouldCollectWindowTitles()) return '';
+    const front = this.#frontmost();
+    if (front?.appName !== appName || typeof front.pid !== 'number') return '';
+    try {
+      return this.#readers.getWindowTitle(appName, front.pid) || '';
+    } catch {
+      return '';
+    }
+  }
+}
