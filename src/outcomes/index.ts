@@ -4,6 +4,7 @@
  * the store's file tests that setting too.
  */
 
+export { OutcomeCapture } from './outcomeCapture.ts';
 export {
   type Commit,
   hydrate as hydrateOutcome,

@@ -1,0 +1,151 @@
+import { type Clock, systemClock } from '../utils/timers.ts';
+import type { RunGit } from './git.ts';
+import type { Measurement, OutcomeRecord } from './outcomeRecord.ts';
+import type { OutcomeStore } from './outcomeStore.ts';
+import type { PushTimes } from './pushBracket.ts';
+import { parseRemoteUrl } from './remoteUrl.ts';
+import { type DiscoveryStats, discoverGitDirs, type ScanRoot } from './repoDiscovery.ts';
+import { machineLocalShas, pushesByBranch, resolvePushCommits } from './repository.ts';
+
+/** Discovery included. */
+export const SCAN_BUDGET_MS = 60_000;
+
+/** One slow answer may be a huge push. After this many in a row the repository hangs, and would use up the budget. */
+const TIME_OUTS_OF_A_HANG = 2;
+
+const UNMEASURED: Measurement = { observed_coding_seconds: null, unjudged_seconds: 0, bracket: null };
+
+export interface ScanOptions {
+  roots: readonly ScanRoot[];
+  /** Null where git isn't usable. */
+  runGit: RunGit | null;
+  store?: Pick<OutcomeStore, 'upsertMany'>;
+  measure?: (times: PushTimes) => Measurement | null;
+  localDateOf?: (instantMs: number) => string;
+  userId?: string | null;
+  /** The repository to begin with; those that sort before it come last. */
+  startAt?: string | null;
+  budgetMs?: number;
+  clock?: Clock;
+}
+
+export interface ScanStats {
+  repos: number;
+  /** Those with pushes and with a commit made here. */
+  reposWithPushes: number;
+  pushesSeen: number;
+  pushesNotMine: number;
+  unitsBuilt: number;
+  written: number;
+  unresolvedRemote: number;
+  budgetExhausted: boolean;
+  discovery: DiscoveryStats | null;
+  gitUnavailable?: true;
+}
+
+export type OutcomeUnit = OutcomeRecord & { captured_at: number };
+
+export interface ScanResult {
+  units: OutcomeUnit[];
+  stats: ScanStats;
+  /** Where the next scan should begin, when the budget didn't suffice. */
+  resumeAt: string | null;
+}
+
+interface Scan extends Pick<ScanResult, 'units' | 'stats'> {
+  runGit: RunGit;
+  options: ScanOptions;
+  startedAt: number;
+  /** Notes it in the statistics, too. */
+  isOutOfTime(): boolean;
+}
+
+const utcDateOf = (instantMs: number) => new Date(instantMs).toISOString().slice(0, 10);
+
+/** Reads every push of every repository anew; the store makes that idempotent. All writes come after all reading. */
+export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> {
+  const { roots, runGit, store, startAt, budgetMs = SCAN_BUDGET_MS, clock = systemClock } = options;
+  const startedAt = clock.now();
+  const units: OutcomeUnit[] = [];
+  const stats: ScanStats = {
+    repos: 0,
+    reposWithPushes: 0,
+    pushesSeen: 0,
+    pushesNotMine: 0,
+    unitsBuilt: 0,
+    written: 0,
+    unresolvedRemote: 0,
+    budgetExhausted: false,
+    discovery: null,
+  };
+  if (!runGit) return { units, stats: { ...stats, gitUnavailable: true }, resumeAt: null };
+
+  const { gitDirs, stats: discovery } = await discoverGitDirs({ roots, clock });
+  stats.discovery = discovery;
+  stats.repos = gitDirs.length;
+  const isOutOfTime = () => (stats.budgetExhausted ||= clock.now() > startedAt + budgetMs);
+  const scan = { units, stats, runGit, options, startedAt, isOutOfTime };
+
+  const first = Math.max(0, startAt ? gitDirs.findIndex((gitDir) => gitDir >= startAt) : 0);
+  let resumeAt: string | null = null;
+  for (const gitDir of [...gitDirs.slice(first), ...gitDirs.slice(0, first)]) {
+    resumeAt = gitDir;
+    if (isOutOfTime()) break;
+    await scanRepository(scan, gitDir);
+  }
+  stats.unitsBuilt = units.length;
+  stats.written = store?.upsertMany(units).written ?? 0;
+  return { units, stats, resumeAt: stats.budgetExhausted ? resumeAt : null };
+}
+
+async function scanRepository(scan: Scan, gitDir: string): Promise<void> {
+  const { stats } = scan;
+  const { userId, measure, localDateOf = utcDateOf } = scan.options;
+  const pushes = await pushesByBranch(gitDir);
+  if (pushes.size === 0) return;
+  // Without a commit made here it is somebody else's project, and worth no git call.
+  const localShas = await machineLocalShas(gitDir);
+  if (localShas.size === 0) return;
+  stats.reposWithPushes++;
+
+  let timeOuts = 0;
+  const git = async (args: readonly string[]) => {
+    const { output, timedOut } = await scan.runGit(gitDir, args);
+    timeOuts = timedOut ? timeOuts + 1 : 0;
+    return output;
+  };
+  const remote = parseRemoteUrl((await git(['remote', 'get-url', 'origin'])) ?? '');
+  if (!remote) {
+    stats.unresolvedRemote++;
+    return;
+  }
+  const { provider, owner } = remote;
+
+  for (const [ref, events] of pushes) {
+    for (const [at, push] of events.entries()) {
+      if (timeOuts >= TIME_OUTS_OF_A_HANG || scan.isOutOfTime()) return;
+      stats.pushesSeen++;
+      const commits = await resolvePushCommits(git, push, localShas);
+      if (commits.length === 0) {
+        stats.pushesNotMine++;
+        continue;
+      }
+      scan.units.push({
+        user_id: userId ?? '',
+        type: 'push',
+        provider,
+        owner,
+        repo: `${provider}/${owner}/${remote.repo}`,
+        ref,
+        head: push.next,
+        commits,
+        pushed_at: push.ts,
+        change_id: null,
+        state: 'pushed',
+        ...(measure?.({ pushedAt: push.ts, prevPushAt: events[at - 1]?.ts }) ?? UNMEASURED),
+        local_date: localDateOf(push.ts),
+        captured_at: scan.startedAt,
+      });
+    }
+  }
+}

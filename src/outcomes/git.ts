@@ -1,0 +1,48 @@
+import type { Environment, OsName, SystemTools } from '../platform/platform.ts';
+
+export const GIT_TIMEOUT_MS = 5000;
+const MAX_OUTPUT_BYTES = 8 * 1024 * 1024;
+
+/** The `git` on a Mac's search path may be the system's stub, which opens a dialog that offers the developer tools. */
+const MAC_GIT_PATHS = [
+  '/Library/Developer/CommandLineTools/usr/bin/git',
+  '/Applications/Xcode.app/Contents/Developer/usr/bin/git',
+  '/opt/homebrew/bin/git',
+  '/usr/local/bin/git',
+];
+
+const GIT_ENVIRONMENT: Environment = {
+  // A question for credentials would hang until the time-out.
+  GIT_TERMINAL_PROMPT: '0',
+  GIT_ASKPASS: '',
+  SSH_ASKPASS: '',
+  GIT_OPTIONAL_LOCKS: '0',
+  GIT_CONFIG_NOSYSTEM: '1',
+  // Any unpacked archive may hold a repository. Its configuration could name a program to check signatures with, or
+  // to fetch a missing commit with.
+  GIT_NO_LAZY_FETCH: '1',
+  GIT_ALLOW_PROTOCOL: '',
+  GIT_CONFIG_COUNT: '1',
+  GIT_CONFIG_KEY_0: 'log.showSignature',
+  GIT_CONFIG_VALUE_0: 'false',
+};
+
+export interface GitAnswer {
+  /** Null on every failure. */
+  output: string | null;
+  timedOut: boolean;
+}
+
+/** Never rejects and never prompts. */
+export type RunGit = (gitDir: string, args: readonly string[]) => Promise<GitAnswer>;
+
+/** The way to run this computer's git, or null where it has none that may be started. */
+export function findGit(os: OsName, tools: Pick<SystemTools, 'exists' | 'run'>): RunGit | null {
+  const program = os === 'darwin' ? MAC_GIT_PATHS.find((path) => tools.exists(path)) : 'git';
+  if (!program) return null;
+  return async function runGit(gitDir, args) {
+    const options = { timeoutMs: GIT_TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES, env: GIT_ENVIRONMENT };
+    const result = await tools.run(program, ['--git-dir', gitDir, ...args], options).catch(() => null);
+    return { output: result?.code === 0 ? result.stdout : null, timedOut: result?.timedOut === true };
+  };
+}

@@ -1,0 +1,132 @@
+import { messageOf, ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
+import type { OsName, Stop, SystemTools } from '../platform/platform.ts';
+import type { Span } from '../stats/index.ts';
+import { hasExtractedAppText, judgeCoding } from '../taskInference/index.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import { type Clock, systemClock } from '../utils/timers.ts';
+import { runCaptureScan, type ScanStats } from './captureScan.ts';
+import { findGit } from './git.ts';
+import { OutcomeStore } from './outcomeStore.ts';
+import { buildSpanIndex, measurePush, type SpanIndex } from './pushBracket.ts';
+import { scanRoots } from './scanRoots.ts';
+
+/** The first pass waits: the walk costs some ten thousand calls of the file system, and the start is busy enough. */
+export const CAPTURE_DEFAULTS = Object.freeze({
+  FIRST_RUN_DELAY_MS: 5 * ONE_MINUTE_MS,
+  INTERVAL_MS: 6 * ONE_HOUR_MS,
+});
+
+export interface OutcomeCaptureOptions {
+  computer: { os: OsName; home: string; tools: Pick<SystemTools, 'exists' | 'run'> };
+  userDataDir: string;
+  settingsManager?: { getSettings(): { read_git_history?: unknown } };
+  localDateOf?: (instantMs: number) => string;
+  getSpanStore?: () => { readAll(): readonly Span[] } | null;
+  getUserId?: () => string | null;
+  logger?: { log(record: { evt: string } & Record<string, unknown>): void };
+  clock?: Clock;
+}
+
+export type PassSummary = ScanStats & { at: number; ms: number };
+
+/** Judges on copies: the ledger's spans are shared, and a better rule should be free to read them better later. */
+export function indexLedger(spans: readonly Span[], userId: string | null): SpanIndex {
+  const judged = spans.map((span) => {
+    const coding = span.coding ?? judgeCoding(span, hasExtractedAppText);
+    return coding === span.coding ? span : { ...span, coding };
+  });
+  return buildSpanIndex(judged, userId);
+}
+
+/** Captures on a cadence, and not when somebody asks: a push that git has expired from its reflog is lost for good. */
+export class OutcomeCapture {
+  /** Opened by the first pass with consent, so that without it there is no file. */
+  store: OutcomeStore | null = null;
+  lastRun: PassSummary | null = null;
+  readonly #options: OutcomeCaptureOptions;
+  readonly #clock: Clock;
+  #timers: Stop[] = [];
+  #isRunning = false;
+  #resumeAt: string | null = null;
+
+  constructor(options: OutcomeCaptureOptions) {
+    this.#options = options;
+    this.#clock = options.clock ?? systemClock;
+  }
+
+  get consented(): boolean {
+    return this.#options.settingsManager?.getSettings().read_git_history === true;
+  }
+
+  start(): void {
+    if (this.#timers.length > 0) return;
+    const pass = () => void this.runOnce();
+    this.#timers = [
+      this.#clock.after(CAPTURE_DEFAULTS.FIRST_RUN_DELAY_MS, pass),
+      this.#clock.every(CAPTURE_DEFAULTS.INTERVAL_MS, pass),
+    ];
+  }
+
+  /** Doesn't wait for a pass that is running. */
+  stop(): void {
+    for (const stop of this.#timers.splice(0)) stop();
+  }
+
+  /** Null when the pass didn't run, or failed. Never rejects. */
+  async runOnce(): Promise<PassSummary | null> {
+    if (this.#isRunning) return null;
+    if (!this.consented) return this.#skip('consent');
+    this.#isRunning = true;
+    try {
+      return await this.#pass();
+    } catch (error) {
+      console.warn('[OutcomeCapture] pass failed:', messageOf(error));
+      logAppError('outcome_capture_failed', { message: messageOf(error) });
+      return null;
+    } finally {
+      this.#isRunning = false;
+      // The store stays open for the life of the process; until then its rows would lie in the log alone.
+      this.store?.checkpoint();
+    }
+  }
+
+  async #pass(): Promise<PassSummary | null> {
+    const { computer, userDataDir, localDateOf, getSpanStore, getUserId, logger } = this.#options;
+    const at = this.#clock.now();
+    this.store ??= new OutcomeStore({ userDataDir });
+    if (!this.store.available) return this.#skip('store_degraded');
+    const userId = getUserId?.() ?? null;
+    const spans = getSpanStore?.()?.readAll() ?? [];
+    const index = indexLedger(spans, userId);
+    const roots = await scanRoots(computer.home, computer.os, computer.tools);
+    const { stats, resumeAt } = await runCaptureScan({
+      roots,
+      runGit: findGit(computer.os, computer.tools),
+      store: this.store,
+      measure: (times) => measurePush(times, index),
+      userId,
+      localDateOf,
+      startAt: this.#resumeAt,
+      clock: this.#clock,
+    });
+    this.#resumeAt = resumeAt;
+    this.lastRun = { at, ms: this.#clock.now() - at, ...stats };
+    logger?.log({
+      evt: 'outcome_capture',
+      ms: this.lastRun.ms,
+      repos: stats.repos,
+      drives: roots.filter(({ drive }) => drive).map(({ dir }) => dir),
+      pushes: stats.pushesSeen,
+      units: stats.unitsBuilt,
+      written: stats.written,
+      measured: spans.length > 0,
+      partial: stats.budgetExhausted || stats.discovery?.complete === false,
+    });
+    return this.lastRun;
+  }
+
+  #skip(reason: 'consent' | 'store_degraded'): null {
+    this.#options.logger?.log({ evt: 'outcome_capture_skipped', reason });
+    return null;
+  }
+}
