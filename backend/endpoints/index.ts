@@ -7,9 +7,12 @@ import { diagnosticsEndpoints } from './diagnostics.ts';
 import { extensionEndpoints } from './extensions.ts';
 import { inferTaskEndpoints } from './inferTask.ts';
 import { settingsEndpoints } from './settings.ts';
+import { telemetryEndpoints } from './telemetry.ts';
 
 /** Every subsystem's endpoints: one module each, added here by one line. */
 export const endpointModules: EndpointModule[] = [
+  // Ahead of the welcome page, whose visits it notes.
+  telemetryEndpoints,
   accountEndpoints,
   settingsEndpoints,
   inferTaskEndpoints,

@@ -4,7 +4,7 @@
  */
 
 /** While the process loads. These need nothing but the computer, so pages find them whatever fails later. */
-export const AT_LOAD = ['login agent at hand', 'device id at hand'] as const;
+export const AT_LOAD = ['login agent at hand', 'device id at hand', 'analytics at hand'] as const;
 
 /** What must work even when building the services fails. */
 export const BEFORE_SERVICES = [
@@ -79,7 +79,9 @@ export const SERVICE_RELEASES = [
   'dailyEmailLoop',
   'outcomeCapture',
   'teamLoops',
+  'setupNudges',
   'setupWindow',
+  'telemetry',
   'workItems',
   'dayRolloverScheduler',
   'walCheckpointTimer',

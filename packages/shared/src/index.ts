@@ -9,5 +9,6 @@ export * from './messageOf.ts';
 export * from './oneLine.ts';
 export * from './pluralize.ts';
 export * from './settings/index.ts';
+export * from './setupNudges.ts';
 export * from './time/index.ts';
 export * from './withoutWww.ts';

@@ -1,4 +1,5 @@
 import type { BlockerClassification } from '../../bridge/channels/blocking.ts';
+import type { SetupItem } from '../../bridge/channels/support.ts';
 import type { AppWindow, Platform } from '../../platform/platform.ts';
 import { logToFile } from '../../utils/logToFile.ts';
 import { liveMainWindow, type MainState } from '../mainState.ts';
@@ -137,7 +138,7 @@ export function createWindowControl(state: MainState, deps: WindowControlDeps) {
       return state.blockerWindow;
     },
     /** An empty list takes the setup prompt down. */
-    sendSetupItems(items: unknown[]): void {
+    sendSetupItems(items: SetupItem[]): void {
       const window = liveMainWindow(state);
       if (window !== null) pushWhenLoaded(window, 'setup-items', () => ({ items }));
     },

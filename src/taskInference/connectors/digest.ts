@@ -1,5 +1,6 @@
 import { win32 } from 'node:path';
 import { cutText } from '@workmosaic/shared';
+import { oneLine } from '../oneLine.ts';
 import { scrub } from '../textScrub.ts';
 import { CODING_AGENT_CONFIG, type PromptEvent } from './connector.ts';
 
@@ -12,7 +13,7 @@ type Prompt = Pick<PromptEvent, 'ts' | 'cwd' | 'text'>;
 export function digest(prompts: readonly Prompt[], maxChars: number = DIGEST_MAX_CHARS): string {
   let line = '';
   for (const { cwd, text } of prompts.toSorted((a, b) => (b.ts ?? 0) - (a.ts ?? 0))) {
-    const words = inOneLine(text);
+    const words = oneLine(text);
     if (words === '') continue;
     const folder = folderName(cwd);
     const piece = folder ? `[${folder}] ${words}` : words;
@@ -42,10 +43,6 @@ export function scrubbed<Event extends Prompt>(prompt: Event): Event {
 /** As many as a span keeps, oldest first. */
 export function newestPrompts<Event extends Prompt>(prompts: readonly Event[]): Event[] {
   return prompts.toSorted((a, b) => (a.ts ?? 0) - (b.ts ?? 0)).slice(-PROMPT_RING_SIZE);
-}
-
-export function inOneLine(text: string): string {
-  return text.replace(/\s+/g, ' ').trim();
 }
 
 /** By the rules of Windows, which know both kinds of separator. */

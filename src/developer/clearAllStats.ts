@@ -1,0 +1,35 @@
+import { getSupabaseClient } from '../auth/index.ts';
+import type { DesktopSettingsManager } from '../settings/index.ts';
+import { sessionBlockStore, signedInUser } from '../stats/index.ts';
+import { failed } from '../storage/index.ts';
+import { type DevDeps, localDays, openMainWindow, SUCCESS } from './devDeps.ts';
+
+/** The backend first: when it refuses, nothing here is touched. */
+export async function clearAllStats(deps: DevDeps, settingsManager: DesktopSettingsManager) {
+  const authManager = deps.getAuthManager();
+  if (!authManager) return failed('auth_manager_not_initialized');
+  if (!(await authManager.ensureValidToken())) return failed('not_authenticated');
+  const userId = signedInUser(authManager)?.id;
+  if (!userId) return failed('no_user_id');
+  const { error } = await getSupabaseClient().rpc('dev_clear_user_stats', { p_user_id: userId });
+  if (error) return failed(`delete_failed: ${error.message}`);
+
+  // Rows that stayed here would flow straight back into the statistics.
+  const blockStore = sessionBlockStore(deps.getBlockStore(), authManager);
+  for (const result of [deps.getTaskEventStore()?.deleteForUser(userId), blockStore?.deleteAll()]) {
+    if (result?.error) console.warn('[Dev] A local store was not cleared:', result.error);
+  }
+  await settingsManager._dispatchSettingsUpdate({
+    today_blocked_count: 0,
+    weekly_blocked_count: 0,
+    lifetime_blocked_count: 0,
+    streak: 0,
+    blocks_left: settingsManager.settings.daily_quota,
+    last_streak_date: 0,
+    last_weekly_reset: 0,
+    last_active_day: localDays(deps, settingsManager).today,
+  });
+  deps.getStatsCache()?.clear();
+  openMainWindow(deps)?.push('stats:event', { kind: 'cleared' });
+  return SUCCESS;
+}

@@ -1,0 +1,55 @@
+import { existsSync } from 'node:fs';
+import { readFile, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { messageOf, type Settings } from '@workmosaic/shared';
+import type { AnswerOf } from '../bridge/channels.ts';
+import { registerHandlers } from '../bridge/handlers.ts';
+import type { AppWindow, ChannelRegistry, Platform } from '../platform/platform.ts';
+import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
+import { buildZip, type ZipEntry } from './zip.ts';
+
+/** The typed lines, and the spans that they are joined to. */
+const LEDGERS = ['task-deltas.jsonl', 'task-spans.jsonl'];
+
+export interface DeltasDeps {
+  platform: Pick<Platform, 'app' | 'dialogs' | 'shell'>;
+  now(): number;
+  getMainWindow(): AppWindow | null;
+  getSettingsManager(): { getSettings(): Partial<Settings> } | null;
+}
+
+export function registerDeltasHandlers(registry: ChannelRegistry, deps: DeltasDeps) {
+  return registerHandlers(registry, {
+    'deltas:export': () =>
+      exportLedgers(deps).catch((error) => {
+        console.error('[Deltas] export failed:', error);
+        return { success: false as const, error: messageOf(error) };
+      }),
+  });
+}
+
+/** To where the person says, and nowhere else. */
+async function exportLedgers(deps: DeltasDeps): Promise<AnswerOf<'deltas:export'>> {
+  const { app, dialogs, shell } = deps.platform;
+  const entries: ZipEntry[] = [];
+  for (const name of LEDGERS) {
+    const file = join(app.paths.userData, 'logs', name);
+    if (existsSync(file))
+      entries.push({ name, data: await readFile(file), mtime: (await stat(file)).mtimeMs });
+  }
+  if (entries.length === 0) return { success: false, error: 'no_ledgers' };
+  const today = formatDayInTz(
+    new Date(deps.now()),
+    resolveTimezone(deps.getSettingsManager()?.getSettings()),
+  );
+  const path = await dialogs.chooseSavePath({
+    title: 'Export experiment data',
+    defaultPath: join(app.paths.downloads, `workmosaic-deltas-${today}.zip`),
+    filters: [{ name: 'Zip archive', extensions: ['zip'] }],
+    parent: deps.getMainWindow() ?? undefined,
+  });
+  if (!path) return { success: false, canceled: true };
+  await writeFile(path, await buildZip(entries), { mode: 0o600 });
+  shell.revealFile(path);
+  return { success: true, path, files: entries.map(({ name }) => name) };
+}

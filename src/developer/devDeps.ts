@@ -1,0 +1,33 @@
+import { shiftDateKey } from '@workmosaic/shared';
+import type { AuthManager } from '../auth/index.ts';
+import type { AnswerOf } from '../bridge/channels.ts';
+import type { SetupNudges } from '../nudges/index.ts';
+import type { AppHost, AppWindow } from '../platform/platform.ts';
+import type { DesktopSettingsManager } from '../settings/index.ts';
+import type { BlockStore, StatsCache, TaskEventStore } from '../stats/index.ts';
+import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
+
+export interface DevDeps {
+  app: Pick<AppHost, 'packaged'>;
+  now(): number;
+  getSettingsManager(): DesktopSettingsManager | null;
+  getAuthManager(): AuthManager | null;
+  getStatsCache(): StatsCache | null;
+  getTaskEventStore(): TaskEventStore | null;
+  getBlockStore(): BlockStore | null;
+  getSetupNudges(): SetupNudges | null;
+  getMainWindow(): AppWindow | null;
+  sendDailyEmailNow(): Promise<AnswerOf<'dev:sendDailyEmailNow'>>;
+}
+
+export const SUCCESS = { success: true } as const;
+
+export function localDays({ now }: DevDeps, { settings }: DesktopSettingsManager) {
+  const today = formatDayInTz(new Date(now()), resolveTimezone(settings));
+  return { today, yesterday: shiftDateKey(today, -1) };
+}
+
+export function openMainWindow(deps: DevDeps): AppWindow | null {
+  const window = deps.getMainWindow();
+  return window?.isDestroyed() === false ? window : null;
+}

@@ -1,0 +1,9 @@
+/**
+ * What leads a person to the rest of the setup: the count of browsing that no extension recorded, with its notice,
+ * and the prompt for members of a team. The rules of the card and the toasts are the pages'.
+ */
+
+export { SetupNudges } from './setupNudges.ts';
+export { registerSetupNudgesHandlers } from './setupNudgesHandlers.ts';
+export { createSetupWindowController, type SetupWindowController } from './setupWindowController.ts';
+export { registerSetupWindowHandlers } from './setupWindowHandlers.ts';

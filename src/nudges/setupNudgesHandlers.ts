@@ -1,0 +1,87 @@
+import { BROWSER_GAP_TOAST_MIN_SEC, messageOf, WORK_CONTEXT_MIN_DATA_DAYS } from '@workmosaic/shared';
+import { z } from 'zod';
+import type { SetupSignals } from '../bridge/channels/support.ts';
+import { registerHandlers } from '../bridge/handlers.ts';
+import type { AppHost, AppWindow, ChannelRegistry } from '../platform/platform.ts';
+import { type Account, type SpanStore, signedInUser, type TaskEventStore } from '../stats/index.ts';
+import { createOcrBlindSpotProvider, supportsOcr } from '../taskInference/index.ts';
+import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
+import { type NudgeSettings, nudgeStateOf, patchNudgeState } from './nudgeState.ts';
+import type { SetupNudges } from './setupNudges.ts';
+
+const NO_SIGNALS: SetupSignals = {
+  browserGaps: [],
+  browserGapToastMinSec: BROWSER_GAP_TOAST_MIN_SEC,
+  timelineDataDays: 0,
+  workContextMinDataDays: WORK_CONTEXT_MIN_DATA_DAYS,
+  onboardingCompletedAt: null,
+  ocrBlindSpot: null,
+};
+
+export interface SetupNudgesDeps {
+  app: Pick<AppHost, 'os' | 'osVersion'>;
+  now(): number;
+  getSetupNudges(): Pick<SetupNudges, 'getBrowserGaps'> | null;
+  getSettingsManager(): NudgeSettings | null;
+  getTaskEventStore(): Pick<TaskEventStore, 'countByLocalDate'> | null;
+  getAuthManager(): Pick<Account, 'getSession'> | null;
+  getSpanStore(): SpanStore | null;
+  getMainWindow(): AppWindow | null;
+}
+
+export function registerSetupNudgesHandlers(registry: ChannelRegistry, deps: SetupNudgesDeps) {
+  const getUserId = () => signedInUser(deps.getAuthManager())?.id ?? null;
+  const settings = () => deps.getSettingsManager()?.getSettings();
+  const ocrBlindSpot = createOcrBlindSpotProvider({
+    getSpanStore: deps.getSpanStore,
+    getUserId,
+    getTodayLocalDate: () => formatDayInTz(new Date(deps.now()), resolveTimezone(settings())),
+    platformEligible: supportsOcr(deps.app.os, deps.app.osVersion),
+  });
+
+  function timelineDataDays(): number {
+    const userId = getUserId();
+    if (userId === null) return 0;
+    return (
+      deps.getTaskEventStore()?.countByLocalDate({ userId, days: WORK_CONTEXT_MIN_DATA_DAYS }).data.size ?? 0
+    );
+  }
+
+  return registerHandlers(registry, {
+    'setupNudges:getState'() {
+      try {
+        return {
+          ...NO_SIGNALS,
+          browserGaps: deps.getSetupNudges()?.getBrowserGaps() ?? [],
+          timelineDataDays: timelineDataDays(),
+          onboardingCompletedAt: settings()?.onboarding_completed_at ?? null,
+          ocrBlindSpot: ocrBlindSpot(),
+        };
+      } catch (error) {
+        console.error('[SetupNudges] getState failed:', messageOf(error));
+        return NO_SIGNALS;
+      }
+    },
+
+    'setupNudges:patchState': {
+      args: [z.record(z.string(), z.unknown())],
+      refuse: () => ({ success: false, error: 'invalid_patch' }),
+      async handle(_sender, patch) {
+        const settingsManager = deps.getSettingsManager();
+        if (!settingsManager) return { success: false, error: 'settings_manager_not_initialized' };
+        try {
+          await patchNudgeState(settingsManager, patch);
+          // The write tells no window by itself.
+          const window = deps.getMainWindow();
+          if (window?.isDestroyed() === false) {
+            window.push('settings-changed', { setup_nudge_state: nudgeStateOf(settingsManager) });
+          }
+          return { success: true };
+        } catch (error) {
+          console.error('[SetupNudges] patchState failed:', messageOf(error));
+          return { success: false, error: messageOf(error) };
+        }
+      },
+    },
+  });
+}

@@ -1,0 +1,49 @@
+import { messageOf } from '@workmosaic/shared';
+import { z } from 'zod';
+import { registerHandlers } from '../bridge/handlers.ts';
+import type { ChannelRegistry } from '../platform/platform.ts';
+import { callEdgeFunction, type TokenHolder } from '../utils/callEdgeFunction.ts';
+
+const given = z.string().min(1);
+
+interface ConversionAnswer {
+  success?: boolean;
+  data?: object;
+  /** No advertisement led to this installation. */
+  skipped?: boolean;
+  reason?: string;
+}
+
+export function registerAdsHandlers(
+  registry: ChannelRegistry,
+  deps: { getAuthManager(): TokenHolder | null },
+) {
+  return registerHandlers(registry, {
+    'ads:uploadAccountConversion': {
+      args: [z.object({ deviceId: given, userId: given, email: given, eventTimeIso: given })],
+      refuse: () => ({ success: false, error: 'Missing required fields' }),
+      async handle(_sender, { deviceId, userId, email, eventTimeIso }) {
+        const body = {
+          conversion_type: 'account_created',
+          order_id: `${userId}-${deviceId}`,
+          event_time_iso: eventTimeIso,
+          device_id: deviceId,
+          email,
+        };
+        try {
+          const { success, data, skipped, reason } = await callEdgeFunction<ConversionAnswer>(
+            deps.getAuthManager(),
+            'upload-google-ads-conversion',
+            { body },
+          );
+          return skipped
+            ? { success: false, data: { skipped: true, reason } }
+            : { success: success === true, data };
+        } catch (error) {
+          console.error('[Ads] The conversion was not uploaded:', messageOf(error));
+          return { success: false, error: messageOf(error) };
+        }
+      },
+    },
+  });
+}

@@ -1,0 +1,87 @@
+import { join } from 'node:path';
+import { isRecord, ONE_DAY_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
+import type { Stop } from '../platform/platform.ts';
+import type { Clock } from '../utils/timers.ts';
+import type { Capture } from './capture.ts';
+import { oneAtATime, readMarker, writeMarker } from './marker.ts';
+
+const FIRST_SESSION_WINDOW_MS = ONE_DAY_MS;
+const CHECKPOINT_MINUTES = [5, 15, 60, 240];
+/** Sent later, a checkpoint would misstate how things stood at its minute. */
+const LATE_TOLERANCE_MS = 10 * ONE_MINUTE_MS;
+const TICK_MS = ONE_MINUTE_MS;
+
+export interface FirstSessionNeeds {
+  captureFromMain: Capture['captureFromMain'];
+  /** Of the onboarding, in epoch milliseconds. */
+  completedAt(): number | null;
+  /** The state of the installation, in flags and counts. */
+  status(): object;
+  userDataDir: string;
+  clock: Clock;
+}
+
+export type FirstSessionTelemetry = ReturnType<typeof createFirstSessionTelemetry>;
+
+/** Most installations that are given up go silent within minutes of the onboarding. This tells how they stood then. */
+export function createFirstSessionTelemetry(needs: FirstSessionNeeds) {
+  const { captureFromMain, status, clock } = needs;
+  const markerPath = join(needs.userDataDir, 'first-session.json');
+  let stopTicking: Stop | null = null;
+
+  /** Null outside the first session. */
+  function sessionStart(): number | null {
+    const completedAt = needs.completedAt();
+    return completedAt && clock.now() - completedAt <= FIRST_SESSION_WINDOW_MS ? completedAt : null;
+  }
+
+  function stop(): void {
+    stopTicking?.();
+    stopTicking = null;
+  }
+
+  const tick = oneAtATime('first-session', async () => {
+    const completedAtMs = sessionStart();
+    if (completedAtMs === null) return stop();
+    const marker = await readMarker(markerPath);
+    const sent =
+      marker.completed_at_ms === completedAtMs && isRecord(marker.checkpoints) ? marker.checkpoints : {};
+    const { send, missed } = dueCheckpoints({ completedAtMs, sent, now: clock.now() });
+    const recorded = missed.map((minutes) => [minutes, 'missed']);
+    for (const minutes of send) {
+      const isTaken = await captureFromMain('first_session_status', {
+        ...status(),
+        checkpoint_minutes: minutes,
+      });
+      if (isTaken) recorded.push([minutes, 'sent']);
+    }
+    if (recorded.length === 0) return;
+    const checkpoints = { ...sent, ...Object.fromEntries(recorded) };
+    await writeMarker(markerPath, { completed_at_ms: completedAtMs, checkpoints });
+  });
+
+  return {
+    /** At the start of the program, and when the onboarding has been completed. */
+    arm(): void {
+      if (stopTicking || sessionStart() === null) return;
+      stopTicking = clock.every(TICK_MS, tick);
+      tick();
+    },
+    noteMainWindowHidden(): void {
+      const completedAtMs = sessionStart();
+      if (completedAtMs === null || completedAtMs > clock.now()) return;
+      const minutes_since_onboarding = Math.round((clock.now() - completedAtMs) / ONE_MINUTE_MS);
+      void captureFromMain('first_session_window_closed', { ...status(), minutes_since_onboarding });
+    },
+    stop,
+  };
+}
+
+export function dueCheckpoints(at: { completedAtMs: number; sent: Record<string, unknown>; now: number }) {
+  const lateMs = (minutes: number) => at.now - at.completedAtMs - minutes * ONE_MINUTE_MS;
+  const due = CHECKPOINT_MINUTES.filter((minutes) => !at.sent[minutes] && lateMs(minutes) >= 0);
+  return {
+    send: due.filter((minutes) => lateMs(minutes) <= LATE_TOLERANCE_MS),
+    missed: due.filter((minutes) => lateMs(minutes) > LATE_TOLERANCE_MS),
+  };
+}
