@@ -4,7 +4,7 @@
  * the store's file tests that setting too.
  */
 
-export { OutcomeCapture } from './outcomeCapture.ts';
+export { indexLedger, OutcomeCapture } from './outcomeCapture.ts';
 export {
   type Commit,
   hydrate as hydrateOutcome,
@@ -13,3 +13,4 @@ export {
   type OutcomeRow,
 } from './outcomeRecord.ts';
 export { type NewOutcome, OutcomeStore } from './outcomeStore.ts';
+export { discoverGitDirs } from './repoDiscovery.ts';

@@ -20,7 +20,7 @@ export interface OutcomeCaptureOptions {
   computer: { os: OsName; home: string; tools: Pick<SystemTools, 'exists' | 'run'> };
   userDataDir: string;
   settingsManager?: { getSettings(): { read_git_history?: unknown } };
-  localDateOf?: (instantMs: number) => string;
+  localDateOf: (instantMs: number) => string;
   getSpanStore?: () => { readAll(): readonly Span[] } | null;
   getUserId?: () => string | null;
   logger?: { log(record: { evt: string } & Record<string, unknown>): void };
@@ -46,7 +46,7 @@ export class OutcomeCapture {
   readonly #options: OutcomeCaptureOptions;
   readonly #clock: Clock;
   #timers: Stop[] = [];
-  #isRunning = false;
+  #running: Promise<PassSummary | null> | null = null;
   #resumeAt: string | null = null;
 
   constructor(options: OutcomeCaptureOptions) {
@@ -74,20 +74,29 @@ export class OutcomeCapture {
 
   /** Null when the pass didn't run, or failed. Never rejects. */
   async runOnce(): Promise<PassSummary | null> {
-    if (this.#isRunning) return null;
+    if (this.#running) return null;
     if (!this.consented) return this.#skip('consent');
-    this.#isRunning = true;
+    this.#running = this.#pass();
     try {
-      return await this.#pass();
+      return await this.#running;
     } catch (error) {
       console.warn('[OutcomeCapture] pass failed:', messageOf(error));
       logAppError('outcome_capture_failed', { message: messageOf(error) });
       return null;
     } finally {
-      this.#isRunning = false;
+      this.#running = null;
       // The store stays open for the life of the process; until then its rows would lie in the log alone.
       this.store?.checkpoint();
     }
+  }
+
+  /**
+   * Resolves once the pushes of a day that is over are in the store. What got done on a day is written once, often
+   * hours before the next pass would find the afternoon's pushes.
+   */
+  async catchUpOn(day: string): Promise<void> {
+    await this.#running?.catch(() => null);
+    if (!this.lastRun || this.#options.localDateOf(this.lastRun.at) <= day) await this.runOnce();
   }
 
   async #pass(): Promise<PassSummary | null> {

@@ -1,0 +1,99 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import type { Span } from '../stats/index.ts';
+import { JumpingClock } from '../utils/testing/jumpingClock.ts';
+import { OutcomeCapture, type OutcomeCaptureOptions } from './outcomeCapture.ts';
+import { OUTCOME_STORE_FILE } from './outcomeRecord.ts';
+import { aGitHome, MORNING } from './testing/gitHome.ts';
+
+vi.setConfig({ testTimeout: 60_000 });
+
+function aCapture(options: Partial<OutcomeCaptureOptions> = {}) {
+  const computer = aGitHome();
+  const settings: { read_git_history?: unknown } = { read_git_history: true };
+  const clock = new JumpingClock(MORNING);
+  const logged: Record<string, unknown>[] = [];
+  const capture = new OutcomeCapture({
+    computer: { ...computer, os: 'darwin' },
+    userDataDir: computer.home,
+    settingsManager: { getSettings: () => settings },
+    getUserId: () => 'ada',
+    localDateOf: (ms) => new Date(ms).toISOString().slice(0, 10),
+    logger: { log: (record) => logged.push({ ...record, atMin: (clock.now() - MORNING) / ONE_MINUTE_MS }) },
+    clock,
+    ...options,
+  });
+  onTestFinished(() => capture.store?.close());
+  return { ...computer, capture, settings, clock, logged };
+}
+
+it('measures a push by spans that it judges on a copy, and a second pass changes nothing', async () => {
+  const span = Object.freeze({
+    user_id: 'ada',
+    app: 'Claude',
+    surface_type: 'app',
+    surface_text: 'Why does git rebase stop here?',
+    first_opened_at: MORNING - ONE_HOUR_MS,
+    last_active_at: MORNING,
+    active_seconds: 3000,
+  }) as Span;
+  const { capture, repository, clock } = aCapture({ getSpanStore: () => ({ readAll: () => [span] }) });
+  const { git, commit } = repository('acme/web');
+  commit('one');
+  git('push', 'origin', 'main');
+
+  expect(await Promise.all([capture.runOnce(), capture.runOnce()])).toMatchObject([{ written: 1 }, null]);
+  const rows = capture.store?.selectSince('ada', 0);
+  expect(rows).toMatchObject([{ observed_coding_seconds: 3000, local_date: '2026-03-10' }]);
+  clock.set(MORNING + ONE_HOUR_MS);
+  await capture.runOnce();
+  expect(capture.store?.selectSince('ada', 0)).toEqual(rows);
+});
+
+it.each([undefined, false, 'true'])(
+  'reads nothing and makes no file while the consent is %j',
+  async (consent) => {
+    const { capture, settings, home, logged } = aCapture();
+    settings.read_git_history = consent;
+    expect(await capture.runOnce()).toBeNull();
+    await capture.catchUpOn('2026-03-09');
+    expect(existsSync(join(home, OUTCOME_STORE_FILE))).toBe(false);
+    expect(logged[0]).toMatchObject({ evt: 'outcome_capture_skipped', reason: 'consent' });
+  },
+);
+
+it('runs after five minutes, then every six hours since the start, until it is stopped', async () => {
+  const { capture, clock, logged } = aCapture();
+  capture.start();
+  capture.start();
+  await clock.advanceTo(MORNING + 13 * ONE_HOUR_MS);
+  capture.stop();
+  await clock.advanceTo(MORNING + 30 * ONE_HOUR_MS);
+  expect(logged.map(({ atMin }) => atMin)).toEqual([5, 360, 720]);
+});
+
+it('catches up on a day only when no pass has begun since its end', async () => {
+  const { capture, clock, logged } = aCapture();
+  const lastOfTheDay = capture.runOnce();
+  clock.set(MORNING + 24 * ONE_HOUR_MS);
+  await Promise.all([capture.catchUpOn('2026-03-10'), lastOfTheDay]);
+  await capture.catchUpOn('2026-03-10');
+  expect(logged).toHaveLength(2);
+});
+
+it('goes on after a pass that failed, but not with a store that never opened', async () => {
+  const getUserId = vi
+    .fn(() => 'ada')
+    .mockImplementationOnce(() => {
+      throw new Error('broken');
+    });
+  const { capture } = aCapture({ getUserId });
+  expect([await capture.runOnce(), await capture.runOnce()]).toMatchObject([null, { repos: 0 }]);
+
+  const blocked = aCapture();
+  blocked.write(`${OUTCOME_STORE_FILE}/in-the-way`);
+  expect(await blocked.capture.runOnce()).toBeNull();
+  expect(blocked.logged).toMatchObject([{ reason: 'store_degraded' }]);
+});

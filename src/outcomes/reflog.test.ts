@@ -1,0 +1,57 @@
+import { expect, it } from 'vitest';
+import { createsCommit, parseReflog, pushEvents } from './reflog.ts';
+import { parseRemoteUrl } from './remoteUrl.ts';
+
+const [A, B] = ['a'.repeat(40), 'b'.repeat(40)];
+const line = (message: string, seconds = 1, name = 'Ada L') =>
+  `${A} ${B} ${name} <ada@example.com> ${seconds} +0100\t${message}\n`;
+
+it('reads a line without a name and with tabs, and skips what is no line of a reflog', () => {
+  const others = [line('x').toUpperCase(), `${'a'.repeat(24)}${line('x')}`, line('x', 1e17), 'torn'];
+  expect(parseReflog(line('commit: a\tb', 7, '') + others.join(''))).toEqual([
+    { old: A, next: B, actor: '', email: 'ada@example.com', ts: 7000, msg: 'commit: a\tb' },
+  ]);
+});
+
+it.each([
+  ['commit (initial): First', true],
+  ['commit (amend): First', true],
+  ['cherry-pick: First', true],
+  ['revert: Revert "First"', true],
+  ['am: First', true],
+  ['pull --rebase (pick): First', true],
+  ['rebase (continue): First', true],
+  ['rebase -i (edit): First', true],
+  ["pull git@host:o/r: Merge made by the 'ort' strategy.", true],
+  ['pull: Fast-forward', false],
+  ['checkout: moving from main to commit', false],
+  ['reset: moving to HEAD~1', false],
+  ['rebase (finish): returning to refs/heads/main', false],
+  ['amend: x', false],
+])('"%s" makes a commit: %s', (message, makes) => {
+  expect(createsCommit(message)).toBe(makes);
+});
+
+it('keeps pushes in the order of the file, whatever the clock said', () => {
+  const text = line('update by push', 9) + line('fetch: fast-forward', 5) + line('x: update by push', 3);
+  expect(pushEvents(text).map(({ ts }) => ts)).toEqual([9000, 3000]);
+});
+
+it.each([
+  ['git@github.com:acme/web.git\n', 'github|acme|web'],
+  ['HTTPS://ada:secret@www.GitHub.com:8443/acme/web.git/', 'github|acme|web'],
+  ['ssh://git@ssh.github.com:443/acme/web', 'github|acme|web'],
+  ['https://git.acme.dev/group/sub/web.git', 'git.acme.dev|group/sub|web'],
+  ['file:///srv/git/web.git', 'file|srv/git|web'],
+  ['C:/git/web', 'c|git|web'],
+  ['constructor:acme/web', 'constructor|acme|web'],
+  ['https://github.com/web', null],
+  ['/srv/git/web.git', null],
+  ['https://ada:secret@[::1]:3000/acme/web.git', null],
+  ['https://ada:secret@host:/acme/web.git', null],
+  ['https://ada:sec@ret@host/acme/web.git', null],
+  ['ada:secret@host:acme/web.git', null],
+])('the remote %j is %s', (url, expected) => {
+  const remote = parseRemoteUrl(url);
+  expect(remote && `${remote.provider}|${remote.owner}|${remote.repo}`).toBe(expected);
+});

@@ -1,0 +1,35 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { onTestFinished } from 'vitest';
+import { createFakePlatform } from '../../platform/fake/createFakePlatform.ts';
+import { playedGit, playedRepository } from '../../platform/workbench/playedRepositories.ts';
+
+export const MORNING = Date.parse('2026-03-10T09:00:00Z');
+
+/** A home folder of the test's own, with the real git. */
+export function aGitHome() {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'git-home-')));
+  onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+  const { tools } = createFakePlatform({ os: 'darwin', home }).platform;
+
+  function write(path: string, text = ''): string {
+    const file = join(home, path);
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, text);
+    return file;
+  }
+
+  function workingCopy(folder: string) {
+    const git = playedGit(home, folder, MORNING);
+    function commit(subject: string, file = `${subject}.txt`): void {
+      writeFileSync(join(folder, file), subject);
+      git('add', file);
+      git('commit', '-m', subject);
+    }
+    return { folder, gitDir: join(folder, '.git'), git, commit };
+  }
+
+  const repository = (name: string) => workingCopy(playedRepository(home, name, MORNING));
+  return { home, tools, write, workingCopy, repository };
+}
