@@ -30,6 +30,9 @@ function withClient(use: (posthog: PostHog) => void): void {
 
 export const captureEvent = (event: string, properties: Record<string, unknown> = {}) =>
   withClient((posthog) => posthog.capture(event, properties));
+/** For what happens just before the program ends: a queued event would never leave. */
+export const captureEventAtOnce = (event: string, properties: Record<string, unknown>) =>
+  withClient((posthog) => posthog.capture(event, properties, { send_instantly: true }));
 export const setPersonProperties = (properties: Record<string, unknown>) =>
   withClient((posthog) => posthog.setPersonProperties(properties));
 export const resetAnalyticsIdentity = () => withClient((posthog) => posthog.reset());

@@ -4,6 +4,7 @@
  */
 export {
   captureEvent,
+  captureEventAtOnce,
   identifyAnalyticsUser,
   initAnalytics,
   resetAnalyticsIdentity,

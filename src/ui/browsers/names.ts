@@ -62,3 +62,23 @@ export const browserDisplayName = (name: string): string =>
 export const browserNameMatches = browserNamesMatch;
 
 export const isSafariBrowser = (name: string): boolean => name.toLowerCase().includes('safari');
+
+/** The first word that a name contains decides. */
+const FULL_NAMES = [
+  { word: 'brave', displayName: 'Brave Browser', iconSrc: brave },
+  { word: 'chrome', displayName: 'Google Chrome', iconSrc: chrome },
+  { word: 'firefox', displayName: 'Firefox', iconSrc: firefox },
+  { word: 'edge', displayName: 'Microsoft Edge', iconSrc: edge },
+  { word: 'comet', displayName: 'Comet', iconSrc: comet },
+  { word: 'atlas', displayName: 'ChatGPT Atlas', iconSrc: atlas },
+  { word: 'dia', displayName: 'Dia', iconSrc: dia },
+  { word: 'safari', displayName: 'Safari', iconSrc: safari },
+  { word: 'opera', displayName: 'Opera GX', iconSrc: operaGx },
+];
+
+/** A browser as the settings show it: by its full name, where the first steps use a short one. */
+export function browserDisplayInfo(name: string): { displayName: string; iconSrc?: string } {
+  const lower = name.toLowerCase();
+  const known = FULL_NAMES.find(({ word }) => lower.includes(word));
+  return known ?? { displayName: lower.replace(/(?<=^| )\S/g, (first) => first.toUpperCase()) };
+}

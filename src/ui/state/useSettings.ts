@@ -1,5 +1,5 @@
 import type { Settings } from '@workmosaic/shared';
-import { useCallback, useMemo } from 'react';
+import { useCallback, useMemo, useRef } from 'react';
 import { desktopApi } from '../desktopApi.ts';
 import type { SettingsCopy } from './useSettingsCopy.ts';
 
@@ -11,27 +11,43 @@ export interface ChangeLabels {
 
 export type SettingsChange = Partial<Settings> & ChangeLabels;
 
-export function useSettings({ settings, take, reload: loadSettings }: SettingsCopy) {
+/** During an account switch the background process drops a change, and answers the settings as they were. */
+const lacks = (stored: Settings | null | undefined, values: Partial<Settings>) =>
+  stored === null ||
+  (stored !== undefined &&
+    Object.entries(values).some(
+      ([key, value]) => JSON.stringify(stored[key as keyof Settings]) !== JSON.stringify(value),
+    ));
+
+export function useSettings({ settings, isLoading, take, reload: loadSettings }: SettingsCopy) {
+  const changes = useRef(0);
+  /** Never fails: after a change that wasn't stored the copy goes back, and the answer is false. */
   const updateSettings = useCallback(
-    async (change: SettingsChange) => {
+    async (change: SettingsChange): Promise<boolean> => {
       const { _priority, _source, ...values } = change;
       console.log('[useSettings] Updating', Object.keys(values), {
         _priority,
         _source: _source ?? 'unknown',
       });
       take(values);
+      const thisChange = ++changes.current;
       try {
-        await desktopApi()?.updateSettings(change as Record<string, unknown>);
+        const stored = await desktopApi()?.updateSettings(change as Record<string, unknown>);
+        // The answer may hold a later change already.
+        if (thisChange === changes.current && lacks(stored, values))
+          throw new Error('The change was dropped');
+        return true;
       } catch (error) {
         console.error('[useSettings] Failed to update settings:', error);
         await loadSettings();
+        return false;
       }
     },
     [take, loadSettings],
   );
 
   return useMemo(
-    () => ({ settings, updateSettings, loadSettings }),
-    [settings, updateSettings, loadSettings],
+    () => ({ settings, isLoading, updateSettings, loadSettings }),
+    [settings, isLoading, updateSettings, loadSettings],
   );
 }
