@@ -1,66 +1,92 @@
-export type TeamKeyHealth = 'ok' | 'stale' | 'missing' | 'keychain_unavailable';
+import type { AiKeyTestResult, InviteResult, ReportDefinition, TeamReport } from '../teams/records.ts';
+import type { MemberDone, SharePreview, TeamRange, TeamsState } from '../teams/views.ts';
+import type { DayRange, Outcome } from './outcomes.ts';
+import type { RunsForRange } from './timeline.ts';
 
-interface TeamRow {
-  team_id: string;
-  name: string;
-  logo_url?: string | null;
+export type * from '../teams/bundle.ts';
+export type * from '../teams/records.ts';
+export type * from '../teams/views.ts';
+
+/** Without a team's id, the only team on this computer is meant. */
+export interface TeamDays extends DayRange {
+  teamId?: string | null;
 }
 
-/** The owner's own key for the AI provider. */
-interface TeamAiKey {
-  key_hint: string;
-  failing: boolean;
-  last_error_code?: string | null;
-  last_ok_at?: string | null;
+export interface MemberDays extends TeamDays {
+  memberUserId: string;
 }
 
-/** The account's teams, by the role it has in each. */
-export interface TeamsState {
-  success: boolean;
-  error?: string;
-  owned?: (TeamRow & { keyHealth?: TeamKeyHealth; ai?: TeamAiKey | null })[];
-  managed?: (TeamRow & { status: string; keyHealth?: TeamKeyHealth })[];
-  memberships?: TeamRow[];
+/** Of a saved report by its id, or of the editor's fields. `force` asks for a new rendering. */
+export interface ReportPreviewRequest {
+  teamId: string;
+  reportId?: string | null;
+  definition?: Partial<ReportDefinition> | null;
+  force?: boolean;
 }
+
+export interface ReportPreview {
+  html: string;
+  cached: boolean;
+  madeAt: string;
+}
+
+/** `survivors` comes with the error "local_wipe_incomplete": the names of files that are still there. */
+export type WipeReply = { success: true } | { success: false; error: string; survivors?: string[] };
 
 /** Requests about teams, their members, reports and keys. */
 export interface TeamsChannels {
-  'teams:getState': () => TeamsState;
-  'teams:createTeam': (name: string) => unknown;
-  'teams:joinOwnTeam': (teamId: string) => unknown;
-  'teams:inviteMembers': (teamId: string, emails: string[]) => unknown;
-  'teams:revokeMemberInvite': (inviteId: string) => unknown;
-  'teams:acceptMemberInvite': (inviteId: string) => unknown;
-  'teams:declineMemberInvite': (inviteId: string) => unknown;
-  'teams:resendMemberInvite': (inviteId: string) => unknown;
-  'teams:setDisplayName': (teamId: string, displayName: string) => unknown;
-  'teams:leaveTeam': (teamId: string) => unknown;
-  'teams:removeMember': (teamId: string, memberUserId: string) => unknown;
-  'teams:reassignMember': (fromTeamId: string, toTeamId: string, memberUserId: string) => unknown;
-  'teams:deleteTeam': (teamId: string) => unknown;
-  'teams:rotateKey': (teamId: string) => unknown;
-  'teams:getPreview': (opts?: unknown) => unknown;
-  'teams:isLocalOwner': () => { success: boolean; isOwner: boolean };
-  'teams:getTeamRange': (args: unknown) => unknown;
-  'teams:runsForRange': (args: unknown) => unknown;
-  'teams:memberDone': (args: unknown) => unknown;
-  'teams:kickIngest': () => unknown;
-  'teams:cleanupLocal': () => unknown;
-  'teams:cleanupTeam': (teamId: string) => unknown;
-  'teams:inviteManager': (teamId: string, email: string) => unknown;
-  'teams:acceptManagerInvite': (managerId: string) => unknown;
-  'teams:confirmManager': (managerId: string, devicePublicKey: string) => unknown;
-  'teams:removeManager': (managerId: string) => unknown;
-  'teams:makeManager': (teamId: string, memberUserId: string) => unknown;
-  'teams:leaveAsManager': (teamId: string) => unknown;
-  'teams:setContext': (teamId: string, context: string) => unknown;
-  'teams:saveReport': (teamId: string, report: unknown) => unknown;
-  'teams:deleteReport': (reportId: string) => unknown;
-  'teams:previewReport': (opts: unknown) => unknown;
-  'teams:sendReportNow': (reportId: string) => unknown;
-  'teams:setLogo': (teamId: string, data: Uint8Array, contentType: string) => unknown;
-  'teams:clearLogo': (teamId: string) => unknown;
-  'teams:setAiKey': (apiKey: string) => unknown;
-  'teams:testAiKey': () => unknown;
-  'teams:removeAiKey': () => unknown;
+  'teams:getState': () => Outcome<TeamsState>;
+  'teams:createTeam': (name: string) => Outcome<{ team_id: string }>;
+  'teams:joinOwnTeam': (teamId: string) => Outcome<{ team_id: string }>;
+  'teams:inviteMembers': (
+    teamId: string,
+    emails: string[],
+  ) => Outcome<{ results: (InviteResult & { emailed: boolean })[] }>;
+  'teams:revokeMemberInvite': (inviteId: string) => Outcome;
+  'teams:acceptMemberInvite': (inviteId: string) => Outcome<{ team_id: string }>;
+  'teams:declineMemberInvite': (inviteId: string) => Outcome;
+  /** An invitation is mailed once a day at most. */
+  'teams:resendMemberInvite': (inviteId: string) => Outcome<{ sent: boolean }>;
+  'teams:setDisplayName': (teamId: string, displayName: string) => Outcome;
+  'teams:leaveTeam': (teamId: string) => Outcome;
+  'teams:removeMember': (teamId: string, memberUserId: string) => Outcome;
+  'teams:reassignMember': (fromTeamId: string, toTeamId: string, memberUserId: string) => Outcome;
+  'teams:deleteTeam': (teamId: string) => WipeReply;
+  'teams:cleanupLocal': () => WipeReply;
+  'teams:cleanupTeam': (teamId: string) => WipeReply;
+  /** By the files alone, so it answers at once and without a network. */
+  'teams:isLocalOwner': () => { success: true; isOwner: boolean };
+  /** Answers when the newest days have been fetched. */
+  'teams:kickIngest': () => { success: true };
+
+  'teams:rotateKey': (teamId: string) => Outcome;
+  'teams:inviteManager': (teamId: string, email: string) => Outcome<{ emailed: boolean }>;
+  'teams:makeManager': (teamId: string, memberUserId: string) => Outcome;
+  'teams:acceptManagerInvite': (managerId: string) => Outcome;
+  /** `devicePublicKey` is the key whose code the owner has compared. */
+  'teams:confirmManager': (managerId: string, devicePublicKey: string) => Outcome;
+  'teams:removeManager': (managerId: string) => Outcome;
+  'teams:leaveAsManager': (teamId: string) => Outcome;
+
+  'teams:setContext': (teamId: string, context: string) => Outcome;
+  'teams:saveReport': (teamId: string, report: ReportDefinition) => Outcome<{ report: TeamReport }>;
+  'teams:deleteReport': (reportId: string) => Outcome;
+  'teams:previewReport': (request: ReportPreviewRequest) => Outcome<ReportPreview>;
+  'teams:sendReportNow': (reportId: string) => Outcome<{ recipients: number }>;
+  'teams:setLogo': (teamId: string, data: Uint8Array | ArrayBuffer, contentType: string) => Outcome;
+  'teams:clearLogo': (teamId: string) => Outcome;
+  'teams:setAiKey': (apiKey: string) => Outcome<{ saved: boolean; results: AiKeyTestResult[] }>;
+  'teams:testAiKey': () => Outcome<{ results: AiKeyTestResult[] }>;
+  'teams:removeAiKey': () => Outcome;
+  /** 31 days at most. */
+  'teams:getTeamRange': (days: TeamDays) => Outcome<TeamRange>;
+  /** 9 days at most; whatever is wrong reads as empty. */
+  'teams:runsForRange': (days: MemberDays) => RunsForRange;
+  /** 31 days at most; whatever is wrong reads as empty. */
+  'teams:memberDone': (days: MemberDays) => MemberDone;
+  'teams:getPreview': (of?: {
+    teamId?: string | null;
+    localDate?: string | null;
+    displayName?: string | null;
+  }) => Outcome<SharePreview>;
 }

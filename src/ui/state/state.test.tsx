@@ -1,6 +1,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { useLayoutEffect } from 'react';
 import { expect, it, vi } from 'vitest';
+import type { TeamsState } from '../../bridge/channels/teams.ts';
 import type { StatsEvent } from '../../bridge/statsEvents.ts';
 import type { TaskEventRow } from '../../bridge/storeRows.ts';
 import { drawInApp, pass, withStandIn } from '../testing/testPage.tsx';
@@ -213,14 +214,13 @@ it.each([
 
 it('gives a team one entry with every role in it', () => {
   const entries = mergeTeamRoles({
-    success: true,
     owned: [{ team_id: 'a', name: 'A', keyHealth: 'stale' }],
     managed: [
       { team_id: 'a', name: 'other name', status: 'active', keyHealth: 'ok' },
-      { team_id: 'b', name: 'B', status: 'pending' },
+      { team_id: 'b', name: 'B', status: 'accepted' },
     ],
     memberships: [{ team_id: 'b', name: 'B' }],
-  });
+  } as TeamsState);
   expect(entries).toMatchObject([
     { name: 'A', roles: ['owner', 'manager'], keyHealth: 'stale', reader: true },
     { name: 'B', roles: ['manager', 'member'], reader: false },

@@ -13,13 +13,13 @@ export interface TeamEntry {
   /** The account reads this team's timelines: as its owner, or as a confirmed manager. */
   reader: boolean;
   keyHealth: TeamKeyHealth | null;
-  owned: NonNullable<TeamsState['owned']>[number] | null;
-  managed: NonNullable<TeamsState['managed']>[number] | null;
-  membership: NonNullable<TeamsState['memberships']>[number] | null;
+  owned: TeamsState['owned'][number] | null;
+  managed: TeamsState['managed'][number] | null;
+  membership: TeamsState['memberships'][number] | null;
 }
 
 /** One entry for each team, whatever number of roles the account has in it. */
-export function mergeTeamRoles(state: TeamsState): TeamEntry[] {
+export function mergeTeamRoles(state: Partial<TeamsState>): TeamEntry[] {
   const entries = new Map<string, TeamEntry>();
   const entryOf = (row: { team_id: string; name: string; logo_url?: string | null }, role: TeamRole) => {
     const entry = entries.get(row.team_id) ?? {

@@ -1,0 +1,41 @@
+import type { TeamBlockRow } from '../../bridge/channels/teams.ts';
+import type { ActivityItem } from '../../bridge/storeRows.ts';
+import { parseJson } from '../../storage/index.ts';
+
+/** A row of `team_blocks` as SQLite gives it. */
+export type StoredBlock = Omit<TeamBlockRow, 'surfaces' | 'activity'> & {
+  surfaces: unknown;
+  activity: unknown;
+};
+
+const parsed = (column: unknown): unknown =>
+  typeof column === 'string' ? parseJson(column) : (column ?? null);
+
+/** In place: a range has many thousands of rows. */
+export function parseBlock(row: StoredBlock): TeamBlockRow {
+  row.surfaces = parsed(row.surfaces);
+  row.activity = parsed(row.activity);
+  return row as TeamBlockRow;
+}
+
+/** A block's id is unique within its day only. */
+export const teamRowId = (localDate: string, blockId: string): string => `${localDate}:${blockId}`;
+
+/** A member's block as a row of the timeline, so that everything which reads one's own rows reads theirs too. */
+export function adaptTeamRow(row: StoredBlock) {
+  const start = new Date(row.start_ms).toISOString();
+  return {
+    id: teamRowId(row.local_date, row.id),
+    occurred_at: start,
+    inference_window: `[${start},${new Date(row.end_ms).toISOString()})`,
+    duration_minutes: row.active_minutes,
+    ...(typeof row.active_seconds === 'number' && { active_seconds: row.active_seconds }),
+    title: row.title,
+    description: row.description,
+    local_date: row.local_date,
+    evidence: null,
+    settled: 1,
+    surfaces: parsed(row.surfaces) as string[] | null,
+    activity: parsed(row.activity) as ActivityItem[] | null,
+  };
+}
