@@ -2,7 +2,13 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
-import { lastEventTs, readTailEvents, readTailEventsAsync, readTailLines } from './jsonlTail.ts';
+import {
+  lastEventTs,
+  readTailEvents,
+  readTailEventsAsync,
+  readTailLines,
+  tailEventBatches,
+} from './jsonlTail.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tail-'));
 const file = join(folder, 'log.jsonl');
@@ -21,6 +27,18 @@ it('filters by time and counts what is no JSON', async () => {
   expect(readTailEvents(file, { sinceTs: 5 })).toEqual(recent);
   expect(await readTailEventsAsync(file, { sinceTs: 5 })).toEqual(recent);
   expect(readTailEvents(file).events).toHaveLength(5);
+});
+
+it('reads a long tail in batches, whichever line or character their borders fall into', async () => {
+  const records = [30, 600_000, 5, 90_000, 7].map((length, ts) => ({ ts, text: '€'.repeat(length) }));
+  writeFileSync(file, records.map((record) => JSON.stringify(record)).join('\n'));
+  const recordsIn = async (capBytes: number) => {
+    const read = [];
+    for await (const { events } of tailEventBatches(file, { capBytes })) read.push(...events);
+    return read;
+  };
+  expect(await recordsIn(3_000_000)).toEqual(records);
+  expect(await recordsIn(1_000_000)).toEqual(records.slice(2));
 });
 
 it('finds the newest time past lines without one', () => {
