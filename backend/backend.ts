@@ -88,8 +88,10 @@ export interface Backend {
   /** The signed-in person behind a request, or a refusal with status 401. */
   callerOf(request: Request): Caller;
   signAccessToken(claims: AccessClaims): string;
-  /** Puts a mail on the page `/mails`; nothing is ever sent. */
-  mail(mail: { to: string; subject: string; text: string }): void;
+  /** Puts a mail on the page `/mails`; nothing is ever sent. `html` is shown in place of the text, as it is: escape it. */
+  mail(mail: { to: string; subject: string; text: string; html?: string; sentAt?: number }): void;
+  /** For mails that wait for a time. This backend has no timers: what is due is sent when somebody looks. */
+  beforeMailsAreRead(sendDue: () => void): void;
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: JSON whose form only its reader knows

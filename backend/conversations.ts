@@ -42,7 +42,7 @@ function groundOf(place: string): string {
   return /\(.+\)$/.exec(place)?.[0] ?? place;
 }
 
-function stemsOf(text: string): Set<string> {
+export function stemsOf(text: string): Set<string> {
   const words = text.toLowerCase().match(/\p{L}{4,}/gu) ?? [];
   return new Set(words.filter((word) => !COMMON_WORDS.test(word)).map((word) => word.slice(0, STEM_LETTERS)));
 }

@@ -66,7 +66,7 @@ export async function startBackend({
     http,
     callerOf,
     signAccessToken: (claims) => signAccessToken(claims, secret),
-    mail: createMailbox(http, db, now),
+    ...createMailbox(http, db, now),
     edgeFunction(name, schema, answer) {
       http.post(`/functions/v1/${name}`, async (request, response) => {
         response.json((await answer(callerOf(request), checked(schema, request.body))) ?? {});

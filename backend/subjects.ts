@@ -113,6 +113,11 @@ export function subjectOf(given: Artifact): Subject {
   return url?.hostname ? pageSubject(artifact, url) : appSubject(artifact);
 }
 
+/** "Email", "Calendar": a name that anybody's tasks have. */
+export function isKindOfWork(name: string): boolean {
+  return KINDS.some((kind) => kind.name === name);
+}
+
 function callSubject({ app, title }: Artifact): Subject {
   const service = !app || app === 'app' ? '' : programName(app);
   // "Zoom Meeting" names no meeting, "Sales meeting" does.
@@ -274,11 +279,11 @@ function isSameName(a: string, b: string): boolean {
   return bareName(a) !== '' && bareName(a) === bareName(b);
 }
 
-function bareName(name: string): string {
+export function bareName(name: string): string {
   return name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
 }
 
-function capitalize(text: string): string {
+export function capitalize(text: string): string {
   return text.charAt(0).toUpperCase() + text.slice(1);
 }
 

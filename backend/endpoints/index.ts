@@ -3,11 +3,15 @@ import { accountEndpoints } from './account.ts';
 import { binderDriftEndpoints } from './binderDrift.ts';
 import { blockEventsEndpoints } from './blockEvents.ts';
 import { classifyAppEndpoints } from './classifyApp.ts';
+import { dailyEmailEndpoints } from './dailyEmail.ts';
+import { dayOutcomesEndpoints } from './dayOutcomes.ts';
 import { diagnosticsEndpoints } from './diagnostics.ts';
 import { extensionEndpoints } from './extensions.ts';
 import { inferTaskEndpoints } from './inferTask.ts';
+import { linkWorkItemsEndpoints } from './linkWorkItems.ts';
 import { settingsEndpoints } from './settings.ts';
 import { telemetryEndpoints } from './telemetry.ts';
+import { vendorEndpoints } from './vendors.ts';
 
 /** Every subsystem's endpoints: one module each, added here by one line. */
 export const endpointModules: EndpointModule[] = [
@@ -20,5 +24,9 @@ export const endpointModules: EndpointModule[] = [
   blockEventsEndpoints,
   classifyAppEndpoints,
   diagnosticsEndpoints,
+  dayOutcomesEndpoints,
+  dailyEmailEndpoints,
   binderDriftEndpoints,
+  linkWorkItemsEndpoints,
+  vendorEndpoints,
 ];

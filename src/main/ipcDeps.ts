@@ -40,8 +40,6 @@ export function createIpcDeps(state: MainState, { windows, quit, notifications, 
     getAssembler: () => services.taskInference?.getAssembler() ?? null,
     getDriftProbe: () => services.taskInference?.getDriftProbe() ?? null,
     getLiveBlock: () => services.taskInference?.getLiveBlock() ?? null,
-    getProfileRunner: () => services.taskInference?.getProfileRunner() ?? null,
-    getEditRunner: () => services.taskInference?.getEditRunner() ?? null,
     /** A team's files can only be wiped between the stop and the new start. */
     restartTeamLoops: () => {
       try {

@@ -4,9 +4,9 @@ export interface EvidenceItem {
   time?: string;
   kind?: string;
   text?: string;
-  surface_type?: string;
+  surface_type?: 'web' | 'app';
   surface_identity?: string;
-  url?: string;
+  url?: string | null;
   [field: string]: unknown;
 }
 

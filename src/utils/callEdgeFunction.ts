@@ -24,6 +24,11 @@ export interface EdgeCallError extends Error {
   status?: number;
 }
 
+/** Nothing was sent, because the account was no longer the expected one. */
+export function isAccountSwitch(error: unknown): boolean {
+  return (error as EdgeCallError | null)?.code === 'account_switch';
+}
+
 function parseAnswer(text: string): unknown {
   try {
     return JSON.parse(text);

@@ -75,11 +75,12 @@ export async function readTailEventsAsync(
 
 /**
  * A file's last records in batches, oldest first, with a turn of the event loop before each: for tails whose parsing
- * in one go would hold up the process. Unlike the other readers it fails when the file cannot be read.
+ * in one go would hold up the process. Unlike the other readers it fails when the file cannot be read. With
+ * `only`, lines that don't match it are not even parsed.
  */
 export async function* tailEventBatches(
   filePath: string,
-  { capBytes = JSONL_READ_CAP_BYTES, sinceTs }: TailEventsOptions = {},
+  { capBytes = JSONL_READ_CAP_BYTES, sinceTs, only }: TailEventsOptions & { only?: RegExp } = {},
 ): AsyncGenerator<TailEvents> {
   const file = await open(filePath, 'r');
   try {
@@ -95,7 +96,8 @@ export async function* tailEventBatches(
       const end = position < size ? bytes.lastIndexOf(0x0a) + 1 : bytes.length;
       unfinished = bytes.subarray(end);
       if (end === 0) continue;
-      yield parseEvents(completeLines(bytes.subarray(0, end), startsInsideLine), sinceTs);
+      const lines = completeLines(bytes.subarray(0, end), startsInsideLine);
+      yield parseEvents(only ? lines.filter((line) => only.test(line)) : lines, sinceTs);
       startsInsideLine = false;
     }
   } finally {

@@ -45,9 +45,9 @@ export interface ProfileEntry {
 export interface ProfileQuestion {
   id: string;
   op: 'add' | 'edit' | 'merge' | 'retire';
-  kind: string;
+  kind: string | null;
   question: string;
-  evidence?: { hours: number; days: number; where?: string; lastSeen?: string } | null;
+  evidence?: { hours: number; days: number; where?: string[]; lastSeen?: string | null } | null;
   lastSeen?: string | null;
 }
 
@@ -56,6 +56,8 @@ export interface ProfileView {
   pending: ProfileQuestion[];
   canUndo: boolean;
 }
+
+type NotRun = { ran: false; reason: 'unavailable' | 'busy' | 'too_little_data' | 'error' };
 
 /** Requests about what got done, the learned profile, edits of stretches and the export. */
 export interface OutcomesChannels {
@@ -68,7 +70,12 @@ export interface OutcomesChannels {
   'profile:undo': () => Outcome;
   'profile:edit': (edit: { entryId: string; text: string }) => Outcome;
   'profile:remove': (entry: { entryId: string }) => Outcome;
-  'profile:runNow': () => unknown;
-  'edits:runNow': () => unknown;
-  'taskExport:range': (request: DayRange & { mode: 'copy' | 'save' }) => Outcome<{ blocks: number }>;
+  'profile:runNow': () => { ran: true; suggested: number } | NotRun;
+  /** `days` are those whose groups were written. */
+  'edits:runNow': () => { ran: true; passes: number; days: string[] } | NotRun;
+  'taskExport:range': (
+    request: DayRange & { mode: 'copy' | 'save' },
+  ) =>
+    | Outcome<{ blocks: number; mode?: 'copy' | 'save'; path?: string }>
+    | { success: false; canceled: true; error?: undefined };
 }

@@ -1,9 +1,15 @@
 /** The pieces of the Markdown export. Each answers its lines. */
-import { formatMinutesHM, pluralize, withoutWww, type ZoneClock } from '@workmosaic/shared';
+import {
+  formatMinutesHM,
+  pluralize,
+  rankedTotals,
+  sumOf,
+  withoutWww,
+  type ZoneClock,
+} from '@workmosaic/shared';
 import type { ActivityItem } from '../../bridge/storeRows.ts';
 import { stripInvisible, URL_CAP } from '../../stats/index.ts';
 import { byText } from '../../utils/byText.ts';
-import { rankedTotals, sumOf } from '../../utils/totals.ts';
 import { type ExportBlock, type Extent, SLIVER_FOLD_SEC, untrackedGaps } from './exportBlocks.ts';
 
 const MAX_SUMMARY_ROWS = 12;

@@ -4,12 +4,12 @@ import {
   dayKeysBetween,
   formatDayWithoutYear,
   formatFullDay,
+  groupBy,
   pluralize,
   type ZoneClock,
 } from '@workmosaic/shared';
 import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import { byText } from '../../utils/byText.ts';
-import { groupBy } from '../../utils/groupBy.ts';
 import {
   blocksOf,
   type ExportBlock,

@@ -1,0 +1,135 @@
+/** What got done in one thread's day, read from its text by plain rules. */
+import { cutText, groupBy } from '@workmosaic/shared';
+import { stemsOf } from '../conversations.ts';
+import { capitalize, subjectOf } from '../subjects.ts';
+
+const ITEM =
+  /^\[([LECM]\d+)\] \d\d:\d\d(?: (.*?))? \| (you wrote in a note|you wrote|reply|you clicked|you were in a meeting):? (.*)$/;
+const PUSH = /^\[(P\d+)\] \d\d:\d\d (\S+) \(.*?\): "(.*)"$/;
+const ASSISTANTS = /^(claude|chatgpt|claude\.ai|chatgpt\.com|gemini\.google\.com)$/i;
+/** A message that tells of finished work. */
+const REPORT =
+  /^(?:i (?:have |just )?|i've |just )?((?:approved|booked|closed|deployed|finished|fixed|found|merged|published|released|resolved|reviewed|sent|shipped|signed|submitted|updated|wrote)\b.*)/i;
+const IRREGULAR_PAST: Record<string, string> = {
+  send: 'Sent',
+  submit: 'Submitted',
+  reply: 'Replied to',
+  pay: 'Paid',
+  apply: 'Applied',
+};
+const MAX_TITLE_CHARS = 100;
+
+export interface DoneEntry {
+  kind: 'done' | 'progress';
+  title: string;
+  evidence: string[];
+}
+
+interface Item {
+  id: string;
+  /** An application or a host, perhaps with a title. */
+  place: string;
+  act: string;
+  text: string;
+}
+
+interface Place {
+  source: string;
+  /** The site or program, as people call it. */
+  name: string;
+  /** The channel, document or meeting. */
+  shown: string;
+}
+
+/** Null for a text that tells of nothing that the person did. */
+export function doneEntriesOf(input: string): DoneEntry[] | null {
+  const lines = input.split('\n');
+  const items = itemsOf(lines);
+  if (items.length === 0) return null;
+  const told = [...groupBy(items, (item) => item.place)].flatMap(([place, own]) =>
+    entriesAt(placeOf(place), own),
+  );
+  const own = [lines[0], ...items.map(({ text }) => text)].join(' ');
+  return [...told, ...pushEntries(lines, own)].map((entry) => ({ ...entry, title: shorten(entry.title) }));
+}
+
+/** A place is printed only where it changes. */
+function itemsOf(lines: readonly string[]): Item[] {
+  const items: Item[] = [];
+  for (const line of lines) {
+    const [, id, place = items.at(-1)?.place ?? '', act, text] = ITEM.exec(line) ?? [];
+    if (id) items.push({ id, place, act, text });
+  }
+  return items;
+}
+
+function placeOf(printed: string): Place {
+  const [, source, title] = /^(.*?)(?:, "(.*)")?$/.exec(printed)!;
+  const where = /^[a-z0-9-]+(\.[a-z0-9-]+)+$/.test(source) ? { url: `https://${source}/` } : { app: source };
+  const { place, shown } = subjectOf({ span_id: '', title: title?.replace(/^Meet [-–] /, ''), ...where });
+  return { source, name: place, shown: shown.replace(/^(.*) \(Channel\)$/, '#$1').replace(/ \(DM\)$/, '') };
+}
+
+function entriesAt(place: Place, items: readonly Item[]): DoneEntry[] {
+  const ofAct = (wanted: string) => items.filter(({ act }) => act === wanted);
+  const subject = place.shown || place.name;
+  const [meetings, notes] = [ofAct('you were in a meeting'), ofAct('you wrote in a note')];
+  return [
+    ...entryOf('done', `Attended ${subject}`, meetings),
+    ...entryOf('progress', `Wrote notes in ${subject}`, notes),
+    ...lineEntries(place, ofAct('you wrote')),
+    ...ofAct('you clicked').flatMap((click) => clickEntry(subject, click, ofAct('you wrote').length > 0)),
+  ];
+}
+
+function entryOf(kind: DoneEntry['kind'], title: string, items: readonly Item[]): DoneEntry[] {
+  return items.length > 0 ? [{ kind, title, evidence: items.map(({ id }) => id) }] : [];
+}
+
+/** What the person reports as finished is quoted; of any other message only the place is told. */
+function lineEntries({ source, name, shown }: Place, lines: readonly Item[]): DoneEntry[] {
+  if (lines.length === 0) return [];
+  if (ASSISTANTS.test(source)) {
+    return entryOf('progress', `Worked with ${name} on “${shown || firstSentence(lines[0].text)}”`, lines);
+  }
+  const reports = lines.flatMap((line) => entryOf('done', reportOf(line), reportOf(line) ? [line] : []));
+  if (reports.length > 0) return reports;
+  const where = shown.startsWith('#') ? `in ${shown}` : `on ${shown || name}`;
+  return entryOf('progress', `${shown.startsWith('#') ? 'Answered' : 'Wrote'} ${where}`, lines);
+}
+
+function reportOf({ text }: Item): string {
+  const recipient = /^to ([^:]{1,60}): /.exec(text)?.[1];
+  return recipient
+    ? `Sent an email to ${recipient}`
+    : capitalize(REPORT.exec(firstSentence(text))?.[1] ?? '');
+}
+
+function clickEntry(subject: string, click: Item, hasLines: boolean): DoneEntry[] {
+  const [, verb, rest] = /^"(\p{L}+)([^"(\u202A]*)/u.exec(click.text) ?? [];
+  // The line that it sent tells more.
+  if (!verb || (hasLines && /^send$/i.test(verb))) return [];
+  const past = IRREGULAR_PAST[verb.toLowerCase()] ?? capitalize(verb.replace(/e?$/, 'ed'));
+  return entryOf('done', `${past}${rest.trimEnd()}: ${subject}`, [click]);
+}
+
+/** A push is the thread's when its commits and the thread share words. */
+function pushEntries(lines: readonly string[], threadText: string): DoneEntry[] {
+  const spoken = stemsOf(threadText);
+  const areItsOwn = lines.includes('Pushes from this thread:');
+  return lines.flatMap((line): DoneEntry[] => {
+    const [, id, repo, subjects] = PUSH.exec(line) ?? [];
+    if (!id || !(areItsOwn || [...stemsOf(subjects)].some((stem) => spoken.has(stem)))) return [];
+    return [{ kind: 'done', title: `Pushed “${subjects.split('"; "').at(-1)}” to ${repo}`, evidence: [id] }];
+  });
+}
+
+function firstSentence(text: string): string {
+  return text.split(/[.!?](?:\s|$)/, 1)[0];
+}
+
+function shorten(title: string): string {
+  return title.length > MAX_TITLE_CHARS
+    ? `${cutText(title, MAX_TITLE_CHARS).replace(/\s+\S*$/, '')}…`
+    : title;
+}

@@ -1,0 +1,123 @@
+/** What two weeks of work tell about a person, by plain rules. The program checks each proposal again. */
+import { groupBy, isReservedName, sumOf } from '@workmosaic/shared';
+import { z } from 'zod';
+import { bareName, isKindOfWork } from '../subjects.ts';
+
+const MAX_OPS = 3;
+const WORKSTREAM_HOURS = 3;
+const WORKSTREAM_DAYS = 3;
+/** Of a person or a term. */
+const RECURRING_DAYS = 2;
+/** "Kick-off with Northwind", "One-on-one with Grace Hopper" */
+const PARTNER = /\bwith (\p{Lu}[\p{L}'-]+(?: \p{Lu}[\p{L}'-]+)?)/u;
+
+const Thread = z.object({
+  id: z.string(),
+  where: z.string(),
+  hours: z.number(),
+  days: z.number(),
+  labels: z.array(z.string()),
+});
+type Thread = z.infer<typeof Thread>;
+
+export const ProfileRequest = z.object({
+  own: z.string(),
+  declined: z.array(z.string()),
+  entries: z.array(z.object({ id: z.string(), kind: z.string(), text: z.string() })),
+  threads: z.array(Thread),
+  corrections: z.array(z.object({ id: z.string(), from: z.string(), to: z.string() })),
+});
+type ProfileRequest = z.infer<typeof ProfileRequest>;
+
+interface Addition {
+  op: 'add';
+  kind: string;
+  name: string;
+  text: string;
+  evidence: string[];
+}
+
+const names = (text: string, name: string) =>
+  bareName(name) !== '' && bareName(text).includes(bareName(name));
+const textOf = ({ where, labels }: Thread) => [where, ...labels].join(' ');
+const idsOf = (cited: readonly { id: string }[]) => cited.map(({ id }) => id);
+const daysOf = (threads: readonly Thread[]) => sumOf(threads, (thread) => thread.days);
+
+export function suggestProfile(request: ProfileRequest) {
+  const { own, declined, entries, threads } = request;
+  const known = [own, ...declined, ...entries.map(({ text }) => text)];
+  const ops: Addition[] = [];
+  for (const op of [...workstreams(threads), ...partners(threads), ...terms(request)]) {
+    if (![...known, ...ops.map(({ name }) => name)].some((text) => names(text, op.name))) ops.push(op);
+  }
+  const assignments = threads.flatMap(({ id, labels }) => {
+    const entry = entries.find(
+      ({ kind, text }) => kind === 'workstream' && labels.some((label) => names(text, label)),
+    );
+    return entry ? [{ thread: id, entry: entry.id }] : [];
+  });
+  return { ops: ops.slice(0, MAX_OPS), assignments };
+}
+
+/** By the task that most of each thread was named after, where that names a piece of work. */
+function byTask(threads: readonly Thread[]): [string, Thread[]][] {
+  const tasks = [...groupBy(threads, ({ labels }) => labels[0] ?? '')];
+  return tasks.filter(([task]) => task && !isReservedName(task) && !isKindOfWork(task));
+}
+
+function placesOf(threads: readonly Thread[]): string {
+  return [...new Set(threads.map(({ where }) => where.split(' · ', 1)[0]))].slice(0, 2).join(' and ');
+}
+
+function workstreams(threads: readonly Thread[]): Addition[] {
+  return byTask(threads)
+    .filter(
+      ([, own]) => sumOf(own, ({ hours }) => hours) >= WORKSTREAM_HOURS && daysOf(own) >= WORKSTREAM_DAYS,
+    )
+    .map(([name, own]) => {
+      const text = `${name}: ongoing work, mostly in ${placesOf(own)}`;
+      return { op: 'add', kind: 'workstream', name, text, evidence: idsOf(own) };
+    });
+}
+
+function partners(threads: readonly Thread[]): Addition[] {
+  const met = new Set(
+    threads.flatMap((thread) =>
+      [thread.where, ...thread.labels].flatMap((text) => PARTNER.exec(text)?.[1] ?? []),
+    ),
+  );
+  return [...met].flatMap((name): Addition[] => {
+    const own = threads.filter((thread) => names(textOf(thread), name));
+    if (daysOf(own) < RECURRING_DAYS) return [];
+    return [
+      {
+        op: 'add',
+        kind: 'person',
+        name,
+        text: `${name}: meets with the user regularly`,
+        evidence: idsOf(own),
+      },
+    ];
+  });
+}
+
+/** The person's own names for their work, then what they come back to. */
+function terms({ threads, corrections }: ProfileRequest): Addition[] {
+  const term = (name: string, text: string, evidence: string[]): Addition => ({
+    op: 'add',
+    kind: 'term',
+    name,
+    text,
+    evidence,
+  });
+  const renamed = [...groupBy(corrections, ({ to }) => to)].flatMap(([name, own]) => {
+    const seen = threads.filter((thread) => names(textOf(thread), name));
+    if (own.length + daysOf(seen) < RECURRING_DAYS) return [];
+    return term(name, `${name}: the user's name for ${own[0].from}`, idsOf([...own, ...seen]));
+  });
+  const recurring = byTask(threads)
+    // "webapp on Slack" is a place, no term.
+    .filter(([name, own]) => own.some(({ days }) => days >= RECURRING_DAYS) && !names(name, placesOf(own)))
+    .map(([name, own]) => term(name, `${name}: comes up regularly in ${placesOf(own)}`, idsOf(own)));
+  return [...renamed, ...recurring];
+}

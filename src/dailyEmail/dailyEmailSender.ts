@@ -1,0 +1,134 @@
+import { isRecord, messageOf, ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
+import { getSupabaseClient } from '../auth/index.ts';
+import type { Outcome } from '../bridge/channels/outcomes.ts';
+import type { Stop } from '../platform/platform.ts';
+import { callEdgeFunction, type TokenHolder } from '../utils/callEdgeFunction.ts';
+import type { Clock } from '../utils/timers.ts';
+import { type RecapStore, recapPayload, yesterdayOf } from './recapPayload.ts';
+
+const STAGE_INTERVAL_MS = 15 * ONE_MINUTE_MS;
+/** A minute after the done pass of a launch, so that a morning's launch needn't wait for the next tick. */
+const AFTER_LAUNCH_MS = 3 * ONE_MINUTE_MS;
+const SEND_TIMEOUT_MS = 90_000;
+const TAG = '[dailyEmailSender]';
+
+export interface DailyEmailDeps {
+  settingsManager: {
+    getSettings(): Partial<Settings> | null;
+    onChange(listener: (change: { changes: Partial<Settings> }) => void): Stop;
+    /** Until a switch of accounts is through, the settings are those of whoever was signed in before. */
+    whenTransitionSettled(): Promise<void>;
+    account: { needsTransition(userId: string): boolean };
+  };
+  authManager: TokenHolder;
+  getTaskEventStore(): RecapStore | null;
+  clock: Clock;
+  callProcedure?: typeof callProcedure;
+}
+
+/** Under this very token: the data client would take that of whoever is signed in a moment later. */
+async function callProcedure(name: string, args: object, accessToken: string): Promise<void> {
+  const { error } = await getSupabaseClient()
+    .rpc(name, args)
+    .setHeader('Authorization', `Bearer ${accessToken}`);
+  if (error) throw new Error(error.message);
+}
+
+/** Keeps yesterday's recap staged at the backend, which sends it at the person's time, for as long as they want it. */
+export class DailyEmailSender {
+  readonly #deps: DailyEmailDeps;
+  #staging: Promise<void> | null = null;
+  #stops: Stop[] = [];
+
+  constructor(deps: DailyEmailDeps) {
+    this.#deps = deps;
+  }
+
+  start(): void {
+    if (this.#stops.length > 0) return;
+    const { clock, settingsManager } = this.#deps;
+    const tick = () => void this.checkAndStage();
+    this.#stops = [
+      clock.after(AFTER_LAUNCH_MS, tick),
+      clock.every(STAGE_INTERVAL_MS, tick),
+      settingsManager.onChange(({ changes }) => {
+        if ('daily_email_enabled' in changes && !changes.daily_email_enabled) void this.unstageYesterday();
+      }),
+    ];
+    tick();
+  }
+
+  stop(): void {
+    for (const stop of this.#stops.splice(0)) stop();
+  }
+
+  /** Stages the whole day anew: the backend keeps one recap a day. Never fails; the next tick tries again. */
+  checkAndStage(): Promise<void> {
+    this.#staging ??= this.#stage()
+      .catch((error) => console.warn(`${TAG} daily_email_stage_failed:`, messageOf(error)))
+      .finally(() => {
+        this.#staging = null;
+      });
+    return this.#staging;
+  }
+
+  async #stage(): Promise<void> {
+    const { settingsManager, clock, getTaskEventStore, callProcedure: call = callProcedure } = this.#deps;
+    await settingsManager.whenTransitionSettled();
+    const [settings, userId, store] = [settingsManager.getSettings(), this.#userId(), getTaskEventStore()];
+    if (!settings?.daily_email_enabled || !userId || !store) return;
+    if (settingsManager.account.needsTransition(userId)) return;
+    const payload = recapPayload(store, userId, settings, clock.now());
+    if (!payload) return;
+    const token = await this.#tokenOf(userId);
+    if (!token || !settingsManager.getSettings()?.daily_email_enabled) return;
+    const { local_date, tz, send_time, blocks, recap } = payload;
+    const day = { p_local_date: local_date, p_tz: tz, p_send_time: send_time };
+    await call('stage_daily_email', { ...day, p_blocks: blocks, p_runs_count: null, p_recap: recap }, token);
+  }
+
+  /** Never fails. */
+  async unstageYesterday(): Promise<void> {
+    const { settingsManager, clock, callProcedure: call = callProcedure } = this.#deps;
+    const userId = this.#userId();
+    if (!userId) return;
+    try {
+      const p_local_date = yesterdayOf(settingsManager.getSettings(), clock.now());
+      // Landing after this one, a staging call would bring the mail back.
+      await this.#staging;
+      const token = await this.#tokenOf(userId);
+      if (token) await call('unstage_daily_email', { p_local_date }, token);
+    } catch (error) {
+      console.warn(`${TAG} unstage failed:`, messageOf(error));
+    }
+  }
+
+  /** For developers: yesterday's mail at once, final or not. The staged one is sent all the same. */
+  async sendNow(): Promise<Outcome> {
+    const { settingsManager, authManager, clock, getTaskEventStore } = this.#deps;
+    const [settings, userId, store] = [settingsManager.getSettings(), this.#userId(), getTaskEventStore()];
+    if (!settings) return { success: false, error: 'no_settings' };
+    if (!userId) return { success: false, error: 'not_signed_in' };
+    if (!store) return { success: false, error: 'no_store' };
+    try {
+      const body = recapPayload(store, userId, settings, clock.now(), { requireReady: false });
+      if (!body) return { success: false, error: 'no_blocks' };
+      const options = { body, timeoutMs: SEND_TIMEOUT_MS, expectedUserId: userId };
+      const answer = await callEdgeFunction(authManager, 'send-daily-email', options);
+      return { success: true, ...(isRecord(answer) && answer) };
+    } catch (error) {
+      return { success: false, error: messageOf(error) };
+    }
+  }
+
+  #userId(): string | undefined {
+    return this.#deps.authManager.getSession()?.user?.id;
+  }
+
+  /** Null when somebody else has signed in meanwhile. */
+  async #tokenOf(userId: string): Promise<string | null> {
+    const { authManager } = this.#deps;
+    if (!(await authManager.ensureValidToken())) throw new Error('no_valid_token');
+    return (this.#userId() === userId && authManager.getSession()?.access_token) || null;
+  }
+}

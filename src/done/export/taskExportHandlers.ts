@@ -1,0 +1,107 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { daysBetweenKeys, messageOf, type Settings } from '@workmosaic/shared';
+import { z } from 'zod';
+import type { DayRange } from '../../bridge/channels/outcomes.ts';
+import type { LiveRow } from '../../bridge/channels/timeline.ts';
+import type { AnswerOf, ArgumentsOf } from '../../bridge/channels.ts';
+import { registerHandlers } from '../../bridge/handlers.ts';
+import type { AppWindow, ChannelRegistry, Platform } from '../../platform/platform.ts';
+import { type Account, signedInUser, type TaskEventStore } from '../../stats/index.ts';
+import { resolveTimezone } from '../../utils/dayInTz.ts';
+import { DayRangeSchema } from '../doneHandlers.ts';
+import { buildRangeExport, doneByDay } from './rangeExport.ts';
+import { type SpanLedger, withActivity } from './withActivity.ts';
+
+/** A month of heavy days is some tens of thousands of words. */
+const MAX_RANGE_DAYS = 31;
+
+export interface TaskExportDeps {
+  platform: Pick<Platform, 'app' | 'clipboard' | 'dialogs' | 'shell'>;
+  now: () => number;
+  getTaskEventStore(): Pick<TaskEventStore, 'selectLocalDateRange' | 'getDayDone'> | null;
+  getSpanStore(): SpanLedger | null;
+  getLiveBlock(): LiveRow | null;
+  getAuthManager(): Pick<Account, 'getSession'> | null;
+  getSettingsManager(): { getSettings(): Partial<Settings> | null } | null;
+  getMainWindow(): AppWindow | null;
+}
+
+type ExportAnswer = AnswerOf<'taskExport:range'>;
+
+const lengthOf = ({ fromDate, toDate }: DayRange) => daysBetweenKeys(fromDate, toDate) + 1;
+const ExportRequest = DayRangeSchema.loose()
+  .refine((range) => lengthOf(range) >= 1, { path: ['bad_range'] })
+  .refine((range) => lengthOf(range) <= MAX_RANGE_DAYS, { path: ['range_too_large'] })
+  .pipe(z.object({ fromDate: z.string(), toDate: z.string(), mode: z.enum(['copy', 'save']) }));
+const ERROR_OF_FIELD: Record<string, string> = {
+  bad_range: 'bad_range',
+  range_too_large: 'range_too_large',
+  mode: 'bad_mode',
+};
+
+export function registerTaskExportHandlers(registry: ChannelRegistry, deps: TaskExportDeps) {
+  return registerHandlers<'taskExport:range', unknown>(registry, {
+    'taskExport:range': {
+      args: [ExportRequest],
+      refuse: ({ field }) => ({ success: false, error: ERROR_OF_FIELD[field] ?? 'bad_date' }),
+      handle: (_sender, request) =>
+        exportRange(deps, request).catch((error) => {
+          console.error('[taskExport] failed:', messageOf(error));
+          return { success: false, error: messageOf(error) };
+        }),
+    },
+  });
+}
+
+async function exportRange(
+  deps: TaskExportDeps,
+  { mode, ...range }: ArgumentsOf<'taskExport:range'>[0],
+): Promise<ExportAnswer> {
+  const userId = signedInUser(deps.getAuthManager())?.id;
+  if (!userId) return { success: false, error: 'no_user' };
+  const { markdown, blocks } = await readDocument(deps, userId, range);
+  const path = mode === 'save' ? await choosePath(deps, range) : undefined;
+  if (path === null) return { success: false, canceled: true };
+  // Whoever has signed in during the waits gets nothing of the person before them.
+  if (signedInUser(deps.getAuthManager())?.id !== userId) return { success: false, error: 'no_user' };
+  if (path === undefined) {
+    deps.platform.clipboard.writeText(markdown);
+    return { success: true, mode, blocks };
+  }
+  await writeFile(path, markdown);
+  deps.platform.shell.revealFile(path);
+  return { success: true, mode, path, blocks };
+}
+
+async function readDocument(deps: TaskExportDeps, userId: string, range: DayRange) {
+  const { fromDate, toDate } = range;
+  const store = deps.getTaskEventStore();
+  if (!store) throw new Error('no_store');
+  const { data: stored, error } = store.selectLocalDateRange({ userId, ...range });
+  if (error) throw new Error(error.message);
+  const live = deps.getLiveBlock();
+  const liveDay = live?.local_date ?? '';
+  const isLiveInRange = live && liveDay >= fromDate && liveDay <= toDate;
+  const rows = await withActivity(isLiveInRange ? [...stored, live] : stored, userId, deps.getSpanStore());
+  const markdown = buildRangeExport({
+    ...range,
+    rows: rows.slice(0, stored.length),
+    liveBlock: rows.at(stored.length),
+    tz: resolveTimezone(deps.getSettingsManager()?.getSettings()),
+    now: deps.now,
+    done: doneByDay((localDate) => store.getDayDone({ userId, localDate })?.entries, fromDate, toDate),
+  });
+  return { markdown, blocks: rows.length };
+}
+
+async function choosePath({ platform, getMainWindow }: TaskExportDeps, { fromDate, toDate }: DayRange) {
+  const stem = fromDate === toDate ? fromDate : `${fromDate}_to_${toDate}`;
+  const path = await platform.dialogs.chooseSavePath({
+    title: 'Export timeline as Markdown',
+    defaultPath: join(platform.app.paths.downloads, `workmosaic-${stem}.md`),
+    filters: [{ name: 'Markdown', extensions: ['md'] }],
+    parent: getMainWindow() ?? undefined,
+  });
+  return path || null;
+}

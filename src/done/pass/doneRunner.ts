@@ -1,0 +1,114 @@
+import { setImmediate } from 'node:timers/promises';
+import { dayKeyInZone, dayKeysBetween, messageOf, type Settings, shiftDateKey } from '@workmosaic/shared';
+import type { Span, SpanStore, TaskEventStore } from '../../stats/index.ts';
+import { resolveTimezone } from '../../utils/dayInTz.ts';
+import { DayPass, type DayPassDeps } from './dayPass.ts';
+import type { DoneClient } from './doneClient.ts';
+import { readPushRows, readTypedRows } from './readInputs.ts';
+
+const LOOKBACK_DAYS = 7;
+
+export interface DoneRunnerDeps extends DayPassDeps {
+  store: Pick<TaskEventStore, 'withHandle' | 'getWatermark' | 'selectLocalDateRange' | 'markDoneDay'>;
+  spanStore: Pick<SpanStore, 'warm' | 'readAll' | 'readAttributions'>;
+  deltasPath: string;
+  outcomesPath: string;
+  client: Pick<DoneClient, 'invoke' | 'resetDailyCounter'>;
+  settings(): Partial<Settings>;
+  /** Of whoever is signed in. */
+  selfNames(): string[];
+  /** The visits that no task holds yet. */
+  liveSpans(): readonly Pick<Span, 'local_date'>[];
+}
+
+/** Lists what got done on each of the last days, once nothing of that day can change any more. */
+export class DoneRunner {
+  readonly client: DoneRunnerDeps['client'];
+  readonly #deps: DoneRunnerDeps;
+  readonly #dayPass: DayPass;
+  readonly #waiting = new Set<string>();
+  #draining: Promise<void> | null = null;
+  /** By person and day, as found in this process. */
+  readonly #completed = new Set<string>();
+
+  constructor(deps: DoneRunnerDeps) {
+    this.#deps = deps;
+    this.client = deps.client;
+    this.#dayPass = new DayPass(deps);
+  }
+
+  /** Completes when nobody waits for a pass any more. Never fails. */
+  run(userId: string): Promise<void> {
+    if (!userId) return Promise.resolve();
+    this.#waiting.add(userId);
+    this.#draining ??= this.#drain();
+    return this.#draining;
+  }
+
+  async #drain(): Promise<void> {
+    // The loop also meets whoever is added while it runs.
+    for (const userId of this.#waiting) {
+      this.#waiting.delete(userId);
+      await this.#pass(userId).catch((error) => {
+        this.#deps.logger.log({ evt: 'done_runner_error', error: messageOf(error) });
+      });
+    }
+    this.#draining = null;
+  }
+
+  async #pass(userId: string): Promise<void> {
+    const { store, spanStore, currentUserId, now } = this.#deps;
+    if (this.#openDays(userId).length === 0) return;
+    await spanStore.warm();
+    if (currentUserId() !== userId) return;
+    // Read together and now: after the next wait they may be another person's.
+    const settings = this.#deps.settings();
+    const [tz, readsGit] = [resolveTimezone(settings), settings.read_git_history === true];
+    const selfNames = this.#deps.selfNames();
+    const { days, spans } = this.#finalDays(userId);
+    if (days.length === 0) return;
+
+    const typedRows = await readTypedRows(this.#deps.deltasPath, { userId, days }, spans);
+    const pushRows = readsGit ? readPushRows(this.#deps.outcomesPath, { userId, days }) : undefined;
+    for (const day of days) {
+      await setImmediate();
+      if (currentUserId() !== userId) return;
+      const { data: timeline, error } = store.selectLocalDateRange({ userId, fromDate: day, toDate: day });
+      if (error) continue;
+      const isComplete = await this.#dayPass.run(userId, {
+        day,
+        rows: typedRows.get(day) ?? [],
+        spans: spans.filter((span) => span.local_date === day),
+        threadOf: spanStore.readAttributions(),
+        blocks: timeline.filter(({ settled }) => settled !== 0),
+        pushRows: pushRows?.get(day) ?? [],
+        selfNames,
+        tz,
+      });
+      if (!isComplete) continue;
+      this.#completed.add(`${userId}\0${day}`);
+      store.markDoneDay(userId, day, new Date(now()).toISOString());
+    }
+  }
+
+  /** The last days that are not known to be complete, oldest first. Never the current one. */
+  #openDays(userId: string): string[] {
+    const settings = this.#deps.settings();
+    const today = settings.last_active_day || dayKeyInZone(this.#deps.now(), resolveTimezone(settings));
+    const days = dayKeysBetween(shiftDateKey(today, -LOOKBACK_DAYS), shiftDateKey(today, -1));
+    return days.filter((day) => !this.#completed.has(`${userId}\0${day}`));
+  }
+
+  /** The open days whose visits all lie behind the watermark, and the person's visits from the day before them on. */
+  #finalDays(userId: string): { days: string[]; spans: Span[] } {
+    const { store, spanStore, liveSpans } = this.#deps;
+    const watermarkMs = store.getWatermark(userId);
+    const open = this.#openDays(userId);
+    if (watermarkMs === null || open.length === 0) return { days: [], spans: [] };
+    const since = shiftDateKey(open[0], -1);
+    const spans = spanStore.readAll().filter((span) => span.local_date >= since && span.user_id === userId);
+    const unsettled = [...liveSpans(), ...spans.filter((span) => span.first_opened_at > watermarkMs)];
+    const changing = new Set(unsettled.map((span) => span.local_date));
+    return { days: open.filter((day) => !changing.has(day)), spans };
+  }
+}

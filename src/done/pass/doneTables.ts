@@ -1,0 +1,48 @@
+import { createHash } from 'node:crypto';
+import type { EvidenceItem } from '../../stats/index.ts';
+import type { SqliteDatabase } from '../../storage/index.ts';
+
+const ENTRY_ID_CHARS = 16;
+
+export interface DayOfUser {
+  userId: string;
+  day: string;
+}
+
+/** The checked answer about one thread's day. */
+export interface DoneRun {
+  thread: string;
+  label: string;
+  /** The text that was sent. */
+  input: string;
+  model: string | null;
+  promptVersion: string | null;
+  entries: { kind: string; title: string; evidence: EvidenceItem[] }[];
+}
+
+const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
+
+/** These are never asked again. */
+export function threadsWithRun(db: SqliteDatabase, { userId, day }: DayOfUser): Set<string> {
+  const sql = 'SELECT session_id FROM done_runs WHERE user_id = ? AND local_date = ?';
+  return new Set(db.prepare<[string, string], string>(sql).pluck().all(userId, day));
+}
+
+/** Lands whole or not at all, and only once: a thread that has its run keeps its entries. */
+export function insertRun(db: SqliteDatabase, { userId, day }: DayOfUser, run: DoneRun, nowMs: number): void {
+  const addRun = db.prepare(`
+    INSERT INTO done_runs (user_id, local_date, session_id, input_hash, prompt_version, model, ran_at)
+    VALUES (?, ?, ?, ?, ?, ?, ?) ON CONFLICT (user_id, local_date, session_id) DO NOTHING`);
+  const addEntry = db.prepare(`
+    INSERT INTO done_entries (user_id, local_date, session_id, entry_id, thread_label, kind, title, evidence)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?)`);
+  const key = [userId, day, run.thread];
+  db.transaction(() => {
+    const ranAt = new Date(nowMs).toISOString();
+    if (addRun.run(...key, sha256(run.input), run.promptVersion, run.model, ranAt).changes === 0) return;
+    for (const { kind, title, evidence } of run.entries) {
+      const stored = JSON.stringify(evidence);
+      addEntry.run(...key, sha256(stored).slice(0, ENTRY_ID_CHARS), run.label, kind, title, stored);
+    }
+  }).immediate();
+}

@@ -1,0 +1,62 @@
+import { highestBy } from '@workmosaic/shared';
+import type { DeltaRow } from '../../taskInference/index.ts';
+import type { EditItem } from './items.ts';
+import type { Placing } from './placing.ts';
+
+/** Applications whose windows show the person's own prose. */
+const EDITOR_APPS = new Set(['obsidian']);
+
+/** The notes seen on one surface, each as its lines; the open one last. */
+type Notes = Set<string>[];
+
+export function isEditorRow({ read, app, author }: DeltaRow): boolean {
+  return read === 'ax' && !author && EDITOR_APPS.has(String(app).toLowerCase());
+}
+
+/** The lines that the person added to their notes. Opening a note is no typing. */
+export function editItems(rows: readonly DeltaRow[], placing: Placing): EditItem[] {
+  const items: EditItem[] = [];
+  const surfaces = new Map<string | null, { notes: Notes; lastItem?: EditItem }>();
+  for (const row of rows.filter(isEditorRow).sort((a, b) => a.ts - b.ts)) {
+    const lines = linesOf(row);
+    if (lines.length === 0) continue;
+    const surface = surfaces.get(row.surface_identity) ?? { notes: [] };
+    surfaces.set(row.surface_identity, surface);
+    const fresh = row.kind === 'snapshot' ? openNote(surface.notes, lines) : extendNote(surface.notes, lines);
+    if (fresh.length === 0) continue;
+    const { t, span } = placing.place(row);
+    for (const text of fresh) {
+      if (surface.lastItem && text.startsWith(surface.lastItem.text)) {
+        surface.lastItem.text = text;
+      } else {
+        surface.lastItem = { type: 'edit', t, span: span ?? placing.latestOfApp(row.app, row.ts), text };
+        items.push(surface.lastItem);
+      }
+    }
+  }
+  return items;
+}
+
+function linesOf({ kind, text }: DeltaRow): string[] {
+  if ((kind !== 'delta' && kind !== 'snapshot') || typeof text !== 'string') return [];
+  return text
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean);
+}
+
+/** A view that shares half its lines with a known note is that note. Answers the lines that it lacked. */
+function openNote(notes: Notes, lines: readonly string[]): string[] {
+  const sharedWith = (note: Set<string>) => lines.filter((line) => note.has(line)).length;
+  const closest = highestBy(notes, sharedWith);
+  notes.push(new Set(lines));
+  if (!closest || sharedWith(closest) * 2 < lines.length) return [];
+  notes.splice(notes.indexOf(closest), 1);
+  return lines.filter((line) => !closest.has(line));
+}
+
+function extendNote(notes: Notes, lines: string[]): string[] {
+  if (notes.length === 0) notes.push(new Set());
+  for (const line of lines) notes.at(-1)?.add(line);
+  return lines;
+}

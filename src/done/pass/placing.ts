@@ -1,0 +1,50 @@
+/** On which visit a row of the typed-line ledger happened. */
+import { groupBy, highestBy, shiftDateKey } from '@workmosaic/shared';
+import { type DeltaRow, type EventTime, eventTime, groupSpans } from '../../taskInference/index.ts';
+import type { DoneSpan } from './items.ts';
+
+/** A page may change its address on a click, before the row of that click arrives. */
+const TAB_SLACK_MS = 60_000;
+
+export class Placing {
+  readonly #groups;
+  readonly #byTab;
+
+  constructor(spans: readonly DoneSpan[]) {
+    this.#groups = groupSpans(spans);
+    this.#byTab = groupBy(spans, ({ tab_id }) => String(tab_id));
+  }
+
+  place(row: DeltaRow): EventTime<DoneSpan> {
+    const placed = eventTime(row, this.#groups.spansByApp, this.#groups.spansBySurface);
+    if (placed.span || row.read !== 'web' || typeof row.tab_id !== 'number') return placed;
+    const span = latestOpened(this.#byTab.get(String(row.tab_id)), row.ts);
+    return { t: row.ts, span: span && row.ts - span.last_active_at <= TAB_SLACK_MS ? span : null };
+  }
+
+  latestOfSurface(surface: string | null, ts: number): DoneSpan | null {
+    return latestOpened(this.#groups.spansBySurface.get(surface), ts);
+  }
+
+  latestOfApp(app: string | null, ts: number): DoneSpan | null {
+    return latestOpened(this.#groups.spansByApp.get(app), ts);
+  }
+}
+
+function latestOpened(spans: readonly DoneSpan[] | undefined, ts: number): DoneSpan | null {
+  const opened = (spans ?? []).filter(({ first_opened_at }) => first_opened_at <= ts);
+  return highestBy(opened, (span) => span.last_active_at) ?? null;
+}
+
+/** A line typed at 00:10 in a window that was open since 23:50 counts on the day on which the window opened. */
+export function dateRowsBySpan(rows: readonly DeltaRow[], spans: readonly DoneSpan[]): DeltaRow[] {
+  const { spansByApp, spansBySurface } = groupSpans(spans);
+  return rows.map((row) => {
+    const { span } = eventTime(row, spansByApp, spansBySurface);
+    return span && span.local_date !== row.local_date ? { ...row, local_date: span.local_date } : row;
+  });
+}
+
+export function daysAround(day: string): string[] {
+  return [shiftDateKey(day, -1), day, shiftDateKey(day, 1)];
+}

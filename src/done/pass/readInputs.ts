@@ -1,0 +1,62 @@
+/** Reads what the pass needs of the ledgers. They hold years, so nothing here keeps the event loop for long. */
+import { existsSync } from 'node:fs';
+import { setImmediate } from 'node:timers/promises';
+import { groupBy } from '@workmosaic/shared';
+import type { Span } from '../../stats/index.ts';
+import { sqliteEngine } from '../../storage/index.ts';
+import type { DeltaRow } from '../../taskInference/index.ts';
+import { tailEventBatches } from '../../utils/jsonlTail.ts';
+import { dateRowsBySpan, daysAround } from './placing.ts';
+import type { PushRow } from './pushes.ts';
+
+/** So many rows are dated in a few milliseconds. */
+const ROWS_PER_TURN = 500;
+
+interface DaysOfUser {
+  userId: string;
+  days: readonly string[];
+}
+
+/** The typed lines by the day of the visit in which they were typed. */
+export async function readTypedRows(
+  deltasPath: string,
+  { userId, days }: DaysOfUser,
+  ownSpans: readonly Span[],
+): Promise<Map<string, DeltaRow[]>> {
+  if (!existsSync(deltasPath)) return new Map();
+  const nearDays = new Set(days.flatMap(daysAround));
+  const rows: DeltaRow[] = [];
+  const only = new RegExp(`"local_date":"(?:${[...nearDays].join('|')})"`);
+  for await (const { events } of tailEventBatches(deltasPath, { capBytes: Number.POSITIVE_INFINITY, only })) {
+    for (const row of events as unknown as (DeltaRow | null)[]) {
+      if (row?.user_id === userId && nearDays.has(row.local_date) && typeof row.ts === 'number')
+        rows.push(row);
+    }
+  }
+
+  const dated: DeltaRow[] = [];
+  for (const [writtenOn, written] of groupBy(rows, (row) => row.local_date)) {
+    const around = daysAround(writtenOn).filter((day) => nearDays.has(day));
+    const spans = ownSpans.filter((span) => around.includes(span.local_date));
+    for (let first = 0; first < written.length; first += ROWS_PER_TURN) {
+      await setImmediate();
+      dated.push(...dateRowsBySpan(written.slice(first, first + ROWS_PER_TURN), spans));
+    }
+  }
+  return groupBy(dated, (row) => row.local_date);
+}
+
+/** The file belongs to the capture of pushes, and is only looked into. */
+export function readPushRows(outcomesPath: string, { userId, days }: DaysOfUser): Map<string, PushRow[]> {
+  const Database = sqliteEngine();
+  if (!Database || !existsSync(outcomesPath)) return new Map();
+  const db = new Database(outcomesPath, { readonly: true });
+  try {
+    const ofDay = db.prepare<[string, string], PushRow>(`
+      SELECT repo, ref, head, commits, pushed_at FROM work_outcomes
+      WHERE user_id = ? AND type = 'push' AND local_date = ? ORDER BY pushed_at`);
+    return new Map(days.map((day) => [day, ofDay.all(userId, day)]));
+  } finally {
+    db.close();
+  }
+}

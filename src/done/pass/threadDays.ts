@@ -1,0 +1,117 @@
+import { clockOfZone, groupBy, rankedTotals } from '@workmosaic/shared';
+import type { EvidenceItem } from '../../stats/index.ts';
+import { type DeltaRow, isLlmChatApp, joinDeltas } from '../../taskInference/index.ts';
+import { clickItems, commits } from './clicks.ts';
+import type { DoneSpan, Item, LineItem } from './items.ts';
+import { meetingItems } from './meetings.ts';
+import { editItems, isEditorRow } from './noteEdits.ts';
+import { Placing } from './placing.ts';
+import { buildPushes, type Push, type PushRow } from './pushes.ts';
+import { type DoneBlock, type PlacedItem, renderBody } from './threadText.ts';
+
+/** Readers take a label in brackets for no thread at all. */
+const NO_BLOCK_LABEL = '(no block on this day)';
+
+/** Everything that is known of one day. */
+export interface DayInputs {
+  day: string;
+  rows: readonly DeltaRow[];
+  spans: readonly DoneSpan[];
+  /** The task session of each span. */
+  threadOf: ReadonlyMap<string, string>;
+  /** The final rows of the timeline, oldest first. */
+  blocks: readonly DoneBlock[];
+  pushRows: readonly PushRow[];
+  selfNames: readonly string[];
+  tz: string;
+}
+
+/** One task session on one day. */
+export interface ThreadDay {
+  thread: string;
+  label: string;
+  body: string;
+  /** By the ids in the body. */
+  evidence: ReadonlyMap<string, EvidenceItem>;
+  /** When the person wrote in an AI chat application. */
+  prompts: number[];
+  agent: boolean;
+}
+
+/** The threads in which the person did something that can have an outcome, by label, and the day's pushes. */
+export function buildThreadDays(inputs: DayInputs): { threadDays: ThreadDay[]; pushes: Push[] } {
+  const { day, threadOf, selfNames } = inputs;
+  const clock = clockOfZone(inputs.tz);
+  const blocksByThread = groupBy(inputs.blocks, (block) => block.session_id);
+  const itemsByThread = groupBy(placedItems(inputs), (item) =>
+    item.type === 'meeting' ? item.thread : threadOf.get(item.span.span_id),
+  );
+  const threadDays: ThreadDay[] = [];
+  for (const [thread, items] of itemsByThread) {
+    if (thread === undefined || !items.some(isOutcomeEvidence)) continue;
+    const blocks = blocksByThread.get(thread) ?? [];
+    const label = labelOf(blocks);
+    const prompts = items.filter(isPrompt).map(({ t }) => t);
+    const text = renderBody({ label, day, selfNames, blocks, items }, clock);
+    threadDays.push({ thread, label, ...text, prompts, agent: prompts.length > 0 });
+  }
+  threadDays.sort((a, b) => a.label.localeCompare(b.label, 'en'));
+  return { threadDays, pushes: buildPushes(inputs.pushRows, clock) };
+}
+
+/** What is sent for a thread, and what its answer may cite. `keptPushes` is given when it is asked a second time. */
+export function renderThreadDay(
+  { body, evidence, agent }: ThreadDay,
+  pushes: readonly Push[],
+  keptPushes?: ReadonlySet<string>,
+): { text: string; evidence: ReadonlyMap<string, EvidenceItem> } {
+  const shown = agent ? pushes.filter(({ id }) => keptPushes?.has(id) ?? true) : [];
+  if (shown.length === 0) return { text: body, evidence };
+  const header = keptPushes ? 'Pushes from this thread:' : 'Pushes on this day, from all threads:';
+  return {
+    text: [body, '', header, ...shown.map(({ id, item }) => `[${id}] ${item.time} ${item.text}`)].join('\n'),
+    evidence: new Map([...evidence, ...shown.map(({ id, item }) => [id, item] as const)]),
+  };
+}
+
+/** In time order; of one moment lines, then edits, clicks and meetings. */
+function placedItems(inputs: DayInputs): PlacedItem[] {
+  const { rows, spans, threadOf } = inputs;
+  const placing = new Placing(spans);
+  const lines = lineItems(inputs, placing);
+  const items: Item[] = [
+    ...lines,
+    ...editItems(rows, placing),
+    ...clickItems(rows, lines, placing),
+    ...meetingItems(spans, threadOf),
+  ];
+  return items.filter((item): item is PlacedItem => item.span !== null).sort((a, b) => a.t - b.t);
+}
+
+/** The person's lines, and the replies in applications. What else a web page shows is its content, no evidence. */
+function lineItems({ rows, spans, selfNames }: DayInputs, placing: Placing): LineItem[] {
+  const spansById = new Map<string | null, DoneSpan>(spans.map((span) => [span.span_id, span]));
+  const { deltas } = joinDeltas({ rows: rows.filter((row) => !isEditorRow(row)), spans, selfNames });
+  return deltas.flatMap(({ t, ts, span_id, surface_identity: surface, you, text }): LineItem[] => {
+    const span = spansById.get(span_id) ?? (you ? placing.latestOfSurface(surface, ts) : null);
+    return you || span?.surface_type === 'app' ? [{ type: 'line', t, span, surface, you, text }] : [];
+  });
+}
+
+function isOutcomeEvidence(item: Item): boolean {
+  if (item.type === 'line') return item.you;
+  return item.type !== 'click' || commits(item);
+}
+
+function isPrompt(item: PlacedItem): boolean {
+  return item.type === 'line' && item.you && isLlmChatApp(item.span.app);
+}
+
+function labelOf(blocks: readonly DoneBlock[]): string {
+  const [longest] = rankedTotals(
+    blocks,
+    (block) => block.title,
+    (block) => block.duration_minutes ?? 0,
+  );
+  return longest?.[0] ?? NO_BLOCK_LABEL;
+}

@@ -1,0 +1,115 @@
+/** The text in which one thread's day is asked about. Its hash is stored, so it depends on its inputs alone. */
+import { cutText, formatFullDay, ONE_MINUTE_MS, oneLine, type ZoneClock } from '@workmosaic/shared';
+import type { TaskEventRow } from '../../bridge/storeRows.ts';
+import { type EvidenceItem, rowEndMs } from '../../stats/index.ts';
+import { hostOf } from '../../taskInference/index.ts';
+import { type ClickItem, clip, type DoneSpan, type Item } from './items.ts';
+
+const PREFIX: Record<Item['type'], string> = { line: 'L', edit: 'E', click: 'C', meeting: 'M' };
+const OWN_LINE_CLIP = 2000;
+const REPLY_CLIP = 700;
+const PLACE_TITLE_CLIP = 70;
+const STORED_TITLE_CLIP = 200;
+
+export type DoneBlock = Pick<
+  TaskEventRow,
+  'title' | 'occurred_at' | 'inference_window' | 'session_id' | 'surfaces' | 'evidence' | 'duration_minutes'
+>;
+
+export type PlacedItem = Item & { span: DoneSpan };
+
+interface Thread {
+  label: string;
+  day: string;
+  selfNames: readonly string[];
+  blocks: readonly DoneBlock[];
+  /** In time order. */
+  items: readonly PlacedItem[];
+}
+
+export function renderBody({ label, day, selfNames, blocks, items }: Thread, clock: ZoneClock) {
+  const { lines, evidence } = renderItems(items, clock);
+  const body = [
+    `Thread: ${label}`,
+    `Day: ${formatFullDay(day)}`,
+    ...(selfNames.length > 0 ? [`The user's names: ${selfNames.join(', ')}`] : []),
+    '',
+    'Time blocks:',
+    ...(blocks.length > 0 ? blockLines(blocks, clock) : ['- none settled on this day']),
+    '',
+    'What the user did, in time order:',
+    ...lines,
+  ].join('\n');
+  return { body, evidence };
+}
+
+function blockLines(blocks: readonly DoneBlock[], clock: ZoneClock): string[] {
+  const timeOf = (instantMs: number | null) =>
+    Number.isFinite(instantMs) ? clock.time24(instantMs!) : '??:??';
+  const contexts = blocks.map(({ evidence }) => oneLine(evidence ?? ''));
+  return blocks.map((block, index) => {
+    const when = `${timeOf(Date.parse(block.occurred_at))}-${timeOf(rowEndMs(block))}`;
+    const context = contexts[index] === contexts[index - 1] ? '' : contexts[index];
+    return [`- ${when} (${block.duration_minutes ?? 0}m) ${block.title}`, block.surfaces?.join(', '), context]
+      .filter(Boolean)
+      .join(' | ');
+  });
+}
+
+function renderItems(items: readonly PlacedItem[], clock: ZoneClock) {
+  const counts = { line: 0, edit: 0, click: 0, meeting: 0 };
+  const evidence = new Map<string, EvidenceItem>();
+  let lastPlace = '';
+  const lines = items.map((item) => {
+    counts[item.type] += 1;
+    const id = `${PREFIX[item.type]}${counts[item.type]}`;
+    const [time, text, place] = [clock.time24(item.t), textOf(item, clock), placeOf(item.span)];
+    const { surface_type, surface_identity, app } = item.span;
+    const surface_title = titleOf(item.span, STORED_TITLE_CLIP);
+    evidence.set(id, { time, kind: item.type, text, surface_type, surface_identity, surface_title, app });
+    const newPlace = place && place !== lastPlace ? ` ${place}` : '';
+    lastPlace = place || lastPlace;
+    return `[${id}] ${time}${newPlace} | ${text}`;
+  });
+  return { lines, evidence };
+}
+
+function titleOf({ surface_title }: DoneSpan, cap: number): string {
+  return clip(oneLine(surface_title ?? ''), cap);
+}
+
+function placeOf(span: DoneSpan): string {
+  const source = (span.surface_type === 'web' ? hostOf(span.surface_identity) : span.app) ?? '';
+  const title = titleOf(span, PLACE_TITLE_CLIP);
+  return title && title !== source ? `${source}, "${title}"` : source;
+}
+
+function textOf(item: Item, clock: ZoneClock): string {
+  switch (item.type) {
+    case 'line':
+      return item.you ? `you wrote: ${clip(item.text, OWN_LINE_CLIP)}` : `reply: ${bothEnds(item.text)}`;
+    case 'edit':
+      return `you wrote in a note: ${item.text}`;
+    case 'click':
+      return clickText(item);
+    case 'meeting': {
+      const minutes = Math.max(1, Math.round((item.end - item.t) / ONE_MINUTE_MS));
+      return `you were in a meeting on ${item.app}, ${minutes} min, until ${clock.time24(item.end)}`;
+    }
+  }
+}
+
+/** A long reply tells at its start what it is about, and at its end what came of it. */
+function bothEnds(reply: string): string {
+  if (reply.length <= REPLY_CLIP) return reply;
+  const end = reply.slice(-REPLY_CLIP / 2).replace(/^[\uDC00-\uDFFF]/, '');
+  return `${cutText(reply, REPLY_CLIP / 2)} … ${end}`;
+}
+
+function clickText({ control, said, showed }: ClickItem): string {
+  const quoted = (texts: readonly string[]) => texts.map((text) => `"${text}"`);
+  const parts = [`you clicked "${control}"`];
+  if (said.length > 0) parts.push(`the page said: ${quoted(said).join(', ')}`);
+  if (showed.length > 0) parts.push(`then the page showed: ${quoted(showed).join(' | ')}`);
+  return parts.join('; ');
+}

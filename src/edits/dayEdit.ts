@@ -1,0 +1,146 @@
+/** The rules of a day's named groups. Groups are only appended and only grow, so a group's position is its identity. */
+import { createHash } from 'node:crypto';
+import { highestBy, isRecord, ONE_MINUTE_MS, sumOf } from '@workmosaic/shared';
+import type { StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
+import { collapseToRuns, type Run, type RunBlock } from '../stats/index.ts';
+import { compositionName, nameFor, tasksOf, usableName } from './groupNames.ts';
+
+/** A stretch of fewer active minutes is not asked about. */
+const UNIT_MIN_ACTIVE = 2;
+/** It rides with the nearest group, if one is so near. */
+const TINY_ATTACH_MS = 15 * ONE_MINUTE_MS;
+
+/** What is in no group yet of a run whose rows are all final. */
+export interface Stretch {
+  run: Run;
+  members: RunBlock[];
+  activeMin: number;
+  start: number;
+  end: number;
+  /** The position of the group that holds the rest of its run. */
+  continues: number | null;
+}
+
+export interface Plan {
+  units: Stretch[];
+  tiny: Stretch[];
+  blockOf: ReadonlyMap<string | null, RunBlock>;
+}
+
+/** Throws for rows of more than one day. */
+export function planPass({
+  rows,
+  groups,
+}: {
+  rows: readonly TaskEventRow[];
+  groups: readonly StretchGroup[];
+}): Plan {
+  const final = new Set<string | null>(
+    rows.filter(({ id, settled, source }) => id && settled !== 0 && source !== 'user').map(({ id }) => id),
+  );
+  const groupOf = new Map<string | null, number>(
+    groups.flatMap(({ rowIds }, position) => rowIds.map((id) => [id, position] as const)),
+  );
+  const { runs, blocks } = collapseToRuns(rows);
+  const stretches: Stretch[] = [];
+  for (const run of runs.toSorted((a, b) => a.start - b.start)) {
+    const members = run.members.filter(({ id }) => !groupOf.has(id));
+    if (members.length === 0 || !run.members.every(({ id }) => final.has(id))) continue;
+    const placed = run.members.find(({ id }) => groupOf.has(id));
+    stretches.push({ run, members, ...measure(members), continues: groupOf.get(placed?.id ?? null) ?? null });
+  }
+  return {
+    units: stretches.filter(({ activeMin }) => activeMin >= UNIT_MIN_ACTIVE),
+    tiny: stretches.filter(({ activeMin }) => activeMin < UNIT_MIN_ACTIVE),
+    blockOf: new Map(blocks.map((block) => [block.id, block])),
+  };
+}
+
+export function measure(blocks: readonly RunBlock[]): Pick<Stretch, 'activeMin' | 'start' | 'end'> {
+  return {
+    activeMin: sumOf(blocks, (block) => block.activeMin),
+    start: Math.min(...blocks.map((block) => block.start)),
+    end: Math.max(...blocks.map((block) => block.end)),
+  };
+}
+
+export function blocksOfGroup({ rowIds }: StretchGroup, blockOf: Plan['blockOf']): RunBlock[] {
+  return rowIds.flatMap((id) => blockOf.get(id) ?? []);
+}
+
+const rowIdsOf = (stretches: readonly Stretch[]) =>
+  stretches.flatMap(({ members }) => members.map(({ id }) => id!));
+
+/** Tells the rows that a pass would place from any other set of rows. */
+export function fingerprintOf(units: readonly Stretch[]): string {
+  return createHash('sha1').update(rowIdsOf(units).sort().join('\n')).digest('hex').slice(0, 16);
+}
+
+/**
+ * The groups after an answer. It chooses what goes together, and names what it opens or extends; it moves no row, and
+ * overrules neither the person's name nor one that a group's tasks dictate. `out` may be anything.
+ */
+export function applyResponse({
+  groups,
+  units,
+  tiny,
+  out,
+  blockOf,
+}: Plan & { groups: readonly StretchGroup[]; out: unknown }): StretchGroup[] {
+  const next = groups.map(({ name, rowIds, userNamed }) => ({
+    name,
+    rowIds: [...rowIds],
+    userNamed: userNamed === true,
+  }));
+  const open = (name: string, stretches: Stretch[]) =>
+    next.push({ name, rowIds: rowIdsOf(stretches), userNamed: false });
+  const unplaced = new Set(units);
+
+  for (const { numbers, existing, name } of proposalsOf(out)) {
+    const stretches = numbers.map((number) => units[number - 1]).filter((unit) => unplaced.delete(unit));
+    if (stretches.length === 0) continue;
+    const group = existing <= groups.length ? next[existing - 1] : undefined;
+    group?.rowIds.push(...rowIdsOf(stretches));
+    if (!group) open(nameFor(name, stretches[0].run.dominant), stretches);
+    else if (!group.userNamed) group.name = nameFor(name, group.name);
+  }
+  for (const stretch of unplaced) {
+    const group = next[stretch.continues ?? -1];
+    if (group) group.rowIds.push(...rowIdsOf([stretch]));
+    else open(stretch.run.dominant, [stretch]);
+  }
+  for (const stretch of tiny) {
+    const group = next[stretch.continues ?? -1] ?? nearestGroup(next, stretch, blockOf);
+    group?.rowIds.push(...rowIdsOf([stretch]));
+  }
+  for (const group of next.filter(({ userNamed }) => !userNamed)) {
+    group.name = compositionName(tasksOf(blocksOfGroup(group, blockOf))) ?? group.name;
+  }
+  return next;
+}
+
+/** Stretches and groups count from 1 there; an `existing` of 0 asks for a new group. */
+function proposalsOf(out: unknown): { numbers: number[]; existing: number; name: unknown }[] {
+  const proposals = isRecord(out) && Array.isArray(out.groups) ? out.groups.filter(isRecord) : [];
+  return proposals.map(({ stretches, existing, name }) => ({
+    numbers: Array.isArray(stretches) ? stretches.filter(Number.isInteger) : [],
+    existing: Number.isInteger(existing) ? Number(existing) : 0,
+    name,
+  }));
+}
+
+function nearestGroup(groups: readonly StretchGroup[], { start }: Stretch, blockOf: Plan['blockOf']) {
+  const distanceOf = (group: StretchGroup) =>
+    Math.min(
+      ...blocksOfGroup(group, blockOf).map((block) => Math.max(block.start - start, start - block.end, 0)),
+    );
+  const nearest = highestBy(groups, (group) => -distanceOf(group));
+  return nearest && distanceOf(nearest) <= TINY_ATTACH_MS ? nearest : undefined;
+}
+
+/** With the person's name on one group; unchanged for a name that can't be used. */
+export function renameGroup(groups: readonly StretchGroup[], index: number, given: string) {
+  const name = usableName(given);
+  if (name === null || !groups[index]) return groups;
+  return groups.with(index, { name, rowIds: [...groups[index].rowIds], userNamed: true });
+}

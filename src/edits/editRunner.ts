@@ -1,0 +1,171 @@
+import { setImmediate } from 'node:timers/promises';
+import {
+  dayKeysBetween,
+  isRecord,
+  messageOf,
+  ONE_HOUR_MS,
+  ONE_MINUTE_MS,
+  shiftDateKey,
+} from '@workmosaic/shared';
+import type { AnswerOf } from '../bridge/channels.ts';
+import type { StretchGroup } from '../bridge/storeRows.ts';
+import type { InfJsonlLogger, TaskEventStore, UserContextStore } from '../stats/index.ts';
+import { callEdgeFunction, isAccountSwitch, type TokenHolder } from '../utils/callEdgeFunction.ts';
+import { applyResponse, fingerprintOf, type Plan, planPass } from './dayEdit.ts';
+import { buildRequest } from './editRequest.ts';
+
+/** Today and the days before it. */
+const BACKFILL_DAYS = 7;
+const UNITS_PER_CALL = 60;
+/** After so many failed calls a day is left alone until its stretches change. */
+const MAX_ATTEMPTS = 3;
+const MAX_FAILURES_PER_TICK = 2;
+const RETRY_FAIL_MS = ONE_HOUR_MS;
+const CALL_TIMEOUT_MS = 2 * ONE_MINUTE_MS;
+
+export interface EditRunnerDeps {
+  taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange' | 'getDayEdit' | 'setDayEdit'>;
+  authManager: TokenHolder;
+  contextStore: Pick<UserContextStore, 'forLabeling'>;
+  timezone(): string;
+  today(): string;
+  currentUserId(): string | null;
+  logger: Pick<InfJsonlLogger, 'log'>;
+  onChanged(userId: string, day: string): void;
+  now: () => number;
+  callEdgeFunctionFn?: typeof callEdgeFunction<unknown>;
+}
+
+interface DayOfUser {
+  userId: string;
+  localDate: string;
+}
+
+type DayOutcome = 'pass' | 'skip' | 'fail' | 'stop';
+
+/** Sorts the stretches of the last days into named groups as they become final. It never touches a row. */
+export class EditRunner {
+  readonly #deps: EditRunnerDeps;
+  #inFlight = false;
+  /** By person and day: the stretches whose call failed. */
+  readonly #failures = new Map<string, { fp: string; attempts: number; until: number }>();
+
+  constructor(deps: EditRunnerDeps) {
+    this.#deps = deps;
+  }
+
+  /** After each freeze. One that comes during a tick is not kept: the next takes up what is left. */
+  maybeRun(userId: string): Promise<AnswerOf<'edits:runNow'>> {
+    return this.run(userId);
+  }
+
+  /** One tick, with at most one call for each day. Never fails. */
+  async run(userId: string, { days }: { days?: readonly string[] } = {}): Promise<AnswerOf<'edits:runNow'>> {
+    if (!userId || this.#inFlight) return { ran: false, reason: 'busy' };
+    this.#inFlight = true;
+    const written: string[] = [];
+    let failures = 0;
+    try {
+      const [tz, today] = [this.#deps.timezone(), this.#deps.today()];
+      for (const localDate of days ?? dayKeysBetween(shiftDateKey(today, 1 - BACKFILL_DAYS), today)) {
+        await setImmediate();
+        const outcome = await this.#passDay({ userId, localDate }, tz).catch((error) => {
+          this.#logError(localDate, { error: messageOf(error) });
+          return 'skip';
+        });
+        if (outcome === 'pass') written.push(localDate);
+        if (outcome === 'fail') failures += 1;
+        if (outcome === 'stop' || failures >= MAX_FAILURES_PER_TICK) break;
+      }
+    } catch (error) {
+      this.#logError(null, { error: messageOf(error) });
+    }
+    this.#inFlight = false;
+    return { ran: true, passes: written.length, days: written };
+  }
+
+  async #passDay(day: DayOfUser, tz: string): Promise<DayOutcome> {
+    const { userId, localDate } = day;
+    const { taskEventStore } = this.#deps;
+    const { data: rows } = taskEventStore.selectLocalDateRange({
+      userId,
+      fromDate: localDate,
+      toDate: localDate,
+    });
+    if (rows.length === 0) return 'skip';
+    const groups = this.#groupsOf(day);
+    const plan = planPass({ rows, groups });
+    if (plan.units.length > 0) {
+      return this.#ask(day, tz, groups, { ...plan, units: plan.units.slice(0, UNITS_PER_CALL) });
+    }
+    if (plan.tiny.length === 0) return 'skip';
+    const next = applyResponse({ ...plan, groups, out: null });
+    if (JSON.stringify(next) === JSON.stringify(groups)) return 'skip';
+    return this.#write(day, next, { n_units: 0, n_groups_before: groups.length });
+  }
+
+  async #ask(day: DayOfUser, tz: string, groups: StretchGroup[], plan: Plan): Promise<DayOutcome> {
+    const {
+      authManager,
+      contextStore,
+      currentUserId,
+      now,
+      callEdgeFunctionFn = callEdgeFunction,
+    } = this.#deps;
+    const { userId, localDate } = day;
+    const [key, fp] = [`${userId}:${localDate}`, fingerprintOf(plan.units)];
+    const failed = this.#failures.get(key)?.fp === fp ? this.#failures.get(key) : undefined;
+    if (failed && (failed.attempts >= MAX_ATTEMPTS || failed.until > now())) return 'skip';
+    if (currentUserId() !== userId) return this.#abandon();
+
+    const context = contextStore.forLabeling(userId) ?? '';
+    const body = buildRequest({ ...plan, groups, tz, date: localDate, context });
+    let out: unknown;
+    try {
+      const options = { body, timeoutMs: CALL_TIMEOUT_MS, expectedUserId: userId };
+      out = await callEdgeFunctionFn(authManager, 'edit-day', options);
+    } catch (error) {
+      if (isAccountSwitch(error)) return this.#abandon();
+      const attempts = (failed?.attempts ?? 0) + 1;
+      this.#failures.set(key, { fp, attempts, until: now() + RETRY_FAIL_MS });
+      this.#logError(localDate, { error: messageOf(error), attempts });
+      return 'fail';
+    }
+    this.#failures.delete(key);
+    // The person may have renamed one while the call was out. Groups only grow: as many are the same ones.
+    const stored = this.#groupsOf(day);
+    const next = applyResponse({ ...plan, groups: stored.length === groups.length ? stored : groups, out });
+    const { tokens_in = 0, tokens_out = 0 } = isRecord(out) ? out : {};
+    return this.#write(day, next, {
+      n_units: plan.units.length,
+      n_groups_before: groups.length,
+      tokens_in,
+      tokens_out,
+    });
+  }
+
+  #groupsOf(day: DayOfUser): StretchGroup[] {
+    return this.#deps.taskEventStore.getDayEdit(day)?.groups ?? [];
+  }
+
+  #write(day: DayOfUser, groups: readonly StretchGroup[], counts: object): DayOutcome {
+    const { taskEventStore, logger, onChanged } = this.#deps;
+    const { success, error } = taskEventStore.setDayEdit({ ...day, groups });
+    if (!success) {
+      this.#logError(day.localDate, { error: error || 'write_failed' });
+      return 'fail';
+    }
+    logger.log({ evt: 'edit_pass', day: day.localDate, n_groups_after: groups.length, ...counts });
+    onChanged(day.userId, day.localDate);
+    return 'pass';
+  }
+
+  #abandon(): DayOutcome {
+    this.#deps.logger.log({ evt: 'edit_pass_abandoned', reason: 'user_changed' });
+    return 'stop';
+  }
+
+  #logError(day: string | null, fields: { error: string; attempts?: number }): void {
+    this.#deps.logger.log({ evt: 'edit_pass_error', day, ...fields });
+  }
+}

@@ -1,0 +1,68 @@
+/** Two weeks of the timeline in short, as the backend is shown them. */
+import { buildThreads, type Correction, KINDS, type ProfileEntry, type ThreadRow } from '../stats/index.ts';
+import { liveEntries } from './profile.ts';
+
+const THREAD_MIN_SEC = 1200;
+const THREAD_CAP = 50;
+const LABELS_PER_THREAD = 2;
+const LABEL_CHARS = 60;
+
+export interface DigestThread {
+  /** The document, chat or page in which the work happened. */
+  key: string;
+  sec: number;
+  /** Seconds by local day. */
+  days: ReadonlyMap<string, number>;
+  labels: string[];
+  desc: string | null;
+}
+
+/** What an operation may cite, by id: t1, t2 … and r1, r2 … */
+export interface Digest {
+  threads: ReadonlyMap<string, DigestThread>;
+  corrections: ReadonlyMap<string, Correction>;
+}
+
+export function numbered<Item>(letter: string, items: readonly Item[]): Map<string, Item> {
+  return new Map(items.map((item, index) => [`${letter}${index + 1}`, item]));
+}
+
+export function buildDigest(rows: readonly ThreadRow[], { minSec = THREAD_MIN_SEC, cap = THREAD_CAP } = {}) {
+  const { threads } = buildThreads(rows, { list: ({ sec }) => sec >= minSec, cap });
+  const digested = threads.map(({ key, sec, days, labels, rep }): DigestThread => {
+    const longest = [...labels].sort(([, a], [, b]) => b - a).slice(0, LABELS_PER_THREAD);
+    return {
+      key,
+      sec,
+      days,
+      labels: longest.map(([label]) => [...label].slice(0, LABEL_CHARS).join('')),
+      desc: rep,
+    };
+  });
+  return numbered('t', digested);
+}
+
+/** Without its description, which lists every glance of a block. */
+export const textOfThread = ({ key, labels }: DigestThread): string => [key, ...labels].join(' ');
+
+export const hoursOf = (seconds: number): number => Math.round(seconds / 360) / 10;
+
+/** The body of `suggest-profile`. */
+export function toRequest({
+  ownText,
+  entries,
+  threads,
+  corrections,
+  dismissed,
+}: Digest & { ownText: string; entries: readonly ProfileEntry[]; dismissed: readonly string[] }) {
+  const declined = dismissed.filter((print) => KINDS.some((kind) => print.startsWith(`${kind}:`)));
+  return {
+    own: ownText,
+    declined: declined.map((print) => print.replace(':', ': ')),
+    entries: liveEntries(entries).map(({ id, kind, text }) => ({ id, kind, text })),
+    threads: [...threads].map(([id, { key, sec, days, labels, desc }]) => {
+      return { id, where: key, hours: hoursOf(sec), days: days.size, labels, desc };
+    }),
+    corrections: [...corrections].map(([id, { from, to, where }]) => ({ id, from, to, where })),
+  };
+}

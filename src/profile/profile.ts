@@ -1,0 +1,82 @@
+/** The learned profile as it is stored, and the changes that can be made to its entries. */
+import type { ProfileQuestion } from '../bridge/channels/outcomes.ts';
+import type { ProfileEntry, UserContextStore, WorkProfile } from '../stats/index.ts';
+import { cleaned, normalizeName } from './profileText.ts';
+
+/** What the backend proposes, and what a Yes applies. */
+export interface Operation {
+  op: string;
+  /** Of the entry to add. */
+  kind?: string | null;
+  /** Of a merge, the entry that stays comes first. */
+  ids: string[];
+  name?: string | null;
+  text?: string;
+  question?: string;
+  lastSeen?: string | null;
+}
+
+export interface Suggestion extends ProfileQuestion {
+  ids: string[];
+  name: string | null;
+  text: string;
+  /** The present texts of the entries that it touches. */
+  current: string[];
+}
+
+export interface Profile extends WorkProfile {
+  pending: Suggestion[];
+  /** The entries before the last Yes, and what it was a Yes to. */
+  undo?: { entries: ProfileEntry[]; suggestion: Suggestion } | null;
+}
+
+export type ProfileStore = Pick<UserContextStore, 'get' | 'getProfile' | 'updateProfile'>;
+
+export const readProfile = (store: ProfileStore, userId: string) => store.getProfile(userId) as Profile;
+
+export const liveEntries = (entries: readonly ProfileEntry[]) => entries.filter(({ retired }) => !retired);
+
+export function entriesByIds(entries: readonly ProfileEntry[], ids: readonly string[]): ProfileEntry[] {
+  return ids.flatMap((id) => entries.find((entry) => entry.id === id) ?? []);
+}
+
+/** Null where there is none. */
+export function latestDay(days: Iterable<string | null | undefined>): string | null {
+  return [...days].filter(Boolean).sort().at(-1) ?? null;
+}
+
+/** Stands in `dismissed` for an entry that is never to be suggested again. */
+export function fingerprint(kind: unknown, name: unknown): string {
+  return `${kind}:${normalizeName(name)}`;
+}
+
+/** The same for an edit or a merge. */
+export function changeFingerprint({ op, ids, text }: Operation): string {
+  return `${op}:${ids.join('+')}:${normalizeName(text)}`;
+}
+
+/** The entries after an operation that fits. */
+export function applyOp(
+  entries: readonly ProfileEntry[],
+  operation: Operation,
+  { today }: { today: string },
+): ProfileEntry[] {
+  const { op, ids, lastSeen = null } = operation;
+  const [name, text] = [cleaned(operation.name), cleaned(operation.text)];
+  if (op === 'add') {
+    const kind = operation.kind as ProfileEntry['kind'];
+    return [...entries, { id: nextId(entries), kind, name, text, added: today, lastSeen, retired: null }];
+  }
+  return entries.map((entry) => {
+    if (!ids.includes(entry.id)) return entry;
+    if (op === 'edit') return { ...entry, text };
+    if (op === 'retire') return { ...entry, retired: today };
+    if (entry.id !== ids[0]) return { ...entry, retired: today, mergedInto: ids[0] };
+    const seen = entriesByIds(entries, ids).map((merged) => merged.lastSeen);
+    return { ...entry, name: name || entry.name, text, lastSeen: latestDay(seen) };
+  });
+}
+
+function nextId(entries: readonly ProfileEntry[]): string {
+  return `e${Math.max(0, ...entries.map(({ id }) => Number(id.slice(1)) || 0)) + 1}`;
+}

@@ -1,0 +1,80 @@
+import { dayKeyInZone, messageOf, type Settings } from '@workmosaic/shared';
+import { z } from 'zod';
+import type { Outcome, ProfileView } from '../bridge/channels/outcomes.ts';
+import { registerHandlers } from '../bridge/handlers.ts';
+import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';
+import { type Account, signedInUser } from '../stats/index.ts';
+import { resolveTimezone } from '../utils/dayInTz.ts';
+import type { ProfileStore } from './profile.ts';
+import { answerSuggestion, editEntry, profileView, removeEntry, undoLast } from './profileActions.ts';
+import type { ProfileRunner } from './profileRunner.ts';
+
+export interface ProfileHandlerDeps {
+  now: () => number;
+  getUserContextStore(): ProfileStore | null;
+  getAuthManager(): Pick<Account, 'getSession'> | null;
+  getSettingsManager(): { getSettings(): Partial<Settings> | null } | null;
+  getMainWindow(): Pick<AppWindow, 'isDestroyed' | 'push'> | null;
+  getProfileRunner(): Pick<ProfileRunner, 'run'> | null;
+}
+
+type ProfileChannel = `profile:${'get' | 'answer' | 'undo' | 'edit' | 'remove' | 'runNow'}`;
+
+const notFound = () => ({ success: false, error: 'not_found' }) as const;
+
+export function registerProfileHandlers(registry: ChannelRegistry, deps: ProfileHandlerDeps) {
+  return registerHandlers<ProfileChannel, unknown>(registry, {
+    'profile:get': () => readView(deps),
+    'profile:answer': {
+      args: [z.object({ id: z.string(), yes: z.coerce.boolean() })],
+      refuse: notFound,
+      handle: (_sender, answer) =>
+        change(deps, (store, userId, today) => answerSuggestion(store, userId, { ...answer, today })),
+    },
+    'profile:undo': () => change(deps, undoLast),
+    'profile:edit': {
+      args: [z.object({ entryId: z.string(), text: z.string().catch('') })],
+      refuse: notFound,
+      handle: (_sender, edit) =>
+        change(deps, (store, userId, today) => editEntry(store, userId, { ...edit, today })),
+    },
+    'profile:remove': {
+      args: [z.object({ entryId: z.string() })],
+      refuse: notFound,
+      handle: (_sender, { entryId }) =>
+        change(deps, (store, userId, today) => removeEntry(store, userId, { entryId, today })),
+    },
+    'profile:runNow': () => {
+      const [runner, user] = [deps.getProfileRunner(), signedInUser(deps.getAuthManager())];
+      return runner && user ? runner.run(user.id, { force: true }) : { ran: false, reason: 'unavailable' };
+    },
+  });
+}
+
+function readView(deps: ProfileHandlerDeps): ProfileView {
+  const [store, user] = [deps.getUserContextStore(), signedInUser(deps.getAuthManager())];
+  try {
+    if (store && user) return profileView(store, user.id);
+  } catch (error) {
+    console.error('[profile] read failed:', messageOf(error));
+  }
+  return { entries: [], pending: [], canUndo: false };
+}
+
+/** The home page and the settings show the same profile, so each change is told to both. */
+function change<Details>(
+  deps: ProfileHandlerDeps,
+  act: (store: ProfileStore, userId: string, today: string) => Outcome<Details>,
+): Outcome<Details> {
+  const [store, user] = [deps.getUserContextStore(), signedInUser(deps.getAuthManager())];
+  if (!store || !user) return { success: false, error: 'unavailable' };
+  try {
+    const today = dayKeyInZone(deps.now(), resolveTimezone(deps.getSettingsManager()?.getSettings()));
+    const outcome = act(store, user.id, today);
+    const window = deps.getMainWindow();
+    if (outcome.success && window?.isDestroyed() === false) window.push('profile:changed');
+    return outcome;
+  } catch (error) {
+    return { success: false, error: messageOf(error) };
+  }
+}

@@ -1,0 +1,160 @@
+import {
+  isRecord,
+  messageOf,
+  ONE_DAY_MS,
+  ONE_HOUR_MS,
+  ONE_MINUTE_MS,
+  shiftDateKey,
+} from '@workmosaic/shared';
+import type { AnswerOf } from '../bridge/channels.ts';
+import type { InfJsonlLogger, ProfileEntry, TaskEventStore } from '../stats/index.ts';
+import { callEdgeFunction, isAccountSwitch, type TokenHolder } from '../utils/callEdgeFunction.ts';
+import { buildDigest, numbered, toRequest } from './digest.ts';
+import { noteSeen, seenOn, staleEntries } from './lastSeen.ts';
+import { entriesByIds, type ProfileStore, readProfile, type Suggestion } from './profile.ts';
+import { questionFor } from './questionFor.ts';
+import { evidenceSummary, type PassContext, type Proposal, reviewOps, toProposal } from './reviewOps.ts';
+
+const PASS_EVERY_DAYS = 7;
+const WINDOW_DAYS = 14;
+const FIRST_PASS_MIN_DAYS = 3;
+const MAX_RETIRE_SUGGESTIONS = 3;
+const RETRY_AFTER_MS = 6 * ONE_HOUR_MS;
+const CALL_TIMEOUT_MS = 2 * ONE_MINUTE_MS;
+
+export interface ProfileRunnerDeps {
+  store: ProfileStore;
+  taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange'>;
+  authManager: TokenHolder;
+  today(): string;
+  logger: Pick<InfJsonlLogger, 'log'>;
+  onChanged(userId: string): void;
+  now: () => number;
+  callEdgeFunctionFn?: typeof callEdgeFunction<unknown>;
+}
+
+type PassResult = AnswerOf<'profile:runNow'>;
+
+/** Once a week, turns the last two weeks into a few questions for the person. It applies nothing. Never fails. */
+export class ProfileRunner {
+  readonly #deps: ProfileRunnerDeps;
+  #inFlight = false;
+  #retryAt = 0;
+
+  constructor(deps: ProfileRunnerDeps) {
+    this.#deps = deps;
+  }
+
+  /** After each freeze. Without a text of their own the person is first asked for that: no timeline shows a role. */
+  async maybeRun(userId: string): Promise<void> {
+    const { store, now } = this.#deps;
+    if (this.#inFlight || now() < this.#retryAt || !store.get(userId)) return;
+    const { lastPassAt } = store.getProfile(userId);
+    if (lastPassAt === null || now() - lastPassAt >= PASS_EVERY_DAYS * ONE_DAY_MS) await this.run(userId);
+  }
+
+  /** `force` does without the days of timeline that a first pass waits for. */
+  async run(userId: string, { force = false } = {}): Promise<PassResult> {
+    if (!userId || this.#inFlight) return { ran: false, reason: 'busy' };
+    this.#inFlight = true;
+    try {
+      return await this.#pass(userId, force);
+    } catch (error) {
+      // Whoever signed in meanwhile has had no failure.
+      if (!isAccountSwitch(error)) this.#retryAt = this.#deps.now() + RETRY_AFTER_MS;
+      this.#deps.logger.log({ evt: 'profile_pass_error', error: messageOf(error) });
+      return { ran: false, reason: 'error' };
+    } finally {
+      this.#inFlight = false;
+    }
+  }
+
+  async #pass(userId: string, force: boolean): Promise<PassResult> {
+    const { store, taskEventStore, logger, now } = this.#deps;
+    const [readAt, today] = [now(), this.#deps.today()];
+    const { entries, dismissed, corrections, lastPassAt } = readProfile(store, userId);
+    const fromDate = shiftDateKey(today, 1 - WINDOW_DAYS);
+    const { data: rows, error } = taskEventStore.selectLocalDateRange({ userId, fromDate, toDate: today });
+    if (error) throw new Error(error.message);
+    const dayCount = new Set(rows.map((row) => row.local_date)).size;
+    if (!force && lastPassAt === null && dayCount < FIRST_PASS_MIN_DAYS) {
+      return { ran: false, reason: 'too_little_data' };
+    }
+
+    const recent = corrections.filter(({ at, date }) => at > (lastPassAt ?? 0) && (date ?? '') >= fromDate);
+    const digest = { threads: buildDigest(rows), corrections: numbered('r', recent) };
+    const context = { ...digest, ownText: store.get(userId) ?? '', dismissed, today };
+    const { ops, assignments, tokens } = await this.#ask(userId, entries, context);
+    const seen = noteSeen(entries, assignments, digest.threads);
+    const { accepted, rejected } = reviewOps(ops.map(toProposal), seen, context);
+    const pending = suggestionsOf(accepted, seen, context, `s${now()}`);
+
+    // Of the entries only the dates are laid over the file as it is now: the person may have changed it meanwhile.
+    const written = store.updateProfile(userId, (profile) => ({
+      ...profile,
+      entries: profile.entries.map((entry) => seenOn(entry, entriesByIds(seen, [entry.id])[0]?.lastSeen)),
+      pending,
+      undo: null,
+      // So that the next pass takes the renames that were made during this one.
+      lastPassAt: readAt,
+    }));
+    if (!written.success) throw new Error(written.error);
+    logger.log({
+      evt: 'profile_pass',
+      n_threads: digest.threads.size,
+      n_corrections: recent.length,
+      n_ops: ops.length,
+      n_suggested: pending.length,
+      refused: rejected.map(({ reason }) => reason),
+      ...tokens,
+      ms: now() - readAt,
+    });
+    this.#deps.onChanged(userId);
+    return { ran: true, suggested: pending.length };
+  }
+
+  async #ask(userId: string, entries: readonly ProfileEntry[], context: PassContext) {
+    const { authManager, callEdgeFunctionFn = callEdgeFunction } = this.#deps;
+    const options = {
+      body: toRequest({ ...context, entries }),
+      timeoutMs: CALL_TIMEOUT_MS,
+      expectedUserId: userId,
+    };
+    const answer =
+      context.threads.size > 0 ? await callEdgeFunctionFn(authManager, 'suggest-profile', options) : {};
+    const { ops, assignments, tokens_in = 0, tokens_out = 0 } = isRecord(answer) ? answer : {};
+    const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+    return { ops: listOf(ops), assignments: listOf(assignments), tokens: { tokens_in, tokens_out } };
+  }
+}
+
+/** The accepted operations, then the entries that have gone stale. */
+function suggestionsOf(
+  accepted: readonly Proposal[],
+  entries: readonly ProfileEntry[],
+  context: PassContext,
+  idPrefix: string,
+): Suggestion[] {
+  const toSuggestion = (proposal: Proposal, id: string): Suggestion => ({
+    id,
+    op: proposal.op as Suggestion['op'],
+    kind: proposal.kind ?? null,
+    ids: proposal.ids,
+    name: proposal.name ?? null,
+    text: proposal.text ?? '',
+    question: questionFor(proposal, entries),
+    evidence: proposal.op === 'add' ? evidenceSummary(proposal, context) : null,
+    current: entriesByIds(entries, proposal.ids).map(({ text }) => text),
+  });
+  const stale = staleEntries(entries, context.today).slice(0, MAX_RETIRE_SUGGESTIONS);
+  return [
+    ...accepted.map((proposal, position) => toSuggestion(proposal, `${idPrefix}-${position}`)),
+    ...stale.map(({ id, kind, name, text, lastSeen }, position) => ({
+      ...toSuggestion(
+        { op: 'retire', kind, ids: [id], name, text, evidence: [] },
+        `${idPrefix}-r${position}`,
+      ),
+      lastSeen,
+    })),
+  ];
+}

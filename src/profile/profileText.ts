@@ -1,0 +1,31 @@
+/** When two texts of the profile say the same. */
+import { oneLine } from '@workmosaic/shared';
+
+const SHORTEST_WORD = 3;
+const STOP = new Set('the and for with user users that this from into their work works'.split(' '));
+
+export const cleaned = (text: unknown): string => (typeof text === 'string' ? oneLine(text) : '');
+
+export function normalizeName(name: unknown): string {
+  return cleaned(name)
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N} ]/gu, '');
+}
+
+/** Whatever blanks, marks and capitals either is written with. */
+export function mentions(text: string, name: unknown): boolean {
+  const squashed = (value: unknown) => normalizeName(value).replaceAll(' ', '');
+  return squashed(name).length >= SHORTEST_WORD && squashed(text).includes(squashed(name));
+}
+
+function wordsOf(text: string): Set<string> {
+  const words = text.toLowerCase().split(/[^\p{L}\p{N}]/u);
+  return new Set(words.filter((word) => word.length >= SHORTEST_WORD && !STOP.has(word)));
+}
+
+/** The share of their words that two texts have in common, from 0 to 1. */
+export function similarity(a: string, b: string): number {
+  const [first, second] = [wordsOf(a), wordsOf(b)];
+  const shared = [...first].filter((word) => second.has(word)).length;
+  return shared === 0 ? 0 : shared / (first.size + second.size - shared);
+}
