@@ -26,6 +26,7 @@ export default defineConfig({
   root: 'src/ui',
   // Relative addresses work from a server and from the file system of a packaged program.
   base: './',
+  envPrefix: 'PUBLIC_',
   plugins: [react(), tailwindcss(), fetchProgramEarly],
   build: {
     outDir: '../../dist',

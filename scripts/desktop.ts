@@ -30,11 +30,12 @@ async function buildProgram(): Promise<void> {
 
 /** False when a package could not be had, or built for Electron. */
 function installPackages(): boolean {
-  const { name, version, description, allowScripts } = readJson(join(root, 'package.json'));
+  const { name, version, patchNotesVersion, description, allowScripts } = readJson(join(root, 'package.json'));
   const program = {
     name,
     productName: 'Workmosaic',
     version,
+    patchNotesVersion,
     description,
     type: 'module',
     main: 'dist-main/desktop.js',

@@ -10,6 +10,7 @@ import { extensionEndpoints } from './extensions.ts';
 import { inferTaskEndpoints } from './inferTask.ts';
 import { linkWorkItemsEndpoints } from './linkWorkItems.ts';
 import { settingsEndpoints } from './settings.ts';
+import { supportEndpoints } from './support.ts';
 import { telemetryEndpoints } from './telemetry.ts';
 import { vendorEndpoints } from './vendors.ts';
 
@@ -24,6 +25,7 @@ export const endpointModules: EndpointModule[] = [
   blockEventsEndpoints,
   classifyAppEndpoints,
   diagnosticsEndpoints,
+  supportEndpoints,
   dayOutcomesEndpoints,
   dailyEmailEndpoints,
   binderDriftEndpoints,

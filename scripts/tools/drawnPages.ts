@@ -67,9 +67,15 @@ async function drawScreen(
   if (!realTime) await page.clock.setFixedTime(SHOWN_TIME);
   const stored = JSON.stringify(screen.localStorage ?? {});
   await page.addInitScript(`Object.assign(localStorage, ${stored});\n${standIn}\n${script}`);
-  const query = new URLSearchParams({ state, theme, ...(screen.blocker && { blocker: 'true' }) });
+  const query = new URLSearchParams({
+    state,
+    theme,
+    ...screen.query,
+    ...(screen.blocker && { blocker: 'true' }),
+  });
   await page.goto(`http://${PAGES_HOST}/index.html?${query}${screen.route ?? ''}`);
   for (const name of screen.press ?? []) await press(page, name);
+  for (const text of screen.type ?? []) await enter(page, text);
   return page;
 }
 
@@ -78,4 +84,12 @@ async function press(page: Page, name: string): Promise<void> {
   const isSelector = /^[.[]/.test(name);
   const target = isSelector ? page.locator(name) : page.getByRole('button', { name });
   await target.last().click();
+}
+
+/** A tab in the text goes on to the next field. */
+async function enter(page: Page, text: string): Promise<void> {
+  for (const [index, part] of text.split('\t').entries()) {
+    await page.locator('input, textarea').nth(index).fill(part);
+  }
+  await page.keyboard.press('Enter');
 }

@@ -35,6 +35,7 @@ export const flatRequests = {
   checkNotificationSupport: 'notification:checkSupport',
   testNotification: 'notification:test',
   getDeviceId: 'device:getId',
+  getBackendUrl: 'backend:getUrl',
   openExternal: 'shell:openExternal',
   openApp: 'shell:openApp',
   getPlatform: 'platform:get',

@@ -15,6 +15,8 @@ export interface PlatformChannels {
   'notification:checkSupport': () => boolean;
   'notification:test': () => boolean;
   'device:getId': () => string | null;
+  /** The backend that the session is from, for the one request that a page makes itself. */
+  'backend:getUrl': () => string;
   'shell:openExternal': (url: string) => boolean;
   'shell:openApp': (appName: string) => boolean;
   'platform:get': () => 'darwin' | 'win32' | 'linux';

@@ -1,12 +1,12 @@
-import { CircleCheck } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { captureEvent } from '../analytics/index.ts';
 import { Button, cx } from '../kit/index.ts';
 import { openPage } from '../openPage.ts';
 import { PRIVACY_POLICY_URL } from '../product/index.ts';
 import { DATA_USAGE_FIRST_DELAY_MS, DATA_USAGE_POINTS, DATA_USAGE_STEP_MS } from './illustrations.ts';
 import { useOnboardingV2 } from './onboardingContext.ts';
 import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';
+import { CheckMark, StepHeading } from './stepParts.tsx';
+import { captureStepCompleted } from './steps.ts';
 
 /** Counts the points that are ticked, and once more for the way on. */
 function useTicks(): number {
@@ -26,7 +26,7 @@ export function DataUsageStep() {
   const ticks = useTicks();
   const isOpen = ticks > DATA_USAGE_POINTS.length;
   const next = () => {
-    captureEvent('onboarding_step_completed', { step: 1, step_name: 'data_usage' });
+    captureStepCompleted('data_usage');
     goNext();
   };
   return (
@@ -45,22 +45,15 @@ export function DataUsageStep() {
         </div>
       }
     >
-      <p className="mb-2 font-medium text-accent">Your data</p>
-      <h1 className="font-semibold text-28">Private by default</h1>
-      <p className="mt-3 text-15 text-soft">
+      <StepHeading eyebrow="Your data" title="Private by default">
         Workmosaic keeps a detailed record of your time.
         <br />
         Here is what that means for your data.
-      </p>
+      </StepHeading>
       <ul className="mt-8 flex flex-col gap-5">
         {DATA_USAGE_POINTS.map(({ title, detail }, index) => (
           <li key={title} className="flex gap-3.5">
-            <span
-              aria-hidden
-              className="mt-0.5 grid size-5 shrink-0 place-items-center rounded-full border border-line"
-            >
-              {ticks > index && <CircleCheck className="size-5 animate-appear text-good" />}
-            </span>
+            <CheckMark isOn={ticks > index} />
             <span>
               <span className="block font-medium text-15">{title}</span>
               <span className="text-soft">{detail}</span>

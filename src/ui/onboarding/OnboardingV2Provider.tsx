@@ -40,6 +40,7 @@ interface OnboardingV2ProviderProps {
 /** Holds what a new person enters, and leads from step to step. */
 export function OnboardingV2Provider({ onComplete, children }: OnboardingV2ProviderProps) {
   const [data, setData] = useState<OnboardingData>(() => structuredClone(ONBOARDING_DEFAULT_DATA));
+  const [heldWorkContext, holdWorkContext] = useState('');
   const [currentStep, setCurrentStep] = useState(() => startStepOf(location.search));
   const [isAnimating, setIsAnimating] = useState(false);
   const hasCompleted = useRef(false);
@@ -86,6 +87,8 @@ export function OnboardingV2Provider({ onComplete, children }: OnboardingV2Provi
     () => ({
       data,
       updateData,
+      heldWorkContext,
+      holdWorkContext,
       currentStep,
       setCurrentStep,
       isAnimating,
@@ -96,7 +99,16 @@ export function OnboardingV2Provider({ onComplete, children }: OnboardingV2Provi
       skipOnboarding,
       completeOnboarding,
     }),
-    [data, updateData, currentStep, isAnimating, goToStep, skipOnboarding, completeOnboarding],
+    [
+      data,
+      updateData,
+      heldWorkContext,
+      currentStep,
+      isAnimating,
+      goToStep,
+      skipOnboarding,
+      completeOnboarding,
+    ],
   );
   return <OnboardingV2Context value={context}>{children}</OnboardingV2Context>;
 }

@@ -1,21 +1,31 @@
-import { type ComponentType, useEffect } from 'react';
+import type { ComponentType } from 'react';
+import { AccountStep } from './AccountStep.tsx';
+import { DailyEmailStep } from './DailyEmailStep.tsx';
 import { DataUsageStep } from './DataUsageStep.tsx';
+import { DemoStep } from './DemoStep.tsx';
+import { S7Extension } from './ExtensionStep.tsx';
 import { OnboardingV2Provider } from './OnboardingV2Provider.tsx';
 import { useOnboardingV2 } from './onboardingContext.ts';
 import type { OnboardingData } from './onboardingData.ts';
+import { S6Permissions } from './PermissionsStep.tsx';
 import { WelcomeStep } from './WelcomeStep.tsx';
+import { WorkContextStep } from './WorkContextStep.tsx';
 
-/** By the index of the step. Whoever reaches a step that has no screen yet is through. */
-const STEP_SCREENS: readonly ComponentType[] = [WelcomeStep, DataUsageStep];
+/** By the index of the step. */
+const STEP_SCREENS: readonly ComponentType[] = [
+  WelcomeStep,
+  DataUsageStep,
+  S6Permissions,
+  S7Extension,
+  WorkContextStep,
+  DemoStep,
+  AccountStep,
+  DailyEmailStep,
+];
 
 function OnboardingStepSwitcher() {
-  const { currentStep, skipOnboarding } = useOnboardingV2();
-  const Screen = STEP_SCREENS.at(currentStep);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a person gets through once
-  useEffect(() => {
-    if (!Screen) skipOnboarding();
-  }, [Screen]);
-  return Screen ? <Screen /> : <p className="grid h-full place-items-center text-soft">Loading...</p>;
+  const Screen = STEP_SCREENS[useOnboardingV2().currentStep] ?? WelcomeStep;
+  return <Screen />;
 }
 
 /** What a new person sees in place of the program, until they are through. */

@@ -29,12 +29,14 @@ interface OnboardingStepFooterProps {
   nextLabel?: string;
   nextDisabled?: boolean;
   secondaryAction?: { label: string; onClick: () => void };
+  /** A line under the button. */
+  note?: string;
 }
 
 export function OnboardingStepFooter(props: OnboardingStepFooterProps) {
   const { isAnimating } = useOnboardingV2();
   return (
-    <footer className="flex flex-col gap-2">
+    <footer className="flex min-h-20 flex-col gap-2">
       <Button
         look="primary"
         size="large"
@@ -54,6 +56,7 @@ export function OnboardingStepFooter(props: OnboardingStepFooterProps) {
           {props.secondaryAction.label}
         </Button>
       )}
+      {props.note && <p className="py-2 text-center text-12 text-faint">{props.note}</p>}
     </footer>
   );
 }
@@ -69,6 +72,9 @@ interface OnboardingStepLayoutProps {
   onBack?: () => void;
   wide?: boolean;
 }
+
+/** The button that led here is gone; the keyboard and a screen reader go on from the new content. */
+const takeFocus = (content: HTMLElement | null) => void content?.focus({ preventScroll: true });
 
 /** The frame of a step: the way so far, a way back, the content, and the way on. */
 export function OnboardingStepLayout(props: OnboardingStepLayoutProps) {
@@ -94,19 +100,21 @@ export function OnboardingStepLayout(props: OnboardingStepLayoutProps) {
     return (
       <main className="flex h-full">
         <div className="drag fixed inset-x-0 top-0 h-8" />
-        <section className="flex w-[42%] flex-col gap-6 overflow-y-auto px-12 pt-14 pb-12">
+        <section className="flex w-[42%] flex-col gap-4 px-12 pt-14 pb-6">
           <div className="self-start">{!hideNav && <OnboardingStepNav />}</div>
           {back}
-          <div key={currentStep} className={cx('my-auto', moving)}>
-            {props.children}
+          <div
+            ref={takeFocus}
+            tabIndex={-1}
+            className="-mx-6 flex min-h-0 flex-1 flex-col overflow-y-auto py-1 pr-3.5 pl-6 outline-none [scrollbar-gutter:stable]"
+          >
+            <div className={cx(!back && 'my-auto', moving)}>{props.children}</div>
           </div>
           {props.footer}
         </section>
         <div className="grid flex-1 place-items-center overflow-hidden border-line border-l bg-side">
           {props.rightPanel ? (
-            <div key={currentStep} className={moving}>
-              {props.rightPanel}
-            </div>
+            <div className={moving}>{props.rightPanel}</div>
           ) : (
             <img src={LOGO_URL} alt="" className="size-16 opacity-20" />
           )}
@@ -121,7 +129,7 @@ export function OnboardingStepLayout(props: OnboardingStepLayoutProps) {
       {!hideNav && <OnboardingStepNav />}
       <div className={cx('my-auto flex w-full flex-col gap-8 pt-6', width)}>
         {back}
-        <div key={currentStep} className={moving}>
+        <div ref={takeFocus} tabIndex={-1} className={cx('outline-none', moving)}>
           {props.children}
         </div>
         {props.footer}

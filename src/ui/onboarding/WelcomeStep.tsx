@@ -1,9 +1,10 @@
-import { captureEvent } from '../analytics/index.ts';
 import { LOGO_URL } from '../product/index.ts';
 import { CATEGORY_COLORS } from '../surfaces/index.ts';
 import { WELCOME_DAY_AXIS, WELCOME_DAY_BLOCKS, welcomeHourLabel } from './illustrations.ts';
 import { useOnboardingV2 } from './onboardingContext.ts';
 import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';
+import { StepHeading } from './stepParts.tsx';
+import { captureStepCompleted } from './steps.ts';
 
 const { startHour, endHour, hourPx } = WELCOME_DAY_AXIS;
 const BLOCK_STAGGER_MS = 90;
@@ -57,7 +58,7 @@ export function WelcomeTimelineIllustration() {
 export function WelcomeStep() {
   const { goNext, skipOnboarding } = useOnboardingV2();
   const begin = () => {
-    captureEvent('onboarding_step_completed', { step: 0, step_name: 'hook' });
+    captureStepCompleted('hook');
     goNext();
   };
   return (
@@ -77,13 +78,12 @@ export function WelcomeStep() {
         <img src={LOGO_URL} alt="" className="size-7" />
         Workmosaic
       </p>
-      <p className="mb-2 font-medium text-accent">Welcome to Workmosaic</p>
-      <h1 className="text-balance font-semibold text-28">
-        Your{'\u00a0'}working{'\u00a0'}day, as{'\u00a0'}a{'\u00a0'}timeline
-      </h1>
-      <p className="mt-3 text-15 text-soft">
+      <StepHeading
+        eyebrow="Welcome to Workmosaic"
+        title={'Your\u00a0working\u00a0day, as\u00a0a\u00a0timeline'}
+      >
         Workmosaic reads the apps and sites you use and turns your day into tasks with hours.
-      </p>
+      </StepHeading>
     </OnboardingStepLayout>
   );
 }

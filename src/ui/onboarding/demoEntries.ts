@@ -18,6 +18,8 @@ export const VAGUE_CATEGORY_WORDS: readonly string[] = [
 ];
 
 const MIN_CATEGORY_CHARS = 8;
+/** Of a category or an application's name. */
+export const RULE_MAX_CHARS = 80;
 
 /** Whether a distraction in the person's own words says enough to be recognised, else what to say. */
 export function checkCategoryVagueness(text: string): { tooVague: boolean; reason?: string } {

@@ -1,15 +1,6 @@
 /**
- * What the first steps share: their names, the record of what a new person enters, the state that every step reads
- * through `useOnboardingV2`, the samples of the illustrations, and the rules for the distractions that are chosen
- * in the blocking demo.
+ * The eight first steps of a new person, loaded on demand: their frame and the state that every step reads through
+ * `useOnboardingV2`, the steps' screens, and the record of what was entered, which the caller stores at the end.
  */
-export * from './demoCategories.ts';
-export * from './demoEntries.ts';
-export * from './demoParts.tsx';
-export * from './illustrations.ts';
-export * from './OnboardingV2Provider.tsx';
 export { OnboardingV2Root } from './OnboardingV2Root.tsx';
-export * from './onboardingContext.ts';
-export * from './onboardingData.ts';
-export * from './steps.ts';
-export * from './workContext.ts';
+export type { OnboardingData } from './onboardingData.ts';

@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { recapSubject } from './DailyEmailPreview.tsx';
 import {
-  checkCategoryVagueness,
   DEMO_CATEGORIES,
   demoUrlForCategory,
-  EMAIL_PREVIEW_BARS,
-  highRiskSiteEntry,
   RESOLVE_DEMO_TIMEOUT_MS,
   resolveDemoUrl,
   sortCategoriesByIdentity,
-} from './index.ts';
+} from './demoCategories.ts';
+import { checkCategoryVagueness, highRiskSiteEntry } from './demoEntries.ts';
+import { EMAIL_PREVIEW_BARS } from './illustrations.ts';
 
 it.each([
   ['youtube', /^Add more detail\./],
@@ -51,6 +51,13 @@ it('knows the sites that hold work as well, not their subdomains', () => {
 
 it('fills the sample e-mail’s day bar', () => {
   expect(EMAIL_PREVIEW_BARS.reduce((sum, { share }) => sum + share, 0)).toBe(100);
+});
+
+it('dates the sample e-mail', () => {
+  const days = [1, 2, 3, 11, 12, 13, 21, 22, 23, 30].map((day) => recapSubject(new Date(2026, 2, day)));
+  expect(days.join('').replaceAll('Workmosaic Daily Recap: March', '')).toBe(
+    ' 1st 2nd 3rd 11th 12th 13th 21st 22nd 23rd 30th',
+  );
 });
 
 describe('a page for a category in the person’s own words', () => {

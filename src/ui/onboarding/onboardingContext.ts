@@ -13,6 +13,9 @@ export interface OnboardingCompletion {
 export interface OnboardingContext {
   data: OnboardingData;
   updateData: (changes: Partial<OnboardingData>) => void;
+  /** The typed work context while no account has taken it. It is no part of `data`, which is stored as it is. */
+  heldWorkContext: string;
+  holdWorkContext: (text: string) => void;
   /** 0 to 7 */
   currentStep: number;
   setCurrentStep: (step: number) => void;

@@ -1,3 +1,5 @@
+import { captureEvent } from '../analytics/index.ts';
+
 /** The steps by their index, as analytics events name them. */
 export const ONBOARDING_STEP_NAMES = [
   'hook',
@@ -16,3 +18,10 @@ export const ONBOARDING_STEP_GROUPS = [
   { label: 'Set Up', steps: [2, 3, 4, 5] },
   { label: 'Start', steps: [6, 7] },
 ] as const;
+
+export const captureStepCompleted = (step_name: (typeof ONBOARDING_STEP_NAMES)[number], properties = {}) =>
+  captureEvent('onboarding_step_completed', {
+    step: ONBOARDING_STEP_NAMES.indexOf(step_name),
+    step_name,
+    ...properties,
+  });

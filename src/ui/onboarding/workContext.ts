@@ -1,19 +1,27 @@
+import { desktopApi } from '../desktopApi.ts';
 import { WORK_CONTEXT_MAX_CHARS } from '../settings/index.ts';
+
+export { WORK_CONTEXT_PROMPT } from '../settings/index.ts';
 
 /** The most characters that the step's field takes. */
 export const WORK_CONTEXT_STEP_MAX = WORK_CONTEXT_MAX_CHARS;
 
-/** Copied for the person to ask an assistant that knows them; its answer is pasted back as their work context. */
-export const WORK_CONTEXT_PROMPT = `I use an automatic time tracker that names what I work on. Help it to understand my work.
-From what you already know about me, write two to six durable facts about my work.
+/** What the background process starts a new account's context with; the person wrote none of it. */
+const NAME_LINES = /^(?:On .+, t|T)he user's name is .+$/gm;
 
-- One line per fact, and start each line with "User".
-- Only stable, long-term facts: my roles, the companies or organizations I work for and what they do, my fields of study.
-- No short-lived projects, deadlines or current tasks.
-- No personal details: no name, no location, no age, nothing outside work.
-- Write fewer lines rather than guess.
-- Answer with the lines alone.
+export function logWorkContextFailure(error: unknown): false {
+  console.error('[WorkContext] Saving context failed:', error);
+  return false;
+}
 
-Example of the format:
-User is a product designer at a company that makes hearing aids
-User studies cognitive science`;
+/** False while nobody is signed in, or when it could not be stored. */
+export async function replaceWorkContext(text: string): Promise<boolean> {
+  return (await desktopApi()?.taskContext.set(text))?.success === true;
+}
+
+/** Stores the text unless the account has a context of its own already. False when it has to be offered again. */
+export async function offerWorkContext(text: string): Promise<boolean> {
+  const stored = (await desktopApi()?.taskContext.get())?.context ?? '';
+  if (stored.replace(NAME_LINES, '').trim() !== '') return true;
+  return replaceWorkContext([stored, text].filter(Boolean).join('\n'));
+}

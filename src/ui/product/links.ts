@@ -10,6 +10,9 @@ export const TERMS_URL = String(import.meta.env.PUBLIC_TERMS_URL || 'https://wor
 export const COMMUNITY_LINK = 'https://workmosaic.example/community';
 export const FOUNDER_CALL_LINK = 'https://workmosaic.example/call';
 export const HELP_BOOKING_LINK = FOUNDER_CALL_LINK;
+export const EXTENSION_PAGE_URL = 'https://workmosaic.example/extension';
+export const RELEASES_PAGE_URL = 'https://workmosaic.example/releases';
+export const MAIL_SENDER = 'no-reply@workmosaic.example';
 
 /** Where a person removes an access token that a new connection has replaced. */
 export const CODE_HOST_TOKEN_PAGE_URL = 'https://github.com/settings/personal-access-tokens';

@@ -25,7 +25,7 @@ export type SettingsTabId = (typeof SETTINGS_TABS)[number]['id'];
 /** The tabs that another screen may ask the dialog to open. */
 export const SETTINGS_TAB_IDS: readonly SettingsTabId[] = SETTINGS_TABS.map(({ id }) => id);
 
-const SETTINGS_PATH = 'settings';
+export const SETTINGS_PATH = 'settings';
 
 const sectionOf = (path: string) => NAV_SECTIONS.find(({ to }) => to === path);
 

@@ -1,4 +1,42 @@
-/** The support chat's place in the frame; it shows nothing while there is no assistant to talk to. */
-export function SupportAssistant() {
-  return null;
+import { MessageCircle } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
+import { Tooltip } from '../kit/index.ts';
+import { useAuthState } from '../state/index.ts';
+import { useOnDemand } from '../useOnDemand.ts';
+
+/** Shows a page of the main window, and a tab of it where it has tabs. */
+export type Navigate = (path: string, state?: { tab: string }) => void;
+
+const NAME = 'Open the assistant';
+const loadPanel = () => import('./ChatPanel.tsx');
+
+/** The help chat's button over every page. The conversation lasts as long as the page and the account. */
+export function SupportAssistant({ onNavigate }: { onNavigate: Navigate }) {
+  const [isOpen, setOpen] = useState(false);
+  const loaded = useOnDemand(loadPanel, isOpen);
+  const userId = useAuthState().user?.id;
+  const button = useRef<HTMLButtonElement>(null);
+  const close = () => {
+    flushSync(() => setOpen(false));
+    button.current?.focus();
+  };
+  return (
+    <aside aria-label="Assistant" className="no-drag fixed right-6 bottom-6 z-30">
+      <Tooltip text={NAME}>
+        <button
+          ref={button}
+          type="button"
+          data-tour="chatbot"
+          aria-label={NAME}
+          hidden={isOpen && loaded !== undefined}
+          onClick={() => setOpen(true)}
+          className="grid size-10 place-items-center rounded-full border border-line bg-float text-soft shadow-float transition-colors duration-150 hover:text-accent"
+        >
+          <MessageCircle aria-hidden className="size-4.5" />
+        </button>
+      </Tooltip>
+      {loaded && <loaded.ChatPanel key={userId} isOpen={isOpen} onClose={close} onNavigate={onNavigate} />}
+    </aside>
+  );
 }

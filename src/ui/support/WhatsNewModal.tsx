@@ -1,12 +1,14 @@
-import { Sparkles } from 'lucide-react';
-import { Button, Dialog, Notice } from '../kit/index.ts';
+import { useOnDemand } from '../useOnDemand.ts';
 
-export function WhatsNewModal({ version, onClose }: { version: string; onClose: () => void }) {
-  return (
-    <Dialog open onClose={onClose} title="What's new" footer={<Button onClick={onClose}>Close</Button>}>
-      <Notice icon={<Sparkles />} title={`Version ${version}`}>
-        This version has no notes.
-      </Notice>
-    </Dialog>
-  );
+export interface WhatsNewModalProps {
+  version: string;
+  onClose: () => void;
+}
+
+const loadDialog = () => import('./WhatsNewDialog.tsx');
+
+/** The release notes show once for each release, so only then are they loaded. */
+export function WhatsNewModal(props: WhatsNewModalProps) {
+  const loaded = useOnDemand(loadDialog);
+  return loaded ? <loaded.WhatsNewDialog {...props} /> : null;
 }

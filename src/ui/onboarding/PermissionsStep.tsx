@@ -1,0 +1,174 @@
+import { Bell, Timer } from 'lucide-react';
+import { type ButtonHTMLAttributes, type ReactNode, useState } from 'react';
+import { captureEvent } from '../analytics/index.ts';
+import { desktopApi } from '../desktopApi.ts';
+import { useGrant } from '../permissions/index.ts';
+import { IS_MAC } from '../product/index.ts';
+import { useOnboardingV2 } from './onboardingContext.ts';
+import { PermissionRings } from './progressIllustrations.tsx';
+import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';
+import { CheckMark, Spinner, StepHeading, WarningConfirmDialog, WarningSign } from './stepParts.tsx';
+import { captureStepCompleted } from './steps.ts';
+
+interface PermissionRowProps extends ButtonHTMLAttributes<HTMLButtonElement> {
+  icon: ReactNode;
+  label: ReactNode;
+  description: string;
+  mark: ReactNode;
+}
+
+function PermissionRow({ icon, label, description, mark, ...button }: PermissionRowProps) {
+  return (
+    <button
+      type="button"
+      {...button}
+      className="flex w-full items-center gap-3 rounded-card border border-line bg-card p-4 text-left transition-colors duration-150 enabled:hover:border-faint"
+    >
+      <span
+        aria-hidden
+        className="grid size-9 shrink-0 place-items-center rounded-control bg-hover text-soft *:size-4.5"
+      >
+        {icon}
+      </span>
+      <span className="min-w-0 flex-1">
+        <span className="block font-medium">{label}</span>
+        <span className="text-12 text-soft">{description}</span>
+      </span>
+      {mark}
+    </button>
+  );
+}
+
+function NoticesRow() {
+  const { data, updateData } = useOnboardingV2();
+  const [isBusy, setBusy] = useState(false);
+  const isOn = data.notificationsEnabled;
+  const toggle = async () => {
+    const api = desktopApi();
+    if (isBusy || !api) return;
+    if (isOn) {
+      updateData({ notificationsEnabled: false });
+      return api.updateSettings({ notifications_permission_confirmed: false }).catch(() => undefined);
+    }
+    setBusy(true);
+    const isConfirmed = await api.permissions.confirmNotifications().catch(() => false);
+    setBusy(false);
+    if (isConfirmed === false) return;
+    api.testNotification().catch(() => undefined);
+    updateData({ notificationsEnabled: true });
+  };
+  return (
+    <PermissionRow
+      icon={<Bell />}
+      label={
+        <>
+          Send you notifications <span className="ml-1 font-normal text-11 text-faint">Optional</span>
+        </>
+      }
+      description="Nudges you when you drift off task"
+      mark={isBusy ? <Spinner /> : <CheckMark isOn={isOn} />}
+      aria-pressed={isOn}
+      onClick={toggle}
+    />
+  );
+}
+
+function AccessibilityRow({ granted, isChecking, request }: ReturnType<typeof useGrant>) {
+  const answer = granted ? <CheckMark /> : <span className="font-medium text-accent">Grant</span>;
+  return (
+    <PermissionRow
+      icon={<Timer />}
+      label={
+        <>
+          Track your time
+          <span title="Required" className="text-accent">
+            {' *'}
+          </span>
+        </>
+      }
+      description="Reads the names of apps and sites you open."
+      mark={isChecking ? <Spinner /> : answer}
+      disabled={granted === true}
+      onClick={request}
+    />
+  );
+}
+
+function AccessibilityWarningDialog(props: {
+  onGrant: () => void;
+  onContinue: () => void;
+  onCancel: () => void;
+}) {
+  const closingFirst = (act: () => void) => () => {
+    props.onCancel();
+    act();
+  };
+  return (
+    <WarningConfirmDialog
+      title="Continue without Accessibility?"
+      body="Time tracking will be largely disabled without this permission. Workmosaic needs it to see which apps and sites you open."
+      cancelLabel="Grant accessibility"
+      confirmLabel="Continue anyway"
+      onCancel={closingFirst(props.onGrant)}
+      onConfirm={closingFirst(props.onContinue)}
+      onClose={props.onCancel}
+    />
+  );
+}
+
+/** Asks for notices and, on macOS, for the permission without which little can be tracked. */
+export function S6Permissions() {
+  const { data, goNext } = useOnboardingV2();
+  const accessibility = useGrant('accessibility', '[S6Permissions]');
+  const [isWarning, setWarning] = useState(false);
+  const isMissing = accessibility.granted === false;
+
+  const finish = (skipped: boolean) => {
+    captureStepCompleted('permissions', {
+      notifications: data.notificationsEnabled,
+      accessibility: accessibility.granted,
+      skipped_accessibility: skipped,
+    });
+    goNext();
+  };
+  const next = () => {
+    if (!isMissing) return finish(false);
+    captureEvent('onboarding_permissions_ax_warning_shown');
+    setWarning(true);
+  };
+  const enabledCount = [data.notificationsEnabled, accessibility.granted].filter(Boolean).length;
+  return (
+    <OnboardingStepLayout
+      layout="split"
+      rightPanel={<PermissionRings enabledCount={enabledCount} total={IS_MAC ? 2 : 1} />}
+      footer={<OnboardingStepFooter onNext={next} />}
+    >
+      <StepHeading
+        title={
+          <>
+            Let Workmosaic <br />
+            track your time
+          </>
+        }
+      >
+        You can change any of these later in Settings.
+      </StepHeading>
+      <div className="flex flex-col gap-3">
+        <NoticesRow />
+        {IS_MAC && <AccessibilityRow {...accessibility} />}
+        {isMissing && (
+          <p role="status" className="flex gap-2 text-12 text-warn">
+            <WarningSign /> Without Accessibility, time tracking will be largely disabled.
+          </p>
+        )}
+      </div>
+      {isWarning && (
+        <AccessibilityWarningDialog
+          onGrant={accessibility.request}
+          onContinue={() => finish(true)}
+          onCancel={() => setWarning(false)}
+        />
+      )}
+    </OnboardingStepLayout>
+  );
+}

@@ -1,0 +1,185 @@
+import { ArrowLeft, Mail } from 'lucide-react';
+import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { GoogleLogo } from '../account/index.ts';
+import { Button, Card, TextField } from '../kit/index.ts';
+import { Spinner } from './stepParts.tsx';
+import { CODE_DIGITS, MIN_PASSWORD_CHARS, type SignIn } from './useSignIn.ts';
+
+function WaitingPanel({ signIn }: { signIn: SignIn }) {
+  return (
+    <Card role="status" className="flex flex-col gap-2">
+      <p className="flex items-center gap-2 font-medium">
+        <Spinner /> Finish sign-in in your browser
+      </p>
+      <p className="text-soft">
+        We opened Google in your default browser. Complete sign-in there and we'll bring you back
+        automatically.
+      </p>
+      <div className="mt-1 flex gap-2">
+        <Button autoFocus onClick={signIn.withGoogle}>
+          Reopen browser
+        </Button>
+        <Button look="quiet" onClick={signIn.cancelGoogle}>
+          Cancel
+        </Button>
+      </div>
+    </Card>
+  );
+}
+
+function Choices({ onGoogle, onEmail }: { onGoogle: () => void; onEmail: () => void }) {
+  return (
+    <div className="flex flex-col gap-2">
+      <Button size="large" icon={<GoogleLogo />} className="[&_svg]:size-5!" onClick={onGoogle}>
+        Continue with Google
+      </Button>
+      <p className="flex items-center gap-3 text-12 text-faint before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line">
+        or
+      </p>
+      <Button size="large" icon={<Mail />} onClick={onEmail}>
+        Continue with Email
+      </Button>
+      <p className="mt-1 text-12 text-soft">
+        Invited to a team? Sign in with the address the invite went to.
+      </p>
+    </div>
+  );
+}
+
+interface FormProps {
+  signIn: SignIn;
+  backLabel: string;
+  onBack: () => void;
+  onSubmit: () => unknown;
+  children: ReactNode;
+}
+
+function Form({ signIn, backLabel, onBack, onSubmit, children }: FormProps) {
+  const form = useRef<HTMLFormElement>(null);
+  // A field loses the focus while it is disabled.
+  useEffect(() => {
+    if (!signIn.isSubmitting) form.current?.querySelector('input')?.focus();
+  }, [signIn.isSubmitting]);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    onSubmit();
+  };
+  return (
+    <form ref={form} onSubmit={submit}>
+      <fieldset disabled={signIn.isSubmitting} className="flex min-w-0 flex-col gap-2">
+        <Button look="quiet" size="small" icon={<ArrowLeft />} className="-ml-2 self-start" onClick={onBack}>
+          {backLabel}
+        </Button>
+        {children}
+      </fieldset>
+    </form>
+  );
+}
+
+function PasswordForm(props: { signIn: SignIn; onBack: () => void; onCodeSent: (email: string) => void }) {
+  const { signIn } = props;
+  const [isSignUp, setSignUp] = useState(true);
+  const [email, setEmail] = useState('');
+  const [password, setPassword] = useState('');
+  const submit = async () =>
+    (await signIn.withPassword(email, password, isSignUp)) && props.onCodeSent(email);
+  const flip = () => {
+    setSignUp(!isSignUp);
+    signIn.clearError();
+  };
+  return (
+    <Form signIn={signIn} backLabel="Back" onBack={props.onBack} onSubmit={submit}>
+      <TextField
+        label="Email"
+        hideLabel
+        type="email"
+        autoComplete="email"
+        placeholder="Email address"
+        required
+        value={email}
+        onChange={(event) => setEmail(event.target.value)}
+      />
+      <TextField
+        label="Password"
+        hideLabel
+        type="password"
+        autoComplete={isSignUp ? 'new-password' : 'current-password'}
+        placeholder={isSignUp ? 'Password (min 6 characters)' : 'Password'}
+        required
+        minLength={isSignUp ? MIN_PASSWORD_CHARS : undefined}
+        value={password}
+        onChange={(event) => setPassword(event.target.value)}
+      />
+      <Button type="submit" look="primary" size="large" busy={signIn.isSubmitting}>
+        {isSignUp ? 'Sign Up' : 'Sign In'}
+      </Button>
+      <Button look="quiet" size="small" onClick={flip}>
+        {isSignUp ? 'Already have an account? Sign in' : "Don't have an account? Sign up"}
+      </Button>
+    </Form>
+  );
+}
+
+function CodeForm({ signIn, email, onBack }: { signIn: SignIn; email: string; onBack: () => void }) {
+  const [code, setCode] = useState('');
+  const resend = () => {
+    setCode('');
+    return signIn.resendCode(email);
+  };
+  return (
+    <Form
+      signIn={signIn}
+      backLabel="Use a different email"
+      onBack={onBack}
+      onSubmit={() => signIn.withCode(email, code)}
+    >
+      <p className="wrap-anywhere text-soft">
+        Enter the 6-digit code we just sent to <strong className="font-medium text-text">{email}</strong> to
+        confirm your email.
+      </p>
+      <TextField
+        label="Code"
+        hideLabel
+        inputMode="numeric"
+        autoComplete="one-time-code"
+        placeholder="123456"
+        required
+        value={code}
+        onChange={(event) => setCode(event.target.value.replace(/\D/g, '').slice(0, CODE_DIGITS))}
+        className="tabular text-center text-15 tracking-[0.4em]"
+      />
+      <Button
+        type="submit"
+        look="primary"
+        size="large"
+        busy={signIn.isSubmitting}
+        disabled={code.length < CODE_DIGITS}
+      >
+        Verify and continue
+      </Button>
+      <Button look="quiet" size="small" onClick={resend}>
+        Didn't get a code? Resend
+      </Button>
+    </Form>
+  );
+}
+
+type Mode = { name: 'idle' | 'form' } | { name: 'code'; email: string };
+
+export function SignInArea({ signIn }: { signIn: SignIn }) {
+  const [mode, setMode] = useState<Mode>({ name: 'idle' });
+  const show = (name: 'idle' | 'form') => () => {
+    setMode({ name });
+    signIn.clearError();
+  };
+  if (signIn.awaitsBrowser) return <WaitingPanel signIn={signIn} />;
+  if (mode.name === 'code') return <CodeForm signIn={signIn} email={mode.email} onBack={show('idle')} />;
+  if (mode.name === 'idle') return <Choices onGoogle={signIn.withGoogle} onEmail={show('form')} />;
+  return (
+    <PasswordForm
+      signIn={signIn}
+      onBack={show('idle')}
+      onCodeSent={(email) => setMode({ name: 'code', email })}
+    />
+  );
+}
