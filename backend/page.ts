@@ -46,4 +46,4 @@ export function sendPage(
 }
 
 export const NAVIGATION =
-  '<nav><a href="/mails">Mails</a><a href="/sessions">Sessions</a><a href="/reports">Bug reports</a><a href="/events">Events</a></nav>';
+  '<nav><a href="/mails">Mails</a><a href="/sessions">Sessions</a><a href="/reports">Bug reports</a><a href="/events">Events</a><a href="/vendors">Ticket sources</a></nav>';

@@ -7,6 +7,7 @@ import { type DesktopApplication, ScriptedDesktop } from '../../src/platform/wor
 import { openConversation, receiveLine, typeLine } from '../../src/platform/workbench/windows/playedApps.ts';
 import { formatDayInTz } from '../../src/utils/dayInTz.ts';
 import { JumpingClock } from '../../src/utils/testing/jumpingClock.ts';
+import { connectSource } from './connectSource.ts';
 import { type BackendAddress, Network } from './network.ts';
 import { fillIn } from './placeholders.ts';
 import { PlayedProgram, type ShownNotice } from './program.ts';
@@ -181,6 +182,7 @@ export class DayPlayer {
       await this.program?.quit();
       await this.begin();
     }
+    if (event.connect && this.program) await connectSource(this.program.computer, event.connect);
     if (event.tray) this.program?.clickTray(event.tray);
     if (event.notice) this.program?.clickNotice(event.notice);
     return event.request && this.ask(...event.request);

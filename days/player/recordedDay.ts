@@ -103,6 +103,8 @@ const happenings = {
   account: z.email(),
   /** What a page asks when the person does something there: the channel, then its arguments. */
   request: z.tuple([z.string().min(1)], z.unknown()),
+  /** The source of work items that the person connects, through its consent page. */
+  connect: z.enum(['github', 'linear', 'jira', 'attio']),
   /** The entry of the tray's menu that the person clicks. */
   tray: z.string().min(1),
   /** The title of the notice that the person clicks. */

@@ -7,5 +7,6 @@ export { registerAuthHandlers, registerSyncHandlers } from './authHandlers.ts';
 export { AuthManager } from './authManager.ts';
 export { DesktopRealtimeSubscriber } from './desktopRealtimeSubscriber.ts';
 export { createDeviceId, type DeviceId } from './deviceId.ts';
+export { createPkcePair } from './pkce.ts';
 export type { AuthCallback } from './sessionKeeper.ts';
 export { getSupabaseClient } from './supabaseClient.ts';

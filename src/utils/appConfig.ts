@@ -1,6 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { LOCAL_BACKEND_ANON_KEY, LOCAL_BACKEND_URL, messageOf } from '@workmosaic/shared';
+import {
+  LOCAL_BACKEND_ANON_KEY,
+  LOCAL_BACKEND_URL,
+  messageOf,
+  PLAYED_CODE_HOST_APP,
+  PLAYED_VENDORS_PATH,
+} from '@workmosaic/shared';
 import { getDesktopRoot } from './paths.ts';
 
 /** What the process needs to know before it can reach anything outside. */
@@ -86,6 +92,47 @@ export function makerSiteUrl(): string {
 /** The https folder with this build's releases; a build without one never updates itself. */
 export function updateFeedUrl(): string {
   return configured('UPDATE_FEED_URL').replace(/\/$/, '');
+}
+
+const VENDOR_MCP_URLS = {
+  linear: 'https://mcp.linear.app/mcp',
+  jira: 'https://mcp.atlassian.com/v1/mcp',
+  attio: 'https://mcp.attio.com/mcp',
+};
+
+/** Where the local backend plays a source of work items; null beside a hosted backend. */
+function playedVendorUrl(source: string): string | null {
+  const isLocal = appConfig.supabaseAnonKey === LOCAL_BACKEND_ANON_KEY;
+  return isLocal ? `${appConfig.supabaseUrl}${PLAYED_VENDORS_PATH}/${source}` : null;
+}
+
+/** Set by LINEAR_MCP_URL, JIRA_MCP_URL and ATTIO_MCP_URL. */
+export function vendorMcpUrl(source: keyof typeof VENDOR_MCP_URLS): string {
+  const played = playedVendorUrl(source);
+  return (
+    configured(`${source.toUpperCase()}_MCP_URL`) || (played ? `${played}/mcp` : VENDOR_MCP_URLS[source])
+  );
+}
+
+/** The vendor's answers name no page of a task. */
+export function attioWebBase(): string {
+  const played = configured('ATTIO_MCP_URL') ? null : playedVendorUrl('attio');
+  return (configured('ATTIO_WEB_URL') || played || 'https://app.attio.com').replace(/\/$/, '');
+}
+
+/** Both bases end in a slash. The played code host is meant only while no app of the real one is configured. */
+export function codeHostConfig() {
+  const { githubAppSlug: slug, githubAppClientId: clientId, githubAppClientSecret: clientSecret } = appConfig;
+  const played = slug || clientId || clientSecret ? null : playedVendorUrl('github');
+  if (played) return { ...PLAYED_CODE_HOST_APP, apiBase: `${played}/api/`, webBase: `${played}/` };
+  const base = (name: string, usual: string) => (configured(name) || usual).replace(/\/?$/, '/');
+  return {
+    slug,
+    clientId,
+    clientSecret,
+    apiBase: base('GITHUB_APP_API_URL', 'https://api.github.com'),
+    webBase: base('GITHUB_APP_WEB_URL', 'https://github.com'),
+  };
 }
 
 const SHAPES: { value: keyof AppConfig; shape: RegExp; problem: string }[] = [

@@ -1,0 +1,14 @@
+import { PLAYED_VENDORS_PATH } from '@workmosaic/shared';
+import type { Router } from 'express';
+import type { Backend } from '../backend.ts';
+
+/** The played sources of work items. They are built at their first request: they need the backend's address and a large library. */
+export function vendorEndpoints(backend: Backend): void {
+  let vendors: Promise<Router> | undefined;
+  backend.http.use(async (request, response, next) => {
+    if (![PLAYED_VENDORS_PATH, '/.well-known/oauth-'].some((start) => request.path.startsWith(start)))
+      return next();
+    vendors ??= import('../vendors/playVendors.ts').then(({ playVendors }) => playVendors(backend));
+    (await vendors)(request, response, next);
+  });
+}

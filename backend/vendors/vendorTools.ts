@@ -1,0 +1,116 @@
+import { z } from 'zod';
+import type { AddTools } from './mcpVendor.ts';
+import { changedAt, finishedAt, PERSON, type Ticket } from './tickets.ts';
+
+const WORKSPACE = 'Acme';
+const STATUS_NAMES = { todo: 'To Do', started: 'In Progress', done: 'Done' };
+
+const asText = (text: string) => ({ content: [{ type: 'text' as const, text }] });
+const asJson = (value: unknown) => asText(JSON.stringify(value));
+const keyOf = ({ project, number }: Ticket) => `${project}-${number}`;
+
+/** `next` is where the following page starts, when there is one. */
+function pageOf(tickets: readonly Ticket[], from: number, size: number) {
+  return {
+    page: tickets.slice(from, from + size),
+    next: from + size < tickets.length ? String(from + size) : undefined,
+  };
+}
+
+export const linearTools: AddTools = (server, { tickets, url, now }) => {
+  const types = { todo: 'unstarted', started: 'started', done: 'completed' };
+  server.registerTool('get_workspace', {}, () => asJson({ id: 'acme', name: WORKSPACE, url }));
+
+  const inputSchema = {
+    assignee: z.literal('me'),
+    limit: z.number().max(250),
+    cursor: z.string().optional(),
+  };
+  server.registerTool('list_issues', { inputSchema }, ({ limit, cursor }) => {
+    const { page, next } = pageOf(tickets, Number(cursor ?? 0), limit);
+    const issues = page.map((ticket) => ({
+      id: keyOf(ticket),
+      uuid: `issue-${ticket.number}`,
+      title: ticket.title,
+      description: ticket.body,
+      url: `${url}/issue/${keyOf(ticket)}`,
+      status: STATUS_NAMES[ticket.state],
+      statusType: types[ticket.state],
+      assignee: PERSON.name,
+      assigneeId: PERSON.id,
+      updatedAt: changedAt(ticket, now()),
+      completedAt: finishedAt(ticket, now()),
+    }));
+    return asJson({ issues, hasNextPage: next !== undefined, cursor: next });
+  });
+};
+
+/** Two sites, so that a connect has to choose; the person's tickets are in the first. */
+export const jiraTools: AddTools = (server, { tickets, url, now }) => {
+  const categories = { todo: 'new', started: 'indeterminate', done: 'done' };
+  const site = { id: 'acme', name: WORKSPACE, url };
+  const sandbox = { id: 'acme-sandbox', name: `${WORKSPACE} sandbox`, url };
+  // A site comes once for each of its products.
+  server.registerTool('getAccessibleAtlassianResources', {}, () => asJson([site, site, sandbox]));
+
+  const inputSchema = {
+    cloudId: z.enum([site.id, sandbox.id]),
+    jql: z.string(),
+    maxResults: z.number().max(100),
+    nextPageToken: z.string().optional(),
+  };
+  server.registerTool(
+    'searchJiraIssuesUsingJql',
+    { inputSchema },
+    ({ cloudId, maxResults, nextPageToken }) => {
+      const { page, next } = pageOf(
+        cloudId === site.id ? tickets : [],
+        Number(nextPageToken ?? 0),
+        maxResults,
+      );
+      const issues = page.map((ticket) => ({
+        id: String(10_000 + ticket.number),
+        key: keyOf(ticket),
+        fields: {
+          summary: ticket.title,
+          description: ticket.body || null,
+          status: { name: STATUS_NAMES[ticket.state], statusCategory: { key: categories[ticket.state] } },
+          assignee: { accountId: PERSON.id, displayName: PERSON.name },
+          updated: changedAt(ticket, now()),
+          resolutiondate: finishedAt(ticket, now()),
+        },
+      }));
+      return asJson({ issues, nextPageToken: next });
+    },
+  );
+};
+
+/** Its answers are TOON text. */
+export const attioTools: AddTools = (server, { tickets, now }) => {
+  server.registerTool('whoami', {}, () =>
+    asText(`workspace_member_id: ${PERSON.id}\nworkspace_name: ${WORKSPACE}`),
+  );
+
+  const inputSchema = {
+    assignee_workspace_member_id: z.literal(PERSON.id),
+    is_completed: z.boolean(),
+    limit: z.number().max(10),
+    offset: z.number(),
+  };
+  server.registerTool('list-tasks', { inputSchema }, ({ is_completed, limit, offset }) => {
+    const { page, next } = pageOf(
+      tickets.filter(({ state }) => (state === 'done') === is_completed),
+      offset,
+      limit,
+    );
+    const tasks = page.flatMap((ticket) => [
+      `  - task_id: task-${ticket.number}`,
+      `    content: ${JSON.stringify(ticket.title)}`,
+      `    is_completed: ${is_completed}`,
+      '    assignees[1]{workspace_member_id}:',
+      `      ${PERSON.id}`,
+      `    created_at: "${changedAt(ticket, now())}"`,
+    ]);
+    return asText([`tasks[${page.length}]:`, ...tasks, `has_more: ${next !== undefined}`].join('\n'));
+  });
+};

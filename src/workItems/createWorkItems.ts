@@ -1,0 +1,99 @@
+import type { StringEncryption } from '../platform/platform.ts';
+import type { TaskEventStore } from '../stats/index.ts';
+import type { Clock } from '../utils/timers.ts';
+import { LinkClient, type LinkClientOptions } from './links/linkClient.ts';
+import { createLinkLedger } from './links/linkLedger.ts';
+import { LinkRunner } from './links/linkRunner.ts';
+import { createAppTokenClient } from './signIn/appTokenClient.ts';
+import { revokePair } from './signIn/codeHost.ts';
+import { openSignInPage } from './signIn/openSignInPage.ts';
+import { createTokenStore } from './signIn/tokenStore.ts';
+import type { AppAuth } from './sources/adapter.ts';
+import { ADAPTERS } from './sources/adapters.ts';
+import { createWorkItemStore } from './workItemStore.ts';
+import { createWorkItemSync } from './workItemSync.ts';
+
+export interface WorkItemsDeps extends Pick<LinkClientOptions, 'authManager' | 'logger'> {
+  userDataDir: string;
+  encryption: StringEncryption;
+  openExternal(url: string): Promise<void>;
+  currentUserId(): string | null;
+  log(code: string, count?: number): void;
+  clock: Clock;
+  /** Without it items are synced, and nothing is linked. */
+  taskEventStore: Pick<TaskEventStore, 'withHandle' | 'selectSettledSince'> | null;
+}
+
+export type WorkItems = ReturnType<typeof createWorkItems>;
+
+/** The MCP library is large, and most people connect nothing that needs it. */
+let mcpClientModule: Promise<typeof import('./signIn/mcpClient.ts')> | undefined;
+
+/** All that the rest of the program needs of work items. For a person without a connection it does next to nothing. */
+export function createWorkItems(deps: WorkItemsDeps) {
+  const { currentUserId, log, clock, taskEventStore, authManager, logger } = deps;
+  const store = createWorkItemStore(deps.userDataDir, clock.now);
+  const tokenStoreOf = (userId: string) => createTokenStore(store.dirFor(userId), deps.encryption);
+  const openExternal = (url: string) => openSignInPage(deps.openExternal, url);
+
+  async function createClient(source: string, userId: string) {
+    const { auth } = ADAPTERS[source];
+    const options = { source, tokenStore: tokenStoreOf(userId), openExternal, clock };
+    if (auth.mode === 'app') return createAppTokenClient({ ...options, ...appAuth(auth), log });
+    mcpClientModule ??= import('./signIn/mcpClient.ts');
+    return (await mcpClientModule).createMcpClient({ ...options, url: auth.url, scope: auth.scope });
+  }
+
+  /** The file goes first and in any case; the code host is told without waiting for it. */
+  function removeCredentials(source: string, userId: string): void {
+    const tokenStore = tokenStoreOf(userId);
+    const auth = ADAPTERS[source]?.auth;
+    const stored = auth?.mode === 'app' && tokenStore.available() ? tokenStore.load(source) : null;
+    tokenStore.remove(source);
+    if (auth?.mode === 'app') void revokePair(stored, { ...appAuth(auth), clock });
+  }
+
+  const { tick: _, ...sync } = createWorkItemSync({
+    store,
+    adapters: ADAPTERS,
+    createClient,
+    currentUserId,
+    removeCredentials,
+    onPoolChanged: ({ user_id }) => user_id && drainLinks(user_id),
+    log,
+    clock,
+  });
+
+  const ledger = taskEventStore && createLinkLedger((use) => taskEventStore.withHandle(use));
+  const client = new LinkClient({ authManager, logger, now: clock.now });
+  const runner =
+    taskEventStore &&
+    ledger &&
+    new LinkRunner({
+      taskEventStore,
+      ledger,
+      client,
+      getPool: sync.getPool,
+      currentUserId,
+      logger,
+      now: clock.now,
+    });
+
+  function drainLinks(userId: string): void {
+    void runner?.drain(userId);
+  }
+
+  return { ...sync, store, drainLinks, getInstallUrls, getLedger: () => ledger };
+}
+
+function appAuth({ clientId, clientSecret, baseUrl, oauthBase, headers, callbackPath }: AppAuth) {
+  return { clientId, clientSecret, apiBase: baseUrl, oauthBase, headers, callbackPath };
+}
+
+function getInstallUrls(): Record<string, string> {
+  return Object.fromEntries(
+    Object.values(ADAPTERS).flatMap(({ id, auth }) =>
+      auth.mode === 'app' && auth.installUrl ? [[id, auth.installUrl]] : [],
+    ),
+  );
+}

@@ -1,0 +1,144 @@
+import { messageOf, ONE_DAY_MS, ONE_HOUR_MS } from '@workmosaic/shared';
+import type { InfJsonlLogger, TaskEventStore } from '../../stats/index.ts';
+import type { CandidatePool } from '../candidatePool.ts';
+import type { WorkItem } from '../workItem.ts';
+import { groupSoloRows, type LinkGroup } from './groupSoloRows.ts';
+import type { AnsweredLink, LinkClient, RequestItem } from './linkClient.ts';
+import type { Judgment, LinkLedger } from './linkLedger.ts';
+
+const LINK_GROUPS_PER_CALL = 25;
+const LINK_HORIZON_DAYS = 14;
+/** A new ticket is often written for work that began just before; older sessions keep their answer. */
+const LINK_REJUDGE_HOURS = 48;
+const ORPHAN_SWEEP_DAYS = 30;
+
+export interface LinkRunnerDeps {
+  taskEventStore: Pick<TaskEventStore, 'selectSettledSince'>;
+  ledger: LinkLedger;
+  client: Pick<LinkClient, 'invoke'>;
+  getPool(): CandidatePool;
+  currentUserId(): string | null;
+  logger: Pick<InfJsonlLogger, 'log'>;
+  now(): number;
+}
+
+export function poolForRequest(items: readonly WorkItem[]): RequestItem[] {
+  return items.map(({ ref, key, title, status, digest }) => ({
+    ref,
+    key,
+    title,
+    status: status ?? '',
+    digest: digest ?? '',
+  }));
+}
+
+/** Asks the backend which work item each settled session belongs to, and writes the answers into the ledger. */
+export class LinkRunner {
+  readonly #deps: LinkRunnerDeps;
+  #isDraining = false;
+
+  constructor(deps: LinkRunnerDeps) {
+    this.#deps = deps;
+  }
+
+  /** Never fails. A request during a drain is dropped: the next one takes up what is left. */
+  async drain(userId: string): Promise<void> {
+    if (this.#isDraining || !userId) return;
+    this.#isDraining = true;
+    try {
+      await this.#drain(userId);
+    } catch (error) {
+      this.#deps.logger.log({ evt: 'link_drain_error', error: messageOf(error) });
+    } finally {
+      this.#isDraining = false;
+    }
+  }
+
+  async #drain(userId: string): Promise<void> {
+    const pool = this.#deps.getPool();
+    if (pool.user_id !== userId || pool.items.length === 0) return;
+    const groups = this.#readGroups(userId);
+    this.#sweep(userId);
+    const judgments = this.#readJudgments(userId);
+    const rejudgeFromMs = this.#deps.now() - LINK_REJUDGE_HOURS * ONE_HOUR_MS;
+    const pending = groups.filter((group) =>
+      isPending(group, judgments.get(group.group_key), pool.hash, rejudgeFromMs),
+    );
+    const items = poolForRequest(pool.items);
+
+    for (let first = 0; first < pending.length; first += LINK_GROUPS_PER_CALL) {
+      const batch = pending.slice(first, first + LINK_GROUPS_PER_CALL);
+      if (this.#hasLeft(userId)) return;
+      const answer = await this.#deps.client.invoke({ groups: batch.map(({ request }) => request), items });
+      if (!answer || this.#hasLeft(userId)) return;
+      const counts = this.#write(userId, batch, answer.links, pool);
+      this.#deps.logger.log({ evt: 'link_batch', n_groups: batch.length, ...counts });
+      if (counts.write_failed > 0 && counts.judged === 0) return;
+    }
+  }
+
+  #readGroups(userId: string): LinkGroup[] {
+    const sinceIso = new Date(this.#deps.now() - LINK_HORIZON_DAYS * ONE_DAY_MS).toISOString();
+    const { data, error } = this.#deps.taskEventStore.selectSettledSince({ userId, sinceIso });
+    if (error) throw new Error(error.message);
+    return groupSoloRows(data);
+  }
+
+  #readJudgments(userId: string): Map<string, Judgment> {
+    const { success, data, error } = this.#deps.ledger.judgments(userId);
+    if (!success) throw new Error(error);
+    return data;
+  }
+
+  #sweep(scopeUserId: string): void {
+    const beforeMs = this.#deps.now() - ORPHAN_SWEEP_DAYS * ONE_DAY_MS;
+    const beforeDate = new Date(beforeMs).toISOString().slice(0, 10);
+    const swept = this.#deps.ledger.sweepOrphans({ scopeUserId, beforeDate, beforeMs });
+    if (swept.success && swept.data.links + swept.data.judgments > 0) {
+      this.#deps.logger.log({ evt: 'link_sweep', ...swept.data });
+    }
+  }
+
+  #hasLeft(userId: string): boolean {
+    if (this.#deps.currentUserId() === userId) return false;
+    this.#deps.logger.log({ evt: 'link_drain_abandoned', reason: 'user_changed' });
+    return true;
+  }
+
+  #write(userId: string, batch: readonly LinkGroup[], links: readonly AnsweredLink[], pool: CandidatePool) {
+    const answers = new Map(links.map(({ group_id, ref }) => [group_id, ref]));
+    // Read anew: the person may have unlinked a session while the call ran.
+    const judgments = this.#readJudgments(userId);
+    const judgedAt = this.#deps.now();
+    const counts = { answered: answers.size, judged: 0, linked: 0, write_failed: 0 };
+    for (const { group_key, block_refs } of batch) {
+      if (!answers.has(group_key) || judgments.get(group_key)?.user_locked) continue;
+      const item = pool.byRef.get(answers.get(group_key) ?? '') ?? null;
+      const { success } = this.#deps.ledger.writeJudgment({
+        scopeUserId: userId,
+        groupKey: group_key,
+        poolHash: pool.hash,
+        judgedAt,
+        nBlocks: block_refs.length,
+        itemRef: item?.ref ?? null,
+        item,
+        blocks: block_refs,
+      });
+      counts[success ? 'judged' : 'write_failed']++;
+      if (success && item) counts.linked++;
+    }
+    return counts;
+  }
+}
+
+function isPending(
+  group: LinkGroup,
+  judgment: Judgment | undefined,
+  poolHash: string,
+  rejudgeFromMs: number,
+): boolean {
+  if (!judgment) return true;
+  if (judgment.user_locked) return false;
+  if (judgment.n_blocks < group.block_refs.length) return true;
+  return judgment.pool_hash !== poolHash && group.newest_ms >= rejudgeFromMs;
+}

@@ -1,0 +1,144 @@
+import { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { TIMED_OUT, within } from '../../utils/within.ts';
+import { startLoopback } from './loopback.ts';
+import { createOAuthProvider, type OAuthProvider } from './oauthProvider.ts';
+import { ReconnectRequired } from './signInErrors.ts';
+import { parseToolResult } from './toolResult.ts';
+import { MCP_CALL_TIMEOUT_MS, type VendorClient, type VendorClientOptions } from './vendorClient.ts';
+import { createVendorLine } from './vendorLine.ts';
+
+export interface McpClientOptions extends VendorClientOptions {
+  /** The vendor's MCP endpoint. */
+  url: string;
+  scope?: string;
+  clientName?: string;
+}
+
+export interface McpClient extends VendorClient {
+  callTool(name: string, args?: Record<string, unknown>): Promise<unknown>;
+  /** For a developer who wants to know what a vendor offers. */
+  listTools(): Promise<unknown[]>;
+}
+
+type Connection = ReturnType<typeof prepareConnection>;
+
+/** By credential file, the end of the last call that was begun with it. */
+const lastCalls = new Map<string, Promise<unknown>>();
+
+/** A vendor's hosted MCP server, where this program registers itself at each sign-in. */
+export function createMcpClient(given: McpClientOptions): McpClient {
+  const options = { clientName: 'Workmosaic', timeoutMs: MCP_CALL_TIMEOUT_MS, ...given };
+  let connection: Connection | null = null;
+
+  async function inTime<Answer>(work: Promise<Answer>): Promise<Answer> {
+    const answer = await within(options.timeoutMs, work, options.clock);
+    if (answer === TIMED_OUT) throw new Error('timed_out');
+    return answer;
+  }
+
+  /** Any call may spend the refresh token, so those of all clients with one credential take turns. */
+  function inTurn<Answer>({ provider, line }: Connection, call: () => Promise<Answer>): Promise<Answer> {
+    const key = options.tokenStore.key(options.source);
+    const turn = Promise.resolve(lastCalls.get(key)).then(() => {
+      provider.reload();
+      return inTime(call());
+    });
+    lastCalls.set(key, turn.then(ignore, ignore));
+    return turn.catch((error: unknown) => Promise.reject(line.explain(error)));
+  }
+
+  async function use<Answer>(call: (client: Client) => Promise<Answer>): Promise<Answer> {
+    const used = connection;
+    if (!used) throw new Error('not_connected');
+    return inTurn(used, () => call(used.client));
+  }
+
+  async function close(): Promise<void> {
+    const closed = connection;
+    connection = null;
+    await closed?.close();
+  }
+
+  async function attach(provider: OAuthProvider): Promise<void> {
+    const next = prepareConnection(options, provider);
+    try {
+      await inTurn(next, next.open);
+      connection = next;
+    } catch (error) {
+      await next.close();
+      throw error;
+    }
+  }
+
+  /** A server that wants no sign-in is simply connected; any other makes the library open the browser. */
+  async function signIn(abandonMs?: number): Promise<Connection | null> {
+    const provider = createOAuthProvider({ ...options, interactive: true });
+    const loopback = await startLoopback({
+      abandonMs,
+      expectedState: provider.expectedState,
+      timers: options.clock,
+    });
+    provider.setRedirectUrl(loopback.url);
+    const probe = prepareConnection(options, provider);
+    let isConnected = false;
+    try {
+      isConnected = await inTime(probe.open()).then(
+        () => true,
+        (error: unknown) => (error instanceof UnauthorizedError ? false : Promise.reject(error)),
+      );
+      if (isConnected) return probe;
+      const code = await loopback.code;
+      await inTime(probe.transport.finishAuth(code));
+      return null;
+    } finally {
+      if (!isConnected) await probe.close();
+      loopback.close();
+    }
+  }
+
+  return {
+    async connect() {
+      const provider = createOAuthProvider({ ...options, interactive: false });
+      if (!provider.hasTokens()) throw new ReconnectRequired('no_tokens');
+      await attach(provider);
+    },
+
+    async connectInteractive({ abandonMs } = {}) {
+      await close();
+      connection = await signIn(abandonMs);
+      // From here on like a sync, which can't send the browser to a listener that is gone.
+      if (!connection) await attach(createOAuthProvider({ ...options, interactive: false }));
+      return {};
+    },
+
+    callTool: async (name, args = {}) =>
+      parseToolResult(await use((client) => client.callTool({ name, arguments: args }))),
+    listTools: async () => (await use((client) => client.listTools())).tools,
+    close,
+  };
+}
+
+function prepareConnection(options: McpClientOptions & { clientName: string }, provider: OAuthProvider) {
+  const endpoint = new URL(options.url);
+  const line = createVendorLine(endpoint, options.fetch ?? fetch);
+  const transport = new StreamableHTTPClientTransport(endpoint, {
+    authProvider: provider,
+    fetch: line.fetch,
+  });
+  const client = new Client({ name: options.clientName, version: '1' }, { capabilities: {} });
+  return {
+    provider,
+    line,
+    transport,
+    client,
+    open: () => client.connect(transport),
+    async close() {
+      line.close();
+      await client.close().catch(ignore);
+    },
+  };
+}
+
+function ignore(): void {}

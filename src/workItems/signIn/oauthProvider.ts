@@ -1,0 +1,115 @@
+import type { OAuthClientProvider, OAuthDiscoveryState } from '@modelcontextprotocol/sdk/client/auth.js';
+import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js';
+import { DEFAULT_CALLBACK_PATH, makeOAuthState } from './loopback.ts';
+import { ReconnectRequired } from './signInErrors.ts';
+import type { VendorClientOptions } from './vendorClient.ts';
+
+/** The stored credential, each member as the vendor sent it. */
+interface SignInState {
+  client?: OAuthClientInformationMixed;
+  tokens?: OAuthTokens;
+  redirect_url?: string;
+}
+
+export interface OAuthProviderOptions
+  extends Pick<VendorClientOptions, 'source' | 'tokenStore' | 'openExternal'> {
+  interactive: boolean;
+  clientName: string;
+  scope?: string;
+}
+
+export interface OAuthProvider extends OAuthClientProvider {
+  setRedirectUrl(url: string): void;
+  expectedState(): string | undefined;
+  hasTokens(): boolean;
+  /** Takes over what is stored now, which another client may have renewed. */
+  reload(): void;
+}
+
+/**
+ * What the MCP library asks about one source's credential. A sync works with what is stored and never opens the
+ * browser. A sign-in offers nothing that is stored: the registration names an earlier port, and the tokens have failed.
+ */
+export function createOAuthProvider(options: OAuthProviderOptions): OAuthProvider {
+  const { source, tokenStore, interactive, scope } = options;
+  const load = () => tokenStore.load(source) as SignInState | null;
+  // Also for a sign-in, which must not open the browser when it couldn't store what comes back.
+  const atStart = load();
+  let held: SignInState = (!interactive && atStart) || {};
+  let state: string | undefined;
+  let verifier: string | undefined;
+  let discovery: OAuthDiscoveryState | undefined;
+
+  /** A sync writes only over the tokens that it started from: else it would undo a disconnect or a new sign-in. */
+  function save(change: SignInState): void {
+    const stored = load();
+    const mayWrite = interactive || (stored !== null && identityOf(stored) === identityOf(held));
+    held = { ...held, ...change };
+    if (mayWrite) tokenStore.save(source, { ...stored, ...change });
+  }
+
+  const redirectUrl = () => held.redirect_url ?? `http://127.0.0.1${DEFAULT_CALLBACK_PATH}`;
+
+  return {
+    get redirectUrl() {
+      return redirectUrl();
+    },
+    get clientMetadata() {
+      return {
+        client_name: options.clientName,
+        redirect_uris: [redirectUrl()],
+        grant_types: ['authorization_code', 'refresh_token'],
+        response_types: ['code'],
+        token_endpoint_auth_method: 'none',
+        ...(scope && { scope }),
+      };
+    },
+    state() {
+      state = makeOAuthState();
+      return state;
+    },
+    clientInformation() {
+      if (!interactive && !held.client) throw new ReconnectRequired('not_registered');
+      return held.client;
+    },
+    saveClientInformation: (client) => save({ client, redirect_url: redirectUrl() }),
+    tokens: () => held.tokens,
+    // With the registration that they were issued to: a second sign-in may have stored its own meanwhile.
+    saveTokens: (tokens) => save({ ...held, tokens }),
+    saveCodeVerifier(given) {
+      verifier = given;
+    },
+    codeVerifier() {
+      if (verifier === undefined) throw new Error('no_code_verifier');
+      return verifier;
+    },
+    async redirectToAuthorization(url) {
+      if (!interactive) throw new ReconnectRequired('authorization_required');
+      await options.openExternal(url.href);
+    },
+    invalidateCredentials(what) {
+      const covers = (part: typeof what) => what === 'all' || what === part;
+      if (covers('verifier')) verifier = undefined;
+      if (covers('discovery')) discovery = undefined;
+      if (covers('client')) save({ client: undefined });
+      if (covers('tokens')) save({ tokens: undefined });
+    },
+    saveDiscoveryState(given) {
+      discovery = given;
+    },
+    discoveryState: () => discovery,
+
+    setRedirectUrl(url) {
+      held = { ...held, redirect_url: url };
+    },
+    expectedState: () => state,
+    hasTokens: () => Boolean(held.tokens?.access_token),
+    reload() {
+      held = load() ?? {};
+    },
+  };
+}
+
+function identityOf({ tokens }: SignInState): string | undefined {
+  return tokens?.refresh_token ?? tokens?.access_token;
+}

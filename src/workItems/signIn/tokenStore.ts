@@ -1,0 +1,42 @@
+import { readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { isRecord } from '@workmosaic/shared';
+import type { StringEncryption } from '../../platform/platform.ts';
+import { writePrivateFile } from '../workItemStore.ts';
+
+export type TokenStore = ReturnType<typeof createTokenStore>;
+
+/** One person's credentials, a file for each source. Without the system's encryption nothing is stored. */
+export function createTokenStore(folder: string, encryption: StringEncryption) {
+  const pathOf = (source: string) => join(folder, `${source}.token`);
+  const requireEncryption = () => {
+    if (!encryption.isAvailable()) throw new Error('keychain_unavailable');
+  };
+
+  return {
+    available: () => encryption.isAvailable(),
+
+    /** The same for every store over this credential, so that its users can take turns. */
+    key: pathOf,
+
+    /** Null also for a file that is damaged or was encrypted on another computer. */
+    load(source: string): Record<string, unknown> | null {
+      requireEncryption();
+      try {
+        const state: unknown = JSON.parse(encryption.decrypt(readFileSync(pathOf(source))));
+        return isRecord(state) ? state : null;
+      } catch {
+        return null;
+      }
+    },
+
+    save(source: string, state: object): void {
+      requireEncryption();
+      writePrivateFile(pathOf(source), encryption.encrypt(JSON.stringify(state)));
+    },
+
+    remove(source: string): void {
+      rmSync(pathOf(source), { force: true });
+    },
+  };
+}

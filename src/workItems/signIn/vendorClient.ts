@@ -1,0 +1,27 @@
+import type { Clock } from '../../utils/timers.ts';
+import type { TokenStore } from './tokenStore.ts';
+
+/** The time limit of one call to a vendor. */
+export const MCP_CALL_TIMEOUT_MS = 30_000;
+
+export interface SignInResult {
+  /** The sign-in took the place of a token that the person once pasted, and can now delete at the vendor. */
+  notice?: 'token_replaced';
+}
+
+/** What both kinds of client offer. One lives for one sync or one connect. */
+export interface VendorClient {
+  /** With what is stored; never opens the browser, and throws `ReconnectRequired` when it would have to. */
+  connect(): Promise<void>;
+  connectInteractive(options?: { abandonMs?: number }): Promise<SignInResult>;
+  close(): Promise<void>;
+}
+
+export interface VendorClientOptions {
+  source: string;
+  tokenStore: TokenStore;
+  openExternal(url: string): Promise<void>;
+  clock: Clock;
+  timeoutMs?: number;
+  fetch?: typeof fetch;
+}

@@ -1,0 +1,130 @@
+import { isRecord } from '@workmosaic/shared';
+import { codeHostConfig } from '../../utils/appConfig.ts';
+import type { WorkItem } from '../workItem.ts';
+import type { ApiReader, AppAuth, SourceAdapter } from './adapter.ts';
+import {
+  DIGEST_CHARS,
+  doneCutoffMs,
+  flatten,
+  idOf,
+  isOpenOrRecent,
+  listOf,
+  NAME_CAP,
+  recordOf,
+  SYNC_MAX_ITEMS,
+  TITLE_CAP,
+  textOf,
+  timeOf,
+} from './vendorData.ts';
+
+const REPO_PAGE_SIZE = 100;
+const REPO_PAGES = 3;
+/** Keeps a large organization from turning one sync into hundreds of calls. */
+const MAX_REPOS_SCANNED = 40;
+const ISSUE_PAGE_SIZE = 50;
+
+export const github: SourceAdapter<ApiReader, AppAuth> = {
+  id: 'github',
+  displayName: 'GitHub',
+  populatedTitleWords: 3,
+
+  get auth(): AppAuth {
+    const { apiBase, webBase, slug, clientId, clientSecret } = codeHostConfig();
+    return {
+      mode: 'app',
+      baseUrl: apiBase,
+      oauthBase: webBase,
+      headers: { Accept: 'application/vnd.github+json', 'X-GitHub-Api-Version': '2022-11-28' },
+      callbackPath: '/github/callback',
+      clientId,
+      clientSecret,
+      // Nobody should install an app that this build can't sign in to.
+      installUrl: slug && clientSecret ? `${webBase}apps/${slug}/installations/new` : undefined,
+    };
+  },
+
+  async listWorkspaces(client) {
+    const login = textOf(recordOf(await client.request('user')).login);
+    if (!login) throw new Error('no_login');
+    return [{ id: login, name: login, url: `${codeHostConfig().webBase}${login}` }];
+  },
+
+  async access(client) {
+    const installations = listOf(
+      recordOf(await client.request('user/installations?per_page=100')).installations,
+    );
+    const suspended = installations.filter((installation) => recordOf(installation).suspended_at);
+    return { installations: installations.length, suspended: suspended.length };
+  },
+
+  /** Repository by repository: to an app's token, the routes across repositories answer nothing, without an error. */
+  async listItems(client, workspace, nowMs) {
+    if (!workspace?.id) throw new Error('no_workspace');
+    const cutoffMs = doneCutoffMs(nowMs);
+    const mine = `assignee=${encodeURIComponent(workspace.id)}&per_page=${ISSUE_PAGE_SIZE}`;
+    const held: WorkItem[] = [];
+    for (const { name, touchedMs } of scannableRepos(await listRepos(client))) {
+      if (held.length >= SYNC_MAX_ITEMS) break;
+      const passes = ['state=open'];
+      if (touchedMs >= cutoffMs) passes.push(`state=closed&since=${new Date(cutoffMs).toISOString()}`);
+      for (const pass of passes) {
+        for (const issue of listOf(await client.request(`repos/${name}/issues?${mine}&${pass}`))) {
+          const item = normalizeIssue(issue, name);
+          // `since` goes by the last update, not by the closing.
+          if (item && isOpenOrRecent(item, nowMs)) held.push(item);
+        }
+      }
+    }
+    return held.slice(0, SYNC_MAX_ITEMS);
+  },
+};
+
+async function listRepos(client: ApiReader): Promise<unknown[]> {
+  const repos: unknown[] = [];
+  for (let page = 1; page <= REPO_PAGES; page++) {
+    const answer = await client.request(`user/repos?per_page=${REPO_PAGE_SIZE}&page=${page}&sort=updated`);
+    // Read as "no repositories", it would empty the person's list.
+    if (page === 1 && !Array.isArray(answer)) throw new Error('bad_answer');
+    repos.push(...listOf(answer));
+    if (listOf(answer).length < REPO_PAGE_SIZE) break;
+  }
+  return repos;
+}
+
+/** Those with open issues, the most recently touched first. */
+function scannableRepos(repos: readonly unknown[]): { name: string; touchedMs: number }[] {
+  return repos
+    .map(recordOf)
+    .filter(
+      (repo) => textOf(repo.full_name) && repo.has_issues !== false && Number(repo.open_issues_count) > 0,
+    )
+    .map((repo) => ({
+      name: textOf(repo.full_name),
+      touchedMs: timeOf(repo.pushed_at || repo.updated_at) ?? 0,
+    }))
+    .sort((a, b) => b.touchedMs - a.touchedMs)
+    .slice(0, MAX_REPOS_SCANNED);
+}
+
+function normalizeIssue(issue: unknown, repo: string): WorkItem | null {
+  if (!isRecord(issue) || issue.pull_request || !textOf(issue.node_id) || !Number.isInteger(issue.number))
+    return null;
+  const isClosed = issue.state === 'closed';
+  const closedAs = issue.state_reason === 'not_planned' ? 'Closed as not planned' : 'Closed';
+  const assignee = listOf(issue.assignees)[0] ?? issue.assignee;
+  const parent = /\/repos\/([^/]+\/[^/]+)\/issues\/(\d+)$/.exec(textOf(issue.parent_issue_url));
+  return {
+    ref: `github:${issue.node_id}`,
+    key: `${repo}#${issue.number}`,
+    url: textOf(issue.html_url),
+    title: flatten(issue.title, TITLE_CAP),
+    digest: flatten(issue.body, DIGEST_CHARS),
+    status: isClosed ? closedAs : 'Open',
+    // How far an open issue has come stands on a project board, which the app may not read.
+    status_cat: isClosed ? 'done' : null,
+    assignee: isRecord(assignee) ? { id: idOf(assignee.id), name: flatten(assignee.login, NAME_CAP) } : null,
+    parent_key: parent && `${parent[1]}#${parent[2]}`,
+    updated_at: timeOf(issue.updated_at) ?? 0,
+    resolved_at: timeOf(issue.closed_at),
+  };
+}

@@ -1,0 +1,114 @@
+import { isRecord } from '@workmosaic/shared';
+import type { Workspace } from '../../bridge/channels/workItems.ts';
+import { vendorMcpUrl } from '../../utils/appConfig.ts';
+import type { StatusCategory, WorkItem } from '../workItem.ts';
+import type { SignInAuth, SourceAdapter, ToolCaller } from './adapter.ts';
+import {
+  DIGEST_CHARS,
+  DONE_KEEP_DAYS,
+  flatten,
+  idOf,
+  listOf,
+  NAME_CAP,
+  readPages,
+  recordOf,
+  requireData,
+  STATUS_CAP,
+  TITLE_CAP,
+  textOf,
+  timeOf,
+} from './vendorData.ts';
+
+const PAGE_SIZE = 100;
+const FIELDS = [
+  'summary',
+  'description',
+  'status',
+  'assignee',
+  'resolutiondate',
+  'parent',
+  'updated',
+  'project',
+];
+const STATUS_CAT = new Map<unknown, StatusCategory>([
+  ['new', 'todo'],
+  ['indeterminate', 'in_progress'],
+  ['done', 'done'],
+]);
+/** A blank follows these, or their words would run into the next. */
+const SEPARATING_NODES = ['paragraph', 'heading', 'listItem', 'codeBlock', 'blockquote', 'hardBreak'];
+
+export const jira: SourceAdapter<ToolCaller, SignInAuth> = {
+  id: 'jira',
+  displayName: 'Jira',
+
+  get auth(): SignInAuth {
+    return { mode: 'signin', url: vendorMcpUrl('jira') };
+  },
+
+  /** The vendor lists a site once for each of its products. */
+  async listWorkspaces(client) {
+    const answer = await client.callTool('getAccessibleAtlassianResources', {});
+    const sites = new Map<string, Workspace>();
+    for (const site of listOf(isRecord(answer) ? answer.resources : answer).map(recordOf)) {
+      const id = textOf(site.id);
+      if (id && !sites.has(id))
+        sites.set(id, { id, name: flatten(site.name, NAME_CAP) || id, url: textOf(site.url) });
+    }
+    return [...sites.values()];
+  },
+
+  async listItems(client, workspace) {
+    if (!workspace?.id) throw new Error('no_workspace');
+    return readPages<string>(async (nextPageToken) => {
+      const answer = await client.callTool('searchJiraIssuesUsingJql', {
+        cloudId: workspace.id,
+        jql: buildJql(),
+        fields: FIELDS,
+        maxResults: PAGE_SIZE,
+        responseContentFormat: 'markdown',
+        ...(nextPageToken && { nextPageToken }),
+      });
+      const page = recordOf(requireData(answer));
+      return {
+        items: listOf(page.issues).map((issue) => normalizeIssue(issue, workspace.url)),
+        next: textOf(page.nextPageToken) || undefined,
+      };
+    });
+  },
+};
+
+function buildJql(): string {
+  return `assignee = currentUser() AND (statusCategory != Done OR resolved >= -${DONE_KEEP_DAYS}d) ORDER BY updated DESC`;
+}
+
+function normalizeIssue(issue: unknown, siteUrl: string): WorkItem | null {
+  if (!isRecord(issue)) return null;
+  const [id, key] = [idOf(issue.id), textOf(issue.key)];
+  if (!id || !key) return null;
+  const { summary, description, status, assignee, parent, updated, resolutiondate } = recordOf(issue.fields);
+  const { name, statusCategory } = recordOf(status);
+  return {
+    ref: `jira:${id}`,
+    key,
+    url: siteUrl ? `${siteUrl.replace(/\/+$/, '')}/browse/${key}` : '',
+    title: flatten(summary, TITLE_CAP),
+    digest: flatten(textOf(description) || adfText(description), DIGEST_CHARS),
+    status: flatten(name, STATUS_CAP),
+    status_cat: STATUS_CAT.get(recordOf(statusCategory).key) ?? null,
+    assignee: isRecord(assignee)
+      ? { id: idOf(assignee.accountId), name: flatten(assignee.displayName, NAME_CAP) }
+      : null,
+    parent_key: textOf(recordOf(parent).key) || null,
+    updated_at: timeOf(updated) ?? 0,
+    resolved_at: timeOf(resolutiondate),
+  };
+}
+
+/** The plain text of a tree in the vendor's document format, which some answers carry in place of Markdown. */
+function adfText(node: unknown): string {
+  if (!isRecord(node)) return '';
+  if (typeof node.text === 'string') return node.text;
+  const text = listOf(node.content).map(adfText).join('');
+  return SEPARATING_NODES.includes(textOf(node.type)) ? `${text} ` : text;
+}

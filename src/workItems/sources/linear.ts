@@ -1,0 +1,111 @@
+import { isRecord } from '@workmosaic/shared';
+import { vendorMcpUrl } from '../../utils/appConfig.ts';
+import type { StatusCategory, WorkItem } from '../workItem.ts';
+import type { SignInAuth, SourceAdapter, ToolCaller } from './adapter.ts';
+import {
+  DIGEST_CHARS,
+  flatten,
+  idOf,
+  isOpenOrRecent,
+  NAME_CAP,
+  readPages,
+  recordOf,
+  requireData,
+  STATUS_CAP,
+  TITLE_CAP,
+  textOf,
+  timeOf,
+} from './vendorData.ts';
+
+const WEB_BASE = 'https://linear.app';
+const PAGE_SIZE = 50;
+const BASE_ARGS = { assignee: 'me', orderBy: 'updatedAt', includeArchived: false };
+const STATUS_CAT = new Map<string, StatusCategory>([
+  ['backlog', 'todo'],
+  ['unstarted', 'todo'],
+  ['triage', 'todo'],
+  ['started', 'in_progress'],
+  ['completed', 'done'],
+  ['canceled', 'done'],
+  ['cancelled', 'done'],
+]);
+
+/** The server's answers are documented only in part, so the field names of the vendor's API are read as well. */
+export const linear: SourceAdapter<ToolCaller, SignInAuth> = {
+  id: 'linear',
+  displayName: 'Linear',
+
+  get auth(): SignInAuth {
+    return { mode: 'signin', url: vendorMcpUrl('linear') };
+  },
+
+  /** A credential reaches exactly one. */
+  async listWorkspaces(client) {
+    const answer = recordOf(await client.callTool('get_workspace', {}));
+    const { id, name, url, urlKey } = isRecord(answer.workspace) ? answer.workspace : answer;
+    return [
+      {
+        id: idOf(id) || 'workspace',
+        name: flatten(name, NAME_CAP) || 'Linear',
+        url: textOf(url) || (textOf(urlKey) ? `${WEB_BASE}/${urlKey}` : WEB_BASE),
+      },
+    ];
+  },
+
+  listItems: (client, _workspace, nowMs) =>
+    readPages<string>(async (cursor) => {
+      const args = { ...BASE_ARGS, limit: PAGE_SIZE, ...(cursor && { cursor }) };
+      const answer = requireData(await client.callTool('list_issues', args));
+      return {
+        items: issuesOf(answer)
+          .map(normalizeIssue)
+          .map((item) => (item && isOpenOrRecent(item, nowMs) ? item : null)),
+        next: cursorOf(recordOf(answer)),
+      };
+    }),
+};
+
+function issuesOf(answer: unknown): unknown[] {
+  const { issues, nodes, results, data } = recordOf(answer);
+  const places = [issues, nodes, results, data].flatMap((value) => [value, recordOf(value).nodes]);
+  return [answer, ...places].find(Array.isArray) ?? [];
+}
+
+function cursorOf({
+  hasNextPage,
+  endCursor,
+  cursor,
+  nextCursor,
+}: Record<string, unknown>): string | undefined {
+  return hasNextPage === true ? [endCursor, cursor, nextCursor].map(textOf).find(Boolean) : undefined;
+}
+
+function normalizeIssue(issue: unknown): WorkItem | null {
+  if (!isRecord(issue)) return null;
+  const key = idOf(issue.identifier) || idOf(issue.id);
+  // The key changes when an issue moves to another team.
+  const identity = idOf(issue.uuid) || idOf(issue.id);
+  if (!key || !identity) return null;
+  const state = issue.state || issue.status;
+  const stateType = recordOf(state).type || issue.statusType || issue.stateType;
+  return {
+    ref: `linear:${identity}`,
+    key,
+    url: textOf(issue.url),
+    title: flatten(issue.title, TITLE_CAP),
+    digest: flatten(issue.description, DIGEST_CHARS),
+    status: flatten(isRecord(state) ? state.name : state, STATUS_CAP),
+    status_cat: STATUS_CAT.get(textOf(stateType).toLowerCase()) ?? null,
+    assignee: assigneeOf(issue),
+    parent_key: textOf(recordOf(issue.parent).identifier) || null,
+    updated_at: timeOf(issue.updatedAt) ?? 0,
+    resolved_at: timeOf(issue.completedAt) ?? timeOf(issue.canceledAt),
+  };
+}
+
+function assigneeOf({ assignee, assigneeId }: Record<string, unknown>): WorkItem['assignee'] {
+  if (isRecord(assignee)) {
+    return { id: idOf(assignee.id), name: flatten(assignee.displayName || assignee.name, NAME_CAP) };
+  }
+  return textOf(assignee) ? { id: idOf(assigneeId), name: flatten(assignee, NAME_CAP) } : null;
+}

@@ -1,0 +1,70 @@
+import { cutText, isRecord, ONE_DAY_MS } from '@workmosaic/shared';
+import type { WorkItem } from '../workItem.ts';
+
+export const SYNC_MAX_ITEMS = 200;
+export const DONE_KEEP_DAYS = 14;
+export const DIGEST_CHARS = 240;
+export const TITLE_CAP = 200;
+export const NAME_CAP = 80;
+export const STATUS_CAP = 40;
+
+const MAX_PAGES = 10;
+/** Far beyond every cap. Marks nested on purpose would otherwise cost a pass over the whole body each. */
+const READ_CHARS = 10_000;
+
+/** A vendor's text on one line, without the runs of angle brackets that delimit data in the link prompt. */
+export function flatten(text: unknown, cap: number): string {
+  if (typeof text !== 'string') return '';
+  let flat = cutText(text, READ_CHARS).replace(/[\u0000-\u001f\u007f]/g, ' ');
+  // Taking out one run can join two halves of another.
+  for (let before = ''; flat !== before; ) {
+    before = flat;
+    flat = flat.replace(/<{3,}/g, '').replace(/>{3,}/g, '');
+  }
+  return cutText(flat.replace(/\s+/g, ' ').trim(), cap);
+}
+
+export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
+export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+/** Vendors send ids as texts or as numbers. */
+export const idOf = (value: unknown): string => (typeof value === 'number' ? String(value) : textOf(value));
+
+export function timeOf(value: unknown): number | null {
+  const ms = typeof value === 'number' ? value : Date.parse(textOf(value));
+  return Number.isFinite(ms) ? ms : null;
+}
+
+/** Prose, or nothing at all, in place of data: read as "no tickets", it would empty the person's list. */
+export function requireData(answer: unknown): unknown {
+  if (typeof answer !== 'object' || answer === null) throw new Error('bad_answer');
+  return answer;
+}
+
+export const doneCutoffMs = (nowMs: number): number => nowMs - DONE_KEEP_DAYS * ONE_DAY_MS;
+
+export function isOpenOrRecent(item: WorkItem, nowMs: number): boolean {
+  return item.status_cat !== 'done' || (item.resolved_at !== null && item.resolved_at >= doneCutoffMs(nowMs));
+}
+
+interface Page<Cursor> {
+  /** One for each record of the page; null where it gives no item. */
+  items: (WorkItem | null)[];
+  next: Cursor | undefined;
+}
+
+/** Reads page after page, until there is no more or enough. */
+export async function readPages<Cursor>(
+  readPage: (cursor?: Cursor) => Promise<Page<Cursor>>,
+): Promise<WorkItem[]> {
+  const held: WorkItem[] = [];
+  let cursor: Cursor | undefined;
+  for (let page = 0; page < MAX_PAGES && held.length < SYNC_MAX_ITEMS; page++) {
+    const { items, next } = await readPage(cursor);
+    for (const item of items) if (item) held.push(item);
+    if (next === undefined || items.length === 0) break;
+    cursor = next;
+  }
+  return held.slice(0, SYNC_MAX_ITEMS);
+}
