@@ -29,7 +29,7 @@ function aCapture(options: Partial<OutcomeCaptureOptions> = {}) {
   return { ...computer, capture, settings, clock, logged };
 }
 
-it('measures a push by spans that it judges on a copy, and a second pass changes nothing', async () => {
+it('measures a push by spans that it judges without changing them, and a second pass changes nothing', async () => {
   const span = Object.freeze({
     user_id: 'ada',
     app: 'Claude',

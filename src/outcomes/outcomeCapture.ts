@@ -29,13 +29,9 @@ export interface OutcomeCaptureOptions {
 
 export type PassSummary = ScanStats & { at: number; ms: number };
 
-/** Judges on copies: the ledger's spans are shared, and a better rule should be free to read them better later. */
+/** What it judges is written nowhere: the ledger's spans are shared, and a better rule may read them better later. */
 export function indexLedger(spans: readonly Span[], userId: string | null): SpanIndex {
-  const judged = spans.map((span) => {
-    const coding = span.coding ?? judgeCoding(span, hasExtractedAppText);
-    return coding === span.coding ? span : { ...span, coding };
-  });
-  return buildSpanIndex(judged, userId);
+  return buildSpanIndex(spans, userId, (span) => judgeCoding(span, hasExtractedAppText));
 }
 
 /** Captures on a cadence, and not when somebody asks: a push that git has expired from its reflog is lost for good. */

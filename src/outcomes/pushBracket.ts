@@ -32,10 +32,17 @@ export interface PushTimes {
 const isTime = (value: unknown): value is number => Number.isFinite(value);
 
 /** The ledger is shared by every account on the machine; a span of nobody counts for everybody. */
-export function buildSpanIndex(spans: readonly LedgerSpan[], userId?: string | null): SpanIndex {
+export function buildSpanIndex<Span extends LedgerSpan>(
+  spans: readonly Span[],
+  userId?: string | null,
+  judge?: (span: Span) => boolean | undefined,
+): SpanIndex {
   const index: SpanIndex = { coding: [], unjudged: [] };
-  for (const { user_id, first_opened_at: from, last_active_at, active_seconds, coding } of spans) {
-    if ((userId && user_id && user_id !== userId) || !isTime(from) || coding === false) continue;
+  for (const span of spans) {
+    const { user_id, first_opened_at: from, last_active_at, active_seconds } = span;
+    if ((userId && user_id && user_id !== userId) || !isTime(from)) continue;
+    const coding = span.coding ?? judge?.(span);
+    if (coding === false) continue;
     const interval = { from, to: isTime(last_active_at) ? last_active_at : from, sec: active_seconds ?? 0 };
     (coding === true ? index.coding : index.unjudged).push(interval);
   }

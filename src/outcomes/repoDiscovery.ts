@@ -28,6 +28,14 @@ const DRIVE_ROOT_SKIP: ReadonlySet<string> = new Set([
   ...['System Volume Information', 'Recovery', 'PerfLogs', 'WindowsApps', 'WpSystem'],
 ]);
 
+/**
+ * So many folders are listed ahead of their turn: one at a time, a busy machine spends the budget on waiting. Not
+ * directly under a root, where mounts and guarded folders lie that may each keep a thread of the file system forever.
+ */
+const LISTED_AHEAD = 16;
+
+type Listing = ReturnType<typeof listFolder>;
+
 export interface ScanRoot {
   dir: string;
   maxDepth?: number;
@@ -102,17 +110,21 @@ export async function discoverGitDirs({
     return true;
   }
 
-  async function visit(dir: string, depth: number, root: ScanRoot): Promise<void> {
-    const entries = meetsLimit(depth, root) ? null : await listFolder(dir);
+  async function visit(dir: string, depth: number, root: ScanRoot, listing?: Listing): Promise<void> {
+    const entries = meetsLimit(depth, root) ? null : await (listing ?? listFolder(dir));
     if (!entries) return;
     counts.visited++;
     const git = entries.find(({ name }) => name === '.git');
     if (git) await collect(join(dir, git.name), git);
     // On into a repository's working tree: coding agents keep their linked worktrees there.
-    for (const entry of entries) {
-      if (!entry.isDirectory() || PRUNE.has(entry.name)) continue;
-      if (root.drive && depth === 0 && DRIVE_ROOT_SKIP.has(entry.name)) continue;
-      await visit(join(dir, entry.name), depth + 1, root);
+    const folders = entries
+      .filter((entry) => entry.isDirectory() && !PRUNE.has(entry.name))
+      .filter(({ name }) => !(root.drive && depth === 0 && DRIVE_ROOT_SKIP.has(name)))
+      .map(({ name }) => join(dir, name));
+    for (let at = 0; at < folders.length; at += LISTED_AHEAD) {
+      const batch = folders.slice(at, at + LISTED_AHEAD);
+      const listings = depth > 0 && !meetsLimit(depth + 1, root) ? batch.map(listFolder) : [];
+      for (const [index, folder] of batch.entries()) await visit(folder, depth + 1, root, listings[index]);
     }
   }
 
