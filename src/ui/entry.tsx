@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { initAnalytics } from './analytics/index.ts';
+import { readOpening } from './blocker/index.ts';
 import { desktopApi } from './desktopApi.ts';
 import { headOf, logPageError, ownMessageOf } from './pageErrors.ts';
 import './theme.css';
@@ -24,7 +25,9 @@ console.log('[MAIN]', location.search, isBlocker ? 'blocker page' : 'application
 // Both windows load this page; neither waits for the code of the other.
 const root = createRoot(document.getElementById('root')!);
 if (isBlocker) {
-  void import('./blocker/BlockerApp.tsx').then(({ BlockerApp }) => root.render(<BlockerApp />));
+  void Promise.all([import('./blocker/BlockerApp.tsx'), readOpening()]).then(([{ BlockerApp }, opening]) =>
+    root.render(<BlockerApp {...opening} />),
+  );
 } else {
   void import('./frame/App.tsx').then(({ App }) => root.render(<App />));
 }

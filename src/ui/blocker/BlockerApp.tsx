@@ -1,24 +1,59 @@
-import { ShieldHalf } from 'lucide-react';
-import { desktopApi } from '../desktopApi.ts';
-import { Button, Card } from '../kit/index.ts';
+import { DESKTOP_DEFAULTS, STATS_RESET_DEFAULTS } from '@workmosaic/shared';
+import { useState } from 'react';
+import { TooltipArea } from '../kit/index.ts';
+import { LockdownChallengeDialog, pickRandom, usablePhrases, useLockdownGuard } from '../lockdown/index.ts';
+import { appDisplayName } from '../surfaces/index.ts';
+import { useTheme } from '../useTheme.ts';
+import { BlockerOverlay } from './BlockerOverlay.tsx';
+import { BLOCKER_IMAGES } from './blockerWindow.ts';
+import type { Opening } from './opening.ts';
+import { allowOnce, closeApplication, takeBreak } from './waysOut.ts';
+
+const ALLOW_ONCE = {
+  title: 'Allow App Temporarily',
+  description: 'Type the phrase to allow this app just this once.',
+};
+const TAKE_BREAK = { title: 'Take a Break', description: 'Type the phrase to pause blocking temporarily.' };
 
 /** The page of the full-screen window; it must always offer a way out. */
-export function BlockerApp() {
+export function BlockerApp({ classification, settings, status = STATS_RESET_DEFAULTS }: Opening) {
+  const { appName = '', reason = '' } = classification;
+  const { guardAction, challengeProps } = useLockdownGuard();
+  const [unlockPhrase] = useState(() => pickRandom(usablePhrases(settings?.unlock_phrases)));
+  const [picture] = useState(() =>
+    settings?.blocker_image_mode === 'memes' ? pickRandom(BLOCKER_IMAGES) : undefined,
+  );
+  const [leavingBy, setLeavingBy] = useState<'closing' | 'option' | null>(null);
+  useTheme(settings?.theme);
+
+  /** One way at a time: a second press would spend a second unblock. */
+  const leave = async (way: 'closing' | 'option', go: () => Promise<void>) => {
+    setLeavingBy(way);
+    await go();
+    setLeavingBy(null);
+  };
+  const choose = (minutes: number) =>
+    guardAction(
+      () => leave('option', () => (minutes === 0 ? allowOnce(appName) : takeBreak(minutes))),
+      minutes === 0 ? ALLOW_ONCE : TAKE_BREAK,
+    );
+
   return (
-    <main className="grid h-full place-items-center bg-(--veil)">
-      <Card className="flex w-105 flex-col items-center gap-2 bg-float p-10 text-center shadow-float">
-        <ShieldHalf aria-hidden className="mb-2 size-8 text-accent" />
-        <h1 className="font-semibold text-20">Back to what you planned?</h1>
-        <p className="text-soft">This is on your list of distractions.</p>
-        <Button
-          look="primary"
-          size="large"
-          className="mt-4"
-          onClick={() => void desktopApi()?.closeBlockerWindow()}
-        >
-          Close
-        </Button>
-      </Card>
-    </main>
+    <TooltipArea>
+      <BlockerOverlay
+        displayName={appDisplayName(appName)}
+        reason={reason}
+        picture={picture}
+        blocksLeft={status.blocks_left}
+        dailyQuota={settings?.daily_quota ?? DESKTOP_DEFAULTS.daily_quota}
+        streak={status.streak}
+        unlockPhrase={unlockPhrase}
+        isClosing={leavingBy === 'closing'}
+        isLeaving={leavingBy !== null}
+        onChoose={choose}
+        onCloseApp={() => void leave('closing', () => closeApplication(appName))}
+      />
+      <LockdownChallengeDialog {...challengeProps} />
+    </TooltipArea>
   );
 }

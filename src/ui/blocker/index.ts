@@ -3,3 +3,4 @@
  * nothing of the main one, so this folder stands low and uses no screen.
  */
 export * from './blockerWindow.ts';
+export { readOpening } from './opening.ts';

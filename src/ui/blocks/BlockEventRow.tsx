@@ -63,10 +63,16 @@ export function BlockEventDetail({ row, added, ...actions }: { row: BlockRow; ad
   );
 }
 
-export function BlockEventRow(
-  props: { row: BlockRow; added: boolean; expanded: boolean; onToggle: (id: string) => void } & Actions,
-) {
-  const { row, added, expanded, onToggle, ...actions } = props;
+interface RowProps extends Actions {
+  row: BlockRow;
+  added: boolean;
+  expanded: boolean;
+  /** For a narrow list: stands in place of the time, and the actions show only in the detail. */
+  brief?: string;
+  onToggle: (id: string) => void;
+}
+
+export function BlockEventRow({ row, added, expanded, brief, onToggle, ...actions }: RowProps) {
   const label = blockLabel(row);
   return (
     <li className="rounded-control">
@@ -79,9 +85,11 @@ export function BlockEventRow(
         >
           <SiteIcon lookupDomain={hostFromUrl(row.url)} appName={row.app_name} fallbackLabel={label} />
           <span className={cx('truncate', expanded && 'font-medium')}>{label}</span>
-          <time className="tabular ml-auto text-12 text-soft">{formatLocalTime(row.occurred_at)}</time>
+          <time className="tabular ml-auto shrink-0 text-12 text-soft">
+            {brief ?? formatLocalTime(row.occurred_at)}
+          </time>
         </button>
-        {!expanded && <AppActions row={row} added={added} {...actions} />}
+        {!expanded && !brief && <AppActions row={row} added={added} {...actions} />}
       </div>
       {expanded && <BlockEventDetail row={row} added={added} {...actions} />}
     </li>

@@ -1,14 +1,5 @@
-import { ONE_DAY_MS } from '@workmosaic/shared';
-import {
-  localDateInZone,
-  MONTH_SHORT_NAMES,
-  WEEKDAY_SHORT_NAMES,
-  weekStartInZone,
-  type YearMonth,
-} from '../time/index.ts';
-
-/** Six weeks of seven days: the most that a month touches. */
-export const FOCUS_CALENDAR_CELLS = 42;
+import { dayKeyInZone, dayStartInZone, ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { MONTH_SHORT_NAMES, WEEKDAY_SHORT_NAMES, weekStartInZone, type YearMonth } from '../time/index.ts';
 
 const twoDigits = (value: number) => String(value).padStart(2, '0');
 
@@ -19,6 +10,26 @@ export const yearMonthKey = ({ year, month }: YearMonth): string =>
 /** YYYY-MM-DD */
 export const monthDayKey = (month: YearMonth, day: number): string =>
   `${yearMonthKey(month)}-${twoDigits(day)}`;
+
+/** The day that a calendar in the zone shows; `month` counts from 0. */
+export function zonedToday(timezone: string, nowMs = Date.now()) {
+  const dayKey = dayKeyInZone(nowMs, timezone);
+  const [year, month, day] = dayKey.split('-').map(Number);
+  return { year, month: month - 1, day, monthKey: dayKey.slice(0, 7), dayKey };
+}
+
+/** "now", "5m", "3h", "Yesterday", "4d"; the date for what is a week old, or still to come. */
+export function formatShortAgo(instant: string, nowMs = Date.now()): string {
+  const agoMs = nowMs - Date.parse(instant);
+  const days = Math.floor(agoMs / ONE_DAY_MS);
+  if (!(agoMs >= 0 && days < 7)) {
+    return new Date(instant).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
+  }
+  if (agoMs < ONE_MINUTE_MS) return 'now';
+  if (agoMs < ONE_HOUR_MS) return `${Math.floor(agoMs / ONE_MINUTE_MS)}m`;
+  if (days === 0) return `${Math.floor(agoMs / ONE_HOUR_MS)}h`;
+  return days === 1 ? 'Yesterday' : `${days}d`;
+}
 
 export const daysInMonth = (year: number, month: number): number => new Date(year, month + 1, 0).getDate();
 
@@ -53,9 +64,16 @@ export function groupByDay<T>(
   instantOf: (item: T) => string | null | undefined,
 ): Map<string, T[]> {
   const days = new Map<string, T[]>();
+  // Asking the zone is slow, and an item is mostly of the same day as the one before.
+  let [key, fromMs, toMs] = ['', 0, 0];
   for (const item of items) {
-    const key = localDateInZone(instantOf(item), timezone);
-    if (key === undefined) continue;
+    const atMs = Date.parse(instantOf(item) ?? '');
+    if (Number.isNaN(atMs)) continue;
+    if (atMs < fromMs || atMs >= toMs) {
+      key = dayKeyInZone(atMs, timezone);
+      fromMs = dayStartInZone(Date.parse(key), timezone);
+      toMs = dayStartInZone(Date.parse(key) + ONE_DAY_MS, timezone);
+    }
     const day = days.get(key);
     if (day) day.push(item);
     else days.set(key, [item]);

@@ -9,12 +9,13 @@ export {
   WEEKDAY_LETTERS,
   WEEKDAY_SHORT_NAMES,
 } from '../time/index.ts';
-export { blockLabel } from './BlockEventRow.tsx';
+export { BlockEventRow, blockLabel } from './BlockEventRow.tsx';
 export * from './blockHistory.ts';
 export { DayBlocksPopup } from './DayBlocksPopup.tsx';
 export { EmptyDayBlocks } from './EmptyDayBlocks.tsx';
 export * from './rules.ts';
 export * from './schedule.ts';
 export * from './settingsTexts.ts';
-export { useBlockActions } from './useBlockActions.ts';
+export { type BlockActions, useBlockActions } from './useBlockActions.ts';
+export { type BlockHistory, useBlockHistory } from './useBlockHistory.ts';
 export { useDayBlocks } from './useDayBlocks.ts';

@@ -1,15 +1,58 @@
-import { Ban } from 'lucide-react';
-import { Notice, PageHeader } from '../kit/index.ts';
+import { useState } from 'react';
+import { useLocation } from 'react-router-dom';
+import { BLOCKS_TABS, type BlocksTab } from '../blocks/index.ts';
+import { Card, FailedRead, PageHeader, Tabs } from '../kit/index.ts';
+import { LockdownChallengeDialog, useLockdownGuard } from '../lockdown/index.ts';
+import { useSettingsState } from '../state/index.ts';
+import { AllowedTab } from './AllowedTab.tsx';
+import { BlockedTab } from './BlockedTab.tsx';
+import { BlockSettings } from './BlockSettings.tsx';
+import { BlockStatisticsTab } from './BlockStatisticsTab.tsx';
+
+const TAB_OPTIONS = BLOCKS_TABS.map(({ id, label }) => ({ value: id, label }));
+
+/** Whoever sends the person here may name a tab, also while the page is open. */
+function useTab() {
+  const { key, state } = useLocation();
+  const [chosen, setChosen] = useState<{ key: string; tab: BlocksTab }>();
+  const named = BLOCKS_TABS.find(({ id }) => id === state?.tab)?.id ?? 'blocked';
+  return [chosen?.key === key ? chosen.tab : named, (tab: BlocksTab) => setChosen({ key, tab })] as const;
+}
 
 export function BlocksPage() {
+  const [tab, setTab] = useTab();
+  const { guardAction, isLockdownActive, challengeProps } = useLockdownGuard();
+  const { isUnread, loadSettings } = useSettingsState();
+
+  const content = {
+    blocked: <BlockedTab guardAction={guardAction} onShowSettings={() => setTab('settings')} />,
+    allowed: <AllowedTab guardAction={guardAction} />,
+    settings: <BlockSettings guardAction={guardAction} isLockdownActive={isLockdownActive} />,
+    statistics: <BlockStatisticsTab />,
+  }[tab];
+
   return (
-    <div className="mx-auto flex min-h-full max-w-230 flex-col px-8 pt-2 pb-8">
+    <div className="mx-auto max-w-230 px-8 pt-2 pb-8">
       <PageHeader title="Blocks" />
-      <div className="grid flex-1 place-items-center">
-        <Notice icon={<Ban />} title="Nothing is blocked">
-          Sites and apps that distract you will be listed here, with what was held back and when.
-        </Notice>
+      <p className="mb-4 text-soft">
+        What Workmosaic blocks, what it lets through, and how it enforces rules.
+      </p>
+      <Tabs label="Blocks tabs" value={tab} options={TAB_OPTIONS} onChange={setTab} />
+      <div
+        role="tabpanel"
+        aria-label={BLOCKS_TABS.find(({ id }) => id === tab)?.label}
+        className="mt-4 flex flex-col gap-4"
+      >
+        {/* The defaults would pass for the person's own lists, and a change would be saved over those. */}
+        {isUnread ? (
+          <Card>
+            <FailedRead onRetry={loadSettings} />
+          </Card>
+        ) : (
+          content
+        )}
       </div>
+      <LockdownChallengeDialog {...challengeProps} />
     </div>
   );
 }

@@ -6,7 +6,7 @@ import { PermissionGateProvider } from '../permissions/index.ts';
 import { AppProvider } from '../state/index.ts';
 import { AppContent } from './AppContent.tsx';
 import { ErrorBoundary } from './ErrorScreen.tsx';
-import { useMotionPause } from './useTheme.ts';
+import { useMotionPause } from './useMotionPause.ts';
 
 const OnboardingShell = lazy(() =>
   import('./OnboardingShell.tsx').then((module) => ({ default: module.OnboardingShell })),

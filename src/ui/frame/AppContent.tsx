@@ -9,8 +9,8 @@ import { useAuthState, useSettingsState } from '../state/index.ts';
 import { SupportAssistant, WhatsNewModal } from '../support/index.ts';
 import { ProductTour } from '../tour/index.ts';
 import { useRequest } from '../useRequest.ts';
+import { useTheme } from '../useTheme.ts';
 import { appRouter } from './router.tsx';
-import { useTheme } from './useTheme.ts';
 import { useTimeZoneChange } from './useTimeZoneChange.ts';
 
 /** The notes of a version that this device hasn't shown yet; asking marks them as seen. */
@@ -55,7 +55,7 @@ export function AppContent() {
 
   // Nothing beside the tour can be pressed while it runs, so it waits for the dialogs.
   const isFree = !auth.isCheckingAuth && !auth.showAuthModal && notesVersion === null;
-  const quiet = notesVersion !== null || tourActive;
+  const quiet = notesVersion !== null || tourActive || auth.showAuthModal;
   return (
     <>
       <RouterProvider router={appRouter} />
@@ -75,7 +75,7 @@ export function AppContent() {
       <AccessibilityToast suspended={quiet || promptOpen} />
       <SetupToasts suspended={quiet || promptOpen} />
       <SetupWindowPrompt suspended={quiet} onOpenChange={setPromptOpen} />
-      <SupportAssistant />
+      <SupportAssistant onNavigate={(path, state) => void appRouter.navigate(path, { state })} />
     </>
   );
 }

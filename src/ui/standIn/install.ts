@@ -1,4 +1,5 @@
 import { DESKTOP_DEFAULTS } from '@workmosaic/shared';
+import { blockingAnswers, sampleVerdict } from './sampleBlocking.ts';
 import { createStandIn, type StandInState } from './standIn.ts';
 
 /** Runs before the page's own scripts; the page then finds its bridge as it does in the program. */
@@ -6,5 +7,15 @@ const query = new URLSearchParams(location.search);
 const state = (query.get('state') ?? 'ordinary') as StandInState;
 const theme = query.get('theme') === 'light' ? 'light' : 'dark';
 const answers = JSON.parse(localStorage.getItem('stand_in_answers') ?? '{}');
-const standIn = createStandIn(state, { 'settings:get': { ...DESKTOP_DEFAULTS, theme }, ...answers });
+const isBlocker = query.get('blocker') === 'true';
+const standIn = createStandIn(state, {
+  'settings:get': {
+    ...DESKTOP_DEFAULTS,
+    theme,
+    ...JSON.parse(localStorage.getItem('stand_in_settings') ?? '{}'),
+  },
+  ...((isBlocker || location.hash === '#/blocks') && blockingAnswers(state, theme)),
+  ...answers,
+});
+if (isBlocker) addEventListener('load', () => standIn.push('blocker-classification', sampleVerdict(state)));
 Object.assign(window, { desktopAPI: standIn.api, standIn });

@@ -1,3 +1,5 @@
+import { SETTINGS_SCREENS } from './settingsScreens.ts';
+import { SETUP_SCREENS } from './setupScreens.ts';
 import type { StandInState } from './standIn.ts';
 
 /** A screen of the program, how to come to it, and the states that it is looked at in. */
@@ -9,6 +11,11 @@ export interface Screen {
   blocker?: boolean;
   /** Pressed one after the other, by their accessible names. */
   press?: readonly string[];
+  /** Typed after that into the first field, each with Enter. */
+  type?: readonly string[];
+  query?: Readonly<Record<string, string>>;
+  /** It looks the same in both themes. */
+  darkOnly?: boolean;
   localStorage?: Readonly<Record<string, string>>;
   states?: readonly StandInState[];
 }
@@ -55,14 +62,21 @@ export const SCREENS: readonly Screen[] = [
     localStorage: answering({ 'productTour:shouldShow': true }),
     press: ['.driver-popover-title'],
   },
+  ...SETUP_SCREENS,
   { name: 'not-found', route: '#/404', states: ['empty'] },
   { name: 'blocked-today', route: '#/', press: ['View all'] },
-  { name: 'blocks', route: '#/blocks', states: ['empty'] },
+  ...['Blocked', 'Allowed', 'Block Settings', 'Statistics'].map((tab) => ({
+    name: `blocks-${tab.toLowerCase().replace('block ', '')}`,
+    route: '#/blocks',
+    press: [`[role=tab]:text-is("${tab}")`],
+    states: ALL_STATES,
+  })),
+  { name: 'blocks-suggestions', route: '#/blocks', press: ['[role=combobox]'] },
+  { name: 'lockdown-challenge', route: '#/blocks', press: ['Remove news-0'], states: ['full'] },
   { name: 'team', route: '#/team', states: ['empty'] },
   { name: 'help', route: '#/', press: ['Report a bug'] },
-  { name: 'settings', route: '#/', press: ['Settings'] },
+  ...SETTINGS_SCREENS,
   { name: 'sign-in', route: '#/', states: ['signed-out'] },
-  { name: 'first-steps', states: ['new'] },
-  { name: 'data-usage', press: ['Begin setup (2 min)'], states: ['new'] },
-  { name: 'blocker', blocker: true, states: ['empty'] },
+  { name: 'blocker', blocker: true, states: ALL_STATES },
+  { name: 'blocker-options', blocker: true, press: ['Disable Block'], states: FILLED },
 ];

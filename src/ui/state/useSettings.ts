@@ -19,7 +19,7 @@ const lacks = (stored: Settings | null | undefined, values: Partial<Settings>) =
       ([key, value]) => JSON.stringify(stored[key as keyof Settings]) !== JSON.stringify(value),
     ));
 
-export function useSettings({ settings, isLoading, take, reload: loadSettings }: SettingsCopy) {
+export function useSettings({ settings, isLoading, isUnread, take, reload: loadSettings }: SettingsCopy) {
   const changes = useRef(0);
   /** Never fails: after a change that wasn't stored the copy goes back, and the answer is false. */
   const updateSettings = useCallback(
@@ -47,7 +47,7 @@ export function useSettings({ settings, isLoading, take, reload: loadSettings }:
   );
 
   return useMemo(
-    () => ({ settings, isLoading, updateSettings, loadSettings }),
-    [settings, isLoading, updateSettings, loadSettings],
+    () => ({ settings, isLoading, isUnread, updateSettings, loadSettings }),
+    [settings, isLoading, isUnread, updateSettings, loadSettings],
   );
 }

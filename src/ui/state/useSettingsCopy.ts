@@ -31,6 +31,7 @@ const tellsEverything = (changes: Partial<Settings>) =>
 export function useSettingsCopy() {
   const [settings, setSettings] = useState<Settings>(DESKTOP_DEFAULTS);
   const [isLoading, setLoading] = useState(true);
+  const [wasRead, setWasRead] = useState(false);
   /** For each read under way, what changed since it was asked: its answer may be older than that. */
   const overtaking = useRef(new Set<Partial<Settings>>());
 
@@ -50,6 +51,7 @@ export function useSettingsCopy() {
       const stored = await api.getSettings();
       if (!stored) throw new Error('No settings answered');
       setSettings(withFills({ ...stored, ...newer }));
+      setWasRead(true);
     } catch (error) {
       console.error('[useSettings] Failed to load settings:', error);
     } finally {
@@ -74,7 +76,12 @@ export function useSettingsCopy() {
     };
   }, [reload, take]);
 
-  return useMemo(() => ({ settings, isLoading, take, reload }), [settings, isLoading, take, reload]);
+  /** Every read so far has failed: the copy holds only the defaults. */
+  const isUnread = !isLoading && !wasRead;
+  return useMemo(
+    () => ({ settings, isLoading, isUnread, take, reload }),
+    [settings, isLoading, isUnread, take, reload],
+  );
 }
 
 /** The bridge, or a refusal in the words that the screens show. */

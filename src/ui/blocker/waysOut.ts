@@ -1,0 +1,43 @@
+import { findRunningApp } from '@workmosaic/shared';
+import { desktopApi } from '../desktopApi.ts';
+
+/** Each of these ends with the window gone, unless the background process fails; none of them fails itself. */
+
+const logged = (what: string) => (error: unknown) => console.error(`[BLOCKER] ${what}:`, error);
+
+const closeWindow = () => desktopApi()?.closeBlockerWindow().catch(logged('Error closing blocker'));
+
+/** Whatever the allowance answers: with none left, the person got here by typing a phrase. */
+// biome-ignore lint/correctness/useHookAtTopLevel: a request of the bridge, and no hook
+const spendUnblock = () => desktopApi()?.blocks.useBlock();
+
+export async function allowOnce(appName: string): Promise<void> {
+  try {
+    await spendUnblock();
+    await desktopApi()?.allowAppTemporarily(appName);
+  } catch (error) {
+    logged('Failed to dismiss blocker')(error);
+  }
+}
+
+export async function takeBreak(minutes: number): Promise<void> {
+  try {
+    await spendUnblock();
+    await desktopApi()?.takeBreak(minutes).catch(logged('Error taking break'));
+    await closeWindow();
+  } catch (error) {
+    logged('Failed to start break')(error);
+  }
+}
+
+export async function closeApplication(appName: string): Promise<void> {
+  const api = desktopApi();
+  try {
+    const running = appName ? await api?.getRunningApplications(appName) : [];
+    const app = findRunningApp(running ?? [], appName);
+    if (app) await api?.killApplication(app.pid, app.name);
+  } catch (error) {
+    logged('Error closing application')(error);
+  }
+  await closeWindow();
+}

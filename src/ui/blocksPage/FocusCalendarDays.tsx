@@ -1,0 +1,78 @@
+import {
+  blockHeatOpacity,
+  daysInMonth,
+  firstWeekdayOfMonth,
+  formatWeekdayMonthDay,
+  monthDayKey,
+} from '../blocks/index.ts';
+import { cx } from '../kit/index.ts';
+import { WEEKDAY_NAMES, type YearMonth } from '../time/index.ts';
+
+const CELL = 'tabular h-11 rounded-control text-12';
+
+interface Props {
+  viewed: YearMonth;
+  todayKey: string;
+  selectedDay: number;
+  rowsByDay: ReadonlyMap<string, readonly unknown[]>;
+  onSelect: (day: number) => void;
+}
+
+export function FocusCalendarDays({ viewed, todayKey, selectedDay, rowsByDay, onSelect }: Props) {
+  const { year, month } = viewed;
+  const [leading, length] = [firstWeekdayOfMonth(year, month), daysInMonth(year, month)];
+  /** Counted from the month's first day, and on into its neighbours. */
+  const days = Array.from({ length: Math.ceil((leading + length) / 7) * 7 }, (_, cell) => cell - leading + 1);
+
+  // Room for six weeks, so that the card keeps its height from month to month.
+  return (
+    <div className="grid grid-cols-7 grid-rows-[auto_repeat(6,44px)] gap-1">
+      {WEEKDAY_NAMES.map((name) => (
+        <span key={name} aria-hidden className="pb-1 text-center font-medium text-11 text-faint">
+          {name[0]}
+        </span>
+      ))}
+      {days.map((day) => {
+        if (day < 1 || day > length) {
+          return (
+            <button
+              key={day}
+              type="button"
+              disabled
+              aria-hidden
+              className={cx(CELL, 'text-faint opacity-50')}
+            >
+              {new Date(year, month, day).getDate()}
+            </button>
+          );
+        }
+        const key = monthDayKey(viewed, day);
+        const count = rowsByDay.get(key)?.length ?? 0;
+        const tint = blockHeatOpacity(count);
+        return (
+          <button
+            key={day}
+            type="button"
+            disabled={key > todayKey}
+            aria-label={`${formatWeekdayMonthDay(viewed, day)}: ${count} ${count === 1 ? 'block' : 'blocks'}`}
+            aria-pressed={day === selectedDay}
+            aria-current={key === todayKey ? 'date' : undefined}
+            onClick={() => onSelect(day)}
+            style={
+              tint > 0
+                ? { background: `color-mix(in srgb, var(--heat) ${tint * 100}%, transparent)` }
+                : undefined
+            }
+            className={cx(
+              CELL,
+              'font-medium enabled:hover:bg-hover enabled:hover:ring-1 enabled:hover:ring-faint disabled:font-normal disabled:text-faint aria-pressed:ring-2! aria-pressed:ring-text!',
+              key === todayKey && 'font-semibold underline decoration-2 underline-offset-4',
+            )}
+          >
+            {day}
+          </button>
+        );
+      })}
+    </div>
+  );
+}

@@ -1,0 +1,96 @@
+import type { Schedule } from '@workmosaic/shared';
+import { useEffect, useState } from 'react';
+import { WEEKDAY_CHIPS } from '../blocks/index.ts';
+import { Switch } from '../kit/index.ts';
+import type { GuardAction } from '../lockdown/index.ts';
+import { useSchedulesState } from '../state/index.ts';
+import { logFailure, Section } from './parts.tsx';
+import { TimeRange } from './TimeRange.tsx';
+
+const ALWAYS: Schedule = { startTime: 0, endTime: 0, days: WEEKDAY_CHIPS.map(({ key }) => key) };
+
+export function ScheduleCard({
+  guardAction,
+  isLockdownActive,
+}: {
+  guardAction: GuardAction;
+  isLockdownActive: boolean;
+}) {
+  const { schedule, scheduleEnabled, isLoading, setSchedule, toggleScheduleEnabled, minutesToTime12Hour } =
+    useSchedulesState();
+  const [isUnlocked, setUnlocked] = useState(false);
+  /** Shown while it is saved, so that nothing jumps back and the next change builds on it. */
+  const [saving, setSaving] = useState<Schedule | null>(null);
+  const shown = saving ?? schedule ?? ALWAYS;
+
+  const isMissing = !isLoading && schedule === null;
+  useEffect(() => {
+    if (isMissing) setSchedule(ALWAYS).catch(logFailure('Failed to create default schedule:'));
+  }, [isMissing, setSchedule]);
+
+  /** One phrase lasts for all changes of this visit. */
+  const guarded = (action: () => unknown) => {
+    if (isUnlocked || !isLockdownActive) return void action();
+    const unlock = () => {
+      setUnlocked(true);
+      action();
+    };
+    guardAction(unlock, {
+      title: 'Edit Schedule',
+      description: 'Type the phrase to unlock schedule editing.',
+    });
+  };
+  const change = (changes: Partial<Schedule>) => {
+    const next = { ...shown, ...changes };
+    if (next.days.length === 0) return;
+    guarded(async () => {
+      setSaving(next);
+      await setSchedule(next).catch(logFailure('Failed to save schedule:'));
+      setSaving((latest) => (latest === next ? null : latest));
+    });
+  };
+  const toggleDay = (day: string) =>
+    change({
+      days: shown.days.includes(day) ? shown.days.filter((kept) => kept !== day) : [...shown.days, day],
+    });
+
+  return (
+    <Section
+      title="Schedule"
+      description="The hours when Workmosaic is allowed to block. Outside these hours, nothing is blocked."
+      control={
+        <Switch
+          label="Toggle schedule"
+          checked={scheduleEnabled}
+          disabled={isLoading}
+          onChange={() =>
+            guarded(() => toggleScheduleEnabled().catch(logFailure('Failed to toggle schedule:')))
+          }
+        />
+      }
+    >
+      {scheduleEnabled && !isLoading && (
+        <>
+          <TimeRange times={shown} formatTime={minutesToTime12Hour} onChange={change} />
+          <div className="flex items-center justify-between border-line border-t pt-3">
+            <span className="font-medium">Days of the week</span>
+            <fieldset aria-label="Days of the week" className="flex gap-1.5">
+              {WEEKDAY_CHIPS.map(({ key, letter }) => (
+                <button
+                  key={key}
+                  type="button"
+                  aria-label={key}
+                  aria-pressed={shown.days.includes(key)}
+                  onClick={() => toggleDay(key)}
+                  className="size-8 rounded-full border border-line font-medium text-12 text-soft transition-colors duration-150 hover:bg-hover aria-pressed:border-accent aria-pressed:bg-accent-fill/15 aria-pressed:font-semibold aria-pressed:text-text"
+                >
+                  {letter}
+                </button>
+              ))}
+            </fieldset>
+          </div>
+        </>
+      )}
+    </Section>
+  );
+}
