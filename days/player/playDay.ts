@@ -6,7 +6,7 @@ import { DayPlayer, type DayPlayerOptions } from './dayPlayer.ts';
 import { type OtherComputer, passTogether, startOtherComputer } from './otherComputer.ts';
 import { fillIn } from './placeholders.ts';
 import type { RecordedDay } from './recordedDay.ts';
-import { askResults, readMails, readPushes } from './results.ts';
+import { askResults, readEvents, readMails, readPushes } from './results.ts';
 import { readTimeline } from './timeline.ts';
 
 export type DayResults = Awaited<ReturnType<typeof playDay>>;
@@ -37,7 +37,16 @@ export async function playDay(day: RecordedDay, beforeQuit?: (player: DayPlayer)
       account: player.accounts.get(entry.account) ?? entry.account,
     }));
     const [pushes, mails] = [readPushes(userFolder), await readMails(backend.url)];
-    return { timeline, done, blocks, links, pushes, mails, notices: player.notices };
+    return {
+      timeline,
+      done,
+      blocks,
+      links,
+      pushes,
+      mails,
+      events: await readEvents(backend.url),
+      notices: player.notices,
+    };
   } finally {
     await backend.stop();
     rmSync(folder, { recursive: true, force: true });

@@ -31,6 +31,17 @@ export function readPushes(userDataDir: string): Record<string, unknown>[] {
   }
 }
 
+/** What the background process told analytics, the oldest first. */
+export async function readEvents(backendUrl: string) {
+  const answer = await fetch(`${backendUrl}/events`, { headers: { Accept: 'application/json' } });
+  const events = (await answer.json()) as {
+    event: string;
+    timestamp: string;
+    properties: Record<string, unknown>;
+  }[];
+  return events.reverse();
+}
+
 /** The oldest first. */
 export async function readMails(backendUrl: string): Promise<Record<string, unknown>[]> {
   const answer = await fetch(`${backendUrl}/mails`, { headers: { Accept: 'application/json' } });

@@ -96,7 +96,7 @@ async function rest() {
   const share = (used: number) => (used / (REST_MS / 1000)) * 100;
   return [
     below('memory at rest, beside the browser', after.memoryBytes / 2 ** 20, 'MB', 120),
-    below('processor at rest', share(after.cpuSec - before.cpuSec), '% of one core', 1),
+    below('processor at rest', share(after.cpuSec - before.cpuSec), '% of one core', 0.5),
     // An idle browser with an empty page takes about half of this.
     figure(
       'processor at rest, the browser with the open window',

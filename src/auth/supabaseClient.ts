@@ -40,11 +40,13 @@ function fetchWithLimit(input: RequestInfo | URL, init: RequestInit = {}): Promi
  */
 export class SupabaseClientManager {
   private client: SupabaseClient | null = null;
+  private url = '';
 
-  /** Reads the configuration at first use, after a developer's environment file was loaded. */
+  /** Follows the configuration, which a developer's environment file changes after this module was loaded. */
   getClient(): SupabaseClient {
-    if (this.client) return this.client;
     const { supabaseUrl, supabaseAnonKey } = appConfig;
+    if (this.client && this.url === supabaseUrl) return this.client;
+    this.url = supabaseUrl;
     if (!supabaseAnonKey) {
       console.error('[SUPABASE] No anon key found. Supabase functionality will not work.');
     }

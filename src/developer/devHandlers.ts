@@ -111,6 +111,7 @@ export function registerDebugHandlers(registry: ChannelRegistry, deps: DevDeps) 
       }),
     'debug:setLastBlocksReset': {
       args: [z.number()],
+      refuse: ({ message }) => failed(message),
       handle: (_sender, hoursAgo) =>
         withSettings(async (manager) => {
           const last_streak_date = deps.now() - hoursAgo * ONE_HOUR_MS;

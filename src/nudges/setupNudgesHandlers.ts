@@ -18,6 +18,14 @@ const NO_SIGNALS: SetupSignals = {
   ocrBlindSpot: null,
 };
 
+/** The rest of the state is this process's own. */
+const PagePatch = z.strictObject({
+  hidden_rows: z.record(z.string(), z.boolean()).optional(),
+  browser_gap_last_toast: z.record(z.string(), z.string()).optional(),
+  setup_card_collapsed: z.boolean().optional(),
+  daily_email_reminder_shown_at: z.number().optional(),
+});
+
 export interface SetupNudgesDeps {
   app: Pick<AppHost, 'os' | 'osVersion'>;
   now(): number;
@@ -64,7 +72,7 @@ export function registerSetupNudgesHandlers(registry: ChannelRegistry, deps: Set
     },
 
     'setupNudges:patchState': {
-      args: [z.record(z.string(), z.unknown())],
+      args: [PagePatch],
       refuse: () => ({ success: false, error: 'invalid_patch' }),
       async handle(_sender, patch) {
         const settingsManager = deps.getSettingsManager();

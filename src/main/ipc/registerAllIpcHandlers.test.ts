@@ -43,7 +43,7 @@ it('meets nonsense on every channel with a refusal, and keeps none of it', async
   const nonsense = [7, [7], ...fields.map((field) => ({ [field]: { toString: 7 }, streak: 'many' }))];
   // These act whatever they are sent, and take no argument or any record.
   const acting =
-    /resetOnboarding|markOnboarding|markSeen|toggleSchedule|confirmNotif|signInWithGoogle|exportReport|extensions:fetch/;
+    /resetOnboarding|markOnboarding|markSeen|toggleSchedule|confirmNotif|signInWithGoogle|exportReport|extensions:fetch|^dev:|^debug:/;
   // These spend an unblock, quit, or take 7 for a number of minutes.
   const blocking = /useBlock|quitAndVoidStreak|takeBreak|setAICacheDuration/;
   const breakdowns: string[] = [];

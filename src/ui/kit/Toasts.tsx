@@ -1,11 +1,15 @@
 import { Toaster } from 'sonner';
 
+/** The CSS variable with the height of whatever else stands in the toasts' corner. */
+export const TOAST_FLOOR = '--toast-floor';
+
 /** Where short notices appear; `toast` of sonner shows one from anywhere. */
 export function Toasts() {
   return (
     <Toaster
       position="bottom-right"
       gap={8}
+      offset={{ bottom: `calc(24px + var(${TOAST_FLOOR}, 0px))` }}
       toastOptions={{
         unstyled: true,
         classNames: {

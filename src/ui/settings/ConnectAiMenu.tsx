@@ -31,7 +31,7 @@ function useDesktopClient(target: McpTarget) {
   return { ...client, refresh };
 }
 
-async function connectDesktopClient(target: McpTarget): Promise<void> {
+export async function connectDesktopClient(target: McpTarget): Promise<void> {
   const answer = await desktopApi()?.mcp.connectClaudeDesktop(optionsOf(target)).catch(logFailure);
   captureConnectClick('claude_desktop', target, answer?.success === true);
   if (answer?.success) toast.success(CLAUDE_CONNECTED_MESSAGE);
@@ -48,7 +48,7 @@ async function copyCommand(target: McpTarget): Promise<void> {
   toast.success('Claude Code command copied.');
 }
 
-async function readSnippet(target: McpTarget): Promise<string | undefined> {
+export async function readSnippet(target: McpTarget): Promise<string | undefined> {
   const info = await desktopApi()?.mcp.getConnectInfo(optionsOf(target));
   if (!info?.success || !info.command) return undefined;
   captureConnectClick('other_config_opened', target);

@@ -3,7 +3,7 @@
  * typed text, and the menu that connects an AI client. Every screen that shows a person's settings uses it;
  * the dialog is in `settingsDialog`.
  */
-export { ConnectAiMenu } from './ConnectAiMenu.tsx';
+export { ConnectAiMenu, connectDesktopClient, readSnippet } from './ConnectAiMenu.tsx';
 export * from './integrations.ts';
 export { McpSnippetModal } from './McpSnippetModal.tsx';
 export * from './mcpConfig.ts';

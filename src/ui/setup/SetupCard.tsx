@@ -1,4 +1,157 @@
-/** What is left to set up; nothing while everything is healthy or hidden. */
+import { Check, X } from 'lucide-react';
+import { useEffect, useId, useState } from 'react';
+import { captureEvent } from '../analytics/index.ts';
+import { desktopApi } from '../desktopApi.ts';
+import { Button, Card, IconButton } from '../kit/index.ts';
+import { useLayoutModals } from '../navigation/index.ts';
+import { SafariSetupGuide } from '../safariGuide/index.ts';
+import { connectDesktopClient, McpSnippetModal, readSnippet } from '../settings/index.ts';
+import { useSettingsState } from '../state/index.ts';
+import { turnOnDailyEmail } from './dailyEmail.ts';
+import { type SetupRow, setupRows } from './setupRows.tsx';
+import { useSetupNudgePatch } from './useSetupNudgePatch.ts';
+import { useSetupNudges } from './useSetupNudges.ts';
+import { WorkContextModal } from './WorkContextModal.tsx';
+
+const eventOf = ({ event, key }: SetupRow) => event ?? { item: key };
+
+/** What is left to set up; nothing while everything is healthy or hidden. Its dialogs outlast it. */
 export function SetupCard() {
-  return null;
+  const nudges = useSetupNudges();
+  const settings = useSettingsState();
+  const modals = useLayoutModals();
+  const patch = useSetupNudgePatch();
+  const [dialog, setDialog] = useState<'safari' | 'context'>();
+  const [snippet, setSnippet] = useState<string>();
+  const { hidden_rows, setup_card_collapsed } = nudges.nudgeState;
+
+  const rows = setupRows(nudges, {
+    openLoginItems: () => desktopApi()?.agent.openLoginItems(),
+    showSafariGuide: () => setDialog('safari'),
+    addContext: () => setDialog('context'),
+    openSystemTab: () => modals.openModal('settings', { tab: 'system' }),
+    turnOnDailyEmail: () => turnOnDailyEmail(settings),
+    connectDesktopClient: () => connectDesktopClient('personal').then(nudges.refresh),
+    showMcpSnippet: () => readSnippet('personal').then(setSnippet),
+  });
+  const pending = rows.filter(({ key, healthy }) => !healthy && !hidden_rows?.[key]);
+
+  const hide = (row: SetupRow) => {
+    captureEvent('setup_nudge_dismissed', eventOf(row));
+    void patch({ hidden_rows: { ...hidden_rows, [row.key]: true } });
+  };
+  const toggle = () => {
+    captureEvent(setup_card_collapsed ? 'setup_card_expanded' : 'setup_card_collapsed');
+    void patch({ setup_card_collapsed: !setup_card_collapsed });
+  };
+  return (
+    <>
+      {nudges.isReady && pending.length > 0 && (
+        <Checklist
+          pending={pending}
+          done={rows.filter(({ healthy }) => healthy)}
+          isCollapsed={setup_card_collapsed === true}
+          onToggle={toggle}
+          onHide={hide}
+        />
+      )}
+      {dialog === 'safari' && <SafariSetupGuide onClose={() => setDialog(undefined)} />}
+      {dialog === 'context' && (
+        <WorkContextModal onClose={() => setDialog(undefined)} onSaved={nudges.refresh} />
+      )}
+      {snippet && <McpSnippetModal snippet={snippet} onClose={() => setSnippet(undefined)} />}
+    </>
+  );
+}
+
+interface ChecklistProps {
+  pending: SetupRow[];
+  done: SetupRow[];
+  isCollapsed: boolean;
+  onToggle(): void;
+  onHide(row: SetupRow): void;
+}
+
+function Checklist({ pending, done, isCollapsed, onToggle, onHide }: ChecklistProps) {
+  const titleId = useId();
+  useEffect(() => void captureEvent('setup_card_shown'), []);
+  return (
+    <Card role="region" aria-labelledby={titleId} className="animate-appear py-2!">
+      <div className="flex items-center gap-2">
+        <h2 id={titleId} className="font-semibold">
+          Finish your setup
+        </h2>
+        <span className="tabular text-12 text-soft">
+          {done.length} of {done.length + pending.length}
+        </span>
+        <Button
+          look="quiet"
+          size="small"
+          className="-mr-2 ml-auto"
+          aria-expanded={!isCollapsed}
+          onClick={onToggle}
+        >
+          {isCollapsed ? 'Show' : 'Hide'}
+        </Button>
+      </div>
+      {!isCollapsed && (
+        <ul>
+          {pending.map((row) => (
+            <PendingRow key={row.key} row={row} onHide={() => onHide(row)} />
+          ))}
+        </ul>
+      )}
+      {!isCollapsed && done.length > 0 && (
+        <ul
+          aria-label="Done"
+          className="mt-1 flex flex-wrap gap-x-4 gap-y-1 border-line border-t pt-2 text-12 text-soft"
+        >
+          {done.map(({ key, label }) => (
+            <li key={key} className="flex items-center gap-1">
+              <Check aria-hidden className="size-3.5 text-good" />
+              {label}
+            </li>
+          ))}
+        </ul>
+      )}
+    </Card>
+  );
+}
+
+function PendingRow({ row, onHide }: { row: SetupRow; onHide(): void }) {
+  const { icon, label, text, action } = row;
+  const labelId = useId();
+  const [busy, setBusy] = useState(false);
+  const act = async () => {
+    captureEvent('setup_nudge_action', eventOf(row));
+    const running = action?.run();
+    // A button that opens a dialog stays as it is, to take the focus back.
+    if (!(running instanceof Promise)) return;
+    setBusy(true);
+    await running.catch((error) => console.error('[SetupCard]', error));
+    setBusy(false);
+  };
+  return (
+    <li className="flex items-center gap-3 py-1">
+      <span aria-hidden className="grid size-5 shrink-0 place-items-center text-soft *:size-4!">
+        {icon}
+      </span>
+      <span id={labelId} className="w-44 shrink-0 font-medium">
+        {label}
+      </span>
+      <span className="min-w-0 flex-1 text-soft">{text}</span>
+      {action && (
+        <Button size="small" className="min-w-28" aria-describedby={labelId} busy={busy} onClick={act}>
+          {action.label}
+        </Button>
+      )}
+      <IconButton
+        size="small"
+        className="-mr-2 -ml-2"
+        label={`Hide ${label}`}
+        icon={<X />}
+        onClick={onHide}
+      />
+    </li>
+  );
 }

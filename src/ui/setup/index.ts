@@ -3,8 +3,9 @@
  * for as long as the page lives in `session.ts`, for longer through `useSetupNudgePatch`.
  */
 
+export { AccessibilityToast } from './AccessibilityToast.tsx';
 export { SetupCard } from './SetupCard.tsx';
-export { AccessibilityToast, SetupToasts } from './SetupToasts.tsx';
+export { SetupToasts } from './SetupToasts.tsx';
 export { SetupWindowPrompt } from './SetupWindowPrompt.tsx';
 export * from './session.ts';
 export * from './useSetupNudgePatch.ts';
