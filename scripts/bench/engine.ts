@@ -4,26 +4,9 @@ import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { emitTimeline } from '../../src/taskInference/engine/emit.ts';
 import type { Engine } from '../../src/taskInference/engine/engine.ts';
 import { Desk } from '../../src/taskInference/engine/testing/desk.ts';
-import { below } from '../tools/benchFigures.ts';
+import { below, costMs, watchHoldUps } from '../tools/benchFigures.ts';
 
 const LEDGER_BYTES = 50 * 1024 * 1024;
-
-/**
- * What a run costs on average, in milliseconds of processor time: other programs don't count, nor does what leads up to
- * the run.
- */
-async function costMs(run: (index: number) => unknown, prepare = async () => {}): Promise<number> {
-  const runs = 200;
-  let microseconds = 0;
-  for (let index = 0; index < runs; index++) {
-    await prepare();
-    const before = process.cpuUsage();
-    await run(index);
-    const { user, system } = process.cpuUsage(before);
-    microseconds += user + system;
-  }
-  return microseconds / 1000 / runs;
-}
 
 export async function benchEngine() {
   return [...(await longDay('', 0)), ...(await longDay(' without a backend', null)), await hydration()];
@@ -89,23 +72,6 @@ async function hydration() {
   }
   await desk.close();
   return below('longest hold-up while a ledger of 50 MB is read', Math.min(...longestMs), 'ms', 50);
-}
-
-function watchHoldUps() {
-  let longestMs = 0;
-  let lastMs = performance.now();
-  const look = () => {
-    longestMs = Math.max(longestMs, performance.now() - lastMs);
-    lastMs = performance.now();
-  };
-  const timer = setInterval(look);
-  return {
-    async end() {
-      await new Promise((done) => setTimeout(done, 10));
-      clearInterval(timer);
-      return longestMs;
-    },
-  };
 }
 
 function writeLedger(folder: string, nowMs: number): void {

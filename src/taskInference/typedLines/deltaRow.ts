@@ -40,18 +40,10 @@ export interface DeltaRow {
   seq_span?: [number, number];
 }
 
-// The join is rebuilt many times over the same rows, and a digest is the dearest part of each.
-const knownKeys = new WeakMap<object, string>();
-
 /** Identifies a row across reads of the ledger. Stored in the file of sent lines, so it must never change. */
 export function rowKey(row: Pick<DeltaRow, 'ts' | 'kind' | 'surface_identity' | 'text' | 'target'>): string {
-  let key = knownKeys.get(row);
-  if (key === undefined) {
-    const digest = createHash('sha1')
-      .update(String(row.text ?? row.target ?? ''))
-      .digest('hex');
-    key = [row.ts, row.kind, row.surface_identity ?? '', digest.slice(0, 12)].join('|');
-    knownKeys.set(row, key);
-  }
-  return key;
+  const digest = createHash('sha1')
+    .update(String(row.text ?? row.target ?? ''))
+    .digest('hex');
+  return [row.ts, row.kind, row.surface_identity ?? '', digest.slice(0, 12)].join('|');
 }

@@ -54,8 +54,16 @@ export interface Join {
   stats: JoinStats;
 }
 
-type TextRow = DeltaRow & { text: string };
-type ClickRow = DeltaRow & { target: string };
+/** What the join reads of a row. */
+export type JoinRow = Pick<
+  DeltaRow,
+  'ts' | 'surface_identity' | 'app' | 'read' | 'read_identity' | 'kind' | 'author' | 'text' | 'target'
+> & {
+  /** For rows that are joined again and again: the join notes its line here, and uses it again while it holds. */
+  memo?: { key: string; line: JoinedLine | null };
+};
+type TextRow = JoinRow & { text: string };
+type ClickRow = JoinRow & { target: string };
 
 /** Places every line and snapshot on its span, and tells which lines the person wrote. Malformed rows are left out. */
 export function joinDeltas({
@@ -63,14 +71,14 @@ export function joinDeltas({
   spans,
   selfNames = [],
 }: {
-  rows: readonly DeltaRow[];
+  rows: readonly JoinRow[];
   spans: readonly TimedSpan[];
   selfNames?: readonly string[];
 }): Join {
   const { clicks, lines, views } = sortRows(rows);
   const { spansByApp, spansBySurface } = groupSpans(spans);
   const clicksBySurface = groupBy(clicks, (click) => click.surface_identity);
-  const clickBefore = (row: DeltaRow, withinMs: number) =>
+  const clickBefore = (row: JoinRow, withinMs: number) =>
     latestClick(clicksBySurface.get(row.surface_identity), row.ts, withinMs);
   const isSelf = selfMatcher(selfNames);
   const isGmail = gmailMatcher();
@@ -92,7 +100,7 @@ export function joinDeltas({
     gmail: 0,
     unjoined_native: 0,
   };
-  const place = (row: DeltaRow): Placed | null => {
+  const place = (row: JoinRow): Placed | null => {
     const { t, span } = eventTime(row, spansByApp, spansBySurface);
     if (span) return { t, span_id: span.span_id, surface_identity: span.surface_identity };
     if (row.read !== 'ax') return { t, span_id: null, surface_identity: row.surface_identity };
@@ -103,31 +111,57 @@ export function joinDeltas({
   const snapshots: JoinedSnapshot[] = [];
   for (const row of views) {
     const placed = place(row);
-    if (placed) snapshots.push({ ts: row.ts, app: row.app ?? null, text: row.text, ...placed });
+    if (!placed) continue;
+    const { t, span_id, surface_identity } = placed;
+    snapshots.push({ ts: row.ts, app: row.app ?? null, text: row.text, t, span_id, surface_identity });
   }
 
-  const deltas: JoinedLine[] = [];
-  for (const row of lines) {
-    const placed = place(row);
-    if (!placed) continue;
+  const lineOf = (row: TextRow, { t, span_id, surface_identity }: Placed): JoinedLine | null => {
     const isSigned = isSelf(row.author);
     const isMail = !isSigned && isSentMail(row);
     if (isMail) stats.gmail += 1;
-    const text = isMail ? oneLine(sentMailText(row.text)) : lineOf(row, isSigned);
-    if (!text) continue;
     const you = isSigned || isMail;
     const verb = you ? verbOf(clickBefore(row, CLICK_VERB_MS)) : null;
-    if (you) stats.you += 1;
-    if (verb) stats.verbs += 1;
-    const { t, span_id, surface_identity } = placed;
-    deltas.push({ ts: row.ts, you, text, verb, sent: false, key: rowKey(row), t, span_id, surface_identity });
+    const { ts, memo } = row;
+    const known = memo?.line;
+    if (known?.you === you && known.verb === verb && known.t === t && known.span_id === span_id) {
+      known.surface_identity = surface_identity;
+      known.sent = false;
+      return known;
+    }
+    const text = oneLine(
+      isMail ? sentMailText(row.text) : stripPrefix(row.text, isSigned ? row.author : null),
+    );
+    if (!text) return null;
+    const line = {
+      ts,
+      you,
+      text,
+      verb,
+      sent: false,
+      key: memo?.key ?? rowKey(row),
+      t,
+      span_id,
+      surface_identity,
+    };
+    if (memo) memo.line = line;
+    return line;
+  };
+  const deltas: JoinedLine[] = [];
+  for (const row of lines) {
+    const placed = place(row);
+    const line = placed && lineOf(row, placed);
+    if (!line) continue;
+    deltas.push(line);
+    if (line.you) stats.you += 1;
+    if (line.verb) stats.verbs += 1;
   }
   // Stable, so lines of one moment stay in the order of `ts`.
-  deltas.sort((a, b) => a.t - b.t);
+  sortBy(deltas, (line) => line.t);
   return { deltas, snapshots, stats: { ...stats, snapshots: snapshots.length, deltas: deltas.length } };
 }
 
-function sortRows(rows: readonly DeltaRow[]) {
+function sortRows(rows: readonly JoinRow[]) {
   const clicks: ClickRow[] = [];
   const lines: TextRow[] = [];
   const views: TextRow[] = [];
@@ -138,8 +172,14 @@ function sortRows(rows: readonly DeltaRow[]) {
     if (row.kind === 'delta' && row.text) lines.push(row as TextRow);
     if (row.kind === 'snapshot') views.push(row as TextRow);
   }
-  for (const list of [clicks, lines, views]) list.sort((a, b) => a.ts - b.ts);
+  for (const list of [clicks, lines, views]) sortBy(list, (row: JoinRow) => row.ts);
   return { clicks, lines, views };
+}
+
+/** Rows mostly come in order, and seeing that is far cheaper than a sort. */
+function sortBy<Item>(items: Item[], timeOf: (item: Item) => number): void {
+  const isSorted = items.every((item, i) => i === 0 || timeOf(items[i - 1]) <= timeOf(item));
+  if (!isSorted) items.sort((a, b) => timeOf(a) - timeOf(b));
 }
 
 /** Searches by halving: every line of the person's asks. */
@@ -153,18 +193,6 @@ function latestClick(clicks: readonly ClickRow[] | undefined, ts: number, within
     else high = middle;
   }
   return low > 0 && ts - clicks[low - 1].ts <= withinMs ? clicks[low - 1] : null;
-}
-
-// The same rows are joined again at every labeling call, and collapsing reads each of their characters.
-const knownLines = new WeakMap<TextRow, { isSigned: boolean; text: string }>();
-
-function lineOf(row: TextRow, isSigned: boolean): string {
-  let known = knownLines.get(row);
-  if (known?.isSigned !== isSigned) {
-    known = { isSigned, text: oneLine(isSigned ? stripPrefix(row.text, row.author) : row.text) };
-    knownLines.set(row, known);
-  }
-  return known.text;
 }
 
 /** A sent message reads: the sender's name, a line "to" and the recipient, the body. */

@@ -6,7 +6,7 @@ import type { Span } from '../engine/span.ts';
 import { selfMatcher } from './authorship.ts';
 import { createDeltaEvidence, type DeltaSeam, type SentStats, SNAPSHOT_HEAD } from './deltaEvidence.ts';
 import { type DeltaRow, rowKey } from './deltaRow.ts';
-import { type JoinedLine, joinDeltas } from './joinDeltas.ts';
+import { type JoinedLine, type JoinRow, joinDeltas } from './joinDeltas.ts';
 import { SENT_FILE, SentLines } from './sentLines.ts';
 import { gmailMatcher } from './webHosts.ts';
 
@@ -26,6 +26,8 @@ export interface LiveDeltaEvidenceOptions {
   now: () => number;
 }
 
+type HeldRow = JoinRow & Pick<DeltaRow, 'user_id'> & Required<Pick<JoinRow, 'memo'>>;
+
 interface Built {
   userId: string | null;
   seam: DeltaSeam;
@@ -39,7 +41,7 @@ interface Built {
 export class LiveDeltaEvidence implements DeltaEvidence {
   readonly #options: LiveDeltaEvidenceOptions;
   readonly #sent: SentLines;
-  #rows: DeltaRow[] = [];
+  #rows: HeldRow[] = [];
   /** Spans that have left the engine: a read that arrives late must still find its own, not the one before. */
   readonly #firedSpans = new Map<string, Span>();
   /** The lines of the labeling call that is out. */
@@ -59,7 +61,7 @@ export class LiveDeltaEvidence implements DeltaEvidence {
 
   push(row: DeltaRow): void {
     if (!isHeld(row)) return;
-    this.#rows.push(headOnly(row));
+    this.#rows.push(toHeld(row));
     this.#isStale = true;
   }
 
@@ -117,9 +119,8 @@ export class LiveDeltaEvidence implements DeltaEvidence {
     const sent = this.#sent.load(now);
     await this.#sent.flush();
     // The recorder has been handing rows over while the ledger was read.
-    const heldTimes = new Set(this.#rows.map((row) => row.ts));
-    const heldKeys = new Set(this.#rows.map(rowKey));
-    const taken = rows.filter((row) => !heldTimes.has(row.ts) || !heldKeys.has(rowKey(row)));
+    const heldKeys = new Set(this.#rows.map((row) => row.memo.key));
+    const taken = rows.filter((row) => !heldKeys.has(row.memo.key));
     this.#rows = taken.concat(this.#rows);
     this.#isStale = true;
     const { kept, dropped } = await sent;
@@ -131,12 +132,12 @@ export class LiveDeltaEvidence implements DeltaEvidence {
     });
   }
 
-  async #readLedger(sinceTs: number): Promise<DeltaRow[]> {
-    const rows: DeltaRow[] = [];
+  async #readLedger(sinceTs: number): Promise<HeldRow[]> {
+    const rows: HeldRow[] = [];
     try {
       const batches = tailEventBatches(this.#options.deltasPath, { capBytes: LEDGER_TAIL_BYTES, sinceTs });
       for await (const { events } of batches) {
-        for (const row of events) if (isHeld(row)) rows.push(headOnly(row));
+        for (const row of events) if (isHeld(row)) rows.push(toHeld(row));
       }
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
@@ -161,16 +162,19 @@ export class LiveDeltaEvidence implements DeltaEvidence {
     const pool = new Map(this.#firedSpans);
     for (const span of this.#options.spans()) pool.set(span.span_id, span);
     const spans = [...pool.values()].filter((span) => span.user_id === userId);
-    const ownRows = userId === null ? [] : this.#rows.filter((row) => row.user_id === userId);
 
-    const { deltas, snapshots, stats } = joinDeltas({
-      rows: withoutBystanderText(ownRows, selfNames),
+    const {
+      deltas: lines,
+      snapshots,
+      stats,
+    } = joinDeltas({
+      rows: userId === null ? [] : rowsThatCount(this.#rows, userId, selfNames),
       spans,
       selfNames,
     });
     const writtenOn = new Set<string | null>();
-    for (const line of deltas) if (line.you) writtenOn.add(line.surface_identity);
-    const lines = deltas.filter((line) => writtenOn.has(line.surface_identity));
+    for (const line of lines) if (line.you) writtenOn.add(line.surface_identity);
+    keepOnly(lines, (line) => writtenOn.has(line.surface_identity));
     const inFlight = new Set(this.#inFlight.map((line) => line.key));
     let unsent = 0;
     for (const line of lines) {
@@ -186,7 +190,7 @@ export class LiveDeltaEvidence implements DeltaEvidence {
         rows: stats.rows,
         lines: lines.length,
         you: stats.you,
-        other_dropped: deltas.length - lines.length,
+        other_dropped: stats.deltas - lines.length,
         unjoined_native: stats.unjoined_native,
         spans: spans.length,
         unsent,
@@ -196,7 +200,7 @@ export class LiveDeltaEvidence implements DeltaEvidence {
   }
 
   #forgetBefore(start: number): void {
-    this.#rows = this.#rows.filter((row) => row.ts >= start);
+    keepOnly(this.#rows, (row) => row.ts >= start);
     for (const [id, span] of this.#firedSpans) if (span.last_active_at < start) this.#firedSpans.delete(id);
   }
 }
@@ -206,21 +210,28 @@ function isHeld(row: unknown): row is DeltaRow {
   return KINDS.has(kind) && typeof ts === 'number';
 }
 
-/** No more of a snapshot is ever shown. */
-function headOnly(row: DeltaRow): DeltaRow {
-  const { kind, text } = row;
-  if (kind !== 'snapshot' || typeof text !== 'string' || text.length <= SNAPSHOT_HEAD) return row;
-  // A plain slice would keep the whole text alive.
-  return { ...row, text: structuredClone(cutText(text, SNAPSHOT_HEAD)) };
+/**
+ * What the join reads of a row, with its key made now and not at the first labeling call. All held rows have one
+ * shape, which makes a join several times faster.
+ */
+function toHeld(row: DeltaRow): HeldRow {
+  const { ts, user_id, surface_identity, app, read, read_identity, kind, author, target } = row;
+  // No more of a snapshot is ever shown, and a plain slice would keep all of it alive.
+  const isLong = kind === 'snapshot' && typeof row.text === 'string' && row.text.length > SNAPSHOT_HEAD;
+  const text = isLong ? structuredClone(cutText(row.text!, SNAPSHOT_HEAD)) : row.text;
+  const memo = { key: rowKey({ ts, kind, surface_identity, text, target }), line: null };
+  return { ts, user_id, surface_identity, app, read, read_identity, kind, author, text, target, memo };
 }
 
-/** Leaves out what changed on pages where the person wrote nothing. Gmail names no author even for sent mail. */
-function withoutBystanderText(rows: readonly DeltaRow[], selfNames: readonly string[]): DeltaRow[] {
+/** A person's rows, less what changed on pages where they wrote nothing. Gmail names no author even for sent mail. */
+function rowsThatCount(held: readonly HeldRow[], userId: string, selfNames: readonly string[]): HeldRow[] {
   const isSelf = selfMatcher(selfNames);
   const isGmail = gmailMatcher();
   const spokenOn = new Set<string | null>();
+  const rows = keepOnly(held.slice(), (row) => row.user_id === userId);
   for (const row of rows) if (row.kind === 'delta' && isSelf(row.author)) spokenOn.add(row.surface_identity);
-  return rows.filter(
+  return keepOnly(
+    rows,
     ({ kind, read, author, surface_identity }) =>
       kind !== 'delta' ||
       read !== 'web' ||
@@ -228,4 +239,12 @@ function withoutBystanderText(rows: readonly DeltaRow[], selfNames: readonly str
       spokenOn.has(surface_identity) ||
       isGmail(surface_identity),
   );
+}
+
+/** Filters in place: growing new lists of this length would be a good part of a join's time. */
+function keepOnly<Item>(items: Item[], fits: (item: Item) => unknown): Item[] {
+  let kept = 0;
+  for (const item of items) if (fits(item)) items[kept++] = item;
+  items.length = kept;
+  return items;
 }

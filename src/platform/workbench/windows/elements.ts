@@ -44,12 +44,17 @@ export function uia(type: string, facts: Element['facts'] = {}, ...children: Ele
 
 export const uiaText = (n: string) => uia('Text', { n });
 
-/** In document order, each with its depth. */
-export function flatten(
+/** As an add-on lists them: in document order, each with its depth under this name. */
+export function listOf(
   elements: readonly Element[],
+  depthName: 'depth' | 'd',
   depth = 0,
-): { facts: Element['facts']; depth: number }[] {
-  return elements.flatMap(({ facts, children }) => [{ facts, depth }, ...flatten(children, depth + 1)]);
+): Record<string, unknown>[] {
+  // Objects made by a spread are many times slower to read than an add-on's.
+  return elements.flatMap(({ facts, children }) => [
+    Object.assign({ [depthName]: depth }, facts),
+    ...listOf(children, depthName, depth + 1),
+  ]);
 }
 
 /** Lines that read "Sender: text". One without a sender is the last sender's. */

@@ -1,7 +1,7 @@
 /** What the three readers of windows answer on the scripted desktop. */
 
 import type { DesktopApplication, ScriptedDesktop } from '../scriptedDesktop.ts';
-import { ax, axText, type Element, flatten, uia, uiaText, type View } from './elements.ts';
+import { ax, axText, type Element, listOf, uia, uiaText, type View } from './elements.ts';
 import { playedAppOf } from './playedApps.ts';
 
 const HUGE_NODES = 200_000;
@@ -12,11 +12,8 @@ export function walkWindow(desktop: ScriptedDesktop, pid: number) {
   if (!application) return { ok: false, title: '', nodes: [], textNodeCount: 0, error: 'no-focused-window' };
   const { title, text } = application;
   const content = playedAppOf(application).mac?.(viewOf(application)) ?? text.map(axText);
-  const nodes = flatten([ax('Window', { title }, ...content)]).map(({ facts, depth }) => ({
-    ...facts,
-    depth,
-  }));
-  const textNodeCount = flatten(content).filter(({ facts }) => facts.role === 'AXStaticText').length;
+  const nodes = listOf([ax('Window', { title }, ...content)], 'depth');
+  const textNodeCount = nodes.filter(({ role }) => role === 'AXStaticText').length;
   const walk = { ok: true, title, nodes, textNodeCount, truncated: false, nodeCount: nodes.length };
   return answer(desktop, application, walk, 'nodes');
 }
@@ -40,14 +37,14 @@ export function readWindow(desktop: ScriptedDesktop, pid: number, options: ReadO
   }
   const view = viewOf(application);
   const window = [uia('Document', {}, ...(playedAppOf(application).win?.(view) ?? view.lines.map(uiaText)))];
-  const elements = flatten(window);
-  const named = elements.map(({ facts }) => facts).filter(({ n }) => n);
+  const tree = listOf(window, 'd');
+  const named = tree.filter(({ n }) => n);
   const read = {
     ok: true,
     title: view.title,
     text: window.flatMap(harvest).join('\n'),
     diag: {},
-    ...(options.emitTree && { tree: elements.map(({ facts, depth }) => ({ ...facts, d: depth })) }),
+    ...(options.emitTree && { tree }),
     ...(options.emitControls && { controls: named.map(({ t, n }) => ({ type: t, name: n })) }),
     ...(options.mineConvo && { convo: view.conversation }),
   };

@@ -1,4 +1,4 @@
-import { type Element, flatten } from '../../../platform/workbench/windows/elements.ts';
+import { type Element, listOf } from '../../../platform/workbench/windows/elements.ts';
 import { extractFromWalk } from '../appTextExtractor.ts';
 import { extractFromText } from '../winAppTextExtractor.ts';
 
@@ -9,7 +9,7 @@ export const SECRET = `ghp_${'quokka'.repeat(6)}`;
 export const PROSE = 'The quarterly plan names three goals, and the first of them is to ship the week view.';
 
 export function aWalk(elements: Element[], more: object = {}) {
-  const nodes = flatten(elements).map(({ facts, depth }) => ({ ...facts, depth }));
+  const nodes = listOf(elements, 'depth');
   return { ok: true, title: '', nodes, textNodeCount: 20, ...more };
 }
 
@@ -17,7 +17,7 @@ export function aRead(elements: Element[], more: object = {}) {
   return {
     ok: true,
     text: PROSE,
-    tree: flatten(elements).map(({ facts, depth }) => ({ ...facts, d: depth })),
+    tree: listOf(elements, 'd'),
     ...more,
   };
 }
