@@ -7,20 +7,29 @@ export { parseWindowEnd, URL_CAP } from './blockActivity.ts';
 export { BlockActivityRunner } from './blockActivityRunner.ts';
 export { runBlockImport } from './blockImport.ts';
 export { BlockStore } from './blockStore.ts';
-export { collapseToRuns, type Run, type RunBlock } from './collapseToRuns.ts';
+export {
+  collapseToRuns,
+  RUN_BAND_MIN_ACTIVE_SEC,
+  RUNS_RANGE_MAX_DAYS,
+  type Run,
+  type RunBlock,
+  toDayRun,
+} from './collapseToRuns.ts';
 export { type DoneEntry, latestTimeOf } from './doneDay.ts';
 export { commitUrlOf, type EvidenceItem, placeLinkOf } from './entryLinks.ts';
 export { InfJsonlLogger, inferenceRecordsOf } from './infJsonlLogger.ts';
 export { OpenVisit } from './openVisit.ts';
 export { type Correction, KINDS, type ProfileEntry, render } from './profileEntries.ts';
 export { resolveBlockActivity } from './resolveActivity.ts';
+export { DayRunsMemo } from './runsCache.ts';
 export { type Account, mayUseOwnRows, signedInUser } from './signedInUser.ts';
 export { type Attribution, type Span, SpanStore } from './spanStore.ts';
 export { registerSpansHandlers } from './spansHandlers.ts';
 export { StatsCache } from './statsCache.ts';
 export { registerStatsHandlers } from './statsHandlers.ts';
 export { registerTaskContextHandlers } from './taskContextHandlers.ts';
-export { type NewTaskEventRow, rowEndMs } from './taskEventRows.ts';
+export { _fromRow as parseTaskEventRow, type NewTaskEventRow, rowEndMs } from './taskEventRows.ts';
+export { TASK_EVENTS_FILE } from './taskEventSchema.ts';
 export {
   TaskEventStore,
   type TimelineSync,
@@ -29,4 +38,14 @@ export {
 } from './taskEventStore.ts';
 export { projectBlocksLeft, sessionBlockStore } from './unblockAllowance.ts';
 export { MAX_CONTEXT_CHARS, UserContextStore, type WorkProfile } from './userContextStore.ts';
-export { buildThreads, stripInvisible, type ThreadRow } from './workThreads.ts';
+export {
+  artifactKey,
+  buildThreads,
+  foldBySource,
+  primaryItem,
+  stripInvisible,
+  type ThreadRow,
+  type ThreadsResult,
+  topByDay,
+  type WorkThread,
+} from './workThreads.ts';

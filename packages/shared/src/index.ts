@@ -6,6 +6,7 @@ export * from './findRunningApp.ts';
 export * from './groupBy.ts';
 export * from './inference/index.ts';
 export * from './isRecord.ts';
+export * from './isWebAddress.ts';
 export * from './messageOf.ts';
 export * from './oneLine.ts';
 export * from './pluralize.ts';

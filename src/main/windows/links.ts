@@ -1,10 +1,6 @@
+import { isWebAddress } from '@workmosaic/shared';
 import { isSamePage } from '../../platform/isSamePage.ts';
 import type { AppWindow, Platform, ShellHost } from '../../platform/platform.ts';
-
-/** Only web addresses are handed to the system: any other scheme could start a program. */
-export function isWebAddress(url: unknown): url is string {
-  return typeof url === 'string' && URL.canParse(url) && /^https?:$/.test(new URL(url).protocol);
-}
 
 /** Opens a web address in the default browser; false when it is none or the system refuses it. */
 export async function openInBrowser(shell: ShellHost, url: unknown): Promise<boolean> {
