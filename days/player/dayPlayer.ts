@@ -168,6 +168,8 @@ export class DayPlayer {
     if (event.account !== undefined) await this.switchAccount(event.account);
     if (input !== undefined) desktop.setAtKeyboard(input);
     if (focus) this.bringToFront({ name: focus.app, title: focus.title, pid: focus.pid });
+    // Or a long first visit would count as browsing without the extension.
+    if (visit) await this.program?.extensionOf(visit.browser);
     if (visit) this.beginVisit(visit);
     await this.converse(event);
     if (event.prompt) promptAgent({ os: desktop.os, home: this.home }, event.prompt, this.clock.now());
