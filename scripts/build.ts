@@ -3,6 +3,8 @@ import { join, resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { build, type InlineConfig } from 'vite';
+import { BUNDLE_FOLDER, DEVELOPMENT_BRIDGE_FOLDER, SERVER_BUNDLE } from '../src/mcp/programFiles.ts';
+import { BRIDGE_SCRIPT, writeBridgeLauncher } from './tools/bridgeLauncher.ts';
 
 const root = resolve(import.meta.dirname, '..');
 const codeFolder = join(root, 'dist-main');
@@ -66,11 +68,38 @@ export function buildBackground(entries: Record<string, string>, outDir = codeFo
   });
 }
 
+/** The MCP server and its bridge. Each is one file with only what it calls: an AI client waits for their start. */
+export async function buildMcp(): Promise<void> {
+  const outDir = join(root, BUNDLE_FOLDER);
+  const buildAlone = (entry: string, entryFileNames: string) =>
+    build({
+      ...quiet,
+      ssr: { noExternal: true, external, target: 'node' },
+      build: {
+        ssr: join(root, entry),
+        outDir,
+        emptyOutDir: false,
+        target: 'node20',
+        minify: false,
+        rolldownOptions: { treeshake: { moduleSideEffects: false }, output: { entryFileNames } },
+      },
+    });
+  await Promise.all([
+    buildAlone('src/main/mcpServer.ts', SERVER_BUNDLE),
+    buildAlone('src/main/mcpBridge.ts', BRIDGE_SCRIPT),
+  ]);
+  writeBridgeLauncher(join(root, DEVELOPMENT_BRIDGE_FOLDER), {
+    runtime: process.execPath,
+    script: join(outDir, BRIDGE_SCRIPT),
+  });
+}
+
 if (import.meta.filename === process.argv[1]) {
   const startedMs = Date.now();
   await Promise.all([
     buildPages(),
     buildControlPage(),
+    buildMcp(),
     buildPageScript('src/platform/workbench/pageBridge.ts', 'workbenchBridge.js', 'iife'),
     buildBackground({ workbench: 'src/main/workbench.ts', backend: 'backend/main.ts' }),
   ]);

@@ -1,7 +1,9 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { buildBackground, buildPageScript, buildPages } from './build.ts';
+import { BUNDLE_FOLDER } from '../src/mcp/programFiles.ts';
+import { buildBackground, buildMcp, buildPageScript, buildPages } from './build.ts';
+import { BRIDGE_SCRIPT, writeBridgeLauncher } from './tools/bridgeLauncher.ts';
 
 /**
  * Puts the desktop program together in `dist-desktop`, a folder with packages of its own: the compiled ones there
@@ -19,18 +21,33 @@ async function buildProgram(): Promise<void> {
   rmSync(code, { recursive: true, force: true });
   await Promise.all([
     buildPages(),
+    buildMcp(),
     buildPageScript('src/platform/electron/preload.ts', 'bridge.cjs', 'cjs', code),
     buildBackground({ desktop: 'src/main/desktop.ts', backend: 'backend/main.ts' }, code),
   ]);
-  for (const part of ['dist', 'favicon', 'native', 'build-values.json']) {
+  for (const part of ['dist', BUNDLE_FOLDER, 'favicon', 'native', 'build-values.json']) {
     rmSync(join(folder, part), { recursive: true, force: true });
     if (existsSync(join(root, part))) cpSync(join(root, part), join(folder, part), { recursive: true });
   }
 }
 
+/** A packaged program has no Node beside it, so its bridge runs in the program's own runtime. */
+function writePackagedBridge(): string {
+  const besideExecutable = join(folder, 'beside-executable');
+  const [runtime, resources] =
+    process.platform === 'win32' ? ['Workmosaic.exe', 'resources'] : ['Workmosaic', '../Resources'];
+  writeBridgeLauncher(besideExecutable, {
+    runtime,
+    script: join(resources, 'app.asar.unpacked', BUNDLE_FOLDER, BRIDGE_SCRIPT),
+  });
+  return besideExecutable;
+}
+
 /** False when a package could not be had, or built for Electron. */
 function installPackages(): boolean {
-  const { name, version, patchNotesVersion, description, allowScripts } = readJson(join(root, 'package.json'));
+  const { name, version, patchNotesVersion, description, allowScripts } = readJson(
+    join(root, 'package.json'),
+  );
   const program = {
     name,
     productName: 'Workmosaic',
@@ -106,6 +123,9 @@ or Electron's headers. Everything else of the program is ready in ${folder}.`);
 }
 if (process.argv.includes('--package')) {
   console.log(`The program's files are ready for a packager in ${folder}.`);
+  console.log(
+    `Leave ${BUNDLE_FOLDER} unpacked, and put what is in ${writePackagedBridge()} beside the executable.`,
+  );
 } else {
   // Fetches Electron's program the first time.
   const cli = join(root, 'node_modules', 'electron', 'cli.js');

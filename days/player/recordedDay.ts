@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { ONE_DAY_MS } from '@workmosaic/shared';
+import { isTimeZone, ONE_DAY_MS } from '@workmosaic/shared';
 import { z } from 'zod';
 import { PLAYED_AGENTS } from '../../src/platform/workbench/playedAgents.ts';
 import { REPOSITORY_NAME } from '../../src/platform/workbench/playedRepositories.ts';
@@ -167,12 +167,4 @@ function inOrder(events: readonly z.infer<typeof event>[]) {
 function durationMs(text: string): number {
   const [hours, minutes, seconds] = text.split(':').map(Number);
   return ((hours * 60 + minutes) * 60 + seconds) * SECOND_MS;
-}
-
-function isTimeZone(name: string): boolean {
-  try {
-    return Boolean(new Intl.DateTimeFormat('en', { timeZone: name }));
-  } catch {
-    return false;
-  }
 }

@@ -76,6 +76,7 @@ export const AFTER_SERVICES = [
 export const SERVICE_RELEASES = [
   'sessionManager',
   'updater',
+  'mcpHost',
   'dailyEmailLoop',
   'outcomeCapture',
   'teamLoops',

@@ -442,6 +442,15 @@ export interface UtilityProcess {
   kill(): void;
 }
 
+/** What a utility process finds as `process.parentPort`. Messages cross by value, in order. */
+export interface ParentPort {
+  on(event: 'message', listener: (event: { data: unknown }) => void): void;
+  postMessage(message: unknown): void;
+}
+
 export interface UtilityHost {
-  fork(modulePath: string, options?: { args?: string[]; env?: Record<string, string> }): UtilityProcess;
+  /** The system that really runs processes and their sockets, whichever one is played. */
+  readonly os: string;
+  /** One that can't be started exits. `serviceName` is what the system's list of processes calls it. */
+  fork(modulePath: string, options?: { args?: string[]; serviceName?: string }): UtilityProcess;
 }

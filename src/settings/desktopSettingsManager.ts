@@ -46,11 +46,10 @@ import {
   withoutStaticEntry,
 } from './routedLists.ts';
 import { SettingsFile } from './settingsFile.ts';
-import { findSettingsFolder } from './settingsFolder.ts';
+import { findSettingsFolder, SETTINGS_FILE } from './settingsFolder.ts';
 import { readableSettings } from './settingsFromOutside.ts';
 import { type BlockEvent, StoreGateway } from './storeGateway.ts';
 
-const FILE_NAME = 'workmosaic-settings.json';
 const AI_LEVELS: readonly unknown[] = ['off', 'app_name', 'app_name_title'] satisfies AiClassificationLevel[];
 const DEFAULT_AI_CACHE_MINUTES = 10;
 const LONGEST_AI_CACHE_MINUTES = 24 * 60;
@@ -169,7 +168,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
 
   getSettingsPath(): string {
     const { app, cwd = process.cwd() } = this.options;
-    return join(findSettingsFolder({ paths: app.paths, argv: app.argv, env: app.env, cwd }), FILE_NAME);
+    return join(findSettingsFolder({ paths: app.paths, argv: app.argv, env: app.env, cwd }), SETTINGS_FILE);
   }
 
   getAllSettings(): Settings {

@@ -5,5 +5,6 @@
 
 export { DesktopSettingsManager } from './desktopSettingsManager.ts';
 export { resumeBreak } from './resumeBreak.ts';
+export { SETTINGS_FILE } from './settingsFolder.ts';
 export { malformedSetting } from './settingsFromOutside.ts';
 export { registerSettingsHandlers } from './settingsHandlers.ts';

@@ -8,6 +8,8 @@ export interface SettingsFolderSearch {
   cwd: string;
 }
 
+export const SETTINGS_FILE = 'workmosaic-settings.json';
+
 const DATA_PATH_ARGUMENT = '--data-path=';
 
 /** The first folder that can be written to: the one asked for, then the usual places. */

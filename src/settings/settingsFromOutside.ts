@@ -1,4 +1,4 @@
-import { DESKTOP_DEFAULTS, type Settings } from '@workmosaic/shared';
+import { DESKTOP_DEFAULTS, isTimeZone, type Settings } from '@workmosaic/shared';
 import { isNoScanRow } from './noScanList.ts';
 
 const OBJECTS: ReadonlySet<string> = new Set<keyof Settings>([
@@ -38,7 +38,7 @@ function isReadable(key: string, value: unknown): boolean {
   // Copied into the live object, it would change what every absent key reads as.
   if (key === '__proto__') return false;
   if (!Object.hasOwn(DESKTOP_DEFAULTS, key)) return true;
-  if (key === 'timezone') return typeof value === 'string' && isTimezone(value);
+  if (key === 'timezone') return typeof value === 'string' && isTimeZone(value);
   const isItem = itemTest(key);
   if (isItem) return Array.isArray(value) && value.every(isItem);
   const standard = DESKTOP_DEFAULTS[key as keyof Settings];
@@ -52,12 +52,4 @@ function itemTest(key: string): ((item: unknown) => boolean) | null {
   const isList =
     Object.hasOwn(DESKTOP_DEFAULTS, key) && Array.isArray(DESKTOP_DEFAULTS[key as keyof Settings]);
   return isList ? isText : null;
-}
-
-function isTimezone(name: string): boolean {
-  try {
-    return Boolean(new Intl.DateTimeFormat('en', { timeZone: name }));
-  } catch {
-    return false;
-  }
 }

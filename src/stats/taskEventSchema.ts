@@ -3,6 +3,8 @@ import type { SqliteDatabase } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { ensureLinkTables } from './linkTables.ts';
 
+export const TASK_EVENTS_FILE = 'task-events.sqlite';
+
 const DDL = `
   CREATE TABLE IF NOT EXISTS task_events (
     id TEXT PRIMARY KEY,

@@ -16,7 +16,12 @@ import {
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { type DatedDoneEntry, type DoneDay, type DoneEntry, toDoneDayEntry, toDoneEntry } from './doneDay.ts';
 import { _fromRow, _toParams, type NewTaskEventRow, rowEndMs } from './taskEventRows.ts';
-import { migrateTaskEvents, TASK_EVENT_STATEMENTS, type TaskEventStatement } from './taskEventSchema.ts';
+import {
+  migrateTaskEvents,
+  TASK_EVENT_STATEMENTS,
+  TASK_EVENTS_FILE,
+  type TaskEventStatement,
+} from './taskEventSchema.ts';
 
 export interface TaskEventStoreOptions {
   userDataDir?: string;
@@ -82,7 +87,7 @@ export class TaskEventStore {
 
   constructor(options: TaskEventStoreOptions = {}) {
     const folder = options.userDataDir ?? process.cwd();
-    this.filePath = join(folder, options.fileName ?? 'task-events.sqlite');
+    this.filePath = join(folder, options.fileName ?? TASK_EVENTS_FILE);
     this.#file = new StoreFile({
       prefix: 'TaskEventStore',
       slug: 'task_store',

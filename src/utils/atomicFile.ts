@@ -1,4 +1,4 @@
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from 'node:fs';
+import { closeSync, fchmodSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from 'node:fs';
 import { open, rename, rm } from 'node:fs/promises';
 
 const PRIVATE = 0o600;
@@ -28,13 +28,18 @@ export async function replaceFile(path: string, content: string | Uint8Array): P
  * `replaceFile` for the few callers that may not wait: start-up steps and the last write before an exit. Without
  * `flush` it doesn't hold the process until the disk has the bytes: they survive a crash, but no power failure.
  */
-export function replaceFileSync(path: string, content: string | Uint8Array, { flush = true } = {}): void {
-  const temporary = `${path}.tmp`;
+export function replaceFileSync(
+  path: string,
+  content: string | Uint8Array,
+  { flush = true, suffix = '.tmp', mode }: { flush?: boolean; suffix?: string; mode?: number } = {},
+): void {
+  const temporary = path + suffix;
   try {
     const file = openSync(temporary, 'w', PRIVATE);
     try {
       const bytes = typeof content === 'string' ? Buffer.from(content) : content;
       for (let written = 0; written < bytes.length; ) written += writeSync(file, bytes, written);
+      if (mode !== undefined) fchmodSync(file, mode & 0o777);
       if (flush) fsyncSync(file);
     } finally {
       closeSync(file);

@@ -42,7 +42,7 @@ const HOW_TO_READ = [
 ].join(' ');
 const HOW_TO_READ_DONE =
   'Done lists what got finished or moved forward that day, from what the user wrote, sent, edited, pushed and attended; it is written once the day is over, in the order the work was done.';
-const STILL_SETTLING = 'The most recent entries are still settling and may be refined.';
+export const STILL_SETTLING = 'The most recent entries are still settling and may be refined.';
 
 export interface BlockFilter {
   /** What was searched for, to be quoted. */

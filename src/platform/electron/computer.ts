@@ -116,8 +116,9 @@ export const permissions: PermissionChecks = {
 };
 
 export const utility: UtilityHost = {
-  fork(modulePath, { args, env } = {}) {
-    const child = utilityProcess.fork(modulePath, args, { env: { ...process.env, ...env } });
+  os: process.platform,
+  fork(modulePath, { args, serviceName } = {}) {
+    const child = utilityProcess.fork(modulePath, args, { serviceName });
     return {
       post: (message) => child.postMessage(message),
       onMessage(listener) {

@@ -17,6 +17,7 @@ import { playedHome } from '../workbench/playedHome.ts';
 import { createScriptedAddon } from '../workbench/scriptedAddons.ts';
 import { ScriptedDesktop } from '../workbench/scriptedDesktop.ts';
 import { createPlayedTools } from '../workbench/systemTools.ts';
+import { createUtilityHost } from '../workbench/utility.ts';
 import { FakeWindow } from './fakeWindow.ts';
 
 export interface FakePlatformOptions {
@@ -230,14 +231,9 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
       activeWindowSync: () => desktop.activeWindow(),
       readsActiveWindow: os === 'win32',
     },
-    utility: {
-      fork: () => ({
-        post: () => undefined,
-        onMessage: () => () => undefined,
-        onExit: () => () => undefined,
-        kill: () => undefined,
-      }),
-    },
+    utility: createUtilityHost((exitCode) =>
+      appEvents.emit('childProcessGone', { type: 'Utility', reason: 'crashed', exitCode }),
+    ),
     tools: {
       ...tools,
       run(...call) {

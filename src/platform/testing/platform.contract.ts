@@ -1,4 +1,7 @@
-import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { AppWindow, Platform, WindowOptions } from '../platform.ts';
 
 /** A host with somebody who plays its pages and the person at the computer. */
@@ -251,6 +254,21 @@ export function platformContract(start: () => Promise<PlayedHost>): void {
       expect(opened).toHaveBeenCalledWith('workmosaic://auth/callback?code=1');
       app.quit();
       expect(asked).toHaveBeenCalledTimes(1);
+    });
+
+    it('runs a script in a process of its own, exchanges bytes with it, and ends it', async () => {
+      const folder = mkdtempSync(join(tmpdir(), 'utility-'));
+      onTestFinished(() => rmSync(folder, { recursive: true }));
+      const script = join(folder, 'echo.mjs');
+      writeFileSync(
+        script,
+        "process.parentPort.on('message', ({ data }) => process.parentPort.postMessage([process.argv.at(-1), ...data]));",
+      );
+      const child = platform.utility.fork(script, { args: ['first'] });
+      child.post(Uint8Array.of(1, 2));
+      expect(await new Promise((answer) => child.onMessage(answer))).toEqual(['first', 1, 2]);
+      child.kill();
+      await new Promise((exited) => child.onExit(exited));
     });
 
     it('encrypts texts so that only it can read them', () => {

@@ -5,22 +5,20 @@ import type { UtilityHost } from '../platform.ts';
 const parentPort = `data:text/javascript,${encodeURIComponent(`
   process.parentPort = {
     on: (event, listener) => process.on('message', (data) => event === 'message' && listener({ data })),
-    postMessage: (message) => process.send(message),
+    postMessage: (message) => process.send(message, () => undefined),
   };`)}`;
 
 export function createUtilityHost(onCrash: (exitCode: number) => void): UtilityHost {
   return {
-    fork(modulePath, { args = [], env = {} } = {}) {
-      const child = fork(modulePath, args, {
-        env: { ...process.env, ...env },
-        execArgv: [...process.execArgv, '--import', parentPort],
-        serialization: 'advanced',
-      });
+    os: process.platform,
+    fork(modulePath, { args = [] } = {}) {
+      const child = fork(modulePath, args, { execArgv: ['--import', parentPort], serialization: 'advanced' });
       let killed = false;
       child.on('exit', (code) => {
         if (!killed && code !== 0) onCrash(code ?? -1);
       });
-      child.on('error', () => undefined);
+      // Without a process id it never started; any other error is a message to one that has just ended.
+      child.on('error', () => child.pid === undefined && child.emit('exit', -1));
       return {
         post: (message) => void child.send(message as object),
         onMessage(listener) {

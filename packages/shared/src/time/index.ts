@@ -1,4 +1,6 @@
 export * from './durations.ts';
+export * from './isTimeZone.ts';
+export * from './periodLabel.ts';
 export * from './shiftDateKey.ts';
 export * from './timeTexts.ts';
 export * from './zonedTime.ts';

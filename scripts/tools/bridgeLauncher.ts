@@ -1,0 +1,26 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { bridgeProgram } from '../../src/mcp/programFiles.ts';
+
+export const BRIDGE_SCRIPT = 'bridge.mjs';
+
+export interface Launch {
+  /** Node, or the program itself, which then runs as Node. Absolute, or relative to the launcher. */
+  runtime: string;
+  script: string;
+}
+
+/** Writes the program that AI clients start. They give it next to no search path, so it looks nothing up. */
+export function writeBridgeLauncher(folder: string, { runtime, script }: Launch): void {
+  const isWindows = process.platform === 'win32';
+  const words = [runtime, script].map((path) => {
+    if (isWindows) return `"${/^\w:|^\\\\/.test(path) ? '' : '%~dp0'}${path.replaceAll('%', '%%')}"`;
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: the shell's own syntax for the launcher's folder
+    return `${path.startsWith('/') ? '' : '"${0%/*}"/'}'${path.replaceAll("'", `'\\''`)}'`;
+  });
+  const text = isWindows
+    ? `@setlocal\r\n@set ELECTRON_RUN_AS_NODE=1\r\n@${words.join(' ')} %*\r\n`
+    : `#!/bin/sh\nELECTRON_RUN_AS_NODE=1 exec ${words.join(' ')} "$@"\n`;
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, bridgeProgram(process.platform)), text, { mode: 0o755 });
+}

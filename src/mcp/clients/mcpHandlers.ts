@@ -1,0 +1,102 @@
+import { readdirSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { z } from 'zod';
+import type { McpChannels, McpTarget } from '../../bridge/channels/mcp.ts';
+import { registerHandlers } from '../../bridge/handlers.ts';
+import type { ChannelRegistry, Platform } from '../../platform/platform.ts';
+import { failed } from '../../storage/index.ts';
+import { getDesktopRoot } from '../../utils/paths.ts';
+import { mcpEndpoint } from '../endpoint.ts';
+import { orElse } from '../orElse.ts';
+import { bridgeProgram, DEVELOPMENT_BRIDGE_FOLDER } from '../programFiles.ts';
+import {
+  claudeConfigPath,
+  claudeDesktopInstalled,
+  readClaudeConfig,
+  writeClaudeConfig,
+} from './claudeDesktop.ts';
+import {
+  buildClaudeCodeOneLiner,
+  connectionIn,
+  entryKeyFor,
+  mergeClaudeConfig,
+  type ServerEntry,
+} from './clientConfig.ts';
+
+type Computer = Pick<Platform, 'app' | 'utility'>;
+
+/** Whatever isn't the team is the person. */
+const Options = z
+  .object({ target: z.enum(['personal', 'team']).optional() })
+  .optional()
+  .catch(undefined);
+
+/** Never stored: it changes when the program moves. */
+function currentEntry({ app, utility: { os } }: Computer, target: McpTarget): ServerEntry {
+  const folder = app.packaged
+    ? dirname(app.paths.executable)
+    : join(getDesktopRoot(), DEVELOPMENT_BRIDGE_FOLDER);
+  return { command: join(folder, bridgeProgram(os)), args: [mcpEndpoint(app.paths.userData, target, os)] };
+}
+
+function hasLocalTeamKey(userDataDir: string): boolean {
+  return orElse([], () => readdirSync(join(userDataDir, 'teams'))).some((name) =>
+    /^m?key-.+\.bin$/.test(name),
+  );
+}
+
+/** Asked at every focus of the window, so it stays a cheap local read. */
+function getStatus(computer: Computer) {
+  const { app } = computer;
+  const text = orElse(null, () => readClaudeConfig(app));
+  const statusOf = (target: McpTarget) =>
+    connectionIn(text, currentEntry(computer, target), entryKeyFor(target));
+  return {
+    success: true as const,
+    claudeDesktopInstalled: claudeDesktopInstalled(app),
+    connected: statusOf('personal'),
+    configPath: claudeConfigPath(app),
+    ...(hasLocalTeamKey(app.paths.userData) && { team: statusOf('team') }),
+  };
+}
+
+function connectClaudeDesktop(computer: Computer, target: McpTarget = 'personal') {
+  const { app } = computer;
+  if (!claudeDesktopInstalled(app)) return failed('not_installed');
+  const merged = mergeClaudeConfig(
+    readClaudeConfig(app),
+    currentEntry(computer, target),
+    entryKeyFor(target),
+  );
+  if (!merged.ok) return failed(merged.error);
+  writeClaudeConfig(app, merged.text);
+  return { success: true as const };
+}
+
+function getConnectInfo(computer: Computer, target: McpTarget = 'personal') {
+  const entry = currentEntry(computer, target);
+  const oneLiner = buildClaudeCodeOneLiner(entry, entryKeyFor(target), computer.utility.os);
+  return { success: true as const, ...entry, oneLiner };
+}
+
+function answering<Answer>(answer: () => Answer) {
+  try {
+    return answer();
+  } catch (error) {
+    return failed(error);
+  }
+}
+
+export function registerMcpHandlers(registry: ChannelRegistry, { platform }: { platform: Computer }) {
+  return registerHandlers<keyof McpChannels, unknown>(registry, {
+    'mcp:getStatus': () => answering(() => getStatus(platform)),
+    'mcp:connectClaudeDesktop': {
+      args: [Options],
+      handle: (_sender, options) => answering(() => connectClaudeDesktop(platform, options?.target)),
+    },
+    'mcp:getConnectInfo': {
+      args: [Options],
+      handle: (_sender, options) => answering(() => getConnectInfo(platform, options?.target)),
+    },
+  });
+}

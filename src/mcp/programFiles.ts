@@ -1,0 +1,7 @@
+/** Where the build puts the server and the bridge, below the program's own folder. */
+export const BUNDLE_FOLDER = 'dist-mcp';
+export const SERVER_BUNDLE = 'workmosaic-mcp.mjs';
+export const DEVELOPMENT_BRIDGE_FOLDER = 'native/mcp-bridge/build/Release';
+
+/** A launcher that starts the bridge's script without needing a search path. */
+export const bridgeProgram = (os: string) => (os === 'win32' ? 'workmosaic-mcp.cmd' : 'workmosaic-mcp');

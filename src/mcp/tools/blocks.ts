@@ -1,0 +1,72 @@
+import type { ActivityItem } from '../../bridge/storeRows.ts';
+import type { BlockFilter, Extent } from '../../done/index.ts';
+import { artifactKey, parseWindowEnd } from '../../stats/index.ts';
+import { trimmedText } from './toolReply.ts';
+
+const IN_LINE_MAX = 4;
+
+/** A timeline row, the person's own or a member's. */
+export interface Block {
+  occurred_at: string;
+  inference_window: string | null;
+  local_date: string | null;
+  title: string;
+  description: string | null;
+  evidence: string | null;
+  activity: ActivityItem[] | null;
+  /** Missing in older files. */
+  active_seconds?: number | null;
+  duration_minutes: number | null;
+}
+
+type Timed = Pick<Block, 'occurred_at' | 'inference_window' | 'active_seconds' | 'duration_minutes'>;
+
+export const rowSec = ({ active_seconds, duration_minutes }: Timed): number =>
+  active_seconds ?? (duration_minutes ?? 0) * 60;
+
+/** The end by the clock comes from the window: the seconds hold active time only. */
+export function extentOf(row: Timed): Extent {
+  const start = Date.parse(row.occurred_at);
+  const end = parseWindowEnd(row);
+  return { start, end: end !== null && end > start ? end : start + rowSec(row) * 1000 };
+}
+
+export const hasStart = (row: Timed) => !Number.isNaN(Date.parse(row.occurred_at));
+
+const itemsOf = (activity: unknown): ActivityItem[] => (Array.isArray(activity) ? activity : []);
+
+const includesCi = (value: unknown, q: string) =>
+  typeof value === 'string' && value.toLowerCase().includes(q);
+
+/** Through the parsed items, so that neither a JSON key nor an entity is a hit. `q` is in lower case. */
+export function mentions(texts: readonly unknown[], activity: unknown, q: string): boolean {
+  return (
+    texts.some((text) => includesCi(text, q)) ||
+    itemsOf(activity).some((item) => includesCi(item?.url, q) || includesCi(artifactKey(item)?.key, q))
+  );
+}
+
+export function blockFilter(filter: unknown): BlockFilter | null {
+  const text = trimmedText(filter);
+  if (text === '') return null;
+  const q = text.toLowerCase();
+  return {
+    text,
+    test: (block) => mentions([block.title, block.description, block.context], block.activity, q),
+  };
+}
+
+export function artifactLabel(item: unknown): string | null {
+  const artifact = artifactKey(item);
+  return artifact && (artifact.bare ? artifact.source : `${artifact.source} "${artifact.title}"`);
+}
+
+/** The windows behind a block. Its web pages are listed as links. */
+export function surfaceLine(activity: unknown): string {
+  const labels = itemsOf(activity)
+    .filter((item) => typeof item?.app === 'string' && artifactKey(item)?.bare === false)
+    .sort((a, b) => (b.seconds ?? 0) - (a.seconds ?? 0))
+    .slice(0, IN_LINE_MAX)
+    .map(artifactLabel);
+  return labels.length > 0 ? `In: ${labels.join(' · ')}` : '';
+}

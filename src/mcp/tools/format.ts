@@ -1,0 +1,60 @@
+import {
+  clockOfZone,
+  cutText,
+  dayKeyInZone,
+  formatMinutesHM,
+  ONE_DAY_MS,
+  ONE_HOUR_MS,
+  ONE_MINUTE_MS,
+} from '@workmosaic/shared';
+import type { Moment } from './sources.ts';
+
+/** A short stretch is neither padded to a minute nor hidden as none. */
+export function fmtMinutes(minutes: number): string {
+  if (minutes > 0 && minutes < 1) return `${Math.max(1, Math.round(minutes * 60))}s`;
+  return formatMinutesHM(Math.max(0, minutes));
+}
+
+export const fmtSeconds = (seconds: number) => fmtMinutes(seconds / 60);
+
+export function fmtAgo(instant: string | null, nowMs: number): string {
+  const ageMs = nowMs - Date.parse(instant ?? '');
+  if (Number.isNaN(ageMs)) return 'never';
+  if (ageMs < ONE_MINUTE_MS) return 'just now';
+  if (ageMs < ONE_HOUR_MS) return `${Math.floor(ageMs / ONE_MINUTE_MS)}m ago`;
+  return ageMs < ONE_DAY_MS
+    ? `${Math.floor(ageMs / ONE_HOUR_MS)}h ago`
+    : `${Math.floor(ageMs / ONE_DAY_MS)}d ago`;
+}
+
+/** 9:05 AM */
+export const fmtTime = (ms: number, tz: string) => clockOfZone(tz).time12(ms);
+
+let monthDays: Intl.DateTimeFormat | undefined;
+
+/** Jan 5 */
+export function fmtMonthDay(ms: number, tz: string): string {
+  monthDays ??= new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', timeZone: 'UTC' });
+  return monthDays.format(Date.parse(dayKeyInZone(ms, tz)));
+}
+
+export const shortened = (text: string, cap: number) =>
+  text.length > cap ? `${cutText(text, cap).trim()}...` : text;
+
+const tableRow = (cells: readonly (string | number)[]) =>
+  `| ${cells.map((cell) => String(cell).replaceAll('|', '\\|')).join(' | ')} |`;
+
+export function tableLines(heads: readonly string[], rows: readonly (string | number)[][]): string[] {
+  return [tableRow(heads), `|${'---|'.repeat(heads.length)}`, ...rows.map(tableRow)];
+}
+
+/** The last line of every document: a model has no other way to know the day. */
+export const todayLine = ({ today, tz }: Moment) => `Today is ${today} (${tz}).`;
+
+/** Runs of lines with an empty line between them; an empty run leaves no trace. */
+export function paragraphs(...runs: readonly (string | readonly string[] | false | null)[]): string {
+  return runs
+    .map((run) => (Array.isArray(run) ? run.join('\n') : run))
+    .filter(Boolean)
+    .join('\n\n');
+}

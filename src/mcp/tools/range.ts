@@ -1,0 +1,42 @@
+import { daysBetweenKeys, shiftDateKey } from '@workmosaic/shared';
+import type { DayRange } from '../../bridge/channels/outcomes.ts';
+import { isPresent, refusal, type ToolArguments } from './toolReply.ts';
+
+const DATE_RE = /^\d{4}-\d{2}-\d{2}$/;
+
+export interface RangeRule {
+  /** How many days before `to` the range begins when `from` isn't given. */
+  lookBackDays: number;
+  capDays: number;
+}
+
+export const TIMELINE_RANGE: RangeRule = { lookBackDays: 0, capDays: 31 };
+export const OVERVIEW_RANGE: RangeRule = { lookBackDays: 6, capDays: 92 };
+export const SEARCH_RANGE: RangeRule = { lookBackDays: 0, capDays: 366 };
+
+function dayOf(args: ToolArguments, name: 'from' | 'to'): string | undefined {
+  if (!isPresent(args[name])) return undefined;
+  const day = String(args[name]);
+  // The 30th of February parses, as a day in March.
+  if (DATE_RE.test(day) && Number.isFinite(Date.parse(day)) && shiftDateKey(day, 0) === day) return day;
+  throw refusal(`Invalid ${name} date "${day}". Use YYYY-MM-DD.`);
+}
+
+export function resolveRange(args: ToolArguments, today: string, rule: RangeRule): DayRange {
+  const from = dayOf(args, 'from');
+  const toDate = dayOf(args, 'to') ?? today;
+  const fromDate = from ?? shiftDateKey(toDate, -rule.lookBackDays);
+  if (fromDate > toDate) throw refusal(`from (${fromDate}) is after to (${toDate}).`);
+  const days = daysBetweenKeys(fromDate, toDate) + 1;
+  if (days > rule.capDays)
+    throw refusal(`Range too large: ${days} days (max ${rule.capDays}). Narrow the range.`);
+  return { fromDate, toDate };
+}
+
+export const isOneDay = ({ fromDate, toDate }: DayRange) => fromDate === toDate;
+
+export const rangeTitle = (range: DayRange) =>
+  isOneDay(range) ? range.fromDate : `${range.fromDate} to ${range.toDate}`;
+
+/** For a statement that is given the range as its named values. */
+export const IN_RANGE = 'local_date BETWEEN @fromDate AND @toDate';

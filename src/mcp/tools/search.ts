@@ -1,0 +1,150 @@
+import {
+  escapeHtml,
+  groupBy,
+  oneLine,
+  pluralize,
+  rankedTotals,
+  TASK_INFERENCE_CONFIG,
+} from '@workmosaic/shared';
+import type { DayRange } from '../../bridge/channels/outcomes.ts';
+import type { Extent } from '../../done/index.ts';
+import { primaryItem, stripInvisible } from '../../stats/index.ts';
+import { artifactLabel, type Block, extentOf, hasStart, rowSec } from './blocks.ts';
+import { fmtSeconds, fmtTime, paragraphs, shortened, todayLine } from './format.ts';
+import { resolveRange, SEARCH_RANGE } from './range.ts';
+import { containing, type Moment } from './sources.ts';
+import { isPresent, refusal, type ToolArguments, trimmedText } from './toolReply.ts';
+
+export const SEARCH_ROW_CAP = 5000;
+export const SEARCH_MAX_DONE = 30;
+const SEARCH_MAX_SITTINGS = 30;
+const SITTING_GAP_MS = TASK_INFERENCE_CONFIG.TIMELINE_IDLE_BREAK_SEC * 1000;
+const SNIPPET = { before: 80, after: 120, withoutHit: 200 };
+const NARROW_IT = 'Narrow the query or add a date range.';
+
+/** A block that a search found. */
+export interface Hit extends Block {
+  /** Only blocks of one group make a sitting. */
+  group: string;
+  who?: string;
+  item_key?: string | null;
+}
+
+interface Sitting extends Extent {
+  /** In start order. */
+  rows: Hit[];
+  sec: number;
+}
+
+export function queryOf(args: ToolArguments): string {
+  const query = trimmedText(args.query);
+  if (query.length < 2 || query.length > 200) throw refusal('query must be 2 to 200 characters.');
+  return query;
+}
+
+/** Null for the whole history. */
+export function searchRangeOf(args: ToolArguments, today: string): DayRange | null {
+  return isPresent(args.from) || isPresent(args.to) ? resolveRange(args, today, SEARCH_RANGE) : null;
+}
+
+/** Narrows the rows before they are parsed. The activity is JSON text, and page titles in it are entity-encoded. */
+export function likeClauses(query: string, textColumns: readonly string[]) {
+  const forms = [...new Set([query, escapeHtml(query), JSON.stringify(query).slice(1, -1)])];
+  const like = (column: string, form: number) => `${column} LIKE @form${form} ESCAPE '\\'`;
+  const clauses = [
+    ...textColumns.map((column) => like(column, 0)),
+    ...forms.map((_, at) => like('activity', at)),
+  ];
+  return {
+    condition: `(${clauses.join(' OR ')})`,
+    patterns: Object.fromEntries(forms.map((form, at) => [`form${at}`, containing(form)])),
+  };
+}
+
+/** Longest first. A session is one task across a day: unsplit, its line would reach from morning to evening. */
+function groupSittings(hits: readonly Hit[]): Sitting[] {
+  const sittings: Sitting[] = [];
+  for (const group of groupBy(hits.filter(hasStart), (hit) => hit.group).values()) {
+    let open: Sitting | undefined;
+    for (const { row, start, end } of group
+      .map((row) => ({ row, ...extentOf(row) }))
+      .sort((a, b) => a.start - b.start)) {
+      if (!open || start - open.end > SITTING_GAP_MS) {
+        open = { rows: [], start, end, sec: 0 };
+        sittings.push(open);
+      }
+      open.rows.push(row);
+      open.end = Math.max(open.end, end);
+      open.sec += rowSec(row);
+    }
+  }
+  return sittings.sort((a, b) => b.sec - a.sec || b.start - a.start);
+}
+
+function snippetAround(text: string, q: string): string | null {
+  const at = text.toLowerCase().indexOf(q);
+  if (at < 0) return null;
+  const [from, to] = [Math.max(0, at - SNIPPET.before), at + q.length + SNIPPET.after];
+  // Either cut may go through the two halves of a character.
+  const slice = oneLine(text.slice(from, to).replace(/\p{Surrogate}/gu, ''));
+  return `${from > 0 ? '...' : ''}${slice}${to < text.length ? '...' : ''}`;
+}
+
+function sittingLines({ rows, start, end, sec }: Sitting, tz: string, q: string): string[] {
+  const [[label]] = rankedTotals(rows, ({ title }) => stripInvisible(title) || 'Untitled task', rowSec);
+  const longest = rows.toSorted((a, b) => rowSec(b) - rowSec(a));
+  const where = longest.map(({ activity }) => artifactLabel(primaryItem(activity))).find(Boolean);
+  const key = rows.find(({ item_key }) => item_key)?.item_key;
+  const { local_date, who } = rows[0];
+  const parts = [
+    `${local_date} ${fmtTime(start, tz)}-${fmtTime(end, tz)}`,
+    who ? `${who}: ${label}` : label,
+    fmtSeconds(sec),
+    pluralize(rows.length, 'block'),
+    ...(where ? [`in ${where}`] : []),
+  ];
+  const prose = [...longest.map((row) => row.description), ...longest.map((row) => row.evidence)].flatMap(
+    (text) => text || [],
+  );
+  const snippet =
+    prose.map((text) => snippetAround(text, q)).find(Boolean) ??
+    shortened(prose[0] ?? '', SNIPPET.withoutHit);
+  return [`- ${parts.join(' · ')}${key ? ` [${key}]` : ''}`, ...(snippet ? [`  ${snippet}`] : [])];
+}
+
+interface SearchResult {
+  query: string;
+  range: DayRange | null;
+  hits: readonly Hit[];
+  /** There were more candidates than were read. */
+  truncated: boolean;
+  done?: { lines: string[]; truncated: boolean };
+}
+
+export function searchDocument(
+  { query, range, hits, truncated, done }: SearchResult,
+  moment: Moment,
+): string {
+  const asked = `for "${query}"${range ? ` between ${range.fromDate} and ${range.toDate}` : ''}`;
+  const sittings = groupSittings(hits);
+  const shown = sittings.slice(0, SEARCH_MAX_SITTINGS);
+  const found = paragraphs(
+    done?.lines.length
+      ? paragraphs(
+          `Done entries ${asked}, oldest first:`,
+          done.lines,
+          done.truncated && `Showing the newest ${SEARCH_MAX_DONE}. ${NARROW_IT}`,
+        )
+      : '',
+    shown.length > 0 &&
+      paragraphs(
+        `${pluralize(shown.length, 'sitting')} ${asked}, longest first:`,
+        shown.flatMap((sitting) => sittingLines(sitting, moment.tz, query.toLowerCase())),
+        sittings.length > shown.length &&
+          `Showing the ${shown.length} longest of ${sittings.length} sittings. ${NARROW_IT}`,
+        truncated &&
+          `Only the newest ${SEARCH_ROW_CAP} matching blocks were read. Add a date range for older history.`,
+      ),
+  );
+  return paragraphs(found || `No matches ${asked}.`, todayLine(moment));
+}

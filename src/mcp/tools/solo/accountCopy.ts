@@ -1,0 +1,120 @@
+import type BetterSqlite3 from 'better-sqlite3';
+import { type SqliteDatabase, sqliteEngine } from '../../../storage/index.ts';
+import type { ListedWorkItem } from '../../../workItems/index.ts';
+import { orElse } from '../../orElse.ts';
+import { columnsOf } from '../sources.ts';
+import type { SoloCall } from './soloStores.ts';
+
+/** The pushes that a done entry rests on name repositories and commits. */
+const EVIDENCE_WITHOUT_PUSHES = `(SELECT json_group_array(json(item.value)) FROM json_each(IIF(json_valid(evidence), evidence, '[]')) item
+  WHERE item.value ->> 'kind' IS NOT 'push')`;
+
+/**
+ * What a client's statement runs on: a database in memory with one account's rows and nothing else. Views over the
+ * stores would be no wall, since a statement can name the tables behind them.
+ */
+export class AccountCopy {
+  #db: SqliteDatabase | null = null;
+  #madeOf = '';
+
+  /** Made anew only when something that it is made of has changed. */
+  of(call: SoloCall): SqliteDatabase {
+    const items = call.workItems();
+    const versions = [call.db, call.outcomes()].map((db) =>
+      orElse(null, () => db?.pragma('data_version', { simple: true })),
+    );
+    const madeOf = JSON.stringify([call.userId, call.readsGit, versions, items]);
+    if (this.#db && madeOf === this.#madeOf) return this.#db;
+    this.close();
+    this.#db = copyAccount(call, items);
+    this.#madeOf = madeOf;
+    return this.#db;
+  }
+
+  close(): void {
+    this.#db?.close();
+    this.#db = null;
+  }
+}
+
+/** Read-only, and so is every file attached to it. Only its temporary tables can be written. */
+function openEmpty(): SqliteDatabase {
+  const Database = sqliteEngine() as typeof BetterSqlite3;
+  const blank = new Database(':memory:');
+  blank.pragma('user_version = 1');
+  const db = new Database(blank.serialize(), { readonly: true });
+  blank.close();
+  db.pragma('temp_store = MEMORY');
+  return db;
+}
+
+function copyAccount(call: SoloCall, items: readonly ListedWorkItem[]): SqliteDatabase {
+  const db = openEmpty();
+  const copy = (from: SqliteDatabase, table: string, columns: string, owner = 'user_id') => {
+    db.prepare('ATTACH ? AS store').run(from.name);
+    try {
+      // The plus has SQLite read the file from front to back, which is far quicker than by an index.
+      const rows = `SELECT ${columns} FROM store.${table} WHERE +${owner} = ?`;
+      db.prepare(`CREATE TEMP TABLE ${table} AS ${rows}`).run(call.userId);
+    } finally {
+      db.exec('DETACH store');
+    }
+  };
+  const copyIfThere = (...what: Parameters<typeof copy>) =>
+    orElse(false, () => {
+      copy(...what);
+      return true;
+    });
+
+  try {
+    const seconds = columnsOf(call.db, 'task_events').includes('active_seconds') ? 'active_seconds,' : '';
+    copy(
+      call.db,
+      'task_events',
+      `occurred_at, title, duration_minutes, ${seconds} source, inference_window, session_id, local_date, surfaces,
+        evidence, settled, description, activity`,
+    );
+    db.exec('CREATE INDEX temp.task_events_by_day ON task_events (local_date)');
+    const evidence = call.readsGit ? 'evidence' : EVIDENCE_WITHOUT_PUSHES;
+    copyIfThere(call.db, 'done_entries', `local_date, thread_label, kind, title, ${evidence} AS evidence`);
+    const links = 'group_key AS session_id, local_date, item_ref, item_key, item_url, source, state, set_at';
+    if (copyIfThere(call.db, 'work_item_links', links, 'scope_user_id'))
+      orElse(undefined, () => addWorkItems(db, items));
+    const outcomes = call.outcomes();
+    const pushes = `owner, repo, ref, head, commits, pushed_at, observed_coding_seconds, unjudged_seconds,
+      bracket_from, bracket_to, local_date`;
+    if (outcomes) copyIfThere(outcomes, 'work_outcomes', pushes);
+    // One that failed to detach would lay every account open.
+    if ((db.pragma('database_list') as { file: string }[]).some(({ file }) => file))
+      throw new Error('the store is busy');
+    return db;
+  } catch (error) {
+    db.close();
+    throw error;
+  }
+}
+
+function addWorkItems(db: SqliteDatabase, items: readonly ListedWorkItem[]): void {
+  db.exec(`CREATE TEMP TABLE work_items (
+    item_ref TEXT PRIMARY KEY, source TEXT, key TEXT, url TEXT, title TEXT, digest TEXT, status TEXT, status_cat TEXT,
+    assignee TEXT, parent_key TEXT, updated_at INTEGER, resolved_at INTEGER)`);
+  const insert = db.prepare('INSERT OR REPLACE INTO work_items VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)');
+  for (const item of items) {
+    const { ref, source, key, url, title, digest, status, status_cat, parent_key, updated_at, resolved_at } =
+      item;
+    insert.run(
+      ref,
+      source,
+      key,
+      url,
+      title,
+      digest,
+      status,
+      status_cat,
+      item.assignee?.name,
+      parent_key,
+      updated_at,
+      resolved_at,
+    );
+  }
+}

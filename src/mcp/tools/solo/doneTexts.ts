@@ -1,0 +1,59 @@
+import { groupBy } from '@workmosaic/shared';
+import type { DayRange } from '../../../bridge/channels/outcomes.ts';
+import { orElse } from '../../orElse.ts';
+import type { Block } from '../blocks.ts';
+import { paragraphs } from '../format.ts';
+import { IN_RANGE, isOneDay } from '../range.ts';
+import { SEARCH_MAX_DONE } from '../search.ts';
+import { containing, selectRows } from '../sources.ts';
+import type { SoloCall } from './soloStores.ts';
+
+const SELECT_DONE = 'SELECT local_date, thread_label, kind, title FROM done_entries WHERE user_id = @userId';
+const WHAT_DONE_IS =
+  'What got finished or moved forward, from what the user wrote, sent, edited, pushed and attended; written once a day is over.';
+
+export interface DoneRow {
+  local_date: string;
+  thread_label: string;
+  kind: string;
+  title: string;
+}
+
+/** A label in parentheses only keeps the place of a thread. */
+const entryText = ({ kind, title, thread_label }: DoneRow) =>
+  `${kind}: ${title}${thread_label.startsWith('(') ? '' : ` (${thread_label})`}`;
+
+export function readDone({ db, userId }: SoloCall, range: DayRange): DoneRow[] {
+  return orElse([], () =>
+    selectRows(db, `${SELECT_DONE} AND ${IN_RANGE} ORDER BY local_date, rowid`, { userId, ...range }),
+  );
+}
+
+export function doneSection(entries: readonly DoneRow[], range: DayRange): string {
+  if (entries.length === 0) return '';
+  const linesOf = (rows: readonly DoneRow[]) => rows.map((row) => `- ${entryText(row)}`);
+  if (isOneDay(range)) return paragraphs('## Done', [WHAT_DONE_IS, ...linesOf(entries)]);
+  const days = [...groupBy(entries, (entry) => entry.local_date)];
+  return paragraphs('## Done', WHAT_DONE_IS, ...days.map(([day, rows]) => [`**${day}**`, ...linesOf(rows)]));
+}
+
+/** A day's Done list has told what happened; its blocks don't tell it a second time. */
+export function withoutProseOnDoneDays<Row extends Block>(
+  rows: readonly Row[],
+  entries: readonly DoneRow[],
+): Row[] {
+  const days = new Set<string | null>(entries.map((entry) => entry.local_date));
+  return rows.map((row) => (days.has(row.local_date) ? { ...row, description: null, evidence: null } : row));
+}
+
+/** The newest, in the order in which they happened. */
+export function doneMatches({ db, userId }: SoloCall, query: string, range: DayRange | null) {
+  const sql = `${SELECT_DONE} ${range ? `AND ${IN_RANGE}` : ''}
+    AND (title LIKE @pattern ESCAPE '\\' OR thread_label LIKE @pattern ESCAPE '\\')
+    ORDER BY local_date DESC, rowid DESC LIMIT ${SEARCH_MAX_DONE + 1}`;
+  const rows = orElse([], () =>
+    selectRows<DoneRow>(db, sql, { userId, pattern: containing(query), ...range }),
+  );
+  const lines = rows.slice(0, SEARCH_MAX_DONE).map((row) => `- ${row.local_date} ${entryText(row)}`);
+  return { lines: lines.reverse(), truncated: rows.length > SEARCH_MAX_DONE };
+}

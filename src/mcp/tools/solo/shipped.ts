@@ -1,0 +1,68 @@
+import { dayKeyInZone, groupBy, ONE_MINUTE_MS } from '@workmosaic/shared';
+import type { DayRange } from '../../../bridge/channels/outcomes.ts';
+import { hydrateOutcome, type OutcomeRecord, type OutcomeRow } from '../../../outcomes/index.ts';
+import { stripInvisible } from '../../../stats/index.ts';
+import { orElse } from '../../orElse.ts';
+import { fmtMinutes, fmtMonthDay, fmtTime, paragraphs } from '../format.ts';
+import { IN_RANGE } from '../range.ts';
+import { selectRows } from '../sources.ts';
+import type { SoloCall } from './soloStores.ts';
+
+const OUTCOMES_PREAMBLE =
+  'Times here are OBSERVED, not measured cost: coding-flagged attention seen in the window before a push, never a claim about how long the work took. "unknown" means the window could not be measured - work done on another machine, before tracking existed, or while tracking was off - and never that it took no time. Windows on different repositories overlap, so these times must not be summed.';
+
+/** Empty, or with one line feed before it and two after it. It holds no count and no sum. */
+export function outcomesSection(call: SoloCall, range: DayRange): string {
+  const days = [...groupBy(readOutcomes(call, range), (push) => push.local_date)];
+  if (days.length === 0) return '';
+  const texts = days.map(([day, pushes]) =>
+    paragraphs(
+      days.length > 1 && `**${day}**`,
+      pushes.flatMap((push) => pushLines(push, call.tz)),
+    ),
+  );
+  return `\n${paragraphs('## Shipped', OUTCOMES_PREAMBLE, ...texts)}\n\n`;
+}
+
+function readOutcomes({ outcomes, userId }: SoloCall, range: DayRange): OutcomeRecord[] {
+  const db = outcomes();
+  const sql = `SELECT * FROM work_outcomes WHERE user_id = @userId AND ${IN_RANGE} ORDER BY local_date, pushed_at`;
+  return db
+    ? orElse([], () => selectRows<OutcomeRow>(db, sql, { userId, ...range }).map(hydrateOutcome))
+    : [];
+}
+
+function pushLines(push: OutcomeRecord, tz: string): string[] {
+  const place = `${push.owner ? `${push.owner}/` : ''}${push.repo.split('/').at(-1)} [${push.ref}]`;
+  const parts = [fmtTime(push.pushed_at, tz), place, fmtAuthoredSpan(push, tz), outcomeSignal(push)];
+  const subjects = push.commits.map(({ subject }) => `  - ${stripInvisible(subject) || 'Untitled commit'}`);
+  return [`- ${parts.filter(Boolean).join(' · ')}`, ...subjects];
+}
+
+function fmtAuthoredSpan({ commits, pushed_at }: OutcomeRecord, tz: string): string {
+  // An author's date is whatever the commit says.
+  const times = commits
+    .map(({ authored_at }) => authored_at)
+    .filter((ms) => Number.isFinite(ms) && new Date(ms).getUTCFullYear() <= 9999);
+  if (times.length === 0) return '';
+  const ends = [Math.min(...times), Math.max(...times)].map((ms) =>
+    dayKeyInZone(ms, tz) === dayKeyInZone(pushed_at, tz)
+      ? fmtTime(ms, tz)
+      : `${fmtMonthDay(ms, tz)} ${fmtTime(ms, tz)}`,
+  );
+  return `authored ${[...new Set(ends)].join('-')}`;
+}
+
+function outcomeSignal({
+  observed_coding_seconds: seconds,
+  unjudged_seconds,
+  bracket,
+}: OutcomeRecord): string {
+  if (seconds === null) return 'coding time unknown for this window';
+  const wholeMinutes = (sec: number) => fmtMinutes(Math.round(sec / 60));
+  const observed = seconds < 60 ? 'under a minute of' : `~${wholeMinutes(seconds)}`;
+  const windowMinutes = bracket ? Math.round((bracket.to - bracket.from) / ONE_MINUTE_MS) : 0;
+  const window = windowMinutes > 0 ? ` in the ${fmtMinutes(windowMinutes)} before it` : '';
+  const unjudged = unjudged_seconds >= 60 ? `, ${wholeMinutes(unjudged_seconds)} unjudged` : '';
+  return `${observed} coding observed${window}${unjudged}`;
+}

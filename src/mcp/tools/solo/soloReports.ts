@@ -1,0 +1,84 @@
+import { pluralize } from '@workmosaic/shared';
+import type { DayRange } from '../../../bridge/channels/outcomes.ts';
+import type { TaskEventRow } from '../../../bridge/storeRows.ts';
+import { buildRangeExport, STILL_SETTLING } from '../../../done/index.ts';
+import { buildThreads, parseTaskEventRow } from '../../../stats/index.ts';
+import { orElse } from '../../orElse.ts';
+import { blockFilter, extentOf, rowSec, surfaceLine } from '../blocks.ts';
+import { paragraphs, todayLine } from '../format.ts';
+import { IN_RANGE, OVERVIEW_RANGE, rangeTitle, resolveRange, TIMELINE_RANGE } from '../range.ts';
+import { selectRows, selectValues } from '../sources.ts';
+import { allThreads, daysSection, THREADS_GLOSS, threadsBody, workedLine } from '../threadTexts.ts';
+import { renderTickets, type TicketRow, untouchedSince } from '../tickets.ts';
+import type { ToolArguments } from '../toolReply.ts';
+import { doneSection, readDone, withoutProseOnDoneDays } from './doneTexts.ts';
+import { outcomesSection } from './shipped.ts';
+import type { SoloCall } from './soloStores.ts';
+
+export const LINKED = "scope_user_id = @userId AND state = 'linked'";
+
+function readDays(call: SoloCall, range: DayRange) {
+  const sql = `SELECT * FROM task_events WHERE user_id = @userId AND ${IN_RANGE} ORDER BY occurred_at`;
+  const rows = selectRows(call.db, sql, { userId: call.userId, ...range }).map(parseTaskEventRow);
+  const entries = readDone(call, range);
+  return { rows: withoutProseOnDoneDays(rows, entries), done: doneSection(entries, range) };
+}
+
+export function overview(call: SoloCall, args: ToolArguments): string {
+  const range = resolveRange(args, call.today, OVERVIEW_RANGE);
+  const { rows, done } = readDays(call, range);
+  const blocks = rows.filter((row) => rowSec(row) > 0);
+  const heading = `# Workmosaic overview - ${rangeTitle(range)}`;
+  if (blocks.length === 0) return paragraphs(heading, 'No tracked activity in this range.', todayLine(call));
+  const threads = buildThreads(blocks);
+  const all = allThreads(threads);
+  const body = paragraphs(
+    heading,
+    [workedLine([blocks], pluralize(all.length, 'thread'), call.tz), THREADS_GLOSS],
+    blocks.some(({ settled }) => settled === 0) && STILL_SETTLING,
+    done,
+    daysSection(blocks, all),
+    '## Threads',
+    threadsBody(threads),
+  );
+  const tickets = ticketsSection(call, range, { untouched: true });
+  return paragraphs(tickets ? `${body}\n${tickets}` : body, todayLine(call));
+}
+
+export function timeline(call: SoloCall, args: ToolArguments): string {
+  const range = resolveRange(args, call.today, TIMELINE_RANGE);
+  const { rows, done } = readDays(call, range);
+  const filter = blockFilter(args.filter);
+  const exported = buildRangeExport({
+    ...range,
+    rows,
+    tz: call.tz,
+    now: () => call.nowMs,
+    filter,
+    surfaceLine,
+  });
+  const body = done ? exported.replace('\n', () => `\n\n${done}\n`) : exported;
+  return `${body}\n${outcomesSection(call, range)}${ticketsSection(call, range)}${todayLine(call)}`;
+}
+
+function ticketsSection(call: SoloCall, range: DayRange, { untouched = false } = {}): string {
+  const { db, userId, tz } = call;
+  const linkedSql = `
+    SELECT item_ref, item_key, item_url, group_key, block.* FROM work_item_links link
+    CROSS JOIN task_events block ON block.id = link.block_id AND block.user_id = link.scope_user_id
+    WHERE ${LINKED} AND link.${IN_RANGE} ORDER BY block.occurred_at`;
+  const recentSql = `SELECT DISTINCT item_ref FROM work_item_links WHERE ${LINKED} AND local_date >= @since`;
+  return orElse('', () => {
+    const linked = selectRows<TaskEventRow & TicketRow>(db, linkedSql, { userId, ...range });
+    return renderTickets({
+      rows: linked.map((row) => ({ ...row, ...extentOf(row), sec: rowSec(row) })),
+      items: call.workItems(),
+      range,
+      tz,
+      unit: 'sitting',
+      recentRefs: untouched
+        ? selectValues(db, recentSql, { userId, since: untouchedSince(call) })
+        : undefined,
+    });
+  });
+}

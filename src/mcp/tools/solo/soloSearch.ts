@@ -1,0 +1,49 @@
+import type { DayRange } from '../../../bridge/channels/outcomes.ts';
+import type { TaskEventRow } from '../../../bridge/storeRows.ts';
+import { parseTaskEventRow } from '../../../stats/index.ts';
+import { orElse } from '../../orElse.ts';
+import { mentions } from '../blocks.ts';
+import { IN_RANGE } from '../range.ts';
+import { likeClauses, SEARCH_ROW_CAP, searchDocument } from '../search.ts';
+import { selectRows } from '../sources.ts';
+import { doneMatches } from './doneTexts.ts';
+import { LINKED } from './soloReports.ts';
+import type { SoloCall } from './soloStores.ts';
+
+export function searchTasks(call: SoloCall, query: string, range: DayRange | null): string {
+  const { db, userId } = call;
+  const { condition, patterns } = likeClauses(query, ['title', 'description', 'evidence']);
+  // Newest first, so that the cap cuts off old history and not recent work.
+  const read = (where: string, limit: number, owner = 'user_id') => {
+    const sql = `SELECT * FROM task_events WHERE ${owner} = @userId ${range ? `AND ${IN_RANGE}` : ''} AND ${where}
+      ORDER BY occurred_at DESC LIMIT ${limit}`;
+    return selectRows(db, sql, { userId, query, ...range, ...patterns }).map(parseTaskEventRow);
+  };
+  const candidates = read(condition, SEARCH_ROW_CAP + 1);
+  const q = query.toLowerCase();
+  const byText = candidates
+    .slice(0, SEARCH_ROW_CAP)
+    .filter((row) => mentions([row.title, row.description, row.evidence], row.activity, q));
+  const isLinked = `id IN (SELECT block_id FROM work_item_links WHERE ${LINKED}
+    AND (item_key = @query COLLATE NOCASE OR item_ref = @query))`;
+  // The plus keeps SQLite from walking the account's whole history for these few ids.
+  const byTicket = orElse([], () => read(isLinked, SEARCH_ROW_CAP, '+user_id'));
+  const rows = [...new Map([...byText, ...byTicket].map((row) => [row.id, row])).values()];
+
+  const keys = orElse(new Map(), () => linkedKeys(call, rows));
+  const hits = rows.map((row) => ({
+    ...row,
+    group: `${row.session_id ?? row.title}|${row.local_date}`,
+    item_key: keys.get(row.id),
+  }));
+  const truncated = candidates.length > SEARCH_ROW_CAP;
+  return searchDocument({ query, range, hits, truncated, done: doneMatches(call, query, range) }, call);
+}
+
+function linkedKeys({ db, userId }: SoloCall, rows: readonly TaskEventRow[]): Map<string, string> {
+  const sql = `SELECT block_id, item_key FROM work_item_links
+    WHERE ${LINKED} AND block_id IN (SELECT value FROM json_each(@ids))`;
+  const ids = JSON.stringify(rows.map(({ id }) => id));
+  const links = selectRows<{ block_id: string; item_key: string }>(db, sql, { userId, ids });
+  return new Map(links.map((link) => [link.block_id, link.item_key]));
+}

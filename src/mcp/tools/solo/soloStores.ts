@@ -1,0 +1,63 @@
+import { join } from 'node:path';
+import { OUTCOME_STORE_FILE } from '../../../outcomes/index.ts';
+import { TASK_EVENTS_FILE } from '../../../stats/index.ts';
+import type { SqliteDatabase } from '../../../storage/index.ts';
+import { createWorkItemStore, type ListedWorkItem } from '../../../workItems/index.ts';
+import { orElse } from '../../orElse.ts';
+import { type Moment, openReadOnly, readSettings, selectValues, type ToolSources } from '../sources.ts';
+import { EarlyReply } from '../toolReply.ts';
+
+const NO_DATA =
+  'No timeline data yet. Open the Workmosaic app and use your machine for a while, then ask again.';
+
+/** Whose rows one call reads, and from where. */
+export interface SoloCall extends Moment {
+  userId: string;
+  db: SqliteDatabase;
+  readsGit: boolean;
+  /** Null without the consent, also where pushes were captured while it held. */
+  outcomes(): SqliteDatabase | null;
+  workItems(): ListedWorkItem[];
+}
+
+/** The person's own stores. A file that isn't there yet is looked for again by the next call. */
+export class SoloStores {
+  readonly #sources: ToolSources;
+  readonly #handles = new Map<string, SqliteDatabase>();
+
+  constructor(sources: ToolSources) {
+    this.#sources = sources;
+  }
+
+  /** Ends the call where the account has no timeline. */
+  beginCall(): SoloCall {
+    const { moment, lastUserId, readsGit } = readSettings(this.#sources);
+    const db = this.#open(TASK_EVENTS_FILE);
+    const userId = db && orElse(undefined, () => accountWithRows(db, lastUserId));
+    if (!db || !userId) throw new EarlyReply({ text: NO_DATA });
+    return {
+      ...moment,
+      userId,
+      db,
+      readsGit,
+      outcomes: () => (readsGit ? this.#open(OUTCOME_STORE_FILE) : null),
+      workItems: () => orElse([], () => createWorkItemStore(this.#sources.userDataDir).listItems(userId)),
+    };
+  }
+
+  close(): void {
+    for (const db of this.#handles.values()) orElse(null, () => db.close());
+    this.#handles.clear();
+  }
+
+  #open(file: string): SqliteDatabase | null {
+    const db = this.#handles.get(file) ?? openReadOnly(join(this.#sources.userDataDir, file));
+    if (db) this.#handles.set(file, db);
+    return db;
+  }
+}
+
+function accountWithRows(db: SqliteDatabase, userId: string | null): string | undefined {
+  const which = userId === null ? 'ORDER BY occurred_at DESC' : 'WHERE user_id = @userId';
+  return selectValues(db, `SELECT user_id FROM task_events ${which} LIMIT 1`, { userId })[0];
+}

@@ -1,0 +1,32 @@
+import { queryOf, searchRangeOf } from '../search.ts';
+import type { ToolSources } from '../sources.ts';
+import { runStatement, sqlOf } from '../sqlStatement.ts';
+import { asTool, withClose } from '../toolReply.ts';
+import { AccountCopy } from './accountCopy.ts';
+import { overview, timeline } from './soloReports.ts';
+import { searchTasks } from './soloSearch.ts';
+import { SoloStores } from './soloStores.ts';
+
+/** The history of the account that signed in last. */
+export function createSoloTools(sources: ToolSources) {
+  const stores = new SoloStores(sources);
+  const copy = new AccountCopy();
+  const tools = {
+    overview: asTool((args) => overview(stores.beginCall(), args)),
+    timeline: asTool((args) => timeline(stores.beginCall(), args)),
+    search_tasks: asTool((args) => {
+      const query = queryOf(args);
+      const call = stores.beginCall();
+      return searchTasks(call, query, searchRangeOf(args, call.today));
+    }),
+    query: asTool((args) => {
+      const sql = sqlOf(args);
+      const call = stores.beginCall();
+      return runStatement(sql, () => copy.of(call), ['id', 'user_id', 'entry_id']);
+    }),
+  };
+  return withClose(tools, () => {
+    copy.close();
+    stores.close();
+  });
+}

@@ -1,0 +1,57 @@
+import { readFileSync } from 'node:fs';
+import { dayKeyInZone, isRecord, isTimeZone } from '@workmosaic/shared';
+import { parseJson, type SqliteDatabase, sqliteEngine } from '../../storage/index.ts';
+import { resolveTimezone } from '../../utils/dayInTz.ts';
+import { orElse } from '../orElse.ts';
+
+const BUSY_TIMEOUT_MS = 5000;
+
+export interface ToolSources {
+  userDataDir: string;
+  settingsFile: string;
+  now: () => number;
+}
+
+/** The reader's present, as of one call. */
+export interface Moment {
+  nowMs: number;
+  tz: string;
+  today: string;
+}
+
+/** Read at every call, so that another account, zone or consent holds at once. */
+export function readSettings({ settingsFile, now }: ToolSources) {
+  const stored = orElse(null, () => parseJson(readFileSync(settingsFile, 'utf8')));
+  const { timezone, last_user_id, read_git_history } = isRecord(stored)
+    ? stored
+    : ({} as Record<string, unknown>);
+  const tz = isTimeZone(timezone) ? timezone : resolveTimezone();
+  const nowMs = now();
+  return {
+    moment: { nowMs, tz, today: dayKeyInZone(nowMs, tz) } satisfies Moment,
+    lastUserId: typeof last_user_id === 'string' && last_user_id !== '' ? last_user_id : null,
+    readsGit: read_git_history === true,
+  };
+}
+
+export function openReadOnly(file: string): SqliteDatabase | null {
+  const Database = sqliteEngine();
+  return Database && orElse(null, () => new Database(file, { readonly: true, timeout: BUSY_TIMEOUT_MS }));
+}
+
+export function selectRows<Row>(db: SqliteDatabase, sql: string, values: object = {}): Row[] {
+  return db.prepare(sql).all(values) as Row[];
+}
+
+/** The first column of every row. */
+export function selectValues(db: SqliteDatabase, sql: string, values: object = {}): string[] {
+  return db.prepare(sql).pluck().all(values) as string[];
+}
+
+/** None for a table that isn't there. The program migrates its files; a reader takes them as they are. */
+export function columnsOf(db: SqliteDatabase, table: string): string[] {
+  return orElse([], () => selectValues(db, 'SELECT name FROM pragma_table_info(@table)', { table }));
+}
+
+/** A pattern for `LIKE … ESCAPE '\'` that finds the text itself. */
+export const containing = (text: string) => `%${text.replace(/[\\%_]/g, '\\$&')}%`;

@@ -1,0 +1,134 @@
+import { dayKeyInZone, pluralize } from '@workmosaic/shared';
+import { stripInvisible } from '../../../stats/index.ts';
+import { parseJson, type SqliteDatabase } from '../../../storage/index.ts';
+import { memberState } from '../../../teams/index.ts';
+import { orElse } from '../../orElse.ts';
+import { fmtAgo, paragraphs } from '../format.ts';
+import { type Moment, selectRows, selectValues } from '../sources.ts';
+import { refusal } from '../toolReply.ts';
+
+interface RosterRow {
+  member_user_id: string;
+  display_name: string | null;
+  joined_at: string | null;
+  last_staged_at: string | null;
+  setup?: string | null;
+}
+
+/** The people of one team's store: those on its roster, and former ones whose blocks are still there. */
+export class Members {
+  readonly roster: RosterRow[];
+  readonly #db: SqliteDatabase;
+  readonly #names = new Map<string, string>();
+  #blocksThrough?: Map<string, string>;
+
+  constructor(db: SqliteDatabase) {
+    this.#db = db;
+    this.roster = orElse([], () => selectRows(db, 'SELECT * FROM team_roster ORDER BY joined_at'));
+  }
+
+  /** The newest day with blocks, of everybody who has any, by id. */
+  get blocksThrough(): Map<string, string> {
+    const sql = 'SELECT member_user_id AS id, MAX(local_date) AS day FROM team_blocks GROUP BY 1 ORDER BY 1';
+    this.#blocksThrough ??= new Map(
+      orElse([], () => selectRows<{ id: string; day: string }>(this.#db, sql)).map(({ id, day }) => [
+        id,
+        day,
+      ]),
+    );
+    return this.#blocksThrough;
+  }
+
+  onRoster(id: string): RosterRow | undefined {
+    return this.roster.find((row) => row.member_user_id === id);
+  }
+
+  nameFor(id: string): string {
+    const name =
+      this.#names.get(id) ?? (stripInvisible(this.onRoster(id)?.display_name ?? this.#newestName(id)) || id);
+    this.#names.set(id, name);
+    return name;
+  }
+
+  /** An id, else a name on the roster, else a name that came with blocks. */
+  resolve(argument: unknown): string {
+    const wanted = String(argument ?? '').trim();
+    if (wanted === '')
+      throw refusal('member is required: a display name or member_user_id (see list_members).');
+    if (this.onRoster(wanted) || this.blocksThrough.has(wanted)) return wanted;
+    const named = (people: [id: string, name: unknown][]) =>
+      people
+        .map(([id, name]) => ({ id, name: stripInvisible(name) }))
+        .filter(({ name }) => name.toLowerCase() === wanted.toLowerCase());
+    const current = named(this.roster.map((row) => [row.member_user_id, row.display_name]));
+    const matches =
+      current.length > 0
+        ? current
+        : named([...this.blocksThrough.keys()].map((id) => [id, this.#newestName(id)]));
+    if (matches.length === 1) return matches[0].id;
+    if (matches.length === 0)
+      throw refusal(`No member matches "${wanted}". Use list_members to see names and ids.`);
+    const candidates = matches.map(({ id, name }) => `${name} (${id})`).join(', ');
+    throw refusal(`Multiple members match "${wanted}": ${candidates}. Pass the member_user_id instead.`);
+  }
+
+  #newestName(id: string): string | undefined {
+    const sql =
+      'SELECT member_name FROM team_blocks WHERE member_user_id = @id ORDER BY staged_at DESC LIMIT 1';
+    return orElse(undefined, () => selectValues(this.#db, sql, { id })[0]);
+  }
+}
+
+const rosterName = (row: RosterRow) => stripInvisible(row.display_name) || row.member_user_id;
+
+function dayOf(instant: string | null, tz: string): string | null {
+  const ms = Date.parse(instant ?? '');
+  return Number.isNaN(ms) ? null : dayKeyInZone(ms, tz);
+}
+
+export function memberList(db: SqliteDatabase, members: Members, moment: Moment): string {
+  const invited = orElse([], () => selectValues(db, 'SELECT email FROM team_invites ORDER BY invited_at'));
+  const former = [...members.blocksThrough.keys()]
+    .filter((id) => !members.onRoster(id))
+    .map((id) => members.nameFor(id));
+  const lines = members.roster.map((row) =>
+    memberLine(row, members.blocksThrough.get(row.member_user_id), moment),
+  );
+  return paragraphs(
+    lines.length > 0 ? lines : 'No current members are mirrored yet.',
+    invited.length > 0 && `Invited, not yet signed in: ${invited.join(', ')}.`,
+    former.length > 0 &&
+      `Data is also present from ${pluralize(former.length, 'former member')}: ${former.join(', ')}.`,
+  );
+}
+
+function memberLine(row: RosterRow, newestDay: string | undefined, { nowMs, tz }: Moment): string {
+  const { online, last_alive_at, issues } = memberState(parseJson(row.setup), row.last_staged_at, nowMs);
+  const away = last_alive_at
+    ? `app offline (last seen ${fmtAgo(last_alive_at, nowMs)})`
+    : 'app never checked in';
+  const facts = [
+    `joined ${dayOf(row.joined_at, tz) ?? 'unknown'}`,
+    online ? 'app online' : away,
+    row.last_staged_at ? `last push ${fmtAgo(row.last_staged_at, nowMs)}` : 'never pushed',
+    newestDay ? `blocks through ${newestDay}` : 'no data yet',
+    issues.map(({ label }) => label).join('; '),
+  ];
+  return `- ${rosterName(row)} - ${facts.filter(Boolean).join(', ')} (id ${row.member_user_id})`;
+}
+
+/** Who is behind. A quiet day arrives without blocks, so a member's blocks can trail their pushes. */
+export function freshnessLine(members: Members, toDate: string, { today, tz }: Moment): string {
+  const due = toDate < today ? toDate : today;
+  const behind = members.roster.flatMap((row) => {
+    const pushDay = dayOf(row.last_staged_at, tz);
+    if (!pushDay) return `${rosterName(row)} has never pushed`;
+    const blockDay = members.blocksThrough.get(row.member_user_id);
+    const lags = [
+      pushDay < due && `last pushed ${pushDay}`,
+      blockDay ? blockDay < due && `has blocks through ${blockDay}` : 'has no ingested blocks',
+    ].filter(Boolean);
+    return lags.length > 0 ? `${rosterName(row)} ${lags.join(' and ')}` : [];
+  });
+  return behind.length > 0 ? `Freshness: ${behind.join('; ')}.` : '';
+}

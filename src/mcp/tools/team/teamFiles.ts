@@ -1,0 +1,56 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { SqliteDatabase } from '../../../storage/index.ts';
+import { orElse } from '../../orElse.ts';
+import { openReadOnly, selectValues } from '../sources.ts';
+import { refusal } from '../toolReply.ts';
+
+const TEAM_FILE_RE = /^team-(.+)\.sqlite$/;
+
+export interface TeamFile {
+  id: string;
+  file: string;
+  name: string | null;
+}
+
+/**
+ * Null where the file doesn't open. No handle outlives a call: it would go on serving a store that the program has
+ * deleted with the team's key, and on Windows keep it from being deleted at all.
+ */
+export function withFile<Result>(file: string, read: (db: SqliteDatabase) => Result): Result | null {
+  const db = openReadOnly(file);
+  try {
+    return db && read(db);
+  } finally {
+    db?.close();
+  }
+}
+
+export function teamMeta(db: SqliteDatabase, column: 'name' | 'context'): string | null {
+  return orElse(null, () => selectValues(db, `SELECT ${column} FROM team_meta`)[0] || null);
+}
+
+export function listTeams(userDataDir: string): TeamFile[] {
+  return orElse([], () => readdirSync(userDataDir))
+    .flatMap((fileName) => {
+      const id = TEAM_FILE_RE.exec(fileName)?.[1];
+      const file = join(userDataDir, fileName);
+      return id ? [{ id, file, name: withFile(file, (db) => teamMeta(db, 'name')) }] : [];
+    })
+    .sort((a, b) => a.id.localeCompare(b.id));
+}
+
+export function resolveTeam(teams: readonly TeamFile[], argument: unknown): TeamFile {
+  const wanted = String(argument ?? '').trim();
+  const labels = teams.map(({ id, name }) => (name ? `${name} (${id})` : id)).join(', ');
+  if (wanted === '') {
+    if (teams.length === 1) return teams[0];
+    throw refusal(`Several teams are on this computer. Pass team with one of: ${labels}.`);
+  }
+  const named = teams.filter(({ name }) => name?.toLowerCase() === wanted.toLowerCase());
+  const team = teams.find(({ id }) => id === wanted) ?? (named.length === 1 && named[0]);
+  if (team) return team;
+  if (named.length === 0) throw refusal(`No team matches "${wanted}". Teams on this computer: ${labels}.`);
+  const ids = named.map(({ id }) => id).join(', ');
+  throw refusal(`${named.length} teams are named "${wanted}": ${ids}. Pass the team id instead.`);
+}

@@ -1,0 +1,119 @@
+import { groupBy, highestBy, isTimeZone, pluralize, sumOf } from '@workmosaic/shared';
+import type { DayRange } from '../../../bridge/channels/outcomes.ts';
+import { buildRangeExport, doneEntryLines } from '../../../done/index.ts';
+import { buildThreads } from '../../../stats/index.ts';
+import { blockFilter, rowSec, surfaceLine } from '../blocks.ts';
+import { fmtSeconds, paragraphs, tableLines, todayLine } from '../format.ts';
+import { isOneDay, OVERVIEW_RANGE, rangeTitle, resolveRange, TIMELINE_RANGE } from '../range.ts';
+import {
+  allThreads,
+  dayCountOf,
+  daysSection,
+  THREADS_GLOSS,
+  threadsBody,
+  workedLine,
+} from '../threadTexts.ts';
+import type { ToolArguments } from '../toolReply.ts';
+import { freshnessLine } from './members.ts';
+import { teamMeta } from './teamFiles.ts';
+import { type DoneByDay, readBlocks, type TeamCall, teamDone, teamTicketsSection } from './teamRows.ts';
+
+const TEAM_THREAD_CAP = 10;
+const TEAM_DONE_CAP = 40;
+const WHAT_DONE_IS =
+  'What each member finished or moved forward, from what they wrote, sent, edited, pushed and attended; written once their day is over.';
+
+function labelOf({ members }: TeamCall, id: string): string {
+  return `${members.nameFor(id)}${members.onRoster(id) ? '' : ' (former member)'}`;
+}
+
+export function teamSummary(call: TeamCall, args: ToolArguments): string {
+  const range = resolveRange(args, call.today, OVERVIEW_RANGE);
+  const rows = readBlocks(call.db, range, 'ORDER BY member_user_id, start_ms');
+  const live = rows.filter((row) => rowSec(row) > 0);
+  const heading = `# Team summary - ${rangeTitle(range)}`;
+  if (live.length === 0)
+    return paragraphs(heading, 'No tracked team activity in this range.', todayLine(call));
+
+  const people = [...groupBy(live, (row) => row.member_user_id)].map(([id, blocks]) => ({
+    id,
+    blocks,
+    label: labelOf(call, id),
+    sec: sumOf(blocks, rowSec),
+    threads: buildThreads(blocks, { cap: TEAM_THREAD_CAP }),
+  }));
+  const ranked = people.toSorted((a, b) => b.sec - a.sec);
+  const totalSec = sumOf(people, ({ sec }) => sec);
+  const memberRows = ranked.map(({ label, sec, blocks, threads }) => [
+    label,
+    fmtSeconds(sec),
+    `${Math.round((sec * 100) / totalSec)}%`,
+    dayCountOf(blocks),
+    highestBy(allThreads(threads), (thread) => thread.sec)?.key ?? '-',
+  ]);
+  const context = teamMeta(call.db, 'context');
+  const worked = workedLine(
+    people.map(({ blocks }) => blocks),
+    pluralize(people.length, 'member'),
+    call.tz,
+  );
+  const body = paragraphs(
+    heading,
+    [worked, `Worked is summed across members. ${THREADS_GLOSS}`],
+    context && paragraphs('## Team context', context),
+    '## Members',
+    tableLines(['Member', 'Active', 'Share', 'Days', 'Top thread'], memberRows),
+    doneSection(
+      call,
+      range,
+      ranked.map(({ id }) => id),
+    ),
+    '## Threads',
+    ...ranked.map(({ label, threads }) => paragraphs(`**${label}**`, threadsBody(threads))),
+    daysSection(
+      live,
+      people.flatMap(({ threads }) => allThreads(threads)),
+    ),
+    freshnessLine(call.members, range.toDate, call),
+  );
+  const tickets = teamTicketsSection(call, rows, range);
+  return paragraphs(tickets ? `${body}\n${tickets}` : body, todayLine(call));
+}
+
+function doneSection(call: TeamCall, range: DayRange, memberOrder: readonly string[]): string {
+  const done = teamDone(call.db, range);
+  const ofMembers = [...new Set([...memberOrder, ...done.keys()])].flatMap((id) => {
+    const days = done.get(id);
+    return days ? paragraphs(`**${labelOf(call, id)}**`, doneLines(days, range)) : [];
+  });
+  return done.size > 0 ? paragraphs('## Done', WHAT_DONE_IS, ...ofMembers) : '';
+}
+
+function doneLines(days: DoneByDay, range: DayRange): string[] {
+  const lines = [...days].flatMap(([day, entries]) =>
+    doneEntryLines(entries).map((line) => (isOneDay(range) ? line : `- ${day} ${line.slice(2)}`)),
+  );
+  const cut = lines.length - TEAM_DONE_CAP;
+  return cut > 0 ? [`${cut} earlier entries are in person_timeline.`, ...lines.slice(cut)] : lines;
+}
+
+export function personTimeline(call: TeamCall, args: ToolArguments): string {
+  const range = resolveRange(args, call.today, TIMELINE_RANGE);
+  const memberId = call.members.resolve(args.member);
+  const scope = { ...range, memberId };
+  const rows = readBlocks(call.db, scope, 'ORDER BY local_date, start_ms');
+  const newestZone = rows.findLast((row) => row.tz)?.tz;
+  const tz = isTimeZone(newestZone) ? newestZone : call.tz;
+  const name = call.members.nameFor(memberId);
+  const body = buildRangeExport({
+    ...range,
+    rows,
+    tz,
+    now: () => call.nowMs,
+    filter: blockFilter(args.filter),
+    surfaceLine,
+    done: teamDone(call.db, scope).get(memberId),
+  });
+  const tickets = teamTicketsSection({ ...call, tz }, rows, scope);
+  return `Member: ${name}\nTimes in ${tz}, ${name}'s timezone.\n\n${body}\n${tickets}${todayLine(call)}`;
+}

@@ -1,0 +1,87 @@
+import { isRecord } from '@workmosaic/shared';
+import type { DayRange } from '../../../bridge/channels/outcomes.ts';
+import type { ExportedDoneEntry } from '../../../done/index.ts';
+import { parseJson, type SqliteDatabase } from '../../../storage/index.ts';
+import { adaptTeamRow, type StoredBlock } from '../../../teams/index.ts';
+import { orElse } from '../../orElse.ts';
+import { extentOf, rowSec } from '../blocks.ts';
+import { IN_RANGE } from '../range.ts';
+import { columnsOf, type Moment, selectRows, selectValues } from '../sources.ts';
+import { renderTickets, type SyncedItem, untouchedSince } from '../tickets.ts';
+import type { Members } from './members.ts';
+
+/** One call's view of one team. */
+export interface TeamCall extends Moment {
+  db: SqliteDatabase;
+  members: Members;
+}
+
+/** Everybody and all days, unless it says otherwise. */
+export interface Scope extends Partial<DayRange> {
+  memberId?: string;
+}
+
+export type MemberBlock = ReturnType<typeof toMemberBlock>;
+
+const within = ({ memberId, fromDate }: Scope) =>
+  `${memberId ? 'member_user_id = @memberId' : 'true'} AND ${fromDate ? IN_RANGE : 'true'}`;
+
+function toMemberBlock(row: StoredBlock) {
+  const { member_user_id, tz, item_ref, item_key, item_url } = row;
+  return Object.assign(adaptTeamRow(row), { member_user_id, tz, item_ref, item_key, item_url });
+}
+
+/** `rest` goes on after the conditions of the scope. */
+export function readBlocks(db: SqliteDatabase, scope: Scope, rest: string, values = {}): MemberBlock[] {
+  const sql = `SELECT * FROM team_blocks WHERE ${within(scope)} ${rest}`;
+  return selectRows<StoredBlock>(db, sql, { ...scope, ...values }).map(toMemberBlock);
+}
+
+export const linksAvailable = (db: SqliteDatabase) =>
+  columnsOf(db, 'team_blocks').includes('item_ref') && columnsOf(db, 'team_work_items').length > 0;
+
+export type DoneByDay = Map<string, ExportedDoneEntry[]>;
+
+/** By member; the days ascend. */
+export function teamDone(db: SqliteDatabase, scope: Scope): Map<string, DoneByDay> {
+  const sql = `SELECT member_user_id AS id, local_date AS day, done FROM team_days WHERE ${within(scope)} ORDER BY day`;
+  const byMember = new Map<string, DoneByDay>();
+  for (const { id, day, done } of orElse([], () => selectRows<Record<string, string>>(db, sql, scope))) {
+    const parsed = parseJson(done);
+    const entries = Array.isArray(parsed) ? (parsed.filter(isRecord) as unknown as ExportedDoneEntry[]) : [];
+    if (entries.length > 0) byMember.set(id, (byMember.get(id) ?? new Map()).set(day, entries));
+  }
+  return byMember;
+}
+
+/** Of one member, or of the whole team with names and with the tickets that nobody touched. */
+export function teamTicketsSection(
+  call: TeamCall,
+  blocks: readonly MemberBlock[],
+  scope: Scope & DayRange,
+): string {
+  const { db, members, tz } = call;
+  const { memberId } = scope;
+  if (!linksAvailable(db)) return '';
+  const linked = blocks.flatMap(
+    ({ item_ref, item_key = null, item_url = null, member_user_id: id, ...block }) => {
+      if (!item_ref) return [];
+      const member_name = memberId ? undefined : members.nameFor(id);
+      const time = { ...extentOf(block), sec: rowSec(block) };
+      return { item_ref, item_key, item_url, member_name, group_key: `${id}|${block.local_date}`, ...time };
+    },
+  );
+  // Where several members carry a ticket, the one who pushed last tells its state.
+  const itemsSql = `SELECT * FROM team_work_items WHERE ${within({ memberId })} ORDER BY staged_at`;
+  const recentSql = 'SELECT DISTINCT item_ref FROM team_blocks WHERE local_date >= @since';
+  return orElse('', () =>
+    renderTickets({
+      rows: linked.sort((a, b) => a.start - b.start),
+      items: selectRows<SyncedItem>(db, itemsSql, scope),
+      range: scope,
+      tz,
+      unit: 'day',
+      recentRefs: memberId ? undefined : selectValues(db, recentSql, { since: untouchedSince(call) }),
+    }),
+  );
+}

@@ -1,0 +1,69 @@
+import { groupBy, ONE_MINUTE_MS, pluralize, sumOf } from '@workmosaic/shared';
+import { sumWorkedMs } from '../../done/index.ts';
+import { foldBySource, type ThreadsResult, topByDay, type WorkThread } from '../../stats/index.ts';
+import { byText } from '../../utils/byText.ts';
+import { type Block, extentOf, hasStart, rowSec } from './blocks.ts';
+import { fmtMinutes, fmtSeconds, paragraphs, shortened, tableLines } from './format.ts';
+
+const REP_CHARS = 220;
+const THREAD_LABELS = 3;
+const FOLD_SOURCES = 8;
+
+export const THREADS_GLOSS =
+  'Worked is wall-clock time in tracked sittings; active is the input-verified subset, and every figure below is active time. A thread is one piece of work grouped by where it happened (a chat, a channel, a document, a page), not by task label; the labels it wore are listed.';
+
+export const allThreads = ({ threads, folded }: ThreadsResult) => [...threads, ...folded];
+
+export const dayCountOf = (blocks: readonly Block[]) => new Set(blocks.map((block) => block.local_date)).size;
+
+/** Each person's blocks in start order. An hour that two people worked counts twice. */
+export function workedLine(blocksOfEach: readonly Block[][], across: string, tz: string): string {
+  const workedMs = sumOf(blocksOfEach, (blocks) => sumWorkedMs(blocks.filter(hasStart).map(extentOf)));
+  const blocks = blocksOfEach.flat();
+  const times = `${fmtMinutes(workedMs / ONE_MINUTE_MS)} (${fmtSeconds(sumOf(blocks, rowSec))} active)`;
+  return `Worked: ${times} across ${across} over ${pluralize(dayCountOf(blocks), 'day')} (${tz})`;
+}
+
+/** Empty for a single day. */
+export function daysSection(blocks: readonly Block[], threads: readonly WorkThread[]): string {
+  const days = [...groupBy(blocks, (block) => block.local_date ?? '')].sort(([a], [b]) => byText(a, b));
+  if (days.length < 2) return '';
+  const top = topByDay(threads);
+  const rows = days.map(([day, ofDay]) => [
+    day,
+    fmtSeconds(sumOf(ofDay, rowSec)),
+    ofDay.length,
+    top.get(day)?.key ?? '-',
+  ]);
+  return paragraphs('## Days', tableLines(['Date', 'Active', 'Blocks', 'Top thread'], rows));
+}
+
+export function threadsBody({ threads, folded, glanceSec }: ThreadsResult): string {
+  return paragraphs(
+    threads.length > 0
+      ? threads.flatMap(threadLines)
+      : 'No thread recurred across days, came back three times, or ran 15 minutes.',
+    folded.length > 0 && foldLine(folded),
+    glanceSec > 0 && `${fmtSeconds(glanceSec)} in blocks with no described source.`,
+  );
+}
+
+function threadLines({ key, sec, days, blocks, labels, rep }: WorkThread): string[] {
+  const worn = [...labels].sort(([, a], [, b]) => b - a).map(([label]) => label);
+  const parts = [`**${key}**`, fmtSeconds(sec), `${days.size}d`, pluralize(blocks, 'block')];
+  if (worn.length > 1) {
+    const more = worn.length > THREAD_LABELS ? ` +${worn.length - THREAD_LABELS}` : '';
+    parts.push(`labels: ${worn.slice(0, THREAD_LABELS).join(' / ')}${more}`);
+  }
+  return [`- ${parts.join(' · ')}`, ...(rep ? [`  ${shortened(rep, REP_CHARS)}`] : [])];
+}
+
+function foldLine(folded: readonly WorkThread[]): string {
+  const sources = foldBySource(folded);
+  const named = sources
+    .slice(0, FOLD_SOURCES)
+    .map(({ source, n, sec }) => `${source} ${n} (${fmtSeconds(sec)})`);
+  if (sources.length > FOLD_SOURCES) named.push(`+${sources.length - FOLD_SOURCES} more sources`);
+  const total = fmtSeconds(sumOf(folded, ({ sec }) => sec));
+  return `Not listed: ${total} across ${pluralize(folded.length, 'thread')}: ${named.join(' · ')}.`;
+}

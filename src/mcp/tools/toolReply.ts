@@ -1,0 +1,40 @@
+export interface ToolReply {
+  /** A Markdown document, or a message of one line. */
+  text: string;
+  /** Only for a refused argument or a failed statement; having no data is no error. */
+  isError?: true;
+}
+
+export type ToolArguments = Readonly<Record<string, unknown>>;
+export type Tool = (args?: ToolArguments) => Promise<ToolReply>;
+
+/** Ends a call early, with a reply that says why. */
+export class EarlyReply extends Error {
+  readonly reply: ToolReply;
+
+  constructor(reply: ToolReply) {
+    super(reply.text);
+    this.reply = reply;
+  }
+}
+
+export const refusal = (text: string) => new EarlyReply({ text, isError: true });
+
+export function asTool(answer: (args: ToolArguments) => string): Tool {
+  return async (args) => {
+    try {
+      return { text: answer(args ?? {}) };
+    } catch (error) {
+      if (error instanceof EarlyReply) return error.reply;
+      throw error;
+    }
+  };
+}
+
+/** Listing the members of a tool set yields its tools and nothing else. */
+export function withClose<Tools extends object>(tools: Tools, close: () => void) {
+  return Object.defineProperty(tools, 'close', { value: close }) as Tools & { close(): void };
+}
+
+export const trimmedText = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+export const isPresent = (value: unknown) => value !== undefined && value !== null;
