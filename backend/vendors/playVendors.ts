@@ -47,9 +47,7 @@ export function playVendors(backend: Backend): Router {
 
   root.get(PLAYED_VENDORS_PATH, (request, response) => {
     if (request.accepts('html', 'json') === 'json') {
-      return void response.json(
-        Object.fromEntries(vendors.map(({ id, grants }) => [id, { signIns: grants.count() }])),
-      );
+      return void response.json(Object.fromEntries(vendors.map(({ id, grants }) => [id, grants.count()])));
     }
     sendPage(response, {
       title: 'Ticket sources',

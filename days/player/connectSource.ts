@@ -1,4 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { PLAYED_VENDORS_PATH } from '@workmosaic/shared';
+import type { VendorChange } from '../../backend/vendors/playVendors.ts';
 import type { ConnectReply } from '../../src/bridge/channels/workItems.ts';
 
 interface Computer {
@@ -29,4 +31,18 @@ export async function connectSource({ ask, state }: Computer, source: string): P
   const reply = await asked;
   const workspaceId = reply.success ? undefined : reply.workspaces?.[0]?.id;
   return workspaceId ? (ask('workItems:connect', { source, workspaceId }) as Promise<ConnectReply>) : reply;
+}
+
+/** What a person can do and see on the local backend's page of the played vendors. */
+export function playedVendorsAt(backendUrl: string) {
+  const page = `${backendUrl}${PLAYED_VENDORS_PATH}`;
+  return {
+    async change(vendor: string, change: VendorChange): Promise<void> {
+      await fetch(page, { method: 'POST', body: new URLSearchParams({ vendor, change }) });
+    },
+    /** By vendor, how many sign-ins it knows. */
+    async signIns(): Promise<Record<string, number>> {
+      return (await fetch(page, { headers: { Accept: 'application/json' } })).json();
+    },
+  };
 }

@@ -21,8 +21,12 @@ export interface Snapshot {
 export type WorkItemStore = ReturnType<typeof createWorkItemStore>;
 
 /** A source's name becomes a file's name, beside the file of the connections. */
+function isSourceName(name: unknown): boolean {
+  return typeof name === 'string' && SOURCE_NAME.test(name) && name !== CONNECTIONS;
+}
+
 export function checkSourceName(source: string): void {
-  if (!SOURCE_NAME.test(source) || source === CONNECTIONS) throw new Error(`bad source: ${source}`);
+  if (!isSourceName(source)) throw new Error(`bad source: ${source}`);
 }
 
 export function writePrivateFile(
@@ -60,7 +64,7 @@ export function createWorkItemStore(userDataDir: string, now: () => number = Dat
 
   function readConnections(userId: string): ConnectionRecord[] {
     const list = readStored(connectionsPath(userId))?.connections;
-    return Array.isArray(list) ? list.filter((record) => typeof record?.source === 'string') : [];
+    return Array.isArray(list) ? list.filter((record) => isSourceName(record?.source)) : [];
   }
 
   function writeConnections(userId: string, connections: readonly ConnectionRecord[]): boolean {

@@ -61,7 +61,9 @@ export function createLinkLedger(withHandle: TaskEventStore['withHandle']) {
   const write = <Data>(use: (db: SqliteDatabase) => Data) => withHandle((db) => db.transaction(use)(db));
 
   return {
-    judgments: (userId: string) => read(new Map<string, Judgment>(), (db) => selectJudgments(db, userId)),
+    /** Of these sessions only: the ledger holds years, and a drain looks at two weeks. */
+    judgments: (userId: string, groupKeys: readonly string[]) =>
+      read(new Map<string, Judgment>(), (db) => selectJudgments(db, userId, groupKeys)),
 
     writeJudgment: (judgment: NewJudgment) =>
       write((db) => {
@@ -126,14 +128,19 @@ export function createLinkLedger(withHandle: TaskEventStore['withHandle']) {
 
 const OF_GROUP = 'scope_user_id = @scopeUserId AND group_key = @groupKey';
 
-function selectJudgments(db: SqliteDatabase, userId: string): Map<string, Judgment> {
+function selectJudgments(
+  db: SqliteDatabase,
+  userId: string,
+  groupKeys: readonly string[],
+): Map<string, Judgment> {
   const rows = db
-    .prepare<{ userId: string }, Omit<Judgment, 'user_locked'> & { user_locked: number }>(`
+    .prepare<{ userId: string; keys: string }, Omit<Judgment, 'user_locked'> & { user_locked: number }>(`
       SELECT group_key, pool_hash, judged_at, n_blocks, item_ref,
-        group_key IN (SELECT group_key FROM work_item_links WHERE scope_user_id = @userId AND source = 'user')
-          AS user_locked
-      FROM work_item_judgments WHERE scope_user_id = @userId`)
-    .all({ userId });
+        EXISTS (SELECT 1 FROM work_item_links AS link
+          WHERE link.scope_user_id = @userId AND link.group_key = judged.group_key AND source = 'user') AS user_locked
+      FROM work_item_judgments AS judged
+      WHERE scope_user_id = @userId AND group_key IN (SELECT value FROM json_each(@keys))`)
+    .all({ userId, keys: JSON.stringify(groupKeys) });
   return new Map(rows.map((row) => [row.group_key, { ...row, user_locked: row.user_locked === 1 }]));
 }
 

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { messageOf, ONE_DAY_MS, ONE_HOUR_MS } from '@workmosaic/shared';
 import type { InfJsonlLogger, TaskEventStore } from '../../stats/index.ts';
 import type { CandidatePool } from '../candidatePool.ts';
@@ -36,6 +37,8 @@ export function poolForRequest(items: readonly WorkItem[]): RequestItem[] {
 export class LinkRunner {
   readonly #deps: LinkRunnerDeps;
   #isDraining = false;
+  /** By person, the cut-off day of the last sweep. */
+  readonly #sweptBefore = new Map<string, string>();
 
   constructor(deps: LinkRunnerDeps) {
     this.#deps = deps;
@@ -57,9 +60,12 @@ export class LinkRunner {
   async #drain(userId: string): Promise<void> {
     const pool = this.#deps.getPool();
     if (pool.user_id !== userId || pool.items.length === 0) return;
-    const groups = this.#readGroups(userId);
+    const rows = this.#readRows(userId);
+    // Reading two weeks and grouping them each take a good part of what the process may be held up for.
+    await nextTurn();
+    const groups = groupSoloRows(rows);
     this.#sweep(userId);
-    const judgments = this.#readJudgments(userId);
+    const judgments = this.#readJudgments(userId, groups);
     const rejudgeFromMs = this.#deps.now() - LINK_REJUDGE_HOURS * ONE_HOUR_MS;
     const pending = groups.filter((group) =>
       isPending(group, judgments.get(group.group_key), pool.hash, rejudgeFromMs),
@@ -77,26 +83,32 @@ export class LinkRunner {
     }
   }
 
-  #readGroups(userId: string): LinkGroup[] {
+  #readRows(userId: string) {
     const sinceIso = new Date(this.#deps.now() - LINK_HORIZON_DAYS * ONE_DAY_MS).toISOString();
     const { data, error } = this.#deps.taskEventStore.selectSettledSince({ userId, sinceIso });
     if (error) throw new Error(error.message);
-    return groupSoloRows(data);
+    return data;
   }
 
-  #readJudgments(userId: string): Map<string, Judgment> {
-    const { success, data, error } = this.#deps.ledger.judgments(userId);
+  #readJudgments(userId: string, groups: readonly LinkGroup[]): Map<string, Judgment> {
+    const { success, data, error } = this.#deps.ledger.judgments(
+      userId,
+      groups.map(({ group_key }) => group_key),
+    );
     if (!success) throw new Error(error);
     return data;
   }
 
+  /** Once a day: it reads the person's whole history, and drains come every few minutes. */
   #sweep(scopeUserId: string): void {
     const beforeMs = this.#deps.now() - ORPHAN_SWEEP_DAYS * ONE_DAY_MS;
     const beforeDate = new Date(beforeMs).toISOString().slice(0, 10);
+    if (this.#sweptBefore.get(scopeUserId) === beforeDate) return;
     const swept = this.#deps.ledger.sweepOrphans({ scopeUserId, beforeDate, beforeMs });
-    if (swept.success && swept.data.links + swept.data.judgments > 0) {
+    if (!swept.success) return;
+    this.#sweptBefore.set(scopeUserId, beforeDate);
+    if (swept.data.links + swept.data.judgments > 0)
       this.#deps.logger.log({ evt: 'link_sweep', ...swept.data });
-    }
   }
 
   #hasLeft(userId: string): boolean {
@@ -108,7 +120,7 @@ export class LinkRunner {
   #write(userId: string, batch: readonly LinkGroup[], links: readonly AnsweredLink[], pool: CandidatePool) {
     const answers = new Map(links.map(({ group_id, ref }) => [group_id, ref]));
     // Read anew: the person may have unlinked a session while the call ran.
-    const judgments = this.#readJudgments(userId);
+    const judgments = this.#readJudgments(userId, batch);
     const judgedAt = this.#deps.now();
     const counts = { answered: answers.size, judged: 0, linked: 0, write_failed: 0 };
     for (const { group_key, block_refs } of batch) {

@@ -10,6 +10,7 @@ const REFUSED = [400, 401];
  */
 export function createVendorLine(endpoint: URL, send: typeof fetch) {
   const closing = new AbortController();
+  /** Of a refresh that has not led to an answer yet. */
   let refreshStatus: number | null = null;
   let isOutOfOrder = false;
 
@@ -31,7 +32,10 @@ export function createVendorLine(endpoint: URL, send: typeof fetch) {
       if (String(target) !== endpoint.href) return askAuthorizationServer(target, init);
       // The stream of a server's own news: nothing here listens, and it could start a refresh out of turn.
       const opensNews = init.method === 'GET' && !new Headers(init.headers).has('last-event-id');
-      return opensNews ? new Response(null, { status: 405 }) : send(target, init);
+      if (opensNews) return new Response(null, { status: 405 });
+      const response = await send(target, init);
+      if (response.ok) refreshStatus = null;
+      return response;
     },
 
     /** What a failure of the library means for the connection. */

@@ -50,6 +50,8 @@ export function parseToon(text: unknown): ToonMap {
   function readValue([, , count, fields, value]: (string | undefined)[], column: number): ToonValue {
     if (count !== undefined)
       return fields === undefined ? readList(Number(count)) : readTable(Number(count), fields);
+    // How newer encoders write an empty list; the text "[]" they quote.
+    if (value === '[]') return [];
     if (value) return scalar(value);
     const next = lines[position];
     return next && next.column > column ? readMap(next.column) : null;

@@ -1,0 +1,327 @@
+import { encode } from '@toon-format/toon';
+import { ONE_DAY_MS } from '@workmosaic/shared';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { NOW } from '../testing/fixtures.ts';
+import { attio } from './attio.ts';
+import { github } from './github.ts';
+import { jira } from './jira.ts';
+import { linear } from './linear.ts';
+import { flatten } from './vendorData.ts';
+
+const SITE = { id: 'ada', name: 'Acme', url: 'https://acme.example//' };
+const daysAgo = (days: number) => new Date(NOW - days * ONE_DAY_MS).toISOString();
+const many = <Value>(count: number, make: (index: number) => Value) =>
+  Array.from({ length: count }, (_, index) => make(index));
+
+/** Answers the calls in turn, and the last answer from then on. */
+function tools(...answers: unknown[]) {
+  return {
+    callTool: vi.fn(async (_name: string, _args?: object) =>
+      answers.length > 1 ? answers.shift() : answers[0],
+    ),
+  };
+}
+
+beforeEach(
+  () => void vi.stubEnv('SUPABASE_URL', 'https://hosted.example').stubEnv('SUPABASE_ANON_KEY', 'a.b.c'),
+);
+afterEach(() => void vi.unstubAllEnvs());
+
+it.each([
+  [42, 9, ''],
+  ['a\tb\0c\n\u00a0d', 9, 'a b c d'],
+  ['x <<<< y >>> z << >>', 20, 'x y z << >>'],
+  ['a<<>>><<b', 9, 'ab'],
+  ['abc def', 4, 'abc '],
+  ['ab😀', 3, 'ab'],
+])('flattens %j', (text, cap, flat) => {
+  expect(flatten(text, cap)).toBe(flat);
+});
+
+it.each([linear, jira, attio])(
+  '$displayName takes neither prose nor silence for an empty list',
+  async (source) => {
+    for (const answer of ['Something went wrong', null]) {
+      await expect(source.listItems(tools(answer), SITE, NOW)).rejects.toThrow();
+    }
+  },
+);
+
+describe('addresses', () => {
+  it("are the vendors' own beside a hosted backend, with no app unless one is configured", () => {
+    expect([linear, jira, attio].map(({ auth }) => new URL(auth.url).host)).toEqual([
+      'mcp.linear.app',
+      'mcp.atlassian.com',
+      'mcp.attio.com',
+    ]);
+    vi.stubEnv('GITHUB_APP_SLUG', 'ours');
+    expect(github.auth).toMatchObject({
+      baseUrl: 'https://api.github.com/',
+      clientSecret: '',
+      installUrl: undefined,
+    });
+    vi.stubEnv('GITHUB_APP_CLIENT_SECRET', 'given');
+    expect(github.auth.installUrl).toBe('https://github.com/apps/ours/installations/new');
+  });
+
+  it('are the played ones beside the local backend, unless they are set', () => {
+    vi.stubEnv('SUPABASE_URL', '')
+      .stubEnv('SUPABASE_ANON_KEY', '')
+      .stubEnv('JIRA_MCP_URL', 'https://jira.example/mcp');
+    expect([linear.auth.url, github.auth.baseUrl].map((url) => new URL(url).hostname)).toEqual([
+      '127.0.0.1',
+      '127.0.0.1',
+    ]);
+    expect(jira.auth.url).toBe('https://jira.example/mcp');
+    vi.stubEnv('GITHUB_APP_CLIENT_ID', 'Iv1.12345678');
+    expect(github.auth.oauthBase).toBe('https://github.com/');
+  });
+});
+
+describe('GitHub', () => {
+  const repo = (name: string, fields = {}) => ({
+    full_name: name,
+    open_issues_count: 1,
+    pushed_at: daysAgo(1),
+    ...fields,
+  });
+  const issue = (number: number, fields = {}) => ({
+    node_id: `I${number}`,
+    number,
+    title: 'Title',
+    state: 'open',
+    ...fields,
+  });
+
+  function api(repos: unknown[], issues: (path: string) => unknown = () => []) {
+    const request = vi.fn(async (path: string) => {
+      const page = Number(/^user\/repos.*&page=(\d)/.exec(path)?.[1]);
+      return page ? repos.slice((page - 1) * 100, page * 100) : issues(path);
+    });
+    return { request, paths: () => request.mock.calls.map(([path]) => path) };
+  }
+
+  it('gives the open issues and those closed lately, and no pull request', async () => {
+    const open = issue(1, {
+      body: 'Line one\nline two',
+      html_url: 'https://github.com/a/b/issues/1',
+      assignees: [
+        { id: 7, login: 'ada' },
+        { id: 8, login: 'grace' },
+      ],
+      parent_issue_url: 'https://api.github.com/repos/a/other/issues/9',
+      updated_at: daysAgo(0),
+    });
+    const closed = (number: number, days: number) =>
+      issue(number, { state: 'closed', state_reason: 'not_planned', closed_at: daysAgo(days) });
+    const client = api([repo('a/b')], (path) =>
+      path.includes('state=open')
+        ? [open, issue(2, { pull_request: {} }), null, { number: 3 }]
+        : [closed(4, 13), closed(5, 15)],
+    );
+    expect(await github.listItems(client, SITE, NOW)).toEqual([
+      {
+        ref: 'github:I1',
+        key: 'a/b#1',
+        url: 'https://github.com/a/b/issues/1',
+        title: 'Title',
+        digest: 'Line one line two',
+        status: 'Open',
+        status_cat: null,
+        assignee: { id: '7', name: 'ada' },
+        parent_key: 'a/other#9',
+        updated_at: NOW,
+        resolved_at: null,
+      },
+      expect.objectContaining({ key: 'a/b#4', status: 'Closed as not planned', status_cat: 'done' }),
+    ]);
+  });
+
+  it('asks only repositories with open issues, and for closed ones only those touched lately', async () => {
+    const client = api([
+      repo('a/old', { pushed_at: daysAgo(15) }),
+      repo('a/empty', { open_issues_count: 0 }),
+      repo('a/off', { has_issues: false }),
+      repo('a/new'),
+    ]);
+    await github.listItems(client, SITE, NOW);
+    expect(client.paths()).toEqual([
+      'user/repos?per_page=100&page=1&sort=updated',
+      'repos/a/new/issues?assignee=ada&per_page=50&state=open',
+      `repos/a/new/issues?assignee=ada&per_page=50&state=closed&since=${daysAgo(14)}`,
+      'repos/a/old/issues?assignee=ada&per_page=50&state=open',
+    ]);
+  });
+
+  it('makes at most 83 requests, and stops at 200 items', async () => {
+    const repos = many(400, (index) => repo(`a/r${index}`));
+    const [quiet, busy] = [api(repos), api(repos, () => many(45, issue))];
+    await github.listItems(quiet, SITE, NOW);
+    expect(await github.listItems(busy, SITE, NOW)).toHaveLength(200);
+    expect([quiet.paths().length, busy.paths().length]).toEqual([83, 9]);
+  });
+
+  it('counts suspended installations, and fails on answers that name no login or repository', async () => {
+    const answering = (answer: unknown) => ({ request: async () => answer });
+    const installations = [{ suspended_at: daysAgo(1) }, {}];
+    expect(await github.access!(answering({ installations }))).toEqual({ installations: 2, suspended: 1 });
+    await expect(github.listWorkspaces(answering({}))).rejects.toThrow('no_login');
+    await expect(github.listItems(answering({}), SITE, NOW)).rejects.toThrow('bad_answer');
+  });
+});
+
+describe('Linear', () => {
+  it('reads both spellings of an issue, page after page, whatever they are wrapped in', async () => {
+    const client = tools(
+      {
+        issues: [
+          {
+            id: 'ABC-1',
+            uuid: 'u1',
+            status: 'In Review',
+            statusType: 'Started',
+            assignee: 'Ada',
+            assigneeId: 'm',
+            updatedAt: NOW,
+          },
+          { title: 'Without an id' },
+        ],
+        hasNextPage: true,
+        nextCursor: 'two',
+      },
+      {
+        data: {
+          nodes: [3, 20].map((days) => ({
+            id: `u${days}`,
+            identifier: `ABC-${days}`,
+            state: { name: 'Canceled', type: 'canceled' },
+            assignee: { id: 'm', name: 'Ada' },
+            parent: { identifier: 'ABC-1' },
+            canceledAt: daysAgo(days),
+          })),
+        },
+        hasNextPage: true,
+      },
+    );
+    const assignee = { id: 'm', name: 'Ada' };
+    expect(await linear.listItems(client, undefined, NOW)).toMatchObject([
+      {
+        ref: 'linear:u1',
+        key: 'ABC-1',
+        status: 'In Review',
+        status_cat: 'in_progress',
+        assignee,
+        updated_at: NOW,
+      },
+      {
+        ref: 'linear:u3',
+        key: 'ABC-3',
+        status_cat: 'done',
+        assignee,
+        parent_key: 'ABC-1',
+        resolved_at: NOW - 3 * ONE_DAY_MS,
+      },
+    ]);
+    const args = { assignee: 'me', orderBy: 'updatedAt', includeArchived: false, limit: 50 };
+    expect(client.callTool.mock.calls).toEqual([
+      ['list_issues', args],
+      ['list_issues', { ...args, cursor: 'two' }],
+    ]);
+  });
+
+  it.each([
+    [
+      { workspace: { id: 'w', name: 'Acme', urlKey: 'acme' } },
+      { id: 'w', name: 'Acme', url: 'https://linear.app/acme' },
+    ],
+    ['fine', { id: 'workspace', name: 'Linear', url: 'https://linear.app' }],
+  ])('has one workspace for %j', async (answer, workspace) => {
+    expect(await linear.listWorkspaces(tools(answer))).toEqual([workspace]);
+  });
+});
+
+describe('Jira', () => {
+  it('lists each site once', async () => {
+    const resources = [SITE, { ...SITE, name: 'Again' }, { name: 'No id' }, { id: 'bare' }];
+    expect(await jira.listWorkspaces(tools({ resources }))).toEqual([
+      SITE,
+      { id: 'bare', name: 'bare', url: '' },
+    ]);
+  });
+
+  it('reads a description that comes as a tree', async () => {
+    const paragraph = (...content: object[]) => ({ type: 'paragraph', content });
+    const description = {
+      content: [
+        paragraph({ text: 'One' }, { type: 'hardBreak' }, { text: 'tw' }, { text: 'o' }),
+        paragraph({ text: 'Three' }),
+      ],
+    };
+    const status = { name: 'Doing', statusCategory: { key: 'indeterminate' } };
+    const issues = [
+      { id: 1, key: 'OPS-1', fields: { description, status } },
+      { id: 2 },
+      { id: 3, key: 'OPS-3' },
+    ];
+    expect(await jira.listItems(tools({ issues }), SITE, NOW)).toMatchObject([
+      {
+        ref: 'jira:1',
+        url: 'https://acme.example/browse/OPS-1',
+        digest: 'One two Three',
+        status_cat: 'in_progress',
+      },
+      { ref: 'jira:3', status_cat: null, updated_at: 0 },
+    ]);
+  });
+
+  it('stops at 200 items', async () => {
+    const client = tools({ issues: many(100, (id) => ({ id, key: `OPS-${id}` })), nextPageToken: 'more' });
+    expect(await jira.listItems(client, SITE, NOW)).toHaveLength(200);
+    const jql =
+      'assignee = currentUser() AND (statusCategory != Done OR resolved >= -14d) ORDER BY updated DESC';
+    expect(client.callTool.mock.calls.map(([, args]) => args)).toMatchObject([
+      { cloudId: 'ada', jql },
+      { nextPageToken: 'more' },
+    ]);
+  });
+});
+
+describe('Attio', () => {
+  const content = 'Send Contoso the offer, the terms and the prices';
+  const task = (index: number) => ({
+    task_id: `t${index}`,
+    content,
+    assignees: [{ workspace_member_id: 'm' }],
+    created_at: daysAgo(0),
+  });
+
+  it('reads pages of ten, in TOON or JSON', async () => {
+    const full = encode({ tasks: many(10, task), has_more: true });
+    const client = tools(full, full, {
+      tasks: [task(21), { task_id: 'empty', content: ' ' }],
+      has_more: false,
+    });
+    const items = await attio.listItems(client, SITE, NOW);
+    const fields = {
+      key: content.slice(0, 32),
+      title: content,
+      assignee: { id: 'm', name: '' },
+      updated_at: NOW,
+    };
+    expect([items.length, items[0], items[20]]).toMatchObject([
+      21,
+      { ...fields, ref: 'attio:task:t0' },
+      fields,
+    ]);
+    expect(client.callTool.mock.calls.map(([, args]) => args)).toMatchObject(
+      [0, 10, 20].map((offset) => ({ offset, limit: 10 })),
+    );
+  });
+
+  it("takes the person's member id for the workspace", async () => {
+    expect(await attio.listWorkspaces(tools('workspace_member:\n  id: m'))).toMatchObject([
+      { id: 'm', name: 'Attio' },
+    ]);
+    await expect(attio.listWorkspaces(tools('workspace_name: Acme'))).rejects.toThrow('no_member_id');
+  });
+});
