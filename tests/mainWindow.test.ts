@@ -1,43 +1,5 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, it, onTestFinished, vi } from 'vitest';
-import { startBackend } from '../backend/server.ts';
-import { Network } from '../days/player/network.ts';
-import { removeFolder } from '../scripts/tools/removeFolder.ts';
-import { zoneAt } from '../scripts/tools/zoneAt.ts';
-import { startWorkmosaic } from '../src/main/start.ts';
-import { startTestWorkbench } from '../src/platform/workbench/testing/startTestWorkbench.ts';
-import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
-import { buildTestPages } from './mainWindowPages.ts';
-import { aPerson } from './mainWindowPerson.ts';
-
-/** The program as people see it: in a browser's window, with a desktop on which somebody works. */
-async function anOpenProgram() {
-  const folder = mkdtempSync(join(tmpdir(), 'main-window-'));
-  onTestFinished(() => removeFolder(folder));
-  // The whole day of the test is the browser's today.
-  const zone = zoneAt(12);
-  vi.stubEnv('TZ', zone);
-  let now = Date.now;
-  const backend = await startBackend({ port: 0, dataFolder: join(folder, 'backend'), now: () => now() });
-  onTestFinished(() => backend.stop());
-  const clock = new JumpingClock(now(), new Network(backend).isBusy);
-  now = clock.now;
-
-  const { workbench, stop } = await startTestWorkbench({ pagesFolder: await buildTestPages(), clock });
-  onTestFinished(stop);
-  workbench.desktop.setTimeZone(zone);
-  const program = startWorkmosaic(workbench.platform, { clock, extensionPorts: [0] })!;
-  onTestFinished(() => program.stop());
-  await program.started;
-  return {
-    desktop: workbench.desktop,
-    person: aPerson(workbench.windows[0]),
-    /** Lets time pass around the program; the page lives in the browser's own time. */
-    live: (minutes: number) => clock.advanceTo(clock.now() + minutes * 60_000),
-  };
-}
+import { expect, it, vi } from 'vitest';
+import { anOpenProgram } from './openProgram.ts';
 
 it('accompanies a person from the first start through a day of work', { timeout: 600_000 }, async () => {
   const { desktop, person, live } = await anOpenProgram();
@@ -45,12 +7,23 @@ it('accompanies a person from the first start through a day of work', { timeout:
 
   await see('Your working day, as a timeline');
   await press('Begin setup (2 min)');
+  await see('Private by default');
   await press('Continue');
-  await press("Don't have an account? Sign up");
+  await see('track your time');
+  await press('Continue');
+  await press('Continue without website tracking');
+  await see('Give Workmosaic Context');
+  await press('Skip for now');
+  await see('Block Distractions');
+  await press('Skip for now');
+  await press('Continue with Email');
   await type('Email', 'ada@example.com');
   await type('Password', 'correct horse battery');
   await press('Sign Up');
+  await press('Finish setup');
   await see('Welcome back, ada.');
+  await press('Next');
+  await see('2 of 3');
   await press('Next');
   await press('Done');
 
@@ -92,9 +65,10 @@ it('accompanies a person from the first start through a day of work', { timeout:
   await press('Resume');
   await press('Settings');
   await seeTheme('dark');
+  await press('Personalization');
   await press('Light');
   await seeTheme('light');
-  await press('Close');
+  await press('Close settings');
 
   await press('Bug Report');
   await type('Message', 'The tray icon is upside down');
@@ -103,6 +77,7 @@ it('accompanies a person from the first start through a day of work', { timeout:
   await press('Close help');
 
   await press('Settings');
+  await press('Account');
   await press('Sign out');
   await see('Sign in to continue');
   await press('Close');

@@ -1,0 +1,2 @@
+import { expect, it, vi } from 'vitest';
+import { anOpenProgram } from './openProgram.ts';
