@@ -1,7 +1,7 @@
 import { it } from 'vitest';
 import { allOf, LIMIT_MS, playFile, playRecording } from './recordedDays.ts';
 
-it.concurrent.for(['ordinary', 'scattered', 'bad'])(
+it.concurrent.for(['ordinary', 'scattered', 'bad', 'conversations'])(
   'tells the %s day as it was',
   { timeout: LIMIT_MS },
   async (day, { expect }) => {

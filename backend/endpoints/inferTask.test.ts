@@ -131,3 +131,35 @@ it('tells conversations with an agent apart by their words and their folder', ()
     ['Add tests', ['4']],
   ]);
 });
+
+const CHANNEL = { app: 'Slack', title: 'launch (Channel) - Acme - Slack' };
+
+it.each<[string, string, Partial<Artifact>]>([
+  ['Slack messages', 'Slack: launch (Channel)', { ...CHANNEL, surface_text: `Slack — ${CHANNEL.title}` }],
+  [
+    'launch on Slack',
+    'Slack: launch (Channel) — “Ready?”',
+    { ...CHANNEL, surface_text: 'Jo: Hi  ·  Mara: Ready?' },
+  ],
+  [
+    'launch on Slack',
+    'Slack: launch (Channel) — “Say "go"”',
+    { ...CHANNEL, surface_text: 'Jo: Hi\n\nyou: send "Say \\"go\\""\nother: Jo: Go' },
+  ],
+  [
+    'Draft a price list',
+    'Claude: “Draft a price list”',
+    {
+      app: 'Claude',
+      title: 'Claude',
+      surface_text: 'You: Shorter  ·  Claude: Here  ·  You: draft a price list',
+    },
+  ],
+  [
+    'Checklist',
+    'Obsidian: Checklist — “Back up”',
+    { app: 'Obsidian', title: 'Checklist - Work - Obsidian v1.8', surface_text: 'Back up' },
+  ],
+])('names from what a window says: %s, %s', (name, evidence, artifact) => {
+  expect(label([artifact])).toMatchObject([{ label: name, evidence }]);
+});

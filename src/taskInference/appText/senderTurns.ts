@@ -1,6 +1,6 @@
 /** The turns of an AI chat. Both applications open each message with a heading that only screen readers see. */
 
-import { oneLine } from '../oneLine.ts';
+import { oneLine } from '@workmosaic/shared';
 import type { Turn } from './packing.ts';
 import { type MacNode, type Range, SKIP, type WinNode, walk } from './windowTree.ts';
 

@@ -3,9 +3,8 @@
  * application; titles, lines and names come from its controls and its tree. Pure.
  */
 
-import { isRecord } from '@workmosaic/shared';
+import { isRecord, oneLine } from '@workmosaic/shared';
 import type { UiaReadOptions } from '../../sensing/index.ts';
-import { oneLine } from '../oneLine.ts';
 import { scrub } from '../textScrub.ts';
 import type { ReadLine } from '../typedLines/index.ts';
 import { chatgptLinesFromTree } from './apps/chatgpt.ts';

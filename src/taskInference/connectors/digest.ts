@@ -1,6 +1,5 @@
 import { win32 } from 'node:path';
-import { cutText } from '@workmosaic/shared';
-import { oneLine } from '../oneLine.ts';
+import { cutText, oneLine } from '@workmosaic/shared';
 import { scrub } from '../textScrub.ts';
 import { CODING_AGENT_CONFIG, type PromptEvent } from './connector.ts';
 

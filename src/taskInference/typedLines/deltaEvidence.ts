@@ -1,5 +1,4 @@
-import { cutText } from '@workmosaic/shared';
-import { groupBy } from '../../utils/groupBy.ts';
+import { cutText, groupBy } from '@workmosaic/shared';
 import type { Span } from '../engine/span.ts';
 import type { JoinedLine, JoinedSnapshot } from './joinDeltas.ts';
 

@@ -13,8 +13,8 @@ const ROWS_PER_MIN = { delta: 40, click: 20, confirm: 20 };
 type LimitedKind = keyof typeof ROWS_PER_MIN;
 
 export interface NativeRowSurface {
-  user_id: string | null;
-  surface_identity: string | null;
+  user_id: string;
+  surface_identity: string;
   app: string | null;
 }
 
@@ -45,7 +45,7 @@ export class DeltaRecorder {
   readonly #writer: LineWriter;
   /** The least recently read view first. */
   readonly #baselines = new Map<string, Baseline>();
-  readonly #budgets = new Map<string | null, Record<LimitedKind | 'minute', number>>();
+  readonly #budgets = new Map<string, Record<LimitedKind | 'minute', number>>();
   #lastWrite = Promise.resolve();
 
   constructor(options: DeltaRecorderOptions) {
@@ -90,7 +90,7 @@ export class DeltaRecorder {
     for (const line of lines.slice(firstNew)) {
       const text = this.#tidy(line.text);
       if (replaced.has(text)) continue;
-      if (!this.#takeBudget(head, 'delta')) break;
+      if (!this.#takeBudget(surface, head.ts, 'delta')) break;
       const author = this.#tidyOrNull(line.author);
       rows.push({ ...head, kind: 'delta', author, text, ...(seqs ? { seq: line.seq } : {}) });
     }
@@ -159,7 +159,7 @@ export class DeltaRecorder {
     content: () => Pick<DeltaRow, 'author' | 'text' | 'target' | 'role' | 'click_ts'>,
   ): Promise<void> {
     const at = isInstant(ts) ? ts : this.#options.now();
-    if (!this.#takeBudget({ ts: at, surface_identity: surface.surface_identity }, kind)) return;
+    if (!this.#takeBudget(surface, at, kind)) return;
     await this.#append([{ ...this.#head(at, surface, 'web'), kind, ...content() }]);
   }
 
@@ -177,10 +177,7 @@ export class DeltaRecorder {
     };
   }
 
-  #takeBudget(
-    { ts, surface_identity }: Pick<DeltaRow, 'ts' | 'surface_identity'>,
-    kind: LimitedKind,
-  ): boolean {
+  #takeBudget({ surface_identity }: NativeRowSurface, ts: number, kind: LimitedKind): boolean {
     const minute = Math.floor(ts / 60_000);
     let budget = this.#budgets.get(surface_identity);
     if (budget?.minute !== minute) {

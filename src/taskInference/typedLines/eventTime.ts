@@ -1,4 +1,4 @@
-import { groupBy } from '../../utils/groupBy.ts';
+import { groupBy } from '@workmosaic/shared';
 import type { DeltaRow } from './deltaRow.ts';
 
 /** A native read may trail what it shows by this much. */

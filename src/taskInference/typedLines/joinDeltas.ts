@@ -1,5 +1,4 @@
-import { groupBy } from '../../utils/groupBy.ts';
-import { oneLine } from '../oneLine.ts';
+import { groupBy, oneLine } from '@workmosaic/shared';
 import { selfMatcher, stripPrefix } from './authorship.ts';
 import { type DeltaRow, rowKey } from './deltaRow.ts';
 import { eventTime, groupSpans, type TimedSpan } from './eventTime.ts';

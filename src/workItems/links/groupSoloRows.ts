@@ -1,6 +1,5 @@
-import { cutText, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { cutText, groupBy, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../../bridge/storeRows.ts';
-import { groupBy } from '../../utils/groupBy.ts';
 import type { BlockRef } from './linkLedger.ts';
 
 export const LINK_MIN_GROUP_ACTIVE_SEC = 300;
