@@ -22,6 +22,9 @@ const sentence = (index: number) =>
 const chatOf = (length: number) =>
   Array.from({ length }, (_, index) => `${index % 2 ? 'Mara' : 'You'}: ${sentence(index)}`);
 
+/** The median of the quietest of some rounds: whatever else the machine does only adds to it. */
+const quietMs = (run: () => unknown) => Math.min(...Array.from({ length: 10 }, () => medianMs(run, 11)));
+
 export async function benchExtraction() {
   return (['darwin', 'win32'] as const).map((os) => {
     const slowestMs = Math.max(...APPS.map((app) => extractionMs(os, app)));
@@ -41,7 +44,7 @@ function extractionMs(os: 'darwin' | 'win32', app: string): number {
   const raw = readWith(Math.ceil((1000 * TREE_NODES) / (nodes?.length ?? tree?.length ?? 1000)));
   const extract = os === 'darwin' ? extractFromWalk : extractFromText;
   if (extract(raw, app).degraded) throw new Error(`${app} gave no text on ${os}`);
-  return medianMs(() => extract(raw, app), 101);
+  return quietMs(() => extract(raw, app));
 }
 
 /** In the whole program, with the reads that the ticks start. */
@@ -91,11 +94,10 @@ export async function benchTypedLines() {
   for (const row of rows) evidence.push(row);
   const fire = () => evidence.stamp(spans.slice(-10), EVENING_MS);
   const firstJoinMs = timeOf(fire);
-  const joinMs = medianMs(fire, 31);
+  const joinMs = quietMs(fire);
 
   const ledger = twelveHours(60_000).rows.map((row) => `${JSON.stringify(row)}\n`);
   writeFileSync(deltasPath, ledger.join('').slice(-LEDGER_TAIL_BYTES));
-  // The best of some runs: whatever else the machine does only adds to it.
   const longestMs: number[] = [];
   for (let run = 0; run < 5; run++) {
     const watch = watchHoldUps();
