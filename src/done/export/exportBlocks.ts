@@ -14,11 +14,13 @@ export interface Extent {
   end: number;
 }
 
-export interface ExportBlock extends Extent {
+/** All that the totals need of a block. */
+export interface TimedTask extends Extent {
   title: string;
-  /** The day on which it began. */
-  localDate: string;
   activeSec: number;
+}
+
+export interface ExportBlock extends TimedTask {
   description?: string;
   /** One sentence about the whole session. */
   context?: string;
@@ -52,7 +54,6 @@ function toBlock(row: ExportRow, nowMs: number): ExportBlock | null {
   const end = inProgress ? nowMs : parseWindowEnd({ inference_window: row.inference_window ?? null });
   return {
     title: stripInvisible(row.title) || 'Untitled task',
-    localDate: row.local_date ?? '',
     start,
     end: end !== null && end > start ? end : start + activeSec * 1000,
     activeSec: inProgress ? Math.max(0, (nowMs - start) / 1000) : activeSec,

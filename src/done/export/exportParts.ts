@@ -10,7 +10,13 @@ import {
 import type { ActivityItem } from '../../bridge/storeRows.ts';
 import { stripInvisible, URL_CAP } from '../../stats/index.ts';
 import { byText } from '../../utils/byText.ts';
-import { type ExportBlock, type Extent, SLIVER_FOLD_SEC, untrackedGaps } from './exportBlocks.ts';
+import {
+  type ExportBlock,
+  type Extent,
+  SLIVER_FOLD_SEC,
+  type TimedTask,
+  untrackedGaps,
+} from './exportBlocks.ts';
 
 const MAX_SUMMARY_ROWS = 12;
 const SLIVER_TOP_TITLES = 4;
@@ -36,12 +42,12 @@ export function formatDuration(seconds: number): string {
   return seconds < 60 ? `${Math.max(1, Math.round(seconds))}s` : formatMinutesHM(seconds / 60);
 }
 
-export const totalActiveSec = (blocks: readonly ExportBlock[]) => sumOf(blocks, (block) => block.activeSec);
+export const totalActiveSec = (blocks: readonly TimedTask[]) => sumOf(blocks, (block) => block.activeSec);
 
 export const latestEnd = (blocks: readonly Extent[]) =>
   blocks.reduce((latest, { end }) => Math.max(latest, end), Number.NEGATIVE_INFINITY);
 
-function taskTotals(blocks: readonly ExportBlock[]) {
+function taskTotals(blocks: readonly TimedTask[]) {
   return rankedTotals(
     blocks,
     (block) => block.title,
@@ -49,7 +55,7 @@ function taskTotals(blocks: readonly ExportBlock[]) {
   );
 }
 
-export function summaryTable(blocks: readonly ExportBlock[]): string[] {
+export function summaryTable(blocks: readonly TimedTask[]): string[] {
   const totalSec = totalActiveSec(blocks);
   const row = (name: string, seconds: number) => {
     const share = totalSec > 0 ? Math.round((seconds / totalSec) * 100) : 0;

@@ -17,6 +17,7 @@ import {
   foldSlivers,
   SLIVER_FOLD_SEC,
   sumWorkedMs,
+  type TimedTask,
 } from './exportBlocks.ts';
 import {
   blockEntry,
@@ -50,10 +51,7 @@ export interface BlockFilter {
   test(block: ExportBlock): boolean;
 }
 
-export interface RangeExportOptions extends DayRange, Pick<EntryOptions, 'surfaceLine'> {
-  /** Each with its list of activity, where its links are to be printed. */
-  rows: readonly ExportRow[];
-  liveBlock?: ExportRow | null;
+export interface DocumentOptions extends DayRange, Pick<EntryOptions, 'surfaceLine'> {
   tz: string;
   now: () => number;
   /** Narrows the entries; headlines and gaps still tell of the whole range. */
@@ -61,27 +59,66 @@ export interface RangeExportOptions extends DayRange, Pick<EntryOptions, 'surfac
   done?: ReadonlyMap<string, readonly ExportedDoneEntry[]> | null;
 }
 
-type Layout = RangeExportOptions & { clock: ZoneClock; isOneDay: boolean };
+export interface RangeExportOptions extends DocumentOptions {
+  /** Each with its list of activity, where its links are to be printed. */
+  rows: readonly ExportRow[];
+  liveBlock?: ExportRow | null;
+}
 
-/** A range of days as one Markdown document, for a person or an assistant. It holds no id and no captured text. */
-export function buildRangeExport(options: RangeExportOptions): string {
-  const { rows, liveBlock, fromDate, toDate, filter, done } = options;
-  const layout = { ...options, clock: clockOfZone(options.tz), isOneDay: fromDate === toDate };
-  const heading = `# Workmosaic - ${rangeTitle(options)}`;
-  const liveDay = liveBlock?.local_date ?? '';
-  const live = liveDay >= fromDate && liveDay <= toDate ? [{ ...liveBlock, is_live: true }] : [];
-  const blocks = blocksOf([...rows, ...live], options.now());
-  if (blocks.length === 0) {
-    return `${heading}\n\nNo tracked activity for this ${layout.isOneDay ? 'day' : 'range'}.\n`;
+type Layout = DocumentOptions & { clock: ZoneClock; isOneDay: boolean };
+
+/**
+ * A range of days as one Markdown document, for a person or an assistant. It holds no id and no captured text.
+ * Days are added one by one, the earliest first, so that a month of rows never has to be held at once.
+ */
+export class RangeDocument {
+  readonly #layout: Layout;
+  readonly #sections: string[] = [];
+  readonly #blocks: TimedTask[] = [];
+  #hasDoneList = false;
+  #isSettling = false;
+
+  constructor(options: DocumentOptions) {
+    const isOneDay = options.fromDate === options.toDate;
+    this.#layout = { ...options, clock: clockOfZone(options.tz), isOneDay };
   }
 
-  const days = [...groupBy(blocks, (block) => block.localDate)].sort(([a], [b]) => byText(a, b));
-  const lines = [heading, '', headline(blocks, days.length, layout), '', HOW_TO_READ];
-  if (!filter && days.some(([day]) => done?.get(day)?.length)) lines.push('', HOW_TO_READ_DONE);
-  if (liveBlock || rows.some(({ settled }) => settled === 0)) lines.push(STILL_SETTLING);
-  if (!filter && !layout.isOneDay) lines.push('', '## Across the range', '', ...summaryTable(blocks));
-  for (const [day, dayBlocks] of days) lines.push('', daySection(day, dayBlocks, layout).join('\n'));
-  return `${lines.join('\n')}\n`;
+  /** The live block, where it is of this day, comes last and has `is_live`. */
+  addDay(day: string, rows: readonly ExportRow[]): void {
+    const blocks = blocksOf(rows, this.#layout.now());
+    this.#isSettling ||= rows.some(({ settled, is_live }) => settled === 0 || is_live);
+    if (blocks.length === 0) return;
+    this.#hasDoneList ||= Boolean(this.#layout.done?.get(day)?.length);
+    this.#sections.push(daySection(day, blocks, this.#layout).join('\n'));
+    for (const { title, activeSec, start, end } of blocks)
+      this.#blocks.push({ title, activeSec, start, end });
+  }
+
+  toString(): string {
+    const { filter, isOneDay } = this.#layout;
+    const heading = `# Workmosaic - ${rangeTitle(this.#layout)}`;
+    const blocks = this.#blocks.sort((a, b) => a.start - b.start);
+    if (blocks.length === 0)
+      return `${heading}\n\nNo tracked activity for this ${isOneDay ? 'day' : 'range'}.\n`;
+    const lines = [heading, '', headline(blocks, this.#sections.length, this.#layout), '', HOW_TO_READ];
+    if (!filter && this.#hasDoneList) lines.push('', HOW_TO_READ_DONE);
+    if (this.#isSettling) lines.push(STILL_SETTLING);
+    if (!filter && !isOneDay) lines.push('', '## Across the range', '', ...summaryTable(blocks));
+    return `${[lines.join('\n'), ...this.#sections].join('\n\n')}\n`;
+  }
+}
+
+/** The document of rows that are all at hand. */
+export function buildRangeExport({ rows, liveBlock, ...options }: RangeExportOptions): string {
+  const liveDay = liveBlock?.local_date ?? '';
+  const live =
+    liveDay >= options.fromDate && liveDay <= options.toDate ? [{ ...liveBlock, is_live: true }] : [];
+  const days = [...groupBy([...rows, ...live], (row) => row.local_date ?? '')].sort(([a], [b]) =>
+    byText(a, b),
+  );
+  const document = new RangeDocument(options);
+  for (const [day, dayRows] of days) if (day) document.addDay(day, dayRows);
+  return document.toString();
 }
 
 /** The days of a range on which something got done. */
@@ -102,10 +139,10 @@ function rangeTitle({ fromDate, toDate }: DayRange): string {
   return `${withoutWeekday(first)} to ${withoutWeekday(formatFullDay(toDate))}`;
 }
 
-const workedOf = (blocks: readonly ExportBlock[]) => formatDuration(sumWorkedMs(blocks) / 1000);
-const activeOf = (blocks: readonly ExportBlock[]) => formatDuration(totalActiveSec(blocks));
+const workedOf = (blocks: readonly TimedTask[]) => formatDuration(sumWorkedMs(blocks) / 1000);
+const activeOf = (blocks: readonly TimedTask[]) => formatDuration(totalActiveSec(blocks));
 
-function headline(blocks: readonly ExportBlock[], dayCount: number, layout: Layout): string {
+function headline(blocks: readonly TimedTask[], dayCount: number, layout: Layout): string {
   const tasks = pluralize(new Set(blocks.map(({ title }) => title)).size, 'task');
   const when = layout.isOneDay
     ? `· ${hoursOfDay(layout.fromDate, blocks, layout)}`
@@ -113,7 +150,7 @@ function headline(blocks: readonly ExportBlock[], dayCount: number, layout: Layo
   return `Worked: ${workedOf(blocks)} (${activeOf(blocks)} active) across ${tasks} ${when} (${layout.tz})`;
 }
 
-function hoursOfDay(day: string, blocks: readonly ExportBlock[], { clock, tz }: Layout): string {
+function hoursOfDay(day: string, blocks: readonly TimedTask[], { clock, tz }: Layout): string {
   const end = latestEnd(blocks);
   const nextDay = dayKeyInZone(end, tz) === day ? '' : ' (next day)';
   return `${clock.time12(blocks[0].start)} - ${clock.time12(end)}${nextDay}`;

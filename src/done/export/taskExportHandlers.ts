@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { daysBetweenKeys, messageOf, type Settings } from '@workmosaic/shared';
+import { setImmediate } from 'node:timers/promises';
+import { dayKeysBetween, daysBetweenKeys, messageOf, type Settings } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import type { LiveRow } from '../../bridge/channels/timeline.ts';
@@ -10,7 +11,7 @@ import type { AppWindow, ChannelRegistry, Platform } from '../../platform/platfo
 import { type Account, signedInUser, type TaskEventStore } from '../../stats/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { DayRangeSchema } from '../doneHandlers.ts';
-import { buildRangeExport, doneByDay } from './rangeExport.ts';
+import { doneByDay, RangeDocument } from './rangeExport.ts';
 import { type SpanLedger, withActivity } from './withActivity.ts';
 
 /** A month of heavy days is some tens of thousands of words. */
@@ -78,21 +79,23 @@ async function readDocument(deps: TaskExportDeps, userId: string, range: DayRang
   const { fromDate, toDate } = range;
   const store = deps.getTaskEventStore();
   if (!store) throw new Error('no_store');
-  const { data: stored, error } = store.selectLocalDateRange({ userId, ...range });
-  if (error) throw new Error(error.message);
   const live = deps.getLiveBlock();
-  const liveDay = live?.local_date ?? '';
-  const isLiveInRange = live && liveDay >= fromDate && liveDay <= toDate;
-  const rows = await withActivity(isLiveInRange ? [...stored, live] : stored, userId, deps.getSpanStore());
-  const markdown = buildRangeExport({
+  const document = new RangeDocument({
     ...range,
-    rows: rows.slice(0, stored.length),
-    liveBlock: rows.at(stored.length),
     tz: resolveTimezone(deps.getSettingsManager()?.getSettings()),
     now: deps.now,
     done: doneByDay((localDate) => store.getDayDone({ userId, localDate })?.entries, fromDate, toDate),
   });
-  return { markdown, blocks: rows.length };
+  let blocks = 0;
+  for (const day of dayKeysBetween(fromDate, toDate)) {
+    const { data: stored, error } = store.selectLocalDateRange({ userId, fromDate: day, toDate: day });
+    if (error) throw new Error(error.message);
+    const rows = live?.local_date === day ? [...stored, live] : stored;
+    document.addDay(day, await withActivity(rows, userId, deps.getSpanStore()));
+    blocks += rows.length;
+    await setImmediate();
+  }
+  return { markdown: document.toString(), blocks };
 }
 
 async function choosePath({ platform, getMainWindow }: TaskExportDeps, { fromDate, toDate }: DayRange) {

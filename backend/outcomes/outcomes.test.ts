@@ -1,0 +1,61 @@
+import { expect, it } from 'vitest';
+import { doneEntriesOf } from './doneEntries.ts';
+import { suggestProfile } from './profileOps.ts';
+import { recapMail } from './recapMail.ts';
+
+it('reads what got done from a thread’s text', () => {
+  const input = `Thread: Tokens
+[L1] 09:00 Slack, "dev (Channel) - Acme - Slack" | you wrote: my password hint is blue
+[L2] 09:10 github.com, "Rotate | tokens" | you wrote: I just merged the fix. Thanks!
+[C1] 09:11 | you clicked "Approve"; the page said: "Approved"
+[E1] 10:00 Obsidian, "Ideas" | you wrote in a note: more
+[P1] 11:00 acme/web (main): "Test it"; "Rotate tokens"
+[P2] 12:00 acme/shop (main): "Round totals"`;
+  expect(doneEntriesOf(input)?.map(({ kind, title, evidence }) => `${evidence} ${kind}: ${title}`)).toEqual([
+    'L1 progress: Answered in #dev',
+    'L2 done: Merged the fix',
+    'C1 done: Approved: Rotate',
+    'E1 progress: Wrote notes in Ideas',
+    'P1 done: Pushed “Rotate tokens” to acme/web',
+  ]);
+  expect(doneEntriesOf('Thread: Nothing')).toBeNull();
+});
+
+it('proposes what recurs and is neither known nor declined', () => {
+  const threads = ['Atlas', 'Billing', 'Email', 'Known', 'Sync with Bo Chen'].map((label, index) => {
+    return { id: `t${index}`, where: 'Code · x', hours: index < 4 ? 4 : 1, days: 3, labels: [label] };
+  });
+  const entries = [{ id: 'e1', kind: 'workstream', text: 'Known: old' }];
+  const { ops, assignments } = suggestProfile({
+    own: '',
+    declined: ['workstream: billing'],
+    entries,
+    threads,
+    corrections: [],
+  });
+  expect(ops.slice(0, 2).map(({ kind, name }) => `${kind} ${name}`)).toEqual([
+    'workstream Atlas',
+    'person Bo Chen',
+  ]);
+  expect(assignments).toEqual([{ thread: 't3', entry: 'e1' }]);
+});
+
+it('lets no title become markup in the recap', () => {
+  const title = '<img src=x>';
+  const { html } = recapMail({
+    local_date: '2026-03-10',
+    tz: 'UTC',
+    send_time: '08:00',
+    blocks: [{ title, start_ms: 0, end_ms: 1, active_minutes: 40 }],
+    recap: {
+      threads: [
+        {
+          label: title,
+          minutes: 40,
+          entries: [{ kind: title, title, at: '', link: `https://a.example/"${title}` }],
+        },
+      ],
+    },
+  });
+  expect(html).not.toContain('<img');
+});

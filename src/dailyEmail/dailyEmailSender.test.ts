@@ -1,0 +1,126 @@
+import { ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
+import { expect, it, vi } from 'vitest';
+import { aRow, aTimeline } from '../stats/testing/aTimeline.ts';
+import { JumpingClock } from '../utils/testing/jumpingClock.ts';
+import { DailyEmailSender } from './dailyEmailSender.ts';
+import { buildRecap } from './recap.ts';
+
+function aDesk({ minutes = 30, isReady = true } = {}) {
+  const { taskEventStore, authManager, state } = aTimeline([aRow('Plan', '09:00', minutes)]);
+  const finish = () => taskEventStore.markDoneDay('ada', '2026-03-10');
+  if (isReady) finish();
+  const settings: Partial<Settings> = {
+    timezone: 'UTC',
+    daily_email_enabled: true,
+    daily_email_time: '7:30',
+  };
+  const clock = new JumpingClock(state.nowMs);
+  const call = vi.fn(async (_name: string, _args: object, _token: string) => {});
+  const onChange = vi.fn((_listener: (change: { changes: Partial<Settings> }) => void) => () => {});
+  const sender = new DailyEmailSender({
+    settingsManager: {
+      getSettings: () => settings,
+      onChange,
+      whenTransitionSettled: async () => {},
+      account: { needsTransition: (userId) => userId !== 'ada' },
+    },
+    authManager,
+    getTaskEventStore: () => taskEventStore,
+    clock,
+    callProcedure: call,
+  });
+  return {
+    sender,
+    call,
+    authManager,
+    state,
+    finish,
+    called: () => call.mock.calls.map(([name]) => name),
+    live: (count: number) => clock.advanceTo(clock.now() + count * ONE_MINUTE_MS),
+    turnOff() {
+      settings.daily_email_enabled = false;
+      onChange.mock.lastCall?.[0]({ changes: { daily_email_enabled: false } });
+    },
+  };
+}
+
+it('stages yesterday once its list is final, and again at each tick until it is stopped', async () => {
+  const { sender, call, finish, live } = aDesk({ isReady: false });
+  sender.start();
+  await live(2);
+  expect(call).not.toHaveBeenCalled();
+  finish();
+  await live(1);
+  const day = {
+    p_local_date: '2026-03-10',
+    p_tz: 'UTC',
+    p_send_time: '07:30',
+    p_blocks: [{ title: 'Plan' }],
+  };
+  expect(call.mock.calls).toMatchObject([['stage_daily_email', day, 'token of ada']]);
+  await live(12);
+  sender.stop();
+  await live(60);
+  expect(call).toHaveBeenCalledTimes(2);
+});
+
+it('leaves a thin day out', async () => {
+  const { sender, called } = aDesk({ minutes: 29 });
+  await sender.checkAndStage();
+  expect([called(), await sender.sendNow()]).toEqual([[], { success: false, error: 'no_blocks' }]);
+});
+
+it('unstages behind the call that is under way, and stages no more', async () => {
+  const { sender, call, called, live, turnOff } = aDesk();
+  let land = () => {};
+  call.mockImplementationOnce(() => new Promise((resolve) => (land = resolve)));
+  sender.start();
+  await live(0);
+  turnOff();
+  await live(0);
+  expect(called()).toEqual(['stage_daily_email']);
+  land();
+  await live(30);
+  expect(called()).toEqual(['stage_daily_email', 'unstage_daily_email']);
+});
+
+it.each(['turns it off', 'makes way for another'])(
+  'sends nothing when the person %s during the wait for a token',
+  async (what) => {
+    const { sender, authManager, state, called, turnOff } = aDesk();
+    authManager.ensureValidToken = async () => {
+      if (what === 'turns it off') turnOff();
+      else state.userId = 'bea';
+      return true;
+    };
+    await sender.checkAndStage();
+    expect(called()).toEqual([]);
+  },
+);
+
+it('orders the recap by the day, other work last, and keeps what was typed out of it', () => {
+  const entry = (session_id: string, thread_label: string, title: string, time?: string) => {
+    const evidence = [
+      { time, text: 'typed', surface_type: 'web' as const, surface_identity: 'https://a.example/1' },
+    ];
+    return { session_id, thread_label, kind: 'done', title, evidence };
+  };
+  const entries = [
+    entry('none', '(no block on this day)', `${'x'.repeat(299)}😀`, '08:00'),
+    entry('Plan', 'Plan', 'No time'),
+    entry('Plan', 'Plan', 'Late', '15:00'),
+    entry('Code', 'Code', 'Early', '10:00'),
+    entry('Empty', 'Empty', ''),
+  ];
+  const { threads } = buildRecap(entries, [aRow('Plan', '09:00', 20), aRow('Plan', '15:00', 5)]);
+  expect(
+    threads.map(({ label, minutes, entries }) => [label, minutes, ...entries.map(({ title }) => title)]),
+  ).toEqual([
+    ['Code', 0, 'Early'],
+    ['Plan', 25, 'Late', 'No time'],
+    ['Other work', null, 'x'.repeat(299)],
+  ]);
+  expect(threads[0].entries).toEqual([
+    { kind: 'done', title: 'Early', at: '10:00', link: 'https://a.example/1' },
+  ]);
+});

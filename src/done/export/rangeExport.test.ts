@@ -1,0 +1,163 @@
+import { expect, it } from 'vitest';
+import { aRow, at } from '../../stats/testing/aTimeline.ts';
+import { formatDuration } from './exportParts.ts';
+import { buildRangeExport, type RangeExportOptions } from './rangeExport.ts';
+
+const oneDay = { fromDate: '2026-03-10', toDate: '2026-03-10', tz: 'UTC', now: () => at('12:10') };
+const exported = (options: Partial<RangeExportOptions>) =>
+  buildRangeExport({ ...oneDay, rows: [], ...options }).replace(/^(How to read|Done lists) .*$/gm, '$1 …');
+
+it('writes a day', () => {
+  const activity = [
+    { url: 'https://www.example.com/a(1)', title: '', seconds: 90 },
+    { url: 'https://example.com/plan', title: '[Draft] Plan\u200B', seconds: 600 },
+    { url: `https://example.com/${'x'.repeat(280)}`, title: 'Cut', seconds: 100 },
+    { url: 'https://example.com/b', title: 'Glance', seconds: 89 },
+    { app: 'Mail', title: 'Inbox', seconds: 300 },
+  ];
+  const rows = [
+    aRow('A | B', '09:00', 60, { active_seconds: 3000, evidence: ' Planning ', activity }),
+    aRow('Mail', '10:00', 0.5),
+    aRow('Chat', '10:05', 1),
+    aRow('Note', '10:06', 0.5, { source: 'user', description: 'By hand' }),
+    aRow('Mail', '10:30', 0.5),
+    aRow('No time', '11:00', 0),
+  ];
+  expect(exported({ rows, liveBlock: aRow('', '12:00', 2) })).toBe(`# Workmosaic - Tuesday, March 10, 2026
+
+Worked: 1h 17m (1h 3m active) across 5 tasks · 9:00 AM - 12:10 PM (UTC)
+
+How to read …
+The most recent entries are still settling and may be refined.
+
+Untracked: 1h 53m across 2 gaps. Longest: 10:30 AM - 12:00 PM (1h 30m), 10:06 AM - 10:30 AM (24m)
+
+**Day at a glance**
+
+| Task | Time | Share |
+|---|---|---|
+| A \\| B | 50m | 80% |
+| Untitled task | 10m | 16% |
+| Mail | 1m | 2% |
+| Chat | 1m | 2% |
+| Note | 30s | 1% |
+
+### 9:00 AM - 10:00 AM · A | B (50m active)
+
+Session context: Planning
+
+Links:
+- [\\[Draft\\] Plan](https://example.com/plan)
+- Cut
+- [example.com](<https://www.example.com/a(1)>)
+- +1 brief visit
+
+### 10:00 AM - 10:06 AM · Scattered (2m active)
+
+Quick switches: Chat 1m · Mail 30s
+
+### 10:06 AM - 10:06 AM · Note (30s active)
+
+By hand
+
+### 10:30 AM - 10:30 AM · Mail (30s active)
+
+### 12:00 PM - now · Untitled task (10m, in progress)
+`);
+});
+
+const twoDays = {
+  fromDate: '2026-03-28',
+  toDate: '2026-03-30',
+  tz: 'Europe/Berlin',
+  rows: [
+    aRow('Release', '22:30', 165, { local_date: '2026-03-28', evidence: 'Shipping' }),
+    aRow('Mail', '07:00', 15, { local_date: '2026-03-30' }),
+  ],
+  done: new Map([
+    [
+      '2026-03-28',
+      [
+        { kind: 'done', title: 'Shipped', thread: 'Release', at: '23:50' },
+        { kind: 'progress', title: 'Notes' },
+      ],
+    ],
+  ]),
+};
+
+it('writes a range with what got done, across a change of the clocks', () => {
+  expect(exported(twoDays)).toBe(`# Workmosaic - March 28 to March 30, 2026
+
+Worked: 3h (3h active) across 2 tasks over 2 days (Europe/Berlin)
+
+How to read …
+
+Done lists …
+
+## Across the range
+
+| Task | Time | Share |
+|---|---|---|
+| Release | 2h 45m | 92% |
+| Mail | 15m | 8% |
+
+## Saturday, March 28
+
+2h 45m worked (2h 45m active) · 11:30 PM - 3:15 AM (next day)
+
+**Done**
+
+- progress: Notes
+- done: Shipped (Release)
+
+**Day at a glance**
+
+| Task | Time | Share |
+|---|---|---|
+| Release | 2h 45m | 100% |
+
+### 11:30 PM - 3:15 AM · Release (2h 45m active)
+
+## Monday, March 30
+
+15m worked (15m active) · 9:00 AM - 9:15 AM
+
+**Day at a glance**
+
+| Task | Time | Share |
+|---|---|---|
+| Mail | 15m | 100% |
+
+### 9:00 AM - 9:15 AM · Mail (15m active)
+`);
+});
+
+it('shows under a filter what passes it, without lists and tables', () => {
+  const filter = { text: 'ship', test: ({ context }: { context?: string }) => context === 'Shipping' };
+  expect(exported({ ...twoDays, filter, surfaceLine: () => 'In: Code' }).split('How to read …\n')[1]).toBe(`
+## Saturday, March 28
+
+2h 45m worked (2h 45m active) · 11:30 PM - 3:15 AM (next day)
+
+Showing 1 of 1 block matching "ship"
+
+### 11:30 PM - 3:15 AM · Release (2h 45m active)
+
+Session context: Shipping
+
+In: Code
+
+Monday, March 30: 0 of 1 block match "ship"
+`);
+});
+
+it('says that a range is empty, bounds its table, and lets a stored row hide the live block', () => {
+  expect(exported({ fromDate: '2025-12-30', toDate: '2026-01-02', tz: 'Pacific/Kiritimati' })).toBe(
+    '# Workmosaic - December 30, 2025 to January 2, 2026\n\nNo tracked activity for this range.\n',
+  );
+  const rows = Array.from({ length: 13 }, (_, index) => aRow(`Task ${index}`, `09:${10 + index * 2}`, 2));
+  const text = exported({ rows, liveBlock: rows[12] });
+  expect(text).toContain('| Task 11 | 2m | 8% |\n| Other (1 tasks) | 2m | 8% |');
+  expect(text).not.toContain('in progress');
+  expect([0.4, 59.5, 3600, 3690].map(formatDuration)).toEqual(['1s', '60s', '1h', '1h 2m']);
+});

@@ -1,0 +1,198 @@
+import { appendFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
+import { expect, it } from 'vitest';
+import { type Span, SpanStore } from '../../stats/index.ts';
+import { aTimeline, at } from '../../stats/testing/aTimeline.ts';
+import { sqliteEngine } from '../../storage/index.ts';
+import type { DeltaRow } from '../../taskInference/index.ts';
+import { aSpan, typed } from '../testing/evidence.ts';
+import { DoneClient } from './doneClient.ts';
+import { DoneRunner } from './doneRunner.ts';
+
+const DAY = '2026-03-10';
+const citing = (title: string, ...evidence: string[]) => ({ entries: [{ kind: 'done', title, evidence }] });
+const wordsOf = (input: string) => /you wrote: (.*)/.exec(input)![1];
+const refuse = (status: number) => Promise.reject(Object.assign(new Error('refused'), { status }));
+
+async function aDesk(lines: [Span, DeltaRow][], maxCallsPerDay?: number) {
+  const timeline = aTimeline();
+  const { userDataDir, taskEventStore: store } = timeline;
+  const spanStore = new SpanStore({ userDataDir });
+  const deltasPath = join(userDataDir, 'deltas.jsonl');
+  const outcomesPath = join(userDataDir, 'outcomes.sqlite');
+  for (const [span, row] of lines) {
+    await spanStore.append(span);
+    await spanStore.appendAttributions([{ span_id: span.span_id, session_id: span.span_id }]);
+    appendFileSync(deltasPath, `${JSON.stringify(row)}\n{"local_date":"${DAY}", torn\n`);
+  }
+  store.seedWatermark('ada', timeline.now());
+  const desk = {
+    ...timeline,
+    asked: [] as string[],
+    live: [] as Span[],
+    pushTimes: [] as number[],
+    answer: (input: string): unknown => citing(wordsOf(input), 'L1'),
+    titles: (day = DAY) => store.selectDoneEntries('ada', day).map(({ title }) => title),
+    isReady: (localDate = DAY) => store.getDayDone({ userId: 'ada', localDate })?.ready,
+    /** As after a restart. */
+    newRunner() {
+      const callEdgeFunctionFn = async (_auth: unknown, _name: string, options?: { body?: unknown }) => {
+        const { input } = options!.body as { input: string };
+        desk.asked.push(input);
+        return desk.answer(input);
+      };
+      return new DoneRunner({
+        ...timeline,
+        store,
+        spanStore,
+        deltasPath,
+        outcomesPath,
+        capturePushes: async () => writePushes(outcomesPath, desk.pushTimes.splice(0)),
+        client: new DoneClient({ ...timeline, callEdgeFunctionFn, maxCallsPerDay }),
+        settings: () => ({ timezone: 'UTC', read_git_history: true }),
+        selfNames: () => [],
+        liveSpans: () => desk.live,
+      });
+    },
+  };
+  return desk;
+}
+
+function writePushes(path: string, times: number[]): void {
+  const db = new (sqliteEngine()!)(path);
+  db.exec(
+    'CREATE TABLE IF NOT EXISTS work_outcomes (user_id, type, local_date, repo, ref, head, commits, pushed_at)',
+  );
+  const add = db.prepare(
+    "INSERT INTO work_outcomes VALUES ('ada', 'push', ?, 'github/a/b', 'main', ?, '[]', ?)",
+  );
+  for (const time of times) add.run(DAY, String(time), time);
+  db.close();
+}
+
+function aLine(text: string, hour = '09', app = 'Slack', fields: Partial<Span> = {}): [Span, DeltaRow] {
+  const span = aSpan(text, app, `${hour}:00`, `${hour}:30`, fields);
+  return [span, typed(span, `${hour}:10`, text)];
+}
+
+it('writes the last seven final days once, of this person alone, and asks nothing after a restart', async () => {
+  const late = aSpan('night', 'Slack', '23:50', '23:59', { last_active_at: at('00:20', '2026-03-11') });
+  const desk = await aDesk([
+    ...['03', '04', '11'].map((day) => aLine(day, '08', 'Slack', { local_date: `2026-03-${day}` })),
+    aLine('hers', '09', 'Slack', { user_id: 'bea' }),
+    [late, typed(late, '00:10', 'after midnight', { local_date: '2026-03-11' })],
+  ]);
+  const runner = desk.newRunner();
+  await Promise.all([runner.run('ada'), runner.run('ada'), desk.newRunner().run('ada')]);
+  expect([desk.titles('2026-03-04'), desk.titles()]).toEqual([['04'], ['after midnight']]);
+  expect(new Set(desk.asked.splice(0).map(wordsOf))).toEqual(new Set(['04', 'after midnight']));
+  expect(['03', '04', '05', '10', '11'].filter((day) => desk.isReady(`2026-03-${day}`))).toEqual([
+    '04',
+    '05',
+    '10',
+  ]);
+  await desk.newRunner().run('ada');
+  expect(desk.asked).toEqual([]);
+  expect(JSON.stringify(desk.logged)).not.toContain('midnight');
+});
+
+it('waits for a day that has a visit without a task, or one ahead of the watermark', async () => {
+  const desk = await aDesk([aLine('fix')]);
+  const runner = desk.newRunner();
+  desk.live = [aLine('open')[0]];
+  await runner.run('ada');
+  desk.live = [];
+  desk.taskEventStore.withHandle((db) =>
+    db.exec(`UPDATE timeline_watermark SET watermark_ms = ${at('08:59')}`),
+  );
+  await runner.run('ada');
+  expect([desk.asked, desk.isReady()]).toEqual([[], false]);
+  desk.taskEventStore.raiseWatermark('ada', at('09:00'));
+  await runner.run('ada');
+  expect(desk.titles()).toEqual(['fix']);
+});
+
+it('pauses longer after each error, keeps to its cap, and loses nothing by either', async () => {
+  const desk = await aDesk([aLine('a'), aLine('b', '10')], 7);
+  const runner = desk.newRunner();
+  const { answer } = desk;
+  desk.answer = () => refuse(503);
+  const askedInMinutes: number[] = [];
+  for (let minute = 0; minute < 70; minute++) {
+    await runner.run('ada');
+    if (desk.asked.splice(0).length > 0) askedInMinutes.push(minute);
+    desk.state.nowMs += ONE_MINUTE_MS;
+  }
+  expect(askedInMinutes).toEqual([0, 1, 3, 7, 15, 30, 45]);
+  desk.answer = answer;
+  runner.client.resetDailyCounter();
+  await runner.run('ada');
+  expect([desk.titles(), desk.isReady()]).toEqual([['a', 'b'], true]);
+});
+
+it.each<[string, () => unknown, boolean[]]>([
+  ['a page of HTML', () => ({}), [false, false, false]],
+  ['null', () => null, [false, false, false]],
+  [
+    'entries that are none',
+    () => ({ entries: [7, { title: 'x', evidence: ['L1'] }], model: {} }),
+    [true, true, true],
+  ],
+  ['a rejection', () => refuse(422), [false, false, true]],
+])('goes on with the other threads when one is answered with %s', async (_case, bad, readyAfterPass) => {
+  const desk = await aDesk([aLine('a'), aLine('b', '10')]);
+  desk.answer = (input) => (wordsOf(input) === 'a' ? bad() : citing('b', 'L1'));
+  const runner = desk.newRunner();
+  for (const isReady of readyAfterPass) {
+    await runner.run('ada');
+    expect([desk.titles(), desk.isReady()]).toEqual([['b'], isReady]);
+  }
+});
+
+it('gives a push to the thread that was prompted last before it, and writes no claimant before all answered', async () => {
+  const desk = await aDesk([aLine('early', '09', 'Claude'), aLine('late', '10', 'Claude')]);
+  desk.pushTimes = [at('09:20'), at('11:00')];
+  const claimAll = (input: string) => citing(wordsOf(input), 'P1-P2');
+  const runner = desk.newRunner();
+  for (const unanswered of ['you wrote: late', 'Pushes from this thread:']) {
+    desk.answer = (input) => (input.includes(unanswered) ? {} : claimAll(input));
+    await runner.run('ada');
+    expect([desk.titles(), desk.isReady()]).toEqual([[], false]);
+  }
+  desk.answer = claimAll;
+  await runner.run('ada');
+  const entries = desk.taskEventStore.selectDoneEntries('ada', DAY);
+  expect(entries.map(({ title, evidence }) => [title, ...evidence.map(({ time }) => time)])).toEqual([
+    ['early', '09:20'],
+    ['late', '11:00'],
+  ]);
+});
+
+it('stops when somebody else signs in, and goes on where it was', async () => {
+  const desk = await aDesk([aLine('a'), aLine('b', '10')]);
+  desk.answer = (input) => {
+    desk.state.userId = 'bea';
+    return citing(wordsOf(input), 'L1');
+  };
+  await desk.newRunner().run('ada');
+  expect([desk.titles(), desk.taskEventStore.selectDoneEntries('bea', DAY)]).toEqual([['a'], []]);
+  desk.state.userId = 'ada';
+  await desk.newRunner().run('ada');
+  expect([desk.asked.map(wordsOf), desk.titles()]).toEqual([
+    ['a', 'b'],
+    ['a', 'b'],
+  ]);
+});
+
+it('leaves nothing of a write that ends half way', async () => {
+  const desk = await aDesk([aLine('a')]);
+  const exec = (sql: string) => desk.taskEventStore.withHandle((db) => db.exec(sql));
+  exec("CREATE TRIGGER full BEFORE INSERT ON done_entries BEGIN SELECT RAISE(FAIL, 'disk full'); END");
+  const runner = desk.newRunner();
+  await runner.run('ada');
+  expect(desk.logged).toContainEqual({ evt: 'done_write_error', local_date: DAY, error: 'disk full' });
+  exec('DROP TRIGGER full');
+  await runner.run('ada');
+  expect([desk.titles(), desk.isReady()]).toEqual([['a'], true]);
+});

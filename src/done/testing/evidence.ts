@@ -1,0 +1,36 @@
+import type { Span } from '../../stats/index.ts';
+import { at } from '../../stats/testing/aTimeline.ts';
+import type { DeltaRow } from '../../taskInference/index.ts';
+
+/** A visit of an application, or of the page at an address. Its id is its thread's too. */
+export function aSpan(id: string, place: string, from: string, to: string, fields: Partial<Span> = {}): Span {
+  const isWeb = place.startsWith('https:');
+  const day = fields.local_date ?? '2026-03-10';
+  return {
+    span_id: id,
+    user_id: 'ada',
+    session_id: null,
+    local_date: day,
+    surface_type: isWeb ? 'web' : 'app',
+    surface_identity: isWeb ? place : `app:${place}`,
+    app: isWeb ? 'Chrome' : place,
+    tab_id: isWeb ? 1 : null,
+    surface_title: null,
+    surface_text: null,
+    first_opened_at: at(from, day),
+    last_active_at: at(to, day),
+    active_seconds: (at(to) - at(from)) / 1000,
+    promoted: false,
+    ...fields,
+  };
+}
+
+/** A line of the person's, unless the fields say otherwise. */
+export function typed(span: Span, time: string, text: string, fields: Partial<DeltaRow> = {}): DeltaRow {
+  const { user_id, surface_type, surface_identity, app } = span;
+  const local_date = fields.local_date ?? span.local_date;
+  const isWeb = surface_type === 'web';
+  const source = { read: isWeb ? ('web' as const) : ('ax' as const), tab_id: isWeb ? 1 : null };
+  const place = { user_id, surface_type, surface_identity, app, ...source };
+  return { ts: at(time, local_date), local_date, ...place, kind: 'delta', author: 'user', text, ...fields };
+}

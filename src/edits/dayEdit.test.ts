@@ -1,0 +1,112 @@
+import { expect, it } from 'vitest';
+import type { StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
+import { aRow } from '../stats/testing/aTimeline.ts';
+import { applyResponse, planPass } from './dayEdit.ts';
+import { buildRequest } from './editRequest.ts';
+import { compositionName } from './groupNames.ts';
+
+const [design, call, budget] = [
+  aRow('Design', '09:00', 40),
+  aRow('Call', '11:00', 12),
+  aRow('Budget', '13:00', 5),
+];
+const groupOf = (name: string, ...rows: TaskEventRow[]) => ({ name, rowIds: rows.map(({ id }) => id) });
+
+function applied(rows: TaskEventRow[], groups: StretchGroup[], proposals: unknown): string[] {
+  const next = applyResponse({ ...planPass({ rows, groups }), groups, out: { groups: proposals } });
+  return next.map(({ name, rowIds }) => `${name}: ${rowIds.map((id) => id.slice(11)).join(' ')}`);
+}
+
+it.each<[string, StretchGroup[], unknown, string[]]>([
+  [
+    'nonsense',
+    [],
+    [null, 3, { stretches: 'all' }, { stretches: [0, 9, '1'] }],
+    ['Design: 09:00', 'Call: 11:00', 'Budget: 13:00'],
+  ],
+  [
+    'a stretch placed twice',
+    [],
+    [
+      { stretches: [1, 1, 2], name: 'Logo — v2' },
+      { stretches: [2, 3], existing: 1 },
+    ],
+    ['Logo - v2: 09:00 11:00', 'Budget: 13:00'],
+  ],
+  ['a banned name', [], [{ stretches: [1, 2, 3], name: ' Misc' }], ['Design: 09:00 11:00 13:00']],
+  ['a name too long', [], [{ stretches: [1, 2, 3], name: 'x'.repeat(81) }], ['Design: 09:00 11:00 13:00']],
+  [
+    'two large tasks',
+    [],
+    [{ stretches: [3, 2], name: 'Admin' }],
+    ['Call and Budget: 13:00 11:00', 'Design: 09:00'],
+  ],
+  [
+    'a group that grows',
+    [groupOf('Design', design)],
+    [{ stretches: [1, 2], existing: 1, name: 'Logo' }],
+    ['Logo: 09:00 11:00 13:00'],
+  ],
+  [
+    'the person’s group',
+    [{ ...groupOf('Mine', budget), userNamed: true }],
+    [{ stretches: [1, 2], existing: 1, name: 'Logo' }],
+    ['Mine: 13:00 09:00 11:00'],
+  ],
+])('applies an answer with %s', (_case, groups, proposals, expected) => {
+  const before = structuredClone(groups);
+  expect(applied([design, call, budget], groups, proposals)).toEqual(expected);
+  expect(groups).toEqual(before);
+});
+
+it('lets the rest of a run follow its group, a glance the nearest one, and a run with an open row wait', () => {
+  const rows = [design, aRow('Design', '09:41', 5), aRow('Near', '10:00', 1), aRow('Far', '10:17', 1)];
+  const open = [call, aRow('Call', '11:13', 5, { settled: 0 })];
+  expect(applied([...rows, ...open], [groupOf('Design', design)], [])).toEqual(['Design: 09:00 09:41 10:00']);
+});
+
+it('tells the backend of the groups and of the new stretches', () => {
+  const groups = [groupOf('Design', design), groupOf('Gone', budget)];
+  const plan = planPass({ rows: [design, aRow('Design', '09:41', 5)], groups });
+  expect(
+    buildRequest({ ...plan, groups, tz: 'Asia/Kolkata', date: '2026-03-10', context: 'I draw' }),
+  ).toEqual({
+    context: 'I draw',
+    date: '2026-03-10',
+    settledThrough: '3:16 PM',
+    groups: [
+      {
+        index: 1,
+        name: 'Design',
+        when: '2:30 PM to 3:10 PM',
+        activeMin: 40,
+        tasks: [{ title: 'Design', min: 40 }],
+      },
+      { index: 2, name: 'Gone', when: '', activeMin: 0, tasks: [] },
+    ],
+    stretches: [
+      {
+        index: 1,
+        when: '3:11 PM to 3:16 PM',
+        activeMin: 5,
+        blocks: 1,
+        tasks: [{ title: 'Design', min: 5 }],
+        where: ['Design'],
+        continues: 1,
+      },
+    ],
+  });
+});
+
+it.each([
+  ['Quarterly planning deck', 'quarterly budget', 'Quarterly planning deck and budget'],
+  ['QA pass', 'QA notes', 'QA pass and QA notes'],
+  ['Plan', 'x'.repeat(72), 'Plan'],
+])('names the efforts %s and %s', (first, second, name) => {
+  expect(
+    compositionName([
+      { title: first, min: 30 },
+      { title: second, min: 10 },
+    ]),
+  ).toBe(name);
+});

@@ -1,0 +1,103 @@
+import { ONE_HOUR_MS } from '@workmosaic/shared';
+import { expect, it, vi } from 'vitest';
+import type { TaskEventRow } from '../bridge/storeRows.ts';
+import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
+import { aRow, aTimeline } from '../stats/testing/aTimeline.ts';
+import { EditRunner } from './editRunner.ts';
+import { registerEditsHandlers } from './editsHandlers.ts';
+
+const localDate = '2026-03-10';
+const onDays = (...days: string[]) =>
+  days.map((day) => aRow('Plan', '09:00', 30, { local_date: `2026-03-${day}` }));
+
+function aDesk(rows: TaskEventRow[]) {
+  const timeline = aTimeline(rows);
+  const [call, push] = [vi.fn(async (..._args: unknown[]): Promise<unknown> => ({})), vi.fn()];
+  const runner = new EditRunner({
+    ...timeline,
+    timezone: () => 'UTC',
+    onChanged: push,
+    callEdgeFunctionFn: call,
+  });
+  const { platform, ask } = createFakePlatform({ userData: timeline.userDataDir });
+  registerEditsHandlers(platform.channels, {
+    now: timeline.now,
+    getTaskEventStore: () => timeline.taskEventStore,
+    getAuthManager: () => timeline.authManager,
+    getUserContextStore: () => timeline.contextStore,
+    getMainWindow: () => ({ isDestroyed: () => false, push }),
+    getEditRunner: () => runner,
+  });
+  const groups = () => timeline.taskEventStore.getDayEdit({ userId: 'ada', localDate })?.groups;
+  return { ...timeline, call, push, runner, ask, groups };
+}
+
+it('asks once about each of the last seven days, sixty stretches at a time', async () => {
+  const many = Array.from({ length: 65 }, (_, index) => {
+    return aRow(`${index}`, new Date(index * 20 * 60_000).toISOString().slice(11, 16), 2);
+  });
+  const { runner, call, ask, groups } = aDesk([...onDays('04', '05', '11'), ...many]);
+  const ticks = await Promise.all([runner.maybeRun('ada'), ask('edits:runNow')]);
+  expect(ticks).toEqual([
+    { ran: true, passes: 3, days: ['2026-03-05', localDate, '2026-03-11'] },
+    { ran: false, reason: 'busy' },
+  ]);
+  expect(groups()).toHaveLength(60);
+  await runner.run('ada');
+  await runner.run('ada');
+  expect([groups()?.length, call.mock.calls.length]).toEqual([65, 4]);
+});
+
+it('keeps a name that the person gives while a call is out, and learns from it', async () => {
+  const { runner, call, ask, add, groups, contextStore, push, now } = aDesk(onDays('10'));
+  await runner.run('ada');
+  add(aRow('Budget', '14:00', 30));
+  call.mockImplementation(async () => {
+    expect(await ask('tasks:renameGroup', { localDate, index: 0, name: ' Q2  plan ' })).toEqual({
+      success: true,
+    });
+    return { groups: [{ stretches: [1], existing: 1, name: 'Theirs' }] };
+  });
+  await runner.run('ada');
+  expect(groups()).toEqual([
+    { name: 'Q2 plan', userNamed: true, rowIds: [`${localDate} 09:00`, `${localDate} 14:00`] },
+  ]);
+  expect(contextStore.getProfile('ada').corrections).toEqual([
+    { from: 'Plan', to: 'Q2 plan', where: null, date: localDate, at: now() },
+  ]);
+  expect(push).toHaveBeenCalledWith('edits:changed');
+});
+
+it.each([
+  [{ localDate: '2026-3-10' }, 'bad_args'],
+  [{ index: 0.5, name: '' }, 'bad_args'],
+  [{ name: 'x'.repeat(81) }, 'bad_name'],
+  [{ index: -1 }, 'no_group'],
+])('refuses the rename %j', async (wrong, error) => {
+  const answer = await aDesk([]).ask('tasks:renameGroup', { localDate, index: 0, name: 'Plan', ...wrong });
+  expect(answer).toEqual({ success: false, error });
+});
+
+it('ends a tick at the second failed day, tries a day three times an hour apart, and again once it has changed', async () => {
+  const { runner, call, state, add, groups } = aDesk(onDays('08', '09', '10'));
+  call.mockRejectedValue(new Error('overloaded'));
+  const callsOfTicks: number[] = [];
+  for (const hours of [0, 0, 0, 1, 0, 1, 0, 1]) {
+    state.nowMs += hours * ONE_HOUR_MS;
+    await runner.run('ada');
+    callsOfTicks.push(call.mock.calls.splice(0).length);
+  }
+  expect(callsOfTicks).toEqual([2, 1, 0, 2, 1, 2, 1, 0]);
+  call.mockResolvedValue(null);
+  add(aRow('Budget', '14:00', 30));
+  await runner.run('ada');
+  expect(groups()).toHaveLength(2);
+});
+
+it('sends no further day once somebody else has signed in', async () => {
+  const { runner, call, state, logged } = aDesk(onDays('09', '10'));
+  call.mockImplementation(async () => Object.assign(state, { userId: 'bea' }));
+  expect(await runner.run('ada')).toMatchObject({ days: ['2026-03-09'] });
+  expect(call.mock.calls).toMatchObject([[{}, 'edit-day', { expectedUserId: 'ada' }]]);
+  expect(logged.at(-1)).toEqual({ evt: 'edit_pass_abandoned', reason: 'user_changed' });
+});
