@@ -80,7 +80,7 @@ export async function buildMcp(): Promise<void> {
         outDir,
         emptyOutDir: false,
         target: 'node20',
-        minify: false,
+        minify: true,
         rolldownOptions: { treeshake: { moduleSideEffects: false }, output: { entryFileNames } },
       },
     });

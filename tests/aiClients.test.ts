@@ -126,7 +126,7 @@ it('takes messages that are cut anywhere, skips broken ones, and drops a client 
   const path = listenPath((await entryOf()).args[0], process.platform);
   const [socket, flood] = [connect(path), connect(path).on('error', () => undefined)];
   onTestFinished(() => void socket.destroy());
-  flood.write(Buffer.alloc(11 * 1024 * 1024, 'x'));
+  flood.resume().write(Buffer.alloc(11 * 1024 * 1024, 'x'));
   await new Promise((closed) => flood.on('close', closed));
   const params = { name: 'search_tasks', arguments: { query: 'Übergabe ✓' } };
   const request = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params });

@@ -96,21 +96,24 @@ export async function benchServer(): Promise<BenchRow[]> {
       if (isError) throw new Error(JSON.stringify(content));
     });
   const overview = () => call('overview', { to: LAST_DAY });
-  const startOf = (entry: typeof ours, andThen: () => Promise<unknown>) =>
-    medianOf(async () => {
-      const tookMs = await msOf(() => client.connect(new StdioClientTransport(entry)).then(andThen));
-      await client.close();
-      return tookMs;
-    });
-  const bareMs = await startOf(bare, () => client.listTools());
-  const firstMs = await startOf(ours, overview);
+  async function startOf(entry: typeof ours, andThen: () => Promise<unknown> = () => client.listTools()) {
+    const tookMs = await msOf(() => client.connect(new StdioClientTransport(entry)).then(andThen));
+    await client.close();
+    return tookMs;
+  }
+  // In turns, so that whatever else the machine does weighs on each alike.
+  const starts: number[][] = [];
+  while (starts.length < RUNS)
+    starts.push([await startOf(bare), await startOf(ours), await startOf(ours, overview)]);
+  const [bareMs, listedMs, firstMs] = [0, 1, 2].map((at) => median(starts.map((times) => times[at])));
 
   await client.connect(new StdioClientTransport(ours));
   const sql =
     "SELECT title, sum(active_seconds) FROM task_events WHERE local_date >= '2026-02-11' GROUP BY 1";
   const rows = [
-    figure('The start of a bare server, until its first answer', bareMs, 'ms'),
-    below('Bridge, server and a first overview of 100,000 rows', firstMs, 'ms', bareMs * 1.5),
+    figure('The start of a bare server, until it has listed its tools', bareMs, 'ms'),
+    below('The same of bridge and server', listedMs, 'ms', bareMs * 1.5),
+    below('The same until a first overview, of 100,000 rows', firstMs, 'ms', bareMs * 1.5),
     below("A week's overview", await medianOf(overview), 'ms', 50),
     below(
       'A search through 400 days',

@@ -43,7 +43,8 @@ export async function benchIndex(): Promise<BenchRow[]> {
     const from = (at + (at % 7) * 2) * ONE_MINUTE_MS;
     const times = { first_opened_at: from, last_active_at: from + ONE_MINUTE_MS, active_seconds: 60 };
     const surface = { app, surface_type: 'app', surface_title: `${at}`, surface_text: `${app} — ${at}` };
-    return { user_id: 'ada', ...surface, ...times } as Span;
+    // As they come out of the file.
+    return JSON.parse(JSON.stringify({ user_id: 'ada', ...surface, ...times })) as Span;
   });
   return [
     below(

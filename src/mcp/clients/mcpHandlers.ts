@@ -1,10 +1,10 @@
-import { readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { z } from 'zod';
 import type { McpChannels, McpTarget } from '../../bridge/channels/mcp.ts';
 import { registerHandlers } from '../../bridge/handlers.ts';
 import type { ChannelRegistry, Platform } from '../../platform/platform.ts';
 import { failed } from '../../storage/index.ts';
+import { listKeyIds } from '../../teams/index.ts';
 import { getDesktopRoot } from '../../utils/paths.ts';
 import { mcpEndpoint } from '../endpoint.ts';
 import { orElse } from '../orElse.ts';
@@ -39,12 +39,6 @@ function currentEntry({ app, utility: { os } }: Computer, target: McpTarget): Se
   return { command: join(folder, bridgeProgram(os)), args: [mcpEndpoint(app.paths.userData, target, os)] };
 }
 
-function hasLocalTeamKey(userDataDir: string): boolean {
-  return orElse([], () => readdirSync(join(userDataDir, 'teams'))).some((name) =>
-    /^m?key-.+\.bin$/.test(name),
-  );
-}
-
 /** Asked at every focus of the window, so it stays a cheap local read. */
 function getStatus(computer: Computer) {
   const { app } = computer;
@@ -56,7 +50,7 @@ function getStatus(computer: Computer) {
     claudeDesktopInstalled: claudeDesktopInstalled(app),
     connected: statusOf('personal'),
     configPath: claudeConfigPath(app),
-    ...(hasLocalTeamKey(app.paths.userData) && { team: statusOf('team') }),
+    ...(listKeyIds(app.paths.userData).length > 0 && { team: statusOf('team') }),
   };
 }
 

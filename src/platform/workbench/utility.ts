@@ -12,7 +12,13 @@ export function createUtilityHost(onCrash: (exitCode: number) => void): UtilityH
   return {
     os: process.platform,
     fork(modulePath, { args = [] } = {}) {
-      const child = fork(modulePath, args, { execArgv: ['--import', parentPort], serialization: 'advanced' });
+      // The played time zone, and what Windows needs to start anything; no other variable of the real machine.
+      const env = { TZ: process.env.TZ, SystemRoot: process.env.SystemRoot };
+      const child = fork(modulePath, args, {
+        env,
+        execArgv: ['--import', parentPort],
+        serialization: 'advanced',
+      });
       let killed = false;
       child.on('exit', (code) => {
         if (!killed && code !== 0) onCrash(code ?? -1);

@@ -1,11 +1,9 @@
-import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SqliteDatabase } from '../../../storage/index.ts';
+import { listTeamDbIds, teamDbName } from '../../../teams/index.ts';
 import { orElse } from '../../orElse.ts';
 import { openReadOnly, selectValues } from '../sources.ts';
 import { refusal } from '../toolReply.ts';
-
-const TEAM_FILE_RE = /^team-(.+)\.sqlite$/;
 
 export interface TeamFile {
   id: string;
@@ -31,11 +29,10 @@ export function teamMeta(db: SqliteDatabase, column: 'name' | 'context'): string
 }
 
 export function listTeams(userDataDir: string): TeamFile[] {
-  return orElse([], () => readdirSync(userDataDir))
-    .flatMap((fileName) => {
-      const id = TEAM_FILE_RE.exec(fileName)?.[1];
-      const file = join(userDataDir, fileName);
-      return id ? [{ id, file, name: withFile(file, (db) => teamMeta(db, 'name')) }] : [];
+  return listTeamDbIds(userDataDir)
+    .map((id) => {
+      const file = join(userDataDir, teamDbName(id));
+      return { id, file, name: withFile(file, (db) => teamMeta(db, 'name')) };
     })
     .sort((a, b) => a.id.localeCompare(b.id));
 }
