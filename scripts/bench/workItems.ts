@@ -81,6 +81,9 @@ function fillHistory(store: TaskEventStore, days: number): void {
 
 /** The longest stretch between two turns of the event loop. */
 async function longestHoldMs(run: () => Promise<void>): Promise<number> {
+  // What the preparation has left pending is not the drain's.
+  await nextTurn();
+  await nextTurn();
   let [longestMs, lastMs, isRunning] = [0, performance.now(), true];
   const running = run().finally(() => {
     isRunning = false;

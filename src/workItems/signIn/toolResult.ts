@@ -1,4 +1,4 @@
-import { cutText, isRecord } from '@workmosaic/shared';
+import { cutText, isRecord, oneLine } from '@workmosaic/shared';
 
 const DETAIL_CHARS = 300;
 
@@ -10,7 +10,7 @@ export function parseToolResult(result: unknown): unknown {
     .map((entry) => entry.text);
   if (result.isError) {
     // Beside the message, which may be logged: a vendor's complaint can quote a ticket.
-    const detail = cutText(texts.join(' ').replace(/\s+/g, ' ').trim(), DETAIL_CHARS);
+    const detail = cutText(oneLine(texts.join(' ')), DETAIL_CHARS);
     throw Object.assign(new Error('tool_error'), detail && { detail });
   }
   if (result.structuredContent && typeof result.structuredContent === 'object')

@@ -1,4 +1,4 @@
-import { cutText, isRecord, ONE_DAY_MS } from '@workmosaic/shared';
+import { cutText, isRecord, ONE_DAY_MS, oneLine } from '@workmosaic/shared';
 import type { WorkItem } from '../workItem.ts';
 
 export const SYNC_MAX_ITEMS = 200;
@@ -21,7 +21,7 @@ export function flatten(text: unknown, cap: number): string {
     before = flat;
     flat = flat.replace(/<{3,}/g, '').replace(/>{3,}/g, '');
   }
-  return cutText(flat.replace(/\s+/g, ' ').trim(), cap);
+  return cutText(oneLine(flat), cap);
 }
 
 export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
