@@ -1,5 +1,6 @@
 import { STATS_RESET_DEFAULTS } from '@workmosaic/shared';
 import { registerHandlers } from '../bridge/handlers.ts';
+import { checkAndRollover } from '../commands/index.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 
@@ -12,7 +13,11 @@ interface Deps {
 /** The daily allowance of unblocks, and the streak of days within it. */
 export function registerBlocksHandlers(registry: ChannelRegistry, deps: Deps) {
   return registerHandlers(registry, {
-    'blocks:getStatus': () => deps.getSettingsManager()?.getBlocksStatus() ?? STATS_RESET_DEFAULTS,
+    'blocks:getStatus': async () => {
+      // The regular check may be minutes away, and a new day's unblocks are due at midnight.
+      await checkAndRollover(deps.getSettingsManager());
+      return deps.getSettingsManager()?.getBlocksStatus() ?? STATS_RESET_DEFAULTS;
+    },
     'blocks:useBlock': async () => {
       const manager = deps.getSettingsManager();
       if (!manager) return { ...STATS_RESET_DEFAULTS, success: false, blocks_left: 0 };

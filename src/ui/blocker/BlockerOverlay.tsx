@@ -65,6 +65,7 @@ export function BlockerOverlay(props: Props) {
                   spellCheck={false}
                   rows={2}
                   placeholder={unlockPhrase}
+                  hint={typed && unlockPhrase}
                   value={typed}
                   onChange={(event) => setTyped(event.target.value.replaceAll('\n', ''))}
                   className="min-h-0! text-center"

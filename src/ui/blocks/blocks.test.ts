@@ -10,6 +10,7 @@ import {
   displayToEnd,
   endToDisplay,
   firstWeekdayOfMonth,
+  formatShortAgo,
   formatWeekdayMonthDay,
   groupByDay,
   isWebsiteRule,
@@ -52,6 +53,11 @@ it.each([
   ['2026-02-17', ''],
   ['2026-03-05', ''],
 ])('calls %s "%s"', (day, label) => expect(relativeDayLabel(day, '2026-03-04')).toBe(label));
+
+it('tells shortly how long ago a block was', () => {
+  const agoIn = (minutes: number) => formatShortAgo('2026-03-04T00:00:00Z', Date.UTC(2026, 2, 4, 0, minutes));
+  expect([0, 1, 60, 47 * 60, 48 * 60].map(agoIn)).toEqual(['now', '1m', '1h', 'Yesterday', '2d']);
+});
 
 it('lays out a month', () => {
   expect([daysInMonth(2028, 1), firstWeekdayOfMonth(2026, 2)]).toEqual([29, 0]);

@@ -83,7 +83,7 @@ export function TimeRange({ times, formatTime, onChange }: Props) {
   });
 
   return (
-    <div className="mx-11 pt-8 pb-7">
+    <div className="mx-13 pt-8 pb-7">
       <div ref={track} className="relative h-1.5 rounded-full bg-line">
         {stretches.map(([from, to]) => (
           <div

@@ -15,7 +15,15 @@ const standIn = createStandIn(state, {
     ...JSON.parse(localStorage.getItem('stand_in_settings') ?? '{}'),
   },
   ...((isBlocker || location.hash === '#/blocks') && blockingAnswers(state, theme)),
+  ...(state === 'broken' &&
+    localStorage.getItem('stand_in_breaks_settings') && { 'settings:get': failSettings }),
   ...answers,
 });
 if (isBlocker) addEventListener('load', () => standIn.push('blocker-classification', sampleVerdict(state)));
 Object.assign(window, { desktopAPI: standIn.api, standIn });
+
+/** The theme arrives all the same, as a change. */
+async function failSettings(): Promise<never> {
+  queueMicrotask(() => standIn.push('settings-changed', { theme, lockdown_enabled: false }));
+  throw new Error('The settings could not be read');
+}

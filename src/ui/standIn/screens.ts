@@ -69,6 +69,8 @@ export const SCREENS: readonly Screen[] = [
     name: `blocks-${tab.toLowerCase().replace('block ', '')}`,
     route: '#/blocks',
     press: [`[role=tab]:text-is("${tab}")`],
+    // The lists are part of the settings; the other tabs have reads of their own to fail.
+    localStorage: { stand_in_breaks_settings: tab === 'Blocked' || tab === 'Allowed' ? 'yes' : '' },
     states: ALL_STATES,
   })),
   { name: 'blocks-suggestions', route: '#/blocks', press: ['[role=combobox]'] },

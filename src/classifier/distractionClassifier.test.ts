@@ -1,0 +1,205 @@
+import { ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import type { Verdict } from '../bridge/channels/blocking.ts';
+import { testManager } from '../settings/testing/testManager.ts';
+import { JumpingClock } from '../utils/testing/jumpingClock.ts';
+import { DistractionClassifier } from './distractionClassifier.ts';
+
+const DISTRACT = { label: 'distract', confidence: 0.6, reason: 'A game' };
+
+function aClassifier(given: Partial<Settings> = {}) {
+  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => undefined);
+  const clock = new JumpingClock(Date.parse('2026-03-10T09:00:00Z'));
+  const { manager, folder } = testManager({ now: clock.now, timers: clock });
+  const { settings } = manager;
+  Object.assign(settings, { onboarding_completed: true, ai_classification_level: 'app_name_title' }, given);
+
+  const backend = vi.fn(async (_question: unknown) => Response.json(DISTRACT));
+  vi.stubGlobal('fetch', (_url: string, { body }: { body: string }) => backend(JSON.parse(body)));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const authManager = {
+    addAuthCallback: () => undefined,
+    ensureValidToken: vi.fn(async () => true),
+    getSession: () => ({ access_token: 'token' }),
+    refreshOnDemand: vi.fn(async () => true),
+  };
+
+  const classifier = new DistractionClassifier({
+    settingsManager: manager,
+    authManager,
+    clock,
+    userDataDir: folder,
+  });
+  const verdicts: Verdict[] = [];
+  const front = { appName: 'Code', pid: 7 };
+  classifier.setResultCallback((verdict) => verdicts.push(verdict));
+  classifier.setNativeReaders({
+    getFrontmostAppInfo: () => front,
+    getWindowTitle: () => ` In ${front.appName} `,
+  });
+  const focus = (appName: string) => {
+    front.appName = appName;
+    return classifier.handleFocusChange(appName, clock.now(), front.pid);
+  };
+  const pass = (ms: number) => clock.advanceTo(clock.now() + ms);
+  const stayIn = (appName: string) => focus(appName).then(() => pass(5000));
+  return { classifier, manager, settings, authManager, backend, verdicts, front, focus, pass, stayIn };
+}
+
+type Test = ReturnType<typeof aClassifier>;
+
+it('answers from the static list at once, whatever else stands in it', async () => {
+  const { focus, backend, classifier } = aClassifier({
+    static_block_list: ['', ' ', null, 7, 'CHESS'] as string[],
+  });
+  const block = { label: 'distract', classification_type: 'static_block', processId: 7 };
+  expect(await focus('Code')).toBeNull();
+  expect(await focus('Battle Chess')).toMatchObject(block);
+  expect(await classifier.recheckCurrentApp()).toMatchObject(block);
+  expect(backend).not.toHaveBeenCalled();
+});
+
+it.each(['Workmosaic', 'Unknown', ' '])('never judges "%s"', async (name) => {
+  const { stayIn, verdicts } = aClassifier({ static_block_list: ['o'] });
+  await stayIn(name);
+  expect(verdicts).toEqual([]);
+});
+
+const pauses: [string, (test: Test) => unknown][] = [
+  ['onboarding starts over', ({ settings }) => Object.assign(settings, { onboarding_completed: false })],
+  ['the level is off', ({ manager }) => manager.setAIClassificationLevel('off')],
+  [
+    'the schedule ends',
+    ({ settings }) => Object.assign(settings, { schedule: { startTime: 0, endTime: 0, days: [] } }),
+  ],
+  ['a break begins', ({ manager }) => manager.startBreak(5)],
+  ['it is allowed once', ({ classifier }) => classifier.allowAppJustThisOnce('chess')],
+];
+const changesOfMind: typeof pauses = [
+  ...pauses,
+  [
+    'it is allowed for good',
+    ({ settings }) => settings.no_scan_list.push({ app: 'chess', label: '', isDefault: false }),
+  ],
+  ['the person has left it', ({ front }) => Object.assign(front, { appName: 'Code' })],
+];
+
+it.each(pauses)('leaves even a listed application alone when %s', async (_, happen) => {
+  const test = aClassifier({ static_block_list: ['chess'] });
+  await happen(test);
+  expect(await test.focus('Chess')).toBeNull();
+});
+
+it.each(changesOfMind)('asks nothing when, during the wait, %s', async (_, happen) => {
+  const test = aClassifier();
+  await test.focus('Chess');
+  await happen(test);
+  await test.pass(5000);
+  expect([test.backend.mock.calls, test.verdicts]).toEqual([[], []]);
+});
+
+it.each(changesOfMind)('drops the answer when, while the question is out, %s', async (_, happen) => {
+  const test = aClassifier();
+  test.backend.mockImplementation(async () => {
+    await happen(test);
+    return Response.json(DISTRACT);
+  });
+  await test.stayIn('Chess');
+  expect([test.backend.mock.calls.length, test.verdicts]).toEqual([1, []]);
+});
+
+it('allows once until the focus reaches another application', async () => {
+  const { classifier, focus } = aClassifier({ static_block_list: ['chess'] });
+  classifier.allowAppJustThisOnce('Chess');
+  const labels = [];
+  for (const name of ['Workmosaic', 'Chess', 'Code', 'Chess']) labels.push((await focus(name))?.label);
+  expect(labels).toEqual([undefined, undefined, undefined, 'distract']);
+});
+
+it('gives a new application five seconds, and keeps requests three apart', async () => {
+  const { focus, pass, backend } = aClassifier({ subjective_block_list: ['Games'] });
+  await focus('Go');
+  await focus('Chess');
+  await pass(4999);
+  expect(backend).not.toHaveBeenCalled();
+  await pass(1001);
+  expect(backend.mock.calls).toEqual([
+    [{ appName: 'Chess', windowTitle: 'In Chess', subjectiveBlockList: ['Games'] }],
+  ]);
+  await focus('Go');
+  await pass(2099);
+  expect(backend).toHaveBeenCalledTimes(1);
+  await pass(1);
+  expect(backend).toHaveBeenCalledTimes(2);
+});
+
+it('sends no title at the level of names, nor that of another window', async () => {
+  const { stayIn, focus, pass, front, manager, backend } = aClassifier({
+    ai_classification_level: 'app_name',
+  });
+  await stayIn('Chess');
+  manager.setAIClassificationLevel('app_name_title');
+  await focus('Go');
+  front.appName = 'Unknown';
+  await pass(5000);
+  expect(backend.mock.calls.flat()).toEqual(['Chess', 'Go'].map((appName) => ({ appName, windowTitle: '' })));
+});
+
+it.each([
+  [0.6, 10],
+  [0.9, 30],
+])(
+  'repeats a verdict of confidence %d for %d minutes, then goes by the title',
+  async (confidence, minutes) => {
+    const { stayIn, focus, pass, backend } = aClassifier();
+    backend.mockImplementation(async () => Response.json({ ...DISTRACT, confidence }));
+    await stayIn('Chess');
+    await pass(minutes * ONE_MINUTE_MS);
+    expect(await focus('Chess')).toEqual({
+      ...DISTRACT,
+      confidence,
+      appName: 'Chess',
+      timestamp: expect.any(Number),
+    });
+    await pass(1);
+    expect(await focus('Chess')).toMatchObject({ label: 'distract', from_cache: true });
+    await pass(120 * ONE_MINUTE_MS);
+    await focus('Chess');
+    expect(backend).toHaveBeenCalledTimes(2);
+  },
+);
+
+it('forgets what was judged by other rules, and keeps at most 200 titles', async () => {
+  const { stayIn, settings, classifier } = aClassifier({ ai_cache_duration_minutes: 60 });
+  for (let app = 0; app <= 200; app++) await stayIn(`Game ${app}`);
+  expect(classifier.cacheStatus).toEqual({ textClassifications: 101, permanentClassifications: 201 });
+  settings.subjective_block_list = ['Chat'];
+  await stayIn('Game 0');
+  expect(classifier.cacheStatus).toEqual({ textClassifications: 1, permanentClassifications: 1 });
+});
+
+it.each<[string, () => Response]>([
+  ['is away', () => Response.error()],
+  ['fails', () => Response.json(DISTRACT, { status: 500 })],
+  ['answers a page', () => new Response('<html>')],
+  ['answers null', () => Response.json(null)],
+  ['gives no confidence', () => Response.json({ label: 'distract' })],
+  ['gives an unknown label', () => Response.json({ ...DISTRACT, label: 'block' })],
+  ['guesses', () => Response.json({ ...DISTRACT, confidence: 0.2 })],
+])('blocks nothing when the backend %s', async (_, answer) => {
+  const { stayIn, backend, verdicts } = aClassifier();
+  backend.mockImplementation(async () => answer());
+  await stayIn('Chess');
+  await stayIn('Chess');
+  expect(verdicts).toMatchObject(Array(2).fill({ label: 'focus', classification_type: 'text_fallback' }));
+});
+
+it('refreshes a refused token, and asks nothing while nobody is signed in', async () => {
+  const { stayIn, backend, verdicts, authManager } = aClassifier();
+  backend.mockResolvedValue(Response.json({}, { status: 401 }));
+  await stayIn('Chess');
+  authManager.ensureValidToken.mockResolvedValue(false);
+  await stayIn('Go');
+  expect([authManager.refreshOnDemand.mock.calls.length, backend.mock.calls.length]).toEqual([1, 1]);
+  expect(verdicts.at(-1)).toMatchObject({ label: 'focus', confidence: 0 });
+});

@@ -1,0 +1,85 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { startBackend } from '../backend/server.ts';
+import { DayPlayer } from '../days/player/dayPlayer.ts';
+import { removeFolder } from '../scripts/tools/removeFolder.ts';
+
+/** The whole program, which can be started anew, two minutes before a midnight. */
+async function aLateEvening(platform: 'darwin' | 'win32') {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined);
+  const folder = mkdtempSync(join(tmpdir(), 'blocking-'));
+  onTestFinished(() => removeFolder(folder));
+  const start = Date.parse('2026-03-10T23:48:00+01:00');
+  let now = () => start;
+  const backend = await startBackend({ port: 0, dataFolder: join(folder, 'backend'), now: () => now() });
+  onTestFinished(() => backend.stop());
+  const settings = { static_block_list: ['chess'], notifications_permission_confirmed: true, daily_quota: 2 };
+  const player = new DayPlayer(
+    { platform, timezone: 'Europe/Berlin', start, settings },
+    { backend, folder: join(folder, 'user') },
+  );
+  now = player.clock.now;
+  await player.begin();
+  onTestFinished(() => player.quit());
+  await player.ask('settings:markOnboardingCompleted', {});
+  await player.ask('classifier:setLevel', 'app_name');
+  const live = (minutes: number) => player.passUntil(now() + minutes * ONE_MINUTE_MS);
+  await live(10);
+  return {
+    player,
+    live,
+    restart: () => player.happen({ restart: true }).then(() => live(0.1)),
+    /** Answers whether it is still there ten seconds later. */
+    async open(app: string) {
+      await player.happen({ focus: { app } });
+      await live(1 / 6);
+      return player.desktop.applications.has(app);
+    },
+  };
+}
+
+it.each(['darwin', 'win32'] as const)(
+  'keeps allowance, streak and break over midnight and restarts on %s',
+  async (os) => {
+    const { player, live, restart, open } = await aLateEvening(os);
+    const status = () => player.ask('blocks:getStatus');
+
+    await player.happen({ backend: false });
+    expect([await open('Steam'), await open('Chess')]).toEqual([true, false]);
+    expect(player.program?.computer.windows.map(({ role }) => role)).toEqual(['main']);
+    player.desktop.quit('Steam');
+    await player.happen({ backend: true });
+    expect(await open('Chess')).toBe(false);
+    await player.ask('blocks:useBlock');
+    await restart();
+    expect(await status()).toMatchObject({ blocks_left: 1, streak: 0, today_blocked_count: 2 });
+
+    await player.ask('blocker:takeBreak', 5);
+    await restart();
+    expect(await open('Chess')).toBe(true);
+    await live(3);
+    expect(await status()).toMatchObject({ blocks_left: 2, streak: 1, today_blocked_count: 0 });
+    expect(player.desktop.applications.has('Chess')).toBe(true);
+    await live(2);
+    expect(player.desktop.applications.has('Chess')).toBe(false);
+    expect(player.notices.slice(-2).map(({ title }) => title)).toEqual([
+      'Your 5m break is over!',
+      'Not opened',
+    ]);
+
+    const spent = [];
+    for (const _ of [1, 2, 3]) spent.push(await player.ask('blocks:useBlock'));
+    expect(spent).toMatchObject([{ success: true }, { success: true }, { success: false, blocks_left: 0 }]);
+    await restart();
+    expect(await status()).toMatchObject({ blocks_left: 0, streak: 1, today_blocked_count: 1 });
+
+    vi.spyOn(player.program!.computer.platform.app, 'quit').mockImplementation(() => undefined);
+    await player.ask('app:quitAndVoidStreak');
+    expect(player.program!.computer.platform.app.quit).toHaveBeenCalled();
+    await restart();
+    expect(await status()).toMatchObject({ streak: 0 });
+  },
+);
