@@ -54,7 +54,10 @@ export function renderTickets(tickets: Tickets): string {
 
   const itemLine = (ref: string): string => {
     const [item, rows] = [byRef.get(ref), rowsByRef.get(ref)];
-    const name = item ? `${item.key} ${stripInvisible(item.title)}` : rows?.[0].item_key || ref;
+    // A source without keys has the title stand in for one.
+    const name = item
+      ? [...new Set([item.key, stripInvisible(item.title)])].join(' ')
+      : rows?.[0].item_key || ref;
     const closed = closedAt(item);
     const status = item?.status
       ? ` (${item.status}${closed === null ? '' : ` ${fmtMonthDay(closed, tz)}`})`
