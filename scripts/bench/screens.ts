@@ -138,7 +138,7 @@ export async function benchScreens() {
       below('the same on a day of 500 rows', await liveUpdateMs(pages, crowded), 'ms', 8),
       below('open a week of 3,500 rows', openMs, 'ms', 150),
       below("a frame's work while that week scrolls", frameMs, 'ms', FRAME_MS),
-      below('JavaScript of the first load, compressed', await firstLoadKb(pages), 'kB', 350),
+      below('JavaScript of the first load, compressed', await firstLoadKb(pages), 'kB', 300),
     ];
   } finally {
     await pages.close();

@@ -71,9 +71,12 @@ export interface BrowserActions {
   openUrlInBrowser(browserName: string | null | undefined, url: string): Promise<UrlOpenResult>;
 }
 
+/** Windows takes either separator, and the disk under a played one only the slash. */
+const existsOnDisk = (path: string) => existsSync(path.replaceAll('\\', '/'));
+
 /** Which of the known browsers are here and running, and how to open an address in one of them. */
 export function createBrowserActions(needs: BrowserActionNeeds): BrowserActions {
-  const { os, tools, shell, clipboard, env, now = Date.now, exists = existsSync } = needs;
+  const { os, tools, shell, clipboard, env, now = Date.now, exists = existsOnDisk } = needs;
   const listProcesses =
     needs.listProcesses ??
     ((command, args) => executeCommandSync(tools, command, args, { timeoutMs: LISTING_TIMEOUT_MS }));

@@ -7,6 +7,14 @@ import { roamingOf } from './playedHome.ts';
 const ICON_PX = 64;
 const VERSION = '1.0';
 
+/** Where browsers install themselves for one person on Windows, by the name of their process. */
+const BROWSER_FOLDERS = new Map([
+  ['chrome', 'Google/Chrome/Application'],
+  ['firefox', 'Mozilla Firefox'],
+  ['msedge', 'Microsoft/Edge/Application'],
+  ['brave', 'BraveSoftware/Brave-Browser/Application'],
+]);
+
 /**
  * Puts the applications of the played desktop into the played person's home, in the form in which the system keeps
  * them. The program finds there what it looks for on a real computer: names, icons, versions.
@@ -15,10 +23,15 @@ export function createInstaller(os: OsName, home: string): (name: string) => str
   return (application) => {
     // A person may call it anything; it still belongs into its folder.
     const name = application.replace(/[\\/]/g, '-');
-    const path = os === 'win32' ? join(home, 'Programs', name, `${name}.exe`) : bundleOf(home, name);
+    const path = os === 'win32' ? programOf(home, name) : bundleOf(home, name);
     if (!existsSync(path)) (os === 'win32' ? installOnWindows : installOnMac)(home, name, path);
     return path;
   };
+}
+
+function programOf(home: string, name: string): string {
+  const browserFolder = BROWSER_FOLDERS.get(name);
+  return join(home, browserFolder ? `AppData/Local/${browserFolder}` : `Programs/${name}`, `${name}.exe`);
 }
 
 const bundleOf = (home: string, name: string) => join(home, 'Applications', `${name}.app`);

@@ -10,7 +10,7 @@ export function Panel(props: {
 }) {
   return (
     <div className="flex flex-col gap-4">
-      <header className="mb-1 pr-8">
+      <header className="mb-1">
         <div className="flex items-center gap-3">
           <h2 className="font-semibold text-20">{props.title}</h2>
           {props.action}

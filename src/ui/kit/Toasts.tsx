@@ -9,7 +9,8 @@ export function Toasts() {
     <Toaster
       position="bottom-right"
       gap={8}
-      offset={{ bottom: `calc(24px + var(${TOAST_FLOOR}, 0px))` }}
+      // Above the button of the support chat.
+      offset={{ bottom: `calc(76px + var(${TOAST_FLOOR}, 0px))` }}
       toastOptions={{
         unstyled: true,
         classNames: {

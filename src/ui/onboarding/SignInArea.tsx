@@ -66,7 +66,7 @@ function Form({ signIn, backLabel, onBack, onSubmit, children }: FormProps) {
   };
   return (
     <form ref={form} onSubmit={submit}>
-      <fieldset disabled={signIn.isSubmitting} className="flex min-w-0 flex-col gap-2">
+      <fieldset disabled={signIn.isSubmitting} className="flex min-w-0 flex-col gap-3">
         <Button look="quiet" size="small" icon={<ArrowLeft />} className="-ml-2 self-start" onClick={onBack}>
           {backLabel}
         </Button>

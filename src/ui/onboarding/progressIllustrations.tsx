@@ -86,7 +86,7 @@ export function ExtensionIllustration(props: {
   }
   return (
     <Rings
-      share={connectedCount / totalSupported}
+      share={Math.max(RINGS[0].litFrom, connectedCount / totalSupported)}
       caption={`${connectedCount} of ${totalSupported} browsers connected`}
     >
       <Count count={connectedCount} total={totalSupported} word="Connected" />

@@ -59,11 +59,7 @@ function SourceRow({ source, integrations }: { source: Integration; integrations
   );
   return (
     <Row
-      icon={
-        <span className="grid size-8 shrink-0 place-items-center rounded-control border border-line bg-[#fff]">
-          <img src={source.icon} alt="" draggable={false} className="size-5" />
-        </span>
-      }
+      icon={<img src={source.icon} alt="" draggable={false} className="size-8 shrink-0" />}
       label={name}
       description={
         <div className="flex flex-col gap-1">

@@ -52,7 +52,7 @@ it.each([
   const { push } = withStandIn();
   await drawInApp(<AppShell />);
   await push(channel, payload);
-  screen.getByRole('heading', { name: title });
+  await screen.findByRole('heading', { name: title });
 });
 
 const send = () => screen.getByRole<HTMLButtonElement>('button', { name: /^(Send|Sent)$/ });
