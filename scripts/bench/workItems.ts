@@ -133,6 +133,6 @@ export async function benchDrain() {
   return [
     below(`longest pause of a drain over a week, ${7 * ROWS_PER_DAY} rows`, weekMs, 'ms', 50),
     below('longest pause of a drain with 400 linked days stored', laterMs, 'ms', 50),
-    figure("the same for the day's first, which sweeps them", sweepMs, 'ms'),
+    below("the same for the day's first, which sweeps them", sweepMs, 'ms', 50),
   ];
 }

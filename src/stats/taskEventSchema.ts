@@ -56,6 +56,7 @@ const DDL = `
   CREATE INDEX IF NOT EXISTS done_entries_user_date_idx ON done_entries (user_id, local_date);
   CREATE INDEX IF NOT EXISTS task_events_user_occurred_idx ON task_events (user_id, occurred_at DESC);
   CREATE INDEX IF NOT EXISTS task_events_user_localdate_idx ON task_events (user_id, local_date);
+  CREATE INDEX IF NOT EXISTS task_events_session_idx ON task_events (session_id);
 `;
 
 /** Brings a file of any earlier layout up to date, with all its rows. Harmless on a current one. */

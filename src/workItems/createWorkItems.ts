@@ -37,6 +37,7 @@ export function createWorkItems(deps: WorkItemsDeps) {
   const openExternal = (url: string) => openSignInPage(deps.openExternal, url);
 
   async function createClient(source: string, userId: string) {
+    if (!Object.hasOwn(ADAPTERS, source)) throw new Error(`unknown source: ${source}`);
     const { auth } = ADAPTERS[source];
     const options = { source, tokenStore: tokenStoreOf(userId), openExternal, clock };
     if (auth.mode === 'app') return createAppTokenClient({ ...options, ...appAuth(auth), log });

@@ -4,6 +4,7 @@ import type { WorkItemsChannels } from '../bridge/channels/workItems.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { failed } from '../storage/index.ts';
+import { EMPTY_POOL } from './candidatePool.ts';
 import type { WorkItems } from './createWorkItems.ts';
 
 /** Between the first and the last day. */
@@ -23,8 +24,10 @@ const dayRange = z
   .refine(({ fromDate, toDate }) => fromDate <= toDate);
 
 export function registerWorkItemsHandlers(registry: ChannelRegistry, deps: WorkItemsHandlerDeps) {
+  const signedInId = () => deps.getAuthManager()?.getCurrentUser()?.id;
+
   function ownLedger() {
-    const scopeUserId = deps.getAuthManager()?.getCurrentUser()?.id;
+    const scopeUserId = signedInId();
     const ledger = deps.getWorkItems()?.getLedger();
     return scopeUserId && ledger ? { scopeUserId, ledger } : null;
   }
@@ -63,7 +66,9 @@ export function registerWorkItemsHandlers(registry: ChannelRegistry, deps: WorkI
       const workItems = deps.getWorkItems();
       if (!workItems) return { success: true, ...NO_STATE };
       try {
-        const { items, hash } = workItems.getPool();
+        const pool = workItems.getPool();
+        // Until the next sync the pool is still that of whoever was signed in before.
+        const { items, hash } = pool.user_id === signedInId() ? pool : EMPTY_POOL;
         return {
           success: true,
           connections: workItems.getConnections(),

@@ -1,6 +1,6 @@
 import { isRecord, messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { InfJsonlLogger } from '../../stats/index.ts';
-import { callEdgeFunction, type TokenHolder } from '../../utils/callEdgeFunction.ts';
+import { callEdgeFunction, isAccountSwitch, type TokenHolder } from '../../utils/callEdgeFunction.ts';
 import type { WorkItem } from '../workItem.ts';
 import type { GroupRequest } from './groupSoloRows.ts';
 
@@ -75,11 +75,13 @@ export class LinkClient {
         {
           body: { user_id: userId, groups, items },
           timeoutMs: LINK_CALL_TIMEOUT_MS,
+          expectedUserId: userId,
         },
       );
       return answer && { links: this.#takeAnswer(answer, startedAt) };
     } catch (error) {
-      this.#backOff(error, startedAt);
+      // No fault of the backend's, and the next person's sessions shouldn't wait for it.
+      if (!isAccountSwitch(error)) this.#backOff(error, startedAt);
       return null;
     }
   }

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { TaskEventStore } from '../../stats/index.ts';
 import type { SqliteDatabase } from '../../storage/index.ts';
 
@@ -38,6 +39,12 @@ export interface NewJudgment extends OfGroup {
   itemRef: string | null;
   item: { key?: string; url?: string } | null;
   blocks: readonly BlockRef[];
+}
+
+interface SweepLimits {
+  scopeUserId: string;
+  beforeDate: string;
+  beforeMs: number;
 }
 
 interface LinkStats {
@@ -94,20 +101,20 @@ export function createLinkLedger(withHandle: TaskEventStore['withHandle']) {
       ),
 
     /** Only old rows go: the blocks of a young one may be in the middle of being rebuilt. */
-    sweepOrphans: (before: { scopeUserId: string; beforeDate: string; beforeMs: number }) =>
-      write((db) => ({
-        links: db
-          .prepare(`
-            DELETE FROM work_item_links WHERE scope_user_id = @scopeUserId AND local_date < @beforeDate
-            AND NOT EXISTS (SELECT 1 FROM task_events WHERE id = block_id AND user_id = @scopeUserId)`)
-          .run(before).changes,
-        judgments: db
-          .prepare(`
-            DELETE FROM work_item_judgments WHERE scope_user_id = @scopeUserId AND judged_at < @beforeMs
-            AND group_key NOT IN (
-              SELECT session_id FROM task_events WHERE user_id = @scopeUserId AND session_id IS NOT NULL)`)
-          .run(before).changes,
-      })),
+    async sweepOrphans(before: SweepLimits) {
+      const data = { links: 0, judgments: 0 };
+      for (const kind of ['links', 'judgments'] as const) {
+        for (let after: number | null = 0; after !== null; ) {
+          const from = after;
+          const slice = write((db) => sweepSlice(db, kind, before, from));
+          if (!slice.success) return slice;
+          data[kind] += slice.data.deleted;
+          after = slice.data.last;
+          await nextTurn();
+        }
+      }
+      return { success: true as const, data };
+    },
 
     stats: (userId: string) =>
       read<LinkStats>(
@@ -127,6 +134,36 @@ export function createLinkLedger(withHandle: TaskEventStore['withHandle']) {
 }
 
 const OF_GROUP = 'scope_user_id = @scopeUserId AND group_key = @groupKey';
+
+/** The ledger holds years: swept at once, it would hold up the process. */
+const SWEEP_SLICE_ROWS = 1000;
+
+const IS_OLD_ORPHAN = {
+  links: `local_date < @beforeDate
+    AND NOT EXISTS (SELECT 1 FROM task_events WHERE id = block_id AND user_id = @scopeUserId)`,
+  judgments: `judged_at < @beforeMs
+    AND NOT EXISTS (SELECT 1 FROM task_events WHERE session_id = group_key AND +user_id = @scopeUserId)`,
+};
+
+/** `last` is the slice's last row id, null past the table's end. A `+` keeps SQLite off the index of that column. */
+function sweepSlice(
+  db: SqliteDatabase,
+  kind: keyof typeof IS_OLD_ORPHAN,
+  limits: SweepLimits,
+  after: number,
+) {
+  const table = `work_item_${kind}`;
+  const last = db
+    .prepare(`SELECT MAX(id) FROM (SELECT rowid AS id FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ?)`)
+    .pluck()
+    .get(after, SWEEP_SLICE_ROWS) as number | null;
+  const { changes } = db
+    .prepare(`
+      DELETE FROM ${table}
+      WHERE rowid > @after AND rowid <= @last AND +scope_user_id = @scopeUserId AND ${IS_OLD_ORPHAN[kind]}`)
+    .run({ ...limits, after, last });
+  return { deleted: changes, last };
+}
 
 function selectJudgments(
   db: SqliteDatabase,

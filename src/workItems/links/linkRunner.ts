@@ -64,7 +64,7 @@ export class LinkRunner {
     // Reading two weeks and grouping them each take a good part of what the process may be held up for.
     await nextTurn();
     const groups = groupSoloRows(rows);
-    this.#sweep(userId);
+    await this.#sweep(userId);
     const judgments = this.#readJudgments(userId, groups);
     const rejudgeFromMs = this.#deps.now() - LINK_REJUDGE_HOURS * ONE_HOUR_MS;
     const pending = groups.filter((group) =>
@@ -100,11 +100,11 @@ export class LinkRunner {
   }
 
   /** Once a day: it reads the person's whole history, and drains come every few minutes. */
-  #sweep(scopeUserId: string): void {
+  async #sweep(scopeUserId: string): Promise<void> {
     const beforeMs = this.#deps.now() - ORPHAN_SWEEP_DAYS * ONE_DAY_MS;
     const beforeDate = new Date(beforeMs).toISOString().slice(0, 10);
     if (this.#sweptBefore.get(scopeUserId) === beforeDate) return;
-    const swept = this.#deps.ledger.sweepOrphans({ scopeUserId, beforeDate, beforeMs });
+    const swept = await this.#deps.ledger.sweepOrphans({ scopeUserId, beforeDate, beforeMs });
     if (!swept.success) return;
     this.#sweptBefore.set(scopeUserId, beforeDate);
     if (swept.data.links + swept.data.judgments > 0)

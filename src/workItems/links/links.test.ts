@@ -220,6 +220,20 @@ describe('a drain', () => {
   });
 });
 
+it("a sweep goes through a ledger of any length, and leaves another person's rows", async () => {
+  const { store, ledger } = aRunner(aRow('7', 's7', 1), aRow('9', 's9', 1, { user_id: 'grace' }));
+  store.withHandle((db) =>
+    db.exec(`
+      WITH RECURSIVE row (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM row WHERE n < 2500)
+      INSERT INTO work_item_links
+        SELECT IIF(n % 2, 'ada', 'grace'), '2025-01-01', n, 'one', 'ONE', NULL, 's' || n, 'model', 'linked', 0 FROM row;
+      INSERT INTO work_item_judgments SELECT scope_user_id, group_key, '', 0, 1, item_ref FROM work_item_links`),
+  );
+  const swept = await ledger.sweepOrphans({ scopeUserId: 'ada', beforeDate: '2026-01-01', beforeMs: NOW });
+  expect(swept).toEqual({ success: true, data: { links: 1249, judgments: 1249 } });
+  expect(ledger.stats('grace').data).toMatchObject({ judged: 1250, linked_blocks: 1250 });
+});
+
 it('the ledger leaves an unlinked block alone in a later judgment', async () => {
   const { drain, ledger, links, unlink } = aRunner(aRow('a', 's', 1));
   await drain();
@@ -286,6 +300,24 @@ describe('the link client', () => {
       time.nowMs++;
     }
     expect(call).toHaveBeenCalledTimes(8);
+  });
+
+  it("sends nobody's sessions under the account that signs in during the wait for a token", async () => {
+    const log = vi.fn();
+    const client = new LinkClient({
+      authManager: {
+        getCurrentUser: () => ({ id: 'ada' }),
+        ensureValidToken: async () => true,
+        getSession: () => ({ access_token: 'token', user: { id: 'grace' } }),
+      },
+      logger: { log },
+      now: () => NOW,
+    });
+    const send = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('sent'));
+    onTestFinished(() => send.mockRestore());
+    const groups = groupSoloRows([aRow('a', 's', 1)]).map((group) => group.request);
+    expect(await client.invoke({ groups, items: [anItem('one')] })).toBeNull();
+    expect([send.mock.calls, log.mock.calls.map(([{ evt }]) => evt)]).toEqual([[], ['link_call']]);
   });
 
   it('makes a hundred calls a day', async () => {

@@ -18,6 +18,7 @@ import {
 } from './vendorData.ts';
 
 const WEB_BASE = 'https://linear.app';
+const TOOL = 'list_issues';
 const PAGE_SIZE = 50;
 const BASE_ARGS = { assignee: 'me', orderBy: 'updatedAt', includeArchived: false };
 const STATUS_CAT = new Map<string, StatusCategory>([
@@ -55,7 +56,7 @@ export const linear: SourceAdapter<ToolCaller, SignInAuth> = {
   listItems: (client, _workspace, nowMs) =>
     readPages<string>(async (cursor) => {
       const args = { ...BASE_ARGS, limit: PAGE_SIZE, ...(cursor && { cursor }) };
-      const answer = requireData(await client.callTool('list_issues', args));
+      const answer = requireData(await client.callTool(TOOL, args));
       return {
         items: issuesOf(answer)
           .map(normalizeIssue)
