@@ -38,7 +38,7 @@ export function sendPage(
   const refresh = refreshSec ? `<meta http-equiv="refresh" content="${refreshSec}">` : '';
   response.set(
     'Content-Security-Policy',
-    "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'",
+    "default-src 'none'; img-src 'self'; style-src 'unsafe-inline'; frame-ancestors 'none'",
   );
   response.type('html').send(`<!doctype html><html lang="en"><head><meta charset="utf-8">
 <meta name="viewport" content="width=device-width">${refresh}<title>${escapeHtml(title)}</title>

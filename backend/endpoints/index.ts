@@ -11,6 +11,7 @@ import { inferTaskEndpoints } from './inferTask.ts';
 import { linkWorkItemsEndpoints } from './linkWorkItems.ts';
 import { settingsEndpoints } from './settings.ts';
 import { supportEndpoints } from './support.ts';
+import { teamsEndpoints } from './teams/index.ts';
 import { telemetryEndpoints } from './telemetry.ts';
 import { vendorEndpoints } from './vendors.ts';
 
@@ -31,4 +32,5 @@ export const endpointModules: EndpointModule[] = [
   binderDriftEndpoints,
   linkWorkItemsEndpoints,
   vendorEndpoints,
+  teamsEndpoints,
 ];

@@ -7,6 +7,7 @@ import { createFakePlatform } from '../../src/platform/fake/createFakePlatform.t
 import type { MenuItem, Platform } from '../../src/platform/platform.ts';
 import type { ScriptedDesktop } from '../../src/platform/workbench/scriptedDesktop.ts';
 import { createFileKeyEncryption } from '../../src/platform/workbench/secrets.ts';
+import { loadSealing } from '../../src/teams/index.ts';
 import type { JumpingClock } from '../../src/utils/testing/jumpingClock.ts';
 
 const PASSWORD = 'correct horse battery staple';
@@ -63,6 +64,8 @@ export class PlayedProgram {
   }
 
   static async start(needs: ProgramNeeds): Promise<PlayedProgram> {
+    // It takes real time, which the day's clock would not wait for.
+    await loadSealing();
     const program = new PlayedProgram(needs);
     await program.running.started;
     return program;

@@ -45,6 +45,3 @@ export interface StartupContext {
 
 /** The place of a service: empty until a step fills it. */
 export const slot = <Service>(): Service | null => null;
-
-/** Keeps the place in the order for a service that is not written yet. */
-export const toCome = (): void => undefined;

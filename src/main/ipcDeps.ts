@@ -1,6 +1,6 @@
 import { getNotesVersion } from '../utils/paths.ts';
 import { startFocusSensorIfNeeded } from './events/focusChanges.ts';
-import { type MainState, removeBlockerWindow } from './mainState.ts';
+import { type MainState, removeBlockerWindow, restartTeamLoops } from './mainState.ts';
 import type { Notifications } from './notifications.ts';
 import type { QuitControl } from './quit.ts';
 import { serviceGetters } from './services.ts';
@@ -40,15 +40,7 @@ export function createIpcDeps(state: MainState, { windows, quit, notifications, 
     getAssembler: () => services.taskInference?.getAssembler() ?? null,
     getDriftProbe: () => services.taskInference?.getDriftProbe() ?? null,
     getLiveBlock: () => services.taskInference?.getLiveBlock() ?? null,
-    /** A team's files can only be wiped between the stop and the new start. */
-    restartTeamLoops: () => {
-      try {
-        services.teamLoops?.stop();
-      } catch {
-        // They may be stopped already.
-      }
-      services.teamLoops = state.startTeamLoops?.() ?? null;
-    },
+    restartTeamLoops: () => restartTeamLoops(state),
     getInstalledApplications: async () => (await services.installedApps?.getInstalledApplications()) ?? [],
     getRecordedAppNames: () => services.appIcons?.recordedNames() ?? [],
     noteOnboardingCompleted: () => services.telemetry?.noteOnboardingCompleted(),

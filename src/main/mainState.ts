@@ -57,6 +57,12 @@ export function removeBlockerWindow(state: MainState): void {
   state.blockerWindow = null;
 }
 
+/** For another person, and after a team's files were wiped: new loops know nothing of the old ones. */
+export function restartTeamLoops({ services, startTeamLoops }: MainState): void {
+  services.teamLoops?.stop();
+  services.teamLoops = startTeamLoops?.() ?? null;
+}
+
 /** Tells the main window's page, whether the window is visible or hidden. */
 export function pushToMainWindow<P extends PushChannel>(
   state: MainState,

@@ -2,7 +2,7 @@ import type { Settings } from '@workmosaic/shared';
 import type { AuthCallback } from '../../auth/index.ts';
 import type { AccountSession } from '../../bridge/channels/auth.ts';
 import type { MainState } from '../mainState.ts';
-import { pushToMainWindow } from '../mainState.ts';
+import { pushToMainWindow, restartTeamLoops } from '../mainState.ts';
 import type { Notifications } from '../notifications.ts';
 import { pushWhenLoaded } from '../windows/pageLoad.ts';
 import type { WindowControl } from '../windows/windowControl.ts';
@@ -36,7 +36,8 @@ export function createAccountListener(needs: Needs): AuthCallback {
       console.error('[DESKTOP] Realtime start failed:', error);
     });
     // An invitation to a team takes effect now and not a quarter of an hour later.
-    services.teamLoops?.kickPusher().catch(() => undefined);
+    if (services.teamLoops?.userId === userId) void services.teamLoops?.kickPusher();
+    else restartTeamLoops(state);
   }
 
   /** Moves the settings to this person first. False when somebody else, or nobody, is signed in by then. */

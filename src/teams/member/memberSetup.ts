@@ -1,9 +1,16 @@
-import { browserNamesMatch, isRecord, ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
+import {
+  BROWSER_GAP_TOAST_MIN_SEC,
+  browserNamesMatch,
+  isRecord,
+  ONE_DAY_MS,
+  ONE_HOUR_MS,
+  ONE_MINUTE_MS,
+} from '@workmosaic/shared';
 import type { MemberIssue, MemberState, SetupReport } from '../../bridge/channels/teams.ts';
 import { isFilledText, listOf, textOr } from '../lists.ts';
 
 /** So many seconds in a day in a browser without the extension are worth telling. */
-export const SETUP_GAP_MIN_SEC = 600;
+export const SETUP_GAP_MIN_SEC = BROWSER_GAP_TOAST_MIN_SEC;
 /** A running program reports every quarter of an hour. */
 export const OFFLINE_AFTER_MS = ONE_HOUR_MS;
 /** A program that was removed never reports again. */

@@ -23,15 +23,6 @@ function formatterOf(timeZone: string): Intl.DateTimeFormat {
   return formatter;
 }
 
-/** Whether this computer's time-zone database has the name. */
-export function isKnownZone(timeZone: unknown): timeZone is string {
-  try {
-    return typeof timeZone === 'string' && timeZone !== '' && Boolean(formatterOf(timeZone));
-  } catch {
-    return false;
-  }
-}
-
 /**
  * What a wall clock in the zone shows at an instant, as the UTC instant with the same fields: read it with
  * `getUTCHours` and the like. An empty zone is the host's; an unknown one, or an invalid instant, is a

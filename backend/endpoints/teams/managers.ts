@@ -1,0 +1,122 @@
+import { randomUUID } from 'node:crypto';
+import { z } from 'zod';
+import type { Backend, Caller } from '../../backend.ts';
+import { isAddress, type Manager, OfTeam, PublicKey, refuse, type TeamTables } from './tables.ts';
+
+const OfManager = z.object({ p_manager_id: z.string() });
+/** 32 bytes in a sealed box. */
+const WrappedKey = z.base64().length(108);
+
+/** A manager's way from the invitation to the team's key, which passes through here sealed. */
+export function managerEndpoints({ procedure, edgeFunction, mail }: Backend, tables: TeamTables): void {
+  const { one, run, nowIso, asOwner } = tables;
+
+  const managerOfOwnTeam = (caller: Caller, id: string) =>
+    one<Manager>(
+      'SELECT m.* FROM team_managers m JOIN teams t ON t.id = m.team_id WHERE m.id = ? AND t.owner_id = ?',
+      id,
+      caller.id,
+    ) ?? refuse('manager_not_found');
+
+  function invite(caller: Caller, teamId: string, address: string) {
+    const [id, email] = [randomUUID(), address.trim().toLowerCase()];
+    if (!isAddress(email)) refuse('bad_email');
+    if (email === caller.email.toLowerCase()) refuse('own_email');
+    const sql =
+      "INSERT OR IGNORE INTO team_managers (id, team_id, email, status) VALUES (?, ?, ?, 'invited')";
+    return run(sql, id, teamId, email) > 0 ? { manager_id: id } : refuse('already_invited');
+  }
+
+  procedure('invite_manager', OfTeam.extend({ p_email: z.string() }), (caller, args) =>
+    invite(caller, asOwner(caller, args.p_team_id).id, args.p_email),
+  );
+
+  procedure('invite_member_as_manager', OfTeam.extend({ p_member_user_id: z.string() }), (caller, args) => {
+    const { id } = asOwner(caller, args.p_team_id);
+    return invite(caller, id, tables.member(id, args.p_member_user_id).email);
+  });
+
+  edgeFunction('manager-invite-email', z.object({ manager_id: z.string() }), (caller, { manager_id }) => {
+    const { id, team_id, email } = managerOfOwnTeam(caller, manager_id);
+    const sql =
+      "UPDATE team_managers SET emailed_at = ? WHERE id = ? AND status = 'invited' AND emailed_at IS NULL";
+    if (run(sql, nowIso(), id) === 0) return { sent: false };
+    const { name } = tables.team(team_id);
+    mail({
+      to: email,
+      subject: `Manage ${name} on Workmosaic`,
+      text: `${caller.email} invited you to manage ${name}. Sign in to Workmosaic as ${email} and open Settings > Team to accept.\n\nYou then compare a short code with ${caller.email}. Once it is confirmed, you see the members' timelines.`,
+    });
+    return { sent: true };
+  });
+
+  // Also from another computer of a confirmed manager: a new key needs a new confirmation.
+  procedure('accept_manager_invite', OfManager.extend({ p_device_public_key: PublicKey }), (caller, args) => {
+    const accepted = run(
+      `UPDATE team_managers SET status = 'accepted', device_public_key = ?, wrapped_team_key = NULL, confirmed_at = NULL
+       WHERE id = ? AND email = ?`,
+      args.p_device_public_key,
+      args.p_manager_id,
+      caller.email,
+    );
+    if (accepted === 0) refuse('invite_not_found');
+    if (tables.ownsAny(caller)) refuse('owns_team');
+    return { manager_id: args.p_manager_id };
+  });
+
+  procedure(
+    'confirm_manager',
+    OfManager.extend({
+      p_wrapped_team_key: WrappedKey,
+      p_device_public_key: PublicKey,
+      p_team_public_key: PublicKey,
+    }),
+    (caller, args) => {
+      const manager = managerOfOwnTeam(caller, args.p_manager_id);
+      if (manager.status !== 'accepted') refuse('not_accepted');
+      if (manager.device_public_key !== args.p_device_public_key) refuse('key_changed');
+      if (tables.team(manager.team_id).public_key !== args.p_team_public_key) refuse('team_key_changed');
+      run(
+        "UPDATE team_managers SET status = 'active', wrapped_team_key = ?, confirmed_at = ? WHERE id = ?",
+        args.p_wrapped_team_key,
+        nowIso(),
+        manager.id,
+      );
+    },
+  );
+
+  procedure('remove_manager', OfManager, (caller, { p_manager_id }) => {
+    run('DELETE FROM team_managers WHERE id = ?', managerOfOwnTeam(caller, p_manager_id).id);
+  });
+
+  procedure('leave_as_manager', OfTeam, (caller, { p_team_id }) => {
+    const left = run('DELETE FROM team_managers WHERE team_id = ? AND email = ?', p_team_id, caller.email);
+    if (left === 0) refuse('manager_not_found');
+  });
+
+  procedure(
+    'rotate_team_key',
+    OfTeam.extend({
+      p_public_key: PublicKey,
+      p_manager_keys: z.array(z.object({ manager_id: z.string(), wrapped_team_key: WrappedKey })).default([]),
+    }),
+    (caller, args) => {
+      const { id } = asOwner(caller, args.p_team_id);
+      run('UPDATE teams SET public_key = ? WHERE id = ?', args.p_public_key, id);
+      // No reader can open them any more, and the members stage their days anew.
+      run('DELETE FROM team_bundles WHERE team_id = ?', id);
+      run('UPDATE team_managers SET wrapped_team_key = NULL WHERE team_id = ?', id);
+      for (const { manager_id, wrapped_team_key } of args.p_manager_keys) {
+        const sql =
+          "UPDATE team_managers SET wrapped_team_key = ? WHERE id = ? AND team_id = ? AND status = 'active'";
+        run(sql, wrapped_team_key, manager_id, id);
+      }
+      // Confirmed on another computer while this one was sealing.
+      run(
+        `UPDATE team_managers SET status = 'accepted', confirmed_at = NULL
+         WHERE team_id = ? AND status = 'active' AND wrapped_team_key IS NULL`,
+        id,
+      );
+    },
+  );
+}

@@ -1,0 +1,87 @@
+import { isTimeZone, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { z } from 'zod';
+import type { Backend, Caller } from '../../backend.ts';
+import { type NamedMember, ReportInputs, writeReport } from './reportMail.ts';
+import { REPORT_MEMBERS_MAX, reportAsEditor, saveReport } from './reports.ts';
+import { refuse, type TeamTables } from './tables.ts';
+
+/** So far a reader's clock may be ahead. One that is set to next week must not use up the windows until then. */
+const CLOCK_TOLERANCE_MS = 5 * ONE_MINUTE_MS;
+
+const Send = ReportInputs.extend({ report_id: z.string(), kind: z.enum(['scheduled', 'now']) });
+const Preview = ReportInputs.extend({
+  preview: z.literal(true),
+  team_id: z.string(),
+  definition: z.object({
+    name: z.string(),
+    member_user_ids: z.array(z.string()),
+    tz: z.string().refine(isTimeZone),
+  }),
+});
+
+/** Writes a client report from what a reader's computer hands in, and mails each scheduled window once. */
+export function reportSendEndpoint({ db, edgeFunction, mail, now }: Backend, tables: TeamTables): void {
+  /** Those who are still on the team; or why there is nobody to report on. */
+  function membersOf(
+    teamId: string,
+    chosen: string[],
+    inputs: z.infer<typeof ReportInputs>,
+  ): NamedMember[] | string {
+    const roster = tables.all<{ user_id: string; display_name: string }>(
+      'SELECT user_id, display_name FROM team_members WHERE team_id = ?',
+      teamId,
+    );
+    if (chosen.length === 0 && roster.length > REPORT_MEMBERS_MAX) refuse('subset_required');
+    const members = inputs.members.flatMap((member) => {
+      const name = roster.find(({ user_id }) => user_id === member.user_id)?.display_name;
+      return name && (chosen.length === 0 || chosen.includes(member.user_id)) ? { ...member, name } : [];
+    });
+    if (members.length > 0) return members;
+    return inputs.excluded_user_ids.length > 0 ? 'no_entries' : 'no_members';
+  }
+
+  function preview(caller: Caller, body: z.infer<typeof Preview>) {
+    const members = membersOf(
+      tables.asEditor(caller, body.team_id).id,
+      body.definition.member_user_ids,
+      body,
+    );
+    if (typeof members === 'string') return refuse(members);
+    const { html } = writeReport(body.definition, body, members);
+    return {
+      html: `<!doctype html><html lang="en"><meta charset="utf-8"><body style="margin:0;background:#fff">${html}</body></html>`,
+    };
+  }
+
+  function send(caller: Caller, body: z.infer<typeof Send>) {
+    const { team, report } = reportAsEditor(tables, caller, body.report_id);
+    const [startMs, endMs] = [Date.parse(body.period_start), Date.parse(body.period_end)];
+    if (startMs >= endMs || endMs > now() + CLOCK_TOLERANCE_MS) refuse('invalid_period');
+    const members = membersOf(team.id, report.member_user_ids, body);
+    if (body.kind === 'scheduled') {
+      if (!report.enabled) return { skipped: 'report_disabled' };
+      if (startMs < Date.parse(report.last_period_end ?? '')) return { skipped: 'already_sent' };
+      // Also a window with nobody in it is over, or it would hold up those after it.
+      report.last_period_end = body.period_end;
+      report.horizons = Object.fromEntries(
+        body.members.flatMap(({ user_id, covered_through }) =>
+          covered_through ? [[user_id, covered_through]] : [],
+        ),
+      );
+      saveReport(tables, team.id, report);
+    }
+    if (typeof members === 'string') return { skipped: members };
+
+    const addresses = report.recipients.map(({ email }) => email);
+    const recipients = new Set(report.cc_creator ? [...addresses, report.created_by_email] : addresses);
+    const written = writeReport(report, body, members);
+    for (const to of recipients) mail({ to, ...written });
+    saveReport(tables, team.id, { ...report, last_sent_at: tables.nowIso() });
+    return { recipients: recipients.size };
+  }
+
+  edgeFunction('send-team-report', z.unknown(), (caller, given) => {
+    const body = z.union([Preview, Send]).safeParse(given).data ?? refuse('invalid_body');
+    return 'preview' in body ? preview(caller, body) : db.transaction(send)(caller, body);
+  });
+}

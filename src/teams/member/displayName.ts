@@ -1,0 +1,16 @@
+import { cutText } from '@workmosaic/shared';
+import type { AccountUser } from '../../bridge/channels/auth.ts';
+import { textOr } from '../lists.ts';
+
+const DISPLAY_NAME_CAP = 60;
+
+/** The name that an account joins a team with. */
+export function defaultDisplayName(user: AccountUser | null | undefined): string {
+  const names = [
+    user?.user_metadata?.full_name,
+    user?.user_metadata?.name,
+    user?.name,
+    user?.email?.split('@')[0],
+  ];
+  return cutText(names.map((name) => textOr(name, '').trim()).find(Boolean) ?? 'Member', DISPLAY_NAME_CAP);
+}

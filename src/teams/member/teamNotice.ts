@@ -1,0 +1,25 @@
+import type { MembershipRecord } from '../../bridge/channels/teams.ts';
+import { type NoticeNeeds, readNoticeMemory, recordNotice } from './noticeMemory.ts';
+
+export const reassignedText = (teamName: string): string =>
+  `You're now on ${teamName}. Your timeline is shared with its team.`;
+
+/** Tells a member once of each team that they find themselves on. The teams of the first run are no news. */
+export function createTeamNotice({ file, notify }: NoticeNeeds) {
+  return (
+    userId: string,
+    memberships: readonly Pick<MembershipRecord, 'team_id' | 'name'>[],
+    joinedNow: ReadonlySet<string> = new Set(),
+  ): void => {
+    const seen = readNoticeMemory(file)[userId];
+    const news = Array.isArray(seen)
+      ? memberships.filter(({ team_id }) => !seen.includes(team_id) && !joinedNow.has(team_id))
+      : [];
+    if (!news.every(({ name }) => notify(reassignedText(name)))) return;
+    recordNotice(
+      file,
+      userId,
+      memberships.map(({ team_id }) => team_id),
+    );
+  };
+}

@@ -1,0 +1,60 @@
+import { isRecord } from '@workmosaic/shared';
+import type {
+  ManagedTeamRecord,
+  ManagerInvite,
+  MemberInvite,
+  MembershipRecord,
+  OwnedTeamRecord,
+} from '../bridge/channels/teams.ts';
+import { recordsOf, textOr } from './lists.ts';
+
+/** The backend's answer about the account's teams, with every list a list. */
+export interface MyTeams {
+  owned: OwnedTeamRecord[];
+  managed: ManagedTeamRecord[];
+  /** Joined first, listed first. */
+  memberships: MembershipRecord[];
+  managerInvites: ManagerInvite[];
+  memberInvites: MemberInvite[];
+  /** An older backend knows no managers: its silence is no removal. */
+  knowsManagers: boolean;
+}
+
+/** Null for what is no answer at all. Read as "no teams", it would have keys and stores deleted. */
+export function readMyTeams(answer: unknown): MyTeams | null {
+  if (!isRecord(answer)) return null;
+  /** An older backend sends one team where there is now a list. */
+  const teams = (list: unknown, single: unknown) =>
+    recordsOf(Array.isArray(list) ? list : [single]).filter(({ team_id }) => team_id);
+  const withId = (list: unknown) => recordsOf(list).filter(({ id }) => id);
+  const readTeam = (team: Record<string, unknown>) => ({
+    ...team,
+    name: textOr(team.name, ''),
+    context: textOr(team.context, null),
+    members: recordsOf(team.members),
+    invites: recordsOf(team.invites),
+    reports: withId(team.reports),
+  });
+  return {
+    owned: teams(answer.owned_teams, answer.owned).map((team) => ({
+      ...readTeam(team),
+      managers: recordsOf(team.managers),
+    })),
+    managed: teams(answer.managed_teams, answer.managed).map((team) => ({
+      ...readTeam(team),
+      organization_name: textOr(team.organization_name, ''),
+    })),
+    memberships: teams(answer.memberships, answer.membership),
+    managerInvites: withId(answer.manager_invites),
+    memberInvites: withId(answer.member_invites),
+    knowsManagers: 'managed' in answer,
+  } as unknown as MyTeams;
+}
+
+/** A team whose members' days the account may read. */
+export type Reader = { role: 'owner'; team: OwnedTeamRecord } | { role: 'manager'; team: ManagedTeamRecord };
+
+export const readersOf = ({ owned, managed }: MyTeams): Reader[] => [
+  ...owned.map((team) => ({ role: 'owner' as const, team })),
+  ...managed.filter(({ status }) => status === 'active').map((team) => ({ role: 'manager' as const, team })),
+];

@@ -1,0 +1,87 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { TeamRecord } from '../../bridge/channels/teams.ts';
+import { openBundle } from '../bundle/openBundle.ts';
+import { isFilledText } from '../lists.ts';
+import type { LoopLog } from '../loopLog.ts';
+import type { TeamStore } from '../store/teamStore.ts';
+import type { RelayRow, TeamClient } from '../teamClient.ts';
+
+/** The relay stamps a row before it commits it, so a later stamp can become visible ahead of an earlier one. */
+export const WATERMARK_LOOKBACK_MS = 60_000;
+export const PAGE_LIMIT = 1000;
+export const MAX_PAGES = 50;
+/** Everything else that the program does waits while rows are opened and written. */
+const TURN_MS = 8;
+
+export interface Ingest {
+  client: Pick<TeamClient, 'fetchBundles'>;
+  team: Pick<TeamRecord, 'team_id' | 'public_key'>;
+  privateKey: Uint8Array;
+  store: Pick<TeamStore, 'getWatermark' | 'setWatermark' | 'replaceDay'>;
+  /** Asked after every wait. */
+  isOver(): boolean;
+  log: LoopLog;
+}
+
+/** Brings a team's store up to the relay. True only when nothing is left there. */
+export async function ingestBundles(ingest: Ingest): Promise<boolean> {
+  const { client, team, store, isOver, log } = ingest;
+  const watermarkMs = Date.parse(store.getWatermark() ?? '');
+  let since = Number.isNaN(watermarkMs) ? null : new Date(watermarkMs - WATERMARK_LOOKBACK_MS).toISOString();
+  for (let pages = 0; pages < MAX_PAGES; pages++) {
+    const page = await client.fetchBundles(team.team_id, since);
+    if (isOver()) return false;
+    if (!page.success || !Array.isArray(page.data)) {
+      log('fetch_failed');
+      return false;
+    }
+    const { mark, isComplete } = await ingestPage(ingest, page.data);
+    if (isOver()) return false;
+    if (mark) store.setWatermark(mark);
+    if (!isComplete || page.data.length < PAGE_LIMIT) return isComplete;
+    // Without the look back, or the same full page would come for ever.
+    since = mark ?? since;
+  }
+  log('page_cap_hit');
+  return false;
+}
+
+/** The mark passes rows that are written and rows that will never open, but none that the store failed to take. */
+async function ingestPage(
+  { team, privateKey, store, isOver, log }: Ingest,
+  rows: readonly RelayRow[],
+): Promise<{ mark: string | null; isComplete: boolean }> {
+  let mark: string | null = null;
+  let skipped = 0;
+  let isComplete = true;
+  let turnEndsMs = performance.now() + TURN_MS;
+  for (const row of rows) {
+    if (performance.now() >= turnEndsMs) {
+      await nextTurn();
+      turnEndsMs = performance.now() + TURN_MS;
+    }
+    const isWhole = [row.member_user_id, row.local_date, row.staged_at].every(isFilledText);
+    const bundle = isWhole ? await openBundle(row, team.public_key, privateKey) : null;
+    if (isOver()) return { mark: null, isComplete: false };
+    if (bundle) {
+      isComplete = store.replaceDay({
+        teamId: team.team_id,
+        memberUserId: row.member_user_id,
+        memberName: bundle.display_name,
+        localDate: row.local_date,
+        stagedAt: row.staged_at,
+        tz: bundle.tz,
+        blocks: bundle.blocks,
+        workItems: bundle.work_items,
+        edits: bundle.edits,
+        doneReady: bundle.done_ready,
+        done: bundle.done,
+      }).success;
+      if (!isComplete) break;
+    } else skipped++;
+    if (Date.parse(row.staged_at) >= (mark ? Date.parse(mark) : 0)) mark = row.staged_at;
+  }
+  if (!isComplete) log('replace_failed');
+  if (skipped > 0) log('bundles_skipped', skipped);
+  return { mark, isComplete };
+}

@@ -1,0 +1,141 @@
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
+import type { Stop } from '../../platform/platform.ts';
+import type { Clock } from '../../utils/timers.ts';
+import { findKey, type KeyStores } from '../keys/keyStore.ts';
+import { ensureManagedKey } from '../keys/managedKey.ts';
+import { consoleLog, type LoopLog } from '../loopLog.ts';
+import { type Reader, readersOf } from '../myTeams.ts';
+import { createClientReports, type ReportClient } from '../reports/clientReports.ts';
+import { nextDueMs } from '../reports/reportSchedule.ts';
+import { createSinglePass } from '../singlePass.ts';
+import type { TeamPlaces } from '../store/localWipe.ts';
+import { SIGNED_OUT, type TeamClient } from '../teamClient.ts';
+import { ingestBundles } from './ingestBundles.ts';
+import { createTeamStores } from './teamStores.ts';
+
+export const INGEST_INTERVAL_MS = 15 * ONE_MINUTE_MS;
+/** The clock is read, and no timer set for the instant: one that the computer slept through is found on waking. */
+export const DUE_CHECK_MS = ONE_MINUTE_MS;
+
+export interface IngestNeeds extends TeamPlaces, KeyStores {
+  teamClient: ReportClient & Pick<TeamClient, 'fetchBundles'>;
+  getOrganizationName(): string;
+  clock: Clock;
+  log?: LoopLog;
+}
+
+/** On a reader's computer: opens what the members have staged into the team's store, then sends the due reports. */
+export function createIngestLoop(needs: IngestNeeds) {
+  const { teamClient, clock, log = consoleLog('teamIngest') } = needs;
+  const stores = createTeamStores(needs, log);
+  let stopped = false;
+  let stops: Stop[] = [];
+  let nextDue: number | null = null;
+  const warned = new Set<string>();
+  const isOver = () => stopped;
+
+  const reports = createClientReports({
+    ...needs,
+    storeFor: stores.storeFor,
+    hasKey: async (reader) => (await privateKeyOf(reader)) !== null,
+    now: clock.now,
+    isOver,
+    log,
+  });
+
+  // Of two passes at once, one could write an older watermark over the other's.
+  const passes = createSinglePass<void>(
+    () =>
+      runPass()
+        .catch(() => log('tick_failed'))
+        .then(stores.checkpoint),
+    () => undefined,
+  );
+
+  async function runPass(): Promise<void> {
+    if (stopped) return;
+    stores.wipeLegacy();
+    const answer = await teamClient.getMyTeams();
+    if (stopped) return;
+    if (!answer.success) return answer.error === SIGNED_OUT ? undefined : log('teams_fetch_failed');
+    stores.removeWhatIsNotRead(answer.data);
+
+    const readers = readersOf(answer.data);
+    // A store that is behind would tell a client of a team that did nothing.
+    const fresh: Reader[] = [];
+    for (const reader of readers) {
+      if (await ingestTeam(reader).catch(() => log('team_tick_failed'))) fresh.push(reader);
+      if (stopped) return;
+    }
+    // Read before the sends, which take long: an instant that passes meanwhile is still found.
+    nextDue = nextDueMs(
+      readers.flatMap(({ team }) => team.reports),
+      clock.now(),
+    );
+    await reports.sendDue(fresh);
+  }
+
+  function warnOnce(code: string, teamId: string): false {
+    if (!warned.has(`${code}|${teamId}`)) log(code);
+    warned.add(`${code}|${teamId}`);
+    return false;
+  }
+
+  async function ingestTeam(reader: Reader): Promise<boolean> {
+    const { team } = reader;
+    const store = stores.storeFor(team.team_id);
+    // Ahead of the key, so that the list of members outlives its loss.
+    store.replaceRoster(team.members, clock.now());
+    store.replaceContext(team.context);
+    store.replaceInvites(team.invites);
+    store.replaceInfo({ teamId: team.team_id, name: team.name });
+    if (!store.health().ok) return warnOnce('store_unavailable', team.team_id);
+
+    const privateKey = await privateKeyOf(reader);
+    if (stopped) return false;
+    if (!privateKey) return warnOnce('no_team_key', team.team_id);
+    warned.delete(`no_team_key|${team.team_id}`);
+    return ingestBundles({ client: teamClient, team, privateKey, store, isOver, log });
+  }
+
+  /** An outdated key is none: every bundle would be skipped for good. */
+  async function privateKeyOf({ role, team }: Reader): Promise<Uint8Array | null> {
+    if (role === 'owner') return (await findKey(needs.keyStore, team.team_id, team.public_key)).privateKey;
+    const copy = await ensureManagedKey({ ...needs, managed: team }).catch(() => null);
+    if (copy?.state === 'stored') log('managed_key_stored');
+    return copy?.privateKey ?? null;
+  }
+
+  function checkDue(): void {
+    if (nextDue === null || clock.now() < nextDue) return;
+    nextDue = null;
+    void passes.kick();
+  }
+
+  const tick = () => passes.tick();
+
+  return {
+    tick,
+    kick: () => passes.kick(),
+    checkDue,
+    sendReportNow: reports.sendReportNow,
+    previewReport: reports.previewReport,
+
+    start(): void {
+      if (stops.length > 0) return;
+      stopped = false;
+      void tick();
+      stops = [clock.every(INGEST_INTERVAL_MS, tick), clock.every(DUE_CHECK_MS, checkDue)];
+    },
+
+    /** Every store is closed when this returns. A pass that waits for something ends when that wait does. */
+    stop(): void {
+      stopped = true;
+      nextDue = null;
+      for (const stop of stops.splice(0)) stop();
+      passes.dropQueued();
+      reports.forgetPreviews();
+      stores.closeAll();
+    },
+  };
+}

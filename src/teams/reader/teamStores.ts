@@ -1,0 +1,73 @@
+import type { LoopLog } from '../loopLog.ts';
+import { type MyTeams, readersOf } from '../myTeams.ts';
+import {
+  hasStaleManagedCopies,
+  type TeamPlaces,
+  wipeLegacyTeamDb,
+  wipeLocalTeamDb,
+  wipeManagedCopies,
+} from '../store/localWipe.ts';
+import { TeamStore } from '../store/teamStore.ts';
+import { listKeyIds, listTeamDbIds, TEAM_ID_RE, teamDbName } from '../teamFiles.ts';
+
+/** The stores that a reader holds open, and the removal of what no team needs any more. */
+export function createTeamStores(places: TeamPlaces, log: LoopLog) {
+  const { userDataDir } = places;
+  const open = new Map<string, TeamStore>();
+  let legacy: 'untried' | 'survived' | 'gone' = 'untried';
+
+  function close(teamId: string): void {
+    open.get(teamId)?.close();
+    open.delete(teamId);
+  }
+
+  /** Never under an owner's account, which may share its computer with a manager's. */
+  function reconcileManagedCopies({ owned, managed, knowsManagers }: MyTeams): void {
+    const keep = {
+      keepTeamIds: managed.map(({ team_id }) => team_id),
+      keepManagerIds: managed.map(({ manager_id }) => manager_id),
+    };
+    if (owned.length > 0 || !knowsManagers || !hasStaleManagedCopies(userDataDir, keep)) return;
+    log(wipeManagedCopies(places, keep).length > 0 ? 'managed_wipe_incomplete' : 'managed_copy_wiped');
+  }
+
+  /** A store lives while its team is read, or a key of it is on the computer. */
+  function applyFileRule(teams: MyTeams): void {
+    const keep = [...readersOf(teams).map(({ team }) => team.team_id), ...listKeyIds(userDataDir)];
+    for (const teamId of listTeamDbIds(userDataDir).filter((id) => !keep.includes(id))) {
+      close(teamId);
+      log(wipeLocalTeamDb(userDataDir, teamId).length > 0 ? 'team_file_wipe_incomplete' : 'team_file_wiped');
+    }
+  }
+
+  return {
+    /** Creates the file at first use: an account without teams never gets one. */
+    storeFor(teamId: string): TeamStore {
+      const fileName = TEAM_ID_RE.test(teamId) ? teamDbName(teamId) : null;
+      const store = open.get(teamId) ?? new TeamStore({ userDataDir, fileName });
+      open.set(teamId, store);
+      return store;
+    },
+
+    wipeLegacy(): void {
+      if (legacy === 'gone') return;
+      const hasSurvived = wipeLegacyTeamDb(userDataDir).length > 0;
+      if (hasSurvived && legacy === 'untried') log('legacy_wipe_incomplete');
+      legacy = hasSurvived ? 'survived' : 'gone';
+    },
+
+    removeWhatIsNotRead(teams: MyTeams): void {
+      reconcileManagedCopies(teams);
+      applyFileRule(teams);
+    },
+
+    /** The process may never end, and only its end would fold the logs by itself. */
+    checkpoint(): void {
+      for (const store of open.values()) store.checkpoint();
+    },
+
+    closeAll(): void {
+      for (const teamId of [...open.keys()]) close(teamId);
+    },
+  };
+}

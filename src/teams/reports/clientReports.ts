@@ -1,0 +1,231 @@
+import { ONE_DAY_MS } from '@workmosaic/shared';
+import type { Outcome } from '../../bridge/channels/outcomes.ts';
+import type { ReportPreview, ReportPreviewRequest, TeamReport } from '../../bridge/channels/teams.ts';
+import { failed } from '../../storage/index.ts';
+import { listOf, textOr } from '../lists.ts';
+import { codeOf, type LoopLog } from '../loopLog.ts';
+import { type Reader, readersOf } from '../myTeams.ts';
+import type { TeamStore } from '../store/teamStore.ts';
+import { type TeamClient, teamLogoUrl } from '../teamClient.ts';
+import { assembleReportInputs, type Horizons } from './reportInputs.ts';
+import {
+  currentWindow,
+  dueWindows,
+  hasSchedule,
+  parseMs,
+  previewWindow,
+  type ReportWindow,
+} from './reportSchedule.ts';
+
+/** So long a scheduled send waits for members whose ended days aren't complete. */
+export const WAIT_MS = ONE_DAY_MS;
+export const SEND_CONCURRENCY = 5;
+
+export type ReportClient = Pick<TeamClient, 'getMyTeams' | 'sendReport'>;
+
+interface Needs {
+  teamClient: ReportClient;
+  storeFor(teamId: string): Pick<TeamStore, 'selectMemberDays'>;
+  hasKey(reader: Reader): Promise<boolean>;
+  /** The owner's, for the footer. */
+  getOrganizationName(): string;
+  now(): number;
+  /** Asked after every wait. */
+  isOver(): boolean;
+  log: LoopLog;
+}
+
+interface Send {
+  reader: Reader;
+  report: TeamReport;
+  window: ReportWindow;
+  horizons: Horizons;
+  kind: 'scheduled' | 'now';
+}
+
+/** They belong to the last scheduled send. Any window that doesn't follow it would pull in weeks of entries. */
+const horizonsFor = (report: TeamReport, { startMs }: ReportWindow): Horizons =>
+  parseMs(report.last_period_end) === startMs ? (report.horizons ?? {}) : {};
+
+/**
+ * Hands the backend what a client report is written from. Where a report stands in its schedule is kept there, and
+ * there each window is claimed once, however many readers send it.
+ */
+export function createClientReports(needs: Needs) {
+  const { teamClient, now, isOver, log } = needs;
+  const unschedulable = new Set<string>();
+  /** The last one of each report: looking at it again costs no call of the model. */
+  const previews = new Map<string, { key: string; html: string; madeAt: string }>();
+
+  function reportBody(
+    { role, team }: Reader,
+    report: Pick<Partial<TeamReport>, 'member_user_ids'>,
+    window: ReportWindow,
+    horizons: Horizons,
+  ) {
+    const roster = team.members
+      .toSorted((a, b) => (parseMs(a.joined_at) || 0) - (parseMs(b.joined_at) || 0))
+      .flatMap(({ user_id }) => user_id || []);
+    const inputs = assembleReportInputs({
+      store: needs.storeFor(team.team_id),
+      report,
+      roster,
+      window,
+      horizons,
+    });
+    if (!inputs) return null;
+    const dates = inputs.members.flatMap(({ entries }) => entries.map(({ date }) => date)).sort();
+    return {
+      period_start: new Date(window.startMs).toISOString(),
+      period_end: new Date(window.endMs).toISOString(),
+      ...(dates.length > 0 && { period_days: { from: dates[0], to: dates.at(-1) } }),
+      team_name: team.name,
+      logo_url: teamLogoUrl(team.logo_path),
+      organization_name: role === 'owner' ? needs.getOrganizationName() : team.organization_name,
+      members: inputs.members,
+      excluded_user_ids: inputs.excluded,
+    };
+  }
+
+  function skipped(error: string) {
+    log('report_skipped', codeOf(error));
+    return failed(error);
+  }
+
+  function broken() {
+    log('report_failed');
+    return failed('send_failed');
+  }
+
+  async function sendWindow(send: Send): Promise<Outcome<{ recipients: number; horizons: Horizons }>> {
+    const { reader, report, window, kind } = send;
+    if (isOver()) return failed('loop_stopped');
+    const body = reportBody(reader, report, window, send.horizons);
+    if (!body) return skipped('store_unavailable');
+    const isIncomplete = body.members.some(({ pending_from }) => pending_from);
+    if (kind === 'scheduled' && isIncomplete && now() < window.endMs + WAIT_MS) return failed('waiting');
+
+    const lead_name = textOr(report.created_by_name, '');
+    const answer = await teamClient.sendReport({ ...body, report_id: report.id, kind, lead_name });
+    if (isOver()) return failed('stopped');
+    if (!answer.success) return codeOf(answer.error) ? skipped(answer.error) : broken();
+    if (answer.data.skipped) return skipped(answer.data.skipped);
+    const recipients = typeof answer.data.recipients === 'number' ? answer.data.recipients : 0;
+    log('report_sent', recipients);
+    const reached = body.members.flatMap(({ user_id, covered_through }) =>
+      covered_through ? [[user_id, covered_through]] : [],
+    );
+    return { success: true, recipients, horizons: Object.fromEntries(reached) };
+  }
+
+  /** One that doesn't go out holds the later ones until the backend's copy of the report has been read again. */
+  async function sendWindows(reader: Reader, report: TeamReport, windows: ReportWindow[]): Promise<void> {
+    let horizons = horizonsFor(report, windows[0]);
+    for (const window of windows) {
+      const sent = await sendWindow({ reader, report, window, horizons, kind: 'scheduled' }).catch(broken);
+      if (!sent.success) return;
+      horizons = sent.horizons;
+    }
+  }
+
+  function windowsOf(report: TeamReport): ReportWindow[] {
+    if (report.enabled === false) return [];
+    if (!hasSchedule(report) && !unschedulable.has(report.id)) {
+      unschedulable.add(report.id);
+      log('report_skipped', 'bad_schedule');
+    }
+    const { last_period_end: lastPeriodEnd, enabled_at: enabledAt } = report;
+    return dueWindows({ report, nowMs: now(), lastPeriodEnd, enabledAt });
+  }
+
+  async function freshReaders(): Promise<Outcome<{ readers: Reader[] }>> {
+    const answer = isOver() ? null : await teamClient.getMyTeams();
+    if (!answer || isOver()) return failed('loop_stopped');
+    return answer.success ? { success: true, readers: readersOf(answer.data) } : answer;
+  }
+
+  const reportOf = ({ team }: Reader, reportId: string) => team.reports.find(({ id }) => id === reportId);
+
+  async function preview({
+    teamId,
+    reportId,
+    definition: draft,
+    leadName,
+    force,
+  }: ReportPreviewRequest & { leadName: string }): Promise<Outcome<ReportPreview>> {
+    const fresh = await freshReaders();
+    if (!fresh.success) return fresh;
+    const reader = fresh.readers.find(({ team }) => team.team_id === teamId);
+    if (!reader) return failed('not_team_editor');
+    const saved = reportId ? reportOf(reader, reportId) : undefined;
+    const report = reportId ? saved : draft;
+    if (!report) return failed('report_not_found');
+    const window = previewWindow(report, now());
+    if (!window) return failed('bad_schedule');
+
+    const definition = {
+      name: textOr(report.name, ''),
+      member_user_ids: listOf(report.member_user_ids).toSorted(),
+      brief: textOr(report.brief, ''),
+      cadence: report.cadence,
+      tz: report.tz,
+    };
+    const lead_name = saved ? textOr(saved.created_by_name, '') : leadName;
+    const slot = `${teamId}|${reportId || 'draft'}`;
+    const key = JSON.stringify([definition, window, lead_name]);
+    const kept = previews.get(slot);
+    if (!force && kept?.key === key)
+      return { success: true, html: kept.html, cached: true, madeAt: kept.madeAt };
+
+    const body = reportBody(reader, definition, window, {});
+    if (!body) return failed('store_unavailable');
+    const answer = await teamClient.sendReport({
+      ...body,
+      preview: true,
+      team_id: teamId,
+      definition,
+      lead_name,
+    });
+    if (isOver()) return failed('loop_stopped');
+    if (!answer.success) return answer;
+    const made = { html: textOr(answer.data.html, ''), madeAt: new Date(now()).toISOString() };
+    previews.set(slot, { key, ...made });
+    return { success: true, cached: false, ...made };
+  }
+
+  return {
+    async sendDue(readers: readonly Reader[]): Promise<void> {
+      const jobs = readers
+        .flatMap((reader) =>
+          reader.team.reports.map((report) => ({ reader, report, windows: windowsOf(report) })),
+        )
+        .filter(({ windows }) => windows.length > 0);
+      const work = async () => {
+        for (let job = jobs.shift(); job; job = jobs.shift())
+          await sendWindows(job.reader, job.report, job.windows);
+      };
+      await Promise.all(Array.from({ length: SEND_CONCURRENCY }, work));
+    },
+
+    /** Waits for nobody's day, and moves nothing in the schedule. */
+    async sendReportNow(reportId: string): Promise<Outcome<{ recipients: number }>> {
+      const fresh = await freshReaders();
+      if (!fresh.success) return fresh;
+      const reader = fresh.readers.find((each) => reportOf(each, reportId));
+      const report = reader && reportOf(reader, reportId);
+      if (!reader || !report) return failed('report_not_found');
+      const window = currentWindow(report, now());
+      if (!window) return failed('bad_schedule');
+      // Without the key the store has stood still, and the client would read of a team that did nothing.
+      if (!(await needs.hasKey(reader))) return skipped('store_unavailable');
+      const horizons = horizonsFor(report, window);
+      const sent = await sendWindow({ reader, report, window, horizons, kind: 'now' }).catch(broken);
+      return sent.success ? { success: true, recipients: sent.recipients } : sent;
+    },
+
+    previewReport: (request: Parameters<typeof preview>[0]): Promise<Outcome<ReportPreview>> =>
+      preview(request).catch(() => failed('preview_failed')),
+
+    forgetPreviews: () => previews.clear(),
+  };
+}

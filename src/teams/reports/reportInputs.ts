@@ -1,0 +1,108 @@
+/** What a client report says of each member: whole days that can't change any more, each of them once. */
+import { dayKeyInZone, groupBy, isTimeZone, ONE_DAY_MS, shiftDateKey } from '@workmosaic/shared';
+import type { BundleDoneEntry } from '../../bridge/channels/teams.ts';
+import { byText } from '../../utils/byText.ts';
+import { listOf } from '../lists.ts';
+import { isDayKey } from '../store/readTeamFile.ts';
+import type { MemberDay, TeamStore } from '../store/teamStore.ts';
+import { MAX_WALK_DAYS, type ReportWindow, wallToMs } from './reportSchedule.ts';
+
+export const MAX_MEMBERS = 100;
+/** Members stage their last seven days only. */
+export const FINAL_AFTER_MS = 8 * ONE_DAY_MS;
+
+/** By member, the last day that was reported. */
+export type Horizons = Readonly<Record<string, string>>;
+
+export interface MemberInputs {
+  user_id: string;
+  entries: (Pick<BundleDoneEntry, 'thread' | 'kind' | 'title' | 'link'> & { id: string; date: string })[];
+  covered_through: string | null;
+  /** The first day that has ended and isn't covered yet. */
+  pending_from: string | null;
+  active: boolean;
+}
+
+type CoveredDay = Pick<MemberDay, 'local_date' | 'done_ready' | 'done' | 'has_blocks'>;
+
+export const dayEndMs = (date: string, tz: string): number =>
+  wallToMs(Date.parse(date) + ONE_DAY_MS, 0, 0, tz);
+
+/** `days` are one member's, oldest first; `after` is the last day that was reported. */
+export function coverDays(
+  days: readonly MemberDay[],
+  { after, startMs, endMs }: ReportWindow & { after: string | null },
+): { covered: CoveredDay[]; pendingFrom: string | null } {
+  const newestZone = days.findLast(({ tz }) => tz)?.tz;
+  const tz = isTimeZone(newestZone) ? newestZone : 'UTC';
+  const newestDate = days.at(-1)?.local_date ?? '';
+  const covered: CoveredDay[] = [];
+  let date = after ? shiftDateKey(after, 1) : dayKeyInZone(startMs, tz);
+  for (; covered.length < MAX_WALK_DAYS && dayEndMs(date, tz) <= endMs; date = shiftDateKey(date, 1)) {
+    const isFinal = endMs - dayEndMs(date, tz) > FINAL_AFTER_MS;
+    const day = days.find(({ local_date }) => local_date === date);
+    // A day that is missing ahead of a newer one lies before the member joined.
+    if (!isFinal && !(day ? day.done_ready : date < newestDate)) return { covered, pendingFrom: date };
+    covered.push(day ?? { local_date: date, done_ready: true, done: [], has_blocks: false });
+  }
+  return { covered, pendingFrom: null };
+}
+
+function inputsOf(
+  userId: string,
+  days: readonly MemberDay[],
+  window: ReportWindow & { after: string | null },
+): MemberInputs {
+  const { covered, pendingFrom } =
+    days.length > 0 ? coverDays(days, window) : { covered: [], pendingFrom: null };
+  const entries = covered
+    .filter(({ done_ready }) => done_ready)
+    .flatMap(({ local_date: date, done }) =>
+      done
+        .toSorted((a, b) => byText(a.at, b.at))
+        // The places stay here.
+        .map(({ thread, kind, title, link }) => ({ date, thread, kind, title, ...(link && { link }) })),
+    );
+  return {
+    user_id: userId,
+    entries: entries.map((entry, index) => ({ id: `e${index + 1}`, ...entry })),
+    covered_through: covered.at(-1)?.local_date ?? window.after,
+    pending_from: pendingFrom,
+    active: covered.some(({ has_blocks, done }) => has_blocks || done.length > 0),
+  };
+}
+
+interface Assembly {
+  store: Pick<TeamStore, 'selectMemberDays'>;
+  report: { member_user_ids?: string[] };
+  /** The team's members, by when they joined. */
+  roster: readonly string[];
+  window: ReportWindow;
+  horizons: Horizons;
+}
+
+/** `excluded` are those whose program doesn't tell what got done. Null when the store can't be read. */
+export function assembleReportInputs({
+  store,
+  report,
+  roster,
+  window,
+  horizons,
+}: Assembly): { members: MemberInputs[]; excluded: string[] } | null {
+  const chosen = listOf(report.member_user_ids);
+  const listed = roster.filter((id) => chosen.length === 0 || chosen.includes(id)).slice(0, MAX_MEMBERS);
+  const afterOf = (id: string) => (isDayKey(horizons[id]) ? horizons[id] : null);
+  // Two days reach the window's first date in every zone.
+  const [fromDate] = [
+    dayKeyInZone(window.startMs - 2 * ONE_DAY_MS, 'UTC'),
+    ...listed.flatMap((id) => afterOf(id) ?? []),
+  ].sort();
+  const stored = store.selectMemberDays({ memberUserIds: listed, fromDate });
+  if (!stored) return null;
+  const daysOf = groupBy(stored, ({ member_user_id }) => member_user_id);
+  const excluded = listed.filter((id) => daysOf.get(id)?.every(({ done_ready }) => done_ready === null));
+  const members = listed
+    .filter((id) => !excluded.includes(id))
+    .map((id) => inputsOf(id, daysOf.get(id) ?? [], { ...window, after: afterOf(id) }));
+  return { members, excluded };
+}

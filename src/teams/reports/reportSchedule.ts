@@ -1,0 +1,120 @@
+/**
+ * When a client report is due. Everything is wall clock in the report's zone, so a window across a clock change
+ * lasts 23 or 25 hours. A day is the instant of its midnight in UTC: no step of the calendar meets a zone.
+ */
+import { dayKeyInZone, isTimeZone, ONE_DAY_MS, ONE_MINUTE_MS, zoneOffsetMinutes } from '@workmosaic/shared';
+import type { ReportDefinition } from '../../bridge/channels/teams.ts';
+import { listOf } from '../lists.ts';
+
+/** Missed sends that are older stay unsent. */
+export const CATCHUP_HORIZON_MS = 7 * ONE_DAY_MS;
+export const MAX_WALK_DAYS = 60;
+/** A week, and the days on which a clock change may push a send over midnight. */
+const MAX_AHEAD_DAYS = 9;
+const SEND_TIME_RE = /^([01]?\d|2[0-3]):([0-5]\d)$/;
+const MONDAY_TO_FRIDAY = [1, 2, 3, 4, 5];
+
+export type Scheduled = Partial<
+  Pick<ReportDefinition, 'cadence' | 'weekdays' | 'send_time' | 'tz' | 'enabled'>
+>;
+type Instant = string | number | null | undefined;
+
+export interface ReportWindow {
+  startMs: number;
+  endMs: number;
+}
+
+export const parseMs = (instant: Instant): number =>
+  typeof instant === 'number' ? instant : Date.parse(instant ?? '');
+
+const dayOf = (ms: number, tz: string): number => Date.parse(dayKeyInZone(ms, tz));
+
+/** A time that the clock shows twice is its first; one that it skips lies as far behind the gap as it lay in it. */
+export function wallToMs(day: number, hh: number, mm: number, tz: string): number {
+  const wallMs = day + (hh * 60 + mm) * ONE_MINUTE_MS;
+  const withOffsetAt = (ms: number) => wallMs - zoneOffsetMinutes(ms, tz) * ONE_MINUTE_MS;
+  const [before, after] = [withOffsetAt(wallMs - ONE_DAY_MS), withOffsetAt(wallMs + ONE_DAY_MS)];
+  return [before, after].find((ms) => withOffsetAt(ms) === ms) ?? before;
+}
+
+export function sendDays({ cadence, weekdays }: Scheduled): Set<number> {
+  const days = listOf(weekdays).filter((day) => Number.isInteger(day) && day >= 0 && day <= 6);
+  if (cadence === 'weekly') return new Set(days.slice(0, 1));
+  return new Set(days.length > 0 ? days : MONDAY_TO_FRIDAY);
+}
+
+/** The backend takes a few zones that this computer may not know. */
+function scheduleOf(report: Scheduled) {
+  const time = SEND_TIME_RE.exec(report.send_time ?? '');
+  const [days, tz] = [sendDays(report), report.tz];
+  return time && days.size > 0 && isTimeZone(tz)
+    ? { hh: Number(time[1]), mm: Number(time[2]), days, tz }
+    : null;
+}
+
+export const hasSchedule = (report: Scheduled): boolean => scheduleOf(report) !== null;
+
+/** The send instants of the day of `fromMs` and of so many after it, or before it. */
+function* sends(report: Scheduled, fromMs: number, dayCount: number): Generator<number> {
+  const schedule = scheduleOf(report);
+  if (!schedule) return;
+  const { hh, mm, days, tz } = schedule;
+  const today = dayOf(fromMs, tz);
+  for (let step = 0; step < Math.abs(dayCount); step++) {
+    const day = today + Math.sign(dayCount) * step * ONE_DAY_MS;
+    if (days.has(new Date(day).getUTCDay())) yield wallToMs(day, hh, mm, tz);
+  }
+}
+
+function firstOf(instants: Iterable<number>, isWanted: (ms: number) => boolean): number | null {
+  for (const ms of instants) if (isWanted(ms)) return ms;
+  return null;
+}
+
+/** Oldest first. No time that a delivered window covered is sent again, whatever was changed since. */
+export function dueWindows({
+  report,
+  nowMs,
+  lastPeriodEnd,
+  enabledAt,
+  horizonMs = CATCHUP_HORIZON_MS,
+}: {
+  report: Scheduled;
+  nowMs: number;
+  lastPeriodEnd?: Instant;
+  enabledAt?: Instant;
+  horizonMs?: number;
+}): ReportWindow[] {
+  const latest = (...instants: number[]) => Math.max(...instants.filter(Number.isFinite));
+  const floorMs = latest(nowMs - horizonMs, parseMs(lastPeriodEnd), parseMs(enabledAt));
+  const windows: ReportWindow[] = [];
+  let endMs: number | null = null;
+  for (const sendMs of sends(report, nowMs, -MAX_WALK_DAYS)) {
+    if (sendMs > nowMs) continue;
+    if (endMs !== null) windows.unshift({ startMs: latest(sendMs, parseMs(lastPeriodEnd)), endMs });
+    if (sendMs <= floorMs) break;
+    endMs = sendMs;
+  }
+  return windows;
+}
+
+/** Of a "Send now": since the last scheduled instant, whether that send went out or not. */
+export function currentWindow(report: Scheduled, nowMs: number): ReportWindow | null {
+  const startMs = firstOf(sends(report, nowMs, -MAX_WALK_DAYS), (ms) => ms < nowMs);
+  return startMs === null ? null : { startMs, endMs: nowMs };
+}
+
+/** Whole days that have ended: only those know what got done. */
+export function previewWindow({ cadence, tz }: Scheduled, nowMs: number): ReportWindow | null {
+  if (!isTimeZone(tz)) return null;
+  const today = dayOf(nowMs, tz);
+  const first = today - (cadence === 'weekly' ? 7 : 1) * ONE_DAY_MS;
+  return { startMs: wallToMs(first, 0, 0, tz), endMs: wallToMs(today, 0, 0, tz) };
+}
+
+export function nextDueMs(reports: readonly Scheduled[], nowMs: number): number | null {
+  const instants = reports
+    .filter(({ enabled }) => enabled !== false)
+    .flatMap((report) => firstOf(sends(report, nowMs, MAX_AHEAD_DAYS), (ms) => ms > nowMs) ?? []);
+  return instants.length > 0 ? Math.min(...instants) : null;
+}

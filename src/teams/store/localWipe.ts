@@ -1,0 +1,110 @@
+/**
+ * Members' days lie open in the store files, and nothing at the backend can remove them: this does. A store must be
+ * closed first. Nothing here throws; each wipe answers the names that it looked up again and still found.
+ */
+import { rmSync, statSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import {
+  KEY_PREFIXES,
+  keyFile,
+  keyFileIds,
+  LEGACY_TEAM_DB,
+  listKeyIds,
+  listTeamDbIds,
+  namesIn,
+  teamDbName,
+} from '../teamFiles.ts';
+
+export interface TeamPlaces {
+  userDataDir: string;
+  /** Takes the team's entry out of the AI client's configuration. */
+  disconnectAiClient(): void;
+}
+
+export interface ManagedKeep {
+  keepTeamIds: readonly string[];
+  keepManagerIds: readonly string[];
+}
+
+/** On Windows a file that another process has open can't be removed. */
+function remove(paths: readonly string[]): string[] {
+  return paths.filter(survivesRemoval).map((path) => basename(path));
+}
+
+function survivesRemoval(path: string): boolean {
+  try {
+    rmSync(path, { force: true });
+    return statSync(path, { throwIfNoEntry: false }) !== undefined;
+  } catch {
+    return true;
+  }
+}
+
+/** The program's folder, and those in which damaged stores were put aside. */
+const storeFolders = (userDataDir: string): string[] => [
+  userDataDir,
+  ...namesIn(userDataDir)
+    .filter((name) => name.startsWith('corrupt-quarantine-'))
+    .map((name) => join(userDataDir, name)),
+];
+
+/** The main file last: a log that outlived it would be played onto the next, empty one. */
+function wipeFileSet(userDataDir: string, name: string): string[] {
+  const survivors = storeFolders(userDataDir).flatMap((folder) =>
+    remove(['-shm', '-wal', ''].map((ending) => join(folder, name + ending))),
+  );
+  if (survivors.length > 0) console.warn('[teams] files survived the wipe:', survivors.join(', '));
+  return survivors;
+}
+
+export const wipeLocalTeamDb = (userDataDir: string, teamId: string): string[] =>
+  wipeFileSet(userDataDir, teamDbName(teamId));
+
+export const wipeLegacyTeamDb = (userDataDir: string): string[] => wipeFileSet(userDataDir, LEGACY_TEAM_DB);
+
+function disconnectIfKeyless({ userDataDir, disconnectAiClient }: TeamPlaces): void {
+  if (listKeyIds(userDataDir).length === 0) disconnectAiClient();
+}
+
+/** Everything of every team. */
+export function wipeLocalTeamState({ userDataDir, disconnectAiClient }: TeamPlaces): string[] {
+  const teamIds = new Set(storeFolders(userDataDir).flatMap(listTeamDbIds));
+  const survivors = [
+    ...wipeLegacyTeamDb(userDataDir),
+    ...[...teamIds].flatMap((teamId) => wipeLocalTeamDb(userDataDir, teamId)),
+    ...KEY_PREFIXES.flatMap((prefix) =>
+      remove(keyFileIds(userDataDir, prefix).map((id) => keyFile(userDataDir, prefix, id))),
+    ),
+  ];
+  disconnectAiClient();
+  return survivors;
+}
+
+/** Leaves a manager's copy alone: an owner's and a manager's accounts may share a computer. */
+export function wipeOwnedTeam(places: TeamPlaces, teamId: string): string[] {
+  const { userDataDir } = places;
+  const survivors = [
+    ...wipeLocalTeamDb(userDataDir, teamId),
+    ...remove([keyFile(userDataDir, 'key', teamId)]),
+  ];
+  disconnectIfKeyless(places);
+  return survivors;
+}
+
+function staleManagedCopies(userDataDir: string, { keepTeamIds, keepManagerIds }: ManagedKeep): string[] {
+  const others = (prefix: 'mkey' | 'device', keep: readonly string[]) =>
+    keyFileIds(userDataDir, prefix)
+      .filter((id) => !keep.includes(id))
+      .map((id) => keyFile(userDataDir, prefix, id));
+  return [...others('mkey', keepTeamIds), ...others('device', keepManagerIds)];
+}
+
+export const hasStaleManagedCopies = (userDataDir: string, keep: ManagedKeep): boolean =>
+  staleManagedCopies(userDataDir, keep).length > 0;
+
+/** A manager's keys of teams that they no longer manage. */
+export function wipeManagedCopies(places: TeamPlaces, keep: ManagedKeep): string[] {
+  const survivors = remove(staleManagedCopies(places.userDataDir, keep));
+  disconnectIfKeyless(places);
+  return survivors;
+}

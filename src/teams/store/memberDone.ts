@@ -1,0 +1,23 @@
+import type { BundleDoneEntry, MemberDone } from '../../bridge/channels/teams.ts';
+import { parseJson } from '../../storage/index.ts';
+import { listOf } from '../lists.ts';
+import { type MemberDaysOfFile, rangeFault, tryTeamFile } from './readTeamFile.ts';
+
+export const MEMBER_DONE_MAX_DAYS = 31;
+
+/** The days on which a member got something done, oldest first. */
+export function readMemberDone(wanted: MemberDaysOfFile): MemberDone {
+  if (rangeFault(wanted, MEMBER_DONE_MAX_DAYS)) return { days: [] };
+  const stored = tryTeamFile(wanted.file, (db) =>
+    db
+      .prepare<string[], { local_date: string; done: string | null }>(`
+        SELECT local_date, done FROM team_days WHERE member_user_id = ? AND local_date BETWEEN ? AND ?
+        ORDER BY local_date`)
+      .all(wanted.memberUserId, wanted.fromDate, wanted.toDate),
+  );
+  const days = listOf(stored).map(({ local_date, done }) => ({
+    local_date,
+    done: listOf(parseJson(done)) as BundleDoneEntry[],
+  }));
+  return { days: days.filter(({ done }) => done.length > 0) };
+}

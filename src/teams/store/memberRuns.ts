@@ -1,0 +1,78 @@
+import { groupBy, messageOf } from '@workmosaic/shared';
+import type { DayRun, RunsForRange } from '../../bridge/channels/timeline.ts';
+import type { StretchGroup } from '../../bridge/storeRows.ts';
+import {
+  collapseToRuns,
+  DayRunsMemo,
+  RUN_BAND_MIN_ACTIVE_SEC,
+  RUNS_RANGE_MAX_DAYS,
+  toDayRun,
+} from '../../stats/index.ts';
+import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
+import { listOf, recordsOf } from '../lists.ts';
+import { adaptTeamRow, type StoredBlock, teamRowId } from './adaptTeamRow.ts';
+import { type MemberDaysOfFile, rangeFault, readTeamFile } from './readTeamFile.ts';
+
+const runsOfDays = new DayRunsMemo<DayRun[]>();
+
+export const noRuns = (): RunsForRange => ({
+  days: {},
+  edits: {},
+  bandMinActiveSec: RUN_BAND_MIN_ACTIVE_SEC,
+});
+
+/** A member's stretches, in the form of one's own, so that one calendar draws both. */
+export function readMemberRuns(wanted: MemberDaysOfFile): RunsForRange {
+  if (rangeFault(wanted, RUNS_RANGE_MAX_DAYS)) return noRuns();
+  try {
+    const found = readTeamFile(wanted.file, (db) => ({
+      days: readRuns(db, wanted),
+      edits: readEdits(db, wanted),
+    }));
+    return { ...noRuns(), ...found };
+  } catch (error) {
+    console.error('[memberRuns] failed:', messageOf(error));
+    return noRuns();
+  }
+}
+
+function readRuns(db: SqliteDatabase, { memberUserId, fromDate, toDate }: MemberDaysOfFile) {
+  const rows = db
+    .prepare<string[], StoredBlock>(`
+      SELECT * FROM team_blocks WHERE member_user_id = ? AND local_date BETWEEN ? AND ?
+      ORDER BY local_date, start_ms`)
+    .all(memberUserId, fromDate, toDate);
+  const days: RunsForRange['days'] = {};
+  for (const [day, dayRows] of groupBy(rows.map(adaptTeamRow), ({ local_date }) => local_date)) {
+    try {
+      days[day] = runsOfDays.resolve(`team:${memberUserId}:${day}`, dayRows, () =>
+        collapseToRuns(dayRows).runs.map(toDayRun),
+      );
+    } catch {
+      console.error(`[memberRuns] collapse failed for ${day}`);
+    }
+  }
+  return days;
+}
+
+function readEdits(db: SqliteDatabase, { memberUserId, fromDate, toDate }: MemberDaysOfFile) {
+  const edits: Record<string, StretchGroup[]> = {};
+  try {
+    const days = db
+      .prepare<string[], { local_date: string; edits: string }>(`
+        SELECT local_date, edits FROM team_days
+        WHERE member_user_id = ? AND local_date BETWEEN ? AND ? AND edits IS NOT NULL`)
+      .all(memberUserId, fromDate, toDate);
+    for (const { local_date: day, edits: stored } of days) {
+      const groups = recordsOf(parseJson(stored)).map(({ name, userNamed, rowIds }) => ({
+        name: String(name),
+        userNamed: userNamed === true,
+        rowIds: listOf(rowIds).map((id) => teamRowId(day, String(id))),
+      }));
+      if (groups.length > 0) edits[day] = groups;
+    }
+  } catch {
+    // A file from before stretches had names.
+  }
+  return edits;
+}

@@ -1,0 +1,42 @@
+import { existsSync } from 'node:fs';
+import { daysBetweenKeys } from '@workmosaic/shared';
+import type { DayRange } from '../../bridge/channels/outcomes.ts';
+import { type SqliteDatabase, sqliteEngine } from '../../storage/index.ts';
+
+const BUSY_TIMEOUT_MS = 3000;
+
+export interface MemberDaysOfFile extends DayRange {
+  file: string;
+  memberUserId: string;
+}
+
+/** Reads a team's store beside its writer, and never creates one. Null where there is none; fails where it won't open. */
+export function readTeamFile<Answer>(file: string, read: (db: SqliteDatabase) => Answer): Answer | null {
+  if (!existsSync(file)) return null;
+  const Engine = sqliteEngine();
+  if (!Engine) throw new Error('sqlite_unavailable');
+  const db = new Engine(file, { readonly: true, timeout: BUSY_TIMEOUT_MS });
+  try {
+    return read(db);
+  } finally {
+    db.close();
+  }
+}
+
+/** For readers to whom a store that can't be read is as good as none. */
+export function tryTeamFile<Answer>(file: string, read: (db: SqliteDatabase) => Answer): Answer | null {
+  try {
+    return readTeamFile(file, read);
+  } catch {
+    return null;
+  }
+}
+
+export const isDayKey = (text: unknown): text is string =>
+  typeof text === 'string' && /^\d{4}-\d\d-\d\d$/.test(text) && !Number.isNaN(Date.parse(text));
+
+export function rangeFault({ fromDate, toDate }: DayRange, maxDays: number): string | null {
+  if (!isDayKey(fromDate) || !isDayKey(toDate)) return 'bad_date';
+  if (fromDate > toDate) return 'bad_range';
+  return daysBetweenKeys(fromDate, toDate) + 1 > maxDays ? 'range_too_large' : null;
+}

@@ -1,0 +1,135 @@
+/** A file format: the pages' readers and the MCP tools query these tables too. */
+import { messageOf } from '@workmosaic/shared';
+import type { SqliteDatabase } from '../../storage/index.ts';
+import { logAppError } from '../../utils/appErrorsLogger.ts';
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS team_blocks (
+    team_id TEXT NOT NULL, member_user_id TEXT NOT NULL, local_date TEXT NOT NULL, id TEXT NOT NULL,
+    member_name TEXT NOT NULL, tz TEXT, title TEXT NOT NULL, start_ms INTEGER NOT NULL, end_ms INTEGER NOT NULL,
+    active_minutes INTEGER NOT NULL, active_seconds INTEGER, description TEXT, surfaces TEXT, activity TEXT,
+    staged_at TEXT NOT NULL, item_ref TEXT, item_key TEXT, item_url TEXT,
+    PRIMARY KEY (member_user_id, local_date, id)
+  );
+  CREATE TABLE IF NOT EXISTS team_roster (
+    member_user_id TEXT PRIMARY KEY, display_name TEXT, joined_at TEXT, last_staged_at TEXT, updated_at TEXT,
+    setup TEXT
+  );
+  CREATE TABLE IF NOT EXISTS team_invites (
+    id TEXT PRIMARY KEY, email TEXT NOT NULL, invited_at TEXT, emailed_at TEXT
+  );
+  CREATE TABLE IF NOT EXISTS team_work_items (
+    team_id TEXT NOT NULL, member_user_id TEXT NOT NULL, ref TEXT NOT NULL, source TEXT, key TEXT NOT NULL,
+    url TEXT, title TEXT, status TEXT, status_cat TEXT, resolved_at INTEGER, staged_at TEXT NOT NULL,
+    PRIMARY KEY (member_user_id, ref)
+  );
+  CREATE TABLE IF NOT EXISTS team_days (
+    team_id TEXT NOT NULL, member_user_id TEXT NOT NULL, local_date TEXT NOT NULL, tz TEXT, done_ready INTEGER,
+    done TEXT, edits TEXT, staged_at TEXT NOT NULL,
+    PRIMARY KEY (member_user_id, local_date)
+  );
+  CREATE TABLE IF NOT EXISTS team_meta (
+    id INTEGER PRIMARY KEY CHECK (id = 1), team_id TEXT, name TEXT, context TEXT, watermark TEXT
+  );`;
+
+const LATER_COLUMNS = [
+  ['team_blocks', 'active_seconds', 'INTEGER'],
+  ['team_blocks', 'item_ref', 'TEXT'],
+  ['team_blocks', 'item_key', 'TEXT'],
+  ['team_blocks', 'item_url', 'TEXT'],
+  ['team_roster', 'setup', 'TEXT'],
+  ['team_days', 'edits', 'TEXT'],
+] as const;
+
+const LEGACY_TABLES = [
+  'team_day_edits',
+  'team_info',
+  'team_context',
+  'ingest_watermark',
+  'team_member_state',
+];
+
+export function migrateTeamStore(db: SqliteDatabase): void {
+  db.exec(TABLES);
+  const hasColumn = db.prepare('SELECT 1 FROM pragma_table_info(?) WHERE name = ?');
+  for (const [table, column, type] of LATER_COLUMNS) {
+    if (!hasColumn.get(table, column)) db.exec(`ALTER TABLE ${table} ADD COLUMN ${column} ${type}`);
+  }
+  try {
+    db.transaction(foldLegacyTables)(db);
+  } catch (error) {
+    // They stay, and are folded at the next opening.
+    logAppError('team_store_fold_failed', { message: messageOf(error) });
+  }
+}
+
+/** What was written after an earlier fold had failed is newer than they are, and stays. */
+function foldLegacyTables(db: SqliteDatabase): void {
+  const hasTable = db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?");
+  const found = LEGACY_TABLES.filter((table) => hasTable.get(table));
+  if (found.length === 0) return;
+  if (found.includes('team_day_edits')) {
+    db.exec(`
+      INSERT INTO team_days (team_id, member_user_id, local_date, tz, edits, staged_at)
+      SELECT team_id, member_user_id, local_date,
+        (SELECT tz FROM team_blocks WHERE member_user_id = old.member_user_id AND local_date = old.local_date),
+        "groups", staged_at
+      FROM team_day_edits AS old WHERE true
+      ON CONFLICT DO UPDATE SET edits = excluded.edits WHERE excluded.staged_at >= team_days.staged_at`);
+  }
+  const first = (column: string, table: string, condition = 'true') =>
+    found.includes(table) ? `(SELECT ${column} FROM ${table} WHERE ${condition} LIMIT 1)` : 'NULL';
+  const teamId = first('team_id', 'team_info');
+  db.exec(`
+    INSERT OR IGNORE INTO team_meta VALUES (
+      1, ${teamId}, ${first('name', 'team_info')}, ${first('context', 'team_context')},
+      ${first('watermark', 'ingest_watermark', `team_id = ${teamId}`)})`);
+  for (const table of found) db.exec(`DROP TABLE ${table}`);
+}
+
+const setMeta = (...columns: string[]) => `
+  INSERT INTO team_meta (id, ${columns.join(', ')}) VALUES (1${', ?'.repeat(columns.length)})
+  ON CONFLICT DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(', ')}`;
+
+export const TEAM_STATEMENTS = {
+  deleteBlocks: 'DELETE FROM team_blocks WHERE member_user_id = ? AND local_date = ?',
+  insertBlock: `
+    INSERT INTO team_blocks (
+      team_id, member_user_id, local_date, id, member_name, tz, title, start_ms, end_ms, active_minutes,
+      active_seconds, description, surfaces, activity, staged_at, item_ref, item_key, item_url
+    ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  replaceDay: `
+    INSERT OR REPLACE INTO team_days (team_id, member_user_id, local_date, tz, done_ready, done, edits, staged_at)
+    VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+  deleteWorkItems: 'DELETE FROM team_work_items WHERE member_user_id = ?',
+  insertWorkItem: `
+    INSERT OR REPLACE INTO team_work_items (
+      team_id, member_user_id, ref, source, key, url, title, status, status_cat, resolved_at, staged_at
+    ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  deleteRoster: 'DELETE FROM team_roster',
+  insertMember: `
+    INSERT INTO team_roster (member_user_id, display_name, joined_at, last_staged_at, updated_at, setup)
+    VALUES (?, ?, ?, ?, ?, ?)`,
+  deleteInvites: 'DELETE FROM team_invites',
+  insertInvite: 'INSERT INTO team_invites (id, email, invited_at, emailed_at) VALUES (?, ?, ?, ?)',
+  setContext: setMeta('context'),
+  setInfo: setMeta('team_id', 'name'),
+  setWatermark: setMeta('watermark'),
+  meta: 'SELECT * FROM team_meta',
+  roster: 'SELECT * FROM team_roster ORDER BY joined_at',
+  invites: 'SELECT * FROM team_invites ORDER BY invited_at',
+  blocks: 'SELECT * FROM team_blocks ORDER BY member_user_id, local_date, start_ms',
+  workItems: 'SELECT * FROM team_work_items ORDER BY member_user_id, ref',
+  memberBlocks: `
+    SELECT member_user_id, local_date, id, title, description, start_ms, end_ms, active_minutes, active_seconds
+    FROM team_blocks
+    WHERE start_ms < @toMs AND end_ms > @fromMs
+      AND (@members = '[]' OR member_user_id IN (SELECT value FROM json_each(@members)))
+    ORDER BY member_user_id, start_ms`,
+  memberDays: `
+    SELECT member_user_id, local_date, tz, done_ready, done, EXISTS (
+      SELECT 1 FROM team_blocks WHERE member_user_id = day.member_user_id AND local_date = day.local_date
+    ) AS has_blocks
+    FROM team_days AS day WHERE member_user_id IN (SELECT value FROM json_each(?)) AND local_date >= ?
+    ORDER BY member_user_id, local_date`,
+} as const;

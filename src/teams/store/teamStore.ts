@@ -1,0 +1,246 @@
+import { join } from 'node:path';
+import type {
+  BundleBlock,
+  BundleDoneEntry,
+  BundleTicket,
+  MemberRecord,
+  PendingInvite,
+  RosterRow,
+  TeamBlockRow,
+} from '../../bridge/channels/teams.ts';
+import type { StretchGroup } from '../../bridge/storeRows.ts';
+import {
+  type CheckpointResult,
+  parseJson,
+  type SqliteEngine,
+  type SqliteStatement,
+  StoreFile,
+  type StoreHealth,
+  sqliteEngine,
+  type WriteResult,
+} from '../../storage/index.ts';
+import { listOf, textOr } from '../lists.ts';
+import { parseBlock, type StoredBlock } from './adaptTeamRow.ts';
+import { migrateTeamStore, TEAM_STATEMENTS } from './teamSchema.ts';
+
+type Statement = keyof typeof TEAM_STATEMENTS;
+
+/** An opened bundle, with what the relay says of it. */
+export interface IngestedDay {
+  teamId: string;
+  memberUserId: string;
+  memberName: string;
+  localDate: string;
+  stagedAt: string;
+  tz: string | null;
+  blocks: readonly BundleBlock[];
+  /** Absent: the member's list stays as it is. */
+  workItems?: readonly BundleTicket[];
+  edits?: readonly StretchGroup[];
+  doneReady?: boolean | null;
+  done?: readonly BundleDoneEntry[] | null;
+}
+
+export interface MemberDay {
+  member_user_id: string;
+  local_date: string;
+  tz: string | null;
+  /** Null from a program that doesn't tell. */
+  done_ready: boolean | null;
+  done: BundleDoneEntry[];
+  has_blocks: boolean;
+}
+
+export type StoredMember = Pick<
+  RosterRow,
+  'member_user_id' | 'display_name' | 'joined_at' | 'last_staged_at' | 'updated_at'
+> & { setup: string | null };
+
+interface Meta {
+  team_id: string | null;
+  name: string | null;
+  watermark: string | null;
+}
+
+const rounded = (value: unknown) => (Number.isFinite(value) ? Math.round(value as number) : null);
+const listText = (list: unknown) => (Array.isArray(list) ? JSON.stringify(list) : null);
+
+/** What a reader has opened of one team: the one connection that writes its file. Nothing here throws. */
+export class TeamStore {
+  readonly #file: StoreFile<Statement>;
+
+  /** Without a file's name, or without an engine, the store is there but holds nothing. */
+  constructor({
+    userDataDir,
+    fileName,
+    engine = sqliteEngine(),
+  }: { userDataDir: string; fileName: string | null; engine?: SqliteEngine | null }) {
+    this.#file = new StoreFile({
+      prefix: 'TeamStore',
+      slug: 'team_store',
+      engine,
+      migrate: migrateTeamStore,
+      statements: TEAM_STATEMENTS,
+    });
+    if (fileName) this.#file.open(join(userDataDir, fileName));
+  }
+
+  health(): StoreHealth {
+    return this.#file.health();
+  }
+
+  checkpoint(): CheckpointResult | null {
+    return this.#file.checkpoint();
+  }
+
+  close(): void {
+    this.#file.close();
+  }
+
+  #write(run: (sql: Record<Statement, SqliteStatement>) => unknown): WriteResult {
+    return this.#file.write(false, (sql, db) => {
+      db.transaction(run)(sql);
+      return {};
+    });
+  }
+
+  #rows<Row>(statement: Statement, ...parameters: unknown[]): Row[] {
+    const { data, error } = this.#file.read([], (sql) => sql[statement].all(...parameters));
+    if (error && !this.#file.isClosed)
+      console.warn(`[TeamStore] reading ${statement} failed:`, error.message);
+    return data as Row[];
+  }
+
+  /** Whole, never merged by id: between two bundles the member's computer merges, splits and renames blocks. */
+  replaceDay(day: IngestedDay): WriteResult {
+    const { teamId, memberUserId, memberName, localDate, stagedAt, tz, doneReady = null, edits } = day;
+    return this.#write((sql) => {
+      sql.deleteBlocks.run(memberUserId, localDate);
+      for (const block of day.blocks) {
+        sql.insertBlock.run(
+          teamId,
+          memberUserId,
+          localDate,
+          block.id,
+          memberName,
+          tz,
+          block.title,
+          rounded(block.start_ms),
+          rounded(block.end_ms),
+          rounded(block.active_minutes),
+          rounded(block.active_seconds),
+          textOr(block.description, null),
+          listText(block.surfaces) ?? '[]',
+          listText(block.activity),
+          stagedAt,
+          block.work_item?.ref ?? null,
+          block.work_item?.key ?? null,
+          block.work_item?.url ?? null,
+        );
+      }
+      const ready = doneReady === null ? null : Number(doneReady);
+      const groups = edits?.length ? listText(edits) : null;
+      sql.replaceDay.run(teamId, memberUserId, localDate, tz, ready, listText(day.done), groups, stagedAt);
+      if (!day.workItems) return;
+      sql.deleteWorkItems.run(memberUserId);
+      for (const { ref, source, key, url, title, status, status_cat, resolved_at } of day.workItems) {
+        const texts = [ref, source, key, url, title, status, status_cat].map((text) => text ?? null);
+        sql.insertWorkItem.run(teamId, memberUserId, ...texts, rounded(resolved_at), stagedAt);
+      }
+    });
+  }
+
+  replaceRoster(members: readonly Partial<MemberRecord>[], nowMs = Date.now()): WriteResult {
+    const updatedAt = new Date(nowMs).toISOString();
+    return this.#write((sql) => {
+      sql.deleteRoster.run();
+      for (const { user_id, display_name, joined_at, last_staged_at, setup } of members) {
+        if (!user_id) continue;
+        const texts = [display_name, joined_at, last_staged_at].map((text) => textOr(text, null));
+        sql.insertMember.run(user_id, ...texts, updatedAt, setup ? JSON.stringify(setup) : null);
+      }
+    });
+  }
+
+  replaceInvites(invites: readonly Partial<PendingInvite>[]): WriteResult {
+    return this.#write((sql) => {
+      sql.deleteInvites.run();
+      for (const { id, email, invited_at, emailed_at } of invites) {
+        if (id && email) sql.insertInvite.run(id, email, textOr(invited_at, null), textOr(emailed_at, null));
+      }
+    });
+  }
+
+  replaceContext(context: string | null): WriteResult {
+    return this.#write((sql) => sql.setContext.run(context || null));
+  }
+
+  replaceInfo({ teamId, name }: { teamId: string; name: string | null }): WriteResult {
+    return this.#write((sql) => sql.setInfo.run(teamId, name ?? ''));
+  }
+
+  /** When the newest row of the relay was staged that needs no second look. */
+  setWatermark(stagedAt: string): WriteResult {
+    return this.#write((sql) => sql.setWatermark.run(stagedAt));
+  }
+
+  getWatermark(): string | null {
+    return this.#rows<Meta>('meta')[0]?.watermark ?? null;
+  }
+
+  selectInfo(): { teamId: string; name: string } | null {
+    const [meta] = this.#rows<Meta>('meta');
+    return meta?.team_id ? { teamId: meta.team_id, name: meta.name ?? '' } : null;
+  }
+
+  selectRoster(): StoredMember[] {
+    return this.#rows('roster');
+  }
+
+  selectInvites(): PendingInvite[] {
+    return this.#rows('invites');
+  }
+
+  selectAll(): TeamBlockRow[] {
+    return this.#rows<StoredBlock>('blocks').map(parseBlock);
+  }
+
+  selectWorkItems(): (BundleTicket & { member_user_id: string })[] {
+    return this.#rows('workItems');
+  }
+
+  /** The blocks that overlap a half-open window; without members named, everybody's. */
+  selectMemberBlocks({
+    memberUserIds = [],
+    fromMs,
+    toMs,
+  }: {
+    memberUserIds?: readonly string[];
+    fromMs: number;
+    toMs: number;
+  }): Partial<TeamBlockRow>[] {
+    const members = JSON.stringify(memberUserIds);
+    return this.#rows('memberBlocks', { members, fromMs: rounded(fromMs), toMs: rounded(toMs) });
+  }
+
+  /** By member and date. Null when they can't be read: a report must not take that for members who did nothing. */
+  selectMemberDays({
+    memberUserIds,
+    fromDate,
+  }: {
+    memberUserIds: readonly string[];
+    fromDate: string;
+  }): MemberDay[] | null {
+    const { data } = this.#file.read(null, (sql) =>
+      sql.memberDays.all(JSON.stringify(memberUserIds), fromDate),
+    );
+    return (
+      (data as MemberDay[] | null)?.map((day) => ({
+        ...day,
+        done_ready: day.done_ready === null ? null : Boolean(day.done_ready),
+        done: listOf(parseJson(day.done)) as BundleDoneEntry[],
+        has_blocks: Boolean(day.has_blocks),
+      })) ?? null
+    );
+  }
+}
