@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type Clock, systemClock } from '../utils/timers.ts';
 import type { RunGit } from './git.ts';
 import type { Measurement, OutcomeRecord } from './outcomeRecord.ts';
@@ -6,12 +7,13 @@ import type { PushTimes } from './pushBracket.ts';
 import { parseRemoteUrl } from './remoteUrl.ts';
 import { type DiscoveryStats, discoverGitDirs, type ScanRoot } from './repoDiscovery.ts';
 import { machineLocalShas, pushesByBranch, resolvePushCommits } from './repository.ts';
-
-/** Discovery included. */
-export const SCAN_BUDGET_MS = 60_000;
+import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
 /** One slow answer may be a huge push. After this many in a row the repository hangs, and would use up the budget. */
 const TIME_OUTS_OF_A_HANG = 2;
+
+/** Every push of months is written again, which at once would hold up the process. */
+const WRITES_PER_TURN = 100;
 
 const UNMEASURED: Measurement = { observed_coding_seconds: null, unjudged_seconds: 0, bracket: null };
 
@@ -64,7 +66,14 @@ const utcDateOf = (instantMs: number) => new Date(instantMs).toISOString().slice
 
 /** Reads every push of every repository anew; the store makes that idempotent. All writes come after all reading. */
 export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> {
-  const { roots, runGit, store, startAt, budgetMs = SCAN_BUDGET_MS, clock = systemClock } = options;
+  const {
+    roots,
+    runGit,
+    store,
+    startAt,
+    budgetMs = SCAN_DEFAULTS.SCAN_BUDGET_MS,
+    clock = systemClock,
+  } = options;
   const startedAt = clock.now();
   const units: OutcomeUnit[] = [];
   const stats: ScanStats = {
@@ -94,7 +103,10 @@ export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> 
     await scanRepository(scan, gitDir);
   }
   stats.unitsBuilt = units.length;
-  stats.written = store?.upsertMany(units).written ?? 0;
+  for (let at = 0; store && at < units.length; at += WRITES_PER_TURN) {
+    stats.written += store.upsertMany(units.slice(at, at + WRITES_PER_TURN)).written;
+    await nextTurn();
+  }
   return { units, stats, resumeAt: stats.budgetExhausted ? resumeAt : null };
 }
 

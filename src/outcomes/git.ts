@@ -1,6 +1,6 @@
 import type { Environment, OsName, SystemTools } from '../platform/platform.ts';
+import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
-export const GIT_TIMEOUT_MS = 5000;
 const MAX_OUTPUT_BYTES = 8 * 1024 * 1024;
 
 /** The `git` on a Mac's search path may be the system's stub, which opens a dialog that offers the developer tools. */
@@ -41,7 +41,11 @@ export function findGit(os: OsName, tools: Pick<SystemTools, 'exists' | 'run'>):
   const program = os === 'darwin' ? MAC_GIT_PATHS.find((path) => tools.exists(path)) : 'git';
   if (!program) return null;
   return async function runGit(gitDir, args) {
-    const options = { timeoutMs: GIT_TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES, env: GIT_ENVIRONMENT };
+    const options = {
+      timeoutMs: SCAN_DEFAULTS.GIT_TIMEOUT_MS,
+      maxBytes: MAX_OUTPUT_BYTES,
+      env: GIT_ENVIRONMENT,
+    };
     const result = await tools.run(program, ['--git-dir', gitDir, ...args], options).catch(() => null);
     return { output: result?.code === 0 ? result.stdout : null, timedOut: result?.timedOut === true };
   };

@@ -74,13 +74,17 @@ it('runs after five minutes, then every six hours since the start, until it is s
   expect(logged.map(({ atMin }) => atMin)).toEqual([5, 360, 720]);
 });
 
-it('catches up on a day only when no pass has begun since its end', async () => {
-  const { capture, clock, logged } = aCapture();
+it('catches up on a day only when no pass of that account has begun since its end', async () => {
+  const getUserId = vi.fn(() => 'ada');
+  const { capture, clock, logged } = aCapture({ getUserId });
   const lastOfTheDay = capture.runOnce();
   clock.set(MORNING + 24 * ONE_HOUR_MS);
   await Promise.all([capture.catchUpOn('2026-03-10'), lastOfTheDay]);
   await capture.catchUpOn('2026-03-10');
   expect(logged).toHaveLength(2);
+  getUserId.mockReturnValue('grace');
+  await capture.catchUpOn('2026-03-10');
+  expect(logged).toHaveLength(3);
 });
 
 it('goes on after a pass that failed, but not with a store that never opened', async () => {

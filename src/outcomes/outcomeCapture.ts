@@ -44,6 +44,8 @@ export class OutcomeCapture {
   #timers: Stop[] = [];
   #running: Promise<PassSummary | null> | null = null;
   #resumeAt: string | null = null;
+  /** Whose rows `lastRun` wrote. */
+  #lastUserId: string | null = null;
 
   constructor(options: OutcomeCaptureOptions) {
     this.#options = options;
@@ -92,7 +94,9 @@ export class OutcomeCapture {
    */
   async catchUpOn(day: string): Promise<void> {
     await this.#running?.catch(() => null);
-    if (!this.lastRun || this.#options.localDateOf(this.lastRun.at) <= day) await this.runOnce();
+    const { localDateOf, getUserId } = this.#options;
+    const ownRun = this.#lastUserId === (getUserId?.() ?? null) ? this.lastRun : null;
+    if (!ownRun || localDateOf(ownRun.at) <= day) await this.runOnce();
   }
 
   async #pass(): Promise<PassSummary | null> {
@@ -115,6 +119,7 @@ export class OutcomeCapture {
       clock: this.#clock,
     });
     this.#resumeAt = resumeAt;
+    this.#lastUserId = userId;
     this.lastRun = { at, ms: this.#clock.now() - at, ...stats };
     logger?.log({
       evt: 'outcome_capture',

@@ -2,8 +2,7 @@ import { join } from 'node:path';
 import { listFolder, readFoundFile } from './foundFiles.ts';
 import type { Commit } from './outcomeRecord.ts';
 import { collectLocalShas, type PushEvent, pushEvents, ZERO_SHA } from './reflog.ts';
-
-export const FIRST_PUSH_COMMIT_CAP = 200;
+import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
 const LOG_FORMAT = '--format=%H%x1f%s%x1f%at';
 const SEPARATOR = '\x1f';
@@ -48,7 +47,9 @@ export async function resolvePushCommits(
   localShas: ReadonlySet<string>,
 ): Promise<Commit[]> {
   const createsBranch = old === ZERO_SHA;
-  const range = createsBranch ? [`--max-count=${FIRST_PUSH_COMMIT_CAP}`, next] : [`${old}..${next}`];
+  const range = createsBranch
+    ? [`--max-count=${SCAN_DEFAULTS.FIRST_PUSH_COMMIT_CAP}`, next]
+    : [`${old}..${next}`];
   const commits: Commit[] = [];
   for (const line of ((await git(['log', LOG_FORMAT, ...range])) ?? '').split('\n')) {
     const [sha, ...rest] = line.split(SEPARATOR);
