@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { playedGit } from '../platform/workbench/playedRepositories.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { runCaptureScan, type ScanOptions } from './captureScan.ts';
 import { findGit, type RunGit } from './git.ts';
@@ -50,6 +51,25 @@ it('records first, later and forced pushes, and those of a worktree', async () =
     local_date: '2026-03-10',
     observed_coding_seconds: null,
   });
+});
+
+it('leaves to an earlier push the commits that a new branch was cut from', async () => {
+  const computer = aGitHome();
+  const { git, commit, folder } = computer.repository('acme/web');
+  commit('one');
+  commit('two');
+  git('push', 'origin', 'main');
+  commit('three');
+  commit('four');
+  playedGit(computer.home, folder, MORNING + 1000)(
+    'push',
+    'origin',
+    'main:feature',
+    'main~2:refs/heads/release',
+  );
+
+  const { pushes } = await scan(computer);
+  expect(pushes.sort()).toEqual(['feature: four,three', 'main: two,one', 'release: two']);
 });
 
 it("leaves out somebody else's commits, and keeps its own through a rebase with a conflict", async () => {

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { groupBy } from '@workmosaic/shared';
 import { type Clock, systemClock } from '../utils/timers.ts';
 import type { RunGit } from './git.ts';
 import type { Measurement, OutcomeRecord } from './outcomeRecord.ts';
@@ -132,12 +133,14 @@ async function scanRepository(scan: Scan, gitDir: string): Promise<void> {
     return;
   }
   const { provider, owner } = remote;
+  const pushesByHead = groupBy([...pushes.values()].flat(), ({ next }) => next);
 
   for (const [ref, events] of pushes) {
     for (const [at, push] of events.entries()) {
       if (timeOuts >= TIME_OUTS_OF_A_HANG || scan.isOutOfTime()) return;
       stats.pushesSeen++;
-      const commits = await resolvePushCommits(git, push, localShas);
+      const wasPushedBefore = (sha: string) => (pushesByHead.get(sha) ?? []).some(({ ts }) => ts < push.ts);
+      const commits = await resolvePushCommits(git, push, localShas, wasPushedBefore);
       if (commits.length === 0) {
         stats.pushesNotMine++;
         continue;

@@ -45,6 +45,7 @@ export async function resolvePushCommits(
   git: (args: readonly string[]) => Promise<string | null>,
   { old, next }: Pick<PushEvent, 'old' | 'next'>,
   localShas: ReadonlySet<string>,
+  wasPushedBefore: (sha: string) => boolean,
 ): Promise<Commit[]> {
   const createsBranch = old === ZERO_SHA;
   const range = createsBranch
@@ -54,9 +55,12 @@ export async function resolvePushCommits(
   for (const line of ((await git(['log', LOG_FORMAT, ...range])) ?? '').split('\n')) {
     const [sha, ...rest] = line.split(SEPARATOR);
     const seconds = Number(rest.pop());
-    if (localShas.has(sha)) commits.push({ sha, subject: rest.join(' '), authored_at: seconds * 1000 });
-    // What lies below belongs to whatever the branch was cut from.
-    else if (createsBranch && sha !== '') break;
+    // From here down they belong to whatever the branch was cut from. Its own head always counts.
+    const isBase = createsBranch && (!localShas.has(sha) || wasPushedBefore(sha));
+    if (localShas.has(sha) && (!isBase || sha === next)) {
+      commits.push({ sha, subject: rest.join(' '), authored_at: seconds * 1000 });
+    }
+    if (isBase) break;
   }
   return commits;
 }
