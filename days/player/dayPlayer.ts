@@ -174,6 +174,7 @@ export class DayPlayer {
     await this.converse(event);
     if (event.prompt) promptAgent({ os: desktop.os, home: this.home }, event.prompt, this.clock.now());
     if (event.push) commitAndPush(this.home, event.push, this.clock.now());
+    if (event.blocked) await this.program?.reportBlock(event.blocked);
     if (lock !== undefined) desktop.setLocked(lock);
     if (sleep !== undefined) desktop.setAsleep(sleep);
     if (call !== undefined) this.giveOnlyTo(call, 'holdsMicrophone', 'audible');

@@ -151,6 +151,20 @@ export class PlayedProgram {
     await this.untilTakenIn('onActivityDelta', () => extension.act(page, action, this.needs.clock.now()));
   }
 
+  async reportBlock(url: string): Promise<void> {
+    const extension = await this.extensionOf('Google Chrome');
+    const { settingsManager } = this.services;
+    // Sockets answer nothing, and the block must be stored before the clock jumps on.
+    await new Promise<void>((counted) => {
+      const stop = settingsManager?.onChange(({ changes }) => {
+        if (!changes.today_blocked_count) return;
+        stop?.();
+        counted();
+      });
+      void extension.block(url);
+    });
+  }
+
   /** Sockets answer nothing, so a report is awaited where the program takes it in. */
   private async untilTakenIn(
     intake: 'onActivityEntry' | 'onActivityDelta',

@@ -87,6 +87,8 @@ const happenings = {
   receive: z.string().min(1),
   /** Committed and pushed, in a real repository. */
   push,
+  /** The address of a page that the browser's extension holds back. */
+  blocked: z.url(),
   lock: z.boolean(),
   sleep: z.boolean(),
   /** The program ends and starts again. */
