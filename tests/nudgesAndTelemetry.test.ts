@@ -73,3 +73,28 @@ it('reports a new account only for an installation that an advertisement led to'
   });
   expect(await row.json()).toMatchObject([{ first_utm_source: 'search' }]);
 });
+
+it('prompts a member of a team until it is fixed, but not while snoozed', async () => {
+  const { ask, desktop, live, signUp, window } = await aRunningProgram({ startAt: '2026-03-10T09:00:00' });
+  const shown = () => window.pushes.findLast(([channel]) => channel === 'setup-items')?.[1];
+  window.finishLoading();
+  await signUp('ada@example.com');
+  await ask('settings:markOnboardingCompleted', {});
+  desktop.grant('accessibility', false);
+  await live(2);
+  expect(shown()).toBeUndefined();
+
+  const { team_id } = (await ask('teams:createTeam', 'Acme')) as { team_id: string };
+  await ask('teams:joinOwnTeam', team_id);
+  await live(1);
+  expect(shown()).toEqual({ items: [{ kind: 'accessibility' }] });
+  await ask('setup:dismiss');
+  desktop.bringToFront({ name: 'Firefox', title: 'News' });
+  await live(29.9);
+  expect(shown()).toEqual({ items: [] });
+  await live(0.5);
+  expect(shown()).toMatchObject({ items: [{ kind: 'accessibility' }, { browser: 'Firefox' }] });
+  desktop.grant('accessibility', true);
+  await live(0.25);
+  expect(shown()).toMatchObject({ items: [{ browser: 'Firefox' }] });
+});

@@ -11,8 +11,9 @@ import { removeFolder } from '../tools/removeFolder.ts';
 import { startProgram } from '../tools/runningProgram.ts';
 
 const STARTS = 5;
-const SETTLE_MS = 20_000;
-const REST_MS = 20_000;
+/** The runtime compiles and tidies up for about half a minute after a start. */
+const SETTLE_MS = 40_000;
+const REST_MS = 40_000;
 const BUILT_PROGRAM = 'dist-main/workbench.js';
 
 /** The whole program as it starts and as it rests, beside the browser that shows it. */

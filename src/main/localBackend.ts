@@ -17,7 +17,7 @@ export async function startLocalBackend(dataFolder: string): Promise<void> {
   if (await answers()) console.log(`Local backend: ${LOCAL_BACKEND_URL}, running already`);
   else await startOwn(dataFolder);
   setInterval(async () => {
-    if (!(await answers())) await startOwn(dataFolder);
+    if (!ownIsRunning() && !(await answers())) await startOwn(dataFolder);
   }, WATCH_MS).unref();
 }
 
@@ -25,18 +25,18 @@ let own: ChildProcess | null = null;
 process.once('exit', () => own?.kill());
 
 async function startOwn(dataFolder: string): Promise<void> {
-  if (own && isRunning(own)) return;
+  if (ownIsRunning()) return;
   own = fork(backendEntry(), ['--data', dataFolder]);
   const giveUpMs = Date.now() + START_LIMIT_MS;
-  while (isRunning(own) && Date.now() < giveUpMs) {
+  while (ownIsRunning() && Date.now() < giveUpMs) {
     if (await answers()) return;
     await new Promise((resolve) => setTimeout(resolve, PROBE_MS));
   }
   console.error('[DESKTOP] The local backend does not answer; nobody can sign in.');
 }
 
-function isRunning(child: ChildProcess): boolean {
-  return child.exitCode === null && child.signalCode === null;
+function ownIsRunning(): boolean {
+  return own?.exitCode === null && own.signalCode === null;
 }
 
 async function answers(): Promise<boolean> {
