@@ -1,7 +1,6 @@
 import { MessageCircle } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { Tooltip } from '../kit/index.ts';
 import { useAuthState } from '../state/index.ts';
 import { useOnDemand } from '../useOnDemand.ts';
 
@@ -23,19 +22,19 @@ export function SupportAssistant({ onNavigate }: { onNavigate: Navigate }) {
   };
   return (
     <aside aria-label="Assistant" className="no-drag fixed right-6 bottom-6 z-30">
-      <Tooltip text={NAME}>
-        <button
-          ref={button}
-          type="button"
-          data-tour="chatbot"
-          aria-label={NAME}
-          hidden={isOpen && loaded !== undefined}
-          onClick={() => setOpen(true)}
-          className="grid size-10 place-items-center rounded-full border border-line bg-float text-soft shadow-float transition-colors duration-150 hover:text-accent"
-        >
-          <MessageCircle aria-hidden className="size-4.5" />
-        </button>
-      </Tooltip>
+      <button
+        ref={button}
+        type="button"
+        data-tour="chatbot"
+        aria-label={NAME}
+        title={NAME}
+        hidden={isOpen && loaded !== undefined}
+        onClick={() => setOpen(true)}
+        className="grid size-10 place-items-center rounded-full border border-line bg-float text-soft shadow-float transition-colors duration-150 hover:text-accent"
+      >
+        <MessageCircle aria-hidden className="size-4.5" />
+      </button>
+
       {loaded && <loaded.ChatPanel key={userId} isOpen={isOpen} onClose={close} onNavigate={onNavigate} />}
     </aside>
   );
