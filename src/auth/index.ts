@@ -5,6 +5,7 @@
 
 export { registerAuthHandlers, registerSyncHandlers } from './authHandlers.ts';
 export { AuthManager } from './authManager.ts';
+export { callListProcedure } from './callListProcedure.ts';
 export { DesktopRealtimeSubscriber } from './desktopRealtimeSubscriber.ts';
 export { createDeviceId, type DeviceId } from './deviceId.ts';
 export { createPkcePair } from './pkce.ts';

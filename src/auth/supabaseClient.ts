@@ -4,7 +4,7 @@ import WebSocket from 'ws';
 import { appConfig } from '../utils/appConfig.ts';
 import { fetchBackend } from '../utils/fetchBackend.ts';
 
-const REQUEST_LIMIT_MS = 60_000;
+export const REQUEST_LIMIT_MS = 60_000;
 /** Stands in for a missing key: the client's library accepts none that is empty. */
 const NO_KEY = 'no-key-configured';
 

@@ -1,5 +1,5 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
-import { getSupabaseClient } from '../auth/index.ts';
+import { callListProcedure, getSupabaseClient } from '../auth/index.ts';
 import type { Outcome } from '../bridge/channels/outcomes.ts';
 import type {
   AiKeyTestResult,
@@ -152,7 +152,10 @@ export function createTeamClient({
     stageBundle: (teamId: string, localDate: string, ciphertext: string) =>
       call('stage_team_bundle', { p_team_id: teamId, p_local_date: localDate, p_ciphertext: ciphertext }),
     fetchBundles: (teamId: string, since: string | null = null) =>
-      call<RelayRow[]>('fetch_team_bundles', { p_team_id: teamId, p_since: since }),
+      signedIn<RelayRow[]>(async (_client, token) => ({
+        data: await callListProcedure('fetch_team_bundles', { p_team_id: teamId, p_since: since }, token),
+        error: null,
+      })),
 
     // Keys and managers
     rotateKey: (

@@ -1,4 +1,4 @@
-import { isTimeZone, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { horizonsAfter, isTimeZone, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { Backend, Caller } from '../../backend.ts';
 import { type NamedMember, ReportInputs, writeReport } from './reportMail.ts';
@@ -63,11 +63,7 @@ export function reportSendEndpoint({ db, edgeFunction, mail, now }: Backend, tab
       if (startMs < Date.parse(report.last_period_end ?? '')) return { skipped: 'already_sent' };
       // Also a window with nobody in it is over, or it would hold up those after it.
       report.last_period_end = body.period_end;
-      report.horizons = Object.fromEntries(
-        body.members.flatMap(({ user_id, covered_through }) =>
-          covered_through ? [[user_id, covered_through]] : [],
-        ),
-      );
+      report.horizons = horizonsAfter(body.members);
       saveReport(tables, team.id, report);
     }
     if (typeof members === 'string') return { skipped: members };

@@ -10,6 +10,7 @@ export * from './isWebAddress.ts';
 export * from './messageOf.ts';
 export * from './oneLine.ts';
 export * from './pluralize.ts';
+export * from './reportHorizons.ts';
 export * from './settings/index.ts';
 export * from './setupNudges.ts';
 export * from './time/index.ts';

@@ -31,7 +31,7 @@ export async function ingestBundles(ingest: Ingest): Promise<boolean> {
   for (let pages = 0; pages < MAX_PAGES; pages++) {
     const page = await client.fetchBundles(team.team_id, since);
     if (isOver()) return false;
-    if (!page.success || !Array.isArray(page.data)) {
+    if (!page.success) {
       log('fetch_failed');
       return false;
     }

@@ -1,4 +1,4 @@
-import { ONE_DAY_MS } from '@workmosaic/shared';
+import { horizonsAfter, ONE_DAY_MS } from '@workmosaic/shared';
 import type { Outcome } from '../../bridge/channels/outcomes.ts';
 import type { ReportPreview, ReportPreviewRequest, TeamReport } from '../../bridge/channels/teams.ts';
 import { failed } from '../../storage/index.ts';
@@ -112,10 +112,7 @@ export function createClientReports(needs: Needs) {
     if (answer.data.skipped) return skipped(answer.data.skipped);
     const recipients = typeof answer.data.recipients === 'number' ? answer.data.recipients : 0;
     log('report_sent', recipients);
-    const reached = body.members.flatMap(({ user_id, covered_through }) =>
-      covered_through ? [[user_id, covered_through]] : [],
-    );
-    return { success: true, recipients, horizons: Object.fromEntries(reached) };
+    return { success: true, recipients, horizons: horizonsAfter(body.members) };
   }
 
   /** One that doesn't go out holds the later ones until the backend's copy of the report has been read again. */

@@ -1,0 +1,16 @@
+import { shiftDateKey } from './time/index.ts';
+
+/**
+ * By member, the day after which the next client report goes on. A member whose very first day was still open has
+ * covered nothing, and gets the day before it: or that day would never be reported.
+ */
+export function horizonsAfter(
+  members: readonly { user_id: string; covered_through: string | null; pending_from: string | null }[],
+): Record<string, string> {
+  return Object.fromEntries(
+    members.flatMap(({ user_id, covered_through, pending_from }) => {
+      const horizon = covered_through ?? (pending_from && shiftDateKey(pending_from, -1));
+      return horizon ? [[user_id, horizon]] : [];
+    }),
+  );
+}

@@ -1,0 +1,154 @@
+import { windowLabel } from '@workmosaic/shared';
+import { describe, expect, it } from 'vitest';
+import type { MemberDay } from '../store/teamStore.ts';
+import { assembleReportInputs } from './reportInputs.ts';
+import {
+  currentWindow,
+  dueWindows,
+  nextDueMs,
+  previewWindow,
+  type ReportWindow,
+  type Scheduled,
+  wallToMs,
+} from './reportSchedule.ts';
+
+const tz = 'America/New_York';
+const report: Scheduled = { tz, send_time: '18:00', cadence: 'daily', weekdays: [1, 2, 3, 4, 5] };
+/** "9 18:00" is that day of March 2026 in New York, whose clocks go forward on Sunday the 8th. */
+const at = (text: string) => {
+  const [day, time] = text.split(' ');
+  return Date.parse(`2026-03-${day.padStart(2, '0')}T${time}${Number(day) > 8 ? '-04:00' : '-05:00'}`);
+};
+const span = (start: string, end: string): ReportWindow => ({ startMs: at(start), endMs: at(end) });
+const evenings = (...days: number[]) =>
+  days.slice(1).map((day, index) => span(`${days[index]} 18:00`, `${day} 18:00`));
+
+describe('the schedule', () => {
+  it.each([
+    ['2026-03-08', 2, tz, '2026-03-08T07:30Z'],
+    ['2026-11-01', 1, tz, '2026-11-01T05:30Z'],
+    ['2026-10-25', 2, 'Europe/Berlin', '2026-10-25T00:30Z'],
+    ['2026-03-29', 3, 'Europe/Berlin', '2026-03-29T01:30Z'],
+  ])('finds %s %i:30 in %s', (day, hour, zone, instant) => {
+    expect(wallToMs(Date.parse(day), hour, 30, zone)).toBe(Date.parse(instant));
+  });
+
+  it.each<[string, Scheduled, string, { last?: string; enabled?: string }, ReportWindow[]]>([
+    ['catches up', {}, '5 10:00', { last: '2 18:00' }, evenings(2, 3, 4)],
+    ['spans a weekend and its clock change', {}, '9 19:00', { last: '6 18:00' }, evenings(6, 9)],
+    ['sends nothing back-dated', {}, '4 17:00', { enabled: '4 10:00' }, []],
+    ['begins at the send before it was switched on', {}, '4 18:05', { enabled: '4 10:00' }, evenings(3, 4)],
+    ['reaches back a week at most', {}, '20 09:00', { last: '10 18:00' }, evenings(12, 13, 16, 17, 18, 19)],
+    [
+      'covers no time twice after a change',
+      { send_time: '9:05' },
+      '4 10:00',
+      { last: '3 18:00' },
+      [span('3 18:00', '4 09:05')],
+    ],
+    ['sends nothing while the clock is set back', {}, '3 19:00', { last: '5 18:00' }, []],
+    [
+      'is weekly on its first day',
+      { cadence: 'weekly', weekdays: [5, 1] },
+      '17 09:00',
+      { last: '6 18:00' },
+      evenings(6, 13),
+    ],
+    ['has no 24:00', { send_time: '24:00' }, '5 10:00', {}, []],
+    ['needs a known zone', { tz: 'Mars/Olympus' }, '5 10:00', {}, []],
+  ])('%s', (_case, changes, now, { last, enabled }, windows) => {
+    const since = { lastPeriodEnd: last && at(last), enabledAt: enabled && at(enabled) };
+    expect(dueWindows({ report: { ...report, ...changes }, nowMs: at(now), ...since })).toEqual(windows);
+  });
+
+  it('knows the windows of a send now and of a preview, and the next send', () => {
+    expect(currentWindow(report, at('9 18:00'))).toEqual(span('6 18:00', '9 18:00'));
+    expect(previewWindow(report, at('9 10:00'))).toEqual(span('8 00:00', '9 00:00'));
+    expect(previewWindow({ ...report, cadence: 'weekly' }, at('9 10:00'))).toEqual(
+      span('2 00:00', '9 00:00'),
+    );
+    expect(nextDueMs([{ ...report, send_time: '08:00', enabled: false }, report], at('6 19:00'))).toBe(
+      at('9 18:00'),
+    );
+  });
+
+  it.each([
+    ['9 12:00', '10 12:00', 'Tuesday, March 10'],
+    ['9 09:00', '10 09:00', 'Monday, March 9'],
+    ['6 18:00', '9 18:00', 'Saturday, March 7 to Monday, March 9'],
+    ['2 00:00', '9 00:00', 'March 2 to March 8'],
+  ])('labels %s to %s', (start, end, label) => {
+    expect(windowLabel(span(start, end), tz)).toBe(label);
+  });
+});
+
+describe('a report’s inputs', () => {
+  const date = (day: number) => `2026-03-${String(day).padStart(2, '0')}`;
+  const aDay = (day: number, done_ready: boolean | null, changes: Partial<MemberDay> = {}): MemberDay => ({
+    member_user_id: 'ada',
+    local_date: date(day),
+    tz,
+    done_ready,
+    done: [],
+    has_blocks: true,
+    ...changes,
+  });
+  const inputs = (days: MemberDay[], window: ReportWindow, horizons = {}, roster = ['ada']) =>
+    assembleReportInputs({ store: { selectMemberDays: () => days }, report: {}, roster, window, horizons })!;
+  const [toTuesday] = evenings(9, 10);
+
+  it.each<[string, MemberDay[], ReportWindow, number | null, number | null, number?]>([
+    ['cover a day that has ended', [aDay(9, true), aDay(10, true)], toTuesday, 9, null],
+    ['wait for one that is not complete', [aDay(9, false)], toTuesday, null, 9],
+    ['take a gap ahead of a newer day as empty', [aDay(10, false)], toTuesday, 9, null],
+    ['cover no day twice', [aDay(9, true)], toTuesday, 9, null, 9],
+    ['go by the member’s zone', [aDay(10, true, { tz: 'Asia/Tokyo' })], toTuesday, 10, null],
+    [
+      'stop at the first open day',
+      [aDay(6, true), aDay(9, true), aDay(10, null), aDay(11, true)],
+      evenings(6, 13)[0],
+      9,
+      10,
+    ],
+    [
+      'give up on days that can’t change',
+      [2, 3, 4, 5].map((day) => aDay(day, false)),
+      evenings(12, 13)[0],
+      4,
+      5,
+      1,
+    ],
+  ])('%s', (_case, days, window, through, pending, after) => {
+    expect(inputs(days, window, after ? { ada: date(after) } : {}).members).toMatchObject([
+      { covered_through: through && date(through), pending_from: pending && date(pending) },
+    ]);
+  });
+
+  it('number the entries by time, without their places, and leave out whose program tells none', () => {
+    const done = ['14:05', ''].map((time) => ({
+      kind: 'done' as const,
+      title: `At ${time}`,
+      thread: '',
+      at: time,
+      places: [],
+    }));
+    const days = [aDay(9, true, { done }), aDay(9, null, { member_user_id: 'old' })];
+    const entry = { date: date(9), thread: '', kind: 'done' };
+    expect(inputs(days, toTuesday, {}, ['ada', 'old', 'new'])).toEqual({
+      excluded: ['old'],
+      members: [
+        {
+          user_id: 'ada',
+          entries: [
+            { id: 'e1', ...entry, title: 'At ' },
+            { id: 'e2', ...entry, title: 'At 14:05' },
+          ],
+          covered_through: date(9),
+          pending_from: null,
+          active: true,
+        },
+        { user_id: 'new', entries: [], covered_through: null, pending_from: null, active: false },
+      ],
+    });
+  });
+});

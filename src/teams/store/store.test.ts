@@ -1,0 +1,167 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { sqliteEngine } from '../../storage/index.ts';
+import { buildDayBundle } from '../bundle/blockBundle.ts';
+import { teamFile } from '../teamFiles.ts';
+import { aRow, NINE_MS } from '../testing/rows.ts';
+import { wipeLocalTeamState, wipeManagedCopies, wipeOwnedTeam } from './localWipe.ts';
+import { readMemberDone } from './memberDone.ts';
+import { readMemberRuns } from './memberRuns.ts';
+import { readTeamRange } from './teamRange.ts';
+import { type IngestedDay, TeamStore } from './teamStore.ts';
+
+const DAY = '2026-03-10';
+
+function aFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'wm-team-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  return folder;
+}
+
+function aStore(userDataDir = aFolder()) {
+  const store = new TeamStore({ userDataDir, fileName: 'team-a.sqlite' });
+  onTestFinished(() => store.close());
+  return { store, file: teamFile(userDataDir) };
+}
+
+function aDay(minutes: number[], changes: Partial<IngestedDay> = {}): IngestedDay {
+  const rows = minutes.map((minute) => aRow(minute, 1800));
+  const { blocks } = buildDayBundle({ rows, displayName: '', localDate: DAY, tz: 'UTC' });
+  return {
+    teamId: 'a',
+    memberUserId: 'ada',
+    memberName: 'Ada',
+    localDate: DAY,
+    stagedAt: '1',
+    tz: 'UTC',
+    blocks,
+    ...changes,
+  };
+}
+
+it('replaces a member’s day whole or not at all, and their tickets only with a list', () => {
+  const { store } = aStore();
+  const held = () => [
+    ...store.selectAll().map(({ id }) => id),
+    ...store.selectWorkItems().map(({ key }) => key),
+  ];
+  store.replaceDay(aDay([0, 60], { workItems: [{ ref: 'r', key: 'A-1' }] }));
+  store.replaceDay(aDay([30]));
+  const [block] = aDay([90]).blocks;
+  expect(store.replaceDay(aDay([], { blocks: [block, block], workItems: [] })).success).toBe(false);
+  expect(held()).toEqual(['row-30', 'A-1']);
+  const halfHour = (from: number) =>
+    store.selectMemberBlocks({ fromMs: NINE_MS + from * 60_000, toMs: NINE_MS + (from + 30) * 60_000 });
+  expect([0, 1, 60].map((from) => halfHour(from).length)).toEqual([0, 1, 0]);
+
+  store.replaceDay(aDay([], { workItems: [], doneReady: false }));
+  expect(held()).toEqual([]);
+  const wanted = { memberUserIds: ['ada'], fromDate: DAY };
+  expect(store.selectMemberDays(wanted)).toMatchObject([{ done_ready: false, done: [], has_blocks: false }]);
+  store.close();
+  expect([store.selectMemberDays(wanted), store.setWatermark('2')]).toEqual([
+    null,
+    { success: false, error: 'sqlite_unavailable' },
+  ]);
+});
+
+it('takes over the file of an earlier version', () => {
+  const folder = aFolder();
+  const old = new (sqliteEngine()!)(join(folder, 'team-a.sqlite'));
+  old.exec(`
+    CREATE TABLE team_blocks (team_id, member_user_id, local_date, id, member_name, tz, title, start_ms, end_ms,
+      active_minutes, description, surfaces, activity, staged_at);
+    INSERT INTO team_blocks VALUES ('a', 'ada', '${DAY}', 'b', 'Ada', 'Asia/Tokyo', 'Plan', 0, 600000, 10, NULL, '[', NULL, '1');
+    CREATE TABLE team_info AS SELECT 'a' AS team_id, 'Red' AS name;
+    CREATE TABLE ingest_watermark AS SELECT 'z' AS team_id, 'other' AS watermark UNION ALL SELECT 'a', 'mark';
+    CREATE TABLE team_day_edits AS SELECT 'a' AS team_id, 'ada' AS member_user_id, '${DAY}' AS local_date,
+      '[{"name":"Morning","rowIds":["b"]}]' AS "groups", '1' AS staged_at;`);
+  old.close();
+  const { store, file } = aStore(folder);
+  expect([store.selectInfo(), store.getWatermark()]).toEqual([{ teamId: 'a', name: 'Red' }, 'mark']);
+  expect(store.selectMemberDays({ memberUserIds: ['ada'], fromDate: DAY })).toMatchObject([
+    { tz: 'Asia/Tokyo' },
+  ]);
+  expect(readMemberRuns({ file, memberUserId: 'ada', fromDate: DAY, toDate: DAY })).toMatchObject({
+    days: { [DAY]: [{ name: 'Plan', activeMin: 10, rowIds: [`${DAY}:b`] }] },
+    edits: { [DAY]: [{ name: 'Morning', userNamed: false, rowIds: [`${DAY}:b`] }] },
+  });
+});
+
+it('reads a range, and how far each member’s days reach beyond it', () => {
+  const { store, file } = aStore();
+  const done = [{ kind: 'done' as const, title: 'Shipped', thread: '', at: '' }];
+  store.replaceRoster(['ada', 'bob', 'cy'].map((user_id) => ({ user_id, joined_at: user_id })));
+  store.replaceDay(aDay([0], { memberUserId: 'bob' }));
+  store.replaceDay(aDay([60, 0], { done }));
+  store.replaceDay(aDay([0], { localDate: '2026-04-02', done: [] }));
+  const march = { fromDate: '2026-03-01', toDate: '2026-03-31' };
+  expect(readTeamRange(file, march, NINE_MS)).toMatchObject({
+    blocks: [{ id: 'row-0', surfaces: ['app:Code'] }, { id: 'row-60' }, { member_user_id: 'bob' }],
+    roster: [
+      { blocks_through: '2026-04-02' },
+      { blocks_through: DAY },
+      { blocks_through: null, online: false },
+    ],
+    ingestedThrough: '2026-04-02',
+  });
+  expect(readMemberDone({ file, memberUserId: 'ada', fromDate: DAY, toDate: '2026-04-09' }).days).toEqual([
+    { local_date: DAY, done },
+  ]);
+  const faults = ['2026-04-01', '2026-02-28', '2026-3-31', '2026-13-01'].map((toDate) =>
+    readTeamRange(file, { ...march, toDate }, 0),
+  );
+  expect(faults).toMatchObject(
+    ['range_too_large', 'bad_range', 'bad_date', 'bad_date'].map((error) => ({ error })),
+  );
+});
+
+it('creates no file by reading, and tells a damaged one from an empty team', () => {
+  const folder = aFolder();
+  const read = (teamId: string) => readTeamRange(teamFile(folder, teamId), { fromDate: DAY, toDate: DAY }, 0);
+  expect([read('a'), read('../a')]).toMatchObject([{ blocks: [] }, { blocks: [] }]);
+  expect(readdirSync(folder)).toEqual([]);
+  writeFileSync(teamFile(folder, 'a'), 'no database');
+  expect(read('a').success).toBe(false);
+});
+
+it('wipes what is asked for, names what stays, and disconnects the AI client with the last key', () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const places = { userDataDir: aFolder(), disconnectAiClient: vi.fn() };
+  const stores = [
+    'team.sqlite',
+    'team-a.sqlite',
+    'team-a.sqlite-wal',
+    'corrupt-quarantine-1/team-a.sqlite',
+    'team-b.sqlite',
+  ];
+  const keys = ['key-a', 'mkey-a', 'mkey-b', 'device-1', 'device-2'].map((name) => `teams/${name}.bin`);
+  // A folder in a file's place can't be removed, like a file that another program holds.
+  for (const name of [...stores, ...keys, 'team-b.sqlite-wal/held', 'task-events.sqlite']) {
+    mkdirSync(dirname(join(places.userDataDir, name)), { recursive: true });
+    writeFileSync(join(places.userDataDir, name), '');
+  }
+  const left = () =>
+    readdirSync(places.userDataDir, { recursive: true, withFileTypes: true })
+      .flatMap((entry) => (entry.isFile() ? entry.name : []))
+      .sort();
+
+  expect([
+    ...wipeOwnedTeam(places, 'a'),
+    ...wipeManagedCopies(places, { keepTeamIds: ['a'], keepManagerIds: ['1'] }),
+  ]).toEqual([]);
+  expect(left()).toEqual([
+    'device-1.bin',
+    'held',
+    'mkey-a.bin',
+    'task-events.sqlite',
+    'team-b.sqlite',
+    'team.sqlite',
+  ]);
+  expect(places.disconnectAiClient).not.toHaveBeenCalled();
+  expect(wipeLocalTeamState(places)).toEqual(['team-b.sqlite-wal']);
+  expect(left()).toEqual(['held', 'task-events.sqlite']);
+  expect(places.disconnectAiClient).toHaveBeenCalledOnce();
+});

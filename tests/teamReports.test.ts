@@ -1,0 +1,120 @@
+import { ONE_DAY_MS } from '@workmosaic/shared';
+import { expect, it } from 'vitest';
+import type { ReportDefinition } from '../src/bridge/channels/teams.ts';
+import { generateKeypair } from '../src/teams/keys/crypto.ts';
+import { createTeamComputers } from './teamComputers.ts';
+
+const world = createTeamComputers();
+const SEND = 'send-team-report';
+
+/** Made on Tuesday the 10th at nine; it goes out every day at eight. */
+async function aTeamWithReport() {
+  const team = await world.aTeam();
+  const client = world.addressOf('client');
+  const definition: ReportDefinition = {
+    name: 'Progress',
+    recipients: [client],
+    cc_creator: false,
+    member_user_ids: [],
+    cadence: 'daily',
+    weekdays: [0, 1, 2, 3, 4, 5, 6],
+    send_time: '08:00',
+    brief: '',
+    enabled: true,
+  };
+  const { report } = await team.owner.ask('teams:saveReport', team.teamId, definition);
+  await team.owner.sync();
+  return {
+    ...team,
+    definition,
+    report,
+    mails: () => world.mailsTo(client),
+    /** The member's computer has gone through the day, on the morning after it. */
+    async finish(day: number, title: string) {
+      world.nowMs = Math.max(world.nowMs, Date.parse(`2026-03-${day + 1}T09:00:00Z`));
+      team.member.done[`2026-03-${day}`] = {
+        ready: true,
+        entries: [{ kind: 'done', title, thread: 'Web', at: '', places: [] }],
+      };
+      await team.member.sync();
+    },
+  };
+}
+
+it('mails each window once, whoever reads, restarts, loses an answer or has a wrong clock', async () => {
+  const { owner, aManager, finish, mails } = await aTeamWithReport();
+  const manager = await aManager();
+  await finish(10, 'Shipped <b>sign-in</b>');
+  await finish(11, 'Fixed billing');
+  world.meet = (name) => (name === SEND ? 'lost' : undefined);
+  await owner.sync();
+  world.meet = () => undefined;
+  await Promise.all([owner.sync(), manager.sync()]);
+  for (const errorMs of [0, -ONE_DAY_MS, 3 * ONE_DAY_MS, 0]) {
+    owner.clockErrorMs = errorMs;
+    owner.restart();
+    await owner.sync();
+  }
+  await finish(12, 'Wrote the guide');
+  await owner.sync();
+  expect(mails().map(({ subject, text }) => [subject, text.match(/^- .*/gm)])).toEqual([
+    ['Progress: Tuesday, March 10', ['- Shipped <b>sign-in</b>']],
+    ['Progress: Wednesday, March 11', ['- Fixed billing']],
+    ['Progress: Thursday, March 12', ['- Wrote the guide']],
+  ]);
+  expect(mails()[0].html).toContain('Shipped &lt;b&gt;');
+});
+
+it('waits a day for a member’s open day, and brings that day with the next report', async () => {
+  const { owner, finish, mails } = await aTeamWithReport();
+  world.nowMs += ONE_DAY_MS;
+  expect(await world.count(SEND, owner.sync)).toBe(0);
+  world.nowMs += ONE_DAY_MS;
+  await owner.sync();
+  await finish(10, 'Late');
+  await finish(11, 'In time');
+  await owner.sync();
+  expect(mails().map(({ text }) => text.match(/^(- |Work from).*/gm))).toEqual([
+    ['Work from Tuesday, March 10 on follows in a later report.'],
+    ['- Late', '- In time'],
+  ]);
+});
+
+it('sends nothing from a store that is behind', async () => {
+  const { owner, teamId, report, finish, mails } = await aTeamWithReport();
+  await finish(10, 'Shipped');
+  world.nowMs += ONE_DAY_MS;
+  world.meet = (name) => (name === 'fetch_team_bundles' ? 'away' : undefined);
+  await owner.sync();
+  world.meet = () => undefined;
+  await world.clientOf(owner).rotateKey(teamId, (await generateKeypair()).publicKey);
+  await owner.sync();
+  expect(await owner.tryTo('teams:sendReportNow', report.id)).toMatchObject({ error: 'store_unavailable' });
+  expect(mails()).toEqual([]);
+});
+
+it('previews without sending, sends at once when asked, and saves nothing over a newer copy', async () => {
+  const { owner, teamId, definition, report, finish, mails } = await aTeamWithReport();
+  const save = (changes: Partial<ReportDefinition>) =>
+    owner.tryTo('teams:saveReport', teamId, {
+      ...definition,
+      id: report.id,
+      updated_at: report.updated_at,
+      ...changes,
+    });
+  expect([
+    await save({ recipients: ['x'] }),
+    await save({ enabled: false, cc_creator: true }),
+    await save({}),
+  ]).toMatchObject([{ error: 'bad_recipients' }, { success: true }, { error: 'stale' }]);
+  await finish(10, 'Shipped');
+  await owner.sync();
+  const preview = (force = false) => owner.ask('teams:previewReport', { teamId, definition, force });
+  expect([await preview(), await preview(), await preview(true)]).toMatchObject([
+    { cached: false, html: expect.stringMatching(/Max.*Shipped.*Acme/) },
+    { cached: true },
+    { cached: false },
+  ]);
+  expect(mails()).toEqual([]);
+  expect(await owner.ask('teams:sendReportNow', report.id)).toMatchObject({ recipients: 2 });
+});

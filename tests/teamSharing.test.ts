@@ -1,0 +1,300 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { ONE_DAY_MS } from '@workmosaic/shared';
+import { describe, expect, it } from 'vitest';
+import { createFileKeyEncryption } from '../src/platform/workbench/secrets.ts';
+import { fingerprint, generateKeypair } from '../src/teams/keys/crypto.ts';
+import { wipeOwnedTeam } from '../src/teams/store/localWipe.ts';
+import { aRow } from '../src/teams/testing/rows.ts';
+import { createTeamComputers } from './teamComputers.ts';
+
+const world = createTeamComputers();
+const STAGE = 'stage_team_bundle';
+const aDaysWork = (day: number, title: string) => aRow(day * 24 * 60 - 120, 1800, { title });
+const teamFilesOf = ({ userDataDir }: { userDataDir: string }) =>
+  readdirSync(userDataDir, { recursive: true, encoding: 'utf8' }).filter((name) =>
+    /\.bin$|^team-.*\.sqlite/.test(name),
+  );
+
+describe('a member’s days', () => {
+  it('are shared from the day of joining, as the preview shows them, and staged again only when they change', async () => {
+    const { member, teamId, titlesOn } = await world.aTeam();
+    world.nowMs += ONE_DAY_MS;
+    member.work(
+      aDaysWork(-1, 'Before'),
+      aDaysWork(0, 'First'),
+      aDaysWork(1, 'Second'),
+      aRow(24 * 60, 60, { settled: 0, title: 'Open' }),
+    );
+    expect([await world.count(STAGE, member.sync), await world.count(STAGE, member.sync)]).toEqual([2, 0]);
+    expect(await titlesOn()).toEqual(['Max: First', 'Max: Second']);
+    expect(await member.ask('teams:getPreview', { teamId })).toMatchObject({
+      shared: true,
+      bundle: { blocks: [{ title: 'Second' }] },
+    });
+    expect(await member.ask('teams:getPreview', { localDate: '2026-03-09' })).toMatchObject({
+      shared: false,
+    });
+
+    expect(await world.count('get_my_teams', member.loops().flush)).toBe(0);
+    expect(await titlesOn()).toEqual(['Max: First', 'Max: Open', 'Max: Second']);
+    member.timeline.close();
+    expect(await world.count(STAGE, member.sync)).toBe(0);
+  });
+
+  it('are staged again when nobody knows which version the relay holds', async () => {
+    const { member, titlesOn } = await world.aTeam();
+    member.work(aDaysWork(0, 'Final'), aRow(0, 60, { settled: 0, title: 'Open' }));
+    await member.sync();
+    world.meet = (name) => (name === STAGE ? 'lost' : undefined);
+    await member.loops().flush();
+    world.meet = () => undefined;
+    await member.sync();
+    expect(await titlesOn()).toEqual(['Max: Final']);
+  });
+
+  it('stop at a removal, and follow a move to another team with a notice', async () => {
+    const { owner, member, teamId } = await world.aTeam();
+    const { team_id: blue } = await owner.ask('teams:createTeam', 'Blue');
+    await owner.ask('teams:reassignMember', teamId, blue, member.id);
+    await member.sync();
+    expect(member.notices).toEqual(["You're now on Blue. Your timeline is shared with its team."]);
+    await owner.ask('teams:removeMember', blue, member.id);
+    world.nowMs += 2 * ONE_DAY_MS;
+    expect([await world.count(STAGE, member.loops().flush), member.loops().isMember()]).toEqual([1, false]);
+  });
+
+  it.each([1, 2, 3, 4, 5])('are never another person’s, who signs in at call %i of a tick', async (nth) => {
+    const { member, enrol, titlesOn } = await world.aTeam();
+    const [max, bea] = [member.user, world.aPerson('Bea')];
+    await enrol(bea, 'Bea');
+    world.nowMs += 2 * ONE_DAY_MS;
+    member.work(...[0, 1, 2].map((day) => aDaysWork(day, 'Of Max')));
+    world.calls.length = 0;
+    world.meet = () => {
+      if (world.calls.length === nth) member.user = bea;
+      return undefined;
+    };
+    await member.loops().kickPusher();
+    member.work(aDaysWork(2, 'Of Bea'));
+    expect(await world.count(STAGE, member.loops().flush)).toBe(0);
+    world.meet = () => undefined;
+    expect(world.db().prepare('SELECT * FROM team_bundles WHERE member_user_id = ?').all(bea.id)).toEqual([]);
+
+    for (const person of [bea, max]) {
+      member.user = person;
+      member.restart();
+      await member.sync();
+    }
+    expect(await titlesOn()).toEqual(['Bea: Of Bea', 'Max: Of Max', 'Max: Of Max', 'Max: Of Max']);
+  });
+
+  it('wait for a click from whoever had an account before the invitation, and from nobody else', async () => {
+    const { owner, teamId } = await world.aTeam();
+    const [old, address] = [await world.aComputer(world.aPerson('Old')), world.addressOf('new')];
+    const { results } = await owner.ask('teams:inviteMembers', teamId, [
+      old.email,
+      ` ${address} `,
+      old.email,
+      owner.email,
+      'x',
+      '',
+    ]);
+    expect(results.map(({ status, emailed }) => `${status} ${emailed}`)).toEqual([
+      'invited true',
+      'invited true',
+      'already_invited false',
+      'own_email false',
+      'bad_email false',
+    ]);
+    expect(await owner.ask('teams:resendMemberInvite', results[0].invite_id!)).toMatchObject({ sent: false });
+    const fresh = await world.aComputer(world.aPerson('New', address));
+    for (const computer of [old, old, fresh]) await computer.sync();
+    expect([old, fresh].map(({ notices, loops }) => [notices, loops().isMember()])).toEqual([
+      [['Red invited you to join. Open Settings > Team to accept.'], false],
+      [["You're now on Red."], true],
+    ]);
+    expect(world.mailsTo(address)).toMatchObject([{ subject: 'Join Red on Workmosaic' }]);
+  });
+});
+
+describe('the team’s key', () => {
+  it('has a code that is the 8-byte BLAKE2b of its public half, and lies only encrypted in a private file', async () => {
+    expect([await fingerprint(`${'A'.repeat(43)}=`), await fingerprint('short')]).toEqual([
+      'C50D-124A-8AAF-41A1',
+      null,
+    ]);
+    const { owner, teamId } = await world.aTeam();
+    const file = join(owner.userDataDir, 'teams', `key-${teamId}.bin`);
+    expect(readFileSync(file, 'latin1')).not.toContain(owner.keychain.decrypt(readFileSync(file)));
+    if (process.platform !== 'win32') expect(statSync(file).mode & 0o777).toBe(0o600);
+    owner.keychain.isAvailable = () => false;
+    expect(await owner.tryTo('teams:rotateKey', teamId)).toMatchObject({ error: 'keychain_unavailable' });
+    expect(await owner.ask('teams:getState')).toMatchObject({ keyHealth: 'keychain_unavailable' });
+  });
+
+  it('counts as none when it is outdated, and a new one brings every day back', async () => {
+    const { owner, member, teamId, titlesOn } = await world.aTeam();
+    await world.clientOf(owner).rotateKey(teamId, (await generateKeypair()).publicKey);
+    member.work(aDaysWork(0, 'Plan'));
+    await member.sync();
+    expect(await world.count('fetch_team_bundles', owner.sync)).toBe(0);
+    expect(await owner.ask('teams:getState')).toMatchObject({ keyHealth: 'stale' });
+    await owner.ask('teams:rotateKey', teamId);
+    await member.sync();
+    expect(await titlesOn()).toEqual(['Max: Plan']);
+  });
+
+  it('reaches a member who is made manager by one accept, however many ticks find the invitation', async () => {
+    const { owner, member, teamId, managerRow } = await world.aTeam();
+    await owner.ask('teams:makeManager', teamId, member.id);
+    const { id } = await managerRow(member);
+    const accept = () => member.ask('teams:acceptManagerInvite', id);
+    expect(await world.count('accept_manager_invite', () => Promise.all([accept(), accept()]))).toBe(1);
+    await owner.ask('teams:removeManager', id);
+
+    await owner.ask('teams:makeManager', teamId, member.id);
+    await Promise.all([member.sync(), member.sync()]);
+    await expect.poll(async () => (await member.ask('teams:getState')).managed[0].keyState).toBe('pending');
+    expect((await member.ask('teams:getState')).managed[0].code).toBe((await managerRow(member)).code);
+  });
+
+  it('is set up again by a manager whose files no longer decrypt, with a new code to confirm', async () => {
+    const { owner, member, aManager, managerRow, titlesOn } = await world.aTeam();
+    const manager = await aManager();
+    const keyState = async () => (await manager.ask('teams:getState')).managed[0].keyState;
+    expect([await keyState(), await keyState()]).toEqual(['stored', 'ok']);
+    manager.keychain = createFileKeyEncryption(join(manager.userDataDir, 'new-secrets.key'));
+    expect(await keyState()).toBe('no_device');
+
+    const { id, device_public_key: oldKey } = await managerRow(manager);
+    await manager.ask('teams:acceptManagerInvite', id);
+    expect(await owner.tryTo('teams:confirmManager', id, oldKey!)).toMatchObject({ error: 'key_changed' });
+    await owner.ask('teams:confirmManager', id, (await managerRow(manager)).device_public_key!);
+    member.work(aDaysWork(0, 'Plan'));
+    await member.sync();
+    expect(await titlesOn(manager)).toEqual(['Max: Plan']);
+  });
+
+  it('reaches a manager who is confirmed while it is being replaced', async () => {
+    const { owner, teamId, aManager, managerRow } = await world.aTeam();
+    const [before, during] = [await aManager(), await aManager({ isConfirmed: false })];
+    const { id, device_public_key } = await managerRow(during);
+    await Promise.all([
+      owner.ask('teams:rotateKey', teamId),
+      owner.ask('teams:confirmManager', id, device_public_key!),
+    ]);
+    for (const manager of [before, during])
+      expect(await manager.ask('teams:getState')).toMatchObject({ keyHealth: 'ok' });
+  });
+
+  it('has no code where the backend names a malformed one, and the rest answers', async () => {
+    const { owner, teamId } = await world.aTeam();
+    world.db().prepare("UPDATE teams SET public_key = '?' WHERE id = ?").run(teamId);
+    expect((await owner.ask('teams:getState')).owned).toMatchObject([{ name: 'Red', fingerprint: null }]);
+  });
+});
+
+describe('a reader’s files', () => {
+  it('go only when the backend has said that the team is gone', async () => {
+    const { owner, teamId, aManager } = await world.aTeam();
+    const manager = await aManager();
+    await manager.sync();
+    const before = [owner, manager].map(teamFilesOf);
+    expect(await owner.tryTo('teams:cleanupLocal')).toMatchObject({ error: 'team_exists' });
+    await world.clientOf(owner).deleteTeam(teamId);
+    for (const fault of ['away', { body: null }] as const) {
+      world.meet = () => fault;
+      await Promise.all([owner.sync(), manager.sync()]);
+      expect((await owner.tryTo('teams:cleanupLocal')).success).toBe(false);
+    }
+    expect([owner, manager].map(teamFilesOf)).toEqual(before);
+
+    world.meet = () => undefined;
+    expect((await owner.ask('teams:getState')).staleOwnerTeams).toEqual([{ team_id: teamId, name: 'Red' }]);
+    await owner.ask('teams:cleanupTeam', teamId);
+    await manager.sync();
+    expect([owner, manager].map(teamFilesOf)).toEqual([[], []]);
+  });
+
+  it('are not made again by a pass that was waiting when they were wiped', async () => {
+    const { owner, teamId } = await world.aTeam();
+    const waiting = owner.loops().kickIngest();
+    owner.loops().stop();
+    wipeOwnedTeam({ ...owner, disconnectAiClient: () => undefined }, teamId);
+    await waiting;
+    expect(teamFilesOf(owner)).toEqual([]);
+  });
+});
+
+it('refuses everybody what is not theirs', async () => {
+  const { owner, member, teamId, enrol, aManager, managerRow } = await world.aTeam();
+  const [stranger, removed, invited] = ['Sam', 'Rita', 'Ivo'].map((name) => world.aPerson(name));
+  await enrol(removed, 'Rita');
+  await owner.ask('teams:removeMember', teamId, removed.id);
+  const [manager, unconfirmed] = [await aManager(), await aManager({ isConfirmed: false })];
+  const [{ invite_id = '' }] = (await owner.ask('teams:inviteMembers', teamId, [invited.email])).results;
+  const definition = {
+    name: 'R',
+    recipients: ['a@example.com'],
+    cadence: 'daily',
+    weekdays: [1],
+    send_time: '18:00',
+    tz: 'UTC',
+  };
+  const { report } = await owner.ask('teams:saveReport', teamId, definition as never);
+  const row = await managerRow(unconfirmed);
+  const key = row.device_public_key!;
+  const period = { period_start: '2026-03-09T00:00:00Z', period_end: '2026-03-10T00:00:00Z' };
+  const body = {
+    ...period,
+    team_name: '',
+    logo_url: null,
+    organization_name: '',
+    lead_name: '',
+    members: [],
+    excluded_user_ids: [],
+  };
+  const people = { stranger, removed, unconfirmed, member, manager };
+
+  type Client = ReturnType<typeof world.clientOf>;
+  const rights: [allowed: string[], call: (client: Client) => Promise<{ success: boolean }>][] = [
+    [['manager'], (client) => client.fetchBundles(teamId)],
+    [['manager'], (client) => client.inviteMembers(teamId, [])],
+    [['manager'], (client) => client.setContext(teamId, 'x')],
+    [['manager'], (client) => client.clearLogo(teamId)],
+    [['manager'], (client) => client.upsertReport(teamId, definition as never)],
+    [['manager'], (client) => client.sendReport({ ...body, report_id: report.id, kind: 'now' })],
+    [['manager'], (client) => client.deleteReport(report.id)],
+    [['member'], (client) => client.stageBundle(teamId, '2026-03-10', 'AAAA')],
+    [['member'], (client) => client.setDisplayName(teamId, 'x')],
+    [['member'], (client) => client.reportSetup(teamId, {} as never)],
+    [[], (client) => client.acceptMemberInvite(invite_id, 'x')],
+    [[], (client) => client.declineMemberInvite(invite_id)],
+    [['manager'], (client) => client.revokeMemberInvite(invite_id)],
+    [['unconfirmed'], (client) => client.acceptManagerInvite(row.id, key)],
+    [[], (client) => client.confirmManager(row.id, `${'A'.repeat(107)}=`, key, key)],
+    [[], (client) => client.sendManagerInviteEmail(row.id)],
+    [[], (client) => client.removeManager(row.id)],
+    [[], (client) => client.inviteManager(teamId, invited.email)],
+    [[], (client) => client.inviteMemberAsManager(teamId, member.id)],
+    [[], (client) => client.joinOwnTeam(teamId, 'x')],
+    [[], (client) => client.removeMember(teamId, member.id)],
+    [[], (client) => client.reassignMember(teamId, teamId, member.id)],
+    [[], (client) => client.rotateKey(teamId, key)],
+    [[], (client) => client.setAiKey(`sk-${'a'.repeat(30)}`)],
+    [[], (client) => client.deleteTeam(teamId)],
+  ];
+  for (const [expected, call] of rights) {
+    const allowed: string[] = [];
+    for (const [role, person] of Object.entries(people))
+      if ((await call(world.clientOf(person))).success) allowed.push(role);
+    expect(allowed, String(call)).toEqual(expected);
+  }
+  for (const person of [stranger, removed, unconfirmed, member]) {
+    expect(JSON.stringify(await world.clientOf(person).getMyTeams())).not.toMatch(
+      new RegExp(`${member.id}|a@example.com`),
+    );
+  }
+  expect(await manager.tryTo('teams:createTeam', 'Mine')).toMatchObject({ error: 'manages_team' });
+});
