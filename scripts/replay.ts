@@ -1,5 +1,6 @@
 import { join, resolve } from 'node:path';
 import { playedHome } from '../src/platform/workbench/playedHome.ts';
+import { defaultContext } from '../src/taskInference/connectors/connector.ts';
 import { replay } from '../src/taskInference/connectors/replay.ts';
 
 /**
@@ -9,8 +10,7 @@ import { replay } from '../src/taskInference/connectors/replay.ts';
 const dataFolder = resolve(
   process.env.WORKBENCH_DATA ?? join(import.meta.dirname, '..', '.data', 'workbench'),
 );
-const platform = process.env.WORKBENCH_OS === 'win32' ? 'win32' : 'darwin';
-const { env, paths } = playedHome(platform, join(dataFolder, 'home'));
+const os = process.env.WORKBENCH_OS === 'win32' ? 'win32' : 'darwin';
+const context = defaultContext({ os, ...playedHome(os, join(dataFolder, 'home')) });
 
-for (const line of replay(process.argv.slice(2), { env, home: paths.home, platform }, Date.now()))
-  console.log(line);
+for (const line of replay(process.argv.slice(2), context, Date.now())) console.log(line);

@@ -73,6 +73,19 @@ async function aPerson(platform: 'darwin' | 'win32', settings: Record<string, un
   };
 }
 
+/** Each way to stop the reading of Slack, and to allow it again. */
+function bansOf(
+  person: Awaited<ReturnType<typeof aPerson>>,
+): Record<string, [ban: () => Promise<unknown>, lift: () => Promise<unknown>]> {
+  const set = (updates: object) => person.player.program!.set(updates);
+  return {
+    consent: [() => set({ read_app_text_content: false }), () => set(CONSENTS)],
+    exclusion: [() => set({ tracking_excluded_apps: ['slack'] }), () => set({ tracking_excluded_apps: [] })],
+    pause: [() => person.player.ask('tracking:pause', '15m'), () => person.player.ask('tracking:resume')],
+    account: [() => person.player.program!.signOut(), () => person.does({ account: 'ada@example.com' })],
+  };
+}
+
 describe.each(['darwin', 'win32'] as const)('on %s', (platform) => {
   it('names each conversation, and sends what the person wrote once, whatever comes between', async () => {
     const person = await aPerson(platform);
@@ -149,16 +162,7 @@ describe.each(['darwin', 'win32'] as const)('on %s', (platform) => {
 
   it('reads nothing and writes nothing from the moment in which it may not', async () => {
     const person = await aPerson(platform);
-    const set = (updates: object) => person.player.program!.set(updates);
-    const bans: Record<string, [ban: () => Promise<unknown>, lift: () => Promise<unknown>]> = {
-      consent: [() => set({ read_app_text_content: false }), () => set(CONSENTS)],
-      exclusion: [
-        () => set({ tracking_excluded_apps: ['slack'] }),
-        () => set({ tracking_excluded_apps: [] }),
-      ],
-      pause: [() => person.player.ask('tracking:pause', '15m'), () => person.player.ask('tracking:resume')],
-      account: [() => person.player.program!.signOut(), () => person.does({ account: 'ada@example.com' })],
-    };
+    const bans = bansOf(person);
     for (const [name, [ban, lift]] of Object.entries(bans)) {
       await person.does({ focus: { app: 'Finder' } }, 10, { conversation: { ...LAUNCH, name } }, 130);
       await person.does({ write: `allowed before ${name}` }, 10);
@@ -174,6 +178,22 @@ describe.each(['darwin', 'win32'] as const)('on %s', (platform) => {
     await person.leaves();
     for (const name of Object.keys(bans)) expect(person.everything()).toContain(`allowed before ${name}`);
     expect(person.everything()).not.toContain('quokka');
+  });
+
+  it('takes nothing that was written during a ban for a typed line afterwards', async () => {
+    const person = await aPerson(platform);
+    for (const [name, [ban, lift]] of Object.entries(bansOf(person))) {
+      await person.does({ focus: { app: 'Finder' } }, 10, { conversation: { ...LAUNCH, name } }, 130);
+      await ban();
+      await person.does(1, { write: `during ${name}` }, 10);
+      await lift();
+      await person.does({ focus: { app: 'Finder' } }, 10, { conversation: { app: 'Slack', name } }, 130);
+      await person.does({ write: `after ${name}` }, 400);
+    }
+    await person.leaves();
+    expect(person.labeledText().match(/^you: .*/gm)).toEqual(
+      Object.keys(bansOf(person)).map((name) => `you: after ${name}`),
+    );
   });
 
   it('keeps secrets, unsent drafts and other conversations out of every file and request', async () => {

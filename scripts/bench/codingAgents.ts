@@ -38,11 +38,12 @@ function busyHome() {
     userDataDir: home,
   };
   const wsl = new WslTranscripts('darwin', { run: () => Promise.reject() });
-  const binder = new CodingBinder({ ...needs, wsl, timers: systemClock });
+  const binder = new CodingBinder({ ...needs, wsl, timers: systemClock, isTracked: () => true });
   const tickMs = (app: string, openedAt: number, nowMs: number) => {
     const times = { first_opened_at: openedAt, last_active_at: nowMs };
     const span = {
       span_id: `${app} ${openedAt}`,
+      user_id: 'ada',
       surface_type: 'app' as const,
       app,
       surface_text: '',
@@ -53,13 +54,16 @@ function busyHome() {
   return { needs, files, ask, tickMs, remove: () => rmSync(home, { recursive: true }) };
 }
 
-/** Every tenth is the person's; the assistant's have four kilobytes. */
+/** Every tenth is the person's; the assistant's have 4 kilobytes, and the newest 2,000 of them 50. */
 function fillWithBubbles(file: string): Database.Database {
   const db = new Database(file);
   const insert = db.prepare('INSERT INTO cursorDiskKV VALUES (?, ?)');
   db.transaction(() => {
     for (let at = 0; at < BUBBLES; at++) {
-      const bubble = at % 10 === 0 ? { type: 1, text: 'Go on' } : { type: 2, text: 'word '.repeat(800) };
+      const bubble =
+        at % 10 === 0
+          ? { type: 1, text: 'Go on' }
+          : { type: 2, text: 'word '.repeat(at < BUBBLES - 2000 ? 800 : 10_000) };
       insert.run(`bubbleId:c${at % 50}:${at}`, JSON.stringify(bubble));
     }
   })();

@@ -12,7 +12,7 @@ import type { Engine } from '../../src/taskInference/engine/engine.ts';
 import type { Span } from '../../src/taskInference/engine/span.ts';
 import { type DeltaRow, LiveDeltaEvidence } from '../../src/taskInference/index.ts';
 import { LEDGER_TAIL_BYTES, ROW_WINDOW_MS } from '../../src/taskInference/typedLines/liveDeltaEvidence.ts';
-import { below, costMs, figure, medianMs, timeOf, watchHoldUps } from '../tools/benchFigures.ts';
+import { below, costMs, medianMs, timeOf, watchHoldUps } from '../tools/benchFigures.ts';
 
 const APPS = ['Slack', 'Discord', 'Obsidian', 'Notion', 'Claude', 'ChatGPT'];
 const TREE_NODES = 5000;
@@ -90,14 +90,16 @@ export async function benchTypedLines() {
     });
 
   const { rows, spans } = twelveHours(20_000);
+  const linesOf = (ledger: DeltaRow[]) => ledger.map((row) => `${JSON.stringify(row)}\n`).join('');
+  writeFileSync(deltasPath, linesOf(rows));
   const evidence = launch(spans);
-  for (const row of rows) evidence.push(row);
-  const fire = () => evidence.stamp(spans.slice(-10), EVENING_MS);
-  const firstJoinMs = timeOf(fire);
-  const joinMs = quietMs(fire);
+  await evidence.load();
+  const fire = (visits: number) => () => evidence.stamp(spans.slice(-visits), EVENING_MS);
+  const firstJoinMs = timeOf(fire(10));
+  const firstFullJoinMs = timeOf(fire(40));
+  const joinMs = quietMs(fire(40));
 
-  const ledger = twelveHours(60_000).rows.map((row) => `${JSON.stringify(row)}\n`);
-  writeFileSync(deltasPath, ledger.join('').slice(-LEDGER_TAIL_BYTES));
+  writeFileSync(deltasPath, linesOf(twelveHours(60_000).rows).slice(-LEDGER_TAIL_BYTES));
   const longestMs: number[] = [];
   for (let run = 0; run < 5; run++) {
     const watch = watchHoldUps();
@@ -106,8 +108,9 @@ export async function benchTypedLines() {
   }
   rmSync(folder, { recursive: true });
   return [
+    below('first call after a launch: 20,000 typed lines, 10 of 40 surfaces', firstJoinMs, 'ms', 20),
+    below('the next one, on all 40 surfaces', firstFullJoinMs, 'ms', 50),
     below('join 20,000 typed lines with 600 spans', joinMs, 'ms', 20),
-    figure('the same, the first time after a launch', firstJoinMs, 'ms'),
     below('longest hold-up while 16 MiB of typed lines are read', Math.min(...longestMs), 'ms', 50),
   ];
 }

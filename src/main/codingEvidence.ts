@@ -4,6 +4,7 @@ import {
   CodingBinder,
   DriftProbe,
   type DriftProbeOptions,
+  defaultContext,
   type HubTools,
   WslTranscripts,
 } from '../taskInference/index.ts';
@@ -13,13 +14,22 @@ import type { StartupContext } from './feature.ts';
 /** The reader of coding agents' prompts, and the probe that watches it and the other readers of evidence. */
 export function buildCodingEvidence(
   { state, built }: Pick<StartupContext, 'state' | 'built'>,
-  { userDataDir, clock, logger, consents }: HubTools,
+  { userDataDir, clock, logger, consents, isTracked }: HubTools,
   otherReaders: Pick<DriftProbeOptions, 'titleMinerStats' | 'senderResults'>,
 ) {
   const { app, tools } = state.platform;
-  const context = { env: app.env, home: app.paths.home, platform: app.os };
-  const common = { context, userDataDir, logger, consentGranted: consents.codingHistory };
-  const codingBinder = new CodingBinder({ ...common, timers: clock, wsl: new WslTranscripts(app.os, tools) });
+  const common = {
+    context: defaultContext(app),
+    userDataDir,
+    logger,
+    consentGranted: consents.codingHistory,
+  };
+  const codingBinder = new CodingBinder({
+    ...common,
+    isTracked,
+    timers: clock,
+    wsl: new WslTranscripts(app.os, tools),
+  });
   // No tick may follow for hours: tracking can be paused, or the person away.
   built.settingsManager.onChange(() => codingBinder.checkConsent());
   const driftProbe = new DriftProbe({

@@ -72,6 +72,7 @@ export function buildScreenEvidence(context: Context, tools: HubTools) {
       titleMinerStats: () => appTextBinder.titleMinerStats(),
       senderResults: () => senderDrift.results(),
     },
+    forgetViews: () => deltaRecorder.forgetViews(),
     /** Stops watching at once, and completes when the writes under way have landed. */
     async stop(): Promise<void> {
       appTextBinder.resetCache();
@@ -96,6 +97,15 @@ function buildTypedLines({ built }: Context, { userDataDir, clock, logger, ...to
     userId: tools.currentUserId,
     logger,
     now: clock.now,
+  });
+  const bans = () => {
+    const { read_app_text_content, tracking_excluded_apps } = tools.settings();
+    return JSON.stringify([read_app_text_content, tracking_excluded_apps]);
+  };
+  let knownBans = bans();
+  built.settingsManager.onChange(() => {
+    if (bans() !== knownBans) deltaRecorder.forgetViews();
+    knownBans = bans();
   });
   deltaEvidence
     .load()

@@ -29,6 +29,10 @@ export function outsidePauses(payload: unknown, pauses: readonly Period[]): unkn
   });
 }
 
+export function isInPause(instantMs: unknown, pauses: readonly Period[]): boolean {
+  return typeof instantMs === 'number' && pauses.some(({ from, to }) => from <= instantMs && instantMs < to);
+}
+
 function without(periods: Period[], pause: Period): Period[] {
   return periods
     .flatMap(({ from, to }) => [

@@ -100,6 +100,7 @@ it('hands typed lines to their recorder, but none of an excluded site, a pause o
       recordClick: note('click'),
       recordWebDelta: note('delta'),
       recordConfirm: note('confirm'),
+      forgetViews() {},
     },
     senderDrift: { noteWebRow },
   });
@@ -121,6 +122,10 @@ it('hands typed lines to their recorder, but none of an excluded site, a pause o
   desk.user = { id: 'ada' };
   await hub.stopTracking('pause');
   hub.onActivityDelta({ tab_id: 7, rows });
+  const pausedAt = desk.clock.now();
+  await desk.wait(1);
+  await hub.resumeTracking('pause');
+  hub.onActivityDelta({ tab_id: 8, rows: [{ kind: 'delta', ts: pausedAt + 1000 }] });
   const room = 'https://www.chat.example.com/room';
   expect(recorded).toEqual([
     ['click', room],

@@ -32,10 +32,12 @@ export function clickItems(
   const pageTexts = withText.filter(
     ({ kind, read, author }) => kind === 'delta' && read === 'web' && !author,
   );
+  const ownLines = groupBy(
+    lines.filter(({ you }) => you),
+    ({ surface }) => surface,
+  );
   const isEchoed = ({ ts, surface_identity }: DeltaRow) =>
-    lines.some(
-      ({ you, surface, t }) => you && t >= ts && t - ts <= SEND_ECHO_MS && surface === surface_identity,
-    );
+    ownLines.get(surface_identity)?.some(({ t }) => t >= ts && t - ts <= SEND_ECHO_MS);
 
   return rows.flatMap((row): ClickItem[] => {
     const control = row.kind === 'click' && typeof row.target === 'string' ? oneLine(row.target) : '';

@@ -34,7 +34,7 @@ export class DayPass {
     const of = { userId, day: inputs.day };
     const known = store.withHandle((db) => threadsWithRun(db, of));
     if (!known.success) return false;
-    const { threadDays, pushes } = buildThreadDays(inputs);
+    const { threadDays, pushes } = await buildThreadDays(inputs);
     const pending = threadDays.filter(({ thread }) => !known.data.has(thread));
 
     let written = 0;

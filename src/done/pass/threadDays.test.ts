@@ -12,8 +12,10 @@ function build(spans: Span[], rows: DeltaRow[], more: Partial<DayInputs> = {}) {
   return buildThreadDays({ day: '2026-03-10', tz: 'UTC', spans, rows, threadOf, ...nothing, ...more });
 }
 
-const itemsOf = (spans: Span[], rows: DeltaRow[]) =>
-  build(spans, rows).threadDays.flatMap(({ evidence }) => [...evidence.values()].map(({ text }) => text));
+const itemsOf = async (spans: Span[], rows: DeltaRow[]) =>
+  (await build(spans, rows)).threadDays.flatMap(({ evidence }) =>
+    [...evidence.values()].map(({ text }) => text),
+  );
 
 const slack = aSpan('slack', 'Slack', '09:00', '09:30');
 const page = aSpan('page', 'https://www.example.com/a', '10:00', '10:30', { surface_title: 'Order\n 7' });
@@ -25,7 +27,7 @@ const shown = (time: string, text: string) => typed(page, time, text, { author: 
 const view = (time: string, text: string) => typed(notes, time, text, { kind: 'snapshot', author: null });
 const appended = (time: string, text: string) => typed(notes, time, text, { author: null });
 
-it('words a thread as one text, in the zone, with the pushes only where an agent was asked', () => {
+it('words a thread as one text, in the zone, with the pushes only where an agent was asked', async () => {
   const claude = aSpan('claude', 'Claude', '09:40', '09:50');
   const meet = aSpan('meet', 'https://meet.google.com/abc-defg-hij', '12:00', '12:25', {
     call_key: 'call',
@@ -33,7 +35,7 @@ it('words a thread as one text, in the zone, with the pushes only where an agent
   });
   const block = { session_id: 'work', evidence: 'Orders of\nMarch' };
   const push = { repo: 'github/acme/shop', head: 'abc', commits: '[{"subject":"B"},{"subject":"A"}]' };
-  const { threadDays, pushes } = build(
+  const { threadDays, pushes } = await build(
     [slack, claude, page, meet],
     [
       typed(slack, '09:05', 'Ada: On it', { author: 'Ada:' }),
@@ -118,14 +120,14 @@ it.each<[string, DeltaRow[], string[]]>([
     [typed(slack, '09:05', 'Hi'), typed(slack, '09:06', `x${'😀'.repeat(400)}y`, { author: 'Bo:' })],
     ['you wrote: Hi', `reply: x${'😀'.repeat(174)} … ${'😀'.repeat(174)}y`],
   ],
-])('tells of %s', (_case, rows, texts) => {
-  expect(itemsOf([slack, page, notes], rows)).toEqual(texts);
+])('tells of %s', async (_case, rows, texts) => {
+  expect(await itemsOf([slack, page, notes], rows)).toEqual(texts);
 });
 
-it('tells of no meeting that has no name', () => {
+it('tells of no meeting that has no name', async () => {
   const room = { call_key: 'call', surface_title: 'Meet - abc-defg-hij' };
   expect(
-    itemsOf([aSpan('meet', 'https://meet.google.com/abc-defg-hij', '12:00', '12:25', room)], []),
+    await itemsOf([aSpan('meet', 'https://meet.google.com/abc-defg-hij', '12:00', '12:25', room)], []),
   ).toEqual([]);
 });
 

@@ -1,6 +1,7 @@
+import { setImmediate } from 'node:timers/promises';
 import { clockOfZone, groupBy, rankedTotals } from '@workmosaic/shared';
 import type { EvidenceItem } from '../../stats/index.ts';
-import { type DeltaRow, isLlmChatApp, joinDeltas } from '../../taskInference/index.ts';
+import { type DeltaRow, isLlmChatApp, joinInSlices } from '../../taskInference/index.ts';
 import { clickItems, commits } from './clicks.ts';
 import type { DoneSpan, Item, LineItem } from './items.ts';
 import { meetingItems } from './meetings.ts';
@@ -39,16 +40,19 @@ export interface ThreadDay {
 }
 
 /** The threads in which the person did something that can have an outcome, by label, and the day's pushes. */
-export function buildThreadDays(inputs: DayInputs): { threadDays: ThreadDay[]; pushes: Push[] } {
+export async function buildThreadDays(
+  inputs: DayInputs,
+): Promise<{ threadDays: ThreadDay[]; pushes: Push[] }> {
   const { day, threadOf, selfNames } = inputs;
   const clock = clockOfZone(inputs.tz);
   const blocksByThread = groupBy(inputs.blocks, (block) => block.session_id);
-  const itemsByThread = groupBy(placedItems(inputs), (item) =>
+  const itemsByThread = groupBy(await placedItems(inputs), (item) =>
     item.type === 'meeting' ? item.thread : threadOf.get(item.span.span_id),
   );
   const threadDays: ThreadDay[] = [];
   for (const [thread, items] of itemsByThread) {
     if (thread === undefined || !items.some(isOutcomeEvidence)) continue;
+    await setImmediate();
     const blocks = blocksByThread.get(thread) ?? [];
     const label = labelOf(blocks);
     const prompts = items.filter(isPrompt).map(({ t }) => t);
@@ -75,10 +79,11 @@ export function renderThreadDay(
 }
 
 /** In time order; of one moment lines, then edits, clicks and meetings. */
-function placedItems(inputs: DayInputs): PlacedItem[] {
+async function placedItems(inputs: DayInputs): Promise<PlacedItem[]> {
   const { rows, spans, threadOf } = inputs;
   const placing = new Placing(spans);
-  const lines = lineItems(inputs, placing);
+  const lines = await lineItems(inputs, placing);
+  await setImmediate();
   const items: Item[] = [
     ...lines,
     ...editItems(rows, placing),
@@ -89,9 +94,9 @@ function placedItems(inputs: DayInputs): PlacedItem[] {
 }
 
 /** The person's lines, and the replies in applications. What else a web page shows is its content, no evidence. */
-function lineItems({ rows, spans, selfNames }: DayInputs, placing: Placing): LineItem[] {
+async function lineItems({ rows, spans, selfNames }: DayInputs, placing: Placing): Promise<LineItem[]> {
   const spansById = new Map<string | null, DoneSpan>(spans.map((span) => [span.span_id, span]));
-  const { deltas } = joinDeltas({ rows: rows.filter((row) => !isEditorRow(row)), spans, selfNames });
+  const deltas = await joinInSlices({ rows: rows.filter((row) => !isEditorRow(row)), spans, selfNames });
   return deltas.flatMap(({ t, ts, span_id, surface_identity: surface, you, text }): LineItem[] => {
     const span = spansById.get(span_id) ?? (you ? placing.latestOfSurface(surface, ts) : null);
     return you || span?.surface_type === 'app' ? [{ type: 'line', t, span, surface, you, text }] : [];

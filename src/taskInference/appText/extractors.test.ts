@@ -1,10 +1,16 @@
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
-import { authoredKeyOf, extractFromWalk, hasExtractor } from './appTextExtractor.ts';
+import {
+  authoredKeyOf,
+  extractForApp,
+  extractFromWalk,
+  hasExtractor,
+  isChatApp,
+} from './appTextExtractor.ts';
 import { authorOf } from './extractResult.ts';
 import { capHead, capTail, packNewest, packUserPriority, SEP } from './packing.ts';
 import { aRead, aWalk, ax, axText, controlsOf, PROSE, SECRET } from './testing/reads.ts';
-import { titleShapeFromRaw } from './titleMinerShape.ts';
+import { isRegionString, titleShapeFromRaw } from './titleMinerShape.ts';
 import { extractFromText, hasWinExtractor, winAuthoredKeyOf, winReadOpts } from './winAppTextExtractor.ts';
 
 const of = (length: number, letter = 'x') => `${letter} `.repeat(length).slice(0, length - 1) + letter;
@@ -150,14 +156,27 @@ it('answers whatever a reader hands over', () => {
         expect(text === null).toBe(degraded);
       }
       const region = [walk, read].flatMap((raw) => titleShapeFromRaw(raw, app)?.region ?? []);
-      for (const line of region) {
-        expect(line).toMatch(/^[A-Za-z]{1,32}@\d{1,3}(?: [TDN]<(?:0|s|m|l|xl)>(?:K\d{1,3}|#[0-9a-f]{10}))?$/);
-      }
+      expect(region.filter((line) => !isRegionString(line))).toEqual([]);
     }),
   );
 });
 
+it('gives the text of a window alone, and tells chats among people from others', () => {
+  const nodes = [
+    { role: 'AXButton', title: 'Mara' },
+    { role: 'AXStaticText', value: 'Hello' },
+  ];
+  const apps = ['Slack Beta', 'Discord', 'Claude', 'Finder'];
+  expect(apps.map((app) => extractForApp(app, nodes))).toEqual(['Mara: Hello', null, null, null]);
+  expect(apps.filter(isChatApp)).toEqual(['Slack Beta', 'Discord']);
+});
+
 describe('a shape report', () => {
+  it('has a form in which no words fit', () => {
+    const lines = ['AXButton@1 T<s>K4', 'AXButton@1 T<s>Merger', 'AXButton@1\nMerger', 7];
+    expect(lines.map(isRegionString)).toEqual([true, false, false, false]);
+  });
+
   it('tells how a window is built, and nothing that it says', () => {
     const window = ax(
       'WebArea',

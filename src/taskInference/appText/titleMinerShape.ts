@@ -47,6 +47,7 @@ const CHROME_ROLES: ReadonlySet<string> = new Set([
   ...['AXWebArea', 'AXPopUpButton', 'AXButton', 'AXCheckBox', 'AXHeading'],
   ...['AXToolbar', 'AXRadioButton', 'AXTab', 'AXMenuButton', 'AXTextField'],
 ]);
+const REGION_LINE = /^[A-Za-z]{1,32}@\d{1,3}(?: [TDN]<(?:0|s|m|l|xl)>(?:K\d{1,3}|#[0-9a-f]{10}))?$/;
 const ALL_SENDERS = [...CLAUDE.senders, ...CHATGPT.senders];
 const LENGTH_BUCKETS = [
   [16, 's'],
@@ -87,12 +88,30 @@ interface Seen {
 
 /** Null for an application without title rules, and for a read without elements. */
 export function titleShapeFromRaw(raw: unknown, appName: string): TitleShapeReport | null {
-  const miner = (['chatgpt', 'claude'] as const).find((key) => appName.toLowerCase().includes(key));
-  if (!miner || !isRecord(raw)) return null;
-  if (Array.isArray(raw.nodes)) return finish(miner, seenInWalk(macNodesOf(raw.nodes)));
-  if (!Array.isArray(raw.controls)) return null;
-  const isMismatch = isRecord(raw.diag) && Boolean(raw.diag.convoMismatch);
-  return finish(miner, seenInControls(winControlsOf(raw.controls), textOf(raw.text), isMismatch));
+  if (!isRecord(raw)) return null;
+  if (Array.isArray(raw.nodes)) return titleShapeReport(raw.nodes, appName);
+  const mismatch = isRecord(raw.diag) && Boolean(raw.diag.convoMismatch);
+  return titleShapeReportFromControls(raw.controls, appName, { mismatch, text: textOf(raw.text) });
+}
+
+function titleShapeReport(nodes: unknown[], appName: string): TitleShapeReport | null {
+  const miner = appKeyOf(appName);
+  return miner ? finish(miner, seenInWalk(macNodesOf(nodes))) : null;
+}
+
+function titleShapeReportFromControls(
+  controls: unknown,
+  appName: string,
+  { mismatch, text }: { mismatch: boolean; text: string },
+): TitleShapeReport | null {
+  const miner = appKeyOf(appName);
+  return miner && Array.isArray(controls)
+    ? finish(miner, seenInControls(winControlsOf(controls), text, mismatch))
+    : null;
+}
+
+function appKeyOf(appName: string): Miner | undefined {
+  return (['chatgpt', 'claude'] as const).find((key) => appName.toLowerCase().includes(key));
 }
 
 function seenInWalk(nodes: readonly MacNode[]): Seen {
@@ -210,6 +229,11 @@ function regionLine({ role, depth, attribute, label }: RegionEntry): string {
   const bucket = LENGTH_BUCKETS.find(([longest]) => label.length <= longest)?.[1] ?? 'xl';
   const id = vocabId(label);
   return `${place} ${attribute}<${bucket}>${id === null ? `#${hash10(label)}` : wireId(id)}`;
+}
+
+/** Lets whoever receives a line of a region make sure that it holds no content. */
+export function isRegionString(line: unknown): boolean {
+  return typeof line === 'string' && REGION_LINE.test(line);
 }
 
 function hash10(text: string): string {

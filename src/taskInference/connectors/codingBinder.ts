@@ -15,6 +15,7 @@ const TOLERANCE_MS = CODING_AGENT_CONFIG.BOUNDARY_TOLERANCE_SEC * 1000;
 export type CodingSpan = Pick<
   Span,
   | 'span_id'
+  | 'user_id'
   | 'surface_type'
   | 'app'
   | 'first_opened_at'
@@ -27,6 +28,8 @@ export interface CodingBinderOptions {
   context: ConnectorContext;
   /** Asked at every use. */
   consentGranted(): boolean;
+  /** A span stays open when its application is excluded or its person signs out. */
+  isTracked(span: CodingSpan): boolean;
   logger: Pick<InfJsonlLogger, 'log'>;
   userDataDir: string;
   timers: Timers;
@@ -80,6 +83,7 @@ export class CodingBinder {
       open.logged.add(evt);
       return;
     }
+    if (!this.options.isTracked(span)) return;
 
     open.reader ??= this.createReader(span, connectors);
     const window = { from: span.first_opened_at - TOLERANCE_MS, to: span.last_active_at + TOLERANCE_MS };

@@ -46,6 +46,15 @@ export interface ConnectorContext {
   platform: string;
 }
 
+/** The computer that the program runs on. */
+export function defaultContext(app: {
+  env: Environment;
+  os: string;
+  paths: { home: string };
+}): ConnectorContext {
+  return { env: app.env, home: app.paths.home, platform: app.os };
+}
+
 export interface RowCounts {
   total_rows: number;
   user_rows: number;

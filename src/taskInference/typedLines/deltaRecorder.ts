@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { cutText, messageOf } from '@workmosaic/shared';
 import { LineWriter } from '../../storage/index.ts';
+import { putNewest } from '../putNewest.ts';
 import type { DeltaRow, ReadCause, ReadLine } from './deltaRow.ts';
 import { type Baseline, type Delta, diffView } from './viewDiff.ts';
 
@@ -11,6 +12,8 @@ export const BASELINES_MAX = 64;
 /** Rows per surface and minute, so that a runaway page or view can't flood the ledger. */
 const ROWS_PER_MIN = { delta: 40, click: 20, confirm: 20 };
 type LimitedKind = keyof typeof ROWS_PER_MIN;
+/** Far more surfaces than anybody is on within one minute. */
+const BUDGETS_MAX = 256;
 
 export interface NativeRowSurface {
   user_id: string;
@@ -122,6 +125,14 @@ export class DeltaRecorder {
     }));
   }
 
+  /**
+   * For when windows may not be read for a while. What is written in them meanwhile must not pass afterwards for
+   * lines that were just typed, least of all for those of the next person.
+   */
+  forgetViews(): void {
+    this.#baselines.clear();
+  }
+
   /** Completes when everything recorded so far is written, or could not be. */
   flush(): Promise<void> {
     return this.#lastWrite;
@@ -139,16 +150,9 @@ export class DeltaRecorder {
       conversationKey ? this.#baselines.get(conversationKey) : undefined,
       this.#baselines.get(key),
     );
-    this.#remember(key, baseline);
-    if (conversationKey) this.#remember(conversationKey, baseline);
+    putNewest(this.#baselines, key, baseline, BASELINES_MAX);
+    if (conversationKey) putNewest(this.#baselines, conversationKey, baseline, BASELINES_MAX);
     return delta;
-  }
-
-  #remember(viewKey: string, baseline: Baseline): void {
-    this.#baselines.delete(viewKey);
-    this.#baselines.set(viewKey, baseline);
-    const [leastRecent] = this.#baselines.keys();
-    if (this.#baselines.size > BASELINES_MAX) this.#baselines.delete(leastRecent);
   }
 
   /** `content` is asked only within the budget: a flood costs no cleaning. */
@@ -182,7 +186,7 @@ export class DeltaRecorder {
     let budget = this.#budgets.get(surface_identity);
     if (budget?.minute !== minute) {
       budget = { minute, delta: 0, click: 0, confirm: 0 };
-      this.#budgets.set(surface_identity, budget);
+      putNewest(this.#budgets, surface_identity, budget, BUDGETS_MAX);
     }
     if (budget[kind] >= ROWS_PER_MIN[kind]) return false;
     budget[kind] += 1;

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 
 /** Why a window was read. */
 export type ReadCause = 'poll' | 'title' | 'view' | 'sent' | 'finished';
@@ -42,8 +42,6 @@ export interface DeltaRow {
 
 /** Identifies a row across reads of the ledger. Stored in the file of sent lines, so it must never change. */
 export function rowKey(row: Pick<DeltaRow, 'ts' | 'kind' | 'surface_identity' | 'text' | 'target'>): string {
-  const digest = createHash('sha1')
-    .update(String(row.text ?? row.target ?? ''))
-    .digest('hex');
+  const digest = hash('sha1', String(row.text ?? row.target ?? ''));
   return [row.ts, row.kind, row.surface_identity ?? '', digest.slice(0, 12)].join('|');
 }

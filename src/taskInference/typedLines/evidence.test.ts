@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Span } from '../engine/span.ts';
 import { type DeltaRow, rowKey } from './deltaRow.ts';
-import { joinDeltas } from './joinDeltas.ts';
+import { joinDeltas, joinInSlices } from './joinDeltas.ts';
 import { LiveDeltaEvidence } from './liveDeltaEvidence.ts';
 import { hostOf } from './webHosts.ts';
 
@@ -87,6 +87,14 @@ describe('the join', () => {
     expect(joinDeltas({ rows: [...malformed, ...rows], spans, selfNames: ['Ada L'] }).deltas).toMatchObject([
       line,
     ]);
+  });
+
+  it('gives the same lines in slices as in one go', async () => {
+    const rows = Array.from({ length: 2500 }, (_, at) => (at * 7919) % 2500).flatMap((at) => [
+      at % 2 ? typed(at / 10, `Line ${at}`) : native(at / 10, { text: `Line ${at}` }),
+      ...(at % 300 ? [] : [click(at / 10, `Send ${at}`)]),
+    ]);
+    expect(await joinInSlices({ rows, spans })).toEqual(joinDeltas({ rows, spans }).deltas);
   });
 
   it('keys rows and hosts in a way that stored files rely on', () => {

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { groupBy, oneLine } from '@workmosaic/shared';
 import { selfMatcher, stripPrefix } from './authorship.ts';
 import { type DeltaRow, rowKey } from './deltaRow.ts';
@@ -8,6 +9,8 @@ import { gmailMatcher } from './webHosts.ts';
 export const GMAIL_SEND_MS = 5000;
 /** A click this shortly before one of the person's lines says what they did with it. */
 export const CLICK_VERB_MS = 10_000;
+/** So many lines are joined in a few milliseconds. */
+const LINES_PER_TURN = 1000;
 
 interface Placed {
   /** When it happened. */
@@ -58,22 +61,20 @@ export type JoinRow = Pick<
   DeltaRow,
   'ts' | 'surface_identity' | 'app' | 'read' | 'read_identity' | 'kind' | 'author' | 'text' | 'target'
 > & {
-  /** For rows that are joined again and again: the join notes its line here, and uses it again while it holds. */
+  /** For rows that are joined again and again: the join notes its line here, and later ones only place it anew. */
   memo?: { key: string; line: JoinedLine | null };
 };
 type TextRow = JoinRow & { text: string };
 type ClickRow = JoinRow & { target: string };
 
-/** Places every line and snapshot on its span, and tells which lines the person wrote. Malformed rows are left out. */
-export function joinDeltas({
-  rows,
-  spans,
-  selfNames = [],
-}: {
+interface JoinInputs {
   rows: readonly JoinRow[];
   spans: readonly TimedSpan[];
   selfNames?: readonly string[];
-}): Join {
+}
+
+/** Places every line and snapshot on its span, and tells which lines the person wrote. Malformed rows are left out. */
+export function joinDeltas({ rows, spans, selfNames = [] }: JoinInputs): Join {
   const { clicks, lines, views } = sortRows(rows);
   const { spansByApp, spansBySurface } = groupSpans(spans);
   const clicksBySurface = groupBy(clicks, (click) => click.surface_identity);
@@ -115,42 +116,42 @@ export function joinDeltas({
     snapshots.push({ ts: row.ts, app: row.app ?? null, text: row.text, t, span_id, surface_identity });
   }
 
-  const lineOf = (row: TextRow, { t, span_id, surface_identity }: Placed): JoinedLine | null => {
+  const lineOf = (row: TextRow): JoinedLine => {
     const isSigned = isSelf(row.author);
     const isMail = !isSigned && isSentMail(row);
     if (isMail) stats.gmail += 1;
     const you = isSigned || isMail;
-    const verb = you ? verbOf(clickBefore(row, CLICK_VERB_MS)) : null;
     const { ts, memo } = row;
-    const known = memo?.line;
-    if (known?.you === you && known.verb === verb && known.t === t && known.span_id === span_id) {
-      known.surface_identity = surface_identity;
-      known.sent = false;
-      return known;
-    }
+    if (memo?.line?.you === you) return memo.line;
     const text = oneLine(
       isMail ? sentMailText(row.text) : stripPrefix(row.text, isSigned ? row.author : null),
     );
-    if (!text) return null;
+    const key = memo?.key ?? rowKey(row);
     const line = {
       ts,
       you,
       text,
-      verb,
+      verb: null,
       sent: false,
-      key: memo?.key ?? rowKey(row),
-      t,
-      span_id,
-      surface_identity,
+      key,
+      t: ts,
+      span_id: null,
+      surface_identity: null,
     };
     if (memo) memo.line = line;
     return line;
   };
   const deltas: JoinedLine[] = [];
   for (const row of lines) {
+    // Also without a span: the line is then ready for the join that finds one.
+    const line = lineOf(row);
     const placed = place(row);
-    const line = placed && lineOf(row, placed);
-    if (!line) continue;
+    if (!placed || !line.text) continue;
+    line.verb = line.you ? verbOf(clickBefore(row, CLICK_VERB_MS)) : null;
+    line.sent = false;
+    line.t = placed.t;
+    line.span_id = placed.span_id;
+    line.surface_identity = placed.surface_identity;
     deltas.push(line);
     if (line.you) stats.you += 1;
     if (line.verb) stats.verbs += 1;
@@ -158,6 +159,19 @@ export function joinDeltas({
   // Stable, so lines of one moment stay in the order of `ts`.
   sortBy(deltas, (line) => line.t);
   return { deltas, snapshots, stats: { ...stats, snapshots: snapshots.length, deltas: deltas.length } };
+}
+
+/** The lines that `joinDeltas` gives, without holding up the process for a whole day of them. */
+export async function joinInSlices({ rows, ...rest }: JoinInputs): Promise<JoinedLine[]> {
+  const { clicks, lines } = sortRows(rows);
+  const joined: JoinedLine[] = [];
+  for (let first = 0; first < lines.length; first += LINES_PER_TURN) {
+    await nextTurn();
+    const slice = lines.slice(first, first + LINES_PER_TURN);
+    joined.push(...joinDeltas({ ...rest, rows: [...clicks, ...slice] }).deltas);
+  }
+  sortBy(joined, (line) => line.t);
+  return joined;
 }
 
 function sortRows(rows: readonly JoinRow[]) {

@@ -7,7 +7,7 @@ import { selfMatcher } from './authorship.ts';
 import { createDeltaEvidence, type DeltaSeam, type SentStats, SNAPSHOT_HEAD } from './deltaEvidence.ts';
 import { type DeltaRow, rowKey } from './deltaRow.ts';
 import { type JoinedLine, type JoinRow, joinDeltas } from './joinDeltas.ts';
-import { SENT_FILE, SentLines } from './sentLines.ts';
+import { SENT_FILE, SENT_KEEP_MS, SentLines } from './sentLines.ts';
 import { gmailMatcher } from './webHosts.ts';
 
 export const ROW_WINDOW_MS = 12 * 3_600_000;
@@ -29,7 +29,6 @@ export interface LiveDeltaEvidenceOptions {
 type HeldRow = JoinRow & Pick<DeltaRow, 'user_id'> & Required<Pick<JoinRow, 'memo'>>;
 
 interface Built {
-  userId: string | null;
   seam: DeltaSeam;
   counts: Record<string, number>;
 }
@@ -46,8 +45,8 @@ export class LiveDeltaEvidence implements DeltaEvidence {
   readonly #firedSpans = new Map<string, Span>();
   /** The lines of the labeling call that is out. */
   #inFlight: JoinedLine[] = [];
-  #built: Built | null = null;
-  #isStale = true;
+  /** The seam of the last labeling call. */
+  #stamped: DeltaSeam | null = null;
   #loading: Promise<unknown> = Promise.resolve();
 
   constructor(options: LiveDeltaEvidenceOptions) {
@@ -56,13 +55,11 @@ export class LiveDeltaEvidence implements DeltaEvidence {
   }
 
   get stats(): SentStats | null {
-    return this.#built?.seam.stats ?? null;
+    return this.#stamped?.stats ?? null;
   }
 
   push(row: DeltaRow): void {
-    if (!isHeld(row)) return;
-    this.#rows.push(toHeld(row));
-    this.#isStale = true;
+    if (isHeld(row)) this.#rows.push(toHeld(row));
   }
 
   /** Takes up what earlier launches recorded and sent. */
@@ -79,34 +76,30 @@ export class LiveDeltaEvidence implements DeltaEvidence {
   }
 
   resendDue(span: Span): boolean {
-    return this.#seamFor(span).resendDue(span);
+    return this.#build([span]).seam.resendDue(span);
   }
 
   typedIn(span: Span): boolean {
-    return this.#seamFor(span).typedIn(span);
+    return this.#build([span]).seam.typedIn(span);
   }
 
   stamp(batch: Span[], now: number): void {
-    for (const span of batch) this.#firedSpans.set(span.span_id, span);
-    const { seam, counts } = this.#build();
+    const { seam, counts } = this.#build(batch);
+    this.#stamped = seam;
     seam.stamp(batch, now);
     const stamped = batch.filter((span) => span._deltaText).length;
     this.#options.logger?.log({ evt: 'delta_join', ...counts, batch: batch.length, stamped });
   }
 
   noteSent(spanIds: ReadonlySet<string>): void {
-    this.#inFlight = this.#inFlight.concat(this.#built?.seam.noteSent(spanIds) ?? []);
+    this.#inFlight = this.#inFlight.concat(this.#stamped?.noteSent(spanIds) ?? []);
   }
 
   /** Only an answer spends lines: the person's words must not be lost to a call that failed. */
   noteAnswer(isAnswered: boolean): void {
     const lines = this.#inFlight;
-    if (lines.length === 0) return;
     this.#inFlight = [];
-    if (!isAnswered) {
-      this.#isStale = true;
-      return;
-    }
+    if (!isAnswered || lines.length === 0) return;
     this.#sent.add(lines);
     const you = lines.filter((line) => line.you).length;
     this.#options.logger?.log({ evt: 'delta_lines_sent', lines: lines.length, you });
@@ -122,7 +115,6 @@ export class LiveDeltaEvidence implements DeltaEvidence {
     const heldKeys = new Set(this.#rows.map((row) => row.memo.key));
     const taken = rows.filter((row) => !heldKeys.has(row.memo.key));
     this.#rows = taken.concat(this.#rows);
-    this.#isStale = true;
     const { kept, dropped } = await sent;
     this.#options.logger?.log({
       evt: 'live_deltas_loaded',
@@ -137,7 +129,10 @@ export class LiveDeltaEvidence implements DeltaEvidence {
     try {
       const batches = tailEventBatches(this.#options.deltasPath, { capBytes: LEDGER_TAIL_BYTES, sinceTs });
       for await (const { events } of batches) {
-        for (const row of events) if (isHeld(row)) rows.push(toHeld(row));
+        const batch = events.flatMap((row) => (isHeld(row) ? [toHeld(row)] : []));
+        // A row's first join costs many times its later ones, and all of them at once would hold up the process.
+        this.#join(batch);
+        rows.push(...batch);
       }
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
@@ -147,16 +142,19 @@ export class LiveDeltaEvidence implements DeltaEvidence {
     return rows;
   }
 
-  #seamFor(span: Span): DeltaSeam {
-    const built = this.#built;
-    const isKnown = this.#firedSpans.has(span.span_id);
-    this.#firedSpans.set(span.span_id, span);
-    const isCurrent = built && isKnown && !this.#isStale && built.userId === this.#options.userId();
-    return (isCurrent ? built : this.#build()).seam;
+  /** Joins only what can end up on the surfaces of these spans: the engine asks at nearly every change of focus. */
+  #build(asked: readonly Span[]): Built {
+    for (const span of asked) this.#firedSpans.set(span.span_id, span);
+    this.#forgetOld(this.#options.now());
+    const surfaces = new Set<unknown>(asked.map((span) => span.surface_identity));
+    return this.#join(
+      this.#rows.filter(({ read, read_identity, surface_identity }) =>
+        read === 'ax' ? !read_identity || surfaces.has(read_identity) : surfaces.has(surface_identity),
+      ),
+    );
   }
 
-  #build(): Built {
-    this.#forgetBefore(this.#options.now() - ROW_WINDOW_MS);
+  #join(rows: readonly HeldRow[]): Built {
     const userId = this.#options.userId();
     const selfNames = this.#options.selfNames();
     const pool = new Map(this.#firedSpans);
@@ -168,7 +166,7 @@ export class LiveDeltaEvidence implements DeltaEvidence {
       snapshots,
       stats,
     } = joinDeltas({
-      rows: userId === null ? [] : rowsThatCount(this.#rows, userId, selfNames),
+      rows: userId === null ? [] : rowsThatCount(rows, userId, selfNames),
       spans,
       selfNames,
     });
@@ -182,9 +180,7 @@ export class LiveDeltaEvidence implements DeltaEvidence {
       if (!line.sent) unsent += 1;
     }
 
-    this.#isStale = false;
-    this.#built = {
-      userId,
+    return {
       seam: createDeltaEvidence({ deltas: lines, snapshots, cap: LIVE_CAP }),
       counts: {
         rows: stats.rows,
@@ -196,11 +192,12 @@ export class LiveDeltaEvidence implements DeltaEvidence {
         unsent,
       },
     };
-    return this.#built;
   }
 
-  #forgetBefore(start: number): void {
+  #forgetOld(now: number): void {
+    const start = now - ROW_WINDOW_MS;
     keepOnly(this.#rows, (row) => row.ts >= start);
+    this.#sent.forgetBefore(now - SENT_KEEP_MS);
     for (const [id, span] of this.#firedSpans) if (span.last_active_at < start) this.#firedSpans.delete(id);
   }
 }
@@ -228,7 +225,7 @@ function rowsThatCount(held: readonly HeldRow[], userId: string, selfNames: read
   const isSelf = selfMatcher(selfNames);
   const isGmail = gmailMatcher();
   const spokenOn = new Set<string | null>();
-  const rows = keepOnly(held.slice(), (row) => row.user_id === userId);
+  const rows = held.filter((row) => row.user_id === userId);
   for (const row of rows) if (row.kind === 'delta' && isSelf(row.author)) spokenOn.add(row.surface_identity);
   return keepOnly(
     rows,

@@ -14,7 +14,8 @@ interface SentRecord {
 /** The keys of the lines that a labeling call has carried, kept across launches so that none goes out twice. */
 export class SentLines {
   readonly #filePath: string;
-  readonly #keys = new Set<string>();
+  /** With their lines' times, about in that order. */
+  readonly #keys = new Map<string, number>();
   #queue: Promise<unknown> = Promise.resolve();
 
   constructor(filePath: string) {
@@ -26,13 +27,21 @@ export class SentLines {
   }
 
   add(lines: readonly SentRecord[]): void {
-    for (const { key } of lines) this.#keys.add(key);
+    for (const { key, ts } of lines) this.#keys.set(key, ts);
     const append = () => {
       const mend = endsInsideLine(this.#filePath) ? '\n' : '';
       return appendFile(this.#filePath, mend + serialize(lines), { mode: 0o600 });
     };
     // The queue has told of a failure, and this process remembers the keys all the same.
     this.#enqueue(append).catch(() => {});
+  }
+
+  /** The program may run for weeks. */
+  forgetBefore(start: number): void {
+    for (const [key, ts] of this.#keys) {
+      if (ts >= start) return;
+      this.#keys.delete(key);
+    }
   }
 
   /** Reads the file and drops its old records. The keys are known even when it can't be rewritten. */
@@ -44,7 +53,7 @@ export class SentLines {
         const batches = tailEventBatches(this.#filePath, { capBytes: Number.POSITIVE_INFINITY });
         for await (const { events, skipped } of batches) {
           const recent = events.filter((record) => isSentSince(record, now - SENT_KEEP_MS));
-          for (const { key } of recent) this.#keys.add(key);
+          for (const { key, ts } of recent) this.#keys.set(key, ts);
           kept.push(...recent);
           dropped += skipped + events.length - recent.length;
         }

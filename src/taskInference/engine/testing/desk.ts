@@ -82,8 +82,8 @@ export class Desk {
         removeListener: (event, listener) => void this.powerListeners.get(event)?.delete(listener),
       },
       taskEventStore: this.store,
-      permissions: null,
-      audioPresence: null,
+      permissions: { hasAccessibilityPermission: () => false, hasScreenRecordingPermission: () => false },
+      audioPresence: { available: false, isAppAudible: () => false, micHolders: () => [] },
       // The engine does without whatever a test leaves out.
       buildCollaborators: () => ({ ...this.options.collaborators }) as HubCollaborators,
       callEdgeFunctionFn: this.nameTasks as typeof callEdgeFunction,
