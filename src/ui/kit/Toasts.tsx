@@ -15,7 +15,7 @@ export function Toasts() {
         unstyled: true,
         classNames: {
           toast:
-            'no-drag flex w-90 items-start gap-3 rounded-card border border-line bg-float p-4 text-13 text-text shadow-float',
+            'no-drag flex w-90 items-start gap-3 rounded-card border border-line bg-float p-4 font-sans text-13 text-text shadow-float',
           title: 'font-medium',
           description: 'text-soft',
           actionButton:
