@@ -29,8 +29,8 @@ export function clickItems(
     withText.filter(({ kind }) => kind === 'confirm'),
     (row) => `${row.click_ts} ${row.surface_identity}`,
   );
-  const pageTexts = withText.filter(
-    ({ kind, read, author }) => kind === 'delta' && read === 'web' && !author,
+  const pageTextsNear = byMoment(
+    withText.filter(({ kind, read, author }) => kind === 'delta' && read === 'web' && !author),
   );
   const ownLines = groupBy(
     lines.filter(({ you }) => you),
@@ -46,9 +46,19 @@ export function clickItems(
     const said = [...new Set(announced.map((each) => shortTextOf(each, ANNOUNCEMENT_CLIP)))];
     const isSend = SEND.test(control);
     if (said.length === 0 && !isSend) return [];
-    const showed = isSend && !isEchoed(row) ? shownAfter(row, pageTexts) : [];
+    const showed = isSend && !isEchoed(row) ? shownAfter(row, pageTextsNear(row)) : [];
     return [{ type: 'click', ...placing.place(row), control, said, showed }];
   });
+}
+
+/** Finds the few texts that a click can have brought up, in their order: a day has thousands of both. */
+function byMoment(texts: readonly DeltaRow[]): (click: DeltaRow) => DeltaRow[] {
+  const momentOf = ({ ts }: DeltaRow) => Math.floor(ts / SENT_RENDER_MS);
+  const moments = groupBy(
+    texts.flatMap((row) => [0, 1].map((back) => ({ row, moment: momentOf(row) - back }))),
+    ({ moment }) => moment,
+  );
+  return (click) => moments.get(momentOf(click))?.map(({ row }) => row) ?? [];
 }
 
 function shortTextOf({ text = '' }: DeltaRow, cap: number): string {

@@ -84,12 +84,9 @@ async function placedItems(inputs: DayInputs): Promise<PlacedItem[]> {
   const placing = new Placing(spans);
   const lines = await lineItems(inputs, placing);
   await setImmediate();
-  const items: Item[] = [
-    ...lines,
-    ...editItems(rows, placing),
-    ...clickItems(rows, lines, placing),
-    ...meetingItems(spans, threadOf),
-  ];
+  const clicks = clickItems(rows, lines, placing);
+  await setImmediate();
+  const items: Item[] = [...lines, ...editItems(rows, placing), ...clicks, ...meetingItems(spans, threadOf)];
   return items.filter((item): item is PlacedItem => item.span !== null).sort((a, b) => a.t - b.t);
 }
 
