@@ -79,7 +79,7 @@ function StatTile(props: {
         </span>
         {props.label}
       </dt>
-      <dd className="mt-2 whitespace-nowrap text-soft">
+      <dd className="mt-2 text-soft">
         <span className="tabular font-semibold text-28 text-text">
           {props.value?.toLocaleString() ?? '–'}
         </span>{' '}

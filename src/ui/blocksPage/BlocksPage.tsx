@@ -32,7 +32,7 @@ export function BlocksPage() {
   }[tab];
 
   return (
-    <div className="relative h-full overflow-y-auto px-[max(32px,50%-428px)] pt-2 pb-8 [scrollbar-gutter:stable]">
+    <div className="relative h-full scroll-pb-20 overflow-y-auto px-[max(32px,50%-428px)] pt-2 pb-20 [scrollbar-gutter:stable]">
       <PageHeader title="Blocks" />
       <p className="mb-4 text-soft">
         What Workmosaic blocks, what it lets through, and how it enforces rules.
