@@ -76,6 +76,7 @@ async function drawScreen(
   await page.goto(`http://${PAGES_HOST}/index.html?${query}${screen.route ?? ''}`);
   for (const name of screen.press ?? []) await press(page, name);
   for (const text of screen.type ?? []) await enter(page, text);
+  if (screen.script) await page.evaluate(screen.script);
   return page;
 }
 

@@ -2,16 +2,18 @@ import { lazy, Suspense } from 'react';
 import { createHashRouter, Navigate, useParams } from 'react-router-dom';
 import { HomePage } from '../home/index.ts';
 import { AppShell } from '../shell/index.ts';
+import { useOnDemand } from '../useOnDemand.ts';
 import { NotFound, RouteError } from './ErrorScreen.tsx';
 
 const Calendar = lazy(() => import('../timelinePage/index.ts').then((m) => ({ default: m.Calendar })));
 const BlocksPage = lazy(() => import('../blocksPage/index.ts').then((m) => ({ default: m.BlocksPage })));
-const TeamPage = lazy(() => import('../teamPage/index.ts').then((m) => ({ default: m.TeamPage })));
+const loadTeamPage = () => import('../teamPage/index.ts');
 
 /** Keyed by the team, so that going from one to another builds a fresh page. */
 function TeamRoute() {
   const { teamId } = useParams();
-  return <TeamPage key={teamId ?? ''} routeTeamId={teamId} />;
+  const loaded = useOnDemand(loadTeamPage);
+  return loaded && <loaded.TeamPage key={teamId ?? ''} routeTeamId={teamId} />;
 }
 
 const page = (element: React.ReactNode) => ({

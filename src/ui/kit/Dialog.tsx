@@ -31,6 +31,8 @@ interface DialogProps {
   bare?: boolean;
   /** Only its close button closes it: for what a person must not lose by a stray click. */
   insistent?: boolean;
+  /** Nothing closes it while its request runs. */
+  busy?: boolean;
   /** Takes the Escape key for itself, where something inside is open that closes first. */
   onEscape?: () => void;
   /** Covers other dialogs and the toasts too. */
@@ -90,7 +92,7 @@ export function Dialog(props: DialogProps) {
     if (!isForField) props.onEscape?.();
   };
   return (
-    <Primitive.Root open={open} onOpenChange={(next) => next || onClose()}>
+    <Primitive.Root open={open} onOpenChange={(next) => next || props.busy || onClose()}>
       <Primitive.Portal>
         <Primitive.Overlay
           className={cx(
@@ -113,7 +115,7 @@ export function Dialog(props: DialogProps) {
             )}
           >
             <header className={cx('pr-14 pl-6', hideTitle ? 'sr-only' : 'pt-5 pb-3')}>
-              <Primitive.Title className="font-semibold text-15 [&_svg]:mr-2 [&_svg]:inline [&_svg]:size-4">
+              <Primitive.Title className="font-semibold text-15 [overflow-wrap:anywhere] [&_svg]:mr-2 [&_svg]:inline [&_svg]:size-4">
                 {props.icon}
                 {title}
               </Primitive.Title>
@@ -132,7 +134,12 @@ export function Dialog(props: DialogProps) {
               <footer className="flex justify-end gap-2 border-line border-t px-6 py-4">{footer}</footer>
             )}
             <Primitive.Close asChild>
-              <IconButton label={closeLabel} icon={<X />} className="absolute top-4 right-4" />
+              <IconButton
+                label={closeLabel}
+                icon={<X />}
+                disabled={props.busy}
+                className="absolute top-4 right-4"
+              />
             </Primitive.Close>
           </Primitive.Content>
         </Primitive.Overlay>

@@ -1,6 +1,6 @@
 import { Check } from 'lucide-react';
 import { DropdownMenu as Primitive } from 'radix-ui';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { cx } from './cx.ts';
 
 export interface MenuEntry {
@@ -19,9 +19,20 @@ interface MenuProps {
   entries: readonly MenuEntry[];
   align?: 'start' | 'center' | 'end';
   onOpen?: () => void;
+  /** An entry acts once the focus is back on the button, so that a dialog that it opens returns there too. */
+  closesFirst?: boolean;
 }
 
-export function Menu({ trigger, entries, align = 'end', onOpen }: MenuProps) {
+export function Menu({ trigger, entries, align = 'end', onOpen, closesFirst }: MenuProps) {
+  const waiting = useRef<() => void>(undefined);
+  const choose = (act: () => void) => {
+    if (closesFirst) waiting.current = act;
+    else act();
+  };
+  const onClosed = () => {
+    if (waiting.current) queueMicrotask(waiting.current);
+    waiting.current = undefined;
+  };
   return (
     <Primitive.Root onOpenChange={(open) => open && onOpen?.()}>
       <Primitive.Trigger asChild>{trigger}</Primitive.Trigger>
@@ -30,13 +41,14 @@ export function Menu({ trigger, entries, align = 'end', onOpen }: MenuProps) {
           align={align}
           sideOffset={6}
           collisionPadding={8}
+          onCloseAutoFocus={onClosed}
           className="no-drag z-50 min-w-40 animate-appear rounded-card border border-line bg-float p-1 shadow-float"
         >
           {entries.map(({ label, icon, danger, checked, disabled, onSelect }) => (
             <Primitive.Item
               key={label}
               disabled={disabled}
-              onSelect={onSelect}
+              onSelect={() => choose(onSelect)}
               className={cx(
                 'flex h-8 items-center gap-2 rounded-control px-2 outline-none data-disabled:opacity-50 data-highlighted:bg-hover [&_svg]:size-4',
                 danger ? 'text-bad' : 'text-text',

@@ -3,6 +3,7 @@ import { desktopApi } from '../desktopApi.ts';
 import { Dialog } from '../kit/index.ts';
 import { LockdownChallengeDialog, useLockdownGuard } from '../lockdown/index.ts';
 import { SETTINGS_TABS } from '../settings/index.ts';
+import { TeamTab } from '../teamTab/index.ts';
 import { useRequest } from '../useRequest.ts';
 import { AccountTab } from './AccountTab.tsx';
 import { DeveloperTab } from './DeveloperTab.tsx';
@@ -62,6 +63,7 @@ export function SettingsDialog({ isOpen, onClose, initialTab }: SettingsModalPro
     integrations: <IntegrationsTab />,
     personalization: <PersonalizationTab />,
     account: <AccountTab onLeave={onClose} />,
+    team: <TeamTab onClose={onClose} />,
     developer: <DeveloperTab />,
   };
 

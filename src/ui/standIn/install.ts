@@ -1,5 +1,6 @@
 import { DESKTOP_DEFAULTS } from '@workmosaic/shared';
 import { blockingAnswers, sampleVerdict } from './sampleBlocking.ts';
+import { type TeamStanding, teamAnswers } from './sampleTeams.ts';
 import { createStandIn, type StandInState } from './standIn.ts';
 
 /** Runs before the page's own scripts; the page then finds its bridge as it does in the program. */
@@ -17,6 +18,7 @@ const standIn = createStandIn(state, {
   ...((isBlocker || location.hash === '#/blocks') && blockingAnswers(state, theme)),
   ...(state === 'broken' &&
     localStorage.getItem('stand_in_breaks_settings') && { 'settings:get': failSettings }),
+  ...teamAnswers(localStorage.getItem('stand_in_team') as TeamStanding | null, state),
   ...answers,
 });
 if (isBlocker) addEventListener('load', () => standIn.push('blocker-classification', sampleVerdict(state)));

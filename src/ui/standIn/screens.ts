@@ -1,6 +1,7 @@
 import { SETTINGS_SCREENS } from './settingsScreens.ts';
 import { SETUP_SCREENS } from './setupScreens.ts';
 import type { StandInState } from './standIn.ts';
+import { TEAM_SCREENS } from './teamScreens.ts';
 
 /** A screen of the program, how to come to it, and the states that it is looked at in. */
 export interface Screen {
@@ -13,6 +14,8 @@ export interface Screen {
   press?: readonly string[];
   /** Typed after that into the first field, each with Enter. */
   type?: readonly string[];
+  /** Run in the page after all that. */
+  script?: string;
   query?: Readonly<Record<string, string>>;
   /** It looks the same in both themes. */
   darkOnly?: boolean;
@@ -75,7 +78,7 @@ export const SCREENS: readonly Screen[] = [
   })),
   { name: 'blocks-suggestions', route: '#/blocks', press: ['[role=combobox]'] },
   { name: 'lockdown-challenge', route: '#/blocks', press: ['Remove news-0'], states: ['full'] },
-  { name: 'team', route: '#/team', states: ['empty'] },
+  ...TEAM_SCREENS,
   { name: 'help', route: '#/', press: ['Report a bug'] },
   ...SETTINGS_SCREENS,
   { name: 'sign-in', route: '#/', states: ['signed-out'] },

@@ -23,7 +23,7 @@ function useSlices() {
     analytics: useAnalytics(copy),
     personalization: usePersonalization(copy),
     taskEvents: useTaskEvents(auth.user?.id),
-    teamOwner: useTeamOwner(),
+    teamOwner: useTeamOwner(auth.user?.id),
   };
 }
 

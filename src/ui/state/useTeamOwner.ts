@@ -64,30 +64,53 @@ export function readerTeams(entries: TeamEntry[]): TeamEntry[] {
 
 const FOCUS_REFRESH_MS = 60_000;
 
-/** Whether this account reads a team, which one comes first, and how its key fares. */
-export function useTeamOwner() {
-  const [local, setLocal] = useState({ localOwner: false, probed: false });
-  const [server, setServer] = useState<{ teams: TeamEntry[]; managesAny: boolean } | null>(null);
+const UNKNOWN = { localOwner: false, probed: false, server: null };
 
+interface Known {
+  userId?: string;
+  localOwner: boolean;
+  probed: boolean;
+  server: { teams: TeamEntry[]; managesAny: boolean } | null;
+}
+
+/** Whether this account reads a team, which one comes first, and how its key fares. */
+export function useTeamOwner(userId?: string) {
+  const [known, setKnown] = useState<Known>(UNKNOWN);
+  const reads = useRef({ begun: 0, taken: 0 });
+
+  /** Answers all that was read of the account's teams. Never fails. */
   const refresh = useCallback(async () => {
     const api = desktopApi();
     if (!api) return;
-    const probe = api.teams
-      .isLocalOwner()
-      .then(({ isOwner }) => setLocal({ localOwner: Boolean(isOwner), probed: true }))
-      .catch(() => setLocal((current) => ({ ...current, probed: true })));
-    const state = api.teams
-      .getState()
-      .then((answer) => {
-        if (!answer?.success) return;
-        setServer({
-          teams: readerTeams(mergeTeamRoles(answer)),
-          managesAny: (answer.managed ?? []).length > 0,
-        });
-      })
-      .catch((error) => console.error('[useTeamOwner] Failed to read the teams:', error));
-    await Promise.all([probe, state]);
-  }, []);
+    const thisRead = ++reads.current.begun;
+    const logFailure = (error: unknown) =>
+      void console.error('[useTeamOwner] Failed to read the teams:', error);
+    const [probe, state] = [
+      api.teams.isLocalOwner().catch(logFailure),
+      api.teams.getState().catch(logFailure),
+    ];
+    const change = (changes: (current: Known) => Partial<Known>) => {
+      if (thisRead < reads.current.taken) return;
+      reads.current.taken = thisRead;
+      setKnown((last) => {
+        const current = last.userId === userId ? last : { ...UNKNOWN, userId };
+        return { ...current, ...changes(current) };
+      });
+    };
+    const isOwner = (await probe)?.isOwner;
+    const probed = ({ localOwner }: Known) => ({ probed: true, localOwner: isOwner ?? localOwner });
+    // Beside an older answer of the server, the key of a new team would look like one that was left behind.
+    change((current) => (current.server ? {} : probed(current)));
+    const answer = await state;
+    if (answer?.success) {
+      const server = {
+        teams: readerTeams(mergeTeamRoles(answer)),
+        managesAny: (answer.managed ?? []).length > 0,
+      };
+      change((current) => ({ ...probed(current), server }));
+    }
+    return answer;
+  }, [userId]);
 
   const lastRefreshMs = useRef(0);
   useEffect(() => {
@@ -102,20 +125,23 @@ export function useTeamOwner() {
     return () => window.removeEventListener('focus', onFocus);
   }, [refresh]);
 
+  const current = known.userId === userId ? known : UNKNOWN;
   return useMemo(() => {
+    const { localOwner, probed, server } = current;
     const first = server?.teams[0];
     const serverOwner = server ? server.teams.length > 0 : null;
     return {
-      ...local,
+      localOwner,
+      probed,
       serverOwner,
       keyHealth: first?.keyHealth ?? null,
       teamName: first?.name ?? null,
       role: first ? (first.roles.includes('owner') ? ('owner' as const) : ('manager' as const)) : null,
       teams: server?.teams ?? [],
-      showNav: serverOwner ?? local.localOwner,
+      showNav: serverOwner ?? localOwner,
       /** A key is left on this device for a team that the account no longer reads. */
-      teamGone: local.localOwner && serverOwner === false && !server?.managesAny,
+      teamGone: localOwner && serverOwner === false && !server?.managesAny,
       refresh,
     };
-  }, [local, server, refresh]);
+  }, [current, refresh]);
 }

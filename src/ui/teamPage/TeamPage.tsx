@@ -1,15 +1,123 @@
-import { Users } from 'lucide-react';
-import { Notice, PageHeader } from '../kit/index.ts';
+import { RefreshCw, Sparkles, Users } from 'lucide-react';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { Navigate, useLocation, useNavigate } from 'react-router-dom';
+import { Button, Card, cx, Notice, PageHeader } from '../kit/index.ts';
+import { ConnectAiMenu } from '../settings/index.ts';
+import { type TeamEntry, useSettingsState, useTeamOwnerState } from '../state/index.ts';
+import { captureTeamsAction, InviteMembersButton, STABLE_EMPTY_LISTS } from '../teams/index.ts';
+import { todayDateKey } from '../time/index.ts';
+import { useOnDemand } from '../useOnDemand.ts';
+import { KeyBanner, ReadFailureBanner } from './banners.tsx';
+import { DeletedTeamPage } from './DeletedTeamPage.tsx';
+import { InviteMembersDialog } from './InviteMembersDialog.tsx';
+import { buildTeamRoster } from './roster.ts';
+import { TeamOverview } from './TeamOverview.tsx';
+import { useTeamWeek } from './useTeamWeek.ts';
 
-export function TeamPage(_props: { routeTeamId?: string }) {
+/** It brings the calendar along, which the overview can do without. */
+const loadMemberView = () => import('./MemberView.tsx');
+
+/** The page of a team's readers. Until the backend has answered, a key on this computer is reason enough to show it. */
+export function TeamPage({ routeTeamId }: { routeTeamId?: string }) {
+  const { probed, showNav, teamGone, serverOwner, teams, refresh } = useTeamOwnerState();
+  const { state } = useLocation();
+  const entry = routeTeamId ? teams.find(({ team_id }) => team_id === routeTeamId) : teams[0];
+  if (!probed) return null;
+  if (teamGone) return <DeletedTeamPage onDone={refresh} />;
+  if (!showNav || (serverOwner && !entry)) return <Navigate to="/" replace />;
+  if (!routeTeamId && teams.length > 1)
+    return <Navigate to={`/team/${teams[0].team_id}`} state={state} replace />;
+  return <TeamDashboard teamId={routeTeamId ?? entry?.team_id} entry={entry} />;
+}
+
+/** The Team tab asks for the dialog through the location, which then forgets it. */
+function useInviteDialog() {
+  const { state, pathname } = useLocation();
+  const navigate = useNavigate();
+  const [isOpen, setOpen] = useState(false);
+  useEffect(() => {
+    if (!state?.invite) return;
+    setOpen(true);
+    void navigate(pathname, { replace: true });
+  }, [state, pathname, navigate]);
+  return [isOpen, setOpen] as const;
+}
+
+function TeamDashboard({ teamId, entry }: { teamId?: string; entry?: TeamEntry }) {
+  const timezone = useSettingsState().settings.timezone || Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const week = useTeamWeek(teamId);
+  const { blocks, roster, invites } = week.data ?? STABLE_EMPTY_LISTS;
+  const [isInviting, setInviting] = useInviteDialog();
+  const [memberId, setMemberId] = useState<string>();
+  const [anchor, setAnchor] = useState(todayDateKey);
+  const memberView = useOnDemand(loadMemberView, memberId !== undefined);
+  const lastOpened = useRef<string>(undefined);
+  useEffect(() => captureTeamsAction('dashboard_opened', true), []);
+
+  const people = (entry?.owned ?? entry?.managed)?.members;
+  const members = useMemo(() => {
+    const avatars = new Map(people?.map(({ user_id, avatar_url }) => [user_id, avatar_url]));
+    return buildTeamRoster(roster, blocks, avatars);
+  }, [roster, blocks, people]);
+  const openMember = useCallback((id: string) => {
+    captureTeamsAction('member_flipped', true);
+    lastOpened.current = id;
+    setMemberId(id);
+  }, []);
+  const member = memberView && members.find(({ memberUserId }) => memberUserId === memberId);
+  const isEmpty = week.data && members.length + invites.length === 0;
+  const invite = () => setInviting(true);
+
   return (
-    <div className="mx-auto flex min-h-full max-w-230 flex-col px-8 pt-2 pb-8">
-      <PageHeader title="Team" />
-      <div className="grid flex-1 place-items-center">
-        <Notice icon={<Users />} title="No team yet">
-          The days that people share with you will appear here.
-        </Notice>
-      </div>
+    <div className={cx('flex flex-col gap-4 px-8 pt-2', member ? 'h-full pb-4' : 'mx-auto max-w-250 pb-20')}>
+      <PageHeader title={entry?.name ?? 'Team'} detail={!member && 'Last 7 days'}>
+        {!member && !isEmpty && <InviteMembersButton title="Invite members by email" onClick={invite} />}
+        <Button
+          title="Kick an ingest pass and refetch"
+          icon={<RefreshCw />}
+          busy={week.isRefreshing}
+          onClick={week.refresh}
+        >
+          Refresh
+        </Button>
+        <ConnectAiMenu target="team" icon={<Sparkles />}>
+          Connect to AI
+        </ConnectAiMenu>
+      </PageHeader>
+      <KeyBanner entry={entry} />
+      {week.failed && <ReadFailureBanner />}
+      {isEmpty && (
+        <Card>
+          <Notice icon={<Users />} title="No members yet" action={<InviteMembersButton onClick={invite} />}>
+            Invite members by email. They appear here once they sign in.
+          </Notice>
+        </Card>
+      )}
+      {member && (
+        <memberView.MemberView
+          key={`${member.memberUserId} ${week.range.toDate}`}
+          {...{ teamId, member, week, timezone, anchor }}
+          onAnchorChange={setAnchor}
+          onBack={() => setMemberId(undefined)}
+        />
+      )}
+      {!member && !isEmpty && (week.data || !week.failed) && (
+        <TeamOverview
+          {...{ entry, week, members, timezone }}
+          returnsFrom={lastOpened.current}
+          onOpenMember={openMember}
+        />
+      )}
+      {!member && (
+        <p className="text-12 text-faint">Worked and active time over the last 7 days, shown in {timezone}</p>
+      )}
+      {isInviting && (
+        <InviteMembersDialog
+          teamId={teamId ?? ''}
+          onInvited={week.refresh}
+          onClose={() => setInviting(false)}
+        />
+      )}
     </div>
   );
 }

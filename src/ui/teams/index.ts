@@ -1,28 +1,15 @@
 /**
- * What the team screens say and reckon: sentences for error codes, how a member stands, the definition of a client
- * report, addresses out of a pasted list, and the sums over members' days. Dates and times are written by `time`,
- * whose functions for these screens are handed on here.
+ * What the Team tab and the Team page share: sentences for error codes, the running of a request, avatars and other
+ * marks, how a member stands, the definition of a client report, and the sums over members' days.
  */
-export {
-  formatActiveDuration,
-  formatDateKeyShort,
-  formatLastSeen,
-  formatLongDate,
-  formatMinutesHM,
-  formatShortDate,
-  formatTime12h,
-  formatTimeInZone,
-  hostDateKey as formatDateKey,
-  localDateInZone,
-  localDateKey,
-  relativeTimeAgo,
-  timeAgo,
-  timeZoneShortName,
-} from '../time/index.ts';
+
+export * from './controls.tsx';
 export * from './invites.ts';
+export * from './marks.tsx';
 export * from './memberDays.ts';
-export * from './memberParts.tsx';
 export * from './messages.ts';
 export * from './people.ts';
 export * from './reports.ts';
 export * from './sections.ts';
+export * from './useKeptRequest.ts';
+export * from './useTeamAction.ts';

@@ -1,4 +1,4 @@
-import { shiftDateKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { groupBy, ONE_MINUTE_MS, shiftDateKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import { noonOfDate, todayDateKey } from '../time/index.ts';
 import type { ActivityItem, TaskRow } from '../timeline/index.ts';
@@ -60,6 +60,21 @@ export const teamBlocksToTaskEvents = (blocks: readonly TeamBlock[]): TaskRow[] 
 
 export const totalActiveMinutes = (blocks: readonly ActiveTime[]): number =>
   Math.round(blocks.reduce((sum, block) => sum + Math.max(0, activeSecondsOf(block)), 0) / 60);
+
+/** The time at the computer by the clock, short breaks included. What two members worked at once counts twice. */
+export function mergedWorkMinutes(blocks: readonly TeamBlock[]): number {
+  const active = blocks.filter((block) => activeSecondsOf(block) > 0);
+  let workedMs = 0;
+  for (const own of groupBy(active, (block) => block.member_user_id).values()) {
+    let untilMs = Number.NEGATIVE_INFINITY;
+    for (const { start_ms, end_ms } of own.sort((a, b) => a.start_ms - b.start_ms)) {
+      if (start_ms - untilMs > IDLE_BREAK_MS) untilMs = start_ms;
+      workedMs += Math.max(0, end_ms - untilMs);
+      untilMs = Math.max(untilMs, end_ms);
+    }
+  }
+  return Math.round(workedMs / ONE_MINUTE_MS);
+}
 
 /** The active minutes of each member, and how many tasks were more than a glance. */
 export function memberMinutesAndTasks(

@@ -1,9 +1,11 @@
+import type { AiKeyTestResult } from '../../bridge/channels/teams.ts';
+
 /** A sentence for each error code that people can do something about. */
 type Messages = ReadonlyMap<string, string>;
 
 export const messagesOf = (messages: Record<string, string>): Messages => new Map(Object.entries(messages));
 
-export const genericErrorMessage = (code: string | null | undefined): string =>
+const genericErrorMessage = (code: string | null | undefined): string =>
   `Something went wrong. (${code || 'unknown'})`;
 
 export const SIGNED_OUT_MESSAGE = "You're signed out. Sign in and try again.";
@@ -27,10 +29,43 @@ export const TEAM_ERROR_MESSAGES = messagesOf({
   not_a_member: "They're no longer on the team.",
   keychain_unavailable: KEYCHAIN_UNAVAILABLE_MESSAGE,
   no_valid_token: SIGNED_OUT_MESSAGE,
+  AUTH_SESSION_INVALID: SIGNED_OUT_MESSAGE,
+  not_team_owner: "Only the team's owner can do that.",
+  not_team_editor: 'Only the team owner or a manager can do that.',
+  team_not_found: 'This team no longer exists.',
+  team_exists: 'This team still exists for this account.',
+  already_member: "They're already on the team.",
+  bad_name: 'Enter a name of up to 80 characters.',
+  bad_team: 'This team no longer exists.',
+  bad_display_name: 'Enter a name between 1 and 60 characters.',
+  context_too_long: 'The team context is limited to 2000 characters.',
+  too_large: 'That image is too large.',
+  bad_type: 'Use a PNG, JPEG or WebP image.',
+  bad_key: "That doesn't look like an API key.",
+  no_key: 'There is no key any more.',
+  key_save_failed: "The team key couldn't be stored on this computer. Free some disk space and try again.",
+  local_wipe_incomplete:
+    "Some of the team's files couldn't be removed from this computer. Restart Workmosaic and remove what is left under Settings > Team.",
+  store_unavailable: 'The team data on this computer could not be opened.',
+  loop_stopped: 'Workmosaic is restarting its team sync. Try again in a moment.',
 });
 
-export const teamErrorMessage = (code: string | null | undefined): string =>
-  TEAM_ERROR_MESSAGES.get(code ?? '') ?? genericErrorMessage(code);
+/** A call that reached nobody fails with the network's own words, in place of a code. */
+const NETWORK_FAILURE = /fetch failed|network|time.?out|abort/i;
+
+/** A code is shown only when nobody has worded it and it looks like one: anything else could be text from elsewhere. */
+export function teamErrorMessage(code: string | null | undefined): string {
+  const known = TEAM_ERROR_MESSAGES.get(code ?? '');
+  if (known) return known;
+  if (NETWORK_FAILURE.test(code ?? '')) return "Can't reach Workmosaic's servers. Try again.";
+  return /^[a-z0-9_]{1,40}$/.test(code ?? 'unknown')
+    ? genericErrorMessage(code)
+    : 'Something went wrong. Try again.';
+}
+
+/** For a failure that stands apart from its control: what failed, then why. */
+export const explaining = (failure: string) => (code?: string) =>
+  code ? `${failure} ${teamErrorMessage(code).replace('Something went wrong. ', '')}` : failure;
 
 export const LEAVE_TEAM_NOTICE =
   "If you leave, sharing stops. Data already on the team owner's computer stays there. Removing it is between you and the team owner.";
@@ -46,14 +81,6 @@ export const AI_KEY_ERRORS = messagesOf({
 
 export const aiKeyErrorMessage = (code: string | null | undefined): string =>
   AI_KEY_ERRORS.get(code ?? '') ?? 'The provider refused the request.';
-
-/** How a key did with one of the models. */
-export interface AiKeyTestResult {
-  /** A model's id, which may name its provider first. */
-  model: string;
-  ok: boolean;
-  code?: string | null;
-}
 
 /** One line for each model that the key can't use. */
 export const aiKeyTestFailures = (results: readonly AiKeyTestResult[]): string[] =>
@@ -77,3 +104,6 @@ export function aiProviderNotice(ownerName: string, provider: string): string {
 
 export const ORGANIZATION_NAME_MAX = 80;
 export const TEAM_CONTEXT_MAX_CHARS = 2000;
+
+export const explainCleanup = (code?: string): string =>
+  code === 'team_exists' ? teamErrorMessage(code) : explaining('Cleanup failed.')(code);

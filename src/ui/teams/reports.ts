@@ -1,27 +1,13 @@
-import { WEEKDAY_NAMES, WEEKDAY_SHORT_NAMES } from '../time/index.ts';
-import { genericErrorMessage, messagesOf, SIGNED_OUT_MESSAGE } from './messages.ts';
+import type { ReportDefinition, TeamReport } from '../../bridge/channels/teams.ts';
+import { formatTime12h, WEEKDAY_NAMES, WEEKDAY_SHORT_NAMES } from '../time/index.ts';
+import { extractEmails } from './invites.ts';
+import { messagesOf, teamErrorMessage } from './messages.ts';
 
 /** Weekdays are numbers, 0 being Sunday. */
 export { WEEKDAY_NAMES, WEEKDAY_SHORT_NAMES as WEEKDAY_SHORT };
 export const WEEKDAYS_MON_FRI: readonly number[] = [1, 2, 3, 4, 5];
 /** As the report editor shows them. */
 export const WEEKDAY_ORDER: readonly number[] = [1, 2, 3, 4, 5, 6, 0];
-
-export interface ReportDefinition {
-  name: string;
-  recipients: string[];
-  /** Whether who made the report gets a copy. */
-  cc_creator: boolean;
-  /** Empty for everybody. */
-  member_user_ids: string[];
-  cadence: 'daily' | 'weekly';
-  weekdays: number[];
-  /** "HH:MM" */
-  send_time: string;
-  /** How it should be written. */
-  brief: string;
-  enabled: boolean;
-}
 
 export const newReportDefinition = (): ReportDefinition => ({
   name: '',
@@ -34,6 +20,71 @@ export const newReportDefinition = (): ReportDefinition => ({
   brief: '',
   enabled: true,
 });
+
+export function toReportDefinition(report: TeamReport): ReportDefinition {
+  const { id, name, send_time, updated_at } = report;
+  return {
+    id,
+    name,
+    recipients: report.recipients.map(({ email }) => email),
+    cc_creator: Boolean(report.cc_creator),
+    member_user_ids: [...report.member_user_ids],
+    cadence: report.cadence === 'weekly' ? 'weekly' : 'daily',
+    weekdays: [...report.weekdays],
+    send_time,
+    brief: report.brief ?? '',
+    enabled: report.enabled !== false,
+    updated_at,
+  };
+}
+
+export const REPORT_NAME_MAX = 80;
+export const REPORT_RECIPIENTS_MAX = 10;
+export const TOO_MANY_RECIPIENTS = `A report can have up to ${REPORT_RECIPIENTS_MAX} recipients.`;
+const ADDRESS_MAX = 320;
+
+/** The first thing that is wrong, or null. */
+export function validateReportDefinition(report: ReportDefinition): string | null {
+  const { recipients, cadence, weekdays } = report;
+  const name = report.name.trim();
+  if (name === '') return 'Give the report a name.';
+  if (name.length > REPORT_NAME_MAX) return `The name is limited to ${REPORT_NAME_MAX} characters.`;
+  if (recipients.length === 0) return 'Add at least one recipient.';
+  if (recipients.length > REPORT_RECIPIENTS_MAX) return TOO_MANY_RECIPIENTS;
+  if (cadence === 'weekly' && weekdays.length !== 1) return 'Pick the day it sends on.';
+  if (weekdays.length === 0) return 'Pick at least one day.';
+  if (!/^([01]?\d|2[0-3]):[0-5]\d$/.test(report.send_time)) return reportErrorMessage('bad_send_time');
+  return report.brief.length > REPORT_BRIEF_MAX ? reportErrorMessage('brief_too_long') : null;
+}
+
+/** The new addresses in a typed text, and what was meant as one but is none. Names are passed over. */
+export function parseRecipientEmails(text: string, existing: readonly string[]) {
+  const known = new Set(existing.map((address) => address.toLowerCase()));
+  const isSound = (address: string) => address.split('@').length === 2 && address.length <= ADDRESS_MAX;
+  const candidates = extractEmails(text);
+  const withoutAtSign = text
+    .toLowerCase()
+    .replace(/<[^>]*>/g, ' ')
+    .split(/[\s,;"']+/)
+    .filter((word) => word.includes('.') && !word.includes('@'));
+  return {
+    added: candidates.filter((address) => isSound(address) && !known.has(address)),
+    rejected: [...candidates.filter((address) => !isSound(address)), ...withoutAtSign],
+  };
+}
+
+export function reportScheduleLabel(
+  report: Pick<ReportDefinition, 'cadence' | 'weekdays' | 'send_time'>,
+): string {
+  const at = `at ${formatTime12h(report.send_time)}`;
+  const days = [...WEEKDAY_NAMES.keys()].filter((day) => report.weekdays.includes(day));
+  if (report.cadence === 'weekly')
+    return days.length > 0 ? `Weekly, ${WEEKDAY_NAMES[days[0]]}s ${at}` : `Weekly ${at}`;
+  if (days.length === 0) return 'No send days';
+  if (days.length === WEEKDAY_NAMES.length) return `Daily ${at}`;
+  if (sameMembers(days, WEEKDAYS_MON_FRI)) return `Weekdays ${at}`;
+  return `${days.map((day) => WEEKDAY_SHORT_NAMES[day]).join(', ')} ${at}`;
+}
 
 const FRIDAY = 5;
 
@@ -88,9 +139,6 @@ export const REPORT_ERROR_MESSAGES = messagesOf({
   no_recipients: 'This report has no recipients.',
   already_sent: 'This period was already sent.',
   bad_schedule: "This report's schedule can't run on this computer.",
-  store_unavailable: 'The team data on this computer could not be opened.',
-  loop_stopped: 'Workmosaic is restarting its team sync. Try again in a moment.',
-  no_valid_token: SIGNED_OUT_MESSAGE,
   send_failed: SEND_FAILED,
   preview_failed: 'The preview could not be rendered. Try again.',
   invalid_period: PERIOD_NOT_OVER,
@@ -112,14 +160,10 @@ export const REPORT_ERROR_MESSAGES = messagesOf({
   invalid_kind: GENERIC_REPORT_ERROR,
 });
 
-/** A code is shown only when it looks like one: anything else could be text from elsewhere. */
 export function reportErrorMessage(code: string | null | undefined): string {
   const known = REPORT_ERROR_MESSAGES.get(code ?? '');
   if (known) return known;
-  if (/^sendgrid_\d{3}$/.test(code ?? '')) return SEND_FAILED;
-  return /^[a-z0-9_]{1,40}$/.test(code ?? 'unknown')
-    ? genericErrorMessage(code)
-    : 'Something went wrong. Try again.';
+  return /^sendgrid_\d{3}$/.test(code ?? '') ? SEND_FAILED : teamErrorMessage(code);
 }
 
 /** A chip of the report editor, for a weekday, a cadence or a member. */

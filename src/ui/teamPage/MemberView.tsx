@@ -1,0 +1,139 @@
+import { ArrowLeft } from 'lucide-react';
+import { useCallback, useMemo, useState } from 'react';
+import type { DayRange } from '../../bridge/channels/outcomes.ts';
+import type { TeamBlockRow } from '../../bridge/channels/teams.ts';
+import { TaskCalendar } from '../calendar/index.ts';
+import { desktopApi } from '../desktopApi.ts';
+import { TaskBlockDetailDialog, type WorkItemLink } from '../detail/index.ts';
+import { flattenDayDone } from '../done/index.ts';
+import { Button } from '../kit/index.ts';
+import {
+  memberViewRange,
+  STABLE_EMPTY_LISTS,
+  TeamAvatar,
+  teamBlocksToTaskEvents,
+  useKeptRequest,
+} from '../teams/index.ts';
+import { formatLongDate, hostDateKey, noonOfDate, relativeTimeAgo } from '../time/index.ts';
+import type { TimelineBlock } from '../timeline/index.ts';
+import { ReadFailureBanner } from './banners.tsx';
+import type { RosterMember } from './roster.ts';
+import type { TeamWeek } from './useTeamWeek.ts';
+
+interface MemberViewProps {
+  teamId?: string;
+  member: RosterMember;
+  week: TeamWeek;
+  /** The viewer's, in which all times are shown. */
+  timezone: string;
+  /** The day that the calendar is at. It stays from one member to the next. */
+  anchor: string;
+  onAnchorChange: (dayKey: string) => void;
+  onBack: () => void;
+}
+
+function linksOf(blocks: readonly TeamBlockRow[]): Map<string, WorkItemLink> {
+  return new Map(
+    blocks.flatMap(({ local_date, id, item_ref, item_key, item_url }) => {
+      const block_id = `${local_date}:${id}`;
+      return item_ref && item_key
+        ? [[block_id, { block_id, item_key, item_url, group_key: '' }] as const]
+        : [];
+    }),
+  );
+}
+
+/** The calendar keeps what it has read by these readers, and reads again whenever it is given another. */
+function useMemberReaders(teamId: string | undefined, memberUserId: string) {
+  return useMemo(() => {
+    const teams = desktopApi()?.teams;
+    return {
+      stretchCanvas: async (range: DayRange) => teams?.runsForRange({ teamId, memberUserId, ...range }),
+      tasksSource: async (range: DayRange) =>
+        flattenDayDone((await teams?.memberDone({ teamId, memberUserId, ...range }))?.days ?? []),
+    };
+  }, [teamId, memberUserId]);
+}
+
+/** One member's days, to be looked at only. */
+export function MemberView({
+  teamId,
+  member,
+  week,
+  timezone,
+  anchor,
+  onAnchorChange,
+  onBack,
+}: MemberViewProps) {
+  const { memberUserId, name, joinedAt } = member;
+  const range = memberViewRange(anchor);
+  const around = useKeptRequest(
+    `${teamId} ${range.fromDate}`,
+    () => desktopApi()?.teams.getTeamRange({ teamId, ...range }),
+    {
+      refreshKey: week.revision,
+    },
+  );
+  const { blocks } = around.answer ?? week.data ?? STABLE_EMPTY_LISTS;
+  const { tasks, links } = useMemo(() => {
+    const own = blocks.filter((block) => block.member_user_id === memberUserId);
+    return { tasks: teamBlocksToTaskEvents(own), links: linksOf(own) };
+  }, [blocks, memberUserId]);
+  const memberTz =
+    week.data?.blocks.findLast((block) => block.member_user_id === memberUserId && block.tz)?.tz ?? undefined;
+  const readers = useMemberReaders(teamId, memberUserId);
+  const [firstDate] = useState(() => noonOfDate(anchor));
+  const onDateChange = useCallback((date: Date) => onAnchorChange(hostDateKey(date)), [onAnchorChange]);
+  const [selected, select] = useState<TimelineBlock | null>(null);
+
+  return (
+    <>
+      {around.failed && !week.failed && <ReadFailureBanner />}
+      <div className="flex items-center gap-3">
+        <Button
+          look="quiet"
+          aria-label="Back to team"
+          title="Back to team"
+          autoFocus
+          icon={<ArrowLeft />}
+          className="w-8 px-0"
+          onClick={onBack}
+        />
+        <TeamAvatar id={member.former ? null : memberUserId} name={name} src={member.avatarUrl} />
+        <div className="min-w-0 flex-1">
+          <h2 className="truncate font-semibold text-15">
+            {name}
+            {member.former && <span className="font-normal text-12 text-soft"> former member</span>}
+          </h2>
+          <p className="truncate text-12 text-soft">
+            {joinedAt && `Joined ${formatLongDate(joinedAt)} · `}last push{' '}
+            {relativeTimeAgo(member.lastStagedAt)} · blocks through {member.blocksThrough ?? 'never'}
+          </p>
+        </div>
+        <p className="max-w-2/5 text-right text-12 text-soft">
+          Times shown in {timezone}
+          {memberTz && memberTz !== timezone && ` · ${name} is in ${memberTz}`}
+        </p>
+      </div>
+      <div className="min-h-0 flex-1">
+        <TaskCalendar
+          tasks={tasks}
+          timezone={timezone}
+          defaultDate={firstDate}
+          defaultView="week"
+          onDateChange={onDateChange}
+          onSelectBlock={select}
+          {...readers}
+        />
+      </div>
+      <TaskBlockDetailDialog
+        block={selected}
+        open={selected !== null}
+        onOpenChange={() => select(null)}
+        readOnly
+        memberTz={memberTz}
+        linksByBlock={links}
+      />
+    </>
+  );
+}

@@ -1,0 +1,43 @@
+import { useCallback, useEffect, useState } from 'react';
+import { desktopApi } from '../desktopApi.ts';
+import { useTeamOwnerState } from '../state/index.ts';
+import { lastSevenDaysRange, useKeptRequest } from '../teams/index.ts';
+
+/** The team's last seven days as this computer holds them, read again whenever the window gets the focus. */
+export function useTeamWeek(teamId: string | undefined) {
+  const refreshTeams = useTeamOwnerState().refresh;
+  const [range, setRange] = useState(lastSevenDaysRange);
+  /** Counts the times at which the store may have changed. */
+  const [revision, setRevision] = useState(0);
+  const [isRefreshing, setRefreshing] = useState(false);
+  const week = useKeptRequest(
+    `${teamId} ${range.toDate}`,
+    () => desktopApi()?.teams.getTeamRange({ teamId, ...range }),
+    { onFocus: true },
+  );
+
+  const moveOn = useCallback(() => {
+    const now = lastSevenDaysRange();
+    setRange((shown) => (shown.toDate === now.toDate ? shown : now));
+    setRevision((count) => count + 1);
+  }, []);
+  useEffect(() => {
+    window.addEventListener('focus', moveOn);
+    return () => window.removeEventListener('focus', moveOn);
+  }, [moveOn]);
+
+  /** Has the newest days fetched first. Never fails. */
+  const refresh = async () => {
+    setRefreshing(true);
+    await desktopApi()
+      ?.teams.kickIngest()
+      .catch(() => undefined);
+    moveOn();
+    await Promise.all([week.refresh(), refreshTeams()]);
+    setRefreshing(false);
+  };
+
+  return { data: week.answer, failed: week.failed, range, revision, refresh, isRefreshing };
+}
+
+export type TeamWeek = ReturnType<typeof useTeamWeek>;

@@ -1,0 +1,84 @@
+import { toast } from 'sonner';
+import type { ManagerInvite, MemberInvite } from '../../bridge/channels/teams.ts';
+import { Button, Row, RowCard } from '../kit/index.ts';
+import { ErrorLine, type TeamAction, useTeamAction } from '../teams/index.ts';
+import type { Refreshes } from './refresh.ts';
+
+interface InviteCardProps {
+  invite: ManagerInvite;
+  /** What the person is invited to. */
+  offer: string;
+  accept: TeamAction & { label: string; busyLabel: string };
+  decline: TeamAction;
+}
+
+function InviteCard({ invite, offer, accept, decline }: InviteCardProps) {
+  const { run, running, busy, error } = useTeamAction();
+  const [isAccepting, isDeclining] = [running === accept.name, running === decline.name];
+  return (
+    <RowCard>
+      <Row
+        label={invite.team_name}
+        description={`${invite.owner_email || 'The team owner'} invited you to ${offer}`}
+        control={
+          <>
+            <Button busy={isDeclining} disabled={busy} onClick={() => run(decline)}>
+              {isDeclining ? 'Declining...' : 'Decline'}
+            </Button>
+            <Button look="primary" busy={isAccepting} disabled={busy} onClick={() => run(accept)}>
+              {isAccepting ? accept.busyLabel : accept.label}
+            </Button>
+          </>
+        }
+      >
+        <ErrorLine>{error}</ErrorLine>
+      </Row>
+    </RowCard>
+  );
+}
+
+export function MemberInviteCard({ invite, onRefresh }: Refreshes & { invite: MemberInvite }) {
+  const onJoined = () => {
+    toast.success(`Joined ${invite.team_name}. Your timeline starts sharing from today.`);
+    return onRefresh();
+  };
+  return (
+    <InviteCard
+      invite={invite}
+      offer={`${invite.team_name}. If you join, the team's owner and managers see your timeline from today on.`}
+      accept={{
+        label: 'Join',
+        busyLabel: 'Joining...',
+        name: 'member_joined',
+        call: (teams) => teams.acceptMemberInvite(invite.id),
+        onDone: onJoined,
+      }}
+      decline={{
+        name: 'member_declined',
+        call: (teams) => teams.declineMemberInvite(invite.id),
+        onDone: onRefresh,
+      }}
+    />
+  );
+}
+
+export function ManagerInviteCard({ invite, onRefresh }: Refreshes & { invite: ManagerInvite }) {
+  return (
+    <InviteCard
+      invite={invite}
+      offer={`manage ${invite.team_name}. You will see its members' timelines.`}
+      accept={{
+        label: 'Accept',
+        busyLabel: 'Accepting...',
+        name: 'manager_accepted',
+        call: (teams) => teams.acceptManagerInvite(invite.id),
+        onDone: onRefresh,
+      }}
+      decline={{
+        name: 'manager_declined',
+        call: (teams) => teams.leaveAsManager(invite.team_id),
+        onDone: onRefresh,
+      }}
+    />
+  );
+}

@@ -1,0 +1,4 @@
+export interface Refreshes {
+  /** Reads the teams again, and completes when they are shown. */
+  onRefresh: () => Promise<unknown>;
+}

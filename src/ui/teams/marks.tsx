@@ -1,0 +1,157 @@
+import { type ReactNode, useState } from 'react';
+import { cx } from '../kit/index.ts';
+import { formatActiveDuration } from '../time/index.ts';
+import { initialsOf, type MemberPresence, nameHue } from './people.ts';
+
+/** The picture, unless this very address has failed. */
+function usePicture(url: string | null | undefined, className: string): ReactNode {
+  const [failedUrl, setFailedUrl] = useState<string>();
+  if (!url || url === failedUrl) return null;
+  const onError = () => setFailedUrl(url);
+  return (
+    <img
+      src={url}
+      alt=""
+      referrerPolicy="no-referrer"
+      draggable={false}
+      onError={onError}
+      className={className}
+    />
+  );
+}
+
+/** Yellows, greens and cyans are darker, or white initials could not be read on them. */
+function colourOf(id: string): string {
+  const hue = nameHue(id);
+  return `hsl(${hue} 48% ${hue > 20 && hue < 208 ? 32 : 44}%)`;
+}
+
+export interface AvatarOf {
+  /** The user id gives a person their colour; without one the avatar is neutral. */
+  id?: string | null;
+  name?: string;
+  src?: string | null;
+}
+
+/** `children` stand in place of the initials. */
+export function TeamAvatar(props: AvatarOf & { className?: string; title?: string; children?: ReactNode }) {
+  const { id, name = '', src, className = 'size-8', title, children } = props;
+  const picture = usePicture(src, 'size-full object-cover');
+  const isColoured = id && !picture;
+  return (
+    <span
+      aria-hidden
+      title={title}
+      style={isColoured ? { background: colourOf(id) } : undefined}
+      className={cx(
+        'grid shrink-0 place-items-center overflow-hidden rounded-full font-semibold text-11 [&_svg]:size-4',
+        isColoured ? 'text-[#fff]' : 'bg-[color-mix(in_srgb,var(--text)_9%,var(--card))] text-soft',
+        className,
+      )}
+    >
+      {picture ?? children ?? initialsOf(name)}
+    </span>
+  );
+}
+
+/** The first few people, overlapping, and the number of the rest. */
+export function AvatarStack({
+  people,
+  limit,
+  size = 'size-8',
+}: {
+  people: readonly AvatarOf[];
+  limit: number;
+  size?: string;
+}) {
+  const ringed = cx(size, 'ring-2 ring-card');
+  return (
+    <span className="flex shrink-0 -space-x-1">
+      {people.slice(0, limit).map((person) => (
+        <TeamAvatar key={person.id} {...person} title={person.name} className={ringed} />
+      ))}
+      {people.length > limit && <TeamAvatar className={ringed}>+{people.length - limit}</TeamAvatar>}
+    </span>
+  );
+}
+
+export function TeamLogo({
+  name,
+  logoUrl,
+  size = 42,
+}: {
+  name: string;
+  logoUrl?: string | null;
+  size?: number;
+}) {
+  const picture = usePicture(logoUrl, 'size-full object-contain');
+  return (
+    <span
+      aria-hidden
+      style={{ width: size, height: size, borderRadius: size / 4, fontSize: size > 38 ? 14 : 12 }}
+      className={cx(
+        'grid shrink-0 place-items-center overflow-hidden font-semibold',
+        picture ? 'bg-hover' : 'bg-accent/8 text-accent',
+      )}
+    >
+      {picture ?? initialsOf(name)}
+    </span>
+  );
+}
+
+const chipLooks = {
+  orange: 'bg-accent/8 text-accent',
+  amber: 'bg-[hsl(38_92%_50%/0.12)] text-warn',
+  muted: 'bg-hover text-soft',
+};
+
+/** Orange is the owner's, amber that of a manager who isn't confirmed yet. */
+export function RoleChip({
+  tone = 'muted',
+  children,
+}: {
+  tone?: keyof typeof chipLooks;
+  children: ReactNode;
+}) {
+  return (
+    <span
+      className={cx(
+        'shrink-0 whitespace-nowrap rounded-full px-2 py-0.5 font-medium text-11',
+        chipLooks[tone],
+      )}
+    >
+      {children}
+    </span>
+  );
+}
+
+const dotLooks = { green: 'bg-good', amber: 'bg-warn', gray: 'bg-faint/50' };
+
+/** How somebody stands, beside words that say it. */
+export function StatusDot({ tone }: { tone: MemberPresence['tone'] }) {
+  return <span aria-hidden className={cx('inline-block size-[7px] shrink-0 rounded-full', dotLooks[tone])} />;
+}
+
+/** Active seconds, a bar for each day. */
+export function ActivitySparkline({ days }: { days?: readonly number[] }) {
+  if (!days) return null;
+  const scale = Math.max(1, ...days);
+  const summary = `${formatActiveDuration(days.reduce((sum, day) => sum + day, 0))} active in the last 7 days`;
+  return (
+    <span
+      role="img"
+      aria-label={summary}
+      title={summary}
+      className="flex h-[18px] w-[52px] items-end gap-0.5"
+    >
+      {days.map((seconds, index) => (
+        <span
+          // biome-ignore lint/suspicious/noArrayIndexKey: the position is the day
+          key={index}
+          style={{ height: `${Math.max(8, (seconds / scale) * 100)}%` }}
+          className={cx('w-[5px] rounded-[1px]', seconds > 0 ? 'bg-soft/55' : 'bg-soft/15')}
+        />
+      ))}
+    </span>
+  );
+}
