@@ -40,7 +40,7 @@ it('accompanies a person from the first start through a day of work', { timeout:
 
   // A new name shows everywhere.
   await press('webapp');
-  await press('Rename this task');
+  await press('Rename this stretch');
   await enter('Sign-in page');
   await see('Sign-in page', 'Made of');
   await vi.waitFor(async () => expect(await person.text()).not.toMatch(/^webapp$/m), { timeout: 30_000 });
