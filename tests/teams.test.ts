@@ -104,3 +104,63 @@ it('brings a member’s day to the owner and a confirmed manager, and to nobody 
   await owner.live(0);
   expect((await stateOf(owner)).owned[0].members[0].last_staged_at).not.toBeNull();
 });
+
+it('shares before a sleep, reports on days without work, and stops for another person', {
+  timeout: 120_000,
+}, async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  await loadSealing();
+  const program = await aRunningProgram();
+  const { ask, clock, desktop, live, mainState } = program;
+  await program.signUp('olga@example.com');
+  await ask('settings:update', { timezone: 'UTC' });
+  const { team_id: teamId } = (await ask('teams:createTeam', 'Red')) as { team_id: string };
+  await ask('teams:joinOwnTeam', teamId);
+  const schedule = { cadence: 'weekly', weekdays: [5], send_time: '10:07' };
+  await ask('teams:saveReport', teamId, { name: 'Week', recipients: ['client@example.com'], ...schedule });
+
+  desktop.setAtKeyboard(true);
+  desktop.bringToFront({ name: 'Code', title: 'main.ts — heron' });
+  await live(35);
+  desktop.bringToFront({ name: 'Code', title: 'test.ts — heron' });
+  await live(5);
+  desktop.setAtKeyboard(false);
+  desktop.setAsleep(true);
+  await live(0);
+  await ask('teams:kickIngest');
+  expect(await ask('teams:getTeamRange', TODAY)).toMatchObject({ blocks: [{ title: 'heron' }] });
+
+  // Wednesday and Thursday are no days to wait for.
+  clock.set(Date.parse('2026-03-13T09:00:00Z'));
+  desktop.setAsleep(false);
+  await live(66);
+  const reportNow = async () => (await stateOf(program)).owned[0].reports[0];
+  expect(await reportNow()).toMatchObject({ last_period_end: null });
+  await live(2);
+  expect(Object.values((await reportNow()).horizons)).toEqual(['2026-03-12']);
+
+  const key = `sk-${'a'.repeat(30)}wxyz`;
+  expect([await ask('teams:setAiKey', 'a'.repeat(30)), await ask('teams:setAiKey', key)]).toMatchObject([
+    { saved: false },
+    { saved: true },
+  ]);
+  await mainState.services.teamLoops!.reportQuit();
+  expect(await stateOf(program)).toMatchObject({
+    owned: [
+      {
+        ai: { key_hint: 'wxyz' },
+        members: [
+          { online: false, issues: expect.arrayContaining([expect.objectContaining({ kind: 'quit' })]) },
+        ],
+      },
+    ],
+    memberships: [{ ai_provider: 'openai' }],
+  });
+
+  const olgas = mainState.services.teamLoops;
+  await ask('auth:signOut');
+  await program.signUp('sam@example.com');
+  await live(0);
+  expect(mainState.services.teamLoops).not.toBe(olgas);
+  expect(mainState.services.teamLoops!.isMember()).toBe(false);
+});

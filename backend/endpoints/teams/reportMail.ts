@@ -105,6 +105,6 @@ export function writeReport(
   return {
     subject: `${title}: ${period}`,
     text: [heading, ...sections.map(sectionText), footer].join('\n\n'),
-    html: `<div style="max-width:560px;margin:auto;padding:24px;border-radius:8px;background:#fff;color:#1f1e1c;font:14px/22px system-ui,sans-serif;overflow-wrap:anywhere">${logo}<div style="font-size:20px;line-height:28px;font-weight:600">${escapeHtml(title)}</div><div style="color:#5b5953">${escapeHtml(heading)}</div>${sections.map(sectionHtml).join('')}<div style="margin-top:24px;font-size:12px;color:#5b5953">${escapeHtml(footer)}</div></div>`,
+    html: `<div style="max-width:560px;margin:8px auto;padding:24px;border-radius:8px;background:#fff;color:#1f1e1c;font:14px/22px system-ui,sans-serif;overflow-wrap:anywhere">${logo}<div style="font-size:20px;line-height:28px;font-weight:600">${escapeHtml(title)}</div><div style="color:#5b5953">${escapeHtml(heading)}</div>${sections.map(sectionHtml).join('')}<div style="margin-top:24px;font-size:12px;color:#5b5953">${escapeHtml(footer)}</div></div>`,
   };
 }
