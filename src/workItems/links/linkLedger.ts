@@ -105,7 +105,7 @@ export function createLinkLedger(withHandle: TaskEventStore['withHandle']) {
       const data = { links: 0, judgments: 0 };
       for (const kind of ['links', 'judgments'] as const) {
         for (let after: number | null = 0; after !== null; ) {
-          const from = after;
+          const from: number = after;
           const slice = write((db) => sweepSlice(db, kind, before, from));
           if (!slice.success) return slice;
           data[kind] += slice.data.deleted;

@@ -68,7 +68,7 @@ export class LinkRunner {
     const judgments = this.#readJudgments(userId, groups);
     const rejudgeFromMs = this.#deps.now() - LINK_REJUDGE_HOURS * ONE_HOUR_MS;
     const pending = groups.filter((group) =>
-      isPending(group, judgments.get(group.group_key), pool.hash, rejudgeFromMs),
+      isPending(group, judgments.get(group.group_key), pool, rejudgeFromMs),
     );
     const items = poolForRequest(pool.items);
 
@@ -146,11 +146,13 @@ export class LinkRunner {
 function isPending(
   group: LinkGroup,
   judgment: Judgment | undefined,
-  poolHash: string,
+  pool: CandidatePool,
   rejudgeFromMs: number,
 ): boolean {
   if (!judgment) return true;
   if (judgment.user_locked) return false;
+  // Its ticket is closed or disconnected, and can't be offered again: any answer would take the ticket's time away.
+  if (judgment.item_ref !== null && !pool.byRef.has(judgment.item_ref)) return false;
   if (judgment.n_blocks < group.block_refs.length) return true;
-  return judgment.pool_hash !== poolHash && group.newest_ms >= rejudgeFromMs;
+  return judgment.pool_hash !== pool.hash && group.newest_ms >= rejudgeFromMs;
 }

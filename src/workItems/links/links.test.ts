@@ -149,8 +149,15 @@ describe('a drain', () => {
     store.insert(aRow('d', 'grown', 98));
     Object.assign(world, { ref: 'two', items: [anItem('one'), anItem('two')] });
     expect([await drain(), links()]).toEqual([[['grown', 'recent']], ['a ONE', 'b TWO', 'd TWO', 'c TWO']]);
-    Object.assign(world, { ref: 'invented', items: [anItem('one')] });
+    Object.assign(world, { ref: 'invented', items: [anItem('two')] });
     expect([await drain(), links(), await drain()]).toEqual([[['recent']], ['a ONE', 'b TWO', 'd TWO'], []]);
+  });
+
+  it('leaves a ticket its blocks when it is closed', async () => {
+    const { drain, links, world } = aRunner(aRow('a', 's', 1));
+    await drain();
+    Object.assign(world, { ref: null, items: [{ ...anItem('one'), status_cat: 'done' }, anItem('two')] });
+    expect([await drain(), links()]).toEqual([[], ['a ONE']]);
   });
 
   it('never links a session again that the person has unlinked, even while its call ran', async () => {
