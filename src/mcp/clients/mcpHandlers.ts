@@ -39,6 +39,8 @@ function currentEntry({ app, utility: { os } }: Computer, target: McpTarget): Se
   return { command: join(folder, bridgeProgram(os)), args: [mcpEndpoint(app.paths.userData, target, os)] };
 }
 
+const hasLocalTeamKey = (userDataDir: string) => listKeyIds(userDataDir).length > 0;
+
 /** Asked at every focus of the window, so it stays a cheap local read. */
 function getStatus(computer: Computer) {
   const { app } = computer;
@@ -50,7 +52,7 @@ function getStatus(computer: Computer) {
     claudeDesktopInstalled: claudeDesktopInstalled(app),
     connected: statusOf('personal'),
     configPath: claudeConfigPath(app),
-    ...(listKeyIds(app.paths.userData).length > 0 && { team: statusOf('team') }),
+    ...(hasLocalTeamKey(app.paths.userData) && { team: statusOf('team') }),
   };
 }
 

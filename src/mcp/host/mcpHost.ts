@@ -56,7 +56,7 @@ export class McpHost {
     for (const mode of ['personal', 'team'] as const) {
       const report = (error: unknown) =>
         console.error('[MCP-HOST]', mode, 'endpoint failed:', messageOf(error));
-      const listener = createServer((socket) => this.#accept(mode, socket))
+      const listener = createServer((socket) => this.#onConnection(mode, socket))
         .on('error', report)
         .unref();
       this.#listeners.push(listener);
@@ -85,7 +85,7 @@ export class McpHost {
     if (listener.listen({ path, exclusive: true }).listening) chmodSync(path, 0o600);
   }
 
-  #accept(mode: McpTarget, socket: Socket): void {
+  #onConnection(mode: McpTarget, socket: Socket): void {
     socket.on('error', () => undefined);
     try {
       this.#child ??= this.#startServer();

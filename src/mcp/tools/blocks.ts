@@ -39,11 +39,12 @@ const includesCi = (value: unknown, q: string) =>
   typeof value === 'string' && value.toLowerCase().includes(q);
 
 /** Through the parsed items, so that neither a JSON key nor an entity is a hit. `q` is in lower case. */
+function activityMatches(activity: unknown, q: string): boolean {
+  return itemsOf(activity).some((item) => includesCi(item?.url, q) || includesCi(artifactKey(item)?.key, q));
+}
+
 export function mentions(texts: readonly unknown[], activity: unknown, q: string): boolean {
-  return (
-    texts.some((text) => includesCi(text, q)) ||
-    itemsOf(activity).some((item) => includesCi(item?.url, q) || includesCi(artifactKey(item)?.key, q))
-  );
+  return texts.some((text) => includesCi(text, q)) || activityMatches(activity, q);
 }
 
 export function blockFilter(filter: unknown): BlockFilter | null {

@@ -41,8 +41,8 @@ export function fmtMonthDay(ms: number, tz: string): string {
 export const shortened = (text: string, cap: number) =>
   text.length > cap ? `${cutText(text, cap).trim()}...` : text;
 
-const tableRow = (cells: readonly (string | number)[]) =>
-  `| ${cells.map((cell) => String(cell).replaceAll('|', '\\|')).join(' | ')} |`;
+const cell = (value: string | number) => String(value).replaceAll('|', '\\|');
+const tableRow = (cells: readonly (string | number)[]) => `| ${cells.map(cell).join(' | ')} |`;
 
 export function tableLines(heads: readonly string[], rows: readonly (string | number)[][]): string[] {
   return [tableRow(heads), `|${'---|'.repeat(heads.length)}`, ...rows.map(tableRow)];

@@ -10,9 +10,13 @@ export interface RangeRule {
   capDays: number;
 }
 
-export const TIMELINE_RANGE: RangeRule = { lookBackDays: 0, capDays: 31 };
-export const OVERVIEW_RANGE: RangeRule = { lookBackDays: 6, capDays: 92 };
-export const SEARCH_RANGE: RangeRule = { lookBackDays: 0, capDays: 366 };
+const TIMELINE_CAP_DAYS = 31;
+const OVERVIEW_CAP_DAYS = 92;
+const SEARCH_CAP_DAYS = 366;
+
+export const TIMELINE_RANGE: RangeRule = { lookBackDays: 0, capDays: TIMELINE_CAP_DAYS };
+export const OVERVIEW_RANGE: RangeRule = { lookBackDays: 6, capDays: OVERVIEW_CAP_DAYS };
+export const SEARCH_RANGE: RangeRule = { lookBackDays: 0, capDays: SEARCH_CAP_DAYS };
 
 function dayOf(args: ToolArguments, name: 'from' | 'to'): string | undefined {
   if (!isPresent(args[name])) return undefined;

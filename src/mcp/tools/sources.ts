@@ -20,7 +20,7 @@ export interface Moment {
 }
 
 /** Read at every call, so that another account, zone or consent holds at once. */
-export function readSettings({ settingsFile, now }: ToolSources) {
+export function readSettingsFile({ settingsFile, now }: ToolSources) {
   const stored = orElse(null, () => parseJson(readFileSync(settingsFile, 'utf8')));
   const { timezone, last_user_id, read_git_history } = isRecord(stored)
     ? stored
@@ -53,5 +53,7 @@ export function columnsOf(db: SqliteDatabase, table: string): string[] {
   return orElse([], () => selectValues(db, 'SELECT name FROM pragma_table_info(@table)', { table }));
 }
 
+const escapeLike = (text: string) => text.replace(/[\\%_]/g, '\\$&');
+
 /** A pattern for `LIKE … ESCAPE '\'` that finds the text itself. */
-export const containing = (text: string) => `%${text.replace(/[\\%_]/g, '\\$&')}%`;
+export const containing = (text: string) => `%${escapeLike(text)}%`;

@@ -19,7 +19,7 @@ export class AccountCopy {
 
   /** Made anew only when something that it is made of has changed. */
   of(call: SoloCall): SqliteDatabase {
-    const items = call.workItems();
+    const items = call.readWorkItems();
     const versions = [call.db, call.outcomes()].map((db) =>
       orElse(null, () => db?.pragma('data_version', { simple: true })),
     );

@@ -53,16 +53,17 @@ function fmtAuthoredSpan({ commits, pushed_at }: OutcomeRecord, tz: string): str
   return `authored ${[...new Set(ends)].join('-')}`;
 }
 
+const wholeMinutes = (sec: number) => fmtMinutes(Math.round(sec / 60));
+const fmtObserved = (sec: number) => (sec < 60 ? 'under a minute of' : `~${wholeMinutes(sec)}`);
+
 function outcomeSignal({
   observed_coding_seconds: seconds,
   unjudged_seconds,
   bracket,
 }: OutcomeRecord): string {
   if (seconds === null) return 'coding time unknown for this window';
-  const wholeMinutes = (sec: number) => fmtMinutes(Math.round(sec / 60));
-  const observed = seconds < 60 ? 'under a minute of' : `~${wholeMinutes(seconds)}`;
   const windowMinutes = bracket ? Math.round((bracket.to - bracket.from) / ONE_MINUTE_MS) : 0;
   const window = windowMinutes > 0 ? ` in the ${fmtMinutes(windowMinutes)} before it` : '';
   const unjudged = unjudged_seconds >= 60 ? `, ${wholeMinutes(unjudged_seconds)} unjudged` : '';
-  return `${observed} coding observed${window}${unjudged}`;
+  return `${fmtObserved(seconds)} coding observed${window}${unjudged}`;
 }

@@ -72,7 +72,7 @@ function ticketsSection(call: SoloCall, range: DayRange, { untouched = false } =
     const linked = selectRows<TaskEventRow & TicketRow>(db, linkedSql, { userId, ...range });
     return renderTickets({
       rows: linked.map((row) => ({ ...row, ...extentOf(row), sec: rowSec(row) })),
-      items: call.workItems(),
+      items: call.readWorkItems(),
       range,
       tz,
       unit: 'sitting',

@@ -4,7 +4,7 @@ import { TASK_EVENTS_FILE } from '../../../stats/index.ts';
 import type { SqliteDatabase } from '../../../storage/index.ts';
 import { createWorkItemStore, type ListedWorkItem } from '../../../workItems/index.ts';
 import { orElse } from '../../orElse.ts';
-import { type Moment, openReadOnly, readSettings, selectValues, type ToolSources } from '../sources.ts';
+import { type Moment, openReadOnly, readSettingsFile, selectValues, type ToolSources } from '../sources.ts';
 import { EarlyReply } from '../toolReply.ts';
 
 const NO_DATA =
@@ -17,7 +17,7 @@ export interface SoloCall extends Moment {
   readsGit: boolean;
   /** Null without the consent, also where pushes were captured while it held. */
   outcomes(): SqliteDatabase | null;
-  workItems(): ListedWorkItem[];
+  readWorkItems(): ListedWorkItem[];
 }
 
 /** The person's own stores. A file that isn't there yet is looked for again by the next call. */
@@ -30,8 +30,8 @@ export class SoloStores {
   }
 
   /** Ends the call where the account has no timeline. */
-  beginCall(): SoloCall {
-    const { moment, lastUserId, readsGit } = readSettings(this.#sources);
+  resolveContext(): SoloCall {
+    const { moment, lastUserId, readsGit } = readSettingsFile(this.#sources);
     const db = this.#open(TASK_EVENTS_FILE);
     const userId = db && orElse(undefined, () => accountWithRows(db, lastUserId));
     if (!db || !userId) throw new EarlyReply({ text: NO_DATA });
@@ -41,7 +41,7 @@ export class SoloStores {
       db,
       readsGit,
       outcomes: () => (readsGit ? this.#open(OUTCOME_STORE_FILE) : null),
-      workItems: () => orElse([], () => createWorkItemStore(this.#sources.userDataDir).listItems(userId)),
+      readWorkItems: () => orElse([], () => createWorkItemStore(this.#sources.userDataDir).listItems(userId)),
     };
   }
 

@@ -12,16 +12,16 @@ export function createSoloTools(sources: ToolSources) {
   const stores = new SoloStores(sources);
   const copy = new AccountCopy();
   const tools = {
-    overview: asTool((args) => overview(stores.beginCall(), args)),
-    timeline: asTool((args) => timeline(stores.beginCall(), args)),
+    overview: asTool((args) => overview(stores.resolveContext(), args)),
+    timeline: asTool((args) => timeline(stores.resolveContext(), args)),
     search_tasks: asTool((args) => {
       const query = queryOf(args);
-      const call = stores.beginCall();
+      const call = stores.resolveContext();
       return searchTasks(call, query, searchRangeOf(args, call.today));
     }),
     query: asTool((args) => {
       const sql = sqlOf(args);
-      const call = stores.beginCall();
+      const call = stores.resolveContext();
       return runStatement(sql, () => copy.of(call), ['id', 'user_id', 'entry_id']);
     }),
   };

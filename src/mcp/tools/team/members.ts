@@ -51,7 +51,7 @@ export class Members {
   }
 
   /** An id, else a name on the roster, else a name that came with blocks. */
-  resolve(argument: unknown): string {
+  resolveMember(argument: unknown): string {
     const wanted = String(argument ?? '').trim();
     if (wanted === '')
       throw refusal('member is required: a display name or member_user_id (see list_members).');
@@ -86,7 +86,7 @@ function dayOf(instant: string | null, tz: string): string | null {
   return Number.isNaN(ms) ? null : dayKeyInZone(ms, tz);
 }
 
-export function memberList(db: SqliteDatabase, members: Members, moment: Moment): string {
+export function memberLines(db: SqliteDatabase, members: Members, moment: Moment): string {
   const invited = orElse([], () => selectValues(db, 'SELECT email FROM team_invites ORDER BY invited_at'));
   const former = [...members.blocksThrough.keys()]
     .filter((id) => !members.onRoster(id))

@@ -99,7 +99,7 @@ function doneLines(days: DoneByDay, range: DayRange): string[] {
 
 export function personTimeline(call: TeamCall, args: ToolArguments): string {
   const range = resolveRange(args, call.today, TIMELINE_RANGE);
-  const memberId = call.members.resolve(args.member);
+  const memberId = call.members.resolveMember(args.member);
   const scope = { ...range, memberId };
   const rows = readBlocks(call.db, scope, 'ORDER BY local_date, start_ms');
   const newestZone = rows.findLast((row) => row.tz)?.tz;

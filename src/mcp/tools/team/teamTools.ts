@@ -3,10 +3,10 @@ import { orElse } from '../../orElse.ts';
 import { mentions } from '../blocks.ts';
 import { paragraphs, todayLine } from '../format.ts';
 import { likeClauses, queryOf, SEARCH_ROW_CAP, searchDocument, searchRangeOf } from '../search.ts';
-import { columnsOf, readSettings, type ToolSources } from '../sources.ts';
+import { columnsOf, readSettingsFile, type ToolSources } from '../sources.ts';
 import { runStatement, sqlOf } from '../sqlStatement.ts';
 import { asTool, EarlyReply, isPresent, type ToolArguments, withClose } from '../toolReply.ts';
-import { Members, memberList } from './members.ts';
+import { Members, memberLines } from './members.ts';
 import { listTeams, resolveTeam, type TeamFile, withFile } from './teamFiles.ts';
 import { personTimeline, teamSummary } from './teamReports.ts';
 import { linksAvailable, readBlocks, type TeamCall } from './teamRows.ts';
@@ -23,23 +23,23 @@ export function createTeamTools(sources: ToolSources) {
       withFile(resolveTeam(teams, args.team).file, (db) => {
         const members = new Members(db);
         const isEmpty = members.roster.length === 0 && members.blocksThrough.size === 0;
-        return !isEmpty && answer({ ...readSettings(sources).moment, db, members }, args);
+        return !isEmpty && answer({ ...readSettingsFile(sources).moment, db, members }, args);
       });
     if (!text) throw new EarlyReply({ text: NO_TEAM_DATA });
     return text;
   }
 
   function listMembers(args: ToolArguments): string {
-    const { moment } = readSettings(sources);
+    const { moment } = readSettingsFile(sources);
     const teams = listTeams(sources.userDataDir);
     const ofTeam = ({ id, name, file }: TeamFile) => {
-      const list = withFile(file, (db) => isReadable(db) && memberList(db, new Members(db), moment));
+      const list = withFile(file, (db) => isReadable(db) && memberLines(db, new Members(db), moment));
       return paragraphs(`## ${name ?? id}`, list || "Could not read this team's data.");
     };
     const lists =
       teams.length > 1 && !args.team
         ? teams.map(ofTeam)
-        : [withTeam(args, ({ db, members }) => memberList(db, members, moment))];
+        : [withTeam(args, ({ db, members }) => memberLines(db, members, moment))];
     return paragraphs('# Team members', ...lists, todayLine(moment));
   }
 
@@ -53,7 +53,7 @@ export function createTeamTools(sources: ToolSources) {
     }),
     query: asTool((args) => {
       const sql = sqlOf(args);
-      return withTeam(args, ({ db }) => runStatement(sql, () => withViews(db), ['id', 'team_id']));
+      return withTeam(args, ({ db }) => runStatement(sql, () => ensureTeamView(db), ['id', 'team_id']));
     }),
   };
   return withClose(tools, () => {});
@@ -66,7 +66,10 @@ const isReadable = (db: SqliteDatabase) => orElse(false, () => db.pragma('schema
 function searchTeam(call: TeamCall, query: string, args: ToolArguments): string {
   const { db, members } = call;
   const range = searchRangeOf(args, call.today);
-  const scope = { ...range, memberId: isPresent(args.member) ? members.resolve(args.member) : undefined };
+  const scope = {
+    ...range,
+    memberId: isPresent(args.member) ? members.resolveMember(args.member) : undefined,
+  };
   const { condition, patterns } = likeClauses(query, ['title', 'description']);
   const read = (where: string, limit: number) =>
     readBlocks(db, scope, `AND ${where} ORDER BY start_ms DESC LIMIT ${limit}`, { query, ...patterns });
@@ -87,7 +90,7 @@ function searchTeam(call: TeamCall, query: string, args: ToolArguments): string 
 }
 
 /** The views only tidy up. They are no wall, and need not be: the reader may read the whole file. */
-function withViews(db: SqliteDatabase): SqliteDatabase {
+function ensureTeamView(db: SqliteDatabase): SqliteDatabase {
   const seconds = columnsOf(db, 'team_blocks').includes('active_seconds') ? 'active_seconds,' : '';
   const hasLinks = linksAvailable(db);
   db.pragma('temp_store = MEMORY');
