@@ -1,3 +1,4 @@
+import { mkdirSync, rmSync } from 'node:fs';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { ScriptedExtension } from '../src/localServer/testing/scriptedExtension.ts';
 import { anOpenProgram, type OpenProgram } from './openProgram.ts';
@@ -176,4 +177,11 @@ it('keeps what is changed in the settings, and shows the way to them', { timeout
     daily_email_enabled: false,
   });
   expect(await ask(again, 'taskContext.get()')).toEqual({ context: CONTEXT });
+
+  // A folder in the file's place stands for a disk that takes nothing.
+  const file = again.program.state.services.settingsManager!.getSettingsPath();
+  rmSync(file);
+  mkdirSync(file);
+  await ask(again, 'updateSettings({ read_git_history: false })');
+  await again.person.see("Couldn't save your settings on this computer.");
 });

@@ -191,6 +191,7 @@ export const flatPushes = {
 
 export const flatPushesWithRemover = {
   onNavigateToSettings: 'navigate-to-settings',
+  onSettingsUnsaved: 'settings-unsaved',
   onOpenSettingsTab: 'settings:openTab',
   onUserSettingsChange: 'user-settings-changed',
   onOpenHelp: 'help:open',
@@ -214,6 +215,7 @@ export const pushesWithoutPayload: {
   readonly [P in PushChannel as Pushes[P] extends undefined ? P : never]: true;
 } = {
   'navigate-to-settings': true,
+  'settings-unsaved': true,
   'break-ended': true,
   'profile:changed': true,
   'edits:changed': true,

@@ -102,7 +102,14 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     super();
     this.options = options;
     const now = () => this.now();
-    this.file = new SettingsFile(this.getSettingsPath(), () => this.settings);
+    this.file = new SettingsFile(
+      this.getSettingsPath(),
+      () => this.settings,
+      () => {
+        const { mainWindow } = this.collaborators;
+        if (mainWindow?.isDestroyed() === false) mainWindow.push('settings-unsaved', undefined);
+      },
+    );
     this.commandRouter = new CommandRouter({ settingsManager: this, now });
     this.stores = new StoreGateway(this.collaborators, () => this.settings, now);
     this.breakEnd = new BreakEndTimer(now, options.timers ?? systemTimers);

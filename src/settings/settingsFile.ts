@@ -11,15 +11,17 @@ type StoredObject = Record<string, unknown>;
 export class SettingsFile {
   readonly path: string;
   private readonly current: () => object;
+  private readonly onUnsaved?: () => void;
   private running: Promise<void> | null = null;
   private followUp: Promise<void> | null = null;
   /** What lies on the disk could not be read and must not be written over. */
   private holdsUnreadable = false;
 
   /** `current` answers the object to store, as it is when a write starts. */
-  constructor(path: string, current: () => object) {
+  constructor(path: string, current: () => object, onUnsaved?: () => void) {
     this.path = path;
     this.current = current;
+    this.onUnsaved = onUnsaved;
   }
 
   exists(): boolean {
@@ -78,6 +80,7 @@ export class SettingsFile {
     } catch (error) {
       console.error('[SETTINGS] Error saving settings:', error);
       logAppError('settings_persist_failed', { phase: 'save', message: messageOf(error) });
+      this.onUnsaved?.();
     }
   }
 }

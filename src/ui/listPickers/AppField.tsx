@@ -10,19 +10,24 @@ interface Props {
   text: string;
   onText: (text: string) => void;
   onAdd: (name: string) => void;
+  maxLength?: number;
+  /** Only a row of the list adds, never a bare Enter; so typing always opens the list, and the typed text comes last. */
+  picksOnly?: boolean;
 }
 
 const showNearest = (element: HTMLElement | null) => void element?.scrollIntoView({ block: 'nearest' });
 
 /** The focus stays in the field; the arrow keys go through the list under it. */
-export function AppField({ installedApps, excludeApps, placeholder, text, onText, onAdd }: Props) {
+export function AppField(props: Props) {
+  const { installedApps, excludeApps, placeholder, text, onText, onAdd, maxLength, picksOnly } = props;
   const listId = useId();
   const [isOpen, setOpen] = useState(false);
   const [marked, setMarked] = useState(-1);
   const typed = text.trim();
   const suggestions = suggestApps(text, installedApps, excludeApps);
   const offersTyped = typed !== '' && !suggestions.some((name) => name.toLowerCase() === typed.toLowerCase());
-  const choices = offersTyped ? [typed, ...suggestions] : suggestions;
+  const typedIndex = picksOnly ? suggestions.length : 0;
+  const choices = offersTyped ? suggestions.toSpliced(typedIndex, 0, typed) : suggestions;
   const isShown = isOpen && choices.length > 0;
 
   const close = () => {
@@ -37,7 +42,8 @@ export function AppField({ installedApps, excludeApps, placeholder, text, onText
   };
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.key === 'Escape') close();
-    if (event.key === 'Enter' && !event.nativeEvent.isComposing) add(choices[marked] ?? typed);
+    if (event.key === 'Enter' && !event.nativeEvent.isComposing)
+      add(choices[marked] ?? (picksOnly ? '' : typed));
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step === undefined) return;
     event.preventDefault();
@@ -58,10 +64,12 @@ export function AppField({ installedApps, excludeApps, placeholder, text, onText
         aria-activedescendant={isShown && choices[marked] ? `${listId}-${marked}` : undefined}
         data-takes-escape={isShown || undefined}
         placeholder={placeholder}
+        maxLength={maxLength}
         value={text}
         onChange={(event) => {
           onText(event.target.value);
           setMarked(-1);
+          if (picksOnly) setOpen(true);
         }}
         onFocus={() => setOpen(true)}
         onClick={() => setOpen(true)}
@@ -83,7 +91,7 @@ export function AppField({ installedApps, excludeApps, placeholder, text, onText
             </p>
           )}
           {choices.map((name, index) => {
-            const isTyped = offersTyped && index === 0;
+            const isTyped = offersTyped && index === typedIndex;
             const Icon = isTyped ? Plus : AppWindow;
             return (
               <button

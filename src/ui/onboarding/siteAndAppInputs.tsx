@@ -1,5 +1,5 @@
 import { AppWindow, Globe } from 'lucide-react';
-import { type KeyboardEvent, useState } from 'react';
+import { useState } from 'react';
 import type { AppCandidate } from '../../bridge/channels/settings.ts';
 import { captureEvent } from '../analytics/index.ts';
 import { normalizeSiteInput } from '../browsers/index.ts';
@@ -76,12 +76,6 @@ export function WebsitesInput({ hosts, onHosts, dismissed, onDismiss, onUseCateg
   );
 }
 
-/** Half a name isn't added by a habitual Enter: only a row that the arrow keys have marked is. */
-function ignoreBareEnter(event: KeyboardEvent): void {
-  const isMarked = (event.target as Element).hasAttribute('aria-activedescendant');
-  if (event.key === 'Enter' && !isMarked) event.stopPropagation();
-}
-
 export function AppsInput(props: {
   installed: readonly AppCandidate[];
   names: string[];
@@ -97,16 +91,16 @@ export function AppsInput(props: {
   };
   return (
     <>
-      <div onKeyDownCapture={ignoreBareEnter}>
-        <AppField
-          installedApps={installed}
-          excludeApps={names}
-          placeholder="Search installed apps or type a name…"
-          text={text}
-          onText={(typed) => typed.length <= RULE_MAX_CHARS && setText(typed)}
-          onAdd={add}
-        />
-      </div>
+      <AppField
+        installedApps={installed}
+        excludeApps={names}
+        placeholder="Search installed apps or type a name…"
+        text={text}
+        maxLength={RULE_MAX_CHARS}
+        picksOnly
+        onText={setText}
+        onAdd={add}
+      />
       <RuleChips icon={<AppWindow />} labels={names} onLabels={onNames} />
     </>
   );

@@ -111,6 +111,18 @@ describe('the work context', () => {
     expect(account.context).toBe(after);
   });
 
+  it('is offered again at the end when it could not be stored, and never cut for the name', async () => {
+    const { account, answers } = anAccountWith("The user's name is Ada.");
+    await begin(4, answers);
+    type('What do you work on?', 'x'.repeat(2000));
+    await press('Continue');
+    await press('Skip for now');
+    await press('Skip for now');
+    account.isSignedIn = true;
+    await press('Skip anyway');
+    expect(account.context).toBe('x'.repeat(2000));
+  });
+
   it('is shown for editing to whoever is signed in', async () => {
     const { account, answers } = anAccountWith('I write about engines', true);
     await begin(4, answers);
@@ -147,6 +159,8 @@ describe('the rules', () => {
     type('Application', 'ste');
     fireEvent.keyDown(field('Application'), { key: 'Enter' });
     await press('Steam', 'option');
+    type('Application', 'Another');
+    screen.getByRole('option', { name: 'Add "Another"' });
     await press('Categories');
     await enter('Category', 'tech news');
     await press('Tech news');

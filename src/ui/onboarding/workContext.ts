@@ -23,5 +23,6 @@ export async function replaceWorkContext(text: string): Promise<boolean> {
 export async function offerWorkContext(text: string): Promise<boolean> {
   const stored = (await desktopApi()?.taskContext.get())?.context ?? '';
   if (stored.replace(NAME_LINES, '').trim() !== '') return true;
-  return replaceWorkContext([stored, text].filter(Boolean).join('\n'));
+  const both = `${stored}\n${text}`.trim();
+  return replaceWorkContext(both.length <= WORK_CONTEXT_MAX_CHARS ? both : text);
 }

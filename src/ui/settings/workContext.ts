@@ -1,4 +1,6 @@
+import { useEffect, useRef, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
+import { useAuthState } from '../state/index.ts';
 import { type AutosaveStatus, type SaveText, useAutosave } from './useAutosave.ts';
 
 /** The most characters of a person's work context, wherever it is typed. */
@@ -18,11 +20,23 @@ Example format:
 User is a software engineer at a consumer hardware company
 User studies mechanical engineering`;
 
-const saveWorkContext: SaveText = async (text) => desktopApi()?.taskContext.set(text);
-
 /** Keeps what the person says about their work, on this device. `ready` once the stored text has been read. */
-export const useWorkContextAutosave = (
+export function useWorkContextAutosave(
   text: string,
   ready: boolean,
   onSaved?: (text: string) => void,
-): AutosaveStatus => useAutosave(text, ready, saveWorkContext, onSaved);
+): AutosaveStatus {
+  // The background process stores for whoever is signed in, and an account switch ends the screen with a last save.
+  const [writer] = useState(useAuthState().user?.id);
+  const signedIn = useRef(writer);
+  useEffect(
+    () =>
+      desktopApi()?.auth.onAuthStateChange((session) => {
+        signedIn.current = session?.user?.id;
+      }),
+    [],
+  );
+  const save: SaveText = async (typed) =>
+    signedIn.current === writer ? desktopApi()?.taskContext.set(typed) : undefined;
+  return useAutosave(text, ready, save, onSaved);
+}

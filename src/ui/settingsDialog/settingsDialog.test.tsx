@@ -179,6 +179,14 @@ describe('Personalization', () => {
     expect(sent('taskContext:set')).toEqual([['I build looms and engines']]);
   });
 
+  it("never stores one person's unsaved text for the next", async () => {
+    const { sent, push } = await open('personalization', { 'taskContext:get': { context: 'Looms' } });
+    fireEvent.change(await screen.findByDisplayValue('Looms'), { target: { value: 'Looms and engines' } });
+    await push('auth:stateChange', { user: { id: 'somebody-else' } });
+    await press('Close settings');
+    expect(sent('taskContext:set')).toEqual([]);
+  });
+
   it('keeps the editor of a learned entry open while its text is refused', async () => {
     const edit = vi
       .fn()

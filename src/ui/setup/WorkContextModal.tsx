@@ -11,14 +11,14 @@ const PLACEHOLDER =
   "I'm a software engineer at a consumer hardware company\nI also study mechanical engineering";
 
 export function WorkContextModal({ onClose, onSaved }: { onClose(): void; onSaved(): void }) {
-  const { answer, loading } = useRequest('context', () => desktopApi()?.taskContext.get());
+  const { answer, failed, refresh } = useRequest('context', () => desktopApi()?.taskContext.get());
   const stored = answer?.context ?? '';
   const [typed, setTyped] = useState<string>();
   const text = typed ?? stored;
   const isResolved = useRef(false);
   const { copied, copy } = useCopied(COPIED_MS);
 
-  const status = useWorkContextAutosave(text, !loading, (saved) => {
+  const status = useWorkContextAutosave(text, answer !== undefined, (saved) => {
     if (stored === '' && saved !== '' && !isResolved.current) {
       isResolved.current = true;
       captureEvent('setup_nudge_resolved', { item: 'work_context' });
@@ -63,7 +63,8 @@ export function WorkContextModal({ onClose, onSaved }: { onClose(): void; onSave
         rows={5}
         maxLength={WORK_CONTEXT_MODAL_MAX}
         placeholder={PLACEHOLDER}
-        readOnly={loading}
+        readOnly={answer === undefined}
+        onFocus={() => failed && refresh()}
         value={text}
         onChange={(event) => setTyped(event.target.value)}
       />

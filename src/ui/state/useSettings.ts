@@ -1,5 +1,6 @@
 import type { Settings } from '@workmosaic/shared';
-import { useCallback, useMemo, useRef } from 'react';
+import { useCallback, useEffect, useMemo, useRef } from 'react';
+import { toast } from 'sonner';
 import { desktopApi } from '../desktopApi.ts';
 import type { SettingsCopy } from './useSettingsCopy.ts';
 
@@ -19,7 +20,15 @@ const lacks = (stored: Settings | null | undefined, values: Partial<Settings>) =
       ([key, value]) => JSON.stringify(stored[key as keyof Settings]) !== JSON.stringify(value),
     ));
 
+/** The change isn't taken back: a full disk must not switch on again what the person has just switched off. */
+const showUnsaved = () =>
+  void toast.error("Couldn't save your settings on this computer.", {
+    id: 'settings-unsaved',
+    description: 'Changes may be lost when Workmosaic quits. Check that the disk has room.',
+  });
+
 export function useSettings({ settings, isLoading, isUnread, take, reload: loadSettings }: SettingsCopy) {
+  useEffect(() => desktopApi()?.onSettingsUnsaved(showUnsaved), []);
   const changes = useRef(0);
   /** Never fails: after a change that wasn't stored the copy goes back, and the answer is false. */
   const updateSettings = useCallback(
