@@ -58,7 +58,7 @@ it('erases the statistics, unless the backend can’t', async () => {
   expect(await rows()).toBe(0);
 });
 
-it.skipIf(!hasUnzip)('exports the ledgers as an archive that the system opens', async () => {
+it.skipIf(!hasUnzip)('exports a person’s own lines as an archive that the system opens', async () => {
   const { ask, desktop, folder, live, signUp, state } = await aRunningProgram({ startAt });
   expect(await ask('deltas:export')).toEqual({ success: false, error: 'no_ledgers' });
   await signUp('ada@example.com');
@@ -70,7 +70,18 @@ it.skipIf(!hasUnzip)('exports the ledgers as an archive that the system opens', 
   expect([await ask('deltas:export'), existsSync(path)]).toEqual([{ success: false, canceled: true }, false]);
   state.savePath = path;
   expect(await ask('deltas:export')).toEqual({ success: true, path, files: ['task-spans.jsonl'] });
-  expect(execFileSync('unzip', ['-p', path, 'task-spans.jsonl'], { encoding: 'utf8' })).toBe(
-    readFileSync(join(folder, 'user', 'logs', 'task-spans.jsonl'), 'utf8'),
-  );
+  const exported = () => execFileSync('unzip', ['-p', path, 'task-spans.jsonl'], { encoding: 'utf8' });
+  expect(exported()).toBe(readFileSync(join(folder, 'user', 'logs', 'task-spans.jsonl'), 'utf8'));
+
+  desktop.bringToFront({ name: 'Finder', title: '' });
+  await ask('auth:signOut');
+  expect(await ask('deltas:export')).toEqual({ success: false, error: 'no_ledgers' });
+  await signUp('grace@example.com');
+  for (const name of ['Figma', 'Notes']) {
+    desktop.bringToFront({ name, title: 'Landing page' });
+    await live(1);
+  }
+  await ask('deltas:export');
+  expect(exported()).toContain('app:Figma');
+  expect(exported()).not.toContain('app:Code');
 });

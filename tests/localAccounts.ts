@@ -107,6 +107,8 @@ export function createTestBackend() {
         getDeviceId: () => 'device-1',
         shell: { openExternal: async () => undefined },
         windows: { all: () => [] },
+        getExtensionManager: () => null,
+        openUrlInBrowser: async () => ({ ok: true }),
         now: clock.now,
         timers: clock,
         ...needs,

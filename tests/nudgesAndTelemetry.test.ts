@@ -57,17 +57,19 @@ it('gives the pages the gap, and merges what they change into what the program k
 it('reports a new account only for an installation that an advertisement led to', async () => {
   const { ask, backend, signUp } = await aRunningProgram();
   await signUp('ada@example.com');
+  const { id: userId } = (await ask('auth:getCurrentUser')) as { id: string };
   const account = {
     deviceId: 'desk',
-    userId: 'ada',
+    userId,
     email: 'ada@example.com',
     eventTimeIso: '2026-03-10T09:00:00Z',
   };
   const upload = (changes = {}) => ask('ads:uploadAccountConversion', { ...account, ...changes });
   expect(await upload({ email: '' })).toEqual({ success: false, error: 'Missing required fields' });
+  expect(await upload({ userId: 'grace' })).toEqual({ success: false, error: 'ACCOUNT_CHANGED' });
   expect(await upload()).toEqual({ success: false, data: { skipped: true, reason: 'no_ad_click' } });
   await fetch(`${backend.url}/install-success?device_id=desk&utm_source=search&utm_medium=cpc`);
-  expect(await upload()).toEqual({ success: true, data: { order_id: 'ada-desk', duplicate: false } });
+  expect(await upload()).toEqual({ success: true, data: { order_id: `${userId}-desk`, duplicate: false } });
   const row = await fetch(`${backend.url}/rest/v1/device_attribution?device_id=eq.desk`, {
     headers: { apikey: backend.anonKey },
   });

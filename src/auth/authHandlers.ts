@@ -10,7 +10,7 @@ type Maybe<Service> = Service | null | undefined;
 export interface AuthHandlerDeps {
   getAuthManager(): Maybe<AuthManager>;
   getSettingsManager(): Maybe<{ whenTransitionSettled(): Promise<void> }>;
-  getLocalServer(): Maybe<{ getPrimaryExtensionBrowser?(): string | null }>;
+  getLocalServer(): Maybe<{ getPrimaryExtensionBrowser(): string | null }>;
 }
 
 type AccountChannels = Omit<AuthChannels, 'sync:hasConnectedClients' | 'command:dispatch'>;
@@ -48,7 +48,7 @@ export function registerAuthHandlers(registry: ChannelRegistry, deps: AuthHandle
       handle: (_sender, email, code, type) => settled((auth) => auth.verifyEmailOtp(email, code, type)),
     },
     'auth:signInWithGoogle': () => {
-      const openInBrowser = deps.getLocalServer()?.getPrimaryExtensionBrowser?.() ?? null;
+      const openInBrowser = deps.getLocalServer()?.getPrimaryExtensionBrowser() ?? null;
       return settled((auth) => auth.signInWithGoogle({ openInBrowser }));
     },
     'auth:sendEmailOtp': {
@@ -87,9 +87,9 @@ export function registerAuthHandlers(registry: ChannelRegistry, deps: AuthHandle
 /** Tells the pages whether any browser extension is connected. */
 export function registerSyncHandlers(
   registry: ChannelRegistry,
-  { getLocalServer }: { getLocalServer(): Maybe<{ connectedClients?: { readonly size: number } }> },
+  { getLocalServer }: { getLocalServer(): Maybe<{ connectedClients: { readonly size: number } }> },
 ) {
   return registerHandlers(registry, {
-    'sync:hasConnectedClients': () => (getLocalServer()?.connectedClients?.size ?? 0) > 0,
+    'sync:hasConnectedClients': () => (getLocalServer()?.connectedClients.size ?? 0) > 0,
   });
 }

@@ -21,7 +21,7 @@ export interface AuthManagerNeeds extends SessionKeeperNeeds {
   shell: Pick<ShellHost, 'openExternal'>;
   windows: Pick<WindowHost, 'all'>;
   /** Opens an address in a browser by its name, or in the default one when that can't be started. */
-  openUrlInBrowser?(browserName: string, url: string): Promise<{ ok: boolean; error?: string }>;
+  openUrlInBrowser(browserName: string, url: string): Promise<{ ok: boolean; error?: string }>;
 }
 
 /** The service refused; `status` goes into the error log, the message to the person. */
@@ -185,7 +185,7 @@ export class AuthManager extends SessionKeeper {
   private async openSignInPage(flow: PendingSignIn, url: string, browserName: string | null): Promise<void> {
     const { shell, openUrlInBrowser } = this.needs;
     try {
-      if (browserName && openUrlInBrowser) {
+      if (browserName) {
         const { ok, error } = await openUrlInBrowser(browserName, url);
         if (!ok) throw new Error(error || 'Failed to open browser');
       } else {

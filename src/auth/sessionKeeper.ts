@@ -31,8 +31,8 @@ export type SignInOrder = number;
 export interface SessionKeeperNeeds {
   userDataDir: string;
   getDeviceId(): string | null;
-  /** Asked after each sign-in; absent until the browser-extension link exists. */
-  getExtensionManager?(): { fetchExtensions(): Promise<unknown> } | null | undefined;
+  /** Asked after each sign-in; answers nothing until the browser-extension link exists. */
+  getExtensionManager(): { fetchExtensions(): Promise<unknown> } | null | undefined;
   now?: () => number;
   timers?: Timers;
 }
@@ -147,7 +147,7 @@ export class SessionKeeper {
 
   async fetchExtensionsAfterLogin(): Promise<void> {
     try {
-      await this.needs.getExtensionManager?.()?.fetchExtensions();
+      await this.needs.getExtensionManager()?.fetchExtensions();
     } catch (error) {
       console.error('[AUTH] Could not fetch the list of extensions:', messageOf(error));
     }

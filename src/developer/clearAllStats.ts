@@ -13,6 +13,8 @@ export async function clearAllStats(deps: DevDeps, settingsManager: DesktopSetti
   if (!userId) return failed('no_user_id');
   const { error } = await getSupabaseClient().rpc('dev_clear_user_stats', { p_user_id: userId });
   if (error) return failed(`delete_failed: ${error.message}`);
+  // The store of blocks and the counters below would be the next person's.
+  if (signedInUser(authManager)?.id !== userId) return failed('not_authenticated');
 
   // Rows that stayed here would flow straight back into the statistics.
   const blockStore = sessionBlockStore(deps.getBlockStore(), authManager);

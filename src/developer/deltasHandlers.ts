@@ -1,11 +1,13 @@
 import { existsSync } from 'node:fs';
-import { readFile, stat, writeFile } from 'node:fs/promises';
+import { stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf, type Settings } from '@workmosaic/shared';
 import type { AnswerOf } from '../bridge/channels.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { AppWindow, ChannelRegistry, Platform } from '../platform/platform.ts';
+import { type Account, signedInUser } from '../stats/index.ts';
 import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
+import { tailEventBatches } from '../utils/jsonlTail.ts';
 import { buildZip, type ZipEntry } from './zip.ts';
 
 /** The typed lines, and the spans that they are joined to. */
@@ -15,6 +17,7 @@ export interface DeltasDeps {
   platform: Pick<Platform, 'app' | 'dialogs' | 'shell'>;
   now(): number;
   getMainWindow(): AppWindow | null;
+  getAuthManager(): Pick<Account, 'getSession'> | null;
   getSettingsManager(): { getSettings(): Partial<Settings> } | null;
 }
 
@@ -31,11 +34,12 @@ export function registerDeltasHandlers(registry: ChannelRegistry, deps: DeltasDe
 /** To where the person says, and nowhere else. */
 async function exportLedgers(deps: DeltasDeps): Promise<AnswerOf<'deltas:export'>> {
   const { app, dialogs, shell } = deps.platform;
+  const userId = signedInUser(deps.getAuthManager())?.id;
   const entries: ZipEntry[] = [];
   for (const name of LEDGERS) {
     const file = join(app.paths.userData, 'logs', name);
-    if (existsSync(file))
-      entries.push({ name, data: await readFile(file), mtime: (await stat(file)).mtimeMs });
+    if (!userId || !existsSync(file)) continue;
+    entries.push({ name, data: await linesOf(userId, file), mtime: (await stat(file)).mtimeMs });
   }
   if (entries.length === 0) return { success: false, error: 'no_ledgers' };
   const today = formatDayInTz(
@@ -52,4 +56,14 @@ async function exportLedgers(deps: DeltasDeps): Promise<AnswerOf<'deltas:export'
   await writeFile(path, await buildZip(entries), { mode: 0o600 });
   shell.revealFile(path);
   return { success: true, path, files: entries.map(({ name }) => name) };
+}
+
+/** A ledger holds what everybody at this computer has read and typed. */
+async function linesOf(userId: string, file: string): Promise<Buffer> {
+  const pieces: Buffer[] = [];
+  for await (const { events } of tailEventBatches(file, { capBytes: Number.POSITIVE_INFINITY })) {
+    const own = events.filter((record) => record?.user_id === userId);
+    pieces.push(Buffer.from(own.map((record) => `${JSON.stringify(record)}\n`).join('')));
+  }
+  return Buffer.concat(pieces);
 }

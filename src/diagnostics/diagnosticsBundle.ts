@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { ONE_HOUR_MS } from '@workmosaic/shared';
+import { cutText, ONE_HOUR_MS } from '@workmosaic/shared';
 import type { SelfCheck } from '../bridge/channels/diagnostics.ts';
 import { inferenceRecordsOf } from '../stats/index.ts';
 import type { AppErrorsLogger } from '../utils/appErrorsLogger.ts';
@@ -90,7 +90,7 @@ export async function buildBundle({
     format: 1,
     report_id: 'export',
     reader_note: READER_NOTE,
-    tester_text: String(testerText ?? '').slice(0, TESTER_TEXT_CAP),
+    tester_text: cutText(String(testerText ?? ''), TESTER_TEXT_CAP),
     contact: String(contact ?? ''),
     snapshot,
     logs: {},
@@ -140,13 +140,14 @@ export function truncateOldestFirst(
   }
   if (bytes <= capBytes) return bundle;
   const { logs } = bundle;
+  bundle.truncated = true;
+  bytes += ',"truncated":true'.length;
   while (bytes > capBytes) {
     const oldest = logWithOldestRecord(logs);
     if (oldest === null) break;
     // Counted on, not measured anew: serialising the whole document each time would take seconds.
     for (const record of logs[oldest].splice(0, RECORDS_CUT_AT_ONCE)) bytes -= byteLength(record) + 1;
   }
-  bundle.truncated = true;
   return bundle;
 }
 

@@ -1,4 +1,4 @@
-import { isRecord } from '@workmosaic/shared';
+import { cutText, isRecord } from '@workmosaic/shared';
 
 /** Captured text, messages and credentials: left out wherever they stand. */
 const BLOCKED_FIELDS: ReadonlySet<string> = new Set([
@@ -103,7 +103,7 @@ function scrubString(text: string, key: string): string {
   if (URL_FIELDS.has(key) && WHOLE_ADDRESS.test(scrubbed)) scrubbed = hideAddress(scrubbed);
   scrubbed = scrubbed.replace(EMBEDDED_ADDRESS, hideAddress);
   for (const [shape, by] of REPLACEMENTS) scrubbed = scrubbed.replace(shape, by);
-  return scrubbed.slice(0, STRING_CAP);
+  return cutText(scrubbed, STRING_CAP);
 }
 
 /** A broken address is quoted in the very error that it caused, and can't be reduced. */

@@ -3,11 +3,12 @@ import { release } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
-import { isRecord, messageOf } from '@workmosaic/shared';
+import { cutText, isRecord, messageOf } from '@workmosaic/shared';
 import type { BugReport, ExportReply, ReportReply, SelfCheck } from '../bridge/channels/diagnostics.ts';
 import type { AppHost, AppWindow, DialogHost, ShellHost } from '../platform/platform.ts';
 import { appConfig } from '../utils/appConfig.ts';
 import { getAppErrorsLogger } from '../utils/appErrorsLogger.ts';
+import { fetchBackend } from '../utils/fetchBackend.ts';
 import {
   buildBundle,
   type DiagnosticsBundle,
@@ -103,9 +104,9 @@ function signedInUserId(deps: DiagnosticsDeps): string | null {
  */
 export async function submitReport(deps: DiagnosticsDeps, report: BugReport): Promise<ReportReply> {
   try {
-    const testerText = report.tester_text.slice(0, TESTER_TEXT_CAP);
+    const testerText = cutText(report.tester_text, TESTER_TEXT_CAP);
     if (testerText.trim() === '') return { success: false, error: 'Message is required' };
-    const contact = (report.contact ?? '').slice(0, CONTACT_CAP);
+    const contact = cutText(report.contact ?? '', CONTACT_CAP);
     const bundle = await buildScrubbedBundle(deps, { testerText, contact, renderer: report });
     const packed = await promisify(gzip)(JSON.stringify(bundle));
     const deviceId = orElse(deps.getDeviceId, null);
@@ -158,7 +159,7 @@ export async function exportDiagnostics(
 
 async function upload(body: object): Promise<ReportReply> {
   const key = appConfig.supabaseAnonKey;
-  const response = await fetch(`${appConfig.supabaseUrl}/functions/v1/submit-bug-report`, {
+  const response = await fetchBackend(`${appConfig.supabaseUrl}/functions/v1/submit-bug-report`, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', apikey: key, Authorization: `Bearer ${key}` },
     body: JSON.stringify(body),

@@ -6,7 +6,7 @@ import type { LocalServer } from '../localServer/index.ts';
 import type { PermissionManager } from '../sensing/index.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 import type { BlockStore, SpanStore, StatsCache, TaskEventStore } from '../stats/index.ts';
-import type { WindowAssembler } from '../taskInference/index.ts';
+import type { DriftProbe, WindowAssembler } from '../taskInference/index.ts';
 import { resolveTimezone } from '../utils/dayInTz.ts';
 import { type JsonlRecord, readTailEvents } from '../utils/jsonlTail.ts';
 import { LOG_FILES } from './diagnosticsBundle.ts';
@@ -38,7 +38,7 @@ export interface SelfCheckSources {
   localServer?: Maybe<Pick<LocalServer, 'connectedExtensions' | 'settingsVersion'>>;
   settingsManager?: Maybe<Pick<DesktopSettingsManager, 'getSettings'>>;
   permissionManager?: Maybe<Pick<PermissionManager, 'hasAccessibilityPermission'>>;
-  driftProbe?: Maybe<{ run?: unknown; getLastResults?(): unknown }>;
+  driftProbe?: Maybe<Pick<DriftProbe, 'getLastResults'>>;
   build?: Partial<Record<'appVersion' | 'platform' | 'osVersion' | 'deviceId', string | null>>;
   logsDir?: string | null;
   now?: () => number;
@@ -103,7 +103,7 @@ export function buildSelfCheck(sources: SelfCheckSources = {}): SelfCheck {
       settings_version: probe(() => localServer?.settingsVersion),
       task_inference_enabled: sure(() => sources.assembler?.running === true),
     },
-    binder_drift: probe(() => sources.driftProbe?.getLastResults?.()),
+    binder_drift: probe(() => sources.driftProbe?.getLastResults()),
     recent_errors: probe(() => readLog('app_errors').slice(-RECENT_ERRORS_COUNT)),
   };
 }

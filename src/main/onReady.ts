@@ -11,6 +11,7 @@ export async function onReady(context: StartupContext): Promise<void> {
     logToFile('Backend initialization FAILED — running in UI-only mode');
     return;
   }
+  if (context.state.isQuitting) return;
   logToFile('Backend initialized successfully');
   await runSteps(AFTER_SERVICES, context);
   console.log('[DESKTOP] App initialized');
@@ -28,9 +29,10 @@ async function initializeBackend(context: StartupContext): Promise<boolean> {
   }
 }
 
-/** A failure ends the run and names its step. */
+/** A failure ends the run and names its step. A quit ends it too: what began after the releases would never stop. */
 async function runSteps(names: readonly StepName[], context: StartupContext): Promise<void> {
   for (const name of names) {
+    if (context.state.isQuitting) return;
     try {
       for (const step of features.flatMap(({ steps }) => steps?.[name] ?? [])) await step(context);
     } catch (error) {

@@ -197,6 +197,22 @@ it('never holds up the computer’s own shut-down', async () => {
   expect(fake.state.exitCode).toBe(0);
 });
 
+it('builds nothing more once the person has quit during the start', async () => {
+  const { initialize } = DesktopSettingsManager.prototype;
+  const { platform, state, windows } = aComputer();
+  vi.spyOn(DesktopSettingsManager.prototype, 'initialize').mockImplementationOnce(async function (
+    this: DesktopSettingsManager,
+  ) {
+    await (state.menu.at(-1) as { click(): unknown }).click();
+    await initialize.call(this);
+  });
+  vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('fetch failed'));
+  const program = startForTest(platform);
+  await program.started;
+  await vi.advanceTimersByTimeAsync(500);
+  expect([windows, program.state.services.taskEventStore, state.exitCode]).toEqual([[], null, 0]);
+});
+
 it('runs on without its services when one cannot be built', async () => {
   vi.spyOn(DesktopSettingsManager.prototype, 'initialize').mockRejectedValue(new Error('No folder'));
   const { windows, state, ask, emit, platform } = await startOnFake();

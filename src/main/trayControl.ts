@@ -16,7 +16,10 @@ export function createTrayControl(
   let icon: Tray | null = null;
   const actions: TrayActions = {
     open: () => void windows.ensureWindow('tray'),
-    exportDiagnostics: () => void exportDiagnostics(ipcDeps),
+    exportDiagnostics: async () => {
+      const reply = await exportDiagnostics(ipcDeps);
+      if ('error' in reply) console.error('[DESKTOP] tray diagnostics export failed:', reply.error);
+    },
     pause: (preset) => void services.trackingGate?.pause(preset),
     resume: () => void services.trackingGate?.resumePause('user'),
     quit: async () => {

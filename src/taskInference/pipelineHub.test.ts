@@ -12,7 +12,7 @@ const aDesk = (collaborators: Partial<HubCollaborators> = {}) => {
 };
 
 it('stands ready without an engine while a pause outlives a restart, and starts one at its end', async () => {
-  const driftProbe = { run: vi.fn(async () => {}), runSoon() {} };
+  const driftProbe = { run: vi.fn(async () => {}), runSoon() {}, getLastResults: () => null };
   const { hub } = aDesk({ driftProbe });
   await desk.start({ startGated: true });
   expect(hub.getAssembler()).toBeNull();

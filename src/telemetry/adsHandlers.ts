@@ -34,7 +34,7 @@ export function registerAdsHandlers(
           const { success, data, skipped, reason } = await callEdgeFunction<ConversionAnswer>(
             deps.getAuthManager(),
             'upload-google-ads-conversion',
-            { body },
+            { body, expectedUserId: userId },
           );
           return skipped
             ? { success: false, data: { skipped: true, reason } }

@@ -21,10 +21,10 @@ export interface FirstSessionNeeds {
   clock: Clock;
 }
 
-export type FirstSessionTelemetry = ReturnType<typeof createFirstSessionTelemetry>;
+export type FirstSessionTelemetry = ReturnType<typeof initFirstSessionTelemetry>;
 
 /** Most installations that are given up go silent within minutes of the onboarding. This tells how they stood then. */
-export function createFirstSessionTelemetry(needs: FirstSessionNeeds) {
+export function initFirstSessionTelemetry(needs: FirstSessionNeeds) {
   const { captureFromMain, status, clock } = needs;
   const markerPath = join(needs.userDataDir, 'first-session.json');
   let stopTicking: Stop | null = null;
@@ -60,20 +60,22 @@ export function createFirstSessionTelemetry(needs: FirstSessionNeeds) {
     await writeMarker(markerPath, { completed_at_ms: completedAtMs, checkpoints });
   });
 
+  function arm(): void {
+    if (stopTicking || sessionStart() === null) return;
+    stopTicking = clock.every(TICK_MS, tick);
+    tick();
+  }
+
+  arm();
   return {
-    /** At the start of the program, and when the onboarding has been completed. */
-    arm(): void {
-      if (stopTicking || sessionStart() === null) return;
-      stopTicking = clock.every(TICK_MS, tick);
-      tick();
-    },
+    noteOnboardingCompleted: arm,
     noteMainWindowHidden(): void {
       const completedAtMs = sessionStart();
       if (completedAtMs === null || completedAtMs > clock.now()) return;
       const minutes_since_onboarding = Math.round((clock.now() - completedAtMs) / ONE_MINUTE_MS);
       void captureFromMain('first_session_window_closed', { ...status(), minutes_since_onboarding });
     },
-    stop,
+    stopFirstSessionTelemetry: stop,
   };
 }
 

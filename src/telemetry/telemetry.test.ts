@@ -5,7 +5,7 @@ import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { type Capture, createCapture } from './capture.ts';
-import { createFirstSessionTelemetry } from './firstSession.ts';
+import { initFirstSessionTelemetry } from './firstSession.ts';
 import type { Gauges } from './gauges.ts';
 import { startAnalyticsHeartbeat } from './heartbeat.ts';
 
@@ -115,7 +115,7 @@ describe('the first session', () => {
     const needs = desk();
     const onboarding = { at: START };
     const create = () =>
-      createFirstSessionTelemetry({ ...needs, completedAt: () => onboarding.at, status: () => ({}) });
+      initFirstSessionTelemetry({ ...needs, completedAt: () => onboarding.at, status: () => ({}) });
     const sent = () =>
       needs.captureFromMain.mock.calls.flatMap(([, properties]) => Object.values(properties ?? {}));
     const marker = () =>
@@ -127,10 +127,9 @@ describe('the first session', () => {
     const { captureFromMain, create, marker, passUntil, sent } = firstSession();
     await passUntil(20);
     const first = create();
-    first.arm();
     await passUntil(22);
-    first.stop();
-    create().arm();
+    first.stopFirstSessionTelemetry();
+    create();
     captureFromMain.mockResolvedValue(false);
     await passUntil(100);
     expect(sent()).toEqual([15, ...Array(11).fill(60)]);
@@ -140,7 +139,7 @@ describe('the first session', () => {
   it('sends a checkpoint once although the answer takes minutes', async () => {
     const { captureFromMain, create, passUntil, sent } = firstSession();
     captureFromMain.mockReturnValue(new Promise(() => {}));
-    create().arm();
+    create();
     await passUntil(10);
     expect(sent()).toEqual([5]);
   });
@@ -148,7 +147,6 @@ describe('the first session', () => {
   it('begins anew with another onboarding, and is over after a day', async () => {
     const { clock, create, onboarding, passUntil, sent } = firstSession();
     const session = create();
-    session.arm();
     await passUntil(7);
     session.noteMainWindowHidden();
     onboarding.at = clock.now();

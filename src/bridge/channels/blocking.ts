@@ -76,10 +76,44 @@ export interface ClassifierStatus {
   totalAPICalls: number;
 }
 
+/** `focusTime` in milliseconds. */
+interface FocusCounters {
+  distractions: number;
+  focusTime: number;
+  focusScore: number;
+}
+
+interface FocusWeek extends Omit<FocusCounters, 'focusScore'> {
+  averageFocusScore: number;
+  daysTracked: number;
+}
+
+/** This device's own history of distractions and focus sessions, summed up. */
+export interface FocusAnalytics {
+  today: FocusCounters;
+  thisWeek: FocusWeek;
+  lastWeek: FocusWeek;
+  /** The newest first. */
+  recentDistractions: { appName: string; timestamp: number }[];
+  topDistractionApps: { app: string; count: number }[];
+  distractions: FocusAnalytics['topDistractionApps'];
+  focusTrends: (FocusCounters & { date: string; period: 'hour' | 'day' })[];
+  totalDistractions: number;
+  totalFocusTime: number;
+  averageFocusScore: number;
+}
+
+export interface FocusScoreDetails {
+  distractions: number;
+  totalClassifications: number;
+  focusScore: number;
+  formula: string;
+}
+
 /** Requests about blocks, breaks, the classifier and the numbers about them. */
 export interface BlockingChannels {
-  'analytics:get': (period: string) => unknown;
-  'analytics:getTodayFocusScoreDetails': () => unknown;
+  'analytics:get': (period: string) => FocusAnalytics | null;
+  'analytics:getTodayFocusScoreDetails': () => FocusScoreDetails;
   'blocker:show': (classification: BlockerClassification) => void;
   'blocker:close': () => boolean;
   'blocker:getRunningApps': (triggeringAppName?: string) => RunningApplication[];

@@ -81,9 +81,9 @@ export interface SelfCheck {
     task_inference_enabled: Probed<boolean>;
   };
   /** One verdict for each reader of coding agents. */
-  binder_drift: unknown;
+  binder_drift: Probed<{ agent: string; status: string }[]>;
   /** The newest lines of the error log, oldest first. */
-  recent_errors: Probed<unknown[]>;
+  recent_errors: Probed<{ ts?: number; evt?: string }[]>;
 }
 
 export interface ConnectedExtension {
@@ -101,5 +101,5 @@ export interface DiagnosticsChannels {
   'diagnostics:exportReport': (counts?: PageCounts) => ExportReply;
   'diagnostics:submitReport': (report: BugReport) => ReportReply;
   /** The backend's own answer; `error` when the message didn't get there. */
-  'support:sendHelpMessage': (message: HelpMessage) => { error?: string; [field: string]: unknown };
+  'support:sendHelpMessage': (message: HelpMessage) => { success?: boolean; error?: string };
 }

@@ -9,6 +9,9 @@ export interface PermissionStatus {
   error?: string;
 }
 
+/** `result` is null when nothing newer is there, and when the feed could not be asked. */
+type UpdateCheck = { success: true; result: { version: string } | null } | { success: false; error: string };
+
 /** Requests about the computer: shell, notices, permissions, theme, updates, login agent. */
 export interface PlatformChannels {
   'notification:show': (options?: { title?: string; body?: string; icon?: string }) => void;
@@ -27,7 +30,7 @@ export interface PlatformChannels {
   'platform:getPermissionStatus': () => PermissionStatus;
   'permissions:checkNotifications': () => boolean;
   'permissions:confirmNotifications': () => boolean;
-  'updater:checkForUpdates': () => { success: boolean; result?: unknown; error?: string };
+  'updater:checkForUpdates': () => UpdateCheck;
   'updater:getCurrentVersion': () => string;
   'agent:getStatus': () => AgentStatus;
   'agent:openLoginItems': () => boolean;

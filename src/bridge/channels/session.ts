@@ -15,6 +15,15 @@ export interface SessionData {
   currentSessionTime: number;
 }
 
+export interface FocusChanged {
+  appName: string;
+  /** Always empty on macOS. */
+  title: string;
+  processId: number | null;
+  timestamp: number;
+  isInNoScanList: boolean;
+}
+
 /** Requests about the focus-time tracker and the main window. */
 export interface SessionChannels {
   'session:getData': () => SessionData | null;

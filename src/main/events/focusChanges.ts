@@ -15,7 +15,7 @@ export function createFocusFanOut(state: MainState): (change: FocusChange) => vo
   let previousApp: string | null = null;
   let previousFocusTime = clock.now();
 
-  return ({ appName, title, processId }) => {
+  return function focusChangeCallback({ appName, title, processId }) {
     const now = clock.now();
     const [leftApp, leftSince] = [previousApp, previousFocusTime];
     previousApp = appName;

@@ -37,7 +37,7 @@ export class WorkmosaicUpdater {
   }
 
   /** The client's answer, or null when the check failed. */
-  async checkForUpdates(): Promise<unknown> {
+  async checkForUpdates(): ReturnType<UpdateClient['check']> {
     try {
       return await this.needs.updates.check();
     } catch (error) {
