@@ -93,6 +93,15 @@ it('sends nothing from a store that is behind', async () => {
   expect(mails()).toEqual([]);
 });
 
+it('sends no more copies to a manager who made it and was removed', async () => {
+  const { owner, teamId, definition, aManager, managerRow } = await aTeamWithReport();
+  const manager = await aManager();
+  const { report } = await manager.ask('teams:saveReport', teamId, { ...definition, cc_creator: true });
+  expect(await owner.ask('teams:sendReportNow', report.id)).toMatchObject({ recipients: 2 });
+  await owner.ask('teams:removeManager', (await managerRow(manager)).id);
+  expect(await owner.ask('teams:sendReportNow', report.id)).toMatchObject({ recipients: 1 });
+});
+
 it('previews without sending, sends at once when asked, and saves nothing over a newer copy', async () => {
   const { owner, teamId, definition, report, finish, mails } = await aTeamWithReport();
   const save = (changes: Partial<ReportDefinition>) =>

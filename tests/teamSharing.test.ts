@@ -92,6 +92,7 @@ describe('a member’s days', () => {
   it('wait for a click from whoever had an account before the invitation, and from nobody else', async () => {
     const { owner, teamId } = await world.aTeam();
     const [old, address] = [await world.aComputer(world.aPerson('Old')), world.addressOf('new')];
+    world.db().prepare('UPDATE auth_users SET confirmed_at = NULL WHERE id = ?').run(old.id);
     const { results } = await owner.ask('teams:inviteMembers', teamId, [
       old.email,
       ` ${address} `,

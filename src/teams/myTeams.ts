@@ -20,12 +20,15 @@ export interface MyTeams {
   knowsManagers: boolean;
 }
 
+/** An older backend sends one team where there is now a list. */
+const teamsOf = (list: unknown, single: unknown) =>
+  recordsOf(Array.isArray(list) ? list : [single]).filter(({ team_id }) => team_id);
+
+const membershipsOf = (answer: Record<string, unknown>) => teamsOf(answer.memberships, answer.membership);
+
 /** Null for what is no answer at all. Read as "no teams", it would have keys and stores deleted. */
 export function readMyTeams(answer: unknown): MyTeams | null {
   if (!isRecord(answer)) return null;
-  /** An older backend sends one team where there is now a list. */
-  const teams = (list: unknown, single: unknown) =>
-    recordsOf(Array.isArray(list) ? list : [single]).filter(({ team_id }) => team_id);
   const withId = (list: unknown) => recordsOf(list).filter(({ id }) => id);
   const readTeam = (team: Record<string, unknown>) => ({
     ...team,
@@ -36,15 +39,15 @@ export function readMyTeams(answer: unknown): MyTeams | null {
     reports: withId(team.reports),
   });
   return {
-    owned: teams(answer.owned_teams, answer.owned).map((team) => ({
+    owned: teamsOf(answer.owned_teams, answer.owned).map((team) => ({
       ...readTeam(team),
       managers: recordsOf(team.managers),
     })),
-    managed: teams(answer.managed_teams, answer.managed).map((team) => ({
+    managed: teamsOf(answer.managed_teams, answer.managed).map((team) => ({
       ...readTeam(team),
       organization_name: textOr(team.organization_name, ''),
     })),
-    memberships: teams(answer.memberships, answer.membership),
+    memberships: membershipsOf(answer),
     managerInvites: withId(answer.manager_invites),
     memberInvites: withId(answer.member_invites),
     knowsManagers: 'managed' in answer,

@@ -48,10 +48,7 @@ export function memberEndpoints({ procedure, edgeFunction, mail, now }: Backend,
   function invite(caller: Caller, teamId: string, email: string): { status: string; invite_id?: string } {
     if (!isAddress(email)) return { status: 'bad_email' };
     if (email === caller.email.toLowerCase()) return { status: 'own_email' };
-    const account = one<{ id: string }>(
-      'SELECT id FROM auth_users WHERE email = ? AND confirmed_at IS NOT NULL',
-      email,
-    );
+    const account = tables.account(email);
     if (account && one('SELECT 1 FROM team_members WHERE team_id = ? AND user_id = ?', teamId, account.id)) {
       return { status: 'already_member' };
     }

@@ -2,7 +2,7 @@ import { horizonsAfter, isTimeZone, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { Backend, Caller } from '../../backend.ts';
 import { type NamedMember, ReportInputs, writeReport } from './reportMail.ts';
-import { REPORT_MEMBERS_MAX, reportAsEditor, saveReport } from './reports.ts';
+import { REPORT_MEMBERS_MAX, type Report, reportAsEditor, saveReport } from './reports.ts';
 import { refuse, type TeamTables } from './tables.ts';
 
 /** So far a reader's clock may be ahead. One that is set to next week must not use up the windows until then. */
@@ -40,6 +40,12 @@ export function reportSendEndpoint({ db, edgeFunction, mail, now }: Backend, tab
     return inputs.excluded_user_ids.length > 0 ? 'no_entries' : 'no_members';
   }
 
+  /** The copy to whoever made a report ends when they no longer read the team. */
+  function copyOf(teamId: string, { cc_creator, created_by_email }: Report): string[] {
+    const creator = tables.account(created_by_email);
+    return cc_creator && creator && tables.isEditor(creator, teamId) ? [created_by_email] : [];
+  }
+
   function preview(caller: Caller, body: z.infer<typeof Preview>) {
     const members = membersOf(
       tables.asEditor(caller, body.team_id).id,
@@ -68,8 +74,7 @@ export function reportSendEndpoint({ db, edgeFunction, mail, now }: Backend, tab
     }
     if (typeof members === 'string') return { skipped: members };
 
-    const addresses = report.recipients.map(({ email }) => email);
-    const recipients = new Set(report.cc_creator ? [...addresses, report.created_by_email] : addresses);
+    const recipients = new Set([...report.recipients.map(({ email }) => email), ...copyOf(team.id, report)]);
     const written = writeReport(report, body, members);
     for (const to of recipients) mail({ to, ...written });
     saveReport(tables, team.id, { ...report, last_sent_at: tables.nowIso() });

@@ -77,7 +77,7 @@ export function reportEndpoints({ procedure, now }: Backend, tables: TeamTables)
       horizons: {},
       last_sent_at: null,
       created_by_name: name || caller.email.split('@')[0],
-      created_by_email: caller.email,
+      created_by_email: caller.email.toLowerCase(),
     };
   }
 

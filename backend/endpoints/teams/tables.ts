@@ -77,7 +77,7 @@ export function createTeamTables({ db, now }: Backend) {
   const findTeam = (teamId: string) => one<Team>('SELECT * FROM teams WHERE id = ?', teamId);
 
   /** The owner, and the managers whom the owner has confirmed. */
-  const isEditor = (caller: Caller, teamId: string): boolean =>
+  const isEditor = (caller: Pick<Caller, 'id' | 'email'>, teamId: string): boolean =>
     findTeam(teamId)?.owner_id === caller.id ||
     one<Manager>('SELECT * FROM team_managers WHERE team_id = ? AND email = ?', teamId, caller.email)
       ?.status === 'active';
@@ -89,6 +89,8 @@ export function createTeamTables({ db, now }: Backend) {
     isEditor,
     nowIso: () => new Date(now()).toISOString(),
     team: (teamId: string) => findTeam(teamId)!,
+    account: (email: string) =>
+      one<Pick<Caller, 'id' | 'email'>>('SELECT id, email FROM auth_users WHERE email = ?', email),
     ownsAny: ({ id }: Caller) => one('SELECT 1 FROM teams WHERE owner_id = ?', id) !== undefined,
 
     /** A team that doesn't exist is refused like somebody else's: nobody learns which ids are taken. */

@@ -179,6 +179,7 @@ describe('a bundle from another computer', async () => {
     const url = 'file:///Applications/Calculator.app';
     const done = { kind: 'done', title: 'A', thread: '', at: '' };
     const found = await opened({
+      display_name: 'A'.repeat(200_000),
       tz: 'Mars/Olympus',
       ...withBlock({
         surfaces: [1, 'a'],
@@ -199,7 +200,7 @@ describe('a bundle from another computer', async () => {
       ],
     });
     expect(JSON.parse(JSON.stringify(found))).toEqual({
-      display_name: 'Ada',
+      display_name: 'A'.repeat(60),
       tz: null,
       ...withBlock({
         surfaces: ['a'],

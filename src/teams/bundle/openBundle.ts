@@ -2,7 +2,7 @@
  * A bundle is written by another person's computer. What comes out of here is built anew from the known fields, so
  * that nothing in it can make the store refuse the day, which would hold up every row behind it, or break a page.
  */
-import { isRecord, isTimeZone, isWebAddress } from '@workmosaic/shared';
+import { cutText, isRecord, isTimeZone, isWebAddress } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { BundleBlock } from '../../bridge/channels/teams.ts';
 import type { ActivityItem } from '../../bridge/storeRows.ts';
@@ -11,7 +11,7 @@ import { open } from '../keys/crypto.ts';
 import { isFilledText, listOf, textOr } from '../lists.ts';
 import type { RelayRow } from '../teamClient.ts';
 import { BUNDLE_MAX_BLOCKS, BUNDLE_SCHEMA_VERSION } from './blockBundle.ts';
-import { DONE_MAX, DONE_PLACES_MAX, EDIT_GROUPS_MAX, EDIT_NAME_CAP } from './sanitize.ts';
+import { DISPLAY_NAME_CAP, DONE_MAX, DONE_PLACES_MAX, EDIT_GROUPS_MAX, EDIT_NAME_CAP } from './sanitize.ts';
 
 export const MAX_PLAINTEXT_BYTES = 1024 * 1024;
 /** As far as a date reaches on either side of 1970. */
@@ -74,7 +74,11 @@ const DoneEntry = z.object({
 
 /** The day is never rejected for one of these. */
 const Annotations = z.object({
-  display_name: z.string().catch(''),
+  // The store repeats it in every block's row.
+  display_name: z
+    .string()
+    .transform((name) => cutText(name, DISPLAY_NAME_CAP))
+    .catch(''),
   tz: z.string().refine(isTimeZone).nullable().catch(null),
   work_items: soundEntries(Ticket).optional().catch(undefined),
   edits: soundEntries(Group, EDIT_GROUPS_MAX).optional().catch(undefined),

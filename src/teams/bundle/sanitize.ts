@@ -16,6 +16,7 @@ export const DONE_MAX = 100;
 export const DONE_PLACES_MAX = 4;
 export const EDIT_GROUPS_MAX = 80;
 export const EDIT_NAME_CAP = 80;
+export const DISPLAY_NAME_CAP = 60;
 const REF_BYTES = 64;
 const KEY_BYTES = 160;
 const URL_BYTES = 300;

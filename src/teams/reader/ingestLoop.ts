@@ -72,7 +72,7 @@ export function createIngestLoop(needs: IngestNeeds) {
       readers.flatMap(({ team }) => team.reports),
       clock.now(),
     );
-    await reports.sendDue(fresh);
+    await reports.runReports(fresh);
   }
 
   function warnOnce(code: string, teamId: string): false {

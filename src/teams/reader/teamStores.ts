@@ -1,18 +1,18 @@
 import type { LoopLog } from '../loopLog.ts';
 import { type MyTeams, readersOf } from '../myTeams.ts';
 import {
+  createTeamFiles,
   hasStaleManagedCopies,
   type TeamPlaces,
-  wipeLegacyTeamDb,
-  wipeLocalTeamDb,
   wipeManagedCopies,
 } from '../store/localWipe.ts';
 import { TeamStore } from '../store/teamStore.ts';
-import { listKeyIds, listTeamDbIds, TEAM_ID_RE, teamDbName } from '../teamFiles.ts';
+import { TEAM_ID_RE, teamDbName } from '../teamFiles.ts';
 
 /** The stores that a reader holds open, and the removal of what no team needs any more. */
 export function createTeamStores(places: TeamPlaces, log: LoopLog) {
   const { userDataDir } = places;
+  const files = createTeamFiles(places);
   const open = new Map<string, TeamStore>();
   let legacy: 'untried' | 'survived' | 'gone' = 'untried';
 
@@ -33,10 +33,10 @@ export function createTeamStores(places: TeamPlaces, log: LoopLog) {
 
   /** A store lives while its team is read, or a key of it is on the computer. */
   function applyFileRule(teams: MyTeams): void {
-    const keep = [...readersOf(teams).map(({ team }) => team.team_id), ...listKeyIds(userDataDir)];
-    for (const teamId of listTeamDbIds(userDataDir).filter((id) => !keep.includes(id))) {
+    const keep = [...readersOf(teams).map(({ team }) => team.team_id), ...files.keyIds()];
+    for (const teamId of files.teamIds().filter((id) => !keep.includes(id))) {
       close(teamId);
-      log(wipeLocalTeamDb(userDataDir, teamId).length > 0 ? 'team_file_wipe_incomplete' : 'team_file_wiped');
+      log(files.wipeTeam(teamId).length > 0 ? 'team_file_wipe_incomplete' : 'team_file_wiped');
     }
   }
 
@@ -51,7 +51,7 @@ export function createTeamStores(places: TeamPlaces, log: LoopLog) {
 
     wipeLegacy(): void {
       if (legacy === 'gone') return;
-      const hasSurvived = wipeLegacyTeamDb(userDataDir).length > 0;
+      const hasSurvived = files.wipeLegacy().length > 0;
       if (hasSurvived && legacy === 'untried') log('legacy_wipe_incomplete');
       legacy = hasSurvived ? 'survived' : 'gone';
     },

@@ -116,7 +116,7 @@ export function createClientReports(needs: Needs) {
   }
 
   /** One that doesn't go out holds the later ones until the backend's copy of the report has been read again. */
-  async function sendWindows(reader: Reader, report: TeamReport, windows: ReportWindow[]): Promise<void> {
+  async function sendDue(reader: Reader, report: TeamReport, windows: ReportWindow[]): Promise<void> {
     let horizons = horizonsFor(report, windows[0]);
     for (const window of windows) {
       const sent = await sendWindow({ reader, report, window, horizons, kind: 'scheduled' }).catch(broken);
@@ -141,7 +141,7 @@ export function createClientReports(needs: Needs) {
     return answer.success ? { success: true, readers: readersOf(answer.data) } : answer;
   }
 
-  const reportOf = ({ team }: Reader, reportId: string) => team.reports.find(({ id }) => id === reportId);
+  const findReport = ({ team }: Reader, reportId: string) => team.reports.find(({ id }) => id === reportId);
 
   async function preview({
     teamId,
@@ -154,7 +154,7 @@ export function createClientReports(needs: Needs) {
     if (!fresh.success) return fresh;
     const reader = fresh.readers.find(({ team }) => team.team_id === teamId);
     if (!reader) return failed('not_team_editor');
-    const saved = reportId ? reportOf(reader, reportId) : undefined;
+    const saved = reportId ? findReport(reader, reportId) : undefined;
     const report = reportId ? saved : draft;
     if (!report) return failed('report_not_found');
     const window = previewWindow(report, now());
@@ -191,7 +191,7 @@ export function createClientReports(needs: Needs) {
   }
 
   return {
-    async sendDue(readers: readonly Reader[]): Promise<void> {
+    async runReports(readers: readonly Reader[]): Promise<void> {
       const jobs = readers
         .flatMap((reader) =>
           reader.team.reports.map((report) => ({ reader, report, windows: windowsOf(report) })),
@@ -199,7 +199,7 @@ export function createClientReports(needs: Needs) {
         .filter(({ windows }) => windows.length > 0);
       const work = async () => {
         for (let job = jobs.shift(); job; job = jobs.shift())
-          await sendWindows(job.reader, job.report, job.windows);
+          await sendDue(job.reader, job.report, job.windows);
       };
       await Promise.all(Array.from({ length: SEND_CONCURRENCY }, work));
     },
@@ -208,8 +208,8 @@ export function createClientReports(needs: Needs) {
     async sendReportNow(reportId: string): Promise<Outcome<{ recipients: number }>> {
       const fresh = await freshReaders();
       if (!fresh.success) return fresh;
-      const reader = fresh.readers.find((each) => reportOf(each, reportId));
-      const report = reader && reportOf(reader, reportId);
+      const reader = fresh.readers.find((each) => findReport(each, reportId));
+      const report = reader && findReport(reader, reportId);
       if (!reader || !report) return failed('report_not_found');
       const window = currentWindow(report, now());
       if (!window) return failed('bad_schedule');

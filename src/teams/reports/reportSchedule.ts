@@ -2,7 +2,13 @@
  * When a client report is due. Everything is wall clock in the report's zone, so a window across a clock change
  * lasts 23 or 25 hours. A day is the instant of its midnight in UTC: no step of the calendar meets a zone.
  */
-import { dayKeyInZone, isTimeZone, ONE_DAY_MS, ONE_MINUTE_MS, zoneOffsetMinutes } from '@workmosaic/shared';
+import {
+  isTimeZone,
+  ONE_DAY_MS,
+  ONE_MINUTE_MS,
+  wallClockInZone,
+  zoneOffsetMinutes,
+} from '@workmosaic/shared';
 import type { ReportDefinition } from '../../bridge/channels/teams.ts';
 import { listOf } from '../lists.ts';
 
@@ -27,7 +33,13 @@ export interface ReportWindow {
 export const parseMs = (instant: Instant): number =>
   typeof instant === 'number' ? instant : Date.parse(instant ?? '');
 
-const dayOf = (ms: number, tz: string): number => Date.parse(dayKeyInZone(ms, tz));
+/** What the zone's clocks and calendars show at an instant. */
+export function zonedParts(ms: number, tz: string) {
+  const wall = wallClockInZone(ms, tz);
+  const [y, m, d] = [wall.getUTCFullYear(), wall.getUTCMonth() + 1, wall.getUTCDate()];
+  const [hh, mm, ss] = [wall.getUTCHours(), wall.getUTCMinutes(), wall.getUTCSeconds()];
+  return { y, m, d, hh, mm, ss, day: Date.UTC(y, m - 1, d), weekday: wall.getUTCDay() };
+}
 
 /** A time that the clock shows twice is its first; one that it skips lies as far behind the gap as it lay in it. */
 export function wallToMs(day: number, hh: number, mm: number, tz: string): number {
@@ -59,15 +71,20 @@ function* sends(report: Scheduled, fromMs: number, dayCount: number): Generator<
   const schedule = scheduleOf(report);
   if (!schedule) return;
   const { hh, mm, days, tz } = schedule;
-  const today = dayOf(fromMs, tz);
+  const today = zonedParts(fromMs, tz).day;
   for (let step = 0; step < Math.abs(dayCount); step++) {
     const day = today + Math.sign(dayCount) * step * ONE_DAY_MS;
     if (days.has(new Date(day).getUTCDay())) yield wallToMs(day, hh, mm, tz);
   }
 }
 
-function firstOf(instants: Iterable<number>, isWanted: (ms: number) => boolean): number | null {
-  for (const ms of instants) if (isWanted(ms)) return ms;
+/** Those at or before an instant, newest first. */
+function* sendsBefore(report: Scheduled, atMs: number): Generator<number> {
+  for (const ms of sends(report, atMs, -MAX_WALK_DAYS)) if (ms <= atMs) yield ms;
+}
+
+function sendAfter(report: Scheduled, atMs: number): number | null {
+  for (const ms of sends(report, atMs, MAX_AHEAD_DAYS)) if (ms > atMs) return ms;
   return null;
 }
 
@@ -89,8 +106,7 @@ export function dueWindows({
   const floorMs = latest(nowMs - horizonMs, parseMs(lastPeriodEnd), parseMs(enabledAt));
   const windows: ReportWindow[] = [];
   let endMs: number | null = null;
-  for (const sendMs of sends(report, nowMs, -MAX_WALK_DAYS)) {
-    if (sendMs > nowMs) continue;
+  for (const sendMs of sendsBefore(report, nowMs)) {
     if (endMs !== null) windows.unshift({ startMs: latest(sendMs, parseMs(lastPeriodEnd)), endMs });
     if (sendMs <= floorMs) break;
     endMs = sendMs;
@@ -100,14 +116,14 @@ export function dueWindows({
 
 /** Of a "Send now": since the last scheduled instant, whether that send went out or not. */
 export function currentWindow(report: Scheduled, nowMs: number): ReportWindow | null {
-  const startMs = firstOf(sends(report, nowMs, -MAX_WALK_DAYS), (ms) => ms < nowMs);
-  return startMs === null ? null : { startMs, endMs: nowMs };
+  const [startMs] = sendsBefore(report, nowMs - 1);
+  return startMs === undefined ? null : { startMs, endMs: nowMs };
 }
 
 /** Whole days that have ended: only those know what got done. */
 export function previewWindow({ cadence, tz }: Scheduled, nowMs: number): ReportWindow | null {
   if (!isTimeZone(tz)) return null;
-  const today = dayOf(nowMs, tz);
+  const today = zonedParts(nowMs, tz).day;
   const first = today - (cadence === 'weekly' ? 7 : 1) * ONE_DAY_MS;
   return { startMs: wallToMs(first, 0, 0, tz), endMs: wallToMs(today, 0, 0, tz) };
 }
@@ -115,6 +131,6 @@ export function previewWindow({ cadence, tz }: Scheduled, nowMs: number): Report
 export function nextDueMs(reports: readonly Scheduled[], nowMs: number): number | null {
   const instants = reports
     .filter(({ enabled }) => enabled !== false)
-    .flatMap((report) => firstOf(sends(report, nowMs, MAX_AHEAD_DAYS), (ms) => ms > nowMs) ?? []);
+    .flatMap((report) => sendAfter(report, nowMs) ?? []);
   return instants.length > 0 ? Math.min(...instants) : null;
 }

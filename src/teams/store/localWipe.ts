@@ -62,6 +62,14 @@ export const wipeLocalTeamDb = (userDataDir: string, teamId: string): string[] =
 
 export const wipeLegacyTeamDb = (userDataDir: string): string[] => wipeFileSet(userDataDir, LEGACY_TEAM_DB);
 
+/** The store files of one folder, as the reader's loop sees them. */
+export const createTeamFiles = ({ userDataDir }: Pick<TeamPlaces, 'userDataDir'>) => ({
+  teamIds: () => listTeamDbIds(userDataDir),
+  keyIds: () => listKeyIds(userDataDir),
+  wipeLegacy: () => wipeLegacyTeamDb(userDataDir),
+  wipeTeam: (teamId: string) => wipeLocalTeamDb(userDataDir, teamId),
+});
+
 function disconnectIfKeyless({ userDataDir, disconnectAiClient }: TeamPlaces): void {
   if (listKeyIds(userDataDir).length === 0) disconnectAiClient();
 }
