@@ -31,6 +31,8 @@ it.each<[rule: string, key: string, value: unknown, scrubbed: unknown]>([
     '{"artifacts":[{"surface_text":"a \\"b\\" c","n":1},{"text":"cut he',
     '{"artifacts":[{"surface_text":"[redacted]","n":1},{"text":"[redacted]"',
   ],
+  ['what evidence quotes', 'evidence', 'Slack: “say “hi” now” twice', 'Slack: “[redacted]” twice'],
+  ['a quotation that was cut', 'evidence', 'Typed "my pass', 'Typed “[redacted]”'],
   ['a session', 'session', ['/Users/ann/.agent/s1.jsonl', 'C:\\x\\s2\\'], ['s1.jsonl', 's2']],
   ['a coding surface', 'key', 'app:Code#agent:/Users/ann b/p/s1.jsonl#x', 'app:Code#agent:s1.jsonl#x'],
   ['home folders', 'message', 'open /Users/ann/a, /home/ben/b', 'open /Users/[user]/a, /home/[user]/b'],

@@ -27,6 +27,9 @@ const QUOTED_BLOCKED_FIELD = new RegExp(
   'gs',
 );
 
+/** The sentence behind a task's name may quote what the person typed, which a report promises never to hold. */
+const QUOTATION = /[“"](?:.*[”"]|.*)/s;
+
 /** A folder's name may hold blanks. */
 const CODING_SURFACE = /(#(?:agent|file):)([^#"'\r\n\t]+)/g;
 
@@ -97,6 +100,7 @@ function scrubMembers(
 /** Each step works on what the one before left. The cut comes last, or it would hide half a secret from them. */
 function scrubString(text: string, key: string): string {
   let scrubbed = BASENAME_FIELDS.has(key) ? basenameOf(text) : text;
+  if (key === 'evidence') scrubbed = scrubbed.replace(QUOTATION, '“[redacted]”');
   scrubbed = scrubbed
     .replace(QUOTED_BLOCKED_FIELD, '"$1":"[redacted]"')
     .replace(CODING_SURFACE, (_match, tag: string, path: string) => tag + basenameOf(path));
