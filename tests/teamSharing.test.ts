@@ -56,8 +56,16 @@ describe('a member’s days', () => {
   it('stop at a removal, and follow a move to another team with a notice', async () => {
     const { owner, member, teamId } = await world.aTeam();
     const { team_id: blue } = await owner.ask('teams:createTeam', 'Blue');
+    world.nowMs += ONE_DAY_MS;
     await owner.ask('teams:reassignMember', teamId, blue, member.id);
     await member.sync();
+    expect(
+      world
+        .db()
+        .prepare('SELECT local_date FROM team_bundles WHERE team_id = ? ORDER BY 1')
+        .pluck()
+        .all(blue),
+    ).toEqual(['2026-03-10', '2026-03-11']);
     expect(member.notices).toEqual(["You're now on Blue. Your timeline is shared with its team."]);
     await owner.ask('teams:removeMember', blue, member.id);
     world.nowMs += 2 * ONE_DAY_MS;
@@ -216,6 +224,22 @@ describe('a reader’s files', () => {
     await owner.ask('teams:cleanupTeam', teamId);
     await manager.sync();
     expect([owner, manager].map(teamFilesOf)).toEqual([[], []]);
+  });
+
+  it('show nothing to another account on the computer, and are kept for the one that reads them', async () => {
+    const { owner, member, titlesOn } = await world.aTeam();
+    member.work(aDaysWork(0, 'Plan'));
+    await member.sync();
+    const olga = owner.user;
+    const shownTo = async (person: typeof olga) => {
+      owner.user = person;
+      owner.restart();
+      return [await titlesOn(), (await owner.ask('teams:isLocalOwner')).isOwner];
+    };
+    for (const other of [world.aPerson('Bea'), null]) {
+      expect(await shownTo(olga)).toEqual([['Max: Plan'], true]);
+      expect(await shownTo(other)).toEqual([[], false]);
+    }
   });
 
   it('are not made again by a pass that was waiting when they were wiped', async () => {

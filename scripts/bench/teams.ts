@@ -127,6 +127,7 @@ async function longestHoldMs(
     teamClient,
     clock: systemClock,
     disconnectAiClient: () => undefined,
+    userId: 'owner',
     getOrganizationName: () => '',
     log: (code) => console.error(`The ingest logged ${code}`),
   });

@@ -79,6 +79,7 @@ export function startTeamLoops(needs: TeamLoopsNeeds) {
   const ingest = createIngestLoop({
     ...needs,
     ...keyStores,
+    userId,
     teamClient: clientOf(userId ?? undefined),
     getOrganizationName: () => needs.getSettings().organization_name,
   });

@@ -10,7 +10,6 @@ import { clampDates, lastNDates } from '../member/sharedDates.ts';
 import { readMemberDone } from '../store/memberDone.ts';
 import { noRuns, readMemberRuns } from '../store/memberRuns.ts';
 import { readTeamRange } from '../store/teamRange.ts';
-import { teamFile } from '../teamFiles.ts';
 import { fieldsOf, outcomeOf, replying, type TeamDesk, text } from './teamDesk.ts';
 
 const LOGO_MAX_BYTES = 512 * 1024;
@@ -38,14 +37,13 @@ const bytesOf = (data: Uint8Array | ArrayBuffer): Uint8Array =>
 /** What a team holds: its members' days, its context, reports, logo and key for the AI provider. */
 export function registerContentHandlers(registry: ChannelRegistry, desk: TeamDesk) {
   const { client, kicking } = desk;
-  const inFile = ({ teamId, ...days }: MemberDays) => ({ ...days, file: teamFile(desk.userDataDir, teamId) });
+  const inFile = ({ teamId, ...days }: MemberDays) => ({ ...days, file: desk.storeFile(teamId) });
 
   return registerHandlers(registry, {
     'teams:getTeamRange': {
       args: [TeamDays],
       refuse: () => failed('bad_date'),
-      handle: (_sender, { teamId, ...range }) =>
-        readTeamRange(teamFile(desk.userDataDir, teamId), range, desk.now()),
+      handle: (_sender, { teamId, ...range }) => readTeamRange(desk.storeFile(teamId), range, desk.now()),
     },
     'teams:runsForRange': {
       args: [OneMembersDays],

@@ -19,7 +19,10 @@ export function registerMembershipHandlers(registry: ChannelRegistry, desk: Team
   const { client, kicking } = desk;
   return registerHandlers(registry, {
     'teams:getState': () => replying(readTeamsState(desk)),
-    'teams:isLocalOwner': () => ({ success: true, isOwner: listKeyIds(desk.userDataDir).length > 0 }),
+    'teams:isLocalOwner': () => ({
+      success: true,
+      isOwner: listKeyIds(desk.userDataDir).some(desk.storeFile),
+    }),
     'teams:kickIngest': async () => {
       await desk.getTeamLoops()?.kickIngest();
       return { success: true };

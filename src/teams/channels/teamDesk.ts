@@ -7,7 +7,9 @@ import { createKeyStores } from '../keys/keyStore.ts';
 import { defaultDisplayName } from '../member/displayName.ts';
 import type { DaySources } from '../member/ownDays.ts';
 import type { TeamPlaces } from '../store/localWipe.ts';
+import { isAnotherAccounts } from '../store/readTeamFile.ts';
 import { type Answer, createTeamClient } from '../teamClient.ts';
+import { teamFile } from '../teamFiles.ts';
 import type { TeamAccount, TeamLoops } from '../teamLoops.ts';
 
 /** Each getter is asked at the moment of a request, and answers null while its service is absent. */
@@ -33,6 +35,12 @@ export const text = z.coerce
 export function createTeamDesk(deps: TeamsHandlerDeps) {
   const user = () => deps.getAuthManager()?.getCurrentUser();
 
+  /** Empty where the signed-in account has none. */
+  function storeFile(teamId?: string | null): string {
+    const file = teamFile(deps.userDataDir, teamId);
+    return isAnotherAccounts(file, user()?.id) ? '' : file;
+  }
+
   /** A change takes effect now, and not a quarter of an hour later. */
   function kickLoops(): void {
     void deps.getTeamLoops()?.kickPusher();
@@ -43,6 +51,7 @@ export function createTeamDesk(deps: TeamsHandlerDeps) {
     ...deps,
     ...createKeyStores(deps.userDataDir, deps.secrets),
     user,
+    storeFile,
     kickLoops,
     /** For one request: all its calls go out under the same person's session. */
     client: () => createTeamClient({ authManager: deps.getAuthManager(), userId: user()?.id, now: deps.now }),

@@ -19,6 +19,8 @@ export const DUE_CHECK_MS = ONE_MINUTE_MS;
 
 export interface IngestNeeds extends TeamPlaces, KeyStores {
   teamClient: ReportClient & Pick<TeamClient, 'fetchBundles'>;
+  /** Whose session the client uses. */
+  userId: string | null;
   getOrganizationName(): string;
   clock: Clock;
   log?: LoopLog;
@@ -84,6 +86,7 @@ export function createIngestLoop(needs: IngestNeeds) {
   async function ingestTeam(reader: Reader): Promise<boolean> {
     const { team } = reader;
     const store = stores.storeFor(team.team_id);
+    if (needs.userId) store.addReader(needs.userId);
     // Ahead of the key, so that the list of members outlives its loss.
     store.replaceRoster(team.members, clock.now());
     store.replaceContext(team.context);

@@ -32,6 +32,13 @@ export function tryTeamFile<Answer>(file: string, read: (db: SqliteDatabase) => 
   }
 }
 
+/** Two accounts may share a computer, and a store outlives a sign-out. One that names no reader is anybody's. */
+export function isAnotherAccounts(file: string, userId: string | undefined): boolean {
+  const readers =
+    tryTeamFile(file, (db) => db.prepare('SELECT user_id FROM team_readers').pluck().all()) ?? [];
+  return readers.length > 0 && !readers.includes(userId);
+}
+
 export const isDayKey = (text: unknown): text is string =>
   typeof text === 'string' && /^\d{4}-\d\d-\d\d$/.test(text) && !Number.isNaN(Date.parse(text));
 

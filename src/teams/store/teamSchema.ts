@@ -30,7 +30,8 @@ const TABLES = `
   );
   CREATE TABLE IF NOT EXISTS team_meta (
     id INTEGER PRIMARY KEY CHECK (id = 1), team_id TEXT, name TEXT, context TEXT, watermark TEXT
-  );`;
+  );
+  CREATE TABLE IF NOT EXISTS team_readers (user_id TEXT PRIMARY KEY);`;
 
 const LATER_COLUMNS = [
   ['team_blocks', 'active_seconds', 'INTEGER'],
@@ -112,6 +113,7 @@ export const TEAM_STATEMENTS = {
     VALUES (?, ?, ?, ?, ?, ?)`,
   deleteInvites: 'DELETE FROM team_invites',
   insertInvite: 'INSERT INTO team_invites (id, email, invited_at, emailed_at) VALUES (?, ?, ?, ?)',
+  addReader: 'INSERT OR IGNORE INTO team_readers VALUES (?)',
   setContext: setMeta('context'),
   setInfo: setMeta('team_id', 'name'),
   setWatermark: setMeta('watermark'),

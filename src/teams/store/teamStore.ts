@@ -179,6 +179,11 @@ export class TeamStore {
     return this.#write((sql) => sql.setInfo.run(teamId, name ?? ''));
   }
 
+  /** An account that reads the team on this computer. No other is shown what the store holds. */
+  addReader(userId: string): WriteResult {
+    return this.#write((sql) => sql.addReader.run(userId));
+  }
+
   /** When the newest row of the relay was staged that needs no second look. */
   setWatermark(stagedAt: string): WriteResult {
     return this.#write((sql) => sql.setWatermark.run(stagedAt));

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import type { SqliteDatabase } from '../../../storage/index.ts';
-import { listTeamDbIds, teamDbName } from '../../../teams/index.ts';
+import { isAnotherAccounts, listTeamDbIds, teamDbName } from '../../../teams/index.ts';
 import { orElse } from '../../orElse.ts';
-import { openReadOnly, selectValues } from '../sources.ts';
+import { openReadOnly, readSettingsFile, selectValues, type ToolSources } from '../sources.ts';
 import { refusal } from '../toolReply.ts';
 
 export interface TeamFile {
@@ -28,12 +28,16 @@ export function teamMeta(db: SqliteDatabase, column: 'name' | 'context'): string
   return orElse(null, () => selectValues(db, `SELECT ${column} FROM team_meta`)[0] || null);
 }
 
-export function listTeams(userDataDir: string): TeamFile[] {
+/** Of the account that was signed in last, where that is known. */
+export function listTeams(sources: ToolSources): TeamFile[] {
+  const { userDataDir } = sources;
+  const { lastUserId } = readSettingsFile(sources);
   return listTeamDbIds(userDataDir)
     .map((id) => {
       const file = join(userDataDir, teamDbName(id));
       return { id, file, name: withFile(file, (db) => teamMeta(db, 'name')) };
     })
+    .filter(({ file }) => !lastUserId || !isAnotherAccounts(file, lastUserId))
     .sort((a, b) => a.id.localeCompare(b.id));
 }
 

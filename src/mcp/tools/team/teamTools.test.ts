@@ -234,3 +234,11 @@ it('reads an older file, and nothing of one that was deleted', async () => {
   rmSync(acme.db.name);
   expect(await ask('team_summary')).toMatch(/^No team data yet\./);
 });
+
+it('reads no team of another account on the computer', async () => {
+  const { ask, acme } = aTeam();
+  acme.add('team_readers', { user_id: 'olga' });
+  expect(await ask('team_summary')).toMatch(/^No team data yet\./);
+  acme.add('team_readers', { user_id: 'ada' });
+  expect(await ask('team_summary')).toContain('Grace');
+});

@@ -17,7 +17,7 @@ const NO_TEAM_DATA =
 /** It reads the teams' stores and nothing else, so the reader's own history can't be reached through it. */
 export function createTeamTools(sources: ToolSources) {
   function withTeam(args: ToolArguments, answer: (call: TeamCall, args: ToolArguments) => string): string {
-    const teams = listTeams(sources.userDataDir);
+    const teams = listTeams(sources);
     const text =
       teams.length > 0 &&
       withFile(resolveTeam(teams, args.team).file, (db) => {
@@ -31,7 +31,7 @@ export function createTeamTools(sources: ToolSources) {
 
   function listMembers(args: ToolArguments): string {
     const { moment } = readSettingsFile(sources);
-    const teams = listTeams(sources.userDataDir);
+    const teams = listTeams(sources);
     const ofTeam = ({ id, name, file }: TeamFile) => {
       const list = withFile(file, (db) => isReadable(db) && memberLines(db, new Members(db), moment));
       return paragraphs(`## ${name ?? id}`, list || "Could not read this team's data.");
