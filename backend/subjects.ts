@@ -64,7 +64,7 @@ const KINDS: readonly { name: string; places: RegExp }[] = [
 
 /** Kinds of place where each conversation is a piece of work, once its text says that it is more than a glance. */
 const CHATS = /messages$/i;
-const CONVERSATION_KIND = / \((channel|dm|group dm|private)\)$/i;
+const CONVERSATION_KIND = / \((dm|group dm|private)\)$/i;
 const NOTE_VAULT = / - [^-]+ - Obsidian v?[\d.]+$/;
 
 const CODE_SITES = /^(github\.com|gitlab\.com|bitbucket\.org)$/;
@@ -118,6 +118,15 @@ export function isKindOfWork(name: string): boolean {
   return KINDS.some((kind) => kind.name === name);
 }
 
+export const isChat = (kindOfWork: string): boolean => CHATS.test(kindOfWork);
+
+export const isCodeSite = (host: string): boolean => CODE_SITES.test(host);
+
+/** As people write it: "launch (Channel)" is "#launch". */
+export function conversationName(titlePart: string): string {
+  return titlePart.replace(/^#?(.*) \(channel\)$/i, '#$1').replace(CONVERSATION_KIND, '');
+}
+
 function callSubject({ app, title }: Artifact): Subject {
   const service = !app || app === 'app' ? '' : programName(app);
   // "Zoom Meeting" names no meeting, "Sales meeting" does.
@@ -141,7 +150,7 @@ function appSubject({ app = '', title, surface_text }: Artifact): Subject {
   const quote = read?.typed.at(-1) ?? read?.shown.at(-1);
   const kind = KINDS.find(({ places }) => places.test(app));
   if (kind) {
-    const conversation = CHATS.test(kind.name) ? parts[0]?.replace(CONVERSATION_KIND, '') : undefined;
+    const conversation = isChat(kind.name) && parts[0] ? conversationName(parts[0]) : undefined;
     const own = conversation && conversation !== place ? `${conversation} on ${place}` : undefined;
     return subject({ own, general: kind.name, startsOwn: read !== null, place, shown: parts[0], quote });
   }
@@ -184,7 +193,7 @@ function pageSubject({ title, surface_text }: Artifact, url: URL): Subject {
   if (LOCAL_SITES.test(host)) {
     return subject({ ...page, own: projectName(parts[0]), general: 'Trying a local site', passesBy: true });
   }
-  if (CODE_SITES.test(host)) {
+  if (isCodeSite(host)) {
     const [, owner, project] = url.pathname.split('/');
     const own = CODE_SITE_SECTIONS.test(owner) ? undefined : project;
     return subject({ ...page, own, general: site, startsOwn: true });

@@ -129,8 +129,8 @@ describe.each(['darwin', 'win32'] as const)('on %s', (platform) => {
 
     const titles = await person.leaves();
     expect([...new Set(titles)]).toEqual([
-      'launch-plan on Slack',
-      'hiring on Slack',
+      '#launch-plan on Slack',
+      '#hiring on Slack',
       'Pricing page',
       'Week view',
     ]);

@@ -137,12 +137,12 @@ const CHANNEL = { app: 'Slack', title: 'launch (Channel) - Acme - Slack' };
 it.each<[string, string, Partial<Artifact>]>([
   ['Slack messages', 'Slack: launch (Channel)', { ...CHANNEL, surface_text: `Slack — ${CHANNEL.title}` }],
   [
-    'launch on Slack',
+    '#launch on Slack',
     'Slack: launch (Channel) — “Ready?”',
     { ...CHANNEL, surface_text: 'Jo: Hi  ·  Mara: Ready?' },
   ],
   [
-    'launch on Slack',
+    '#launch on Slack',
     'Slack: launch (Channel) — “Say "go"”',
     { ...CHANNEL, surface_text: 'Jo: Hi\n\nyou: send "Say \\"go\\""\nother: Jo: Go' },
   ],

@@ -1,12 +1,13 @@
 /** What got done in one thread's day, read from its text by plain rules. */
-import { cutText, groupBy } from '@workmosaic/shared';
+import { cutText, groupBy, pluralize } from '@workmosaic/shared';
 import { stemsOf } from '../conversations.ts';
-import { capitalize, subjectOf } from '../subjects.ts';
+import { capitalize, conversationName, isChat, isCodeSite, subjectOf } from '../subjects.ts';
 
 const ITEM =
   /^\[([LECM]\d+)\] \d\d:\d\d(?: (.*?))? \| (you wrote in a note|you wrote|reply|you clicked|you were in a meeting):? (.*)$/;
 const PUSH = /^\[(P\d+)\] \d\d:\d\d (\S+) \(.*?\): "(.*)"$/;
 const ASSISTANTS = /^(claude|chatgpt|claude\.ai|chatgpt\.com|gemini\.google\.com)$/i;
+const CHAT_LINE = /^([^:]{1,40}): /;
 /** A message that tells of finished work. */
 const REPORT =
   /^(?:i (?:have |just )?|i've |just )?((?:approved|booked|closed|deployed|finished|fixed|found|merged|published|released|resolved|reviewed|sent|shipped|signed|submitted|updated|wrote)\b.*)/i;
@@ -39,6 +40,7 @@ interface Place {
   name: string;
   /** The channel, document or meeting. */
   shown: string;
+  isChat: boolean;
 }
 
 /** Null for a text that tells of nothing that the person did. */
@@ -66,18 +68,20 @@ function itemsOf(lines: readonly string[]): Item[] {
 function placeOf(printed: string): Place {
   const [, source, title] = /^(.*?)(?:, "(.*)")?$/.exec(printed)!;
   const where = /^[a-z0-9-]+(\.[a-z0-9-]+)+$/.test(source) ? { url: `https://${source}/` } : { app: source };
-  const { place, shown } = subjectOf({ span_id: '', title: title?.replace(/^Meet [-–] /, ''), ...where });
-  return { source, name: place, shown: shown.replace(/^(.*) \(Channel\)$/, '#$1').replace(/ \(DM\)$/, '') };
+  // A meeting's tab begins with its service, and a pull request's names its author.
+  const plainTitle = title?.replace(/^Meet [-–] | by \S+(?= · Pull Request)/, '');
+  const { place, shown, general } = subjectOf({ span_id: '', title: plainTitle, ...where });
+  return { source, name: place, shown: conversationName(shown), isChat: isChat(general) };
 }
 
 function entriesAt(place: Place, items: readonly Item[]): DoneEntry[] {
   const ofAct = (wanted: string) => items.filter(({ act }) => act === wanted);
-  const subject = place.shown || place.name;
+  const subject = place.shown ? `“${place.shown}”` : place.name;
   const [meetings, notes] = [ofAct('you were in a meeting'), ofAct('you wrote in a note')];
   return [
     ...entryOf('done', `Attended ${subject}`, meetings),
     ...entryOf('progress', `Wrote notes in ${subject}`, notes),
-    ...lineEntries(place, ofAct('you wrote')),
+    ...lineEntries(place, ofAct('you wrote'), ofAct('reply')),
     ...ofAct('you clicked').flatMap((click) => clickEntry(subject, click, ofAct('you wrote').length > 0)),
   ];
 }
@@ -87,15 +91,24 @@ function entryOf(kind: DoneEntry['kind'], title: string, items: readonly Item[])
 }
 
 /** What the person reports as finished is quoted; of any other message only the place is told. */
-function lineEntries({ source, name, shown }: Place, lines: readonly Item[]): DoneEntry[] {
+function lineEntries(place: Place, lines: readonly Item[], replies: readonly Item[]): DoneEntry[] {
   if (lines.length === 0) return [];
-  if (ASSISTANTS.test(source)) {
-    return entryOf('progress', `Worked with ${name} on “${shown || firstSentence(lines[0].text)}”`, lines);
+  if (ASSISTANTS.test(place.source)) {
+    const question = /^.*?(?:\?|(?=[.!]?$|[.!]\s))/.exec(lines[0].text)![0];
+    return entryOf('progress', `Asked ${place.name}: ${question}`, lines);
   }
   const reports = lines.flatMap((line) => entryOf('done', reportOf(line), reportOf(line) ? [line] : []));
-  if (reports.length > 0) return reports;
-  const where = shown.startsWith('#') ? `in ${shown}` : `on ${shown || name}`;
-  return entryOf('progress', `${shown.startsWith('#') ? 'Answered' : 'Wrote'} ${where}`, lines);
+  return reports.length > 0 ? reports : entryOf('progress', writingAt(place, replies), lines);
+}
+
+function writingAt({ source, name, shown, isChat }: Place, replies: readonly Item[]): string {
+  if (!shown) return `Wrote in ${name}`;
+  if (!isChat) return `${isCodeSite(source) ? 'Commented on' : 'Wrote in'} “${shown}”`;
+  if (!shown.startsWith('#')) return `Talked with ${shown} on ${name}`;
+  const others = [...new Set(replies.flatMap(({ text }) => CHAT_LINE.exec(text)?.[1] ?? []))];
+  return others.length > 0
+    ? `Talked with ${others.slice(0, 2).join(' and ')} in ${shown}`
+    : `Wrote in ${shown}`;
 }
 
 function reportOf({ text }: Item): string {
@@ -110,7 +123,7 @@ function clickEntry(subject: string, click: Item, hasLines: boolean): DoneEntry[
   // The line that it sent tells more.
   if (!verb || (hasLines && /^send$/i.test(verb))) return [];
   const past = IRREGULAR_PAST[verb.toLowerCase()] ?? capitalize(verb.replace(/e?$/, 'ed'));
-  return entryOf('done', `${past}${rest.trimEnd()}: ${subject}`, [click]);
+  return entryOf('done', `${past}${rest.trim() ? `${rest.trimEnd()}:` : ''} ${subject}`, [click]);
 }
 
 /** A push is the thread's when its commits and the thread share words. */
@@ -120,7 +133,9 @@ function pushEntries(lines: readonly string[], threadText: string): DoneEntry[] 
   return lines.flatMap((line): DoneEntry[] => {
     const [, id, repo, subjects] = PUSH.exec(line) ?? [];
     if (!id || !(areItsOwn || [...stemsOf(subjects)].some((stem) => spoken.has(stem)))) return [];
-    return [{ kind: 'done', title: `Pushed “${subjects.split('"; "').at(-1)}” to ${repo}`, evidence: [id] }];
+    const [first, ...later] = subjects.split('"; "').reverse();
+    const more = later.length > 0 ? ` and ${pluralize(later.length, 'more commit')}` : '';
+    return [{ kind: 'done', title: `Pushed “${first}”${more} to ${repo}`, evidence: [id] }];
   });
 }
 

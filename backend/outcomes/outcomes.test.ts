@@ -6,17 +6,18 @@ import { recapMail } from './recapMail.ts';
 it('reads what got done from a thread’s text', () => {
   const input = `Thread: Tokens
 [L1] 09:00 Slack, "dev (Channel) - Acme - Slack" | you wrote: my password hint is blue
+[L3] 09:01 | reply: Mara: thanks
 [L2] 09:10 github.com, "Rotate | tokens" | you wrote: I just merged the fix. Thanks!
 [C1] 09:11 | you clicked "Approve"; the page said: "Approved"
 [E1] 10:00 Obsidian, "Ideas" | you wrote in a note: more
 [P1] 11:00 acme/web (main): "Test it"; "Rotate tokens"
 [P2] 12:00 acme/shop (main): "Round totals"`;
   expect(doneEntriesOf(input)?.map(({ kind, title, evidence }) => `${evidence} ${kind}: ${title}`)).toEqual([
-    'L1 progress: Answered in #dev',
+    'L1 progress: Talked with Mara in #dev',
     'L2 done: Merged the fix',
-    'C1 done: Approved: Rotate',
-    'E1 progress: Wrote notes in Ideas',
-    'P1 done: Pushed “Rotate tokens” to acme/web',
+    'C1 done: Approved “Rotate”',
+    'E1 progress: Wrote notes in “Ideas”',
+    'P1 done: Pushed “Rotate tokens” and 1 more commit to acme/web',
   ]);
   expect(doneEntriesOf('Thread: Nothing')).toBeNull();
 });
@@ -38,6 +39,22 @@ it('proposes what recurs and is neither known nor declined', () => {
     'person Bo Chen',
   ]);
   expect(assignments).toEqual([{ thread: 't3', entry: 'e1' }]);
+});
+
+it('tells one time for a task in the recap, however many threads it had', () => {
+  const thread = (title: string) => ({
+    label: 'Shop',
+    minutes: 5,
+    entries: [{ kind: 'done', title, at: '', link: null }],
+  });
+  const { text } = recapMail({
+    local_date: '2026-03-10',
+    tz: 'UTC',
+    send_time: '08:00',
+    blocks: [{ title: 'Shop', start_ms: 0, end_ms: 1, active_minutes: 40 }],
+    recap: { threads: [thread('One'), thread('Two')] },
+  });
+  expect(text).toContain('Shop · 40m\n✓ One\n✓ Two');
 });
 
 it('lets no title become markup in the recap', () => {

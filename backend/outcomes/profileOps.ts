@@ -116,7 +116,7 @@ function terms({ threads, corrections }: ProfileRequest): Addition[] {
     return term(name, `${name}: the user's name for ${own[0].from}`, idsOf([...own, ...seen]));
   });
   const recurring = byTask(threads)
-    // "webapp on Slack" is a place, no term.
+    // "#webapp on Slack" is a place, no term.
     .filter(([name, own]) => own.some(({ days }) => days >= RECURRING_DAYS) && !names(name, placesOf(own)))
     .map(([name, own]) => term(name, `${name}: comes up regularly in ${placesOf(own)}`, idsOf(own)));
   return [...renamed, ...recurring];

@@ -4,6 +4,7 @@ import {
   formatClock,
   formatDayWithoutYear,
   formatMinutesHM,
+  groupBy,
   pluralize,
   rankedTotals,
   sumOf,
@@ -48,7 +49,6 @@ function isZone(timeZone: string): boolean {
 
 /** The morning's mail about a day: how long it was, what got done, and where the time went. */
 export function recapMail({ local_date, tz, blocks, recap }: Recap) {
-  const threads = recap?.threads ?? [];
   const { time12 } = clockOfZone(tz);
   const active = formatMinutesHM(sumOf(blocks, (block) => block.active_minutes));
   const from = time12(Math.min(...blocks.map((block) => block.start_ms)));
@@ -58,6 +58,7 @@ export function recapMail({ local_date, tz, blocks, recap }: Recap) {
     (block) => block.title,
     (block) => block.active_minutes,
   );
+  const threads = byTask(recap?.threads ?? [], new Map(totals));
   const opening = `You were active for ${active} between ${from} and ${until}, on ${pluralize(totals.length, 'task')}.`;
   const rest = totals.splice(LISTED_TASKS);
   if (rest.length > 0)
@@ -81,6 +82,15 @@ export function recapMail({ local_date, tz, blocks, recap }: Recap) {
   ].join('');
   const done = finished > 0 ? `, ${pluralize(finished, 'thing')} done` : '';
   return { subject: `Your ${formatDayWithoutYear(local_date)}: ${active}${done}`, text, html };
+}
+
+/** A task may have had several threads. Its heading tells the same time as the list below. */
+function byTask(threads: readonly Thread[], minutesOf: ReadonlyMap<string, number>): Thread[] {
+  return [...groupBy(threads, ({ label }) => label)].map(([label, own]) => ({
+    label,
+    minutes: minutesOf.get(label) ?? sumOf(own, ({ minutes }) => minutes ?? 0),
+    entries: own.flatMap(({ entries }) => entries),
+  }));
 }
 
 const timeOf = ({ at }: Entry) => at && formatClock(Number(at.slice(0, 2)), Number(at.slice(3)));

@@ -1,4 +1,4 @@
-import { isPoolTitle, surfaceKey } from '@workmosaic/shared';
+import { cutText, isPoolTitle, surfaceKey } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
 import type { Span } from './spanStore.ts';
 import { parseWindowEndString } from './taskEventRows.ts';
@@ -72,7 +72,7 @@ export function buildActivity(picked: readonly Span[]): ActivityItem[] {
 }
 
 function toActivityItem(span: Span): ActivityItem {
-  const title = (span.convo_title || span.surface_title || '').slice(0, TITLE_CAP);
+  const title = cutText(span.convo_title || span.surface_title || '', TITLE_CAP);
   const seconds = Math.round(span.active_seconds ?? 0);
   const identity = span.surface_identity ?? '';
   if (span.surface_type === 'web') return { url: identity.slice(0, URL_CAP), title, seconds };

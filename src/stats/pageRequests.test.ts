@@ -51,6 +51,7 @@ beforeEach(() => {
     () =>
       isStarted ? service() : null;
   const deps: SpansHandlerDeps = {
+    now: () => NINE,
     getSpanStore: whenStarted(() => spans),
     getLiveBlock: () => {
       throw new Error('no engine');

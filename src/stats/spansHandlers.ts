@@ -21,6 +21,7 @@ type SpansChannel =
 
 /** Each getter is asked at the moment of a request and answers nothing while its service is absent. */
 export interface SpansHandlerDeps {
+  now: () => number;
   getSpanStore(): Maybe<Pick<SpanStore, 'warm' | 'readAttributions' | 'spansInWindow'>>;
   getLiveBlock(): Maybe<LiveRow>;
   getTaskEventStore(): Maybe<
@@ -161,7 +162,7 @@ function renameRows(deps: SpansHandlerDeps, { ids, title }: ArgumentsOf<'tasks:r
   const before = store.selectByIds({ userId, ids }).data;
   const result = store.renameRows({ userId, ids, title });
   if (!result.success) return refused(result.error || 'write_failed');
-  const correction = result.changed > 0 ? correctionOf(before, title) : null;
+  const correction = result.changed > 0 ? correctionOf(before, title, deps.now()) : null;
   if (correction) deps.getUserContextStore()?.noteCorrection(userId, correction);
   // Nobody reads a final row again by itself.
   const router = deps.getSettingsManager()?.getCommandRouter();
@@ -170,14 +171,14 @@ function renameRows(deps: SpansHandlerDeps, { ids, title }: ArgumentsOf<'tasks:r
 }
 
 /** What the program wrote, what the person wrote in its place, and where the work happened. */
-function correctionOf(before: readonly TaskEventRow[], title: string): Correction | null {
+function correctionOf(before: readonly TaskEventRow[], title: string, at: number): Correction | null {
   const renamed = before.find((row) => row.title !== title);
   if (!renamed) return null;
   const longest = before.reduce((best, row) =>
     (row.active_seconds ?? 0) > (best.active_seconds ?? 0) ? row : best,
   );
   const where = artifactKey(primaryItem(longest.activity))?.key ?? longest.surfaces?.[0] ?? null;
-  return { from: renamed.title, to: title, where, date: renamed.local_date, at: Date.now() };
+  return { from: renamed.title, to: title, where, date: renamed.local_date, at };
 }
 
 function deleteRows(deps: SpansHandlerDeps, { ids }: ArgumentsOf<'tasks:delete'>[0]): EditResult {

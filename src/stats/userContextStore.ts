@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { isRecord, messageOf } from '@workmosaic/shared';
+import { cutText, isRecord, messageOf } from '@workmosaic/shared';
 import { failed, parseJson, type WriteResult } from '../storage/index.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
 import { type Correction, type ProfileEntry, render } from './profileEntries.ts';
@@ -221,10 +221,9 @@ export function sanitizeContext(raw: unknown): string {
   let text = raw.replace(/\r\n?/g, '\n').replace(/[\u0000-\u0008\u000b-\u001f\u007f]/g, ' ');
   // What is left of "<<>>><" is a mark again.
   while (/<{3}|>{3}/.test(text)) text = text.replace(/<{3,}|>{3,}/g, '');
-  return text
+  const cleaned = text
     .replace(/^[ \t]*(?:system|assistant|developer|user|tool)[ \t]*:[ \t]*/gim, '')
     .replace(/\n{3,}/g, '\n\n')
-    .trim()
-    .slice(0, MAX_CONTEXT_CHARS)
     .trim();
+  return cutText(cleaned, MAX_CONTEXT_CHARS).trim();
 }

@@ -161,3 +161,13 @@ it('loses no visit that is reported while the engine starts, and looks for misse
     null,
   ]);
 });
+
+it('begins the day’s count of calls anew after a pause over midnight', async () => {
+  const resetDailyCounter = vi.fn();
+  aDesk({ doneRunner: { run() {}, client: { resetDailyCounter } } });
+  await desk.start();
+  await desk.pauseFor(60);
+  expect(resetDailyCounter).not.toHaveBeenCalled();
+  await desk.pauseFor(14 * 60);
+  expect(resetDailyCounter).toHaveBeenCalledOnce();
+});

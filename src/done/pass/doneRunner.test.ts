@@ -196,3 +196,14 @@ it('leaves nothing of a write that ends half way', async () => {
   await runner.run('ada');
   expect([desk.titles(), desk.isReady()]).toEqual([['a'], true]);
 });
+
+it('marks a day at the next pass when the store did not take the mark', async () => {
+  const desk = await aDesk([aLine('a')]);
+  const exec = (sql: string) => desk.taskEventStore.withHandle((db) => db.exec(sql));
+  exec("CREATE TRIGGER full BEFORE INSERT ON days BEGIN SELECT RAISE(FAIL, 'disk full'); END");
+  const runner = desk.newRunner();
+  await runner.run('ada');
+  exec('DROP TRIGGER full');
+  await runner.run('ada');
+  expect([desk.asked.length, desk.isReady()]).toEqual([1, true]);
+});

@@ -9,7 +9,10 @@ import { readPushRows, readTypedRows } from './readInputs.ts';
 const LOOKBACK_DAYS = 7;
 
 export interface DoneRunnerDeps extends DayPassDeps {
-  store: Pick<TaskEventStore, 'withHandle' | 'getWatermark' | 'selectLocalDateRange' | 'markDoneDay'>;
+  store: Pick<
+    TaskEventStore,
+    'withHandle' | 'getWatermark' | 'selectLocalDateRange' | 'markDoneDay' | 'getDayDone'
+  >;
   spanStore: Pick<SpanStore, 'warm' | 'readAll' | 'readAttributions'>;
   deltasPath: string;
   outcomesPath: string;
@@ -89,8 +92,9 @@ export class DoneRunner {
         tz,
       });
       if (!isComplete) continue;
-      this.#completed.add(`${userId}\0${day}`);
       store.markDoneDay(userId, day, new Date(now()).toISOString());
+      // The recap waits for the mark, so one that the store didn't take is tried again.
+      if (store.getDayDone({ userId, localDate: day })?.ready) this.#completed.add(`${userId}\0${day}`);
     }
   }
 

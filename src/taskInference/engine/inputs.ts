@@ -17,7 +17,12 @@ import { ensureDayHydrated } from './hydration.ts';
 import { maybeIdleGapWipe, noteActivityForGap, noteInput } from './idleGap.ts';
 import { keepOpenSpan } from './keepOpenSpan.ts';
 import { entryIdForApp, seedNativeEntry } from './nativeEntries.ts';
-import { contentOf, maybeRefreshTitle, maybeSplitNativeIdentity } from './nativeIdentity.ts';
+import {
+  askForTitleAhead,
+  contentOf,
+  maybeRefreshTitle,
+  maybeSplitNativeIdentity,
+} from './nativeIdentity.ts';
 import { accrueNativeSpan, closeSpanTrimmed, ingestWebSpan, spanEntryId } from './openSpan.ts';
 
 /** System surfaces that come to the front and are never anybody's work. */
@@ -82,6 +87,7 @@ export function onNativeFocusChange(engine: Engine, focus: NativeFocus): void {
   }
   const entryId = entryIdForApp(focus.appName);
   seedNativeEntry(engine, focus);
+  askForTitleAhead(engine, focus);
   engine.lastNativeFocus = focus;
   if (engine.activeSpan && spanEntryId(engine.activeSpan) !== entryId) closeOutgoingSpan(engine);
   engine.nativeActiveTracker.setFocusedNativeEntry(entryId);

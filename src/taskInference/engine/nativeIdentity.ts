@@ -1,7 +1,7 @@
 import { cutText, LONGEST_TITLE, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { isCodingHostApp, isMessagingHostApp, nativeSurfaceIdentity } from '../spanIdentity.ts';
 import { appTitleFloor } from '../surfaceEvidence.ts';
-import { type Engine, log } from './engine.ts';
+import { type Engine, log, type NativeFocus, startQuietly } from './engine.ts';
 import { finalizeOpenSpan } from './finalize.ts';
 import { entryIdForApp } from './nativeEntries.ts';
 import { createNativeSpan } from './openSpan.ts';
@@ -16,6 +16,14 @@ export type SpanContent = Pick<Span, 'surface_title' | 'surface_text' | 'agent_s
 export function contentOf(span: Span): SpanContent {
   const { surface_title, surface_text, agent_session_key, convo_title } = span;
   return { surface_title, surface_text, agent_session_key, convo_title };
+}
+
+/**
+ * A Mac's focus events carry no title, and its reader answers from memory while it reads anew. Asked now, it knows the
+ * window by the first tick; else the visit would begin under the file or chat in which the application was left.
+ */
+export function askForTitleAhead(engine: Engine, { appName, title, processId }: NativeFocus): void {
+  if (!title) startQuietly(() => engine.getCurrentWindowTitle?.(appName, processId ?? null));
 }
 
 /** Systems report only that an application came to the front, never that its window shows something else now. */
