@@ -70,6 +70,12 @@ export function SetupToasts({ suspended = false }: { suspended?: boolean }) {
     setSlot(undefined);
   }, [slot, browserGapItems]);
 
+  // Without an account there is nothing to turn on.
+  const { signedIn } = nudges;
+  useEffect(() => {
+    if (slot === EMAIL && !signedIn) setSlot(undefined);
+  }, [slot, signedIn]);
+
   const close = useCallback(() => {
     if (slot) SETUP_TOASTS_DISMISSED.add(slot === EMAIL ? EMAIL : slot.key);
     setSlot(undefined);

@@ -137,6 +137,14 @@ describe('the toasts', () => {
     expect(shown()).toEqual([]);
   });
 
+  it('offer no e-mail to somebody who has signed out', async () => {
+    const { push } = await draw(toasts);
+    await pass(3000);
+    expect(shown()).toEqual(['Get your day in your inbox']);
+    await push('auth:stateChange', null);
+    expect(shown()).toEqual([]);
+  });
+
   it('wait while they are suspended, or Accessibility is missing', async () => {
     await draw(<SetupToasts suspended />);
     await pass(3000);
