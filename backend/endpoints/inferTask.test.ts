@@ -70,10 +70,15 @@ it('puts passing visits and known projects to the work around them', () => {
     {
       label: 'webapp',
       evidence: 'Code: login.ts',
-      continuation_of: null,
+      continuation_of: 'webapp',
       span_ids: ['0', '1', '2'],
     },
-    { label: 'Landing page', evidence: 'Figma: Landing page', continuation_of: null, span_ids: ['3', '4'] },
+    {
+      label: 'Landing page',
+      evidence: 'Figma: Landing page',
+      continuation_of: 'Landing page',
+      span_ids: ['3', '4'],
+    },
   ]);
 });
 

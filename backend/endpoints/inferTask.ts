@@ -57,7 +57,7 @@ export function nameTasks(
   return [...tasks].map(([label, members]) => ({
     label,
     evidence: members.find(({ fixed }) => fixed?.evidence)?.fixed?.evidence ?? describe(members),
-    continuation_of: running.has(label) && !members.some(isNativeCall) ? label : null,
+    continuation_of: goesOn(members, running.has(label)) ? label : null,
     span_ids: members.map(({ artifact }) => artifact.span_id),
   }));
 }
@@ -68,9 +68,13 @@ interface Visit {
   fixed?: FixedLabel;
 }
 
-/** A new call of an application is nobody's continuation, even under the name that each of them gets. */
-function isNativeCall({ artifact }: Visit): boolean {
-  return Boolean(artifact.call && !artifact.url);
+/**
+ * One name is one task, also when the program didn't offer it; it begins a task that it doesn't know. A new call of an
+ * application is nobody's continuation, even under the name that each of them gets.
+ */
+function goesOn(members: readonly Visit[], isRunning: boolean): boolean {
+  const calls = members.filter(({ artifact }) => artifact.call);
+  return calls.length === 0 || (isRunning && calls.every(({ artifact }) => artifact.url));
 }
 
 function textsOf({ app, title, url, surface_text }: Artifact): (string | undefined)[] {
