@@ -135,7 +135,7 @@ export class DistractionClassifier {
   }
 
   async recheckCurrentApp(): Promise<Verdict | null> {
-    const front = this.#frontmost();
+    const front = this.#getCurrentFocusedApp();
     if (!front) {
       console.log('[CLASSIFIER] No focused app to re-check');
       return null;
@@ -174,7 +174,7 @@ export class DistractionClassifier {
   /** Asked again after every wait: the person may have taken a break, allowed the application or left it. */
   #isStillInQuestion(appName: string): boolean {
     if (!this.#isBlockingInForce() || this.#justThisOnceApp === appName.toLowerCase()) return false;
-    const inFront = this.#frontmost()?.appName ?? UNIDENTIFIED;
+    const inFront = this.#getCurrentFocusedApp()?.appName ?? UNIDENTIFIED;
     if (inFront === appName || inFront === UNIDENTIFIED) return !this.#settings.isAppInNoScanList(appName);
     console.log(`[CLASSIFIER] Scheduled check for ${appName} dropped: ${inFront} is in front`);
     return false;
@@ -233,7 +233,7 @@ export class DistractionClassifier {
     return verdict;
   }
 
-  #frontmost() {
+  #getCurrentFocusedApp() {
     try {
       return this.#readers.getFrontmostAppInfo();
     } catch {
@@ -244,7 +244,7 @@ export class DistractionClassifier {
   /** Empty once the focus has moved on: the title in front would be another application's. */
   #windowTitleOf(appName: string): string {
     if (!this.#settings.shouldCollectWindowTitles()) return '';
-    const front = this.#frontmost();
+    const front = this.#getCurrentFocusedApp();
     if (front?.appName !== appName || typeof front.pid !== 'number') return '';
     try {
       return this.#readers.getWindowTitle(appName, front.pid) || '';

@@ -23,11 +23,18 @@ document.body.classList.add(`platform-${desktopApi()?.platform ?? 'darwin'}`);
 console.log('[MAIN]', location.search, isBlocker ? 'blocker page' : 'application');
 
 // Both windows load this page; neither waits for the code of the other.
-const root = createRoot(document.getElementById('root')!);
+const container = document.getElementById('root')!;
 if (isBlocker) {
-  void Promise.all([import('./blocker/BlockerApp.tsx'), readOpening()]).then(([{ BlockerApp }, opening]) =>
-    root.render(<BlockerApp {...opening} />),
+  // Without its buttons the blocker would cover the screen for good.
+  const giveWay = (error: unknown) => {
+    reportError(error);
+    void desktopApi()?.closeBlockerWindow();
+  };
+  Promise.all([import('./blocker/BlockerApp.tsx'), readOpening()]).then(
+    ([{ BlockerApp }, opening]) =>
+      createRoot(container, { onUncaughtError: giveWay }).render(<BlockerApp {...opening} />),
+    giveWay,
   );
 } else {
-  void import('./frame/App.tsx').then(({ App }) => root.render(<App />));
+  void import('./frame/App.tsx').then(({ App }) => createRoot(container).render(<App />));
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { Dialog, FailedRead } from '../kit/index.ts';
+import { useAuthState } from '../state/index.ts';
 import { formatDayTitle } from '../time/index.ts';
 import { BlockEventRow } from './BlockEventRow.tsx';
 import { EmptyDayBlocks } from './EmptyDayBlocks.tsx';
@@ -14,7 +15,7 @@ interface Props extends BlockActions {
 
 /** What was held back on a day. Escape folds the open row first, then closes. */
 export function DayBlocksPopup({ localDate, timezone, onClose, addedIds, ...actions }: Props) {
-  const { answer: rows, failed, refresh } = useDayBlocks(localDate);
+  const { answer: rows, failed, refresh } = useDayBlocks(localDate, useAuthState().user?.id);
   const [expandedId, setExpandedId] = useState<string | null>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another day folds what was open
   useEffect(() => setExpandedId(null), [localDate]);

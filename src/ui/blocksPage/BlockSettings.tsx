@@ -1,5 +1,6 @@
 import { Switch } from '../kit/index.ts';
 import type { GuardAction } from '../lockdown/index.ts';
+import { useSaveSetting } from '../settings/index.ts';
 import { useSettingsState } from '../state/index.ts';
 import { ClassificationCard } from './ClassificationCard.tsx';
 import { Section } from './parts.tsx';
@@ -8,7 +9,8 @@ import { StrictnessCard } from './StrictnessCard.tsx';
 import { UnlockPhrasesCard } from './UnlockPhrasesCard.tsx';
 
 export function BlockSettings(props: { guardAction: GuardAction; isLockdownActive: boolean }) {
-  const { settings, updateSettings } = useSettingsState();
+  const { settings } = useSettingsState();
+  const save = useSaveSetting();
   return (
     <>
       <ScheduleCard {...props} />
@@ -21,7 +23,7 @@ export function BlockSettings(props: { guardAction: GuardAction; isLockdownActiv
           <Switch
             label="Toggle enforcing blocks before Workmosaic is first opened"
             checked={settings.enforce_blocking_when_closed === true}
-            onChange={(on) => void updateSettings({ enforce_blocking_when_closed: on })}
+            onChange={(on) => save({ enforce_blocking_when_closed: on })}
           />
         }
       />

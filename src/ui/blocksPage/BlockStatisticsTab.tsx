@@ -26,10 +26,6 @@ export function BlockStatisticsTab() {
   const nowMs = useMinuteClock();
   const [popupDay, setPopupDay] = useState<string | null>(null);
 
-  const rows = history.answer?.blockEvents;
-  const thisWeek = useMemo(() => countSinceWeekStart(rows ?? [], timezone, nowMs), [rows, timezone, nowMs]);
-  const lifetime = metrics.lifetime_blocked_count + (history.answer?.lifetimeCount ?? 0);
-  const isKnown = !history.failed && !history.loading;
   const todayFigures = {
     blocks: metrics.today_blocked_count,
     unblocks: Math.max(0, settings.daily_quota - settings.blocks_left) || 0,
@@ -37,12 +33,7 @@ export function BlockStatisticsTab() {
 
   return (
     <>
-      <dl className="grid grid-cols-4 gap-4">
-        <StatTile icon={<Flame />} label="Streak" value={metrics.streak} unit="days" isStreak />
-        <StatTile icon={<Ban />} label="Today" value={metrics.today_blocked_count} unit="blocks" />
-        <StatTile icon={<CalendarDays />} label="This week" value={isKnown ? thisWeek : null} unit="blocks" />
-        <StatTile icon={<History />} label="Lifetime" value={isKnown ? lifetime : null} unit="blocks" />
-      </dl>
+      <BlockStatsRow history={history} timezone={timezone} nowMs={nowMs} />
       <FocusCalendar
         history={history}
         timezone={timezone}
@@ -60,6 +51,27 @@ export function BlockStatisticsTab() {
         />
       )}
     </>
+  );
+}
+
+function BlockStatsRow(props: {
+  history: ReturnType<typeof useBlockHistory>;
+  timezone: string;
+  nowMs: number;
+}) {
+  const { history, timezone, nowMs } = props;
+  const { metrics } = useAnalyticsState();
+  const rows = history.answer?.blockEvents;
+  const thisWeek = useMemo(() => countSinceWeekStart(rows ?? [], timezone, nowMs), [rows, timezone, nowMs]);
+  const lifetime = metrics.lifetime_blocked_count + (history.answer?.lifetimeCount ?? 0);
+  const isKnown = !history.failed && !history.loading;
+  return (
+    <dl className="grid grid-cols-4 gap-4">
+      <StatTile icon={<Flame />} label="Streak" value={metrics.streak} unit="days" isStreak />
+      <StatTile icon={<Ban />} label="Today" value={metrics.today_blocked_count} unit="blocks" />
+      <StatTile icon={<CalendarDays />} label="This week" value={isKnown ? thisWeek : null} unit="blocks" />
+      <StatTile icon={<History />} label="Lifetime" value={isKnown ? lifetime : null} unit="blocks" />
+    </dl>
   );
 }
 

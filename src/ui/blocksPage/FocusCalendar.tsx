@@ -14,6 +14,7 @@ import {
 } from '../blocks/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Card, FailedRead, IconButton } from '../kit/index.ts';
+import { useAuthState } from '../state/index.ts';
 import type { YearMonth } from '../time/index.ts';
 import { type Request, useRequest } from '../useRequest.ts';
 import { FocusCalendarDays } from './FocusCalendarDays.tsx';
@@ -43,7 +44,8 @@ export function FocusCalendar({ history, timezone, nowMs, todayFigures, actions,
   const viewed = { year, month };
   const monthKey = yearMonthKey(viewed);
   const isCurrent = monthKey >= today.monthKey;
-  const pastMonth = useRequest(isCurrent ? null : `${monthKey} ${timezone}`, () =>
+  const userId = useAuthState().user?.id;
+  const pastMonth = useRequest(isCurrent ? null : `${userId} ${monthKey} ${timezone}`, () =>
     readMonth(viewed, timezone),
   );
   const { answer, loading, failed, refresh } = isCurrent ? history : pastMonth;

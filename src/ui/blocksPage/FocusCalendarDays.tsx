@@ -6,8 +6,9 @@ import {
   monthDayKey,
 } from '../blocks/index.ts';
 import { cx } from '../kit/index.ts';
-import { WEEKDAY_NAMES, type YearMonth } from '../time/index.ts';
+import { WEEKDAY_LETTERS, WEEKDAY_NAMES, type YearMonth } from '../time/index.ts';
 
+const FOCUS_CALENDAR_CELLS = 42;
 const CELL = 'tabular h-11 rounded-control text-12';
 
 interface Props {
@@ -24,12 +25,15 @@ export function FocusCalendarDays({ viewed, todayKey, selectedDay, rowsByDay, on
   /** Counted from the month's first day, and on into its neighbours. */
   const days = Array.from({ length: Math.ceil((leading + length) / 7) * 7 }, (_, cell) => cell - leading + 1);
 
-  // Room for six weeks, so that the card keeps its height from month to month.
+  // Room for the longest month, so that the card keeps its height.
   return (
-    <div className="grid grid-cols-7 grid-rows-[auto_repeat(6,44px)] gap-1">
-      {WEEKDAY_NAMES.map((name) => (
+    <div
+      className="grid grid-cols-7 gap-1"
+      style={{ gridTemplateRows: `auto repeat(${FOCUS_CALENDAR_CELLS / 7}, 44px)` }}
+    >
+      {WEEKDAY_NAMES.map((name, weekday) => (
         <span key={name} aria-hidden className="pb-1 text-center font-medium text-11 text-faint">
-          {name[0]}
+          {WEEKDAY_LETTERS[weekday]}
         </span>
       ))}
       {days.map((day) => {

@@ -49,29 +49,53 @@ export function ScheduleCard({
       setSaving((latest) => (latest === next ? null : latest));
     });
   };
+  const toggle = () => guarded(() => toggleScheduleEnabled().catch(logFailure('Failed to toggle schedule:')));
+
+  return (
+    <ScheduleEditor
+      schedule={shown}
+      enabled={scheduleEnabled}
+      isLoading={isLoading}
+      formatTime={minutesToTime12Hour}
+      onToggle={toggle}
+      onChange={change}
+    />
+  );
+}
+
+interface ScheduleEditorProps {
+  schedule: Schedule;
+  enabled: boolean;
+  isLoading: boolean;
+  formatTime: (minute: number) => string;
+  onToggle: () => void;
+  onChange: (changes: Partial<Schedule>) => void;
+}
+
+function ScheduleEditor({
+  schedule,
+  enabled,
+  isLoading,
+  formatTime,
+  onToggle,
+  onChange,
+}: ScheduleEditorProps) {
   const toggleDay = (day: string) =>
-    change({
-      days: shown.days.includes(day) ? shown.days.filter((kept) => kept !== day) : [...shown.days, day],
+    onChange({
+      days: schedule.days.includes(day)
+        ? schedule.days.filter((kept) => kept !== day)
+        : [...schedule.days, day],
     });
 
   return (
     <Section
       title="Schedule"
       description="The hours when Workmosaic is allowed to block. Outside these hours, nothing is blocked."
-      control={
-        <Switch
-          label="Toggle schedule"
-          checked={scheduleEnabled}
-          disabled={isLoading}
-          onChange={() =>
-            guarded(() => toggleScheduleEnabled().catch(logFailure('Failed to toggle schedule:')))
-          }
-        />
-      }
+      control={<Switch label="Toggle schedule" checked={enabled} disabled={isLoading} onChange={onToggle} />}
     >
-      {scheduleEnabled && !isLoading && (
+      {enabled && !isLoading && (
         <>
-          <TimeRange times={shown} formatTime={minutesToTime12Hour} onChange={change} />
+          <TimeRange times={schedule} formatTime={formatTime} onChange={onChange} />
           <div className="flex items-center justify-between border-line border-t pt-3">
             <span className="font-medium">Days of the week</span>
             <fieldset aria-label="Days of the week" className="flex gap-1.5">
@@ -80,7 +104,7 @@ export function ScheduleCard({
                   key={key}
                   type="button"
                   aria-label={key}
-                  aria-pressed={shown.days.includes(key)}
+                  aria-pressed={schedule.days.includes(key)}
                   onClick={() => toggleDay(key)}
                   className="size-8 rounded-full border border-line font-medium text-12 text-soft transition-colors duration-150 hover:bg-hover aria-pressed:border-accent aria-pressed:bg-accent-fill/15 aria-pressed:font-semibold aria-pressed:text-text"
                 >

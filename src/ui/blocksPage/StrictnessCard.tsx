@@ -3,6 +3,7 @@ import { desktopApi } from '../desktopApi.ts';
 import { Segments } from '../kit/index.ts';
 import type { GuardAction } from '../lockdown/index.ts';
 import { useRequirePermission } from '../permissions/index.ts';
+import { showSaveFailure } from '../settings/index.ts';
 import { useBlockerState } from '../state/index.ts';
 import { Section } from './parts.tsx';
 import { StrictnessDemo } from './StrictnessDemo.tsx';
@@ -42,6 +43,7 @@ export function StrictnessCard({
       await desktopApi()?.updateSettings({ lockdown_enabled: mode === 'lockdown' });
     } catch (error) {
       console.error('[BlockSettings] apply mode failed:', error);
+      showSaveFailure();
     }
   };
   const choose = async (mode: Strictness) => {

@@ -143,3 +143,15 @@ it('counts a pushed block once, and tells a month that could not be read from an
     [{ from: '2026-01-31T15:00:00.000Z', to: '2026-02-28T15:00:00.000Z', cacheKey: '2026-02' }],
   ]);
 });
+
+it("shows nothing of one person's past month to the next", async () => {
+  const readMonth = vi.fn().mockResolvedValue({ blockEvents: [], unblockDays: [] });
+  let user = { id: 'ada' };
+  const answers = { 'stats:fetchRange': readMonth, 'auth:getCurrentUser': () => user };
+  const { push } = await openTab('Statistics', {}, answers);
+  await press('Previous month');
+  readMonth.mockClear();
+  user = { id: 'somebody-else' };
+  await push('auth:stateChange', { user });
+  expect(readMonth).toHaveBeenCalled();
+});

@@ -6,12 +6,13 @@ import {
   BLOCKER_STYLE_PREVIEWS,
   DAILY_EMAIL_TIME_OPTIONS,
   dailyEmailTime,
+  showSaveFailure,
   THEME_OPTIONS,
+  useSaveSetting,
 } from '../settings/index.ts';
 import { useAuthState, usePersonalizationState, useSettingsState } from '../state/index.ts';
 import { LearnedProfileCard } from './LearnedProfileCard.tsx';
 import { PickCard } from './PickCard.tsx';
-import { showSaveFailure, useSaveSetting } from './saving.ts';
 import { WorkContextCard } from './WorkContextCard.tsx';
 
 /** Puts back what is stored, after a choice that could not be. */

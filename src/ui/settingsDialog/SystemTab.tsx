@@ -7,10 +7,10 @@ import {
   INFERENCE_SOURCE_TOGGLES,
   type SettingsToggle,
   SYSTEM_PERMISSION_TOGGLES,
+  useSaveSystemSetting,
 } from '../settings/index.ts';
 import { useSettingsState } from '../state/index.ts';
 import { useRequest } from '../useRequest.ts';
-import { useSaveSystemSetting } from './saving.ts';
 import { TrackingExclusionsSection } from './TrackingExclusionsSection.tsx';
 import { WindowSnapshotsRow } from './WindowSnapshotsRow.tsx';
 

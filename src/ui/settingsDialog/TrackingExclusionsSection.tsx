@@ -1,10 +1,9 @@
 import { desktopApi } from '../desktopApi.ts';
 import { Row } from '../kit/index.ts';
 import { AddAppOrSitePicker, BlockListItem } from '../listPickers/index.ts';
-import { equalsIgnoreCase } from '../settings/index.ts';
+import { equalsIgnoreCase, useSaveSystemSetting } from '../settings/index.ts';
 import { useSettingsState } from '../state/index.ts';
 import { useRequest } from '../useRequest.ts';
-import { useSaveSystemSetting } from './saving.ts';
 
 function useExclusions(key: 'tracking_excluded_apps' | 'tracking_excluded_sites') {
   const names = useSettingsState().settings[key] ?? [];

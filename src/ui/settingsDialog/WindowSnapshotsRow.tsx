@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { Button, Dialog, Row, StatusPill, Switch } from '../kit/index.ts';
 import { useGrant } from '../permissions/index.ts';
+import { useSaveSystemSetting } from '../settings/index.ts';
 import { useSettingsState } from '../state/index.ts';
-import { useSaveSystemSetting } from './saving.ts';
 
 function SnapshotPermissionDialog({
   onOpenSettings,
