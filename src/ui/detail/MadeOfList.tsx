@@ -46,7 +46,8 @@ export function MadeOfList(props: MadeOfListProps) {
       name={given.get(task.title) ?? task.title}
       ticket={props.ticketOf(task.title)?.item_key}
       focus={props.focusTask === null ? undefined : props.focusTask === index}
-      canRename={canRename && isMainTask(task)}
+      canRename={canRename && isMainTask(task) && renameTargets(block, task.title).length > 0}
+      besidePencils={canRename}
       editing={editing === index}
       onEdit={(on) => setEditing(on ? index : null)}
       onRename={(name) => void rename(index, name)}
@@ -81,6 +82,8 @@ interface TaskRowItemProps {
   /** Whether this task is in focus, where any is. */
   focus?: boolean;
   canRename: boolean;
+  /** Without a pencil of its own the row leaves room for one, so that the figures stay in line. */
+  besidePencils: boolean;
   editing: boolean;
   onEdit: (on: boolean) => void;
   onRename: (name: string) => void;
@@ -127,7 +130,7 @@ function TaskRowItem(props: TaskRowItemProps) {
               {name}
             </span>
             {props.ticket && (
-              <span className="shrink-0 rounded-control border border-line px-1.5 text-12 text-soft">
+              <span className="max-w-40 shrink-0 truncate rounded-control border border-line px-1.5 text-12 text-soft">
                 {props.ticket}
               </span>
             )}
@@ -137,6 +140,7 @@ function TaskRowItem(props: TaskRowItemProps) {
             <span className="tabular w-9 shrink-0 text-right text-12 text-soft">{percent(task.share)}</span>
             <ChevronRight aria-hidden className="size-4 shrink-0 text-faint" />
           </button>
+          {props.besidePencils && !props.canRename && <span className="w-7 shrink-0" />}
           {props.canRename && (
             <IconButton
               size="small"

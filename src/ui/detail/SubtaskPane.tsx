@@ -57,8 +57,8 @@ function metaLine(task: BlockSubtask): string {
 export function SubtaskPane(props: SubtaskPaneProps) {
   const { block, task, index, count, hasSpans } = props;
   return (
-    <div>
-      <div className="flex items-center gap-1 pr-9">
+    <div className="flex h-full flex-col">
+      <div className="flex items-center gap-1 pr-9 pl-1">
         <Button
           look="quiet"
           size="small"
@@ -87,65 +87,72 @@ export function SubtaskPane(props: SubtaskPaneProps) {
           onClick={() => props.onNav(index + 1)}
         />
       </div>
-      <h2 className="mt-2 flex items-center gap-2 font-semibold text-15">
-        <span aria-hidden className="size-2.5 shrink-0 rounded-full" style={{ background: task.color }} />
-        <span className="selectable wrap-anywhere min-w-0">{task.title}</span>
-        {props.link && <TicketChip link={props.link} onUnlink={props.onUnlink} />}
-      </h2>
-      <p className="tabular mt-1 mb-3 text-soft">{metaLine(task)}</p>
-      <SpanRibbon
-        segments={props.segments}
-        fallbackBars={props.fallbackBars}
-        startMs={block.start_ms}
-        endMs={block.end_ms}
-        loading={props.loadingSpans}
-        focusTask={index}
-        bands={task.stretches}
-        bandColor={task.color}
-      />
-      <Section title="Apps and sites">
-        {task.apps.length === 0 && (
-          <p className="text-soft">
-            {hasSpans
-              ? 'No apps or sites were attributed to this task.'
-              : "Activity detail wasn't recorded for this block. The stretches above come from the timeline rows."}
-          </p>
-        )}
-        <AppRows apps={task.apps} />
-      </Section>
-      {task.done.length > 0 ? (
-        <Section title="What got done">
-          <ul>
-            {task.done.map((item) => (
-              <li key={`${item.atMs} ${item.title}`} className="flex items-center gap-2 py-1">
-                <DoneIcon kind={item.kind} />
-                <span className="selectable">{item.title}</span>
-                {item.kind === 'progress' && <span className="text-12 text-faint"> In progress</span>}
-                <time className="tabular ml-auto text-12 text-soft">{formatLocalTime(item.atMs)}</time>
-              </li>
-            ))}
-          </ul>
-        </Section>
-      ) : (
-        <Section title="What you were doing">
-          {task.narrative.length === 0 && (
-            <p className="text-soft">Nothing was recorded for this task yet.</p>
+      {/* Begins under the dialog's close button, so that nothing scrolls behind it. */}
+      <div className="mt-2 min-h-0 flex-1 overflow-y-auto px-1">
+        <h2 className="flex items-center gap-2 font-semibold text-15">
+          <span aria-hidden className="size-2.5 shrink-0 rounded-full" style={{ background: task.color }} />
+          <span className="selectable wrap-anywhere min-w-0">{task.title}</span>
+          {props.link && <TicketChip link={props.link} onUnlink={props.onUnlink} />}
+        </h2>
+        <p className="tabular mt-1 mb-3 text-soft">{metaLine(task)}</p>
+        <SpanRibbon
+          segments={props.segments}
+          fallbackBars={props.fallbackBars}
+          startMs={block.start_ms}
+          endMs={block.end_ms}
+          loading={props.loadingSpans}
+          focusTask={index}
+          bands={task.stretches}
+          bandColor={task.color}
+        />
+        <Section title="Apps and sites">
+          {task.apps.length === 0 && (
+            <p className="text-soft">
+              {hasSpans
+                ? 'No apps or sites were attributed to this task.'
+                : "Activity detail wasn't recorded for this block. The stretches above come from the timeline rows."}
+            </p>
           )}
-          <ul>
-            {task.narrative.map(({ text, stretch }) => (
-              <li key={text} className="flex gap-3 py-1">
-                <span className="tabular w-32 shrink-0 text-12 text-faint leading-5">
-                  {stretch
-                    ? `${formatLocalTime(stretch.startMs)} – ${formatLocalTime(stretch.endMs)}`
-                    : 'Context'}
-                </span>
-                <span className="selectable">{text}</span>
-              </li>
-            ))}
-          </ul>
+          <AppRows apps={task.apps} />
         </Section>
-      )}
-      <PagesAndApps task={task} />
+        {task.done.length > 0 ? (
+          <Section title="What got done">
+            <ul>
+              {task.done.map((item) => (
+                <li key={`${item.atMs} ${item.title}`} className="flex items-center gap-2 py-1">
+                  <DoneIcon kind={item.kind} />
+                  <span className="selectable">{item.title}</span>
+                  {item.kind === 'progress' && (
+                    <span className="shrink-0 text-12 text-faint"> In progress</span>
+                  )}
+                  <time className="tabular ml-auto shrink-0 text-12 text-soft">
+                    {formatLocalTime(item.atMs)}
+                  </time>
+                </li>
+              ))}
+            </ul>
+          </Section>
+        ) : (
+          <Section title="What you were doing">
+            {task.narrative.length === 0 && (
+              <p className="text-soft">Nothing was recorded for this task yet.</p>
+            )}
+            <ul>
+              {task.narrative.map(({ text, stretch }) => (
+                <li key={text} className="flex gap-3 py-1">
+                  <span className="tabular w-32 shrink-0 text-12 text-faint leading-5">
+                    {stretch
+                      ? `${formatLocalTime(stretch.startMs)} – ${formatLocalTime(stretch.endMs)}`
+                      : 'Context'}
+                  </span>
+                  <span className="selectable">{text}</span>
+                </li>
+              ))}
+            </ul>
+          </Section>
+        )}
+        <PagesAndApps task={task} />
+      </div>
     </div>
   );
 }

@@ -106,10 +106,7 @@ function BlockPanes(props: TaskBlockDetailProps) {
             key={task.title}
             tabIndex={-1}
             inert={pane !== index + 1}
-            className={cx(
-              'h-full w-full shrink-0 overflow-y-auto px-1 outline-none',
-              pane !== index + 1 && 'invisible',
-            )}
+            className={cx('h-full w-full shrink-0 outline-none', pane !== index + 1 && 'invisible')}
           >
             {pane === index + 1 && (
               <SubtaskPane
@@ -298,8 +295,11 @@ function BlockStatTile(props: { label: string; value: ReactNode; detail: string 
 }
 
 function Figures({ block, content }: { block: TimelineBlock; content: BlockContent }) {
-  const active = formatSeconds(block.total_minutes * 60);
-  const worked = formatSeconds(block.span_minutes * 60);
+  // Rounded apart, the two would say "0s" of a glance, or more active time than there was.
+  const activeMinutes =
+    block.total_minutes || block.multitasks.reduce((sum, { minutes }) => sum + minutes, 0);
+  const active = formatSeconds(activeMinutes * 60);
+  const worked = formatSeconds(Math.max(block.span_minutes, block.total_minutes) * 60);
   const { subtasks, taskSwitches, kind } = content;
   const [first] = subtasks;
   return (

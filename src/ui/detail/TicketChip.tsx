@@ -26,7 +26,7 @@ export function TicketChip({
         onClick={() => url && openPage(url)}
         className={`${chip} ${url ? 'hover:bg-hover hover:text-text' : ''}`}
       >
-        {key}
+        <span className="max-w-48 truncate">{key}</span>
       </button>
       {onUnlink &&
         (armed ? (

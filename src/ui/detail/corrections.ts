@@ -1,6 +1,6 @@
 import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
-import type { TimelineBlock } from '../timeline/index.ts';
+import { MIXED_TITLE, type TimelineBlock } from '../timeline/index.ts';
 
 /** Corrections of the timeline. None ever fails into the page: false means that everything stays as it was. */
 
@@ -33,6 +33,8 @@ export async function renameStretch(
   name: string,
   soleTaskIds: readonly string[],
 ): Promise<boolean> {
+  // A stretch of this name is drawn as if it had none, and could never be renamed again.
+  if (name === MIXED_TITLE) return false;
   if (!(await succeeds(desktopApi()?.tasks.renameGroup({ localDate, index, name })))) return false;
   captureEvent('block_group_renamed');
   if (soleTaskIds.length > 0) await succeeds(desktopApi()?.tasks.rename({ ids: soleTaskIds, title: name }));

@@ -88,6 +88,31 @@ it('keeps the old name when the new one is refused, empty or given up', async ()
   expect(sent('tasks:rename')).toHaveLength(1);
 });
 
+it('takes no name for a stretch that would undo it, and any other that only sounds pooled', async () => {
+  const { sent } = withStandIn({ 'tasks:renameGroup': { success: true } });
+  const user = show(aBlock([plan], 'Mostly reading'));
+  screen.getByRole('heading', { name: 'Made of' });
+  await user.click(renameButton()!);
+  await user.keyboard('Mixed{Enter}');
+  await screen.findByRole('heading', { name: 'Mostly reading' });
+  expect(sent('tasks:renameGroup')).toEqual([]);
+});
+
+it('offers no new name for a task of a stretch that still settles', () => {
+  withStandIn();
+  show(aBlock([plan, { ...review, settled: 0 }], 'Launch'));
+  expect(screen.getAllByRole('button', { name: 'Rename this task' })).toHaveLength(1);
+});
+
+it.each([
+  ['09:01', 24, 'Active24sof 1m worked'],
+  ['09:14', 871, 'Active15mof 15m worked'],
+])('sums up a block until %s with %i active seconds', (end, active_seconds, figures) => {
+  withStandIn();
+  show(aBlock([{ ...aRow('Mail', '09:00', end), active_seconds }]));
+  expect(screen.getByText('Active').parentElement?.textContent).toBe(figures);
+});
+
 function BlockButton() {
   const [open, setOpen] = useState(false);
   return (

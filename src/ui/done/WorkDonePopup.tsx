@@ -14,10 +14,12 @@ export function DoneEntryRow(props: { entry: DoneEntry; expanded: boolean; onTog
     <>
       <DoneIcon kind={entry.kind} />
       <span className="min-w-0 flex-1">
-        <span className="block truncate">{entry.title}</span>
+        <span dir="auto" className="wrap-anywhere block">
+          {entry.title}
+        </span>
         <span className="block truncate text-12 text-soft">{threadLabel(entry)}</span>
       </span>
-      <span className="tabular text-12 text-soft">{formatMinuteOfDay(doneEntryMinute(entry))}</span>
+      <span className="tabular shrink-0 text-12 text-soft">{formatMinuteOfDay(doneEntryMinute(entry))}</span>
     </>
   );
   const look = 'flex w-full items-center gap-2 rounded-control px-2 py-1.5 text-left';
@@ -33,7 +35,10 @@ export function DoneEntryRow(props: { entry: DoneEntry; expanded: boolean; onTog
         {head}
         <ChevronRight
           aria-hidden
-          className={cx('size-4 text-faint transition-transform duration-150', expanded && 'rotate-90')}
+          className={cx(
+            'size-4 shrink-0 text-faint transition-transform duration-150',
+            expanded && 'rotate-90',
+          )}
         />
       </button>
       {expanded && (

@@ -59,6 +59,10 @@ export function AppShell() {
     [],
   );
 
+  const departures = accountKey ?? 0;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what somebody left open closes when they leave
+  useEffect(() => modals.closeModal, [modals, departures]);
+
   useEffect(() => {
     const api = desktopApi();
     const onSettingsWanted = (event: Event) =>

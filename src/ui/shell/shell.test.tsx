@@ -55,6 +55,15 @@ it.each([
   await screen.findByRole('heading', { name: title });
 });
 
+it('closes what a person left open when they sign out', async () => {
+  const { push } = withStandIn();
+  await drawInApp(<AppShell />);
+  await push('help:open');
+  await screen.findByRole('heading', { name: 'Need a hand?' });
+  await push('auth:stateChange', null);
+  expect(screen.queryByRole('heading', { name: 'Need a hand?' })).toBeNull();
+});
+
 const send = () => screen.getByRole<HTMLButtonElement>('button', { name: /^(Send|Sent)$/ });
 const type = (label: string, value: string) =>
   fireEvent.change(screen.getByLabelText(label), { target: { value } });

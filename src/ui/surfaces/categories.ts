@@ -70,6 +70,7 @@ const APPS_BY_CATEGORY = {
     'telegram',
     'whatsapp',
     'zoom',
+    'zoom.us',
     'microsoft teams',
     'facetime',
     'spark',

@@ -14,6 +14,7 @@ import {
 
 it.each([
   ['app:Slack', 'comms'],
+  ['app:zoom.us', 'comms'],
   [' APP:slack ', 'comms'],
   ['app:Sublime Text 4', undefined],
   ['www.github.com', 'code'],

@@ -80,6 +80,18 @@ it('tells what a block is made of', () => {
   expect(subtasks[1]).toMatchObject({ narrative: [{ text: 'Inbox', stretch: null }], color: '#0288a7' });
 });
 
+it('counts what got done in the minute in which a block begins', () => {
+  const [block] = mergeTimelineBlocks([aRow('Call', '09:00', '09:30', { session_id: 'Call' })]);
+  const done = ['08:59', '09:00'].map((title) => ({
+    session_id: 'Call',
+    kind: 'done',
+    title,
+    atMs: at(title),
+  }));
+  const { subtasks } = breakDownBlock({ ...block, start_ms: at('09:00') + 40_000 }, [], done);
+  expect(subtasks[0].done).toMatchObject([{ title: '09:00' }]);
+});
+
 it('breaks neither pools nor the person’s own rows down', () => {
   const kindOf = (...rows: Parameters<typeof mergeTimelineBlocks>[0]) =>
     breakDownBlock(mergeTimelineBlocks(rows)[0], []).kind;

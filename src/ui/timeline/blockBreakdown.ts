@@ -1,3 +1,4 @@
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import {
   type BlockSpan,
   categoryLabelOf,
@@ -69,7 +70,9 @@ export function breakDownBlock(
   spans: readonly BlockSpan[],
   doneItems: readonly DoneItem[] = [],
 ): BlockBreakdown {
-  const isPool = block.multitasks.length <= 1 && isPoolTitle(block.title);
+  // A person may call a stretch "Mostly reading": its task is still one.
+  const titles = [block, ...block.multitasks].map(({ title }) => title);
+  const isPool = block.multitasks.length <= 1 && titles.every(isPoolTitle);
   if (block.is_user || isPool) {
     const kind = block.is_user ? 'user' : 'pool';
     return { kind, subtasks: [], taskSwitches: 0, taskIndexBySpanId: new Map() };
@@ -143,10 +146,10 @@ function narrativeOf(rows: readonly TaskRow[], block: TimelineBlock): NarrativeL
 
 function doneIn(rows: readonly TaskRow[], block: TimelineBlock, doneItems: readonly DoneItem[]): DoneItem[] {
   const sessions = new Set(rows.map((row) => row.session_id).filter(Boolean));
+  // An entry names only its minute, and a meeting's is the one in which its block begins.
+  const fromMs = block.start_ms - (block.start_ms % ONE_MINUTE_MS);
   return doneItems
-    .filter(
-      ({ session_id, atMs }) => sessions.has(session_id) && atMs >= block.start_ms && atMs <= block.end_ms,
-    )
+    .filter(({ session_id, atMs }) => sessions.has(session_id) && atMs >= fromMs && atMs <= block.end_ms)
     .sort((a, b) => a.atMs - b.atMs);
 }
 

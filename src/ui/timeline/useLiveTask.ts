@@ -32,8 +32,9 @@ export function useLiveTask(): TaskRow | null {
     readWhenVisible();
     const poll = setInterval(readWhenVisible, LIVE_POLL_MS);
     document.addEventListener('visibilitychange', readWhenVisible);
-    const removeListener = desktopApi()?.auth.onAuthStateChange(() => {
-      setLive(null);
+    const removeListener = desktopApi()?.auth.onAuthStateChange((session) => {
+      // A refreshed token is told like this too, and mustn't make the block blink.
+      setLive((shown) => (shown?.user_id === session?.user?.id ? shown : null));
       read();
     });
     return () => {

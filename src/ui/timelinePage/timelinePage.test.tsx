@@ -32,3 +32,14 @@ it('says what to do when the rows could not be read', async () => {
   fireEvent.click(screen.getByRole('button', { name: 'Try again' }));
   expect(sent('stats:getSnapshot')).toHaveLength(2);
 });
+
+it("shows a day's finished work that was written while the person was elsewhere", async () => {
+  localStorage.setItem(TIMELINE_VIEW_KEY, 'day');
+  const entries: object[] = [];
+  withStandIn({ 'done:getDayEntries': () => ({ entries: [...entries] }) });
+  await drawInApp(<Calendar />);
+  await screen.findByText('Appears once the day is over.');
+  entries.push({ thread_label: 'Plan', kind: 'done', title: 'Sent the plan', evidence: [] });
+  fireEvent.focus(window);
+  await screen.findByText('Sent the plan');
+});
