@@ -73,7 +73,10 @@ export const SCREENS: readonly Screen[] = [
     route: '#/blocks',
     press: [`[role=tab]:text-is("${tab}")`],
     // The lists are part of the settings; the other tabs have reads of their own to fail.
-    localStorage: { stand_in_breaks_settings: tab === 'Blocked' || tab === 'Allowed' ? 'yes' : '' },
+    localStorage: {
+      stand_in_breaks_settings: tab === 'Blocked' || tab === 'Allowed' ? 'yes' : '',
+      stand_in_answers: JSON.stringify({ 'platform:checkAccessibilityPermission': true }),
+    },
     states: ALL_STATES,
   })),
   { name: 'blocks-suggestions', route: '#/blocks', press: ['[role=combobox]'] },
