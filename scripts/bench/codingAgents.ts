@@ -38,7 +38,13 @@ function busyHome() {
     userDataDir: home,
   };
   const wsl = new WslTranscripts('darwin', { run: () => Promise.reject() });
-  const binder = new CodingBinder({ ...needs, wsl, timers: systemClock, isTracked: () => true });
+  const binder = new CodingBinder({
+    ...needs,
+    wsl,
+    timers: systemClock,
+    isTracked: () => true,
+    turnBegan: () => 0,
+  });
   const tickMs = (app: string, openedAt: number, nowMs: number) => {
     const times = { first_opened_at: openedAt, last_active_at: nowMs };
     const span = {

@@ -27,6 +27,7 @@ export function buildCodingEvidence(
   const codingBinder = new CodingBinder({
     ...common,
     isTracked,
+    turnBegan: () => built.accountTurns.currentSince(),
     timers: clock,
     wsl: new WslTranscripts(app.os, tools),
   });

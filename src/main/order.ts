@@ -29,6 +29,7 @@ export const SERVICES = [
   'login agent',
   'analytics manager',
   'account',
+  'turns of the accounts',
   'classifier',
   'account for the settings manager',
   'local stores',

@@ -26,6 +26,8 @@ export interface ScanOptions {
   measure?: (times: PushTimes) => Measurement | null;
   localDateOf?: (instantMs: number) => string;
   userId?: string | null;
+  /** Whether this person had the computer then. What was committed or pushed at other times isn't theirs. */
+  wasTheirTurn?: (instantMs: number) => boolean;
   /** The repository to begin with; those that sort before it come last. */
   startAt?: string | null;
   budgetMs?: number;
@@ -113,7 +115,7 @@ export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> 
 
 async function scanRepository(scan: Scan, gitDir: string): Promise<void> {
   const { stats } = scan;
-  const { userId, measure, localDateOf = utcDateOf } = scan.options;
+  const { userId, measure, localDateOf = utcDateOf, wasTheirTurn = () => true } = scan.options;
   const pushes = await pushesByBranch(gitDir);
   if (pushes.size === 0) return;
   // Without a commit made here it is somebody else's project, and worth no git call.
@@ -140,7 +142,10 @@ async function scanRepository(scan: Scan, gitDir: string): Promise<void> {
       if (timeOuts >= TIME_OUTS_OF_A_HANG || scan.isOutOfTime()) return;
       stats.pushesSeen++;
       const wasPushedBefore = (sha: string) => (pushesByHead.get(sha) ?? []).some(({ ts }) => ts < push.ts);
-      const commits = await resolvePushCommits(git, push, localShas, wasPushedBefore);
+      const carried = wasTheirTurn(push.ts)
+        ? await resolvePushCommits(git, push, localShas, wasPushedBefore)
+        : [];
+      const commits = carried.filter(({ authored_at }) => wasTheirTurn(authored_at));
       if (commits.length === 0) {
         stats.pushesNotMine++;
         continue;

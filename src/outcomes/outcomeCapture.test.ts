@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { commitAndPush } from '../platform/workbench/playedRepositories.ts';
 import type { Span } from '../stats/index.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { OutcomeCapture, type OutcomeCaptureOptions } from './outcomeCapture.ts';
@@ -50,6 +51,27 @@ it('measures a push by spans that it judges without changing them, and a second 
   clock.set(MORNING + ONE_HOUR_MS);
   await capture.runOnce();
   expect(capture.store?.selectSince('ada', 0)).toEqual(rows);
+});
+
+it('keeps for a person nothing that was committed or pushed while somebody else had the computer', async () => {
+  const noon = MORNING + 3 * ONE_HOUR_MS;
+  const getUserId = vi.fn(() => 'grace');
+  const { capture, repository, home } = aCapture({
+    getUserId,
+    userAt: (ms) => (ms < noon ? 'ada' : 'grace'),
+  });
+  const { git, commit } = repository('acme/web');
+  commit('pushed by Ada');
+  git('push', 'origin', 'main');
+  commit('left by Ada');
+  commitAndPush(home, { repository: 'acme/web', branch: 'main', commits: ['by Grace'] }, noon);
+  await capture.runOnce();
+  getUserId.mockReturnValue('ada');
+  await capture.runOnce();
+  const commitsOf = (userId: string) =>
+    capture.store?.selectSince(userId, 0).flatMap(({ commits }) => commits);
+  expect(commitsOf('ada')).toMatchObject([{ subject: 'pushed by Ada' }]);
+  expect(commitsOf('grace')).toMatchObject([{ subject: 'by Grace' }]);
 });
 
 it.each([undefined, false, 'true'])(

@@ -23,6 +23,8 @@ export interface OutcomeCaptureOptions {
   localDateOf: (instantMs: number) => string;
   getSpanStore?: () => { readAll(): readonly Span[] } | null;
   getUserId?: () => string | null;
+  /** Who had the computer at an instant. */
+  userAt?: (instantMs: number) => string | null;
   logger?: { log(record: { evt: string } & Record<string, unknown>): void };
   clock?: Clock;
 }
@@ -100,7 +102,7 @@ export class OutcomeCapture {
   }
 
   async #pass(): Promise<PassSummary | null> {
-    const { computer, userDataDir, localDateOf, getSpanStore, getUserId, logger } = this.#options;
+    const { computer, userDataDir, localDateOf, getSpanStore, getUserId, userAt, logger } = this.#options;
     const at = this.#clock.now();
     this.store ??= new OutcomeStore({ userDataDir });
     if (!this.store.available) return this.#skip('store_degraded');
@@ -114,6 +116,7 @@ export class OutcomeCapture {
       store: this.store,
       measure: (times) => measurePush(times, index),
       userId,
+      wasTheirTurn: (instantMs) => userId === null || (userAt?.(instantMs) ?? userId) === userId,
       localDateOf,
       startAt: this.#resumeAt,
       clock: this.#clock,

@@ -49,6 +49,8 @@ it('answers the last title on macOS and reads the next one behind it', async () 
   expect([await ask('Notes', 1), await ask('Notes')]).toEqual(['Plan', 'Plan']);
   expect(reads).toEqual([7, 7]);
   expect([await ask('Notes', -3600), reads.length]).toEqual(['Plan', 3]);
+  titleOf.forget?.();
+  expect(await ask('Notes')).toBe('');
   // Notes has ended, and its number went to another application.
   expect(await ask('Mail')).toBe('');
   expect(titleOf('Mail', null)).toBe('');

@@ -9,6 +9,8 @@ export interface WindowTitleReader {
   (appName: string, pid: number | null | undefined): string;
   /** Tells a reader that answers from memory of a title that somebody else has just read. */
   remember?(appName: string, pid: number, title: string): void;
+  /** Such a reader must not tell the next person of the windows of the one before. */
+  forget?(): void;
 }
 
 export interface WindowTitleNeeds {
@@ -70,6 +72,7 @@ function createMacReader({
     return cached.title;
   };
   read.remember = (appName, pid, title) => titles.set(pid, { appName, title, readAt: now() });
+  read.forget = () => titles.clear();
   return read;
 }
 

@@ -64,6 +64,37 @@ it.each([
   expect(JSON.stringify(desk.events()).includes('private')).toBe(kept.length > 0);
 });
 
+it('takes nothing of a page from before the turn of whoever is signed in', async () => {
+  const recordWebDelta = vi.fn();
+  const deltaRecorder = { recordWebDelta, recordClick() {}, recordConfirm() {}, forgetViews() {} };
+  let turnBegan = 0;
+  desk = new Desk({ collaborators: { deltaRecorder }, deps: { turnBegan: () => turnBegan } });
+  const { hub, clock } = desk;
+  const openedAt = clock.now();
+  await desk.start();
+  await desk.wait(10);
+  turnBegan = clock.now();
+  await desk.wait(5);
+  const url = 'https://mail.example.com/';
+  const rows = [turnBegan - 1, turnBegan].map((ts) => ({ kind: 'delta', ts, text: 'Dear all' }));
+  hub.onActivityDelta({ url, rows });
+  const [focus_start, focus_end] = [openedAt, clock.now()].map((ms) => new Date(ms).toISOString());
+  hub.onActivityEntry({ url, focus_start, focus_end, input_active_seconds: 900 });
+  await desk.wait(6);
+  expect(recordWebDelta.mock.calls).toMatchObject([[{}, rows[1]]]);
+  expect(desk.ledger()).toMatchObject([{ first_opened_at: turnBegan, active_seconds: 300 }]);
+});
+
+it('gives the next person no title that the window had in the turn before', async () => {
+  await aDesk().start();
+  desk.focus('Notes', 'Resignation');
+  await desk.work(1);
+  desk.user = { id: 'grace' };
+  desk.hub.reset();
+  await desk.work(1);
+  expect(desk.hub.getAssembler()!.liveSpans()).toMatchObject([{ user_id: 'grace', surface_title: null }]);
+});
+
 it('leaves no engine behind when a step of the pause fails', async () => {
   const log = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const fail = () => {

@@ -30,6 +30,8 @@ export interface CodingBinderOptions {
   consentGranted(): boolean;
   /** A span stays open when its application is excluded or its person signs out. */
   isTracked(span: CodingSpan): boolean;
+  /** What was asked before this instant, somebody else asked. */
+  turnBegan(): number;
   logger: Pick<InfJsonlLogger, 'log'>;
   userDataDir: string;
   timers: Timers;
@@ -63,6 +65,7 @@ export class CodingBinder {
   private readonly sessions = new Map<string, LiveSession>();
   private open: OpenSpan | null = null;
   private hadConsent: boolean;
+  private turnBegan = 0;
 
   constructor(options: CodingBinderOptions) {
     this.options = options;
@@ -85,9 +88,10 @@ export class CodingBinder {
     }
     if (!this.options.isTracked(span)) return;
 
+    this.followTurn();
     open.reader ??= this.createReader(span, connectors);
-    const window = { from: span.first_opened_at - TOLERANCE_MS, to: span.last_active_at + TOLERANCE_MS };
-    const prompts = open.reader.prompts(window, now);
+    const from = Math.max(span.first_opened_at - TOLERANCE_MS, this.turnBegan);
+    const prompts = open.reader.prompts({ from, to: span.last_active_at + TOLERANCE_MS }, now);
     if (prompts.length > 0) {
       this.bind(span, prompts, connectors, now);
       return;
@@ -112,6 +116,14 @@ export class CodingBinder {
   flushSessionLedger(): void {
     this.checkConsent();
     this.ledger.flush();
+  }
+
+  private followTurn(): void {
+    const turnBegan = this.options.turnBegan();
+    if (turnBegan === this.turnBegan) return;
+    this.turnBegan = turnBegan;
+    this.sessions.clear();
+    this.ledger.forgetBefore(turnBegan);
   }
 
   private createReader(span: CodingSpan, connectors: Connector[]): SpanReader {
@@ -160,6 +172,7 @@ export class CodingBinder {
     const busy = reader.findBusyTranscript(now);
     if (!busy) return;
     const { source, lastPrompt } = busy;
+    if (lastPrompt && (lastPrompt.ts ?? 0) < this.turnBegan) return;
     const { file } = source;
     const reread = surfaceTextOf(lastPrompt ? [lastPrompt] : []);
     this.ledger.record(file, reread, lastPrompt?.ts ?? now);

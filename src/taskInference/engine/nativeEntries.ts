@@ -24,6 +24,11 @@ export function seedNativeEntry(engine: Engine, { appName, title, processId }: N
   engine.currentEntries.set(entryId, entry);
 }
 
+/** The window may show something else by now. */
+export function withoutTitle({ title: _, ...focus }: NativeFocus): NativeFocus {
+  return focus;
+}
+
 /** Forgets what was known of every application but the one in front, whose credit goes on. */
 export function forgetNativeEntries(engine: Engine): void {
   engine.currentEntries.clear();

@@ -87,6 +87,7 @@ export class Desk {
       // The engine does without whatever a test leaves out.
       buildCollaborators: () => ({ ...this.options.collaborators }) as HubCollaborators,
       callEdgeFunctionFn: this.nameTasks as typeof callEdgeFunction,
+      turnBegan: () => 0,
       ...this.options.deps,
     });
   }
