@@ -1,9 +1,9 @@
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { expect, it } from 'vitest';
 import { type Span, SpanStore } from '../../stats/index.ts';
-import { aTimeline, at } from '../../stats/testing/aTimeline.ts';
+import { aRow, aTimeline, at } from '../../stats/testing/aTimeline.ts';
 import { sqliteEngine } from '../../storage/index.ts';
 import type { DeltaRow } from '../../taskInference/index.ts';
 import { aSpan, typed } from '../testing/evidence.ts';
@@ -95,6 +95,14 @@ it('writes the last seven final days once, of this person alone, and asks nothin
   await desk.newRunner().run('ada');
   expect(desk.asked).toEqual([]);
   expect(JSON.stringify(desk.logged)).not.toContain('midnight');
+});
+
+it('finds the thread of a visit in the timeline when its attribution was lost', async () => {
+  const desk = await aDesk([aLine('fix')]);
+  truncateSync(join(desk.userDataDir, 'logs', 'task-attributions.jsonl'));
+  desk.add(aRow('Support', '09:00', 30));
+  await desk.newRunner().run('ada');
+  expect(desk.titles()).toEqual(['fix']);
 });
 
 it('waits for a day that has a visit without a task, or one ahead of the watermark', async () => {

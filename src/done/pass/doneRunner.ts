@@ -4,6 +4,7 @@ import type { Span, SpanStore, TaskEventStore } from '../../stats/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { DayPass, type DayPassDeps } from './dayPass.ts';
 import type { DoneClient } from './doneClient.ts';
+import { threadsOf } from './placing.ts';
 import { readPushRows, readTypedRows } from './readInputs.ts';
 
 const LOOKBACK_DAYS = 7;
@@ -81,12 +82,14 @@ export class DoneRunner {
       if (currentUserId() !== userId) return;
       const { data: timeline, error } = store.selectLocalDateRange({ userId, fromDate: day, toDate: day });
       if (error) continue;
+      const ownSpans = spans.filter((span) => span.local_date === day);
+      const blocks = timeline.filter(({ settled }) => settled !== 0);
       const isComplete = await this.#dayPass.run(userId, {
         day,
         rows: typedRows.get(day) ?? [],
-        spans: spans.filter((span) => span.local_date === day),
-        threadOf: spanStore.readAttributions(),
-        blocks: timeline.filter(({ settled }) => settled !== 0),
+        spans: ownSpans,
+        threadOf: threadsOf(ownSpans, spanStore.readAttributions(), blocks),
+        blocks,
         pushRows: pushRows?.get(day) ?? [],
         selfNames,
         tz,

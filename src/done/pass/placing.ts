@@ -1,5 +1,7 @@
 /** On which visit a row of the typed-line ledger happened. */
 import { groupBy, highestBy, shiftDateKey } from '@workmosaic/shared';
+import type { TaskEventRow } from '../../bridge/storeRows.ts';
+import { rowEndMs } from '../../stats/index.ts';
 import { type DeltaRow, type EventTime, eventTime, groupSpans } from '../../taskInference/index.ts';
 import type { DoneSpan } from './items.ts';
 
@@ -43,6 +45,22 @@ export function dateRowsBySpan(rows: readonly DeltaRow[], spans: readonly DoneSp
     const { span } = eventTime(row, spansByApp, spansBySurface);
     return span && span.local_date !== row.local_date ? { ...row, local_date: span.local_date } : row;
   });
+}
+
+/** By span, its task session. Where a power failure took the end of the attributions, the timeline still tells. */
+export function threadsOf(
+  spans: readonly DoneSpan[],
+  attributions: ReadonlyMap<string, string>,
+  rows: readonly TaskEventRow[],
+): Map<string, string> {
+  const sessionAt = (ms: number) =>
+    rows.find((row) => Date.parse(row.occurred_at) <= ms && ms < (rowEndMs(row) ?? 0))?.session_id;
+  const threads = new Map<string, string>();
+  for (const { span_id, first_opened_at } of spans) {
+    const thread = attributions.get(span_id) ?? sessionAt(first_opened_at);
+    if (thread) threads.set(span_id, thread);
+  }
+  return threads;
 }
 
 export function daysAround(day: string): string[] {
