@@ -1,5 +1,5 @@
 import { type ChildProcess, fork } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { buildBackground } from '../../scripts/build.ts';
@@ -16,13 +16,11 @@ export interface PlayedProcess {
 export async function packPlayedProcess(name: 'interruptedDay' | 'measuredDays'): Promise<PlayedProcess> {
   const folder = mkdtempSync(join(tmpdir(), `${name}-`));
   writeFileSync(join(folder, 'package.json'), '{ "type": "module" }');
+  symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'), 'junction');
   await buildBackground({ [name]: `days/player/${name}.ts` }, folder);
   return {
     start: (options, nodeOptions = []) =>
-      fork(join(folder, `${name}.js`), [JSON.stringify(options)], {
-        execArgv: nodeOptions,
-        env: { ...process.env, NODE_PATH: join(root, 'node_modules') },
-      }),
+      fork(join(folder, `${name}.js`), [JSON.stringify(options)], { execArgv: nodeOptions }),
     remove: () => rmSync(folder, { recursive: true, force: true }),
   };
 }
