@@ -1,9 +1,10 @@
-import { existsSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
-import { build, type InlineConfig } from 'vite';
+import { build, type InlineConfig, type Rolldown } from 'vite';
 import { BUNDLE_FOLDER, DEVELOPMENT_BRIDGE_FOLDER, SERVER_BUNDLE } from '../src/mcp/programFiles.ts';
+import { replaceFileSync } from '../src/utils/atomicFile.ts';
 import { BRIDGE_SCRIPT, writeBridgeLauncher } from './tools/bridgeLauncher.ts';
 
 const root = resolve(import.meta.dirname, '..');
@@ -71,19 +72,22 @@ export function buildBackground(entries: Record<string, string>, outDir = codeFo
 /** The MCP server and its bridge. Each is one file with only what it calls: an AI client waits for their start. */
 export async function buildMcp(): Promise<void> {
   const outDir = join(root, BUNDLE_FOLDER);
-  const buildAlone = (entry: string, entryFileNames: string) =>
-    build({
+  mkdirSync(outDir, { recursive: true });
+  const buildAlone = async (entry: string, file: string) => {
+    const { output } = (await build({
       ...quiet,
       ssr: { noExternal: true, external, target: 'node' },
       build: {
         ssr: join(root, entry),
-        outDir,
-        emptyOutDir: false,
+        write: false,
         target: 'node20',
         minify: true,
-        rolldownOptions: { treeshake: { moduleSideEffects: false }, output: { entryFileNames } },
+        rolldownOptions: { treeshake: { moduleSideEffects: false } },
       },
-    });
+    })) as Rolldown.RolldownOutput;
+    // In one step: a client may start it at any moment.
+    replaceFileSync(join(outDir, file), output[0].code, { mode: 0o644, suffix: `.${process.pid}` });
+  };
   await Promise.all([
     buildAlone('src/main/mcpServer.ts', SERVER_BUNDLE),
     buildAlone('src/main/mcpBridge.ts', BRIDGE_SCRIPT),

@@ -8,7 +8,7 @@ import { BRIDGE_SCRIPT, writeBridgeLauncher } from './tools/bridgeLauncher.ts';
 /**
  * Puts the desktop program together in `dist-desktop`, a folder with packages of its own: the compiled ones there
  * are built for Electron's runtime, and those of the project stay Node's. Then it starts the program, or with
- * `--package` leaves the folder to a packager.
+ * `--package` leaves the folder to a packager. `--files` stops before the packages, which need the network.
  */
 const root = resolve(import.meta.dirname, '..');
 const folder = join(root, 'dist-desktop');
@@ -115,6 +115,7 @@ function warnOfMissingBackend(): void {
 if (process.argv.includes('--package')) warnOfMissingBackend();
 mkdirSync(folder, { recursive: true });
 await buildProgram();
+if (process.argv.includes('--files')) process.exit();
 if (!installPackages()) {
   console.error(`
 The packages could not be built for Electron; npm's messages above say why. It needs the network, to fetch them

@@ -5,8 +5,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { buildMcp } from '../scripts/build.ts';
 import type { McpConnectInfo } from '../src/bridge/channels/mcp.ts';
@@ -15,6 +13,7 @@ import { IDLE_MS, listenPath } from '../src/mcp/index.ts';
 import { writeHistory } from '../src/mcp/testing/history.ts';
 import type { UtilityHost, UtilityProcess } from '../src/platform/platform.ts';
 import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
+import { aClient } from './assistant.ts';
 
 const patience = { timeout: 60_000 };
 const DAY = { from: '2026-03-10', to: '2026-03-10' };
@@ -48,17 +47,6 @@ async function start(userData = aFolderWithHistory()) {
   const pass = (ms: number) => clock.advanceTo(clock.now() + ms);
   const processes = (count: number) => vi.waitFor(() => expect(running.size).toBe(count), patience);
   return { program, userData, entryOf, running, pass, processes };
-}
-
-async function aClient({ command, args }: McpConnectInfo) {
-  const client = new Client({ name: 'test', version: '1' });
-  onTestFinished(() => client.close());
-  await client.connect(new StdioClientTransport({ command, args, env: { PATH: '' } }));
-  async function call(name: string, args = {}): Promise<string> {
-    const { content, isError } = await client.callTool({ name, arguments: args });
-    return `${isError ? '! ' : ''}${(content as { text: string }[])[0].text}`;
-  }
-  return { client, call };
 }
 
 it('serves both endpoints from one process, which runs only while somebody is connected', async () => {

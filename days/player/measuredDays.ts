@@ -3,7 +3,8 @@ import { ONE_DAY_MS } from '@workmosaic/shared';
 import { DayPlayer } from './dayPlayer.ts';
 import { momentWriter } from './moment.ts';
 import type { BackendAddress } from './network.ts';
-import { type RecordedDay, readRecordedDay } from './recordedDay.ts';
+import { fillIn } from './placeholders.ts';
+import { type DayEvent, readRecordedDay } from './recordedDay.ts';
 
 export interface MeasuredDay {
   /** The longest time for which the event loop was held. */
@@ -15,27 +16,35 @@ export interface MeasuredDay {
 }
 
 export interface MeasuredDaysOptions {
+  /** A recording of several days that starts at a midnight, and on each of whose days the computer is woken. */
   path: string;
   folder: string;
   backend: BackendAddress;
-  days: number;
+  /** How often it is lived, one time after the other. */
+  rounds: number;
 }
 
-/** The program's process while it lives the same day several times in a row, asleep in the nights between. */
-const { path, folder, backend, days }: MeasuredDaysOptions = JSON.parse(process.argv[2]);
+/** The program's process while it lives a recording again and again; it tells the figures of each day. */
+const { path, folder, backend, rounds }: MeasuredDaysOptions = JSON.parse(process.argv[2]);
 console.log = console.warn = console.error = () => undefined;
-const day = readRecordedDay(path);
-const player = new DayPlayer(day, {
+const recording = readRecordedDay(path);
+const player = new DayPlayer(recording, {
   folder: join(folder, 'user'),
   backend,
   onTimePasses: momentWriter(join(folder, 'moment')),
 });
+const own = recording.events.filter(({ who }) => !who);
+const dayOf = ({ at }: DayEvent) => Math.floor(at / ONE_DAY_MS);
+const dayCount = dayOf(own.at(-1)!) + 1;
+const answers: Record<string, unknown> = {};
 
 await player.begin();
 let longestHoldMs = 0;
 let lastTurnMs = performance.now();
 watchTurns();
-for (let index = 0; index < days; index++) process.send!(await measure(eventsOf(day, index)));
+for (let round = 0; round < rounds; round++) {
+  for (let day = 0; day < dayCount; day++) process.send!(await measure(eventsOf(round, day)));
+}
 process.exit();
 
 function watchTurns(): void {
@@ -45,11 +54,21 @@ function watchTurns(): void {
   setImmediate(watchTurns);
 }
 
-async function measure(events: RecordedDay['events']): Promise<MeasuredDay> {
+async function measure(events: readonly DayEvent[]): Promise<MeasuredDay> {
   const cpuBefore = process.cpuUsage();
-  await player.live(events);
+  for (const event of events) {
+    await player.passUntil(recording.start + event.at);
+    const heldBeforeMs = longestHoldMs;
+    const answer = await player.happen(fillIn(event, answers));
+    if (event.as) answers[event.as] = answer;
+    if (!event.push) continue;
+    // The person's own git ran in this process.
+    longestHoldMs = heldBeforeMs;
+    lastTurnMs = performance.now();
+  }
   const { user, system } = process.cpuUsage(cpuBefore);
-  const measured = { longestHoldMs, cpuShare: (user + system) / 1000 / (events.at(-1)!.at - events[0].at) };
+  const awakeMs = events.at(-1)!.at - events.find(({ sleep }) => sleep === false)!.at;
+  const measured = { longestHoldMs, cpuShare: (user + system) / 1000 / awakeMs };
   player.forgetShown();
   gc!();
   const { heapUsed } = process.memoryUsage();
@@ -58,11 +77,11 @@ async function measure(events: RecordedDay['events']): Promise<MeasuredDay> {
   return { ...measured, heapBytes: heapUsed };
 }
 
-function eventsOf({ events }: RecordedDay, index: number): RecordedDay['events'] {
-  const shiftMs = index * ONE_DAY_MS;
-  return [
-    { at: shiftMs, sleep: false },
-    ...events.filter(({ end }) => !end).map((event) => ({ ...event, at: event.at + shiftMs })),
-    { at: events.at(-1)!.at + shiftMs, sleep: true },
-  ];
+/** What the person set up in the first round stays so; a restart would hide what memory grows by. */
+function eventsOf(round: number, day: number): DayEvent[] {
+  return own
+    .filter((event) => dayOf(event) === day && !event.restart)
+    .filter(({ request, connect }) => round === 0 || !(request || connect))
+    .map((event) => (event.end ? { at: event.at, input: false, sleep: true } : event))
+    .map((event) => ({ ...event, at: event.at + round * dayCount * ONE_DAY_MS }));
 }

@@ -10,44 +10,44 @@ import { readRecordedDay } from '../../days/player/recordedDay.ts';
 import { below } from '../tools/benchFigures.ts';
 
 const root = resolve(import.meta.dirname, '../..');
-const DAYS = 10;
+const DAYS_OF_WEEK = 5;
 /** Other processes can only add to a measured time, so the least of several is the truest. */
-const RUNS = 5;
+const RUNS = 3;
 
-/** The program's own process over the ordinary day, and over ten such days in a row. */
-export async function benchDay() {
+/** The program's own process over the recorded week, with every service on, and over two such weeks in a row. */
+export async function benchWeek() {
   const program = await packPlayedProcess('measuredDays');
   try {
-    const days = await liveDays(program, DAYS);
-    const firstDays = [days[0]];
-    while (firstDays.length < RUNS) firstDays.push(...(await liveDays(program, 1)));
-    const least = (figure: keyof MeasuredDay) => Math.min(...firstDays.map((day) => day[figure]));
-    // On the first day code is still being compiled. What each day leaves behind is its visits, kept in memory.
-    const growth = days.at(-1)!.heapBytes / days[1].heapBytes;
+    const runs = [await liveWeeks(program, 2)];
+    while (runs.length < RUNS) runs.push(await liveWeeks(program, 1));
+    const worstDay = (figure: keyof MeasuredDay) =>
+      Math.max(...runs[1].map((_, day) => Math.min(...runs.map((days) => days[day][figure]))));
+    // In the first week code is still being compiled, and services are set up.
+    const growth = runs[0].at(-1)!.heapBytes / runs[0][DAYS_OF_WEEK - 1].heapBytes;
     return [
-      below('longest hold of the event loop in a day', least('longestHoldMs'), 'ms', 50),
-      below('processor time of a day', least('cpuShare') * 100, '% of one core', 1),
-      below('memory after ten days', growth, 'times the second day', 1.1),
+      below('longest hold of the event loop in a week', worstDay('longestHoldMs'), 'ms', 50),
+      below('processor time of the busiest day', worstDay('cpuShare') * 100, '% of one core', 0.5),
+      below('memory after ten days', growth, 'times the fifth day', 1.1),
     ];
   } finally {
     program.remove();
   }
 }
 
-async function liveDays(program: PlayedProcess, count: number): Promise<MeasuredDay[]> {
+async function liveWeeks(program: PlayedProcess, rounds: number): Promise<MeasuredDay[]> {
   const folder = mkdtempSync(join(tmpdir(), 'measured-days-'));
-  const path = join(root, 'days/ordinary.json');
+  const path = join(root, 'days/week.json');
   const day = readRecordedDay(path);
   const moment = join(folder, 'moment');
   beginMoment(moment, day.start);
   const backend = await startDayBackend(day, folder, () => readMoment(moment));
-  const options: MeasuredDaysOptions = { path, folder, backend, days: count };
+  const options: MeasuredDaysOptions = { path, folder, backend, rounds };
   const running = program.start(options, ['--expose-gc']);
   const measured: MeasuredDay[] = [];
   running.on('message', (figures: MeasuredDay) => measured.push(figures));
   await once(running, 'exit');
   await backend.stop();
   rmSync(folder, { recursive: true, force: true });
-  if (measured.length < count) throw new Error('The program did not live through its days');
+  if (measured.length < rounds * DAYS_OF_WEEK) throw new Error('The program did not live through its days');
   return measured;
 }

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { playUntilNow } from '../../days/player/playUntilNow.ts';
 import { findChromium } from '../../src/platform/workbench/findChromium.mjs';
 import { below, figure } from '../tools/benchFigures.ts';
 import { removeFolder } from '../tools/removeFolder.ts';
@@ -16,21 +17,32 @@ const SETTLE_MS = 40_000;
 const REST_MS = 40_000;
 const BUILT_PROGRAM = 'dist-main/workbench.js';
 
-/** The whole program as it starts and as it rests, beside the browser that shows it. */
+/** The whole program as it starts and as it rests, with every service on and a week behind it. */
 export async function benchProgram() {
-  return [...(await starts()), ...(await rest())];
+  const folder = mkdtempSync(join(tmpdir(), 'bench-program-'));
+  console.warn = console.error = () => undefined;
+  const { fetch } = globalThis;
+  const backend = await playUntilNow(folder);
+  // The played network reads every answer to its end.
+  globalThis.fetch = fetch;
+  try {
+    return [...(await starts(folder)), ...(await rest(folder))];
+  } finally {
+    await backend.stop();
+    await removeFolder(folder);
+  }
 }
 
 /** Program and bare browser take turns, so that both meet the same machine; the best of each counts. */
-async function starts() {
-  const folders = ['program', 'browser'].map((name) => mkdtempSync(join(tmpdir(), `bench-${name}-`)));
+async function starts(dataFolder: string) {
+  const profile = mkdtempSync(join(tmpdir(), 'bench-browser-'));
   const times = { program: [] as number[], browser: [] as number[] };
   for (let run = 0; run <= STARTS; run++) {
-    times.program.push(await startMs(folders[0]));
-    times.browser.push(await bareBrowserMs(folders[1]));
+    times.program.push(await startMs(dataFolder));
+    times.browser.push(await bareBrowserMs(profile));
   }
-  for (const folder of folders) await removeFolder(folder);
-  // The first start of each makes its folder.
+  await removeFolder(profile);
+  // The first start of each makes its browser's profile.
   const [program, browser] = [times.program, times.browser].map((all) => Math.min(...all.slice(1)));
   return [
     figure('start to the first painted page', program, 'ms'),
@@ -86,8 +98,8 @@ async function bareBrowserMs(profile: string): Promise<number> {
 }
 
 /** Nobody touches the program; its window is open. */
-async function rest() {
-  const program = await startProgram({ script: BUILT_PROGRAM });
+async function rest(dataFolder: string) {
+  const program = await startProgram({ dataFolder, script: BUILT_PROGRAM });
   await program.waitFor((state) => state.windows.some(({ paintedAtMs }) => paintedAtMs));
   await delay(SETTLE_MS);
   const before = await program.usage();

@@ -1,6 +1,7 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { bridgeProgram } from '../../src/mcp/programFiles.ts';
+import { replaceFileSync } from '../../src/utils/atomicFile.ts';
 
 export const BRIDGE_SCRIPT = 'bridge.mjs';
 
@@ -22,5 +23,8 @@ export function writeBridgeLauncher(folder: string, { runtime, script }: Launch)
     ? `@setlocal\r\n@set ELECTRON_RUN_AS_NODE=1\r\n@${words.join(' ')} %*\r\n`
     : `#!/bin/sh\nELECTRON_RUN_AS_NODE=1 exec ${words.join(' ')} "$@"\n`;
   mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, bridgeProgram(process.platform)), text, { mode: 0o755 });
+  replaceFileSync(join(folder, bridgeProgram(process.platform)), text, {
+    mode: 0o755,
+    suffix: `.${process.pid}`,
+  });
 }

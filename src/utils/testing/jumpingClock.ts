@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { Worker } from 'node:worker_threads';
 import type { Stop } from '../../platform/platform.ts';
 import type { Clock } from '../timers.ts';
 
@@ -8,11 +9,10 @@ interface Timer {
   run: () => void;
 }
 
-/** The program's threads do one job each, and end with it. */
-let threads = 0;
+const threads = new Set<Worker>();
 process.on('worker', (thread) => {
-  threads++;
-  thread.once('exit', () => threads--);
+  threads.add(thread);
+  thread.once('exit', () => threads.delete(thread));
 });
 
 /**
@@ -23,6 +23,8 @@ export class JumpingClock implements Clock {
   private nowMs: number;
   private readonly isBusy: () => boolean;
   private readonly timers = new Set<Timer>();
+  /** A bundler's, say, which wait for more work. The program's own do one job each, and end with it. */
+  private readonly olderThreads = new Set(threads);
 
   constructor(startMs: number, isBusy = () => false) {
     this.nowMs = startMs;
@@ -65,8 +67,12 @@ export class JumpingClock implements Clock {
 
   private async workDone(): Promise<void> {
     do await nextTurn();
-    while (this.isBusy() || threads > 0 || isWorkingOnFiles());
+    while (this.isBusy() || this.hasWorkingThreads() || isWorkingOnFiles());
     await nextTurn();
+  }
+
+  private hasWorkingThreads(): boolean {
+    return [...threads].some((thread) => !this.olderThreads.has(thread));
   }
 
   private add(timer: Timer): Stop {
