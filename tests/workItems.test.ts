@@ -100,16 +100,17 @@ it.each(['github', 'linear'])('connects nothing of %s for a wrong state', async 
 
 it('ties work to its ticket, until the person unlinks it', async () => {
   const ada = await adaAtWork('linear');
-  async function work() {
+  const billing = ['currency.ts', 'invoice.ts'].map((file) => ({ name: 'Code', title: `${file} — billing` }));
+  async function work(...windows: { name: string; title: string }[]) {
     ada.desktop.setAtKeyboard(true);
-    for (const file of ['currency.ts', 'invoice.ts']) {
-      ada.desktop.bringToFront({ name: 'Code', title: `${file} — billing` });
+    for (const window of windows) {
+      ada.desktop.bringToFront(window);
       await ada.live(10);
     }
     ada.desktop.setAtKeyboard(false);
     await ada.live(40);
   }
-  await work();
+  await work(...billing);
   const links = await ada.links();
   expect(new Set(links.map(({ item_key }) => item_key))).toEqual(new Set(['BIL-142']));
   expect(await (await fetch(links[0].item_url!)).text()).toContain('Invoices in three currencies');
@@ -118,7 +119,7 @@ it('ties work to its ticket, until the person unlinks it', async () => {
   expect(await ada.ask('workItems:unlinkGroup', { groupKey })).toMatchObject({ success: true });
   // A pool that moves opens every recent session to a new judgment, but this one.
   await connectSource(ada, 'jira');
-  await work();
+  await work(...billing, { name: 'Pages', title: 'Postmortem of the slow sign-in' });
   const sessions = (await ada.links()).map(({ group_key }) => group_key);
   expect([sessions.length > 0, sessions.includes(groupKey)]).toEqual([true, false]);
 });
