@@ -4,6 +4,7 @@ import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import { type RunningManagerOptions, runningManager } from '../settings/testing/testManager.ts';
 import type { NewTaskEventRow } from '../stats/taskEventRows.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
+import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { registerCommandHandlers } from './commandHandlers.ts';
 import type { Command } from './commands.ts';
 
@@ -117,6 +118,21 @@ it('takes commands of a page, who hears of failures only', async () => {
 
 describe('a block', () => {
   const block = { type: 'BLOCK_FIRED', source: 'text', id: 'b1', url: '', app_name: 'Chess', confidence: 0 };
+
+  it.each([
+    ['is stored once a full disk has room again', false, 1],
+    ['that waits for room is never stored for the next person', true, 0],
+  ])('%s', async (_, isSwitched, stored) => {
+    const timers = new JumpingClock(NOON);
+    const { manager, router, send, reached } = await aRouter({}, { timers });
+    const full = { success: false, error: 'database or disk is full' } as const;
+    vi.spyOn(manager, 'insertBlockEvent').mockResolvedValueOnce(full).mockResolvedValueOnce(full);
+    await send(block);
+    if (isSwitched) router.beginTransition();
+    router.endTransition();
+    await timers.advanceTo(NOON + 120_000);
+    expect(reached.filter(([name]) => name === 'appendBlockEvent')).toHaveLength(stored);
+  });
 
   it('raises the day and is stored, counted and shown', async () => {
     const { send } = await aRouter({ today_blocked_count: 2 }, { getDeviceId: () => 'device-1' });

@@ -6,6 +6,7 @@ import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
 import type { WriteResult } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
+import { systemTimers, type Timers } from '../utils/timers.ts';
 import type { ExtensionServer, PushTarget, StatsCacheWriter, TimelineSync } from './collaborators.ts';
 import type {
   BlockFired,
@@ -20,6 +21,9 @@ import { writeFailureReason } from './writeFailureReason.ts';
 
 /** Blocks on one local day from which on the error log notes an unusual day. Never a cap. */
 const BLOCK_RATE_HIGH_PER_DAY = 500;
+const BLOCK_RETRY_MS = 30_000;
+/** How SQLite tells of a disk that is full, or of a file that it can't open for now. */
+const PASSING_FAILURE = /disk|locked|sqlite_unavailable/;
 const DEFAULT_DAILY_QUOTA = 5;
 /** What pages attach to an update for their own use. */
 const PAGE_LABELS = new Set(['_priority', '_source']);
@@ -52,6 +56,9 @@ export interface BackendWriteResult {
 export class CommandRouter {
   private readonly settingsManager: RoutedSettings;
   private readonly now: () => number;
+  private readonly timers: Timers;
+  /** Counts the switches of account. */
+  private transitions = 0;
   private mainWindow: PushTarget | null = null;
   private localServer: ExtensionServer | null = null;
   private statsCache: StatsCacheWriter | null = null;
@@ -59,7 +66,12 @@ export class CommandRouter {
   private _transitionPending = false;
   private _rateHighLoggedDay: string | null = null;
 
-  constructor({ settingsManager, now = Date.now }: { settingsManager: RoutedSettings; now?: () => number }) {
+  constructor({
+    settingsManager,
+    now = Date.now,
+    timers = systemTimers,
+  }: { settingsManager: RoutedSettings; now?: () => number; timers?: Timers }) {
+    this.timers = timers;
     this.settingsManager = settingsManager;
     this.now = now;
   }
@@ -79,6 +91,7 @@ export class CommandRouter {
   /** Refuses every command until `endTransition`: none may land on the row of the account that comes next. */
   beginTransition(): void {
     this._transitionPending = true;
+    this.transitions++;
     console.log('[CommandRouter] transition begin — dispatch gated');
   }
 
@@ -189,10 +202,12 @@ export class CommandRouter {
     };
   }
 
-  private async storeBlock(row: BlockRow): Promise<void> {
+  private async storeBlock(row: BlockRow, isRetry = false): Promise<void> {
     try {
       const result = await this.settingsManager.insertBlockEvent(row);
       if (!result.success) {
+        if (PASSING_FAILURE.test(result.error)) this.storeBlockLater(row);
+        if (isRetry) return;
         console.warn('[CommandRouter] Block row not stored:', result.error);
         const reason = writeFailureReason(result.error, 'insert_failed');
         logAppError('block_event_write_failed', { kind: 'insert', reason });
@@ -207,6 +222,15 @@ export class CommandRouter {
       console.warn('[CommandRouter] Block row not stored:', error);
       logAppError('block_event_write_failed', { kind: 'insert', reason: 'threw' });
     }
+  }
+
+  /** Nobody reports a block twice. It is tried again for the rest of its day, and never under the next account. */
+  private storeBlockLater(row: BlockRow): void {
+    const { transitions } = this;
+    this.timers.after(BLOCK_RETRY_MS, () => {
+      if (transitions === this.transitions && row.local_date === this.today())
+        void this.storeBlock(row, true);
+    });
   }
 
   private spendUnblock(context: DispatchContext): void {

@@ -110,7 +110,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
         if (mainWindow?.isDestroyed() === false) mainWindow.push('settings-unsaved', undefined);
       },
     );
-    this.commandRouter = new CommandRouter({ settingsManager: this, now });
+    this.commandRouter = new CommandRouter({ settingsManager: this, now, timers: options.timers });
     this.stores = new StoreGateway(this.collaborators, () => this.settings, now);
     this.breakEnd = new BreakEndTimer(now, options.timers ?? systemTimers);
     this.account = createAccountSync(this, options);
