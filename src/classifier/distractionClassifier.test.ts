@@ -20,7 +20,8 @@ function aClassifier(given: Partial<Settings> = {}) {
   const authManager = {
     addAuthCallback: () => undefined,
     ensureValidToken: vi.fn(async () => true),
-    getSession: () => ({ access_token: 'token' }),
+    user: { id: 'ada' },
+    getSession: (): object => ({ access_token: 'token', user: authManager.user }),
     refreshOnDemand: vi.fn(async () => true),
   };
 
@@ -47,6 +48,16 @@ function aClassifier(given: Partial<Settings> = {}) {
 }
 
 type Test = ReturnType<typeof aClassifier>;
+
+it('asks nothing under the account of somebody who signed in during the wait for a token', async () => {
+  const { authManager, backend, stayIn } = aClassifier();
+  authManager.ensureValidToken.mockImplementation(async () => {
+    authManager.user = { id: 'grace' };
+    return true;
+  });
+  await stayIn('Steam');
+  expect([authManager.user.id, backend.mock.calls]).toEqual(['grace', []]);
+});
 
 it('answers from the static list at once, whatever else stands in it', async () => {
   const { focus, backend, classifier } = aClassifier({

@@ -61,7 +61,10 @@ export class TextClassifier {
   /** Null when there is no answer to go by. */
   async classifyAppText(appName: string, windowTitle: string): Promise<Verdict | null> {
     const startedMs = this.#now();
+    const userId = this.#account.getSession()?.user?.id;
     if (!(await this.#account.ensureValidToken())) return { ...SIGNED_OUT, appName, timestamp: this.#now() };
+    // The title is of the person before.
+    if (this.#account.getSession()?.user?.id !== userId) return null;
 
     const signature = this.#followRules();
     const key = [appName, windowTitle].map((text) => text.trim().toLowerCase()).join('|');
