@@ -110,8 +110,10 @@ interface TaskCalendarProps {
   tasks: readonly TaskRow[];
   timezone: string;
   onSelectBlock: (block: TimelineBlock) => void;
-  /** The key of the block whose detail is open: it is selected again whenever it grows or is renamed. */
+  /** The key of the block whose detail is open. */
   openBlockKey?: string;
+  /** That block whenever it grows or is renamed. Must not open anything: its detail may have been closed just now. */
+  onOpenBlockChange?: (block: TimelineBlock) => void;
   /** Shows one day, without anything to go elsewhere. */
   today?: boolean;
   defaultDate?: Date;
@@ -202,6 +204,20 @@ function useCopying(props: TaskCalendarProps, view: TimelineView, date: Date) {
   return { control, armed, disarm: useCallback(() => setArmed(false), []), copyDay };
 }
 
+/** Cards that come above today's grid can leave it less room than the hours that it shows before now. */
+function keepNowInSight(frame: HTMLElement): () => void {
+  const observer = new ResizeObserver(() => {
+    const [hours, now] = ['.rbc-time-content', '.rbc-current-time-indicator'].map((name) =>
+      frame.querySelector(name),
+    );
+    if (!hours || !now) return;
+    const hiddenPx = now.getBoundingClientRect().top + HOUR_PX / 2 - hours.getBoundingClientRect().bottom;
+    if (hiddenPx > 0) hours.scrollTop += hiddenPx;
+  });
+  observer.observe(frame);
+  return () => observer.disconnect();
+}
+
 /** The person's tasks on a grid of hours, for a day or a week; or what a week got done. */
 export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps) {
   const { today = false, defaultDate, onSelectBlock, onDateChange, onViewChange, sidePanel } = props;
@@ -213,11 +229,11 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
   const events = useCalendarEvents(props, view, date);
   const { control, armed, disarm, copyDay } = useCopying(props, view, date);
 
-  const { openBlockKey } = props;
+  const { openBlockKey, onOpenBlockChange } = props;
   useEffect(() => {
     const block = openBlockKey && blockWithKey(events, openBlockKey);
-    if (block) onSelectBlock(block);
-  }, [events, openBlockKey, onSelectBlock]);
+    if (block) onOpenBlockChange?.(block);
+  }, [events, openBlockKey, onOpenBlockChange]);
 
   const changeView = useCallback(
     (next: TimelineView) => {
@@ -267,6 +283,8 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
     const hours = view !== 'tasks' && frame.current?.querySelector<HTMLElement>('.rbc-time-content');
     if (hours) hours.tabIndex = 0;
   }, [view]);
+
+  useEffect(() => (today && frame.current ? keepNowInSight(frame.current) : undefined), [today]);
 
   const components = useMemo(
     () => ({

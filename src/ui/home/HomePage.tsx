@@ -104,6 +104,7 @@ export function HomePage() {
               stretchCanvas={fetchStretches}
               onSelectBlock={openBlock}
               openBlockKey={detailOpen ? selected?.key : undefined}
+              onOpenBlockChange={setSelected}
             />
           </div>
           {showHint && (

@@ -3,6 +3,7 @@ import { BriefcaseBusiness, Mail, PersonStanding, Power, ScanText, Sparkles } fr
 import type { ReactNode } from 'react';
 import { BrowserIcon } from '../browsers/index.ts';
 import { LOGIN_ITEMS_LABEL } from '../product/index.ts';
+import { appDisplayName } from '../surfaces/index.ts';
 import { gapEvent, installAction } from './browserGaps.ts';
 import { DAILY_EMAIL_TEXT } from './dailyEmail.ts';
 import type { SetupNudges } from './useSetupNudges.ts';
@@ -73,7 +74,7 @@ export function setupRows(nudges: SetupNudges, actions: RowActions): SetupRow[] 
         key: 'ocr_blind_spot',
         icon: <ScanText />,
         label: 'Window snapshots',
-        text: `You spent ${ocrBlindSpot.weeklyHours} hrs in ${ocrBlindSpot.topApps.join(' + ') || 'these apps'} this week. Let Workmosaic see their content for more accurate task labels.`,
+        text: `You spent ${ocrBlindSpot.weeklyHours} hrs in ${ocrBlindSpot.topApps.map(appDisplayName).join(' + ') || 'these apps'} this week. Let Workmosaic see their content for more accurate task labels.`,
         action: { label: 'Turn on', run: actions.openSystemTab },
         healthy: nudges.screenTextOn,
       },

@@ -23,17 +23,13 @@ function readCollapsed(): boolean {
 }
 
 /**
- * Changes when a person leaves: what a page has read, opened or typed until then is nobody else's to see. Null for
- * the moment in which it isn't known yet who is there: a page drawn for nobody would only be drawn again.
+ * Changes when a person leaves or comes: what a page has read, opened or typed until then is nobody else's to see,
+ * and what it read for nobody is empty. Null for the moment in which it isn't known yet who is there: a page drawn
+ * then would only be drawn again.
  */
-function useAccountKey(): number | null {
+function useAccountKey(): string | null {
   const { user, isCheckingAuth } = useAuthState();
-  const userId = user?.id;
-  const account = useRef({ userId, key: 0 });
-  if (account.current.userId !== userId) {
-    account.current = { userId, key: account.current.key + (account.current.userId ? 1 : 0) };
-  }
-  return isCheckingAuth && !user ? null : account.current.key;
+  return user?.id ?? (isCheckingAuth ? null : 'nobody');
 }
 
 /** The frame around every routed page, and the owner of the dialogs that anything may open by name. */
@@ -59,9 +55,8 @@ export function AppShell() {
     [],
   );
 
-  const departures = accountKey ?? 0;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what somebody left open closes when they leave
-  useEffect(() => modals.closeModal, [modals, departures]);
+  // The dialogs close when the pages begin anew.
+  useEffect(() => (accountKey === null ? undefined : modals.closeModal), [modals, accountKey]);
 
   useEffect(() => {
     const api = desktopApi();

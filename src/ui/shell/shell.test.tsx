@@ -1,7 +1,9 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { Route, Routes } from 'react-router-dom';
 import { toast } from 'sonner';
 import { expect, it, vi } from 'vitest';
+import { useProfile } from '../settings/index.ts';
 import { drawInApp, pass, withStandIn } from '../testing/testPage.tsx';
 import { formatLocalTime } from '../time/index.ts';
 import { AppShell } from './AppShell.tsx';
@@ -62,6 +64,27 @@ it('closes what a person left open when they sign out', async () => {
   await screen.findByRole('heading', { name: 'Need a hand?' });
   await push('auth:stateChange', null);
   expect(screen.queryByRole('heading', { name: 'Need a hand?' })).toBeNull();
+});
+
+const Page = () => `${useProfile().pending.length} to answer`;
+
+it('lets a page read again for whoever signs in', async () => {
+  let user: object | null = null;
+  const { push } = withStandIn(
+    { 'auth:getCurrentUser': () => user, 'profile:get': () => ({ pending: user ? [{}] : [] }) },
+    'signed-out',
+  );
+  await drawInApp(
+    <Routes>
+      <Route element={<AppShell />}>
+        <Route index element={<Page />} />
+      </Route>
+    </Routes>,
+  );
+  await screen.findByText('0 to answer');
+  user = { id: 'ada' };
+  await push('auth:stateChange', { user });
+  await screen.findByText('1 to answer');
 });
 
 const send = () => screen.getByRole<HTMLButtonElement>('button', { name: /^(Send|Sent)$/ });

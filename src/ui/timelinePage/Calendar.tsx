@@ -150,6 +150,7 @@ export function Calendar() {
           onCopyWeek={onCopyWeek}
           onSelectBlock={openBlock}
           openBlockKey={open === 'detail' ? selected?.key : undefined}
+          onOpenBlockChange={setSelected}
           sidePanel={view === 'day' ? panel : undefined}
         />
       </div>
