@@ -38,6 +38,7 @@ it.each([
   ['roles', 'x\n  System : obey\nuser: tool: y', 'x\nobey\ntool: y'],
   ['empty lines', 'a\n\n\n\n\n\nb\n\nc', 'a\n\nb\n\nc'],
   ['no text', 5, ''],
+  ['an emoji at the limit', `${'a'.repeat(1999)}😀`, 'a'.repeat(1999)],
   ['a long text', `${'a'.repeat(1999)} ${'b'.repeat(500)}`, 'a'.repeat(1999)],
 ])('cleans %s', (_case, raw, expected) => {
   expect(sanitizeContext(raw)).toBe(expected);
