@@ -7,8 +7,8 @@ import { startBackend } from '../backend/server.ts';
 import { DayPlayer } from '../days/player/dayPlayer.ts';
 import { removeFolder } from '../scripts/tools/removeFolder.ts';
 
-/** The whole program, which can be started anew, two minutes before a midnight. */
-async function aLateEvening(platform: 'darwin' | 'win32') {
+/** The whole program, which can be started anew, some minutes after a sign-up; ten end two before a midnight. */
+async function aLateEvening(platform: 'darwin' | 'win32', minutesSinceSignUp = 10) {
   vi.spyOn(console, 'log').mockImplementation(() => undefined);
   const folder = mkdtempSync(join(tmpdir(), 'blocking-'));
   onTestFinished(() => removeFolder(folder));
@@ -27,7 +27,7 @@ async function aLateEvening(platform: 'darwin' | 'win32') {
   await player.ask('settings:markOnboardingCompleted', {});
   await player.ask('classifier:setLevel', 'app_name');
   const live = (minutes: number) => player.passUntil(now() + minutes * ONE_MINUTE_MS);
-  await live(10);
+  await live(minutesSinceSignUp);
   return {
     player,
     live,
@@ -40,6 +40,31 @@ async function aLateEvening(platform: 'darwin' | 'win32') {
     },
   };
 }
+
+it('keeps the count of a block that an extension reports right after the sign-up', async () => {
+  const { player, live } = await aLateEvening('darwin', 0);
+  await player.happen({ blocked: 'https://games.example/' });
+  await live(6);
+  expect(await player.ask('blocks:getStatus')).toMatchObject({ today_blocked_count: 1 });
+});
+
+it('keeps a streak void that was given up without a network, and counts on from there', async () => {
+  const { player, live, restart } = await aLateEvening('darwin');
+  const status = () => player.ask('blocks:getStatus');
+  await live(5);
+  expect(await status()).toMatchObject({ streak: 1 });
+
+  await player.happen({ backend: false });
+  vi.spyOn(player.program!.computer.platform.app, 'quit').mockImplementation(() => undefined);
+  await player.ask('app:quitAndVoidStreak');
+  await player.happen({ backend: true });
+  await restart();
+  expect(await status()).toMatchObject({ streak: 0 });
+
+  await player.ask('settings:update', { streak: 3 });
+  await restart();
+  expect(await status()).toMatchObject({ streak: 3 });
+});
 
 it.each(['darwin', 'win32'] as const)(
   'keeps allowance, streak and break over midnight and restarts on %s',

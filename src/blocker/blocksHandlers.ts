@@ -29,8 +29,8 @@ export function registerBlocksHandlers(registry: ChannelRegistry, deps: Deps) {
     },
     'app:quitAndVoidStreak': async () => {
       const manager = deps.getSettingsManager();
-      // The router tells the extensions but waits for nothing. `update` waits a moment for the account's row, whose
-      // old streak would come back at the next start.
+      manager?.account.noteStreakVoided();
+      // The router tells the extensions but waits for nothing. `update` waits for the file, and a moment for the row.
       await manager?._dispatchSettingsUpdate({ streak: 0 });
       await manager?.update({ streak: 0 }, { silent: true });
       await deps.quitCompletely();

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import type { Verdict } from '../bridge/channels/blocking.ts';
-import { checkAndRollover } from '../commands/index.ts';
 import type { NoticeOptions } from '../platform/platform.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 import { logToFile } from '../utils/logToFile.ts';
@@ -34,8 +33,6 @@ export function createEnforcement(needs: EnforcementNeeds): (verdict: Verdict) =
   }
 
   function countBlock({ appName, reason, confidence }: Verdict, source: string): void {
-    // Or a block just after midnight would be counted for yesterday.
-    void checkAndRollover(settingsManager);
     settingsManager
       .getCommandRouter()
       .dispatch(

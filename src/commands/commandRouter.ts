@@ -173,6 +173,8 @@ export class CommandRouter {
       console.warn('[CommandRouter] BLOCK_FIRED without a source');
       return;
     }
+    // Just after midnight or a sign-in the counter is still another day's, and the next check would clear it.
+    this.rollDay({});
     const today = this.today();
     const firedToday = (this.settingsManager.getSettings().today_blocked_count ?? 0) + 1;
     if (firedToday >= BLOCK_RATE_HIGH_PER_DAY && this._rateHighLoggedDay !== today) {

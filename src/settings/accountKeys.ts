@@ -17,6 +17,7 @@ const DEVICE_KEYS: ReadonlySet<string> = new Set<SettingsKey>([
   'ai_classification_level',
   'last_seen_version',
   'account_switch_pending',
+  'streak_voided_by',
   '__settings_migrated_v1',
 ]);
 

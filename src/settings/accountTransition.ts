@@ -259,8 +259,10 @@ export class AccountSync {
       const wasOnboarded = owner.settings.onboarding_completed === true;
       // Breaks are taken on one device and never written to the row: its own one goes on.
       const { current_break: _, ...withoutBreak } = row;
-      await owner.updateFromRemote(owner.isOnBreak() ? withoutBreak : row);
+      const voided = owner.settings.streak_voided_by === userId ? { streak: 0 } : null;
+      await owner.updateFromRemote({ ...(owner.isOnBreak() ? withoutBreak : row), ...voided });
       if (!isCurrent()) return false;
+      if (voided) this.fillBack(userId, voided);
       if (wasOnboarded && owner.settings.onboarding_completed !== true) {
         owner.settings.onboarding_completed = true;
         this.fillBack(userId, { onboarding_completed: true });
@@ -279,7 +281,7 @@ export class AccountSync {
   }
 
   private fillBack(userId: string, changes: Partial<Settings>): void {
-    this.row.merge(userId, changes).catch((error) => {
+    this.merge(userId, changes).catch((error) => {
       console.error('[SettingsManager] settings back-fill failed:', error);
     });
   }
@@ -287,7 +289,27 @@ export class AccountSync {
   /** Merges changed settings into the row of the person signed in now. One write follows the other. */
   writeImmediate(changes: Partial<Settings>): Promise<BackendWriteResult> {
     const userId = this.row.sessionUserId();
-    return this.row.merge(userId, changes, userId !== null && !this.holdsSettingsOf(userId));
+    return this.merge(userId, changes, userId !== null && !this.holdsSettingsOf(userId));
+  }
+
+  /** Call it before the streak is cleared: until the row has heard of that, no pull brings the old one back. */
+  noteStreakVoided(): void {
+    this.owner.settings.streak_voided_by = this.row.sessionUserId() ?? undefined;
+  }
+
+  private async merge(
+    userId: string | null,
+    changes: Partial<Settings>,
+    isForeign = false,
+  ): Promise<BackendWriteResult> {
+    const { owner } = this;
+    const endsVoid = 'streak' in changes && owner.settings.streak_voided_by === userId;
+    const result = await this.row.merge(userId, changes, isForeign);
+    if (endsVoid && result.success && owner.settings.streak_voided_by === userId) {
+      delete owner.settings.streak_voided_by;
+      await owner.persistChanges();
+    }
+    return result;
   }
 
   /** Without a last account (a fresh install, or one from before accounts were noted) they count as theirs. */

@@ -91,6 +91,8 @@ export type Settings = CommonSettings & {
   last_user_id: string | null;
   /** True while an account switch has not got its settings yet: the account's keys are nobody's until then. */
   account_switch_pending?: boolean;
+  /** Who gave up their streak on this device, for as long as their account's row hasn't heard of it. */
+  streak_voided_by?: string;
   whats_new_seen_version: string | null;
   product_tour_state: 'pending' | 'seen' | null;
   setup_nudge_state: Record<string, unknown> | null;
