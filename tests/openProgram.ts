@@ -13,7 +13,7 @@ import { buildTestPages } from './mainWindowPages.ts';
 import { aPerson } from './mainWindowPerson.ts';
 
 /** The program as people see it: in a browser's window, with a desktop on which somebody works. */
-export async function anOpenProgram(os: 'darwin' | 'win32' = 'darwin') {
+export async function anOpenProgram(os: 'darwin' | 'win32' = 'darwin', { startsAgoMs = 0 } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'main-window-'));
   onTestFinished(() => removeFolder(folder));
   // The whole day of the test is the browser's today.
@@ -22,14 +22,14 @@ export async function anOpenProgram(os: 'darwin' | 'win32' = 'darwin') {
   let now = Date.now;
   const backend = await startBackend({ port: 0, dataFolder: join(folder, 'backend'), now: () => now() });
   onTestFinished(() => backend.stop());
-  const clock = new JumpingClock(now(), new Network(backend).isBusy);
+  const clock = new JumpingClock(now() - startsAgoMs, new Network(backend).isBusy);
   now = clock.now;
   const pagesFolder = await buildTestPages();
 
-  const start = async () => {
+  const start = async (computer = 'computer') => {
     const { workbench } = await startTestWorkbench({
       os,
-      dataFolder: join(folder, 'computer'),
+      dataFolder: join(folder, computer),
       pagesFolder,
       clock,
     });
@@ -52,7 +52,10 @@ export async function anOpenProgram(os: 'darwin' | 'win32' = 'darwin') {
     backend,
     /** Lets time pass around the program; the page lives in the browser's own time. */
     live: (minutes: number) => clock.advanceTo(clock.now() + minutes * 60_000),
-    restart: () => first.stop().then(start),
+    restart: () => first.stop().then(() => start()),
+    clock,
+    /** Switches a computer of that name on, on the same backend. Only one can run at a time. */
+    start,
   };
 }
 

@@ -66,7 +66,9 @@ async function drawScreen(
   const page = await context.newPage();
   if (!realTime) await page.clock.setFixedTime(SHOWN_TIME);
   const stored = JSON.stringify(screen.localStorage ?? {});
-  await page.addInitScript(`Object.assign(localStorage, ${stored});\n${standIn}\n${script}`);
+  await page.addInitScript(
+    `if (self === top) {\nObject.assign(localStorage, ${stored});\n${standIn}\n${script}\n}`,
+  );
   const query = new URLSearchParams({
     state,
     theme,

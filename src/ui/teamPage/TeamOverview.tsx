@@ -92,7 +92,7 @@ export function TeamOverview(props: TeamOverviewProps) {
         />
       )}
       {needy > 0 && (
-        <p className="-mb-2 flex items-center gap-2 text-warn">
+        <p className="flex items-center gap-2 px-4 text-warn">
           <StatusDot tone="amber" />
           {needy === 1 ? '1 member needs attention' : `${needy} members need attention`}
         </p>

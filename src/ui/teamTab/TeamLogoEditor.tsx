@@ -69,9 +69,8 @@ export function TeamLogoEditor({ teamId, name, logoUrl, editable, onChanged }: T
       title={logoUrl ? 'Change logo' : 'Upload a logo'}
       disabled={busy}
       onClick={logoUrl ? undefined : choose}
-      className="group relative shrink-0 rounded-card"
+      className="group absolute inset-0 rounded-card"
     >
-      {logo}
       <span
         aria-hidden
         className={cx(
@@ -94,9 +93,10 @@ export function TeamLogoEditor({ teamId, name, logoUrl, editable, onChanged }: T
     { label: 'Remove logo', danger: true, onSelect: remove },
   ];
   return (
-    <>
+    <div className="relative shrink-0">
+      {logo}
       {logoUrl ? <Menu trigger={mark} entries={entries} align="start" /> : mark}
       <input ref={chooser} type="file" hidden accept={IMAGE_TYPES.join()} onChange={upload} />
-    </>
+    </div>
   );
 }

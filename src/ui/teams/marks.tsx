@@ -3,6 +3,9 @@ import { cx } from '../kit/index.ts';
 import { formatActiveDuration } from '../time/index.ts';
 import { initialsOf, type MemberPresence, nameHue } from './people.ts';
 
+/** The text is a shade stronger than the accent, which would be too pale on its own tint. */
+const SOFT_ORANGE = 'bg-accent/12 text-[color-mix(in_srgb,var(--accent)_85%,var(--text))]';
+
 /** The picture, unless this very address has failed. */
 function usePicture(url: string | null | undefined, className: string): ReactNode {
   const [failedUrl, setFailedUrl] = useState<string>();
@@ -91,7 +94,7 @@ export function TeamLogo({
       style={{ width: size, height: size, borderRadius: size / 4, fontSize: size > 38 ? 14 : 12 }}
       className={cx(
         'grid shrink-0 place-items-center overflow-hidden font-semibold',
-        picture ? 'bg-hover' : 'bg-accent/8 text-accent',
+        picture ? 'bg-hover' : SOFT_ORANGE,
       )}
     >
       {picture ?? initialsOf(name)}
@@ -100,8 +103,8 @@ export function TeamLogo({
 }
 
 const chipLooks = {
-  orange: 'bg-accent/8 text-accent',
-  amber: 'bg-[hsl(38_92%_50%/0.12)] text-warn',
+  orange: SOFT_ORANGE,
+  amber: 'bg-[hsl(38_92%_50%/0.12)] text-[color-mix(in_srgb,var(--warn)_90%,var(--text))]',
   muted: 'bg-hover text-soft',
 };
 

@@ -10,10 +10,12 @@ import {
   memberMinutesAndTasks,
   memberPresence,
   memberViewRange,
+  mergedWorkMinutes,
   nameHue,
   newReportDefinition,
   reportErrorMessage,
   reportRecipientsLabel,
+  reportScheduleLabel,
   scrollToTeamSection,
   TEAM_SECTION_IDS,
   type TeamBlock,
@@ -154,4 +156,25 @@ it('leads to a section’s first thing to do', () => {
   scrollToTeamSection(TEAM_SECTION_IDS.header);
   expect(document.activeElement).toBe(getByText('Invite'));
   scrollToTeamSection('nowhere');
+});
+
+it('counts as worked what lies within ten minutes, once for each member', () => {
+  const block = (member_user_id: string, start_ms: number, end_ms: number, active_seconds = 60) =>
+    ({ member_user_id, start_ms, end_ms, active_seconds, active_minutes: 5 }) as TeamBlock;
+  const own = [block('a', 1_200_000, 1_800_000), block('a', 0, 600_000), block('a', 60_000, 120_000)];
+  const others = [
+    block('a', 2_400_001, 2_460_001),
+    block('a', 2_500_000, 9_000_000, 0),
+    block('b', 0, 600_000),
+  ];
+  expect(mergedWorkMinutes([...own, ...others])).toBe(41);
+});
+
+it.each([
+  ['weekly', [5], 'Weekly, Fridays at 6:00 PM'],
+  ['daily', [5, 4, 3, 2, 1], 'Weekdays at 6:00 PM'],
+  ['daily', [6, 0, 0], 'Sun, Sat at 6:00 PM'],
+  ['daily', [], 'No send days'],
+] as const)('words a %s report on %j', (cadence, weekdays, label) => {
+  expect(reportScheduleLabel({ cadence, weekdays: [...weekdays], send_time: '18:00' })).toBe(label);
 });

@@ -11,6 +11,9 @@ import {
 import { formatLocalTime } from '../../time/index.ts';
 import { explainAs } from './reportTeam.ts';
 
+/** A link would replace the frame's content. Aimed at a new window, which the sandbox refuses, it does nothing. */
+const LINKS_LEAD_NOWHERE = '<base target="_blank">';
+
 export interface ShownPreview extends ReportPreview {
   request: ReportPreviewRequest;
   recipients?: readonly string[];
@@ -66,7 +69,7 @@ export function ReportPreviewDialog(props: { preview: ShownPreview; onRerun: Sho
       <iframe
         title="The report as it is mailed"
         sandbox=""
-        srcDoc={html ?? ''}
+        srcDoc={`${html ?? ''}${LINKS_LEAD_NOWHERE}`}
         className={cx(
           'block h-[min(560px,calc(100vh-260px))] w-full rounded-control border border-line bg-[#fff] transition-opacity duration-150',
           busy && 'opacity-50',

@@ -36,12 +36,11 @@ function Chips({ label, children }: { label: string; children: ReactNode }) {
   );
 }
 
-function Chip(props: { pressed: boolean; name?: string; onPress: () => void; children: ReactNode }) {
+function Chip(props: { pressed: boolean; onPress: () => void; children: ReactNode }) {
   return (
     <button
       type="button"
       aria-pressed={props.pressed}
-      aria-label={props.name}
       onClick={props.onPress}
       className={weekdayChipClass(props.pressed)}
     >
@@ -172,13 +171,9 @@ export function ScheduleField({ report, onChange, zone }: Edits & { zone: string
       </div>
       <Chips label={isDaily ? 'Days it sends on' : 'Day it sends on'}>
         {WEEKDAY_ORDER.map((day) => (
-          <Chip
-            key={day}
-            name={WEEKDAY_NAMES[day]}
-            pressed={weekdays.includes(day)}
-            onPress={() => pickDay(day)}
-          >
-            {WEEKDAY_SHORT[day]}
+          <Chip key={day} pressed={weekdays.includes(day)} onPress={() => pickDay(day)}>
+            <span aria-hidden>{WEEKDAY_SHORT[day]}</span>
+            <span className="sr-only">{WEEKDAY_NAMES[day]}</span>
           </Chip>
         ))}
       </Chips>

@@ -1,0 +1,133 @@
+import { act, fireEvent, screen } from '@testing-library/react';
+import { Navigate, Route, Routes, useLocation, useParams } from 'react-router-dom';
+import { expect, it } from 'vitest';
+import type { TeamBlockRow, TeamsState } from '../../bridge/channels/teams.ts';
+import { type StandInState, type TeamStanding, teamAnswers } from '../standIn/index.ts';
+import { drawInApp, withStandIn } from '../testing/testPage.tsx';
+import { TeamPage } from './index.ts';
+import { buildTeamRoster, freshnessNote, memberStatusLabel } from './roster.ts';
+
+const press = async (...names: (string | RegExp)[]) => {
+  for (const name of names) {
+    const found = await screen.findByRole('button', { name });
+    await act(async () => found.click());
+  }
+};
+const fill = (label: string, value: string) =>
+  fireEvent.change(screen.getByLabelText(label), { target: { value } });
+const shown = () => document.body.textContent;
+
+function Routed() {
+  const { teamId } = useParams();
+  return <TeamPage key={teamId} routeTeamId={teamId} />;
+}
+/** Leads to the page once; whoever is sent back stays. */
+const Start = ({ path }: { path: string }) =>
+  useLocation().key === 'default' ? <Navigate to={path} /> : null;
+const Path = () => <p>at {useLocation().pathname}.</p>;
+
+async function aPage(
+  standing: TeamStanding,
+  { state = 'ordinary' as StandInState, path = '/team', answers = {} } = {},
+) {
+  const standIn = withStandIn({ ...teamAnswers(standing, state), ...answers });
+  await drawInApp(
+    <>
+      <Routes>
+        <Route index element={<Start path={path} />} />
+        <Route path="team/:teamId?" element={<Routed />} />
+      </Routes>
+      <Path />
+    </>,
+  );
+  return standIn;
+}
+
+const owner = teamAnswers('owner', 'empty')['teams:getState']?.() as TeamsState;
+const twoTeams = {
+  'teams:getState': { ...owner, owned: [...owner.owned, { ...owner.owned[0], team_id: 'second' }] },
+};
+
+it.each<[string, TeamStanding, Parameters<typeof aPage>[1], RegExp]>([
+  ['a member', 'member', {}, /^at \/\.$/],
+  ['a team of somebody else’s', 'owner', { path: '/team/other' }, /^at \/\.$/],
+  ['an owner of two teams', 'owner', { answers: twoTeams }, /Grace Hopper.*at \/team\/platform\./],
+  [
+    'an owner without a network',
+    'owner',
+    { answers: { 'teams:getState': { success: false } } },
+    /^Team.*Grace Hopper/,
+  ],
+  ['a key that was left behind', 'lost', {}, /This team was deleted/],
+  ['an empty team', 'owner', { state: 'empty' }, /No members yet/],
+  ['a store that fails', 'owner', { state: 'broken' }, /Can't read the team data[^0]*$/],
+  [
+    'a store that is slow',
+    'owner',
+    { answers: { 'teams:getTeamRange': () => new Promise(() => {}) } },
+    /WorkedActive timeTasksMembers/,
+  ],
+])('shows what fits %s', async (_case, standing, options, text) => {
+  await aPage(standing, options);
+  await expect.poll(shown).toMatch(text);
+});
+
+it('lists those first who need attention, and finds one among many', async () => {
+  await aPage('owner', { state: 'full' });
+  const list = await screen.findByLabelText('Members');
+  expect(list.querySelector('button')?.textContent).toMatch(/Priya Raman.*Needs Accessibility/);
+  fill('Find a member', ' HOPPER ');
+  expect(list.querySelectorAll('button')).toHaveLength(10);
+  fill('Find a member', 'zz');
+  expect(list.textContent).toContain('No member matches "zz".');
+});
+
+it('reads a member’s stretches once, however often the page is drawn', async () => {
+  const { sent, push } = await aPage('owner', { answers: { 'teams:runsForRange': { days: {}, edits: {} } } });
+  await press(/Grace Hopper/);
+  await screen.findByText(/Grace Hopper is in America\/New_York|^Times shown in America\/New_York$/);
+  await act(async () => undefined);
+  const reads = sent('teams:runsForRange').length;
+  await push('settings-changed', { organization_name: 'Acme' });
+  expect([reads > 0, sent('teams:runsForRange').length]).toEqual([true, reads]);
+});
+
+it('edits a report: addresses out of pasted text, days that come back, and a refusal that loses nothing', async () => {
+  const { sent } = await aPage('owner', {
+    answers: { 'teams:saveReport': { success: false, error: 'report_limit' } },
+  });
+  await press('New report', 'Save');
+  expect(screen.getByRole('alert').textContent).toBe('Give the report a name.');
+  fill('Name', 'Harbor');
+  fill('Recipient email addresses', 'J. Doe <Doe@example.com>');
+  await press('Save');
+  expect(screen.getByRole('alert').textContent).toBe('Not an email address: j.');
+  fill('Recipient email addresses', 'doe@example.com, b@example.com');
+  await press('Tuesday', 'Friday', 'Weekly', 'Daily', 'Save');
+  expect(sent('teams:saveReport')).toMatchObject([
+    ['platform', { name: 'Harbor', recipients: ['doe@example.com', 'b@example.com'], weekdays: [1, 3, 4] }],
+  ]);
+  expect(screen.getByRole('alert').textContent).toBe('You have reached 200 reports across your teams.');
+});
+
+it('keeps those on the list who left blocks behind, under their last name, and tells how each member stands', () => {
+  const block = (member_name: string, staged_at: string, local_date: string) =>
+    ({ member_user_id: 'gone', member_name, staged_at, local_date }) as TeamBlockRow;
+  const [former] = buildTeamRoster(
+    [],
+    [block('New', '2', '2026-03-08'), block('Old', '1', '2026-03-09')],
+    new Map(),
+  );
+  expect(former).toMatchObject({ name: 'New', former: true, blocksThrough: '2026-03-09' });
+  const member = { ...former, former: false, online: true, lastStagedAt: '2026-03-10T12:00:00Z' };
+  const alive = { ...member, lastAliveAt: member.lastStagedAt };
+  const nowMs = Date.parse('2026-03-10T12:05:00Z');
+  expect([former, member, alive].map((each) => memberStatusLabel(each, true, nowMs))).toEqual([
+    { warn: false, label: 'no longer sharing' },
+    { warn: true, label: 'Never connected' },
+    { warn: false, label: 'Tracking · last push 5m ago' },
+  ]);
+  expect(freshnessNote(member, '2026-03-11', 'UTC')).toBe(
+    'New last pushed 2026-03-10 and has blocks through 2026-03-09',
+  );
+});

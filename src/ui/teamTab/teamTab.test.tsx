@@ -1,0 +1,125 @@
+import { act, fireEvent, render, screen } from '@testing-library/react';
+import { toast } from 'sonner';
+import { expect, it, vi } from 'vitest';
+import type { TeamsState } from '../../bridge/channels/teams.ts';
+import { type TeamStanding, teamAnswers } from '../standIn/index.ts';
+import { TeamLogo } from '../teams/index.ts';
+import { drawInApp, withStandIn } from '../testing/testPage.tsx';
+import { TeamTab } from './index.ts';
+
+const button = (name: string | RegExp) => screen.findByRole<HTMLButtonElement>('button', { name });
+const press = async (...names: (string | RegExp)[]) => {
+  for (const name of names) {
+    const found = await button(name);
+    await act(async () => found.click());
+  }
+};
+const fill = (label: string | RegExp, value: string) =>
+  fireEvent.change(screen.getByLabelText(label), { target: { value } });
+
+async function aTab(standing: TeamStanding, overrides = {}) {
+  const answers = teamAnswers(standing, 'ordinary');
+  const backend = { state: answers['teams:getState']?.() as { success: boolean } & Partial<TeamsState> };
+  const standIn = withStandIn({ ...answers, 'teams:getState': () => backend.state, ...overrides });
+  await drawInApp(<TeamTab />);
+  return { ...standIn, backend, returnToWindow: () => act(async () => void fireEvent.focus(window)) };
+}
+
+it.each([
+  ['manages_team', "You manage a team, so you can't own one."],
+  ['TypeError: fetch failed', "Can't reach Workmosaic's servers. Try again."],
+  ['<html>', 'Something went wrong. Try again.'],
+])('asks once however often Create is pressed, and words the refusal %s', async (error, sentence) => {
+  const { sent } = await aTab('nobody', { 'teams:createTeam': { success: false, error } });
+  const create = await button('Create');
+  fill('Team name', ' Orchard ');
+  await act(async () => void [create.click(), create.click()]);
+  expect([sent('teams:createTeam'), screen.getByRole('alert').textContent]).toEqual([
+    [['Orchard']],
+    sentence,
+  ]);
+});
+
+it('keeps the open team through a failed read, and leaves it when it is gone', async () => {
+  const { backend, returnToWindow } = await aTab('owner');
+  const good = backend.state;
+  await press(/Platform/);
+  backend.state = { success: false };
+  await returnToWindow();
+  expect(document.body.textContent).toMatch(/Can't reach Workmosaic's servers.*Grace Hopper/);
+  backend.state = { ...good, owned: [] };
+  await press('Retry');
+  await screen.findByText('Create a team');
+});
+
+it('deletes only for the exact name, and tells of files that were left once the team is gone', async () => {
+  const told = vi.spyOn(toast, 'error');
+  const { backend } = await aTab('owner', {
+    'teams:deleteTeam': { success: false, error: 'local_wipe_incomplete' },
+  });
+  await press(/Platform/, 'Advanced', 'Delete');
+  const disabled: boolean[] = [];
+  for (const typed of ['platform', 'Platform ', 'Platform']) {
+    fill(/to confirm/, typed);
+    disabled.push((await button('Delete team')).disabled);
+  }
+  expect(disabled).toEqual([true, true, false]);
+  backend.state = { ...backend.state, owned: [] };
+  await press('Delete team');
+  await screen.findByText('Create a team');
+  expect(told).toHaveBeenCalledWith(expect.stringContaining("couldn't be removed"));
+});
+
+it('keeps an AI key that failed its test for another try', async () => {
+  const results = [{ model: 'openai/naming', ok: false, code: 'out_of_credit' }];
+  const { backend, returnToWindow, sent } = await aTab('owner', {
+    'teams:setAiKey': { success: true, saved: false, results },
+  });
+  backend.state = { ...backend.state, owned: backend.state.owned?.map((team) => ({ ...team, ai: null })) };
+  await returnToWindow();
+  await press('Use your own key');
+  fill('OpenAI API key', ` ${'k'.repeat(20)} `);
+  await press('Save', 'Try again');
+  expect(sent('teams:setAiKey')).toEqual([['k'.repeat(20)], ['k'.repeat(20)]]);
+  expect(document.body.textContent).toContain('Key not saved.naming: The account is out of credit.');
+});
+
+it('tells a member what is shared of a thin day, and of one before they joined', async () => {
+  const dates = [
+    { date: '2026-03-11', shared: true },
+    { date: '2026-03-10', shared: false },
+  ];
+  const thin = { date: '2026-03-11', shared: true, belowFloor: true, bundle: { blocks: [] } };
+  await aTab('member', {
+    'teams:getPreview': ({ localDate }: { localDate?: string }) => ({
+      success: true,
+      dates,
+      ...(localDate ? dates[1] : thin),
+    }),
+  });
+  await press(/Platform/, 'See what they see');
+  await screen.findByText(/Only finished work is shared for this day/);
+  await press('Mar 10');
+  await screen.findByText(/never sent to the team owner/);
+  expect(screen.queryByText('The exact data that gets sent')).toBeNull();
+});
+
+it('shows the next person nothing of the teams of the one before', async () => {
+  let user = { id: 'ada' };
+  const { backend, push } = await aTab('owner', { 'auth:getCurrentUser': () => user });
+  await button(/Platform/);
+  backend.state = { success: false };
+  user = { id: 'bea' };
+  await push('auth:stateChange', { user });
+  await button('Retry');
+  expect(document.body.textContent).not.toContain('Platform');
+});
+
+it('tries a new logo after one that failed', async () => {
+  withStandIn();
+  const { container, rerender } = render(<TeamLogo name="Ops" logoUrl="data:,a" />);
+  fireEvent.error(container.querySelector('img')!);
+  expect(container.textContent).toBe('OP');
+  rerender(<TeamLogo name="Ops" logoUrl="data:,b" />);
+  expect(container.querySelector('img')).not.toBeNull();
+});
