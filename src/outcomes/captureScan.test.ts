@@ -17,6 +17,11 @@ async function scan({ home, tools }: ReturnType<typeof aGitHome>, options: Parti
   const result = await runCaptureScan({
     roots: [{ dir: home }],
     runGit: findGit('darwin', tools),
+    store: { upsertMany: (units) => ({ written: units.length, failed: 0 }) },
+    measure: () => null,
+    localDateOf: (ms) => new Date(ms).toISOString().slice(0, 10),
+    userId: null,
+    wasTheirTurn: () => true,
     clock,
     ...options,
   });

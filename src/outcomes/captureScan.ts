@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { groupBy } from '@workmosaic/shared';
-import { type Clock, systemClock } from '../utils/timers.ts';
+import type { Clock } from '../utils/timers.ts';
 import type { RunGit } from './git.ts';
 import type { Measurement, OutcomeRecord } from './outcomeRecord.ts';
 import type { OutcomeStore } from './outcomeStore.ts';
@@ -22,16 +22,16 @@ export interface ScanOptions {
   roots: readonly ScanRoot[];
   /** Null where git isn't usable. */
   runGit: RunGit | null;
-  store?: Pick<OutcomeStore, 'upsertMany'>;
-  measure?: (times: PushTimes) => Measurement | null;
-  localDateOf?: (instantMs: number) => string;
-  userId?: string | null;
+  store: Pick<OutcomeStore, 'upsertMany'>;
+  measure: (times: PushTimes) => Measurement | null;
+  localDateOf: (instantMs: number) => string;
+  userId: string | null;
   /** Whether this person had the computer then. What was committed or pushed at other times isn't theirs. */
-  wasTheirTurn?: (instantMs: number) => boolean;
+  wasTheirTurn: (instantMs: number) => boolean;
   /** The repository to begin with; those that sort before it come last. */
   startAt?: string | null;
   budgetMs?: number;
-  clock?: Clock;
+  clock: Clock;
 }
 
 export interface ScanStats {
@@ -65,18 +65,9 @@ interface Scan extends Pick<ScanResult, 'units' | 'stats'> {
   isOutOfTime(): boolean;
 }
 
-const utcDateOf = (instantMs: number) => new Date(instantMs).toISOString().slice(0, 10);
-
 /** Reads every push of every repository anew; the store makes that idempotent. All writes come after all reading. */
 export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> {
-  const {
-    roots,
-    runGit,
-    store,
-    startAt,
-    budgetMs = SCAN_DEFAULTS.SCAN_BUDGET_MS,
-    clock = systemClock,
-  } = options;
+  const { roots, runGit, store, startAt, budgetMs = SCAN_DEFAULTS.SCAN_BUDGET_MS, clock } = options;
   const startedAt = clock.now();
   const units: OutcomeUnit[] = [];
   const stats: ScanStats = {
@@ -106,7 +97,7 @@ export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> 
     await scanRepository(scan, gitDir);
   }
   stats.unitsBuilt = units.length;
-  for (let at = 0; store && at < units.length; at += WRITES_PER_TURN) {
+  for (let at = 0; at < units.length; at += WRITES_PER_TURN) {
     stats.written += store.upsertMany(units.slice(at, at + WRITES_PER_TURN)).written;
     await nextTurn();
   }
@@ -115,7 +106,7 @@ export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> 
 
 async function scanRepository(scan: Scan, gitDir: string): Promise<void> {
   const { stats } = scan;
-  const { userId, measure, localDateOf = utcDateOf, wasTheirTurn = () => true } = scan.options;
+  const { userId, measure, localDateOf, wasTheirTurn } = scan.options;
   const pushes = await pushesByBranch(gitDir);
   if (pushes.size === 0) return;
   // Without a commit made here it is somebody else's project, and worth no git call.
@@ -162,7 +153,7 @@ async function scanRepository(scan: Scan, gitDir: string): Promise<void> {
         pushed_at: push.ts,
         change_id: null,
         state: 'pushed',
-        ...(measure?.({ pushedAt: push.ts, prevPushAt: events[at - 1]?.ts }) ?? UNMEASURED),
+        ...(measure({ pushedAt: push.ts, prevPushAt: events[at - 1]?.ts }) ?? UNMEASURED),
         local_date: localDateOf(push.ts),
         captured_at: scan.startedAt,
       });

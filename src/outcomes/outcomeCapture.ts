@@ -3,7 +3,7 @@ import type { OsName, Stop, SystemTools } from '../platform/platform.ts';
 import type { Span } from '../stats/index.ts';
 import { hasExtractedAppText, judgeCoding } from '../taskInference/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
-import { type Clock, systemClock } from '../utils/timers.ts';
+import type { Clock } from '../utils/timers.ts';
 import { runCaptureScan, type ScanStats } from './captureScan.ts';
 import { findGit } from './git.ts';
 import { OutcomeStore } from './outcomeStore.ts';
@@ -19,14 +19,14 @@ export const CAPTURE_DEFAULTS = Object.freeze({
 export interface OutcomeCaptureOptions {
   computer: { os: OsName; home: string; tools: Pick<SystemTools, 'exists' | 'run'> };
   userDataDir: string;
-  settingsManager?: { getSettings(): { read_git_history?: unknown } };
+  settingsManager: { getSettings(): { read_git_history?: unknown } };
   localDateOf: (instantMs: number) => string;
-  getSpanStore?: () => { readAll(): readonly Span[] } | null;
-  getUserId?: () => string | null;
+  getSpanStore: () => { readAll(): readonly Span[] } | null;
+  getUserId: () => string | null;
   /** Who had the computer at an instant. */
-  userAt?: (instantMs: number) => string | null;
+  userAt: (instantMs: number) => string | null;
   logger?: { log(record: { evt: string } & Record<string, unknown>): void };
-  clock?: Clock;
+  clock: Clock;
 }
 
 export type PassSummary = ScanStats & { at: number; ms: number };
@@ -51,11 +51,11 @@ export class OutcomeCapture {
 
   constructor(options: OutcomeCaptureOptions) {
     this.#options = options;
-    this.#clock = options.clock ?? systemClock;
+    this.#clock = options.clock;
   }
 
   get consented(): boolean {
-    return this.#options.settingsManager?.getSettings().read_git_history === true;
+    return this.#options.settingsManager.getSettings().read_git_history === true;
   }
 
   start(): void {
@@ -97,7 +97,7 @@ export class OutcomeCapture {
   async catchUpOn(day: string): Promise<void> {
     await this.#running?.catch(() => null);
     const { localDateOf, getUserId } = this.#options;
-    const ownRun = this.#lastUserId === (getUserId?.() ?? null) ? this.lastRun : null;
+    const ownRun = this.#lastUserId === getUserId() ? this.lastRun : null;
     if (!ownRun || localDateOf(ownRun.at) <= day) await this.runOnce();
   }
 
@@ -106,8 +106,8 @@ export class OutcomeCapture {
     const at = this.#clock.now();
     this.store ??= new OutcomeStore({ userDataDir });
     if (!this.store.available) return this.#skip('store_degraded');
-    const userId = getUserId?.() ?? null;
-    const spans = getSpanStore?.()?.readAll() ?? [];
+    const userId = getUserId();
+    const spans = getSpanStore()?.readAll() ?? [];
     const index = indexLedger(spans, userId);
     const roots = await scanRoots(computer.home, computer.os, computer.tools);
     const { stats, resumeAt } = await runCaptureScan({
@@ -116,7 +116,7 @@ export class OutcomeCapture {
       store: this.store,
       measure: (times) => measurePush(times, index),
       userId,
-      wasTheirTurn: (instantMs) => userId === null || (userAt?.(instantMs) ?? userId) === userId,
+      wasTheirTurn: (instantMs) => userId === null || (userAt(instantMs) ?? userId) === userId,
       localDateOf,
       startAt: this.#resumeAt,
       clock: this.#clock,

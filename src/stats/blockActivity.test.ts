@@ -111,6 +111,9 @@ describe('a drain', () => {
       taskEventStore: store,
       spanStore: spans,
       logger: { log: ({ evt, id, reason }) => events.push([evt, id ?? reason].join(' ')) },
+      currentUserId: () => 'ann',
+      onWritten: () => undefined,
+      afterDrain: () => undefined,
       now: () => NINE + 24 * 60 * MINUTE,
       ...deps,
     }).drain('ann');

@@ -13,17 +13,17 @@ type RowStore = Pick<TaskEventStore, 'selectUndescribed' | 'setBlockDescription'
 type SpanLedger = Pick<SpanStore, 'readAttributions' | 'spansInWindow'>;
 
 export interface BlockActivityRunnerDeps {
-  taskEventStore: RowStore | null;
-  spanStore: SpanLedger | null;
-  logger?: Pick<InfJsonlLogger, 'log'> | null;
+  taskEventStore: RowStore;
+  spanStore: SpanLedger;
+  logger: Pick<InfJsonlLogger, 'log'>;
   /** Whose rows may be written now: the account may change while a drain runs. */
-  currentUserId?: () => string | null | undefined;
+  currentUserId: () => string | null;
   /** Gets each row that gained its list. */
-  onWritten?: (row: TaskEventRow) => void;
+  onWritten: (row: TaskEventRow) => void;
   /** Starts what reads the lists. */
-  afterDrain?: (userId: string) => unknown;
+  afterDrain: (userId: string) => unknown;
   batchSize?: number;
-  now?: () => number;
+  now: () => number;
 }
 
 /**
@@ -33,51 +33,44 @@ export interface BlockActivityRunnerDeps {
 export class BlockActivityRunner {
   readonly #deps: BlockActivityRunnerDeps;
   readonly #batchSize: number;
-  readonly #now: () => number;
   #inFlight = false;
 
   constructor(deps: BlockActivityRunnerDeps) {
     this.#deps = deps;
     this.#batchSize = deps.batchSize ?? DEFAULT_BATCH_SIZE;
-    this.#now = deps.now ?? Date.now;
   }
 
   async drain(userId: string): Promise<void> {
-    const { taskEventStore, spanStore, afterDrain } = this.#deps;
-    if (this.#inFlight || !userId || !taskEventStore || !spanStore) return;
+    if (this.#inFlight || !userId) return;
     this.#inFlight = true;
     try {
-      this.#drainAll(userId, taskEventStore, spanStore);
+      this.#drainAll(userId);
     } catch (error) {
       this.#log('activity_drain_error', { error: messageOf(error) });
     }
     this.#inFlight = false;
     try {
-      await afterDrain?.(userId);
+      await this.#deps.afterDrain(userId);
     } catch {
       // What follows a drain reports for itself.
     }
   }
 
-  #drainAll(userId: string, taskEventStore: RowStore, spanStore: SpanLedger): void {
-    const since = new Date(this.#now() - HORIZON_MS).toISOString();
+  #drainAll(userId: string): void {
+    const since = new Date(this.#deps.now() - HORIZON_MS).toISOString();
     for (;;) {
-      const batch = taskEventStore.selectUndescribed({ userId, limit: this.#batchSize, since });
+      const batch = this.#deps.taskEventStore.selectUndescribed({ userId, limit: this.#batchSize, since });
       if (batch.error) throw new Error(batch.error.message);
       if (batch.data.length === 0) return;
-      const written = this.#describe(batch.data, userId, taskEventStore, spanStore);
+      const written = this.#describe(batch.data, userId);
       // Rows that can't be written stay in front: another round would meet the same ones.
       if (batch.data.length < this.#batchSize || written === 0) return;
     }
   }
 
   /** Answers how many rows were written; none when the account has changed, which ends the drain. */
-  #describe(
-    rows: readonly TaskEventRow[],
-    userId: string,
-    taskEventStore: RowStore,
-    spanStore: SpanLedger,
-  ): number {
+  #describe(rows: readonly TaskEventRow[], userId: string): number {
+    const { taskEventStore, spanStore } = this.#deps;
     const attributions = spanStore.readAttributions();
     // One search of the ledger for all: it holds years.
     const candidates = spanStore.spansInWindow({ ...commonWindow(rows), userId });
@@ -95,7 +88,7 @@ export class BlockActivityRunner {
       }
       written += 1;
       if (result.changed !== 0 && this.#isCurrent(userId)) {
-        this.#deps.onWritten?.({ ...row, description: '', activity });
+        this.#deps.onWritten({ ...row, description: '', activity });
       }
     }
     return written;
@@ -113,12 +106,11 @@ export class BlockActivityRunner {
   }
 
   #isCurrent(userId: string): boolean {
-    const { currentUserId } = this.#deps;
-    return currentUserId === undefined || currentUserId() === userId;
+    return this.#deps.currentUserId() === userId;
   }
 
   #log(evt: string, fields: Record<string, unknown>): void {
-    this.#deps.logger?.log({ evt, ...fields });
+    this.#deps.logger.log({ evt, ...fields });
   }
 }
 

@@ -18,7 +18,7 @@ export interface DoneRunnerDeps extends DayPassDeps {
   deltasPath: string;
   outcomesPath: string;
   /** Resolves once the pushes until the end of that day are in the file. */
-  capturePushes?(day: string): Promise<void> | undefined;
+  capturePushes(day: string): Promise<void> | undefined;
   client: Pick<DoneClient, 'invoke' | 'resetDailyCounter'>;
   settings(): Partial<Settings>;
   /** Of whoever is signed in. */
@@ -75,7 +75,7 @@ export class DoneRunner {
     if (days.length === 0) return;
 
     const typedRows = await readTypedRows(this.#deps.deltasPath, { userId, days }, spans);
-    if (readsGit) await this.#deps.capturePushes?.(days[days.length - 1]);
+    if (readsGit) await this.#deps.capturePushes(days[days.length - 1]);
     const pushRows = readsGit ? readPushRows(this.#deps.outcomesPath, { userId, days }) : undefined;
     for (const day of days) {
       await setImmediate();

@@ -39,8 +39,8 @@ export function ensureSurfaceMap(engine: Engine, userId: string | null): void {
 function hydrateTailState(engine: Engine, userId: string): void {
   const now = engine.now();
   // One far in the future comes from a clock that was wrong once; the store sets it back.
-  const stored = engine.taskEventStore?.setBackWatermark(userId, now);
-  engine.isStoreUnread = stored?.success === false;
+  const stored = engine.taskEventStore.setBackWatermark(userId, now);
+  engine.isStoreUnread = !stored.success;
   engine.watermarkMs = (stored?.success ? stored.watermarkMs : null) ?? seedWatermark(engine, userId, now);
   takeOverStoredTail(engine, userId, now);
   rebuildTailFromLedger(engine, userId, engine.watermarkMs, now);
@@ -54,7 +54,7 @@ function hydrateTailState(engine: Engine, userId: string): void {
 /** A disk that was full at start may have room again: the tail is then rebuilt with what the store holds. */
 export function takeUpStore(engine: Engine): void {
   if (!engine.isStoreUnread || engine.tailOwner === null) return;
-  if (!engine.taskEventStore?.setBackWatermark(engine.tailOwner.userId, engine.now()).success) return;
+  if (!engine.taskEventStore.setBackWatermark(engine.tailOwner.userId, engine.now()).success) return;
   // Everything in it is in the ledger as well.
   Object.assign(engine, emptyTail());
   engine.scrollAccum.clear();
@@ -76,7 +76,7 @@ function seedWatermark(engine: Engine, userId: string, now: number): number {
 
 /** Takes the last process's unsettled rows: those too old to be derived again become final as they are. */
 function takeOverStoredTail(engine: Engine, userId: string, now: number): void {
-  const rows = (engine.taskEventStore?.selectTail({ userId }).data ?? []) as TimelineRow[];
+  const rows = (engine.taskEventStore.selectTail({ userId }).data ?? []) as TimelineRow[];
   engine.dbTailCount = rows.length;
   for (const row of rows) {
     if (row.session_id && row.evidence) engine.seededEvidenceBySession.set(row.session_id, row.evidence);
@@ -91,9 +91,8 @@ function takeOverStoredTail(engine: Engine, userId: string, now: number): void {
 
 function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: number, now: number): void {
   const { spanStore } = engine;
-  if (!spanStore) return;
   const { titles, augmented } = sessionTitles(engine, userId, now);
-  const kinds = engine.surfaceTaskMap?.sessionKinds();
+  const kinds = engine.surfaceTaskMap.sessionKinds();
   const sessions = spanStore.readAttributions();
   const today = localDate(engine);
   const count = { added: 0, skipped: 0, orphans: 0, beyond_bound: 0 };
@@ -135,10 +134,10 @@ function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: numb
 
 /** What the sessions are called: the map knows most, and recent rows those that it has forgotten. */
 function sessionTitles(engine: Engine, userId: string, now: number) {
-  const titles = engine.surfaceTaskMap?.sessionTitles() ?? new Map<string, string>();
+  const titles = engine.surfaceTaskMap.sessionTitles();
   const sinceIso = new Date(now - TAIL_HYDRATION_BOUND_MS).toISOString();
   let augmented = 0;
-  for (const row of engine.taskEventStore?.selectHotWindow({ userId, sinceIso }).data ?? []) {
+  for (const row of engine.taskEventStore.selectHotWindow({ userId, sinceIso }).data ?? []) {
     if (row.settled !== 0) engine.frozenBlockIds.add(row.id);
     if (!row.session_id || titles.has(row.session_id)) continue;
     titles.set(row.session_id, row.title);

@@ -25,13 +25,13 @@ function laterOf(known: number, at: number, now: number): number {
  * the input that ends the absence is noted.
  */
 export function maybeIdleGapWipe(engine: Engine, baseline: number | null = engine.gapBaselineAt): void {
-  const entries = engine.surfaceTaskMap?.size ?? 0;
+  const entries = engine.surfaceTaskMap.size;
   if (entries === 0 || baseline === null) return;
   const gapSec = (engine.now() - baseline) / 1000;
   if (gapSec < CONTINUATION_MAP_IDLE_WIPE_SEC) return;
   // What was done before the absence still belongs to the old tasks.
   void finalizeOpenSpan(engine);
-  void engine.surfaceTaskMap?.clear();
+  void engine.surfaceTaskMap.clear();
   log(engine, 'map_idle_wipe', {
     gap_hours: Math.round(gapSec / 360) / 10,
     entries_dropped: entries,

@@ -75,7 +75,7 @@ export function onNativeFocusChange(engine: Engine, focus: NativeFocus): void {
   // The time since the last tick belongs to what was in front until now. May close the open span.
   engine.nativeActiveTracker.creditFocusedToNow();
   if (leaving?.surface_type === 'app' && leaving.app !== focus.appName) {
-    startQuietly(() => engine.appTextBinder?.onFocusAway(leaving.app, leaving.processId ?? null));
+    startQuietly(() => engine.appTextBinder.onFocusAway(leaving.app, leaving.processId ?? null));
   }
   if (engine.nativeActiveTracker.isSystemLocked()) engine.focusWhileLocked = focus;
   if (!isTrackedApp(engine, focus)) {

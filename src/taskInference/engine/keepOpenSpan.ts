@@ -13,5 +13,5 @@ export function keepOpenSpan(engine: Engine): void {
   const isInDoubt = span.surface_type === 'app' && engine.nativeActiveTracker.hasTailCredit;
   if (isInDoubt && !nativeMediaPresence(engine)) return;
   const coding = judgeCoding(span, hasExtractedAppText);
-  engine.openVisit?.keep(coding === undefined ? span : { ...span, coding });
+  engine.openVisit.keep(coding === undefined ? span : { ...span, coding });
 }

@@ -30,7 +30,7 @@ export function getLiveBlock(engine: Engine): LiveBlock | null {
   if (!block || isOver(engine, block.end)) return null;
   const [row] = rowsOf(engine, [block], userId);
   if (engine.frozenBlockIds.has(row.id)) return null;
-  const evidence = engine.surfaceTaskMap?.sessionEvidence().get(row.session_id) ?? null;
+  const evidence = engine.surfaceTaskMap.sessionEvidence().get(row.session_id) ?? null;
   return { ...row, evidence, is_live: true };
 }
 
@@ -50,10 +50,10 @@ function previewOfOpenSpan(engine: Engine): LabeledSpan | null {
   const span = engine.activeSpan;
   if (!span || span.active_seconds < spanMinDurationSec(span)) return null;
   if (span.call_key) {
-    const call = engine.surfaceTaskMap?.get(callIdentity(span.call_key));
+    const call = engine.surfaceTaskMap.get(callIdentity(span.call_key));
     return call ? labeledSpanOf(call, span) : null;
   }
-  const entry = engine.surfaceTaskMap?.get(span.surface_identity);
+  const entry = engine.surfaceTaskMap.get(span.surface_identity);
   if (!entry) return null;
   if (entry.kind === 'scroll') return isScrollExpired(engine, entry) ? null : labeledSpanOf(entry, span);
   const isDecidedAnew =

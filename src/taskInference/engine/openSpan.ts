@@ -276,7 +276,7 @@ export function nativeMediaPresence(engine: Engine): boolean {
   const processId = span?.processId ?? engine.currentEntries.get(entryId ?? '')?.process_id;
   if (processId == null) return false;
   try {
-    return engine.getNativeMediaPresence?.(processId) === true;
+    return engine.getNativeMediaPresence(processId);
   } catch {
     return false;
   }

@@ -20,7 +20,7 @@ export function routeFinalizedSpan(engine: Engine, span: Span): void {
     routeCallSpan(engine, span, span.call_key);
     return;
   }
-  const entry = engine.surfaceTaskMap?.get(span.surface_identity);
+  const entry = engine.surfaceTaskMap.get(span.surface_identity);
   if (entry && bindingCounts(engine, entry, span)) {
     if (entry.kind === 'scroll') continueTask(engine, entry, span, span.surface_identity);
     else routeBoundSpan(engine, entry, span);
@@ -38,14 +38,14 @@ export function routeFinalizedSpan(engine: Engine, span: Span): void {
 /** A call is one piece of work, whatever was looked at during it: its members never follow their own surfaces. */
 function routeCallSpan(engine: Engine, span: Span, callKey: string): void {
   const identity = callIdentity(callKey);
-  const entry = engine.surfaceTaskMap?.get(identity);
+  const entry = engine.surfaceTaskMap.get(identity);
   if (entry) continueTask(engine, entry, span, identity);
   else engine.unclusteredSpans.push(span);
 }
 
 function continueTask(engine: Engine, entry: SurfaceTaskEntry, span: Span, identity: string): void {
   accrueMappedSpan(engine, entry, span);
-  void engine.surfaceTaskMap?.touch(identity, affirmedAt(engine, span));
+  void engine.surfaceTaskMap.touch(identity, affirmedAt(engine, span));
 }
 
 /** Three kinds of binding are there and yet say nothing about this visit. */
@@ -78,7 +78,7 @@ function routeBoundSpan(engine: Engine, entry: SurfaceTaskEntry, span: Span): vo
     if (!wasBoundByTitle) noteContentEligibility(engine, span);
   };
 
-  if (engine.deltaEvidence?.resendDue(span)) {
+  if (engine.deltaEvidence.resendDue(span)) {
     askAgain('_resend');
     log(engine, 'delta_resend', { surface_identity: identity, title: entry.canonical_title });
     return;
@@ -122,12 +122,9 @@ export function isPlaceExpired(engine: Engine, entry: SurfaceTaskEntry, span: Sp
 }
 
 function isExpiringPlace(engine: Engine, span: Span): boolean {
-  if (!span.agent_session_key && engine.isOcrPlaceApp?.(span.app)) return true;
+  if (!span.agent_session_key && engine.isOcrPlaceApp(span.app)) return true;
   // With reading off, no visit could ever bring the text that a new decision needs.
-  return (
-    isPlaceSurface(span, engine.hasAppTextExtractor ?? (() => false)) &&
-    engine.appTextExtractionLive?.() === true
-  );
+  return isPlaceSurface(span, engine.hasAppTextExtractor) && engine.appTextExtractionLive();
 }
 
 export function placeRedecisionQualifies(span: Span): boolean {

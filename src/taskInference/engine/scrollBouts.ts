@@ -76,7 +76,6 @@ function scrollBoutCrossed(bout: ScrollAccumulator): boolean {
 /** Names a bout by its feed, without asking the model. Bouts on one feed continue one session. */
 function flushScrollBout(engine: Engine, host: string, bout: ScrollAccumulator): void {
   const { surfaceTaskMap } = engine;
-  if (!surfaceTaskMap) return;
   const label = SCROLLING_TITLE_PREFIX + scrollHostLabel(host);
   const { labeledSpans, attributions } = assignClusteredSpans({
     tasks: [

@@ -33,7 +33,7 @@ export function appendAttributions(
   engine: Engine,
   attributions: { span_id: string; session_id: string }[],
 ): void {
-  if (attributions.length > 0) trackWrite(engine, engine.spanStore?.appendAttributions(attributions));
+  if (attributions.length > 0) trackWrite(engine, engine.spanStore.appendAttributions(attributions));
 }
 
 /** Keeps a ledger write in sight until it has landed, for whoever may not leave before. */

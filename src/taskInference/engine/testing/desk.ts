@@ -11,6 +11,7 @@ import { JumpingClock } from '../../../utils/testing/jumpingClock.ts';
 import type { InferredTask, LabelingArtifact, LabelingRequest } from '../../inferTaskClient.ts';
 import { type HubCollaborators, PipelineHub, type PipelineHubDeps } from '../../pipelineHub.ts';
 import type { NativeFocus } from '../engine.ts';
+import { IDLE_COLLABORATORS } from './idleCollaborators.ts';
 
 export interface DeskOptions {
   /** ISO 8601. */
@@ -84,8 +85,7 @@ export class Desk {
       taskEventStore: this.store,
       permissions: { hasAccessibilityPermission: () => false, hasScreenRecordingPermission: () => false },
       audioPresence: { available: false, isAppAudible: () => false, micHolders: () => [] },
-      // The engine does without whatever a test leaves out.
-      buildCollaborators: () => ({ ...this.options.collaborators }) as HubCollaborators,
+      buildCollaborators: () => ({ ...IDLE_COLLABORATORS, ...this.options.collaborators }),
       callEdgeFunctionFn: this.nameTasks as typeof callEdgeFunction,
       turnBegan: () => 0,
       ...this.options.deps,
