@@ -7,8 +7,8 @@ import { startBackend } from '../backend/server.ts';
 import { DayPlayer } from '../days/player/dayPlayer.ts';
 import { removeFolder } from '../scripts/tools/removeFolder.ts';
 
-/** The whole program, which can be started anew, some minutes after a sign-up; ten end two before a midnight. */
-async function aLateEvening(platform: 'darwin' | 'win32', minutesSinceSignUp = 10) {
+/** The whole program, which can be started anew, two minutes before a midnight. */
+async function aLateEvening(platform: 'darwin' | 'win32') {
   vi.spyOn(console, 'log').mockImplementation(() => undefined);
   const folder = mkdtempSync(join(tmpdir(), 'blocking-'));
   onTestFinished(() => removeFolder(folder));
@@ -27,7 +27,7 @@ async function aLateEvening(platform: 'darwin' | 'win32', minutesSinceSignUp = 1
   await player.ask('settings:markOnboardingCompleted', {});
   await player.ask('classifier:setLevel', 'app_name');
   const live = (minutes: number) => player.passUntil(now() + minutes * ONE_MINUTE_MS);
-  await live(minutesSinceSignUp);
+  await live(10);
   return {
     player,
     live,
@@ -41,8 +41,11 @@ async function aLateEvening(platform: 'darwin' | 'win32', minutesSinceSignUp = 1
   };
 }
 
-it('keeps the count of a block that an extension reports right after the sign-up', async () => {
-  const { player, live } = await aLateEvening('darwin', 0);
+it('keeps the count of a block that an extension reports right after a sign-up', async () => {
+  const { player, live } = await aLateEvening('darwin');
+  await live(4);
+  await player.program!.extensionOf('Google Chrome');
+  await player.happen({ account: 'ben@example.com' });
   await player.happen({ blocked: 'https://games.example/' });
   await live(6);
   expect(await player.ask('blocks:getStatus')).toMatchObject({ today_blocked_count: 1 });
