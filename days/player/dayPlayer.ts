@@ -13,7 +13,7 @@ import { fillIn } from './placeholders.ts';
 import { PlayedProgram, type ShownNotice } from './program.ts';
 import type { DayEvent, Happening, Setting, Visit } from './recordedDay.ts';
 
-const ACCOUNT = 'ada@example.com';
+export const ACCOUNT = 'ada@example.com';
 const STEP_MS = 5000;
 /** A person tries to sign in once a minute. */
 const LONGEST_PATIENCE_MIN = 60;
@@ -28,6 +28,8 @@ export interface DayPlayerOptions {
   backend: BackendAddress;
   /** The program's files. */
   folder: string;
+  /** The person's own folder, where it doesn't lie among the program's files. */
+  home?: string;
   /** The mail address of whoever signs in first. */
   account?: string;
   /** The applications lie in the played home, with their icons, as on the workbench. */
@@ -55,12 +57,12 @@ export class DayPlayer {
   readonly desktop: ScriptedDesktop;
   /** The played person's own folder. */
   readonly home: string;
+  readonly network: Network;
   readonly notices: ShownNotice[] = [];
   /** Null until it is started. */
   program: PlayedProgram | null = null;
   private readonly day: Setting;
   private readonly options: DayPlayerOptions;
-  private readonly network: Network;
   private visit: RunningVisit | null = null;
   /** What the browser came in front of, and gives way to once the person has left its pages. */
   private behindBrowser: DesktopApplication | null = null;
@@ -74,7 +76,7 @@ export class DayPlayer {
     this.options = options;
     this.network = new Network(options.backend);
     this.clock = new JumpingClock(day.start, () => this.network.isBusy() || this.program?.isBusy() === true);
-    this.home = join(options.folder, 'home');
+    this.home = options.home ?? join(options.folder, 'home');
     const install = options.installsApplications ? createInstaller(day.platform, this.home) : undefined;
     this.desktop = new ScriptedDesktop(day.platform, this.clock, install);
   }

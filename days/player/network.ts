@@ -8,6 +8,8 @@ export type BackendAddress = Pick<RunningBackend, 'url' | 'anonKey'>;
  */
 export class Network {
   isBackendReachable = true;
+  /** Holds back the answer to a request for as long as it likes; the day's clock goes on meanwhile. */
+  holdBack?: (url: string) => Promise<void> | undefined;
   private requestsRunning = 0;
 
   /** Takes the place of this whole process's requests. */
@@ -18,6 +20,7 @@ export class Network {
     globalThis.fetch = async (target, init) => {
       const url = target instanceof Request ? target.url : String(target);
       if (!this.isBackendReachable && url.startsWith(backend.url)) throw new TypeError('fetch failed');
+      let whole: Response;
       this.requestsRunning++;
       try {
         const answer = await fetch(target, init);
@@ -26,10 +29,12 @@ export class Network {
         if (isOpenStream && (init?.method ?? 'GET') === 'GET') return answer;
         // All of it, so that no part arrives at a later time of the day.
         const body = await answer.arrayBuffer();
-        return new Response(body.byteLength > 0 ? body : null, answer);
+        whole = new Response(body.byteLength > 0 ? body : null, answer);
       } finally {
         this.requestsRunning--;
       }
+      await this.holdBack?.(url);
+      return whole;
     };
   }
 

@@ -2,8 +2,9 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { startDayBackend } from './backend.ts';
+import { Colleagues } from './colleagues.ts';
 import { DayPlayer, type DayPlayerOptions } from './dayPlayer.ts';
-import { type OtherComputer, passTogether, startOtherComputer } from './otherComputer.ts';
+import { passTogether } from './otherComputer.ts';
 import { fillIn } from './placeholders.ts';
 import type { RecordedDay } from './recordedDay.ts';
 import { askResults, readEvents, readMails, readPushes } from './results.ts';
@@ -60,31 +61,23 @@ export async function playEvents(
   options: DayPlayerOptions,
 ): Promise<DayPlayer> {
   const player = new DayPlayer(day, options);
-  const colleagues = new Map<string, OtherComputer>();
+  const colleagues = new Colleagues(day, colleaguesFolder, options.backend);
   const answers: Record<string, unknown> = {};
   let nowMs = day.start;
-
-  const computerOf = async (account: string): Promise<OtherComputer> => {
-    const setting = { ...day, ...day.colleagues[account], start: nowMs };
-    const folder = join(colleaguesFolder, account);
-    const computer =
-      colleagues.get(account) ??
-      (await startOtherComputer(setting, { backend: options.backend, folder, account }));
-    colleagues.set(account, computer);
-    return computer;
-  };
 
   try {
     await player.begin();
     for (const event of day.events) {
-      await passTogether([player, ...colleagues.values()], nowMs, day.start + event.at);
+      await passTogether([player, ...colleagues.computers()], nowMs, day.start + event.at);
       nowMs = day.start + event.at;
       if (event.end) break;
-      const answer = await (event.who ? await computerOf(event.who) : player).happen(fillIn(event, answers));
+      const answer = await (event.who ? await colleagues.computerOf(event.who, nowMs) : player).happen(
+        fillIn(event, answers),
+      );
       if (event.as) answers[event.as] = answer;
     }
     return player;
   } finally {
-    await Promise.all([...colleagues.values()].map((computer) => computer.switchOff()));
+    await colleagues.switchOff();
   }
 }

@@ -153,6 +153,20 @@ export type DayEvent = RecordedDay['events'][number];
 export type Happening = Omit<DayEvent, 'at'>;
 export type Visit = z.infer<typeof visit>;
 
+/** Whether the person does something with the program itself, which has to run for that. */
+export function needsProgram({
+  who,
+  request,
+  connect,
+  blocked,
+  tray,
+  notice,
+  restart,
+  account,
+}: Happening): boolean {
+  return !who && Boolean(request || connect || blocked || tray || notice || restart || account);
+}
+
 export function readRecordedDay(path: string): RecordedDay {
   const parsed = recordedDay.safeParse(JSON.parse(readFileSync(path, 'utf8')));
   if (!parsed.success) throw new Error(`${path} is no recorded day:\n${z.prettifyError(parsed.error)}`);

@@ -1,17 +1,21 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { ONE_MINUTE_MS } from '@workmosaic/shared';
+import { ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { EndpointModule } from '../../backend/backend.ts';
 import { startDayBackend } from './backend.ts';
-import type { InterruptedDayOptions } from './interruptedDay.ts';
+import type { InterruptedDayOptions, LifeMessage, TorturerMessage } from './interruptedDay.ts';
+import { type Facts, LASTING_FACTS, misplacedLinks, readFacts, unsharedRows } from './keptFacts.ts';
 import { beginMoment, readMoment } from './moment.ts';
 import type { PlayedProcess } from './playedProcess.ts';
-import { type RecordedDay, readRecordedDay } from './recordedDay.ts';
+import { type DayEvent, needsProgram, type RecordedDay, readRecordedDay } from './recordedDay.ts';
+import { readMails } from './results.ts';
 import { mountSmallDisk, type SmallDisk } from './smallDisk.ts';
+import { marksInFiles, watchRequests } from './strayMarks.ts';
+import { Surroundings } from './surroundings.ts';
 import { readTimeline, type TimelineEntry } from './timeline.ts';
 
 /** The visit that is going on is saved every half minute, and one of less than ten seconds is none. */
@@ -22,12 +26,7 @@ const LONGEST_ABSENCE_MIN = 10;
 const LONGEST_CALM_MS = 400;
 const LONGEST_TROUBLE_MS = 200;
 /** Files that only grow: a computer that loses its power can lose their ends. */
-const GROWING_FILES = [
-  'logs/task-spans.jsonl',
-  'logs/task-attributions.jsonl',
-  'logs/task-inference.jsonl',
-  'task-events.sqlite-wal',
-];
+const GROWING_FILES = /^(logs\/task-.*\.jsonl|[^/]*\.sqlite-wal)$/;
 const BACKEND_FAULTS = ['away', 'overloaded', 'nonsense'] as const;
 
 /** A stretch of the day that the program could not record. */
@@ -41,15 +40,17 @@ export interface TorturedDayOptions {
   /** The recorded day. */
   path: string;
   kills: number;
+  /** Two people take turns at the computer. */
+  switchesAccounts?: boolean;
 }
 
 const upTo = (limit: number): number => Math.random() * limit;
 const oneOf = <T>(list: readonly T[]): T => list[Math.floor(upTo(list.length))];
-export const timeOfDay = (ms: number): string => new Date(ms).toISOString().slice(11, 19);
+export const timeOfDay = (ms: number): string => new Date(ms).toISOString().slice(5, 19).replace('T', ' ');
 
 /**
  * A day on which the program is killed again and again, finds the ends of its files cut off, writes to a full disk and
- * asks a backend that fails.
+ * asks a backend that fails. Or one on which somebody else signs in, again and again.
  */
 export class TorturedDay {
   readonly gaps: Gap[] = [];
@@ -58,7 +59,9 @@ export class TorturedDay {
   /** Everything that went wrong beside the timeline itself. */
   readonly problems: string[] = [];
   timeline: TimelineEntry[] = [];
+  facts!: Facts;
   kills = 0;
+  switches = 0;
   private readonly options: TorturedDayOptions;
   private readonly day: RecordedDay;
   private readonly folder = mkdtempSync(join(tmpdir(), 'tortured-'));
@@ -67,6 +70,13 @@ export class TorturedDay {
   private readonly reported = join(this.folder, 'reported');
   private readonly disk: SmallDisk | null = mountSmallDisk(this.user);
   private readonly settled = new Set<string>();
+  /** The answers that later events refer to. */
+  private readonly answers: Record<string, unknown> = {};
+  private surroundings!: Surroundings;
+  /** So many of the day's events are over. */
+  private eventsOver = 0;
+  /** The person or a colleague is doing something. The rest of the day builds on it, so it has to work. */
+  private isSparing = false;
   private fullDisk: Gap = { fromMs: 0, toMs: 0 };
   private backendFault: (typeof BACKEND_FAULTS)[number] | null = null;
   private isTroubled = false;
@@ -80,26 +90,47 @@ export class TorturedDay {
   }
 
   async play(): Promise<void> {
+    const { day, folder, user, problems } = this;
+    const before = [watchRequests(problems), this.failAsTold];
+    const backend = await startDayBackend(day, folder, () => this.now(), { before });
+    this.surroundings = new Surroundings(day, folder, backend);
     try {
-      await this.live();
-      this.timeline = readTimeline(this.user);
+      await this.live({ url: backend.url, anonKey: backend.anonKey });
+      // The backend sends what is due when somebody looks.
+      await readMails(backend.url);
+      this.timeline = readTimeline(user);
+      this.facts = readFacts(folder);
+      problems.push(
+        ...(this.options.switchesAccounts
+          ? marksInFiles(folder)
+          : [...unsharedRows(folder), ...misplacedLinks(folder)]),
+      );
+      const kept = new Set(this.lastingThings());
+      for (const thing of this.settled) if (!kept.has(thing)) problems.push(`settled and lost: ${thing}`);
     } finally {
+      await this.surroundings.colleagues.switchOff();
+      await backend.stop();
       this.disk?.remove();
-      rmSync(this.folder, { recursive: true, force: true });
+      rmSync(folder, { recursive: true, force: true });
     }
-    const kept = new Set(this.timeline.map((entry) => JSON.stringify(entry)));
-    for (const entry of this.settled) if (!kept.has(entry)) this.problems.push(`settled and lost: ${entry}`);
   }
 
-  private async live(): Promise<void> {
-    const { day, folder, options } = this;
-    const backend = await startDayBackend(day, folder, () => this.now(), { before: [this.failAsTold] });
+  private lastingThings(): string[] {
+    const rows = readTimeline(this.user).filter(({ settled }) => settled);
+    const facts = readFacts(this.folder);
+    const names = LASTING_FACTS.flatMap((kind) => facts[kind].map(({ name }) => `${kind} ${name}`));
+    return [...rows.map((row) => JSON.stringify(row)), ...names];
+  }
+
+  private async live(backend: InterruptedDayOptions['backend']): Promise<void> {
+    const { day, options } = this;
     let trouble: Promise<void> | null = null;
     for (let fromMs: number | null = day.start; fromMs !== null; ) {
       const life = this.start(fromMs, backend);
       this.life = life;
-      life.once('message', (recordsFromMs: number) => this.closeGap(recordsFromMs + SETTLING_IN_MS));
-      const ended = once(life, 'exit');
+      life.on('message', (message: LifeMessage) => void this.hear(message));
+      // Only after its last message.
+      const ended = once(life, 'close');
       if (trouble === null) {
         // Without an account there is nothing to record, so the very first start is left in peace.
         await Promise.race([ended, once(life, 'message')]);
@@ -112,7 +143,42 @@ export class TorturedDay {
     }
     this.isTroubled = false;
     await trouble;
-    await backend.stop();
+  }
+
+  private async hear(message: LifeMessage): Promise<void> {
+    switch (message.type) {
+      case 'recording':
+        return this.closeGap(message.fromMs + SETTLING_IN_MS);
+      case 'reached':
+        return this.playSurroundings(message.event);
+      case 'over':
+        this.eventsOver++;
+        Object.assign(this.answers, message.answers);
+        this.isSparing = false;
+        return;
+      case 'switched':
+        this.switches++;
+        return this.note(message.how);
+      case 'problem':
+        this.problems.push(`${timeOfDay(this.now())} ${message.what}`);
+    }
+  }
+
+  private async playSurroundings(event: DayEvent): Promise<void> {
+    // The next life will come to this event again.
+    if (this.life?.killed) return;
+    this.isSparing = true;
+    // A block has to be kept whatever is going on.
+    if ((needsProgram(event) && !event.blocked) || event.who || event.end) this.endTrouble();
+    // The evening is for catching up.
+    if (event.end) this.isTroubled = false;
+    await this.surroundings.happen(event);
+    this.tell({ type: 'goOn' });
+  }
+
+  private tell(message: TorturerMessage): void {
+    // It may have died by now.
+    this.life?.send(message, () => undefined);
   }
 
   private now(): number {
@@ -124,7 +190,7 @@ export class TorturedDay {
   }
 
   private start(fromMs: number, backend: InterruptedDayOptions['backend']): ChildProcess {
-    const { user: folder, moment, reported, options } = this;
+    const { user: folder, moment, reported, eventsOver, answers, options } = this;
     const life: InterruptedDayOptions = {
       path: options.path,
       folder,
@@ -132,6 +198,10 @@ export class TorturedDay {
       reported,
       backend,
       fromMs,
+      home: this.surroundings.home,
+      eventsOver,
+      answers,
+      switchesAccounts: options.switchesAccounts === true,
     };
     return options.program.start(life);
   }
@@ -145,6 +215,7 @@ export class TorturedDay {
     if (this.kills % 4 === 3) await wait(upTo(500));
     else while (life.exitCode === null && this.now() < killAtMs) await wait(1);
     await wait(upTo(5));
+    while (life.exitCode === null && this.isSparing) await wait(1 + upTo(20));
     life.kill('SIGKILL');
   }
 
@@ -160,15 +231,21 @@ export class TorturedDay {
     this.kills++;
     const diedMs = Math.max(fromMs, this.now());
     this.note('killed', diedMs);
-    if (upTo(1) < 0.3) {
-      const file = oneOf(GROWING_FILES);
+    const file = upTo(1) < 0.4 && oneOf(growingFiles(this.user));
+    if (file) {
       this.gaps.unshift(...cutOff(join(this.user, file)));
       this.note(`${file} cut off`, diedMs);
     }
-    for (const entry of readTimeline(this.user)) if (entry.settled) this.settled.add(JSON.stringify(entry));
-    const startsMs = diedMs + Math.round(upTo(LONGEST_ABSENCE_MIN)) * ONE_MINUTE_MS;
+    for (const thing of this.lastingThings()) this.settled.add(thing);
+    const { start, events } = this.day;
+    // Whoever wants something of the program starts it.
+    const neededMs =
+      start + (events.slice(this.eventsOver).find(needsProgram)?.at ?? Number.POSITIVE_INFINITY);
+    const absenceMs = Math.round(upTo(LONGEST_ABSENCE_MIN)) * ONE_MINUTE_MS;
+    const startsMs = Math.max(diedMs, Math.min(diedMs + absenceMs, neededMs));
     this.note('started again', startsMs);
     this.closeGap(diedMs);
+    this.gaps.unshift(...this.forgottenPrompt(diedMs));
     this.gaps.push({ fromMs: this.savedUntil(diedMs), toMs: Number.POSITIVE_INFINITY });
     return startsMs;
   }
@@ -190,9 +267,23 @@ export class TorturedDay {
     return Math.min(refusedFromMs - UNSAVED_MS, ...lost.map(({ startMs }) => startMs));
   }
 
+  /** A prompt names the visit that follows it. The next life can't know that the same visit is still going on. */
+  private forgottenPrompt(diedMs: number): Gap[] {
+    const { start, events } = this.day;
+    const sinceStart = diedMs - start;
+    const isPrompted = events.some(
+      ({ at, prompt }) => prompt && at <= sinceStart && at > sinceStart - ONE_HOUR_MS,
+    );
+    const next = events.find(
+      ({ at, who, focus, visit, end }) => at > sinceStart && !who && (focus || visit || end),
+    );
+    return isPrompted && next ? [{ fromMs: diedMs, toMs: start + next.at + SETTLING_IN_MS }] : [];
+  }
+
   private async makeTrouble(): Promise<void> {
     while (this.isTroubled) {
       await wait(upTo(LONGEST_CALM_MS));
+      if (this.isSparing || !this.isTroubled) continue;
       if (upTo(1) < 0.5) {
         // It had no time to write in between.
         const isSameAsLast = this.now() - this.fullDisk.toMs < UNSAVED_MS;
@@ -205,18 +296,22 @@ export class TorturedDay {
         this.note(`backend ${this.backendFault}`);
       }
       await wait(upTo(LONGEST_TROUBLE_MS));
-      this.fillDisk(false);
-      if (this.backendFault === null) this.fullDisk.toMs = this.now();
-      this.backendFault = null;
-      this.note('all well');
+      this.endTrouble();
     }
   }
 
+  private endTrouble(): void {
+    if (this.fullDisk.toMs === Number.POSITIVE_INFINITY) {
+      this.fillDisk(false);
+      this.fullDisk.toMs = this.now();
+    } else if (this.backendFault === null) return;
+    this.backendFault = null;
+    this.note('all well');
+  }
+
   private fillDisk(isFull: boolean): void {
-    if (this.disk === null) {
-      // It may have died by now.
-      this.life?.send(isFull, () => undefined);
-    } else if (isFull) this.disk.fill();
+    if (this.disk === null) this.tell({ type: 'disk', isFull });
+    else if (isFull) this.disk.fill();
     else this.disk.free();
   }
 
@@ -231,15 +326,22 @@ export class TorturedDay {
   };
 }
 
-/** Cuts some bytes off a file, and answers the visits that are gone with them. */
+function growingFiles(folder: string): string[] {
+  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+  return files.filter((file) => GROWING_FILES.test(file) && statSync(join(folder, file)).size > 0);
+}
+
+/** Cuts some bytes off a file, and answers the visits and typed lines that are gone with them. */
 function cutOff(path: string): Gap[] {
-  const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
-  if (size === 0) return [];
-  const left = Math.max(0, size - Math.ceil(upTo(2000)));
   const content = readFileSync(path);
+  const left = Math.max(0, content.length - Math.ceil(upTo(2000)));
   truncateSync(path, left);
-  if (!path.endsWith('spans.jsonl')) return [];
+  if (!/(spans|deltas)\.jsonl$/.test(path)) return [];
   const cut = content.toString('utf8', content.subarray(0, left).lastIndexOf('\n') + 1);
   const visits = cut.matchAll(/"first_opened_at":(\d+),"last_active_at":(\d+)/g);
-  return [...visits].map(([, fromMs, toMs]) => ({ fromMs: Number(fromMs), toMs: Number(toMs) }));
+  const lines = cut.matchAll(/^\{"ts":(\d+)/gm);
+  return [...visits, ...lines].map(([, fromMs, toMs = fromMs]) => ({
+    fromMs: Number(fromMs),
+    toMs: Number(toMs),
+  }));
 }
