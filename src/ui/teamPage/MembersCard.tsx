@@ -80,7 +80,7 @@ const TeamMemberRow = memo(function TeamMemberRow(props: MemberLine & Opens & { 
       // biome-ignore lint/a11y/noAutofocus: the focus comes back from this member's week
       autoFocus={props.takesFocus}
       onClick={() => props.onOpen(member.memberUserId)}
-      className="flex min-h-12 w-full items-center gap-3 rounded-control px-2 py-1.5 text-left hover:bg-hover"
+      className="flex min-h-12 w-full items-center gap-3 rounded-control px-2 py-1.5 text-left [contain-intrinsic-size:auto_36px] [content-visibility:auto] hover:bg-hover"
     >
       <TeamAvatar id={member.former ? null : member.memberUserId} name={member.name} src={member.avatarUrl} />
       <span className="min-w-0 flex-1">
