@@ -5,8 +5,6 @@ import type { VendorId } from './tickets.ts';
 
 const ACCESS_MS = 8 * ONE_HOUR_MS;
 
-export type Grants = ReturnType<typeof createGrants>;
-
 export const newSecret = (): string => randomBytes(24).toString('hex');
 export const digestOf = (secret: string): string => createHash('sha256').update(secret).digest('base64url');
 

@@ -15,8 +15,6 @@ export interface StartOptions {
   log?: (line: string) => void;
 }
 
-export type RunningProgram = Awaited<ReturnType<typeof startProgram>>;
-
 /** Starts the whole program on the workbench, and plays its computer through the control page. */
 export async function startProgram({ dataFolder, script, log = () => undefined }: StartOptions = {}) {
   const folder = dataFolder ?? mkdtempSync(join(tmpdir(), 'workmosaic-run-'));

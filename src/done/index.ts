@@ -4,9 +4,9 @@
  */
 
 export { registerDoneHandlers } from './doneHandlers.ts';
-export { type ExportBlock, type ExportRow, type Extent, sumWorkedMs } from './export/exportBlocks.ts';
+export { type Extent, sumWorkedMs } from './export/exportBlocks.ts';
 export { doneEntryLines, type ExportedDoneEntry } from './export/exportParts.ts';
-export { type BlockFilter, buildRangeExport, doneByDay, STILL_SETTLING } from './export/rangeExport.ts';
+export { type BlockFilter, buildRangeExport, STILL_SETTLING } from './export/rangeExport.ts';
 export { registerTaskExportHandlers } from './export/taskExportHandlers.ts';
 export { DoneClient } from './pass/doneClient.ts';
 export { DoneRunner } from './pass/doneRunner.ts';

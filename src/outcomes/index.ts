@@ -6,11 +6,10 @@
 
 export { indexLedger, OutcomeCapture } from './outcomeCapture.ts';
 export {
-  type Commit,
   hydrate as hydrateOutcome,
   OUTCOME_STORE_FILE,
   type OutcomeRecord,
   type OutcomeRow,
 } from './outcomeRecord.ts';
-export { type NewOutcome, OutcomeStore } from './outcomeStore.ts';
+export { OutcomeStore } from './outcomeStore.ts';
 export { discoverGitDirs } from './repoDiscovery.ts';

@@ -3,9 +3,6 @@ import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
 import type { Span } from './spanStore.ts';
 import { parseWindowEndString } from './taskEventRows.ts';
 
-export { isPoolTitle } from '@workmosaic/shared';
-export { parseWindowEndString } from './taskEventRows.ts';
-
 export const URL_CAP = 300;
 export const TITLE_CAP = 200;
 

@@ -5,8 +5,6 @@ import { parseJson } from '../storage/index.ts';
 import { byText } from '../utils/byText.ts';
 import { parseWindowEndString } from './taskEventRows.ts';
 
-export { isReservedName } from '@workmosaic/shared';
-
 /** What the lens reads of a row. */
 export type RunRow = Partial<Pick<TaskEventRow, Exclude<(typeof RUN_FIELDS)[number], 'surfaces'>>> & {
   /** A list, or its JSON text. */

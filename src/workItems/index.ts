@@ -4,7 +4,6 @@
  */
 
 export { createWorkItems, type WorkItems } from './createWorkItems.ts';
-export { createLinkLedger, type LinkLedger, type LinkRow } from './links/linkLedger.ts';
 export type { ListedWorkItem, WorkItem } from './workItem.ts';
-export { createWorkItemStore, type Snapshot, type WorkItemStore } from './workItemStore.ts';
+export { createWorkItemStore } from './workItemStore.ts';
 export { registerWorkItemsHandlers } from './workItemsHandlers.ts';

@@ -2,13 +2,7 @@
  * Blocking, as several screens show it: its rules, schedule and fixed texts, the calendar of past blocks, and the
  * rows and the dialog of what was held back on a day. The page that edits it is in `blocksPage`.
  */
-export {
-  MONTH_NAMES,
-  MONTH_SHORT_NAMES,
-  monthRangeInZone,
-  WEEKDAY_LETTERS,
-  WEEKDAY_SHORT_NAMES,
-} from '../time/index.ts';
+export { MONTH_NAMES, monthRangeInZone } from '../time/index.ts';
 export { BlockEventRow, blockLabel } from './BlockEventRow.tsx';
 export * from './blockHistory.ts';
 export { DayBlocksPopup } from './DayBlocksPopup.tsx';

@@ -9,7 +9,6 @@ import { useApp } from '../state/index.ts';
 import { rowsByDay } from '../timeline/index.ts';
 
 export const HELP_TOPICS = ['Bug report', 'Feature request', 'Account question', 'Other'] as const;
-export type HelpTopic = (typeof HELP_TOPICS)[number];
 
 export const BUG_REPORT_MAX_CHARS = 5000;
 const MESSAGE_MAX_CHARS = 10_000;

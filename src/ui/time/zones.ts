@@ -1,8 +1,6 @@
 import { dayKeyInZone, dayStartInZone, ONE_DAY_MS, wallClockInZone } from '@workmosaic/shared';
 import { formatClock } from './formats.ts';
 
-export { zoneOffsetMinutes } from '@workmosaic/shared';
-
 /** A month of a year; `month` counts from 0. */
 export interface YearMonth {
   year: number;

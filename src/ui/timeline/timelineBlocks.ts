@@ -10,7 +10,7 @@ import {
 } from './blockSeeds.ts';
 import { byOccurrence, collectSurfaces, type TaskRow } from './taskRow.ts';
 
-export { groupByLocalDate, parseInferenceWindowEnd, rowsByDay } from './taskRow.ts';
+export { groupByLocalDate, rowsByDay } from './taskRow.ts';
 
 /** A title's part of some time; `minutes` are not rounded. */
 export interface TitleShare {

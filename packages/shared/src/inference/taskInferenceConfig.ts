@@ -81,5 +81,3 @@ export const TASK_INFERENCE_CONFIG = Object.freeze({
     'StartMenuExperienceHost',
   ]),
 });
-
-export type TaskInferenceConfig = typeof TASK_INFERENCE_CONFIG;
