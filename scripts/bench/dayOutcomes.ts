@@ -80,6 +80,7 @@ export const donePass = () =>
       deltasPath,
       outcomesPath: '',
       capturePushes: () => undefined,
+      retryLater: () => undefined,
       // As over a network, the answer comes in a later turn.
       client: { invoke: () => new Promise((reply) => setImmediate(reply, answer)), resetDailyCounter() {} },
       settings: () => ({ timezone: 'Europe/Berlin' }),

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -111,7 +111,7 @@ it('catches up on a day only when no pass of that account has begun since its en
   expect(logged).toHaveLength(3);
 });
 
-it('goes on after a pass that failed, but not with a store that never opened', async () => {
+it('goes on after a pass that failed, and once a store opens that didn’t', async () => {
   const getUserId = vi
     .fn(() => 'ada')
     .mockImplementationOnce(() => {
@@ -124,4 +124,20 @@ it('goes on after a pass that failed, but not with a store that never opened', a
   blocked.write(`${OUTCOME_STORE_FILE}/in-the-way`);
   expect(await blocked.capture.runOnce()).toBeNull();
   expect(blocked.logged).toMatchObject([{ reason: 'store_degraded' }]);
+  rmSync(join(blocked.home, OUTCOME_STORE_FILE), { recursive: true });
+  expect(await blocked.capture.runOnce()).toMatchObject({ repos: 0 });
+});
+
+it('has not caught up on a day while the store refuses its pushes', async () => {
+  const { capture, repository } = aCapture();
+  await capture.runOnce();
+  const { git, commit } = repository('acme/web');
+  commit('one');
+  git('push', 'origin', 'main');
+  vi.spyOn(capture.store!, 'upsertMany').mockReturnValueOnce({ written: 0, failed: 1 });
+  expect([await capture.catchUpOn('2026-03-10'), await capture.catchUpOn('2026-03-09')]).toEqual([
+    false,
+    true,
+  ]);
+  expect(capture.store?.selectSince('ada', 0)).toHaveLength(1);
 });

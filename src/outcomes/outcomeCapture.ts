@@ -91,20 +91,22 @@ export class OutcomeCapture {
   }
 
   /**
-   * Resolves once the pushes of a day that is over are in the store. What got done on a day is written once, often
-   * hours before the next pass would find the afternoon's pushes.
+   * Brings the pushes of a day that is over into the store, and answers whether that worked. What got done on a day is
+   * written once, often hours before the next pass would find the afternoon's pushes.
    */
-  async catchUpOn(day: string): Promise<void> {
+  async catchUpOn(day: string): Promise<boolean> {
     await this.#running?.catch(() => null);
     const { localDateOf, getUserId } = this.#options;
     const ownRun = this.#lastUserId === getUserId() ? this.lastRun : null;
-    if (!ownRun || localDateOf(ownRun.at) <= day) await this.runOnce();
+    const isStored = (run: PassSummary | null) => run !== null && run.written === run.unitsBuilt;
+    return (isStored(ownRun) && localDateOf(ownRun!.at) > day) || isStored(await this.runOnce());
   }
 
   async #pass(): Promise<PassSummary | null> {
     const { computer, userDataDir, localDateOf, getSpanStore, getUserId, userAt, logger } = this.#options;
     const at = this.#clock.now();
-    this.store ??= new OutcomeStore({ userDataDir });
+    // The disk may have been full at the last try.
+    if (!this.store?.available) this.store = new OutcomeStore({ userDataDir });
     if (!this.store.available) return this.#skip('store_degraded');
     const userId = getUserId();
     const spans = getSpanStore()?.readAll() ?? [];

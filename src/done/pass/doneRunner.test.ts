@@ -32,6 +32,8 @@ async function aDesk(lines: [Span, DeltaRow][], maxCallsPerDay?: number) {
     asked: [] as string[],
     live: [] as Span[],
     pushTimes: [] as number[],
+    arePushesStored: true,
+    retries: 0,
     answer: (input: string): unknown => citing(wordsOf(input), 'L1'),
     titles: (day = DAY) => store.selectDoneEntries('ada', day).map(({ title }) => title),
     isReady: (localDate = DAY) => store.getDayDone({ userId: 'ada', localDate })?.ready,
@@ -48,7 +50,11 @@ async function aDesk(lines: [Span, DeltaRow][], maxCallsPerDay?: number) {
         spanStore,
         deltasPath,
         outcomesPath,
-        capturePushes: async () => writePushes(outcomesPath, desk.pushTimes.splice(0)),
+        async capturePushes() {
+          writePushes(outcomesPath, desk.pushTimes.splice(0));
+          return desk.arePushesStored;
+        },
+        retryLater: () => void desk.retries++,
         client: new DoneClient({ ...timeline, callEdgeFunctionFn, maxCallsPerDay }),
         settings: () => ({ timezone: 'UTC', read_git_history: true }),
         selfNames: () => [],
@@ -95,6 +101,27 @@ it('writes the last seven final days once, of this person alone, and asks nothin
   await desk.newRunner().run('ada');
   expect(desk.asked).toEqual([]);
   expect(JSON.stringify(desk.logged)).not.toContain('midnight');
+});
+
+it('asks to be run again only while a final day lacks its list', async () => {
+  const desk = await aDesk([aLine('fix')]);
+  const { answer } = desk;
+  desk.answer = () => refuse(503);
+  await desk.newRunner().run('ada');
+  expect(desk.retries).toBe(1);
+  desk.answer = answer;
+  await desk.newRunner().run('ada');
+  expect([desk.retries, desk.titles()]).toEqual([1, ['fix']]);
+});
+
+it('waits for pushes that could not be stored, but not for ever', async () => {
+  const desk = await aDesk([aLine('fix')]);
+  const runner = desk.newRunner();
+  desk.arePushesStored = false;
+  for (let passes = 0; passes < 6; passes++) await runner.run('ada');
+  expect([desk.retries, desk.asked]).toEqual([6, []]);
+  await runner.run('ada');
+  expect(desk.titles()).toEqual(['fix']);
 });
 
 it('finds the thread of a visit in the timeline when its attribution was lost', async () => {

@@ -8,6 +8,8 @@ import { threadsOf } from './placing.ts';
 import { readPushRows, readTypedRows } from './readInputs.ts';
 
 const LOOKBACK_DAYS = 7;
+/** So many passes in a row wait for pushes that can't be stored. Then a list without them is better than none. */
+const MOST_WAITS_FOR_PUSHES = 6;
 
 export interface DoneRunnerDeps extends DayPassDeps {
   store: Pick<
@@ -17,8 +19,10 @@ export interface DoneRunnerDeps extends DayPassDeps {
   spanStore: Pick<SpanStore, 'warm' | 'readAll' | 'readAttributions'>;
   deltasPath: string;
   outcomesPath: string;
-  /** Resolves once the pushes until the end of that day are in the file. */
-  capturePushes(day: string): Promise<void> | undefined;
+  /** Brings the pushes until the end of that day into the file. False when that failed. */
+  capturePushes(day: string): Promise<boolean> | undefined;
+  /** A final day was left without its list, and the next stretch may not become final for hours. */
+  retryLater(): void;
   client: Pick<DoneClient, 'invoke' | 'resetDailyCounter'>;
   settings(): Partial<Settings>;
   /** Of whoever is signed in. */
@@ -36,6 +40,7 @@ export class DoneRunner {
   #draining: Promise<void> | null = null;
   /** By person and day, as found in this process. */
   readonly #completed = new Set<string>();
+  #waitsForPushes = 0;
 
   constructor(deps: DoneRunnerDeps) {
     this.#deps = deps;
@@ -57,6 +62,7 @@ export class DoneRunner {
       this.#waiting.delete(userId);
       await this.#pass(userId).catch((error) => {
         this.#deps.logger.log({ evt: 'done_runner_error', error: messageOf(error) });
+        this.#deps.retryLater();
       });
     }
     this.#draining = null;
@@ -75,7 +81,9 @@ export class DoneRunner {
     if (days.length === 0) return;
 
     const typedRows = await readTypedRows(this.#deps.deltasPath, { userId, days }, spans);
-    if (readsGit) await this.#deps.capturePushes(days[days.length - 1]);
+    const lacksPushes = readsGit && (await this.#deps.capturePushes(days[days.length - 1])) === false;
+    this.#waitsForPushes = lacksPushes ? this.#waitsForPushes + 1 : 0;
+    if (lacksPushes && this.#waitsForPushes <= MOST_WAITS_FOR_PUSHES) return this.#deps.retryLater();
     const pushRows = readsGit ? readPushRows(this.#deps.outcomesPath, { userId, days }) : undefined;
     for (const day of days) {
       await setImmediate();
@@ -99,6 +107,7 @@ export class DoneRunner {
       // The recap waits for the mark, so one that the store didn't take is tried again.
       if (store.getDayDone({ userId, localDate: day })?.ready) this.#completed.add(`${userId}\0${day}`);
     }
+    if (this.#openDays(userId).some((day) => days.includes(day))) this.#deps.retryLater();
   }
 
   /** The last days that are not known to be complete, oldest first. Never the current one. */
