@@ -1,22 +1,29 @@
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
+import { DOORS_ONLY_PASS_ON } from './scripts/tools/doors.ts';
 
-/** The entry is small and asks for the program's own part when it runs: until then the browser has fetched it. */
-const fetchProgramEarly: Plugin = {
-  name: 'fetch-program-early',
+/**
+ * The entry is small and asks for its window's own part when it runs: until then the browser has fetched it. Both
+ * windows load the one document, so a script picks, and neither fetches the other's.
+ */
+const fetchOwnPartEarly: Plugin = {
+  name: 'fetch-own-part-early',
   transformIndexHtml: {
     order: 'post',
     handler(_html, { bundle }) {
-      const program = Object.values(bundle ?? {}).find(
-        (part) => part.type === 'chunk' && part.name === 'App',
-      );
-      if (program?.type !== 'chunk') return [];
-      return [program.fileName, ...program.imports].map((file) => ({
-        tag: 'link',
-        attrs: { rel: 'modulepreload', crossorigin: true, href: `./${file}` },
-        injectTo: 'head',
-      }));
+      const filesOf = (name: string) =>
+        JSON.stringify(
+          Object.values(bundle ?? {}).flatMap((part) =>
+            part.type === 'chunk' && part.name === name ? [part.fileName, ...part.imports] : [],
+          ),
+        );
+      const children = `
+        for (const file of document.body.classList.contains('blocker-mode') ? ${filesOf('BlockerApp')} : ${filesOf('App')}) {
+          const link = { rel: 'modulepreload', crossOrigin: '', href: './' + file };
+          document.head.append(Object.assign(document.createElement('link'), link));
+        }`;
+      return [{ tag: 'script', children, injectTo: 'body' }];
     },
   },
 };
@@ -27,7 +34,7 @@ export default defineConfig({
   // Relative addresses work from a server and from the file system of a packaged program.
   base: './',
   envPrefix: 'PUBLIC_',
-  plugins: [react(), tailwindcss(), fetchProgramEarly],
+  plugins: [react(), tailwindcss(), fetchOwnPartEarly],
   build: {
     outDir: '../../dist',
     emptyOutDir: true,
@@ -35,5 +42,6 @@ export default defineConfig({
     // The one document loads its parts in order; the polyfill would only delay the first paint.
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 2000,
+    rolldownOptions: { treeshake: DOORS_ONLY_PASS_ON },
   },
 });

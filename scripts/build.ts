@@ -6,6 +6,7 @@ import { build, type InlineConfig, type Rolldown } from 'vite';
 import { BUNDLE_FOLDER, DEVELOPMENT_BRIDGE_FOLDER, SERVER_BUNDLE } from '../src/mcp/programFiles.ts';
 import { replaceFileSync } from '../src/utils/atomicFile.ts';
 import { BRIDGE_SCRIPT, writeBridgeLauncher } from './tools/bridgeLauncher.ts';
+import { DOORS_ONLY_PASS_ON } from './tools/doors.ts';
 
 const root = resolve(import.meta.dirname, '..');
 const codeFolder = join(root, 'dist-main');
@@ -63,7 +64,13 @@ export function buildBackground(entries: Record<string, string>, outDir = codeFo
       sourcemap: true,
       rolldownOptions: {
         input,
-        output: { entryFileNames: '[name].js', chunkFileNames: 'parts/[name]-[hash].js' },
+        treeshake: DOORS_ONLY_PASS_ON,
+        // The packages' comments are a third of the text that every start would read.
+        output: {
+          comments: { legal: true, annotation: false, jsdoc: false },
+          entryFileNames: '[name].js',
+          chunkFileNames: 'parts/[name]-[hash].js',
+        },
       },
     },
   });

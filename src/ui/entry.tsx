@@ -17,8 +17,7 @@ window.addEventListener('unhandledrejection', ({ reason }) => {
   reportRendererError(ownMessageOf(reason) ?? reason, reason?.stack);
 });
 
-const isBlocker = new URLSearchParams(location.search).get('blocker') === 'true';
-if (isBlocker) document.body.classList.add('blocker-mode');
+const isBlocker = document.body.classList.contains('blocker-mode');
 document.body.classList.add(`platform-${desktopApi()?.platform ?? 'darwin'}`);
 console.log('[MAIN]', location.search, isBlocker ? 'blocker page' : 'application');
 
@@ -36,5 +35,5 @@ if (isBlocker) {
     giveWay,
   );
 } else {
-  void import('./frame/App.tsx').then(({ App }) => createRoot(container).render(<App />));
+  void import('./frame/index.ts').then(({ App }) => createRoot(container).render(<App />));
 }

@@ -1,8 +1,8 @@
 import { DESKTOP_DEFAULTS, STATS_RESET_DEFAULTS } from '@workmosaic/shared';
 import { useState } from 'react';
-import { TooltipArea } from '../kit/index.ts';
-import { LockdownChallengeDialog, pickRandom, usablePhrases, useLockdownGuard } from '../lockdown/index.ts';
+import { pickRandom, usablePhrases, useLockdownGuard } from '../lockdown/index.ts';
 import { appDisplayName } from '../surfaces/index.ts';
+import { useOnDemand } from '../useOnDemand.ts';
 import { useTheme } from '../useTheme.ts';
 import { BlockerOverlay } from './BlockerOverlay.tsx';
 import { BLOCKER_IMAGES } from './blockerWindow.ts';
@@ -15,10 +15,13 @@ const ALLOW_ONCE = {
 };
 const TAKE_BREAK = { title: 'Take a Break', description: 'Type the phrase to pause blocking temporarily.' };
 
+const loadChallenge = () => import('./BlockerChallenge.tsx');
+
 /** The page of the full-screen window; it must always offer a way out. */
 export function BlockerApp({ classification, settings, status = STATS_RESET_DEFAULTS }: Opening) {
   const { appName = '', reason = '' } = classification;
-  const { guardAction, challengeProps } = useLockdownGuard();
+  const { isLockdownActive, guardAction, challengeProps } = useLockdownGuard();
+  const challenge = useOnDemand(loadChallenge, isLockdownActive);
   const [unlockPhrase] = useState(() => pickRandom(usablePhrases(settings?.unlock_phrases)));
   const [picture] = useState(() =>
     settings?.blocker_image_mode === 'memes' ? pickRandom(BLOCKER_IMAGES) : undefined,
@@ -39,7 +42,7 @@ export function BlockerApp({ classification, settings, status = STATS_RESET_DEFA
     );
 
   return (
-    <TooltipArea>
+    <>
       <BlockerOverlay
         displayName={appDisplayName(appName)}
         reason={reason}
@@ -53,7 +56,7 @@ export function BlockerApp({ classification, settings, status = STATS_RESET_DEFA
         onChoose={choose}
         onCloseApp={() => void leave('closing', () => closeApplication(appName))}
       />
-      <LockdownChallengeDialog {...challengeProps} />
-    </TooltipArea>
+      {challenge && <challenge.BlockerChallenge {...challengeProps} />}
+    </>
   );
 }

@@ -1,7 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import type { ButtonHTMLAttributes, ReactNode, Ref } from 'react';
 import { cx } from './cx.ts';
-import { Tooltip } from './Tooltip.tsx';
 
 const looks = {
   /** The one thing to do in a view. */
@@ -49,25 +48,5 @@ export function Button({
       {busy ? <LoaderCircle aria-hidden className="animate-turn" /> : icon}
       {children}
     </button>
-  );
-}
-
-/** A button that is only a picture: its name is read aloud and shown as a tooltip. */
-export function IconButton({
-  label,
-  className,
-  size = 'normal',
-  ...rest
-}: Omit<ButtonProps, 'children'> & { label: string }) {
-  return (
-    <Tooltip text={label}>
-      <Button
-        look="quiet"
-        {...rest}
-        size={size}
-        aria-label={label}
-        className={cx(size === 'small' ? 'w-7' : 'w-8', 'px-0', className)}
-      />
-    </Tooltip>
   );
 }

@@ -1,8 +1,8 @@
 import { X } from 'lucide-react';
 import { Dialog as Primitive } from 'radix-ui';
 import { type ReactNode, useRef } from 'react';
-import { IconButton } from './Button.tsx';
 import { cx } from './cx.ts';
+import { IconButton } from './IconButton.tsx';
 
 const widths = {
   narrow: 'max-w-105',

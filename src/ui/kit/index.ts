@@ -1,12 +1,13 @@
 /** The controls and surfaces that every page is built of. They know nothing of the program. */
 export { Avatar } from './Avatar.tsx';
-export { Button, type ButtonProps, IconButton } from './Button.tsx';
+export { Button, type ButtonProps } from './Button.tsx';
 export { Segments, Switch } from './Choice.tsx';
 export { ConfirmDialog } from './ConfirmDialog.tsx';
 export { cx } from './cx.ts';
 export { Dialog } from './Dialog.tsx';
 export { FailedRead, RetryButton } from './FailedRead.tsx';
 export { TextArea, TextField } from './Field.tsx';
+export { IconButton } from './IconButton.tsx';
 export { Code, TextButton } from './Inline.tsx';
 export { Menu, type MenuEntry } from './Menu.tsx';
 export { Popover } from './Popover.tsx';
