@@ -12,9 +12,9 @@ import { removeFolder } from '../tools/removeFolder.ts';
 import { startProgram } from '../tools/runningProgram.ts';
 
 const STARTS = 5;
-/** The runtime compiles and tidies up for about half a minute after a start. */
-const SETTLE_MS = 40_000;
-const REST_MS = 40_000;
+/** Until then come the jobs that follow a start once, and the runtime's giving back of what the start needed. */
+const SETTLE_MS = 130_000;
+const REST_MS = 60_000;
 const BUILT_PROGRAM = 'dist-main/workbench.js';
 
 /** The whole program as it starts and as it rests, with every service on and a week behind it. */

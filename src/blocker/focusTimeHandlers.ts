@@ -27,7 +27,7 @@ export function registerAnalyticsHandlers(registry: ChannelRegistry, deps: Deps)
 
 export function registerSessionHandlers(registry: ChannelRegistry, deps: Deps) {
   return registerHandlers(registry, {
-    'session:getData': () => deps.getSessionManager()?.getSessionData() ?? null,
+    'session:getData': () => deps.getSessionManager()?.readAndFollow() ?? null,
     'session:reset': () => {
       const [classifier, sessionManager] = [deps.getClassifier(), deps.getSessionManager()];
       if (!classifier || !sessionManager) return null;

@@ -99,6 +99,7 @@ it('credits time in its own window to the application before it', async () => {
   const session = new SessionManager(clock);
   const onUpdate = vi.fn();
   session.setUpdateCallback(onUpdate);
+  session.readAndFollow();
   await clock.advanceTo(NOON + 1000);
   expect(onUpdate).not.toHaveBeenCalled();
   for (const name of ['Code', 'Workmosaic', 'Mail']) {

@@ -13,8 +13,9 @@ const longestFirst = (a: AppUsage, b: AppUsage) => b.totalTime - a.totalTime;
 
 /** How long each application has had the focus since the program started. Nothing of it is stored. */
 export class SessionManager {
-  readonly #now: () => number;
-  readonly #stops: Stop[];
+  readonly #clock: Clock;
+  readonly #stopCleaning: Stop;
+  #stopUpdates: Stop | null = null;
   #usage = new Map<string, AppUsage>();
   #currentApp: string | null = null;
   #sessionStart: number;
@@ -22,22 +23,25 @@ export class SessionManager {
   #onUpdate: ((data: SessionData) => void) | null = null;
 
   constructor(clock: Clock) {
-    this.#now = clock.now;
+    this.#clock = clock;
     this.#sessionStart = this.#lastFocusTime = clock.now();
-    this.#stops = [
-      clock.every(UPDATE_EVERY_MS, () => {
-        if (this.#currentApp !== null) this.#onUpdate?.(this.getSessionData());
-      }),
-      clock.every(CLEANUP_EVERY_MS, () => this.#performPeriodicCleanup()),
-    ];
+    this.#stopCleaning = clock.every(CLEANUP_EVERY_MS, () => this.#performPeriodicCleanup());
   }
 
   setUpdateCallback(onUpdate: (data: SessionData) => void): void {
     this.#onUpdate = onUpdate;
   }
 
+  /** The updates begin with the first reader: sent to nobody, they would be most of what the program does at rest. */
+  readAndFollow(): SessionData {
+    this.#stopUpdates ??= this.#clock.every(UPDATE_EVERY_MS, () => {
+      if (this.#currentApp !== null) this.#onUpdate?.(this.getSessionData());
+    });
+    return this.getSessionData();
+  }
+
   /** Time in this program's own window counts for the application that the person came from. */
-  handleFocusChange(appName: string, timestamp = this.#now()) {
+  handleFocusChange(appName: string, timestamp = this.#clock.now()) {
     this.#endStretch(timestamp);
     if (!isOwnProgram(appName)) this.#currentApp = appName;
     return { currentApp: this.#currentApp, sessionData: this.getSessionData() };
@@ -45,7 +49,7 @@ export class SessionManager {
 
   getSessionData(): SessionData {
     const currentApp = this.#currentApp;
-    const nowMs = this.#now();
+    const nowMs = this.#clock.now();
     const currentSessionTime = currentApp === null ? 0 : Math.max(0, nowMs - this.#lastFocusTime);
     const usage = new Map(this.#usage);
     if (currentApp !== null) {
@@ -59,21 +63,22 @@ export class SessionManager {
 
   resetSession(): SessionData {
     this.#usage.clear();
-    this.#sessionStart = this.#lastFocusTime = this.#now();
+    this.#sessionStart = this.#lastFocusTime = this.#clock.now();
     return this.getSessionData();
   }
 
   onWindowClose(): void {
-    this.#endStretch(this.#now());
+    this.#endStretch(this.#clock.now());
   }
 
   onWindowReopen(): SessionData {
-    this.#lastFocusTime = this.#now();
+    this.#lastFocusTime = this.#clock.now();
     return this.getSessionData();
   }
 
   cleanup(): void {
-    for (const stop of this.#stops) stop();
+    this.#stopCleaning();
+    this.#stopUpdates?.();
   }
 
   #endStretch(endMs: number): void {
@@ -86,12 +91,14 @@ export class SessionManager {
       name,
       totalTime: totalTime + elapsedMs,
       sessions: sessions + 1,
-      lastUsed: this.#now(),
+      lastUsed: this.#clock.now(),
     });
   }
 
   #performPeriodicCleanup(): void {
-    const recent = [...this.#usage.values()].filter(({ lastUsed }) => this.#now() - lastUsed <= ONE_DAY_MS);
+    const recent = [...this.#usage.values()].filter(
+      ({ lastUsed }) => this.#clock.now() - lastUsed <= ONE_DAY_MS,
+    );
     const kept = recent.length > MOST_APPS ? recent.sort(longestFirst).slice(0, APPS_KEPT) : recent;
     this.#usage = new Map(kept.map((app) => [app.name, app]));
   }
