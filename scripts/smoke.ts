@@ -17,7 +17,9 @@ async function playThrough(): Promise<void> {
   const tooLong = setTimeout(() => void program.stop(), LIMIT_MS);
   try {
     const { windows, tray } = await program.waitFor(
-      (state) => state.tray.items.length > 0 && state.windows.some(({ paintedAtMs }) => paintedAtMs),
+      (state) =>
+        state.tray.items.length > 0 &&
+        state.windows.some(({ paintedAtMs, isLoaded }) => paintedAtMs && isLoaded),
     );
     await backendAnswers();
 

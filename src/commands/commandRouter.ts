@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { isRecord, type Settings } from '@workmosaic/shared';
+import { DEFAULT_DAILY_QUOTA, isRecord, type Settings } from '@workmosaic/shared';
 import type { StatsEvent } from '../bridge/statsEvents.ts';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
@@ -24,7 +24,6 @@ const BLOCK_RATE_HIGH_PER_DAY = 500;
 const BLOCK_RETRY_MS = 30_000;
 /** How SQLite tells of a disk that is full, or of a file that it can't open for now. */
 const PASSING_FAILURE = /disk|locked|sqlite_unavailable/;
-const DEFAULT_DAILY_QUOTA = 5;
 /** What pages attach to an update for their own use. */
 const PAGE_LABELS = new Set(['_priority', '_source']);
 

@@ -1,9 +1,8 @@
 import type { Settings } from '@workmosaic/shared';
+import { DEFAULT_DAILY_QUOTA } from '@workmosaic/shared';
 import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
 import type { BlockStore } from './blockStore.ts';
 import { type Account, signedInUser } from './signedInUser.ts';
-
-const DEFAULT_DAILY_QUOTA = 5;
 
 /**
  * The block store on the file of whoever is signed in now, or null. Asked for at every use: in the middle of an

@@ -1,4 +1,4 @@
-import { DESKTOP_DEFAULTS, STATS_RESET_DEFAULTS } from '@workmosaic/shared';
+import { DEFAULT_DAILY_QUOTA, STATS_RESET_DEFAULTS } from '@workmosaic/shared';
 import { useState } from 'react';
 import { pickRandom, usablePhrases, useLockdownGuard } from '../lockdown/index.ts';
 import { appDisplayName } from '../surfaces/index.ts';
@@ -48,7 +48,7 @@ export function BlockerApp({ classification, settings, status = STATS_RESET_DEFA
         reason={reason}
         picture={picture}
         blocksLeft={status.blocks_left}
-        dailyQuota={settings?.daily_quota ?? DESKTOP_DEFAULTS.daily_quota}
+        dailyQuota={settings?.daily_quota ?? DEFAULT_DAILY_QUOTA}
         streak={status.streak}
         unlockPhrase={unlockPhrase}
         isClosing={leavingBy === 'closing'}

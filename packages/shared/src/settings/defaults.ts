@@ -1,3 +1,4 @@
+import { DEFAULT_DAILY_QUOTA } from './blockDefaults.ts';
 import type { CommonSettings, Settings } from './settings.ts';
 
 /** The host's IANA time zone, or "UTC" where the host names none. */
@@ -21,7 +22,7 @@ export const COMMON_DEFAULTS: Readonly<CommonSettings> = {
   today_blocked_count: 0,
   weekly_blocked_count: 0,
   lifetime_blocked_count: 0,
-  blocks_left: 5,
+  blocks_left: DEFAULT_DAILY_QUOTA,
   streak: 0,
   last_streak_date: 0,
   last_weekly_reset: 0,
@@ -31,7 +32,7 @@ export const COMMON_DEFAULTS: Readonly<CommonSettings> = {
   run_in_background: true,
   timezone: hostTimezone(),
   last_active_day: null,
-  daily_quota: 5,
+  daily_quota: DEFAULT_DAILY_QUOTA,
   onboarding_completed: false,
   daily_email_enabled: true,
   daily_email_time: '08:00',
@@ -64,15 +65,6 @@ export const DESKTOP_DEFAULTS: Readonly<Settings> = {
   product_tour_state: null,
   setup_nudge_state: null,
   onboarding_completed_at: null,
-};
-
-/** The counters of blocks before any were read. */
-export const STATS_RESET_DEFAULTS = {
-  today_blocked_count: 0,
-  weekly_blocked_count: 0,
-  lifetime_blocked_count: 0,
-  streak: 0,
-  blocks_left: COMMON_DEFAULTS.blocks_left,
 };
 
 /**

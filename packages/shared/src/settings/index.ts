@@ -1,4 +1,5 @@
 export * from './baseSettingsManager.ts';
+export * from './blockDefaults.ts';
 export * from './dailyEmailTime.ts';
 export * from './defaults.ts';
 export * from './narrowRealtimeSubscriber.ts';

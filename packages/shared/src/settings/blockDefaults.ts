@@ -1,0 +1,11 @@
+/** Apart from the other defaults: the blocker needs only these, and asking for the host's zone would delay its paint. */
+export const DEFAULT_DAILY_QUOTA = 5;
+
+/** The counters of blocks before any were read. */
+export const STATS_RESET_DEFAULTS = {
+  today_blocked_count: 0,
+  weekly_blocked_count: 0,
+  lifetime_blocked_count: 0,
+  streak: 0,
+  blocks_left: DEFAULT_DAILY_QUOTA,
+};
