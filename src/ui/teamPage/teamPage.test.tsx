@@ -1,6 +1,7 @@
 import { act, fireEvent, screen } from '@testing-library/react';
 import { Navigate, Route, Routes, useLocation, useParams } from 'react-router-dom';
-import { expect, it } from 'vitest';
+import { toast } from 'sonner';
+import { expect, it, vi } from 'vitest';
 import type { TeamBlockRow, TeamsState } from '../../bridge/channels/teams.ts';
 import { type StandInState, type TeamStanding, teamAnswers } from '../standIn/index.ts';
 import { drawInApp, withStandIn } from '../testing/testPage.tsx';
@@ -108,6 +109,24 @@ it('edits a report: addresses out of pasted text, days that come back, and a ref
     ['platform', { name: 'Harbor', recipients: ['doe@example.com', 'b@example.com'], weekdays: [1, 3, 4] }],
   ]);
   expect(screen.getByRole('alert').textContent).toBe('You have reached 200 reports across your teams.');
+});
+
+it.each([
+  ['mira@example.com', 'Sent to 2 recipients and a copy to you'],
+  ['ada@example.com', 'Sent to 2 recipients'],
+])('promises a copy only to who made the report: made by %s', async (created_by_email, text) => {
+  const told = vi.spyOn(toast, 'success').mockClear();
+  const state = teamAnswers('owner', 'ordinary')['teams:getState']?.() as TeamsState;
+  const [team] = state.owned;
+  const reports = [{ ...team.reports[0], cc_creator: true, created_by_email }];
+  await aPage('owner', {
+    answers: {
+      'teams:getState': { ...state, owned: [{ ...team, reports }] },
+      'teams:sendReportNow': { success: true, recipients: 3 },
+    },
+  });
+  await press('Send now');
+  expect(told.mock.calls).toEqual([[text]]);
 });
 
 it('keeps those on the list who left blocks behind, under their last name, and tells how each member stands', () => {

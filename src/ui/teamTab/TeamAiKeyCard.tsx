@@ -1,6 +1,6 @@
 import { type FormEvent, type ReactNode, useState } from 'react';
 import { toast } from 'sonner';
-import type { AiKeyTestResult, OwnedTeam, TeamAiKey } from '../../bridge/channels/teams.ts';
+import type { AiKeyTestResult, OwnedTeam, TeamAiKey, TeamsState } from '../../bridge/channels/teams.ts';
 import { Button, Row, RowCard, TextField } from '../kit/index.ts';
 import {
   AI_KEY_NOTICE,
@@ -28,8 +28,18 @@ function statusOf(ai: TeamAiKey | null): ReactNode {
   );
 }
 
+function AiKeyTestResults({ results }: { results: readonly AiKeyTestResult[] }) {
+  return aiKeyTestFailures(results).map((line) => <ErrorLine key={line}>{line}</ErrorLine>);
+}
+
+/** One key serves all of an owner's teams, so the first stands for them. */
+export function OwnedTeamCards({ state, onRefresh }: Refreshes & { state: TeamsState }) {
+  const [first] = state.owned;
+  return first && <TeamAiKeyCard owned={first} onRefresh={onRefresh} />;
+}
+
 /** Whose account pays for the AI of the owner's teams. A typed key is held only until it is saved or given up. */
-export function TeamAiKeyCard({ owned: { ai }, onRefresh }: Refreshes & { owned: OwnedTeam }) {
+function TeamAiKeyCard({ owned: { ai }, onRefresh }: Refreshes & { owned: OwnedTeam }) {
   const [mode, setMode] = useState<'idle' | 'form' | 'failed'>('idle');
   const [key, setKey] = useState('');
   const [results, setResults] = useState<readonly AiKeyTestResult[]>([]);
@@ -115,10 +125,7 @@ export function TeamAiKeyCard({ owned: { ai }, onRefresh }: Refreshes & { owned:
     <RowCard>
       <Row
         label={<span role="status">{saving.busy || testing.busy ? 'Testing your key...' : status}</span>}
-        description={
-          results.some(({ ok }) => !ok) &&
-          aiKeyTestFailures(results).map((line) => <ErrorLine key={line}>{line}</ErrorLine>)
-        }
+        description={results.some(({ ok }) => !ok) && <AiKeyTestResults results={results} />}
         control={controls[mode]}
       >
         {mode === 'form' && !saving.busy && (

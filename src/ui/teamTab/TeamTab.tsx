@@ -13,7 +13,7 @@ import { OrganizationNameRow } from './OrganizationNameRow.tsx';
 import { OwnerTeamPanel } from './OwnerTeamPanel.tsx';
 import type { Refreshes } from './refresh.ts';
 import { StaleTeamCard } from './StaleTeamCard.tsx';
-import { TeamAiKeyCard } from './TeamAiKeyCard.tsx';
+import { OwnedTeamCards } from './TeamAiKeyCard.tsx';
 import { TeamListCard } from './TeamListCard.tsx';
 
 interface TeamTabProps {
@@ -103,11 +103,10 @@ function TeamViews({ isCurrent, ...props }: ViewProps & { isCurrent: boolean }) 
   const isList = !entry && opened !== 'new';
   const start = useFocusOnChange(entry ? entry.team_id : `${isList} ${entries.length > 0}`);
   const keychainBlocked = state.keyHealth === 'keychain_unavailable';
-  const [firstOwned] = state.owned;
 
   return (
     <div ref={start} tabIndex={-1} className="flex scroll-mt-24 flex-col gap-4 outline-none">
-      {isCurrent && isList && firstOwned && <OrganizationNameRow />}
+      {isCurrent && isList && state.owned.length > 0 && <OrganizationNameRow />}
       {isCurrent && <Requests {...props} />}
       {isCurrent && isList && entries.length > 0 && (
         <>
@@ -116,7 +115,7 @@ function TeamViews({ isCurrent, ...props }: ViewProps & { isCurrent: boolean }) 
             onPick={(teamId) => open({ teamId })}
             onNew={state.managed.length === 0 ? () => open('new') : undefined}
           />
-          {firstOwned && <TeamAiKeyCard owned={firstOwned} onRefresh={onRefresh} />}
+          <OwnedTeamCards state={state} onRefresh={onRefresh} />
         </>
       )}
       {!isList && (

@@ -39,7 +39,10 @@ export function ClientReportsCard({ reports, ...team }: ReportTeam & { reports: 
     );
   const sendNow = (report: TeamReport) => {
     const addresses = addressesOf(report);
-    const getsCopy = report.cc_creator && !addresses.includes(myEmail?.toLowerCase() ?? '');
+    const me = myEmail?.toLowerCase() ?? '';
+    // The copy goes to whoever made the report, not to whoever sends it.
+    const getsCopy =
+      report.cc_creator && report.created_by_email?.toLowerCase() === me && !addresses.includes(me);
     const onDone = () => {
       toast.success(
         `Sent to ${pluralize(addresses.length, 'recipient')}${getsCopy ? ' and a copy to you' : ''}`,
