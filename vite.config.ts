@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
@@ -12,12 +13,14 @@ const fetchOwnPartEarly: Plugin = {
   transformIndexHtml: {
     order: 'post',
     handler(_html, { bundle }) {
-      const filesOf = (name: string) =>
-        JSON.stringify(
-          Object.values(bundle ?? {}).flatMap((part) =>
-            part.type === 'chunk' && part.name === name ? [part.fileName, ...part.imports] : [],
-          ),
+      if (!bundle) return [];
+      const filesOf = (root: string) => {
+        const part = Object.values(bundle).find(
+          (each) => each.type === 'chunk' && each.moduleIds.some((id) => basename(id) === `${root}.tsx`),
         );
+        if (part?.type !== 'chunk') throw new Error(`No part of the pages holds ${root}`);
+        return JSON.stringify([part.fileName, ...part.imports]);
+      };
       const children = `
         for (const file of document.body.classList.contains('blocker-mode') ? ${filesOf('BlockerApp')} : ${filesOf('App')}) {
           const link = { rel: 'modulepreload', crossOrigin: '', href: './' + file };
