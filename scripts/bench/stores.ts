@@ -129,6 +129,7 @@ async function benchReading(folder: string) {
     authManager: { ensureValidToken: async () => true, getSession: () => ({ user: { id: USER } }) },
     taskEventStore: tasks,
     blockStore: blocks,
+    getTimezone: () => 'UTC',
     now: () => FIRST_MS + DAY_CAP * ONE_DAY_MS,
   });
   const startMs = performance.now();

@@ -45,7 +45,13 @@ beforeEach(() => {
     ensureValidToken: async () => userId !== null,
     getSession: () => (userId === null ? null : { user: { id: userId } }),
   };
-  const cache = new StatsCache({ authManager, taskEventStore: tasks, blockStore: blocks, now: () => NINE });
+  const cache = new StatsCache({
+    authManager,
+    taskEventStore: tasks,
+    blockStore: blocks,
+    getTimezone: () => 'UTC',
+    now: () => NINE,
+  });
   const whenStarted =
     <Service>(service: () => Service) =>
     () =>

@@ -38,7 +38,7 @@ export interface StatsCacheDeps {
     | 'countAll'
   > | null;
   /** The person's time zone; the computer's without it. */
-  getTimezone?: () => string;
+  getTimezone: () => string;
   now?: () => number;
 }
 
@@ -356,7 +356,7 @@ export class StatsCache {
   }
 
   #dayOf(instantMs: number): string {
-    return formatDayInTz(new Date(instantMs), this.#deps.getTimezone?.());
+    return formatDayInTz(new Date(instantMs), this.#deps.getTimezone());
   }
 
   #now(): number {

@@ -1,5 +1,4 @@
-import type { Settings } from '@workmosaic/shared';
-import { DEFAULT_DAILY_QUOTA } from '@workmosaic/shared';
+import { DEFAULT_DAILY_QUOTA, type Settings } from '@workmosaic/shared';
 import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
 import type { BlockStore } from './blockStore.ts';
 import { type Account, signedInUser } from './signedInUser.ts';

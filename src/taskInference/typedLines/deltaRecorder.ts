@@ -35,7 +35,7 @@ export interface DeltaRecorderOptions {
   /** Takes the secrets out of a text. */
   clean: (text: string) => string;
   /** Hears of each row before it is written. */
-  onRow?: (row: DeltaRow) => void;
+  onRow: (row: DeltaRow) => void;
 }
 
 /**
@@ -205,7 +205,7 @@ export class DeltaRecorder {
     if (rows.length === 0) return;
     for (const row of rows) {
       try {
-        this.#options.onRow?.(row);
+        this.#options.onRow(row);
       } catch (error) {
         warn('onRow', error);
       }
