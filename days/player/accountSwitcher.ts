@@ -51,7 +51,9 @@ export class AccountSwitcher {
     if (event.who) return event;
     if (event.request?.[0].startsWith('teams:') && this.account !== ACCOUNT) await this.switchAccount();
     if (event.end) await this.look();
-    return marked(event, markOf(this.account));
+    // Signing in may have taken until after the event's time, and git tells whole seconds only.
+    const at = Math.max(event.at, Math.ceil((this.player.clock.now() - this.day.start) / 1000) * 1000);
+    return marked({ ...event, at }, markOf(this.account));
   }
 
   async passUntil(untilMs: number): Promise<void> {

@@ -1,3 +1,4 @@
+import { isRecord, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { AccountSwitcher } from './accountSwitcher.ts';
 import { DayPlayer } from './dayPlayer.ts';
 import { momentWriter, readMoment } from './moment.ts';
@@ -5,6 +6,8 @@ import type { BackendAddress } from './network.ts';
 import { fillIn } from './placeholders.ts';
 import { type DayEvent, needsProgram, readRecordedDay } from './recordedDay.ts';
 import { refuseWrites } from './refuseWrites.ts';
+
+const MOST_TRIES = 15;
 
 export interface InterruptedDayOptions {
   path: string;
@@ -29,7 +32,7 @@ export type LifeMessage =
   /** It waits until the event's part outside the program is done. */
   | { type: 'reached'; event: DayEvent }
   | { type: 'over'; answers: Record<string, unknown> }
-  | { type: 'switched'; how: string }
+  | { type: 'switched' | 'refused'; how: string }
   | { type: 'problem'; what: string };
 
 export type TorturerMessage = { type: 'goOn' } | { type: 'disk'; isFull: boolean };
@@ -70,7 +73,15 @@ async function live(recorded: DayEvent): Promise<void> {
     goOn = resolve;
     tell({ type: 'reached', event });
   });
-  const answer = await player.happen(here(event));
+  let answer = await player.happen(here(event));
+  // After an outage the session is renewed only some minutes later, and the person tries again.
+  for (let tries = 0; tries < MOST_TRIES && isRecord(answer) && answer.error === 'no_valid_token'; tries++) {
+    await player.passUntil(player.clock.now() + ONE_MINUTE_MS);
+    answer = await player.happen({ request: event.request });
+  }
+  if (isRecord(answer) && answer.success === false) {
+    tell({ type: 'refused', how: `${event.request?.[0]} was refused: ${answer.error}` });
+  }
   if (event.as) answers[event.as] = answer;
   tell({ type: 'over', answers });
 }

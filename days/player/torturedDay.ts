@@ -159,6 +159,8 @@ export class TorturedDay {
       case 'switched':
         this.switches++;
         return this.note(message.how);
+      case 'refused':
+        return this.note(message.how);
       case 'problem':
         this.problems.push(`${timeOfDay(this.now())} ${message.what}`);
     }
@@ -245,7 +247,7 @@ export class TorturedDay {
     const startsMs = Math.max(diedMs, Math.min(diedMs + absenceMs, neededMs));
     this.note('started again', startsMs);
     this.closeGap(diedMs);
-    this.gaps.unshift(...this.forgottenPrompt(diedMs));
+    this.gaps.unshift(...this.forgottenPrompts(diedMs, startsMs));
     this.gaps.push({ fromMs: this.savedUntil(diedMs), toMs: Number.POSITIVE_INFINITY });
     return startsMs;
   }
@@ -267,17 +269,13 @@ export class TorturedDay {
     return Math.min(refusedFromMs - UNSAVED_MS, ...lost.map(({ startMs }) => startMs));
   }
 
-  /** A prompt names the visit that follows it. The next life can't know that the same visit is still going on. */
-  private forgottenPrompt(diedMs: number): Gap[] {
-    const { start, events } = this.day;
-    const sinceStart = diedMs - start;
-    const isPrompted = events.some(
-      ({ at, prompt }) => prompt && at <= sinceStart && at > sinceStart - ONE_HOUR_MS,
-    );
-    const next = events.find(
-      ({ at, who, focus, visit, end }) => at > sinceStart && !who && (focus || visit || end),
-    );
-    return isPrompted && next ? [{ fromMs: diedMs, toMs: start + next.at + SETTLING_IN_MS }] : [];
+  /** A prompt names the work that follows it. A program that started afterwards doesn't know that it goes on. */
+  private forgottenPrompts(diedMs: number, startsMs: number): Gap[] {
+    return this.day.events
+      .filter(({ prompt }) => prompt)
+      .map(({ at }) => this.day.start + at)
+      .filter((promptedMs) => promptedMs <= startsMs && promptedMs + ONE_HOUR_MS > diedMs)
+      .map((promptedMs) => ({ fromMs: diedMs, toMs: promptedMs + ONE_HOUR_MS }));
   }
 
   private async makeTrouble(): Promise<void> {
