@@ -1,6 +1,6 @@
 import { ChevronRight, Pencil } from 'lucide-react';
 import { useState } from 'react';
-import { cx, IconButton } from '../kit/index.ts';
+import { IconButton } from '../kit/index.ts';
 import { formatSeconds } from '../surfaces/index.ts';
 import type { BlockSubtask, TimelineBlock } from '../timeline/index.ts';
 import { renameRows, renameTargets } from './corrections.ts';
@@ -97,15 +97,12 @@ function TaskRowItem(props: TaskRowItemProps) {
     <li
       onMouseEnter={() => props.onFocus(true)}
       onMouseLeave={() => props.onFocus(false)}
-      className={cx(
-        'relative my-0.5 flex items-center overflow-hidden rounded-control transition-opacity duration-150',
-        focus === false && 'opacity-50',
-      )}
+      className="relative mb-1 flex items-center pb-1"
     >
       <span
         aria-hidden
-        className="pointer-events-none absolute inset-y-0 left-0 transition-opacity duration-150"
-        style={{ width: percent(task.share), background: task.color, opacity: focus ? 0.28 : 0.14 }}
+        className="pointer-events-none absolute bottom-0 left-0 h-1 rounded-full transition-opacity duration-150"
+        style={{ width: percent(task.share), background: task.color, opacity: focus === false ? 0.25 : 1 }}
       />
       {editing ? (
         <div className="relative flex h-9 flex-1 items-center px-2">
