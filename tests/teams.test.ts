@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import type { TeamRange, TeamsState } from '../src/bridge/channels/teams.ts';
 import type { RunsForRange } from '../src/bridge/channels/timeline.ts';
 import { loadSealing } from '../src/teams/index.ts';
@@ -8,6 +8,9 @@ import { aRunningProgram } from './runningProgram.ts';
 
 const TODAY = { fromDate: '2026-03-10', toDate: '2026-03-10' };
 type Computer = { ask(channel: string, ...args: unknown[]): Promise<unknown> };
+
+// The days that are asked for are those of this zone.
+beforeEach(() => void vi.stubEnv('TZ', 'UTC'));
 
 const stateOf = async ({ ask }: Computer) => (await ask('teams:getState')) as TeamsState;
 const teamFilesIn = (folder: string) =>
