@@ -5,7 +5,7 @@ import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { DayPlayer, DayPlayerOptions } from './dayPlayer.ts';
 import type { Setting } from './recordedDay.ts';
 
-type Played = Pick<DayPlayer, 'begin' | 'passUntil' | 'happen' | 'ask' | 'end'>;
+type Played = Pick<DayPlayer, 'begin' | 'passUntil' | 'happen' | 'ask'>;
 export interface Call {
   method: keyof Played;
   args: unknown[];
@@ -52,7 +52,6 @@ export async function startOtherComputer(
     passUntil: remote('passUntil'),
     happen: remote('happen'),
     ask: remote('ask'),
-    end: remote('end'),
     async switchOff() {
       child.kill('SIGKILL');
       await ended;
