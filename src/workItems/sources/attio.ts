@@ -3,7 +3,17 @@ import { attioWebBase, vendorMcpUrl } from '../../utils/appConfig.ts';
 import type { WorkItem } from '../workItem.ts';
 import type { SignInAuth, SourceAdapter, ToolCaller } from './adapter.ts';
 import { parseToon } from './parseToon.ts';
-import { flatten, idOf, listOf, NAME_CAP, readPages, recordOf, TITLE_CAP, timeOf } from './vendorData.ts';
+import {
+  flatten,
+  idOf,
+  listOf,
+  NAME_CAP,
+  readPages,
+  recordOf,
+  requireList,
+  TITLE_CAP,
+  timeOf,
+} from './vendorData.ts';
 
 const KEY_FALLBACK_CHARS = 32;
 /** The server refuses more. */
@@ -30,7 +40,7 @@ export const attio: SourceAdapter<ToolCaller, SignInAuth> = {
   async listItems(client, workspace) {
     if (!workspace?.id) throw new Error('no_workspace');
     return readPages<number>(async (offset = 0) => {
-      const { tasks, has_more } = readResult(
+      const answer = readResult(
         await client.callTool('list-tasks', {
           assignee_workspace_member_id: workspace.id,
           is_completed: false,
@@ -41,8 +51,8 @@ export const attio: SourceAdapter<ToolCaller, SignInAuth> = {
         }),
       );
       return {
-        items: listOf(tasks).map(normalizeTask),
-        next: has_more === true ? offset + PAGE_SIZE : undefined,
+        items: requireList(answer, answer.tasks).map(normalizeTask),
+        next: answer.has_more === true ? offset + PAGE_SIZE : undefined,
       };
     });
   },

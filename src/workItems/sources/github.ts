@@ -11,6 +11,7 @@ import {
   listOf,
   NAME_CAP,
   recordOf,
+  requireList,
   SYNC_MAX_ITEMS,
   TITLE_CAP,
   textOf,
@@ -50,9 +51,8 @@ export const github: SourceAdapter<ApiReader, AppAuth> = {
   },
 
   async access(client) {
-    const installations = listOf(
-      recordOf(await client.request('user/installations?per_page=100')).installations,
-    );
+    const answer = recordOf(await client.request('user/installations?per_page=100'));
+    const installations = requireList(answer, answer.installations);
     const suspended = installations.filter((installation) => recordOf(installation).suspended_at);
     return { installations: installations.length, suspended: suspended.length };
   },
@@ -68,7 +68,7 @@ export const github: SourceAdapter<ApiReader, AppAuth> = {
       const passes = ['state=open'];
       if (touchedMs >= cutoffMs) passes.push(`state=closed&since=${new Date(cutoffMs).toISOString()}`);
       for (const pass of passes) {
-        for (const issue of listOf(await client.request(`repos/${name}/issues?${mine}&${pass}`))) {
+        for (const issue of requireList(await client.request(`repos/${name}/issues?${mine}&${pass}`))) {
           const item = normalizeIssue(issue, name);
           // `since` goes by the last update, not by the closing.
           if (item && isOpenOrRecent(item, nowMs)) held.push(item);
@@ -82,11 +82,10 @@ export const github: SourceAdapter<ApiReader, AppAuth> = {
 async function listRepos(client: ApiReader): Promise<unknown[]> {
   const repos: unknown[] = [];
   for (let page = 1; page <= REPO_PAGES; page++) {
-    const answer = await client.request(`user/repos?per_page=${REPO_PAGE_SIZE}&page=${page}&sort=updated`);
-    // Read as "no repositories", it would empty the person's list.
-    if (page === 1 && !Array.isArray(answer)) throw new Error('bad_answer');
-    repos.push(...listOf(answer));
-    if (listOf(answer).length < REPO_PAGE_SIZE) break;
+    const path = `user/repos?per_page=${REPO_PAGE_SIZE}&page=${page}&sort=updated`;
+    const found = requireList(await client.request(path));
+    repos.push(...found);
+    if (found.length < REPO_PAGE_SIZE) break;
   }
   return repos;
 }

@@ -12,7 +12,7 @@ import {
   NAME_CAP,
   readPages,
   recordOf,
-  requireData,
+  requireList,
   STATUS_CAP,
   TITLE_CAP,
   textOf,
@@ -50,7 +50,7 @@ export const jira: SourceAdapter<ToolCaller, SignInAuth> = {
   async listWorkspaces(client) {
     const answer = await client.callTool('getAccessibleAtlassianResources', {});
     const sites = new Map<string, Workspace>();
-    for (const site of listOf(isRecord(answer) ? answer.resources : answer).map(recordOf)) {
+    for (const site of requireList(answer, isRecord(answer) ? answer.resources : answer).map(recordOf)) {
       const id = textOf(site.id);
       if (id && !sites.has(id))
         sites.set(id, { id, name: flatten(site.name, NAME_CAP) || id, url: textOf(site.url) });
@@ -69,9 +69,9 @@ export const jira: SourceAdapter<ToolCaller, SignInAuth> = {
         responseContentFormat: 'markdown',
         ...(nextPageToken && { nextPageToken }),
       });
-      const page = recordOf(requireData(answer));
+      const page = recordOf(answer);
       return {
-        items: listOf(page.issues).map((issue) => normalizeIssue(issue, workspace.url)),
+        items: requireList(answer, page.issues).map((issue) => normalizeIssue(issue, workspace.url)),
         next: textOf(page.nextPageToken) || undefined,
       };
     });

@@ -10,7 +10,8 @@ import {
   NAME_CAP,
   readPages,
   recordOf,
-  requireData,
+  refuseError,
+  requireList,
   STATUS_CAP,
   TITLE_CAP,
   textOf,
@@ -43,6 +44,7 @@ export const linear: SourceAdapter<ToolCaller, SignInAuth> = {
   /** A credential reaches exactly one. */
   async listWorkspaces(client) {
     const answer = recordOf(await client.callTool('get_workspace', {}));
+    refuseError(answer);
     const { id, name, url, urlKey } = isRecord(answer.workspace) ? answer.workspace : answer;
     return [
       {
@@ -56,9 +58,9 @@ export const linear: SourceAdapter<ToolCaller, SignInAuth> = {
   listItems: (client, _workspace, nowMs) =>
     readPages<string>(async (cursor) => {
       const args = { ...BASE_ARGS, limit: PAGE_SIZE, ...(cursor && { cursor }) };
-      const answer = requireData(await client.callTool(TOOL, args));
+      const answer = await client.callTool(TOOL, args);
       return {
-        items: issuesOf(answer)
+        items: requireList(answer, issuesOf(answer))
           .map(normalizeIssue)
           .map((item) => (item && isOpenOrRecent(item, nowMs) ? item : null)),
         next: cursorOf(recordOf(answer)),
@@ -66,10 +68,10 @@ export const linear: SourceAdapter<ToolCaller, SignInAuth> = {
     }),
 };
 
-function issuesOf(answer: unknown): unknown[] {
+function issuesOf(answer: unknown): unknown {
   const { issues, nodes, results, data } = recordOf(answer);
   const places = [issues, nodes, results, data].flatMap((value) => [value, recordOf(value).nodes]);
-  return [answer, ...places].find(Array.isArray) ?? [];
+  return [answer, ...places].find(Array.isArray);
 }
 
 function cursorOf({

@@ -38,14 +38,32 @@ it.each([
   expect(flatten(text, cap)).toBe(flat);
 });
 
-it.each([linear, jira, attio])(
-  '$displayName takes neither prose nor silence for an empty list',
-  async (source) => {
-    for (const answer of ['Something went wrong', null]) {
-      await expect(source.listItems(tools(answer), SITE, NOW)).rejects.toThrow();
-    }
-  },
-);
+const FAILURES = [
+  'Something went wrong',
+  'Error: rate limit exceeded',
+  null,
+  {},
+  { error: true },
+  { data: null, errors: [{ message: 'Rate limited' }] },
+  { errorMessages: ['Rate limited'], issues: [], tasks: [] },
+];
+
+it.each([
+  [linear, { issues: [{ id: 'ABC-1' }], hasNextPage: true, cursor: 'two' }],
+  [jira, { issues: [{ id: 1, key: 'OPS-1' }], nextPageToken: 'two' }],
+  [attio, { tasks: [{ task_id: 't', content: 'Call' }], has_more: true }],
+])('$displayName takes no failure for an empty list, on no page', async (source, firstPage) => {
+  const last = { issues: [], tasks: [], errors: {}, error: null };
+  expect(await source.listItems(tools(firstPage, last), SITE, NOW)).toHaveLength(1);
+  for (const answer of FAILURES) {
+    await expect(source.listItems(tools(answer), SITE, NOW)).rejects.toThrow();
+    await expect(source.listItems(tools(firstPage, answer), SITE, NOW)).rejects.toThrow();
+  }
+});
+
+it.each([linear, jira, attio])('$displayName offers no workspace for a failure', async (source) => {
+  await expect(source.listWorkspaces(tools({ error: true }))).rejects.toThrow();
+});
 
 describe('addresses', () => {
   it("are the vendors' own beside a hosted backend, with no app unless one is configured", () => {
@@ -166,7 +184,18 @@ describe('GitHub', () => {
     const installations = [{ suspended_at: daysAgo(1) }, {}];
     expect(await github.access!(answering({ installations }))).toEqual({ installations: 2, suspended: 1 });
     await expect(github.listWorkspaces(answering({}))).rejects.toThrow('no_login');
-    await expect(github.listItems(answering({}), SITE, NOW)).rejects.toThrow('bad_answer');
+    await expect(github.access!(answering({ message: 'Slow down' }))).rejects.toThrow('bad_answer');
+  });
+
+  it('takes no failure for an empty list, whether of repositories or of issues', async () => {
+    const repos = many(100, (index) => repo(`a/r${index}`));
+    const failing = (part: string) => {
+      const { request } = api(repos, () => [issue(1)]);
+      return { request: async (path: string) => (path.includes(part) ? { error: true } : request(path)) };
+    };
+    for (const part of ['&page=1', '&page=2', 'a/r7/issues', 'state=closed']) {
+      await expect(github.listItems(failing(part), SITE, NOW)).rejects.toThrow('vendor_error');
+    }
   });
 });
 

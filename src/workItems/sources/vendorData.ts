@@ -36,10 +36,23 @@ export function timeOf(value: unknown): number | null {
   return Number.isFinite(ms) ? ms : null;
 }
 
-/** Prose, or nothing at all, in place of data: read as "no tickets", it would empty the person's list. */
-export function requireData(answer: unknown): unknown {
-  if (typeof answer !== 'object' || answer === null) throw new Error('bad_answer');
-  return answer;
+const ERROR_FIELDS = ['error', 'errors', 'errorMessages', 'isError'];
+
+/** Some APIs send these with every answer, and leave them empty when all went well. */
+const isFilled = (value: unknown): boolean =>
+  typeof value === 'object' && value !== null ? Object.keys(value).length > 0 : Boolean(value);
+
+/** Vendors report failures as data too. Read as "no tickets", one would empty the person's list. */
+export function refuseError(answer: unknown): void {
+  const fields = recordOf(answer);
+  if (ERROR_FIELDS.some((name) => isFilled(fields[name]))) throw new Error('vendor_error');
+}
+
+/** The list that the vendor was asked for, which its answer holds even when there is nothing to list. */
+export function requireList(answer: unknown, list: unknown = answer): unknown[] {
+  refuseError(answer);
+  if (!Array.isArray(list)) throw new Error('bad_answer');
+  return list;
 }
 
 export const doneCutoffMs = (nowMs: number): number => nowMs - DONE_KEEP_DAYS * ONE_DAY_MS;
