@@ -111,6 +111,8 @@ it.skipIf(isWindows)('starts no program that the configuration of a repository n
   const head = git('hash-object', '-t', 'commit', '-w', computer.write('commit', signed));
   git('update-ref', '-m', 'commit: signed', 'HEAD', head);
   git('push', 'origin', 'main');
+  commit('größer');
+  git('push', 'origin', 'main');
   const missing = `${ZERO_SHA} ${'a'.repeat(40)} Ada <a@b> 1 +0000\tupdate by push\n`;
   computer.write('code/acme/hostile/.git/logs/refs/remotes/origin/missing', missing);
   const config = {
@@ -119,12 +121,14 @@ it.skipIf(isWindows)('starts no program that the configuration of a repository n
     'core.sshCommand': program,
     'core.pager': program,
     'core.fsmonitor': program,
+    'mailmap.blob': ':.mailmap',
+    'i18n.logOutputEncoding': 'ISO-8859-1',
     'remote.origin.url': 'git@example.com:acme/hostile.git',
     'remote.origin.promisor': 'true',
   };
   for (const [key, value] of Object.entries(config)) git('config', key, value);
 
-  expect((await scan(computer)).pushes).toEqual(['main: signed']);
+  expect((await scan(computer)).pushes).toEqual(['main: signed', 'main: größer']);
   expect(existsSync(trace)).toBe(false);
   // The trap is real: a git without our environment walks into it.
   git('--git-dir', gitDir, 'log', '--format=%H');

@@ -18,14 +18,25 @@ const GIT_ENVIRONMENT: Environment = {
   SSH_ASKPASS: '',
   GIT_OPTIONAL_LOCKS: '0',
   GIT_CONFIG_NOSYSTEM: '1',
-  // Any unpacked archive may hold a repository. Its configuration could name a program to check signatures with, or
-  // to fetch a missing commit with.
+  // A missing commit would be fetched with whatever program the repository names.
   GIT_NO_LAZY_FETCH: '1',
   GIT_ALLOW_PROTOCOL: '',
-  GIT_CONFIG_COUNT: '1',
-  GIT_CONFIG_KEY_0: 'log.showSignature',
-  GIT_CONFIG_VALUE_0: 'false',
 };
+
+/**
+ * Any unpacked archive may hold a repository, whose configuration names programs. These settings win over it. As
+ * arguments, since a git from before 2021 doesn't read settings from the environment.
+ */
+const GIT_SETTINGS = [
+  'log.showSignature=false',
+  // The mailmap may be named as a file of the index, and whoever reads that starts the monitor.
+  'log.mailmap=false',
+  'core.fsmonitor=false',
+  // For a git that doesn't know GIT_NO_LAZY_FETCH: it takes in bundles before it asks whether the protocol is allowed.
+  'fetch.bundleURI=',
+  'core.hooksPath=/dev/null',
+  'i18n.logOutputEncoding=UTF-8',
+].flatMap((setting) => ['-c', setting]);
 
 export interface GitAnswer {
   /** Null on every failure. */
@@ -46,7 +57,8 @@ export function findGit(os: OsName, tools: Pick<SystemTools, 'exists' | 'run'>):
       maxBytes: MAX_OUTPUT_BYTES,
       env: GIT_ENVIRONMENT,
     };
-    const result = await tools.run(program, ['--git-dir', gitDir, ...args], options).catch(() => null);
+    const command = ['--git-dir', gitDir, ...GIT_SETTINGS, ...args];
+    const result = await tools.run(program, command, options).catch(() => null);
     return { output: result?.code === 0 ? result.stdout : null, timedOut: result?.timedOut === true };
   };
 }
