@@ -93,6 +93,18 @@ it('sends nothing from a store that is behind', async () => {
   expect(mails()).toEqual([]);
 });
 
+it('waits for days that a new computer can’t open until the members have staged them again', async () => {
+  const { owner, member, teamId, finish, mails } = await aTeamWithReport();
+  await finish(10, 'Shipped');
+  const newComputer = await world.aComputer({ id: owner.id, email: owner.email });
+  await newComputer.ask('teams:rotateKey', teamId);
+  await newComputer.sync();
+  expect(mails()).toEqual([]);
+  await member.sync();
+  await newComputer.sync();
+  expect(mails().map(({ text }) => text.match(/^- .*/gm))).toEqual([['- Shipped']]);
+});
+
 it('sends no more copies to a manager who made it and was removed', async () => {
   const { owner, teamId, definition, aManager, managerRow } = await aTeamWithReport();
   const manager = await aManager();

@@ -25,7 +25,7 @@ export type ReportClient = Pick<TeamClient, 'getMyTeams' | 'sendReport'>;
 
 interface Needs {
   teamClient: ReportClient;
-  storeFor(teamId: string): Pick<TeamStore, 'selectMemberDays'>;
+  storeFor(teamId: string): Pick<TeamStore, 'selectMemberDays' | 'selectNewestDay'>;
   hasKey(reader: Reader): Promise<boolean>;
   /** The owner's, for the footer. */
   getOrganizationName(): string;
@@ -59,13 +59,13 @@ export function createClientReports(needs: Needs) {
 
   function reportBody(
     { role, team }: Reader,
-    report: Pick<Partial<TeamReport>, 'member_user_ids'>,
+    report: Pick<Partial<TeamReport>, 'member_user_ids' | 'tz'>,
     window: ReportWindow,
     horizons: Horizons,
   ) {
     const roster = team.members
       .toSorted((a, b) => (parseMs(a.joined_at) || 0) - (parseMs(b.joined_at) || 0))
-      .flatMap(({ user_id }) => user_id || []);
+      .filter(({ user_id }) => user_id);
     const inputs = assembleReportInputs({
       store: needs.storeFor(team.team_id),
       report,

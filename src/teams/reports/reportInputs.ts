@@ -1,11 +1,11 @@
 /** What a client report says of each member: whole days that can't change any more, each of them once. */
 import { dayKeyInZone, groupBy, isTimeZone, ONE_DAY_MS, shiftDateKey } from '@workmosaic/shared';
-import type { BundleDoneEntry } from '../../bridge/channels/teams.ts';
+import type { BundleDoneEntry, MemberRecord } from '../../bridge/channels/teams.ts';
 import { byText } from '../../utils/byText.ts';
 import { listOf } from '../lists.ts';
 import { isDayKey } from '../store/readTeamFile.ts';
 import type { MemberDay, TeamStore } from '../store/teamStore.ts';
-import { MAX_WALK_DAYS, type ReportWindow, wallToMs } from './reportSchedule.ts';
+import { MAX_WALK_DAYS, parseMs, type ReportWindow, wallToMs } from './reportSchedule.ts';
 
 export const MAX_MEMBERS = 100;
 /** Members stage their last seven days only. */
@@ -28,13 +28,19 @@ type CoveredDay = Pick<MemberDay, 'local_date' | 'done_ready' | 'done' | 'has_bl
 export const dayEndMs = (date: string, tz: string): number =>
   wallToMs(Date.parse(date) + ONE_DAY_MS, 0, 0, tz);
 
-/** `days` are one member's, oldest first; `after` is the last day that was reported. */
+const zoneOr = (zone: string | null | undefined, otherwise = 'UTC') => (isTimeZone(zone) ? zone : otherwise);
+
+interface MemberWindow extends ReportWindow {
+  /** The last day that was reported. */
+  after: string | null;
+}
+
+/** `days` are one member's, oldest first. */
 export function coverDays(
   days: readonly MemberDay[],
-  { after, startMs, endMs }: ReportWindow & { after: string | null },
+  { after, startMs, endMs }: MemberWindow,
+  tz = zoneOr(days.findLast((day) => day.tz)?.tz),
 ): { covered: CoveredDay[]; pendingFrom: string | null } {
-  const newestZone = days.findLast(({ tz }) => tz)?.tz;
-  const tz = isTimeZone(newestZone) ? newestZone : 'UTC';
   const newestDate = days.at(-1)?.local_date ?? '';
   const covered: CoveredDay[] = [];
   let date = after ? shiftDateKey(after, 1) : dayKeyInZone(startMs, tz);
@@ -50,11 +56,9 @@ export function coverDays(
 
 function inputsOf(
   userId: string,
-  days: readonly MemberDay[],
-  window: ReportWindow & { after: string | null },
+  { covered, pendingFrom }: ReturnType<typeof coverDays>,
+  { after }: MemberWindow,
 ): MemberInputs {
-  const { covered, pendingFrom } =
-    days.length > 0 ? coverDays(days, window) : { covered: [], pendingFrom: null };
   const entries = covered
     .filter(({ done_ready }) => done_ready)
     .flatMap(({ local_date: date, done }) =>
@@ -66,17 +70,17 @@ function inputsOf(
   return {
     user_id: userId,
     entries: entries.map((entry, index) => ({ id: `e${index + 1}`, ...entry })),
-    covered_through: covered.at(-1)?.local_date ?? window.after,
+    covered_through: covered.at(-1)?.local_date ?? after,
     pending_from: pendingFrom,
     active: covered.some(({ has_blocks, done }) => has_blocks || done.length > 0),
   };
 }
 
 interface Assembly {
-  store: Pick<TeamStore, 'selectMemberDays'>;
-  report: { member_user_ids?: string[] };
+  store: Pick<TeamStore, 'selectMemberDays' | 'selectNewestDay'>;
+  report: { member_user_ids?: string[]; tz?: string };
   /** The team's members, by when they joined. */
-  roster: readonly string[];
+  roster: readonly Pick<MemberRecord, 'user_id' | 'last_staged_at'>[];
   window: ReportWindow;
   horizons: Horizons;
 }
@@ -90,19 +94,40 @@ export function assembleReportInputs({
   horizons,
 }: Assembly): { members: MemberInputs[]; excluded: string[] } | null {
   const chosen = listOf(report.member_user_ids);
-  const listed = roster.filter((id) => chosen.length === 0 || chosen.includes(id)).slice(0, MAX_MEMBERS);
+  const members = roster
+    .filter(({ user_id: id }) => chosen.length === 0 || chosen.includes(id))
+    .slice(0, MAX_MEMBERS);
   const afterOf = (id: string) => (isDayKey(horizons[id]) ? horizons[id] : null);
   // Two days reach the window's first date in every zone.
   const [fromDate] = [
     dayKeyInZone(window.startMs - 2 * ONE_DAY_MS, 'UTC'),
-    ...listed.flatMap((id) => afterOf(id) ?? []),
+    ...members.flatMap(({ user_id }) => afterOf(user_id) ?? []),
   ].sort();
-  const stored = store.selectMemberDays({ memberUserIds: listed, fromDate });
+  const stored = store.selectMemberDays({ memberUserIds: members.map(({ user_id }) => user_id), fromDate });
   if (!stored) return null;
   const daysOf = groupBy(stored, ({ member_user_id }) => member_user_id);
-  const excluded = listed.filter((id) => daysOf.get(id)?.every(({ done_ready }) => done_ready === null));
-  const members = listed
-    .filter((id) => !excluded.includes(id))
-    .map((id) => inputsOf(id, daysOf.get(id) ?? [], { ...window, after: afterOf(id) }));
-  return { members, excluded };
+
+  /**
+   * After a change of the team's key, or on a new computer, the store lacks days that the member did share. They come
+   * again, and until then silence is no sign of a member who did nothing.
+   */
+  function coverSilence({ user_id, last_staged_at }: (typeof members)[number], ofMember: MemberWindow) {
+    const stagedMs = parseMs(last_staged_at);
+    const newest = store.selectNewestDay(user_id);
+    const tz = zoneOr(newest?.tz, zoneOr(report.tz));
+    const isBehind = stagedMs > 0 && (newest?.local_date ?? '') < dayKeyInZone(stagedMs, tz);
+    return isBehind ? coverDays([], ofMember, tz) : { covered: [], pendingFrom: null };
+  }
+
+  const excluded: string[] = [];
+  const inputs: MemberInputs[] = [];
+  for (const member of members) {
+    const { user_id: id } = member;
+    const days = daysOf.get(id);
+    const ofMember = { ...window, after: afterOf(id) };
+    if (days?.every(({ done_ready }) => done_ready === null)) excluded.push(id);
+    else
+      inputs.push(inputsOf(id, days ? coverDays(days, ofMember) : coverSilence(member, ofMember), ofMember));
+  }
+  return { members: inputs, excluded };
 }

@@ -93,8 +93,26 @@ describe('a report’s inputs', () => {
     has_blocks: true,
     ...changes,
   });
-  const inputs = (days: MemberDay[], window: ReportWindow, horizons = {}, roster = ['ada']) =>
-    assembleReportInputs({ store: { selectMemberDays: () => days }, report: {}, roster, window, horizons })!;
+  const inputs = (
+    days: MemberDay[],
+    window: ReportWindow,
+    {
+      horizons = {},
+      roster = ['ada'],
+      staged = null as number | null,
+      newest = null as MemberDay | null,
+    } = {},
+  ) =>
+    assembleReportInputs({
+      store: { selectMemberDays: () => days, selectNewestDay: () => newest },
+      report: { tz },
+      roster: roster.map((user_id) => ({
+        user_id,
+        last_staged_at: staged ? `${date(staged)}T20:00-05:00` : null,
+      })),
+      window,
+      horizons,
+    })!;
   const [toTuesday] = evenings(9, 10);
 
   it.each<[string, MemberDay[], ReportWindow, number | null, number | null, number?]>([
@@ -119,8 +137,19 @@ describe('a report’s inputs', () => {
       1,
     ],
   ])('%s', (_case, days, window, through, pending, after) => {
-    expect(inputs(days, window, after ? { ada: date(after) } : {}).members).toMatchObject([
+    expect(inputs(days, window, { horizons: after ? { ada: date(after) } : {} }).members).toMatchObject([
       { covered_through: through && date(through), pending_from: pending && date(pending) },
+    ]);
+  });
+
+  it.each<[string, number | null, MemberDay | null, number | null]>([
+    ['never shared a day', null, null, null],
+    ['shared days that this computer never held', 6, null, 9],
+    ['shared days since the newest one here', 6, aDay(5, true), 9],
+    ['has been away since the newest one here', 6, aDay(6, true), null],
+  ])('of a member without days who %s', (_case, staged, newest, pending) => {
+    expect(inputs([], toTuesday, { staged, newest }).members).toMatchObject([
+      { entries: [], covered_through: null, pending_from: pending && date(pending), active: false },
     ]);
   });
 
@@ -134,7 +163,7 @@ describe('a report’s inputs', () => {
     }));
     const days = [aDay(9, true, { done }), aDay(9, null, { member_user_id: 'old' })];
     const entry = { date: date(9), thread: '', kind: 'done' };
-    expect(inputs(days, toTuesday, {}, ['ada', 'old', 'new'])).toEqual({
+    expect(inputs(days, toTuesday, { roster: ['ada', 'old', 'new'] })).toEqual({
       excluded: ['old'],
       members: [
         {

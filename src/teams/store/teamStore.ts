@@ -248,4 +248,10 @@ export class TeamStore {
       })) ?? null
     );
   }
+
+  /** Null where the store holds nothing of the member. */
+  selectNewestDay(memberUserId: string): Pick<MemberDay, 'local_date' | 'tz'> | null {
+    const [day] = this.#rows<Pick<MemberDay, 'local_date' | 'tz'>>('newestDay', memberUserId);
+    return day?.local_date ? day : null;
+  }
 }
