@@ -1,5 +1,4 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { groupBy } from '@workmosaic/shared';
 import type { Clock } from '../utils/timers.ts';
 import type { RunGit } from './git.ts';
 import type { Measurement, OutcomeRecord } from './outcomeRecord.ts';
@@ -7,7 +6,13 @@ import type { OutcomeStore } from './outcomeStore.ts';
 import type { PushTimes } from './pushBracket.ts';
 import { parseRemoteUrl } from './remoteUrl.ts';
 import { type DiscoveryStats, discoverGitDirs, type ScanRoot } from './repoDiscovery.ts';
-import { machineLocalShas, pushesByBranch, resolvePushCommits } from './repository.ts';
+import {
+  machineLocalShas,
+  pushesByBranch,
+  remoteHeads,
+  remoteReflogs,
+  resolvePushCommits,
+} from './repository.ts';
 import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
 /** One slow answer may be a huge push. After this many in a row the repository hangs, and would use up the budget. */
@@ -107,7 +112,8 @@ export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> 
 async function scanRepository(scan: Scan, gitDir: string): Promise<void> {
   const { stats } = scan;
   const { userId, measure, localDateOf, wasTheirTurn } = scan.options;
-  const pushes = await pushesByBranch(gitDir);
+  const reflogs = await remoteReflogs(gitDir);
+  const pushes = pushesByBranch(reflogs);
   if (pushes.size === 0) return;
   // Without a commit made here it is somebody else's project, and worth no git call.
   const localShas = await machineLocalShas(gitDir);
@@ -126,15 +132,14 @@ async function scanRepository(scan: Scan, gitDir: string): Promise<void> {
     return;
   }
   const { provider, owner } = remote;
-  const pushesByHead = groupBy([...pushes.values()].flat(), ({ next }) => next);
+  const headsBefore = remoteHeads(reflogs);
 
   for (const [ref, events] of pushes) {
     for (const [at, push] of events.entries()) {
       if (timeOuts >= TIME_OUTS_OF_A_HANG || scan.isOutOfTime()) return;
       stats.pushesSeen++;
-      const wasPushedBefore = (sha: string) => (pushesByHead.get(sha) ?? []).some(({ ts }) => ts < push.ts);
       const carried = wasTheirTurn(push.ts)
-        ? await resolvePushCommits(git, push, localShas, wasPushedBefore)
+        ? await resolvePushCommits(git, push, localShas, headsBefore)
         : [];
       const commits = carried.filter(({ authored_at }) => wasTheirTurn(authored_at));
       if (commits.length === 0) {

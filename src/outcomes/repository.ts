@@ -1,7 +1,14 @@
 import { join } from 'node:path';
 import { listFolder, readFoundFile } from './foundFiles.ts';
 import type { Commit } from './outcomeRecord.ts';
-import { collectLocalShas, type PushEvent, pushEvents, ZERO_SHA } from './reflog.ts';
+import {
+  collectLocalShas,
+  isPushEntry,
+  type PushEvent,
+  parseReflog,
+  pushEvents,
+  ZERO_SHA,
+} from './reflog.ts';
 import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
 const LOG_FORMAT = '--format=%H%x1f%s%x1f%at';
@@ -20,47 +27,67 @@ export async function machineLocalShas(commonDir: string): Promise<Set<string>> 
   return shas;
 }
 
-/** A branch with slashes in its name lies in folders. */
-export async function pushesByBranch(
-  commonDir: string,
-  remote = 'origin',
-): Promise<Map<string, PushEvent[]>> {
-  const pushes = new Map<string, PushEvent[]>();
+/** The text of each remote branch's reflog. A branch with slashes in its name lies in folders. */
+export async function remoteReflogs(commonDir: string, remote = 'origin'): Promise<Map<string, string>> {
+  const reflogs = new Map<string, string>();
   async function read(dir: string, prefix: string): Promise<void> {
     for (const entry of (await listFolder(dir)) ?? []) {
       const [path, branch] = [join(dir, entry.name), prefix + entry.name];
       if (entry.isDirectory()) await read(path, `${branch}/`);
-      // "HEAD" only points at the default branch.
-      if (!entry.isFile() || branch === 'HEAD') continue;
-      const events = pushEvents(await readFoundFile(path));
-      if (events.length > 0) pushes.set(branch, events);
+      if (entry.isFile()) reflogs.set(branch, await readFoundFile(path));
     }
   }
   await read(join(commonDir, 'logs', 'refs', 'remotes', remote), '');
+  return reflogs;
+}
+
+export function pushesByBranch(reflogs: ReadonlyMap<string, string>): Map<string, PushEvent[]> {
+  const pushes = new Map<string, PushEvent[]>();
+  for (const [branch, reflog] of reflogs) {
+    const events = pushEvents(reflog);
+    // "HEAD" only points at the default branch.
+    if (branch !== 'HEAD' && events.length > 0) pushes.set(branch, events);
+  }
   return pushes;
+}
+
+/** Tells what the remote's branches had pointed to before a moment, as far as this computer knew; the newest first. */
+export function remoteHeads(reflogs: ReadonlyMap<string, string>): (beforeMs: number) => string[] {
+  const histories = [...reflogs.values()].map(parseReflog);
+  return (beforeMs) => {
+    const heads = histories.flatMap((history) => {
+      const earlier = history.filter(({ ts }) => ts < beforeMs);
+      // The last one holds those before it, except what was pushed and then replaced by force.
+      return earlier.filter((entry) => entry === earlier.at(-1) || isPushEntry(entry.msg));
+    });
+    const shas = heads.sort((a, b) => b.ts - a.ts).map(({ next }) => next);
+    return [...new Set(shas)].slice(0, SCAN_DEFAULTS.REMOTE_HEADS_CAP);
+  };
 }
 
 /** The commits made here that a push carried, newest first. */
 export async function resolvePushCommits(
   git: (args: readonly string[]) => Promise<string | null>,
-  { old, next }: Pick<PushEvent, 'old' | 'next'>,
+  { old, next, ts }: Pick<PushEvent, 'old' | 'next' | 'ts'>,
   localShas: ReadonlySet<string>,
-  wasPushedBefore: (sha: string) => boolean,
+  headsBefore: (beforeMs: number) => readonly string[],
 ): Promise<Commit[]> {
-  const createsBranch = old === ZERO_SHA;
-  const range = createsBranch
-    ? [`--max-count=${SCAN_DEFAULTS.FIRST_PUSH_COMMIT_CAP}`, next]
-    : [`${old}..${next}`];
-  const commits: Commit[] = [];
-  for (const line of ((await git(['log', LOG_FORMAT, ...range])) ?? '').split('\n')) {
-    const [sha, ...rest] = line.split(SEPARATOR);
-    const seconds = Number(rest.pop());
-    // From here down they belong to whatever the branch was cut from. Its own head always counts.
-    const isBase = createsBranch && (!localShas.has(sha) || wasPushedBefore(sha));
-    if (localShas.has(sha) && (!isBase || sha === next)) {
-      commits.push({ sha, subject: rest.join(' '), authored_at: seconds * 1000 });
-    }
-    if (isBase) break;
-  }
-  return commits;
+  const log = (...range: string[]) => git(['log', LOG_FORMAT, ...range]);
+  if (old !== ZERO_SHA) return commitsOf(await log(`${old}..${next}`), localShas);
+  // Less what the branch was cut from, and what was merged into it since. Git may have cleared away an old head.
+  const known = headsBefore(ts).map((sha) => `^${sha}`);
+  const limit = `--max-count=${SCAN_DEFAULTS.FIRST_PUSH_COMMIT_CAP}`;
+  const carried = await log(limit, '--ignore-missing', next, ...known);
+  // The remote had all of it on another branch. The new one still counts for its head.
+  return commitsOf(carried === '' ? await log('--max-count=1', next) : carried, localShas);
+}
+
+function commitsOf(output: string | null, localShas: ReadonlySet<string>): Commit[] {
+  const lines = (output ?? '').split('\n').map((line) => line.split(SEPARATOR));
+  return lines
+    .filter(([sha]) => localShas.has(sha))
+    .map(([sha, ...rest]) => {
+      const seconds = Number(rest.pop());
+      return { sha, subject: rest.join(' '), authored_at: seconds * 1000 };
+    });
 }

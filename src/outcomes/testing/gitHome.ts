@@ -20,8 +20,8 @@ export function aGitHome() {
     return file;
   }
 
-  function workingCopy(folder: string) {
-    const git = playedGit(home, folder, MORNING);
+  function workingCopy(folder: string, nowMs = MORNING) {
+    const git = playedGit(home, folder, nowMs);
     function commit(subject: string, file = `${subject}.txt`): void {
       writeFileSync(join(folder, file), subject);
       git('add', file);
