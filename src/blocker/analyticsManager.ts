@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf, ONE_HOUR_MS } from '@workmosaic/shared';
+import { isAppListed, messageOf, ONE_HOUR_MS } from '@workmosaic/shared';
 import type { Stop } from '../platform/platform.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
 import type { Clock } from '../utils/timers.ts';
@@ -75,10 +75,8 @@ export class AnalyticsManager {
 
   /** 0 for an application that isn't among the week's worst five. */
   getAppDistractionCount(appName: string): number {
-    const name = appName.toLowerCase();
-    const fits = (app: string) => app.includes(name) || name.includes(app);
     const top = topDistractionApps(this.#history, this.#needs.clock.now());
-    return top.find(({ app }) => fits(app.toLowerCase()))?.count ?? 0;
+    return top.find(({ app }) => isAppListed([app], appName) || isAppListed([appName], app))?.count ?? 0;
   }
 
   cleanup(): void {

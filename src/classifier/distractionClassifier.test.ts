@@ -33,18 +33,22 @@ function aClassifier(given: Partial<Settings> = {}) {
   });
   const verdicts: Verdict[] = [];
   const front = { appName: 'Code', pid: 7 };
+  /** What the system and the person allow of titles. */
+  const titles = { canRead: true, mayRead: true };
+  const getWindowTitle = vi.fn(() => ` In ${front.appName} `);
   classifier.setResultCallback((verdict) => verdicts.push(verdict));
-  classifier.setNativeReaders({
-    getFrontmostAppInfo: () => front,
-    getWindowTitle: () => ` In ${front.appName} `,
-  });
+  classifier.setNativeReaders({ getFrontmostAppInfo: () => front, getWindowTitle });
+  classifier.setNativeReaders({ canReadTitles: () => titles.canRead, mayReadTitle: () => titles.mayRead });
   const focus = (appName: string) => {
     front.appName = appName;
     return classifier.handleFocusChange(appName, clock.now(), front.pid);
   };
   const pass = (ms: number) => clock.advanceTo(clock.now() + ms);
   const stayIn = (appName: string) => focus(appName).then(() => pass(5000));
-  return { classifier, manager, settings, authManager, backend, verdicts, front, focus, pass, stayIn };
+  return {
+    ...{ classifier, manager, settings, authManager, backend, verdicts, front, titles, getWindowTitle },
+    ...{ focus, pass, stayIn },
+  };
 }
 
 type Test = ReturnType<typeof aClassifier>;
@@ -70,15 +74,37 @@ it('answers from the static list at once, whatever else stands in it', async () 
   expect(backend).not.toHaveBeenCalled();
 });
 
+it.each<[string, (test: Test) => unknown]>([
+  ['level off', ({ manager }) => manager.setAIClassificationLevel('off')],
+  ['titles that the system hides', ({ titles }) => Object.assign(titles, { canRead: false })],
+])('holds the static list at %s, and asks nothing', async (_, happen) => {
+  const test = aClassifier({ static_block_list: ['chess'] });
+  happen(test);
+  for (const name of ['Chess', 'Chessmaster', 'Chess', 'Chessmaster']) await test.stayIn(name);
+  expect(test.verdicts.map(({ appName }) => appName)).toEqual(['Chess', 'Chess']);
+  expect(test.backend).not.toHaveBeenCalled();
+});
+
+it('leaves an allowed application alone, listed or not, also when a break ends', async () => {
+  const { classifier, focus, verdicts } = aClassifier({
+    static_block_list: ['Google Chrome', 'explorer', 'Notes'],
+    no_scan_list: ['chrome', 'explorer', 'notes'].map((app) => ({ app, label: app, isDefault: false })),
+  });
+  for (const name of ['Google Chrome', 'explorer', 'Notes']) {
+    await focus(name);
+    await classifier.recheckCurrentApp();
+  }
+  expect(verdicts).toEqual([]);
+});
+
 it.each(['Workmosaic', 'Unknown', ' '])('never judges "%s"', async (name) => {
-  const { stayIn, verdicts } = aClassifier({ static_block_list: ['o'] });
+  const { stayIn, verdicts } = aClassifier({ static_block_list: [name] });
   await stayIn(name);
   expect(verdicts).toEqual([]);
 });
 
 const pauses: [string, (test: Test) => unknown][] = [
   ['onboarding starts over', ({ settings }) => Object.assign(settings, { onboarding_completed: false })],
-  ['the level is off', ({ manager }) => manager.setAIClassificationLevel('off')],
   [
     'the schedule ends',
     ({ settings }) => Object.assign(settings, { schedule: { startTime: 0, endTime: 0, days: [] } }),
@@ -88,6 +114,7 @@ const pauses: [string, (test: Test) => unknown][] = [
 ];
 const changesOfMind: typeof pauses = [
   ...pauses,
+  ['the level is turned off', ({ manager }) => manager.setAIClassificationLevel('off')],
   [
     'it is allowed for good',
     ({ settings }) => settings.no_scan_list.push({ app: 'chess', label: '', isDefault: false }),
@@ -154,6 +181,32 @@ it('sends no title at the level of names, nor that of another window', async () 
   front.appName = 'Unknown';
   await pass(5000);
   expect(backend.mock.calls.flat()).toEqual(['Chess', 'Go'].map((appName) => ({ appName, windowTitle: '' })));
+});
+
+it('judges by the name alone while the person keeps titles to themselves', async () => {
+  const { stayIn, titles, getWindowTitle, backend, verdicts, authManager } = aClassifier();
+  const byTitle = { ...DISTRACT, reason: 'A private title' };
+  backend.mockImplementation(async (question) =>
+    Response.json((question as { windowTitle: string }).windowTitle ? byTitle : DISTRACT),
+  );
+  await stayIn('Chess');
+  titles.mayRead = false;
+  getWindowTitle.mockClear();
+  await stayIn('Chess');
+  await stayIn('Go');
+  expect(getWindowTitle).not.toHaveBeenCalled();
+
+  titles.mayRead = true;
+  authManager.ensureValidToken.mockImplementationOnce(async () => {
+    titles.mayRead = false;
+    return true;
+  });
+  await stayIn('Solitaire');
+  expect(backend.mock.calls.flat()).toEqual([
+    { appName: 'Chess', windowTitle: 'In Chess' },
+    ...['Chess', 'Go', 'Solitaire'].map((appName) => ({ appName, windowTitle: '' })),
+  ]);
+  expect(verdicts.map(({ reason }) => reason)).toEqual([byTitle.reason, ...Array(3).fill(DISTRACT.reason)]);
 });
 
 it.each([

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { isAppListed, messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { Verdict } from '../bridge/channels/blocking.ts';
 import type { Stop } from '../platform/platform.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
@@ -46,6 +46,10 @@ interface ClassifierSettings extends RuleSettings {
 interface NativeReaders {
   getFrontmostAppInfo(): { appName: string; pid?: number | null } | null;
   getWindowTitle(appName: string, pid: number): string;
+  /** The system lets nobody read titles without a permission. */
+  canReadTitles(): boolean;
+  /** The person keeps titles to themselves during a pause, and those of some applications always. */
+  mayReadTitle(appName: string): boolean;
 }
 
 interface ClassifierNeeds {
@@ -63,7 +67,12 @@ export class DistractionClassifier {
   readonly #knownApps = new Set<string>();
   readonly #pendingEvaluations = new Map<string, Stop>();
   readonly #beingClassified = new Set<string>();
-  #readers: NativeReaders = { getFrontmostAppInfo: () => null, getWindowTitle: () => '' };
+  #readers: NativeReaders = {
+    getFrontmostAppInfo: () => null,
+    getWindowTitle: () => '',
+    canReadTitles: () => true,
+    mayReadTitle: () => true,
+  };
   #onResult: ((verdict: Verdict) => void) | null = null;
   /** In lower case. */
   #justThisOnceApp: string | null = null;
@@ -89,11 +98,10 @@ export class DistractionClassifier {
     this.#onResult = onResult;
   }
 
-  setNativeReaders({ getFrontmostAppInfo, getWindowTitle }: Partial<NativeReaders>): void {
-    this.#readers = {
-      getFrontmostAppInfo: getFrontmostAppInfo ?? this.#readers.getFrontmostAppInfo,
-      getWindowTitle: getWindowTitle ?? this.#readers.getWindowTitle,
-    };
+  /** Whatever isn't given stays as it is. */
+  setNativeReaders(readers: Partial<NativeReaders>): void {
+    const given = Object.entries(readers).filter(([, reader]) => reader !== undefined);
+    this.#readers = { ...this.#readers, ...Object.fromEntries(given) };
   }
 
   get cacheStatus() {
@@ -103,7 +111,10 @@ export class DistractionClassifier {
     };
   }
 
-  /** Null when the application is left alone, or will be judged later. */
+  /**
+   * Null when the application is left alone, or will be judged later. The person's lists hold at every level of
+   * classification; the level decides about the rest.
+   */
   async handleFocusChange(
     appName: string,
     timestamp = this.#clock.now(),
@@ -112,14 +123,15 @@ export class DistractionClassifier {
     const name = appName.toLowerCase();
     if (!this.#isBlockingInForce()) return null;
     if (name === OWN_NAME || name.trim() === '' || appName === UNIDENTIFIED) return null;
+    if (this.#settings.isAppInNoScanList(appName)) return null;
     if (this.#justThisOnceApp === name) return null;
     this.#justThisOnceApp = null;
 
-    if (textsOf(this.#settings.getStaticBlockList()).some((entry) => name.includes(entry.toLowerCase()))) {
+    if (isAppListed(textsOf(this.#settings.getStaticBlockList()), appName)) {
       return this.#report({ ...STATIC_BLOCK, appName, processId, timestamp: this.#clock.now() });
     }
-    if (this.#settings.isAppInNoScanList(appName)) return null;
-    const recalled = this.#text.recall(appName);
+    if (!this.#mayAskBackend()) return null;
+    const recalled = this.#text.recall(appName, this.#mayReadTitle(appName));
     if (recalled) return this.#report({ ...recalled, appName, timestamp: this.#clock.now() });
 
     const delayMs = this.#delayBeforeAsking(appName, timestamp);
@@ -162,7 +174,7 @@ export class DistractionClassifier {
       console.log('[CLASSIFIER] Onboarding incomplete, skipping');
       return false;
     }
-    if (!settings.isExperimentalAIEnabled() || !settings.isActive()) return false;
+    if (!settings.isActive()) return false;
     const isOnBreak = settings.isOnBreak();
     if (isOnBreak !== this.#wasOnBreak) {
       console.log(isOnBreak ? '[CLASSIFIER] On break, skipping' : '[CLASSIFIER] Break ended, resuming');
@@ -171,9 +183,19 @@ export class DistractionClassifier {
     return !isOnBreak;
   }
 
+  #mayAskBackend(): boolean {
+    if (!this.#settings.isExperimentalAIEnabled()) return false;
+    return !this.#settings.shouldCollectWindowTitles() || this.#readers.canReadTitles();
+  }
+
+  #mayReadTitle(appName: string): boolean {
+    return this.#settings.shouldCollectWindowTitles() && this.#readers.mayReadTitle(appName);
+  }
+
   /** Asked again after every wait: the person may have taken a break, allowed the application or left it. */
   #isStillInQuestion(appName: string): boolean {
-    if (!this.#isBlockingInForce() || this.#justThisOnceApp === appName.toLowerCase()) return false;
+    if (!this.#isBlockingInForce() || !this.#mayAskBackend()) return false;
+    if (this.#justThisOnceApp === appName.toLowerCase()) return false;
     const inFront = this.#getCurrentFocusedApp()?.appName ?? UNIDENTIFIED;
     if (inFront === appName || inFront === UNIDENTIFIED) return !this.#settings.isAppInNoScanList(appName);
     console.log(`[CLASSIFIER] Scheduled check for ${appName} dropped: ${inFront} is in front`);
@@ -219,7 +241,7 @@ export class DistractionClassifier {
   }
 
   async #classifyApp(appName: string): Promise<Verdict> {
-    const verdict = await this.#text.classifyAppText(appName, this.#windowTitleOf(appName));
+    const verdict = await this.#text.classifyAppText(appName, () => this.#windowTitleOf(appName));
     this.#lastTextAPICall = this.#clock.now();
     return verdict && verdict.label !== 'depends'
       ? verdict
@@ -243,7 +265,7 @@ export class DistractionClassifier {
 
   /** Empty once the focus has moved on: the title in front would be another application's. */
   #windowTitleOf(appName: string): string {
-    if (!this.#settings.shouldCollectWindowTitles()) return '';
+    if (!this.#mayReadTitle(appName)) return '';
     const front = this.#getCurrentFocusedApp();
     if (front?.appName !== appName || typeof front.pid !== 'number') return '';
     try {

@@ -23,9 +23,11 @@ export interface RuleSettings {
 export const textsOf = (list: unknown): string[] =>
   Array.isArray(list) ? list.filter((entry) => typeof entry === 'string' && entry.trim() !== '') : [];
 
+const titledKeyOf = (appName: string) => `${appName}|title`;
+
 /** The backend's judgement of an application by its name and title, and the memory of earlier ones. */
 export class TextClassifier {
-  /** By the application's exact name. */
+  /** By the application's exact name, apart for judgements that rest on a title. */
   readonly permanentTextClassifications: JudgementCache;
   /** By name and title. */
   readonly textClassificationCache: JudgementCache;
@@ -53,18 +55,21 @@ export class TextClassifier {
   }
 
   /** What was lately said of the application under today's rules, whatever its window shows now. */
-  recall(appName: string): Judgement | undefined {
+  recall(appName: string, mayRestOnTitle: boolean): Judgement | undefined {
     this.#followRules();
-    return this.permanentTextClassifications.get(appName);
+    const byTitle = mayRestOnTitle && this.permanentTextClassifications.get(titledKeyOf(appName));
+    return byTitle || this.permanentTextClassifications.get(appName);
   }
 
   /** Null when there is no answer to go by. */
-  async classifyAppText(appName: string, windowTitle: string): Promise<Verdict | null> {
+  async classifyAppText(appName: string, readTitle: () => string): Promise<Verdict | null> {
     const startedMs = this.#now();
     const userId = this.#account.getSession()?.user?.id;
     if (!(await this.#account.ensureValidToken())) return { ...SIGNED_OUT, appName, timestamp: this.#now() };
-    // The title is of the person before.
+    // The application was opened by the person before.
     if (this.#account.getSession()?.user?.id !== userId) return null;
+    // Only now, since tracking may have been paused during the wait.
+    const windowTitle = readTitle();
 
     const signature = this.#followRules();
     const key = [appName, windowTitle].map((text) => text.trim().toLowerCase()).join('|');
@@ -76,7 +81,8 @@ export class TextClassifier {
 
     if (!cached) {
       this.textClassificationCache.set(key, judgement);
-      if (judgement.confidence >= LOW_CONFIDENCE) this.permanentTextClassifications.set(appName, judgement);
+      const nameKey = windowTitle.trim() === '' ? appName : titledKeyOf(appName);
+      if (judgement.confidence >= LOW_CONFIDENCE) this.permanentTextClassifications.set(nameKey, judgement);
     }
     const timestamp = this.#now();
     return {

@@ -120,6 +120,13 @@ describe('an older settings file', () => {
     expect(manager.isAppInNoScanList('taskmgr')).toBe(false);
   });
 
+  it('allows by default no application that only shares letters with a browser or a tool', async () => {
+    const { manager } = await loaded({});
+    const allowed = ['Google Chrome Helper', 'Zen Browser', 'explorer', 'WindowsTerminal', 'SystemSettings'];
+    const others = ['World of Warcraft', 'StarCraft II', 'Citizen', 'Operator', 'Consoles'];
+    expect([...allowed, ...others].filter((name) => manager.isAppInNoScanList(name))).toEqual(allowed);
+  });
+
   it('that can not be read is kept beside the new one', async () => {
     const { manager, path, stored } = await loaded('{ "theme": "li');
     expect(manager.getSettings().theme).toBe('dark');

@@ -1,4 +1,4 @@
-import type { NoScanRow } from '@workmosaic/shared';
+import { isAppListed, type NoScanRow } from '@workmosaic/shared';
 
 const BROWSERS = [
   'chrome',
@@ -132,14 +132,13 @@ export function applyDefaultWaves(list: NoScanRow[], wavesApplied: number): void
   }
 }
 
-/**
- * Whether blocking leaves an application alone. Matching is by containment, so that every helper process of a
- * listed program counts with it.
- */
+/** Whether blocking leaves an application alone. */
 export function isInNoScanList(list: readonly NoScanRow[], appName: string | null | undefined): boolean {
   if (!appName) return false;
-  const name = appName.toLowerCase();
-  return list.some((row) => row.type !== 'website' && keyOf(row) !== '' && name.includes(keyOf(row)));
+  const entries = list.filter(({ type }) => type !== 'website').map(keyOf);
+  // Windows names a program by its file ("WindowsTerminal"), and some browsers add the word to a short name.
+  const spelledOut = appName.replace(/(?<=[a-z])(?=[A-Z])/g, ' ').replace(/[ -]browser$/i, '');
+  return isAppListed(entries, appName) || isAppListed(entries, spelledOut);
 }
 
 /**

@@ -1,17 +1,33 @@
 /** Windows lists a process with its ending, and names its windows without. */
 const comparable = (name: string) =>
   name
+    .normalize()
     .trim()
     .toLowerCase()
     .replace(/\.exe$/, '');
 
-const wordsOf = (name: string) => comparable(name).match(/[\p{L}\p{N}]+/gu) ?? [];
+/** With a space on either side of each, so that one text holds another only as whole words. */
+const wordsOf = (name: string) => ` ${(comparable(name).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).join(' ')} `;
+
+/** A short word stands in the names of too many applications to mean one of them. */
+const LONGEST_SHORT_NAME = 3;
+const isShort = (words: string) => words.replaceAll(' ', '').length <= LONGEST_SHORT_NAME;
 
 export const isSameApp = (a: string, b: string): boolean => comparable(a) === comparable(b);
 
-function containsWords(name: string, part: string): boolean {
-  const words = wordsOf(part);
-  return words.length > 0 && ` ${wordsOf(name).join(' ')} `.includes(` ${words.join(' ')} `);
+/**
+ * Whether a list of applications holds this one: by its name, or by whole words of it ("Chrome" is "Google Chrome",
+ * "Word" isn't "1Password"). A short entry is only the application of that very name.
+ */
+export function isAppListed(entries: readonly string[], appName: string): boolean {
+  const name = comparable(appName);
+  const nameWords = wordsOf(appName);
+  if (name === '') return false;
+  return entries.some((entry) => {
+    if (comparable(entry) === name) return true;
+    const words = wordsOf(entry);
+    return !isShort(words) && nameWords.includes(words);
+  });
 }
 
 /**
@@ -24,6 +40,6 @@ export function findRunningApp<App extends { name: string }>(
 ): App | undefined {
   const same = running.find(({ name }) => isSameApp(name, appName));
   if (same) return same;
-  const similar = running.filter(({ name }) => containsWords(name, appName) || containsWords(appName, name));
+  const similar = running.filter(({ name }) => isAppListed([appName], name) || isAppListed([name], appName));
   return similar.length === 1 ? similar[0] : undefined;
 }

@@ -26,25 +26,15 @@ export function createFocusFanOut(state: MainState): (change: FocusChange) => vo
       services.analyticsManager?.recordFocusSession(leftApp, leftSince, now, now - leftSince);
     }
     const focusTime = services.sessionManager?.handleFocusChange(appName, now);
-    if (!isInNoScanList && shouldRunBlockingClassification(state)) {
-      services.classifier?.handleFocusChange(appName, now, processId).catch((error: unknown) => {
-        console.error('[DESKTOP] Classification failed:', error);
-      });
-    }
+    services.classifier?.handleFocusChange(appName, now, processId).catch((error: unknown) => {
+      console.error('[DESKTOP] Classification failed:', error);
+    });
     guard('task inference', () => services.taskInference?.onNativeFocusChange({ appName, title, processId }));
     guard('setup nudges', () => services.setupNudges?.onFocusChange(appName));
     guard('browser check', () => services.extensionManager?.checkAppForBrowser(appName, title));
     pushToMainWindow(state, 'focus-change', { appName, title, processId, timestamp: now, isInNoScanList });
     if (focusTime) pushToMainWindow(state, 'session-update', focusTime.sessionData);
   };
-}
-
-/** The sensor always runs; this alone keeps applications from being judged. */
-export function shouldRunBlockingClassification({ platform, services }: MainState): boolean {
-  const level = services.settingsManager?.getAIClassificationLevel() ?? 'off';
-  if (level === 'off') return false;
-  if (platform.app.os !== 'darwin' || level === 'app_name') return true;
-  return services.permissionManager?.hasAccessibilityPermission() ?? false;
 }
 
 function guard(consumer: string, step: () => unknown): void {
