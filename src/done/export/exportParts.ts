@@ -1,6 +1,9 @@
 /** The pieces of the Markdown export. Each answers its lines. */
 import {
   formatMinutesHM,
+  markdownCell,
+  markdownLink,
+  markdownText,
   pluralize,
   rankedTotals,
   sumOf,
@@ -59,7 +62,7 @@ export function summaryTable(blocks: readonly TimedTask[]): string[] {
   const totalSec = totalActiveSec(blocks);
   const row = (name: string, seconds: number) => {
     const share = totalSec > 0 ? Math.round((seconds / totalSec) * 100) : 0;
-    return `| ${name.replaceAll('|', '\\|')} | ${formatDuration(seconds)} | ${share}% |`;
+    return `| ${markdownCell(name)} | ${formatDuration(seconds)} | ${share}% |`;
   };
   const totals = taskTotals(blocks);
   const rows = totals.slice(0, MAX_SUMMARY_ROWS).map(([title, seconds]) => row(title, seconds));
@@ -87,17 +90,22 @@ export function untrackedLine(blocks: readonly Extent[], clock: ZoneClock): stri
 export function doneEntryLines(entries: readonly ExportedDoneEntry[]): string[] {
   return entries
     .toSorted((a, b) => byText(a.at ?? '', b.at ?? ''))
-    .map(({ kind, title, thread }) => `- ${kind}: ${title}${thread ? ` (${thread})` : ''}`);
+    .map(
+      ({ kind, title, thread }) => `- ${markdownText(`${kind}: ${title}${thread ? ` (${thread})` : ''}`)}`,
+    );
 }
 
 export function blockEntry(block: ExportBlock, { clock, withDescription, surfaceLine }: EntryOptions) {
   const until = block.inProgress ? 'now' : clock.time12(block.end);
   const length = `${formatDuration(block.activeSec)}${block.inProgress ? ', in progress' : ' active'}`;
-  const lines = ['', `### ${clock.time12(block.start)} - ${until} · ${block.title} (${length})`];
+  const lines = [
+    '',
+    `### ${clock.time12(block.start)} - ${until} · ${markdownText(block.title)} (${length})`,
+  ];
   const description = block.description ?? (block.context && `Session context: ${block.context}`);
-  if (withDescription && description) lines.push('', description);
+  if (withDescription && description) lines.push('', markdownText(description));
   const surfaces = surfaceLine?.(block.activity);
-  if (surfaces) lines.push('', surfaces);
+  if (surfaces) lines.push('', markdownText(surfaces));
   const links = linkLines(block.activity);
   if (links.length > 0) lines.push('', 'Links:', ...links);
   return lines;
@@ -108,7 +116,7 @@ export function scatteredEntry(blocks: readonly ExportBlock[], clock: ZoneClock)
   const totals = taskTotals(blocks);
   const named = totals
     .slice(0, SLIVER_TOP_TITLES)
-    .map(([title, seconds]) => `${title} ${formatDuration(seconds)}`);
+    .map(([title, seconds]) => `${markdownText(title)} ${formatDuration(seconds)}`);
   if (totals.length > SLIVER_TOP_TITLES) named.push(`+${totals.length - SLIVER_TOP_TITLES} more`);
   return [
     '',
@@ -132,6 +140,6 @@ function linkLines(activity: readonly ActivityItem[]): string[] {
 function linkLine({ url = '', title }: ActivityItem): string {
   const text = stripInvisible(title) || (URL.canParse(url) ? withoutWww(new URL(url).hostname) : url);
   // It was cut when it was stored, and would lead nowhere.
-  if (url.length >= URL_CAP) return `- ${text}`;
-  return `- [${text.replace(/[[\]]/g, '\\$&')}](${/[()\s]/.test(url) ? `<${url}>` : url})`;
+  if (url.length >= URL_CAP) return `- ${markdownText(text)}`;
+  return `- ${markdownLink(text, url)}`;
 }

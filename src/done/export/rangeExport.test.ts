@@ -66,6 +66,48 @@ By hand
 `);
 });
 
+it('lets no title write markup', () => {
+  const image = '<img src=x onerror=alert(1)>';
+  const activity = [
+    { url: 'https://example.com/1', title: 'a\\](https://evil.example/) b', seconds: 900 },
+    { url: 'https://example.com/2', title: 'C:\\temp\\', seconds: 800 },
+    { url: 'https://example.com/?(\\>', title: `One\n\n# Two ${image}`, seconds: 700 },
+  ];
+  const entries = [{ kind: 'done', title: `[x](https://evil.example/)\n${image}`, thread: 'C:\\' }];
+  const rows = [
+    aRow('[x](https://evil.example/) | C:\\', '09:00', 60, { activity }),
+    aRow('Sketch <b>', '10:00', 1, { description: image }),
+    aRow('Two\nlines', '10:01', 1),
+  ];
+  const text = exported({ rows, done: new Map([['2026-03-10', entries]]) });
+  expect(text.slice(text.indexOf('**Done**'))).toBe(
+    String.raw`**Done**
+
+- done: [x\](https://evil.example/) \<img src=x onerror=alert(1)> (C:\\)
+
+**Day at a glance**
+
+| Task | Time | Share |
+|---|---|---|
+| [x\](https://evil.example/) \| C:\\ | 1h | 97% |
+| Sketch \<b> | 1m | 2% |
+| Two lines | 1m | 2% |
+
+### 9:00 AM - 10:00 AM · [x\](https://evil.example/) | C:\\ (1h active)
+
+Links:
+- [a\\\](https://evil.example/) b](https://example.com/1)
+- [C:\\temp\\](https://example.com/2)
+- [One # Two \<img src=x onerror=alert(1)>](<https://example.com/?(\\\>>)
+
+### 10:00 AM - 10:02 AM · Scattered (2m active)
+
+Quick switches: Sketch \<b> 1m · Two lines 1m
+`,
+  );
+  expect(exported({ rows: rows.slice(1, 2) })).toContain('\n\n\\<img src=x');
+});
+
 const twoDays = {
   fromDate: '2026-03-28',
   toDate: '2026-03-30',

@@ -3,6 +3,7 @@ import {
   cutText,
   dayKeyInZone,
   formatMinutesHM,
+  markdownCell,
   ONE_DAY_MS,
   ONE_HOUR_MS,
   ONE_MINUTE_MS,
@@ -41,8 +42,8 @@ export function fmtMonthDay(ms: number, tz: string): string {
 export const shortened = (text: string, cap: number) =>
   text.length > cap ? `${cutText(text, cap).trim()}...` : text;
 
-const cell = (value: string | number) => String(value).replaceAll('|', '\\|');
-const tableRow = (cells: readonly (string | number)[]) => `| ${cells.map(cell).join(' | ')} |`;
+const tableRow = (cells: readonly (string | number)[]) =>
+  `| ${cells.map((cell) => markdownCell(String(cell))).join(' | ')} |`;
 
 export function tableLines(heads: readonly string[], rows: readonly (string | number)[][]): string[] {
   return [tableRow(heads), `|${'---|'.repeat(heads.length)}`, ...rows.map(tableRow)];

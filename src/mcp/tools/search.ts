@@ -1,6 +1,7 @@
 import {
   escapeHtml,
   groupBy,
+  markdownText,
   oneLine,
   pluralize,
   rankedTotals,
@@ -98,10 +99,10 @@ function sittingLines({ rows, start, end, sec }: Sitting, tz: string, q: string)
   const { local_date, who } = rows[0];
   const parts = [
     `${local_date} ${fmtTime(start, tz)}-${fmtTime(end, tz)}`,
-    who ? `${who}: ${label}` : label,
+    markdownText(who ? `${who}: ${label}` : label),
     fmtSeconds(sec),
     pluralize(rows.length, 'block'),
-    ...(where ? [`in ${where}`] : []),
+    ...(where ? [`in ${markdownText(where)}`] : []),
   ];
   const prose = [...longest.map((row) => row.description), ...longest.map((row) => row.evidence)].flatMap(
     (text) => text || [],
@@ -109,7 +110,10 @@ function sittingLines({ rows, start, end, sec }: Sitting, tz: string, q: string)
   const snippet =
     prose.map((text) => snippetAround(text, q)).find(Boolean) ??
     shortened(prose[0] ?? '', SNIPPET.withoutHit);
-  return [`- ${parts.join(' · ')}${key ? ` [${key}]` : ''}`, ...(snippet ? [`  ${snippet}`] : [])];
+  return [
+    `- ${parts.join(' · ')}${key ? ` [${markdownText(key)}]` : ''}`,
+    ...(snippet ? [`  ${markdownText(snippet)}`] : []),
+  ];
 }
 
 interface SearchResult {

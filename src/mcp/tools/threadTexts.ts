@@ -1,4 +1,4 @@
-import { groupBy, ONE_MINUTE_MS, pluralize, sumOf } from '@workmosaic/shared';
+import { groupBy, markdownText, ONE_MINUTE_MS, pluralize, sumOf } from '@workmosaic/shared';
 import { sumWorkedMs } from '../../done/index.ts';
 import { foldBySource, type ThreadsResult, topByDay, type WorkThread } from '../../stats/index.ts';
 import { byText } from '../../utils/byText.ts';
@@ -50,19 +50,19 @@ export function threadsBody({ threads, folded, glanceSec }: ThreadsResult): stri
 
 function threadLines({ key, sec, days, blocks, labels, rep }: WorkThread): string[] {
   const worn = [...labels].sort(([, a], [, b]) => b - a).map(([label]) => label);
-  const parts = [`**${key}**`, fmtSeconds(sec), `${days.size}d`, pluralize(blocks, 'block')];
+  const parts = [`**${markdownText(key)}**`, fmtSeconds(sec), `${days.size}d`, pluralize(blocks, 'block')];
   if (worn.length > 1) {
     const more = worn.length > THREAD_LABELS ? ` +${worn.length - THREAD_LABELS}` : '';
-    parts.push(`labels: ${worn.slice(0, THREAD_LABELS).join(' / ')}${more}`);
+    parts.push(`labels: ${markdownText(worn.slice(0, THREAD_LABELS).join(' / '))}${more}`);
   }
-  return [`- ${parts.join(' · ')}`, ...(rep ? [`  ${shortened(rep, REP_CHARS)}`] : [])];
+  return [`- ${parts.join(' · ')}`, ...(rep ? [`  ${markdownText(shortened(rep, REP_CHARS))}`] : [])];
 }
 
 function foldLine(folded: readonly WorkThread[]): string {
   const sources = foldBySource(folded);
   const named = sources
     .slice(0, FOLD_SOURCES)
-    .map(({ source, n, sec }) => `${source} ${n} (${fmtSeconds(sec)})`);
+    .map(({ source, n, sec }) => `${markdownText(source)} ${n} (${fmtSeconds(sec)})`);
   if (sources.length > FOLD_SOURCES) named.push(`+${sources.length - FOLD_SOURCES} more sources`);
   const total = fmtSeconds(sumOf(folded, ({ sec }) => sec));
   return `Not listed: ${total} across ${pluralize(folded.length, 'thread')}: ${named.join(' · ')}.`;

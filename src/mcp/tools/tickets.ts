@@ -1,4 +1,4 @@
-import { dayKeyInZone, groupBy, ONE_DAY_MS, pluralize, sumOf } from '@workmosaic/shared';
+import { dayKeyInZone, groupBy, markdownText, ONE_DAY_MS, pluralize, sumOf } from '@workmosaic/shared';
 import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import type { Extent } from '../../done/index.ts';
 import { stripInvisible } from '../../stats/index.ts';
@@ -64,7 +64,7 @@ export function renderTickets(tickets: Tickets): string {
       : '';
     const time = rows ? observedTime(rows, tickets) : 'no observed time in this range';
     const url = item?.url || rows?.[0].item_url;
-    return `- ${name}${status} · ${time}${url ? ` · ${url}` : ''}`;
+    return `- ${markdownText(`${name}${status}`)} · ${time}${url ? ` · ${url}` : ''}`;
   };
 
   const finished = [...byRef.keys()].filter(isFinished);
@@ -86,7 +86,7 @@ function observedTime(rows: readonly TicketRow[], { unit, tz }: Tickets): string
   const last = Math.max(...rows.map(({ end }) => end).filter(Number.isFinite));
   const when = Number.isFinite(first + last) ? `, ${fmtMonthDay(first, tz)} to ${fmtMonthDay(last, tz)}` : '';
   const names = [...new Set(rows.map((row) => row.member_name).filter(Boolean))].join(', ');
-  return `${fmtSeconds(sumOf(rows, ({ sec }) => sec))} across ${blocks}${when}${names && ` by ${names}`}`;
+  return `${fmtSeconds(sumOf(rows, ({ sec }) => sec))} across ${blocks}${when}${names && ` by ${markdownText(names)}`}`;
 }
 
 function stalledItemsLine(items: readonly SyncedItem[], recentRefs: ReadonlySet<string>): string {
@@ -94,5 +94,5 @@ function stalledItemsLine(items: readonly SyncedItem[], recentRefs: ReadonlySet<
     .filter(({ status_cat, ref }) => status_cat === 'in_progress' && !recentRefs.has(ref))
     .map(({ key }) => key);
   if (keys.length === 0) return '';
-  return `Untouched: ${pluralize(keys.length, 'item')} in progress with no observed time in the last ${UNTOUCHED_DAYS} days: ${keys.join(', ')}`;
+  return `Untouched: ${pluralize(keys.length, 'item')} in progress with no observed time in the last ${UNTOUCHED_DAYS} days: ${markdownText(keys.join(', '))}`;
 }

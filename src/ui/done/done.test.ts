@@ -92,6 +92,15 @@ This week: 1 message sent, 1 made and shipped.
 ## Made and shipped
 - Tue, Mar 3 - In progress: Drafted [v2] (Other work) - [ada/engine](https://github.com/ada/engine/commit/1)
 `);
+  const markup = weekDoneMarkdown(
+    toDoneRows([
+      anEntry('<b>\n[x](https://evil.example/)', web('https://example.com/', { surface_title: 'C:\\' })),
+    ]),
+    week,
+  );
+  expect(markup).toContain(
+    '- \\<b> [x\\](https://evil.example/) (Launch) - [C:\\\\](https://example.com/)\n',
+  );
   expect(weekDoneMarkdown([], week)).toMatch(/\n\nNo finished work recorded this week\.\n$/);
 });
 

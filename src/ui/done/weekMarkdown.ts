@@ -1,3 +1,4 @@
+import { markdownLink, markdownText } from '@workmosaic/shared';
 import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import { formatDayHeading, formatMinuteOfDay, formatMonthDay, noonOfDate } from '../time/index.ts';
 import { type DoneRow, groupDoneEntries } from './entries.ts';
@@ -15,14 +16,14 @@ export function formatWeekRange(fromDate: string, toDate: string): string {
 
 export function placeMarkdown({ label, open }: DonePlace): string {
   const text = label.replace(/[[\]]/g, '');
-  return open && 'url' in open ? `[${text}](${open.url})` : text;
+  return open && 'url' in open ? markdownLink(text, open.url) : markdownText(text);
 }
 
 function rowMarkdown(row: DoneRow): string {
   const when = [formatDayHeading(noonOfDate(row.day)), formatMinuteOfDay(row.minutes)].filter(Boolean);
   const state = row.kind === 'progress' ? 'In progress: ' : '';
   const places = row.places.length > 0 ? ` - ${row.places.map(placeMarkdown).join('; ')}` : '';
-  return `- ${when.join(', ')} - ${state}${row.title} (${row.thread})${places}`;
+  return `- ${when.join(', ')} - ${state}${markdownText(`${row.title} (${row.thread})`)}${places}`;
 }
 
 /** A week's finished work as Markdown, to be read by a person or an assistant. */

@@ -1,4 +1,4 @@
-import { groupBy } from '@workmosaic/shared';
+import { groupBy, markdownText } from '@workmosaic/shared';
 import type { DayRange } from '../../../bridge/channels/outcomes.ts';
 import { orElse } from '../../orElse.ts';
 import type { Block } from '../blocks.ts';
@@ -21,7 +21,7 @@ export interface DoneRow {
 
 /** A label in parentheses only keeps the place of a thread. */
 const entryText = ({ kind, title, thread_label }: DoneRow) =>
-  `${kind}: ${title}${thread_label.startsWith('(') ? '' : ` (${thread_label})`}`;
+  markdownText(`${kind}: ${title}${thread_label.startsWith('(') ? '' : ` (${thread_label})`}`);
 
 export function readDone({ db, userId }: SoloCall, range: DayRange): DoneRow[] {
   return orElse([], () =>

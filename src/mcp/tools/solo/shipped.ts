@@ -1,4 +1,4 @@
-import { dayKeyInZone, groupBy, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { dayKeyInZone, groupBy, markdownText, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { DayRange } from '../../../bridge/channels/outcomes.ts';
 import { hydrateOutcome, type OutcomeRecord, type OutcomeRow } from '../../../outcomes/index.ts';
 import { stripInvisible } from '../../../stats/index.ts';
@@ -34,8 +34,15 @@ function readOutcomes({ outcomes, userId }: SoloCall, range: DayRange): OutcomeR
 
 function pushLines(push: OutcomeRecord, tz: string): string[] {
   const place = `${push.owner ? `${push.owner}/` : ''}${push.repo.split('/').at(-1)} [${push.ref}]`;
-  const parts = [fmtTime(push.pushed_at, tz), place, fmtAuthoredSpan(push, tz), outcomeSignal(push)];
-  const subjects = push.commits.map(({ subject }) => `  - ${stripInvisible(subject) || 'Untitled commit'}`);
+  const parts = [
+    fmtTime(push.pushed_at, tz),
+    markdownText(place),
+    fmtAuthoredSpan(push, tz),
+    outcomeSignal(push),
+  ];
+  const subjects = push.commits.map(
+    ({ subject }) => `  - ${markdownText(stripInvisible(subject)) || 'Untitled commit'}`,
+  );
   return [`- ${parts.filter(Boolean).join(' · ')}`, ...subjects];
 }
 

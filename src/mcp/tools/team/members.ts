@@ -1,4 +1,4 @@
-import { dayKeyInZone, pluralize } from '@workmosaic/shared';
+import { dayKeyInZone, markdownText, pluralize } from '@workmosaic/shared';
 import { stripInvisible } from '../../../stats/index.ts';
 import { parseJson, type SqliteDatabase } from '../../../storage/index.ts';
 import { memberState } from '../../../teams/index.ts';
@@ -79,7 +79,7 @@ export class Members {
   }
 }
 
-const rosterName = (row: RosterRow) => stripInvisible(row.display_name) || row.member_user_id;
+const rosterName = (row: RosterRow) => markdownText(stripInvisible(row.display_name)) || row.member_user_id;
 
 function dayOf(instant: string | null, tz: string): string | null {
   const ms = Date.parse(instant ?? '');
@@ -96,9 +96,9 @@ export function memberLines(db: SqliteDatabase, members: Members, moment: Moment
   );
   return paragraphs(
     lines.length > 0 ? lines : 'No current members are mirrored yet.',
-    invited.length > 0 && `Invited, not yet signed in: ${invited.join(', ')}.`,
+    invited.length > 0 && `Invited, not yet signed in: ${markdownText(invited.join(', '))}.`,
     former.length > 0 &&
-      `Data is also present from ${pluralize(former.length, 'former member')}: ${former.join(', ')}.`,
+      `Data is also present from ${pluralize(former.length, 'former member')}: ${markdownText(former.join(', '))}.`,
   );
 }
 

@@ -1,4 +1,4 @@
-import { groupBy, highestBy, isTimeZone, pluralize, sumOf } from '@workmosaic/shared';
+import { groupBy, highestBy, isTimeZone, markdownText, pluralize, sumOf } from '@workmosaic/shared';
 import type { DayRange } from '../../../bridge/channels/outcomes.ts';
 import { buildRangeExport, doneEntryLines } from '../../../done/index.ts';
 import { buildThreads } from '../../../stats/index.ts';
@@ -69,7 +69,7 @@ export function teamSummary(call: TeamCall, args: ToolArguments): string {
       ranked.map(({ id }) => id),
     ),
     '## Threads',
-    ...ranked.map(({ label, threads }) => paragraphs(`**${label}**`, threadsBody(threads))),
+    ...ranked.map(({ label, threads }) => paragraphs(`**${markdownText(label)}**`, threadsBody(threads))),
     daysSection(
       live,
       people.flatMap(({ threads }) => allThreads(threads)),
@@ -84,7 +84,7 @@ function doneSection(call: TeamCall, range: DayRange, memberOrder: readonly stri
   const done = teamDone(call.db, range);
   const ofMembers = [...new Set([...memberOrder, ...done.keys()])].flatMap((id) => {
     const days = done.get(id);
-    return days ? paragraphs(`**${labelOf(call, id)}**`, doneLines(days, range)) : [];
+    return days ? paragraphs(`**${markdownText(labelOf(call, id))}**`, doneLines(days, range)) : [];
   });
   return done.size > 0 ? paragraphs('## Done', WHAT_DONE_IS, ...ofMembers) : '';
 }
@@ -104,7 +104,7 @@ export function personTimeline(call: TeamCall, args: ToolArguments): string {
   const rows = readBlocks(call.db, scope, 'ORDER BY local_date, start_ms');
   const newestZone = rows.findLast((row) => row.tz)?.tz;
   const tz = isTimeZone(newestZone) ? newestZone : call.tz;
-  const name = call.members.nameFor(memberId);
+  const name = markdownText(call.members.nameFor(memberId));
   const body = buildRangeExport({
     ...range,
     rows,

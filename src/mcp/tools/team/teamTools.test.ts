@@ -200,6 +200,24 @@ it.each([
   expect((await aTeam().ask(tool, args)).slice(0, begins.length)).toBe(begins);
 });
 
+it('lets no name or title of a member write markup', async () => {
+  const { ask, acme } = aTeam();
+  const markup = '\n# <b>[x](https://evil.example/) C:\\';
+  const escaped = '# \\<b>[x\\](https://evil.example/) C:\\\\';
+  acme.add('team_roster', { member_user_id: 'm', display_name: `Mal${markup}` });
+  acme.block('m', '2026-03-11 09:00', 30, `Sums${markup}`, {
+    activity: [{ ...editor[0], title: `T${markup}` }],
+  });
+  expect(await ask('list_members')).toContain(`\n- Mal ${escaped} - joined`);
+  expect(await ask('search_tasks', { query: 'sums' })).toContain(
+    `Mal ${escaped}: Sums ${escaped} · 30m · 1 block · in Code "T ${escaped}"`,
+  );
+  const summary = await ask('team_summary');
+  expect(summary).toContain(`| Mal ${escaped} | 30m |`);
+  expect(summary).toContain(`**Mal ${escaped}**`);
+  expect(summary).not.toContain(markup.trim());
+});
+
 it('asks which of several is meant', async () => {
   const { ask, team, acme, userDataDir } = aTeam();
   team('t2', 'acme');

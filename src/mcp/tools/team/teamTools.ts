@@ -1,3 +1,4 @@
+import { markdownText } from '@workmosaic/shared';
 import type { SqliteDatabase } from '../../../storage/index.ts';
 import { orElse } from '../../orElse.ts';
 import { mentions } from '../blocks.ts';
@@ -34,7 +35,7 @@ export function createTeamTools(sources: ToolSources) {
     const teams = listTeams(sources);
     const ofTeam = ({ id, name, file }: TeamFile) => {
       const list = withFile(file, (db) => isReadable(db) && memberLines(db, new Members(db), moment));
-      return paragraphs(`## ${name ?? id}`, list || "Could not read this team's data.");
+      return paragraphs(`## ${markdownText(name ?? id)}`, list || "Could not read this team's data.");
     };
     const lists =
       teams.length > 1 && !args.team
