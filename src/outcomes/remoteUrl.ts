@@ -4,12 +4,12 @@ const PROVIDER_BY_HOST: ReadonlyMap<string, string> = new Map([
   ['bitbucket.org', 'bitbucket'],
 ]);
 
-const URL_RE = /^[a-z][a-z\d+.-]*:\/\/(?:[^@/]*@)?([\w.-]+)(?::\d+)?\/(.*)$/i;
-/**
- * Not for a URL that the form above missed, and not for "user:password@host:path": either would put the password
- * into the path. "file:///" has no place for one.
- */
-const SCP_RE = /^(?:[\w.-]+@)?([\w.-]+):(?!\/\/[^/]|[^/]*@)(.*)$/;
+/** Taken out first. Whatever at sign is left may end a password with a slash in it, and no form below takes one. */
+const LOGIN_RE = /(?<=:\/\/)[^@/]*@/;
+/** After the name of a helper program, if any, as in "https::https://…". A path may begin with an at sign. */
+const URL_RE = /^(?:[\w+.-]+::)*[a-z][a-z\d+.-]*:\/\/([\w.-]+)(?::\d+)?\/(@?[^@?#]*)(?:[?#][^@]*)?$/i;
+/** Not for a URL that the form above missed. */
+const SCP_RE = /^(?:[\w.-]+@)?([\w.-]+):(?!\/\/[^/])([^@?]*)(?:\?[^@]*)?$/;
 
 export interface Remote {
   provider: string;
@@ -22,9 +22,9 @@ export interface Remote {
 /** "ssh." names a code host's service on port 443, and "www." is a typo that still clones. */
 const hostAlias = (host: string) => host.replace(/^(?:ssh|www)\./, '');
 
-/** User names and passwords are never part of the result. */
+/** User names, passwords and queries are never part of the result. */
 export function parseRemoteUrl(text: string): Remote | null {
-  const url = text.trim();
+  const url = text.trim().replace(LOGIN_RE, '');
   const match = URL_RE.exec(url) ?? SCP_RE.exec(url);
   if (!match) return null;
   const host = match[1].toLowerCase();
