@@ -1,5 +1,6 @@
 import type { McpTarget } from '../../bridge/channels/mcp.ts';
 import type { ParentPort } from '../../platform/platform.ts';
+import { setLogFolder } from '../../utils/logToFile.ts';
 import {
   type FromServer,
   QUERIES_ARGUMENT,
@@ -19,6 +20,7 @@ export function serveBundle(port: ParentPort, argv: readonly string[]): void {
   const argumentAfter = (name: string) => (argv.includes(name) ? argv[argv.indexOf(name) + 1] : undefined);
   const userDataDir = argumentAfter(USER_DATA_ARGUMENT);
   if (!userDataDir) throw new Error(`${USER_DATA_ARGUMENT} is missing`);
+  setLogFolder(userDataDir);
   const toolsFor: ToolsFor = (mode) =>
     createTools({
       userDataDir,

@@ -3,8 +3,11 @@ import { dayKeyInZone, isRecord, isTimeZone } from '@workmosaic/shared';
 import { parseJson, type SqliteDatabase, sqliteEngine } from '../../storage/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { orElse } from '../orElse.ts';
+import { refusal } from './toolReply.ts';
 
 const BUSY_TIMEOUT_MS = 5000;
+const NO_ENGINE =
+  'Workmosaic cannot read its history: SQLite does not load in this installation. Install Workmosaic again; its file blocking.log names the reason.';
 
 export interface ToolSources {
   userDataDir: string;
@@ -34,9 +37,11 @@ export function readSettingsFile({ settingsFile, now }: ToolSources) {
   };
 }
 
+/** Null where the file isn't there or doesn't open. */
 export function openReadOnly(file: string): SqliteDatabase | null {
   const Database = sqliteEngine();
-  return Database && orElse(null, () => new Database(file, { readonly: true, timeout: BUSY_TIMEOUT_MS }));
+  if (!Database) throw refusal(NO_ENGINE);
+  return orElse(null, () => new Database(file, { readonly: true, timeout: BUSY_TIMEOUT_MS }));
 }
 
 export function selectRows<Row>(db: SqliteDatabase, sql: string, values: object = {}): Row[] {
