@@ -9,12 +9,12 @@ const POLL_MS = 100;
  * Ends the program's own extension processes, such as the one that Safari hosts: they outlive the program, and an
  * update cannot replace a bundle that is in use. Holds the process up for the short moment before it quits anyway.
  */
-export function stopBundlePlugins(resourcesFolder: string, tools: SystemTools): void {
+export function stopBundlePlugins(executable: string, tools: SystemTools): void {
   /** False when the process is gone. */
   const signal = (pid: number, kind: string) =>
     tools.runSync('kill', [kind, String(pid)], { timeoutMs: END_LIMIT_MS }).code === 0;
   try {
-    const folder = join(dirname(resourcesFolder), 'PlugIns');
+    const folder = join(dirname(dirname(executable)), 'PlugIns');
     let alive = processesOf(folder, tools);
     if (alive.length === 0) return;
     console.log('[UPDATER] Stopping bundle plugins:', alive);

@@ -1,7 +1,8 @@
 import { expect, it, vi } from 'vitest';
 import { createFakePlatform } from '../../platform/fake/createFakePlatform.ts';
-import type { UpdateClient } from '../../platform/platform.ts';
+import type { SystemTools, UpdateClient } from '../../platform/platform.ts';
 import { JumpingClock } from '../../utils/testing/jumpingClock.ts';
+import { stopBundlePlugins } from './stopBundlePlugins.ts';
 import { POLL_INTERVAL_MS, WorkmosaicUpdater } from './workmosaicUpdater.ts';
 
 it('looks for a new version from time to time and installs it at once', async () => {
@@ -35,4 +36,23 @@ it('looks for a new version from time to time and installs it at once', async ()
   updater.cleanup();
   await clock.advanceTo(3 * POLL_INTERVAL_MS);
   expect(updates.check).toHaveBeenCalledTimes(3);
+});
+
+it('ends the extensions that run from its own bundle before an update replaces it', () => {
+  vi.spyOn(console, 'log').mockImplementation(() => undefined);
+  const { platform } = createFakePlatform({
+    executable: '/Applications/My Mosaic.app/Contents/MacOS/Workmosaic',
+  });
+  const ran: string[] = [];
+  const runSync: SystemTools['runSync'] = (program, args) => {
+    ran.push([program, ...args].join(' '));
+    return { code: program === 'pgrep' ? 0 : 1, timedOut: false, stdout: '4711\n', stderr: '' };
+  };
+
+  stopBundlePlugins(platform.app.paths.executable, { ...platform.tools, runSync });
+  expect(ran).toEqual([
+    'pgrep -f /Applications/My Mosaic\\.app/Contents/PlugIns',
+    'kill -TERM 4711',
+    'kill -0 4711',
+  ]);
 });

@@ -64,7 +64,7 @@ export class WorkmosaicUpdater {
     console.log('[UPDATER] Update downloaded, restarting to install...');
     this.beforeQuitAndInstall?.();
     const { app, updates, tools } = this.needs;
-    if (app.os === 'darwin' && app.packaged) stopBundlePlugins(app.paths.resources, tools);
+    if (app.os === 'darwin' && app.packaged) stopBundlePlugins(app.paths.executable, tools);
     updates.quitAndInstall();
   }
 }
