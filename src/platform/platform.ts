@@ -55,7 +55,6 @@ export interface AppHost {
     readonly downloads: string;
     /** Where macOS keeps everybody's applications. */
     readonly systemApplications: string;
-    readonly temp: string;
     /** Where files shipped beside the program lie, unpacked. */
     readonly resources: string;
     /** The running program itself. */

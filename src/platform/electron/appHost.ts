@@ -24,9 +24,10 @@ export function createAppHost(
       userData: app.getPath('userData'),
       appData: app.getPath('appData'),
       home: app.getPath('home'),
-      downloads: app.getPath('downloads'),
+      get downloads() {
+        return downloadsFolder();
+      },
       systemApplications: '/Applications',
-      temp: app.getPath('temp'),
       resources: app.isPackaged ? join(process.resourcesPath, 'app.asar.unpacked') : programFolder,
       executable: app.getPath('exe'),
     },
@@ -83,6 +84,15 @@ export function createAppHost(
       listen('child-process-gone', (_event, details: Electron.Details) => listener(details)),
     ...processErrors,
   };
+}
+
+/** Asked when it is needed, since the folder may lie on a drive that comes and goes; then the shell throws. */
+function downloadsFolder(): string {
+  try {
+    return app.getPath('downloads');
+  } catch {
+    return app.getPath('home');
+  }
 }
 
 function listen(event: string, listener: (...args: never[]) => void): Stop {

@@ -21,6 +21,7 @@ import type {
   StringEncryption,
   UtilityHost,
 } from '../platform.ts';
+import { onlySet } from './onlySet.ts';
 
 export const shellHost: ShellHost = {
   openExternal: (url) => shell.openExternal(url),
@@ -118,7 +119,7 @@ export const permissions: PermissionChecks = {
 export const utility: UtilityHost = {
   os: process.platform,
   fork(modulePath, { args, serviceName } = {}) {
-    const child = utilityProcess.fork(modulePath, args, { serviceName });
+    const child = utilityProcess.fork(modulePath, args, onlySet({ serviceName }));
     return {
       post: (message) => child.postMessage(message),
       onMessage(listener) {

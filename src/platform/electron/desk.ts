@@ -9,6 +9,7 @@ import {
   Tray,
 } from 'electron';
 import type { DialogHost, MenuItem, NoticeHost, TrayHost } from '../platform.ts';
+import { onlySet } from './onlySet.ts';
 
 export const tray: TrayHost = {
   create({ icon, template, toolTip }) {
@@ -29,7 +30,7 @@ export const tray: TrayHost = {
 function toShellItem(item: MenuItem): MenuItemConstructorOptions {
   if (item.type === 'separator') return { type: 'separator' };
   if (item.type === 'submenu') return { label: item.label, submenu: item.items.map(toShellItem) };
-  return { label: item.label, enabled: item.enabled, click: () => item.click?.() };
+  return onlySet({ label: item.label, enabled: item.enabled, click: () => item.click?.() });
 }
 
 /** A notice that nothing refers to is collected, and its click with it. */
@@ -38,7 +39,7 @@ const openNotices = new Set<Notification>();
 export const notices: NoticeHost = {
   isSupported: () => Notification.isSupported(),
   show({ onClick, onShow, onFailed, ...options }) {
-    const notice = new Notification(options);
+    const notice = new Notification(onlySet(options));
     const forget = () => openNotices.delete(notice);
     openNotices.add(notice);
     notice.on('click', () => onClick?.());
@@ -54,7 +55,8 @@ export const notices: NoticeHost = {
 };
 
 /** On macOS a box that belongs to no window stops the process until it is closed, so it takes one that is seen. */
-function showBox(options: MessageBoxOptions) {
+function showBox(wanted: MessageBoxOptions) {
+  const options = onlySet(wanted);
   const above = BrowserWindow.getAllWindows().find((window) => window.isVisible());
   return above ? dialog.showMessageBox(above, options) : dialog.showMessageBox(options);
 }
@@ -64,7 +66,8 @@ export const dialogs: DialogHost = {
   // The shell's own error box stops the whole process until it is closed.
   showError: (title, detail) =>
     void showBox({ type: 'error', title, message: title, detail, buttons: ['OK'] }),
-  async chooseSavePath({ parent, ...options }) {
+  async chooseSavePath({ parent, ...wanted }) {
+    const options = onlySet(wanted);
     const above = parent && BrowserWindow.fromId(parent.id);
     const { canceled, filePath } = await (above
       ? dialog.showSaveDialog(above, options)

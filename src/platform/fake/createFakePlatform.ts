@@ -100,7 +100,6 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
     paths: {
       userData,
       ...paths,
-      temp: userData,
       resources: userData,
       executable: options.executable ?? '/fake/Workmosaic',
     },

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { release, tmpdir } from 'node:os';
+import { release } from 'node:os';
 import { Emitter, preventable } from '../emitter.ts';
 import type { AppHost, OsName, PageAsset, PageProcessDeath, QuitRequest } from '../platform.ts';
 import { processErrors } from '../processErrors.ts';
@@ -61,7 +61,6 @@ export function createAppHost(needs: AppNeeds) {
     paths: {
       userData: dataFolder,
       ...needs.home.paths,
-      temp: tmpdir(),
       resources: programFolder,
       executable,
     },
