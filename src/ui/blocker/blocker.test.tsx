@@ -32,6 +32,17 @@ it('offers its ways out in the dark when nothing can be read, and no stray key t
   expect([sent('blocker:killApp'), sent('blocker:close')]).toEqual([[], [[]]]);
 });
 
+it('closes on macOS only the application itself, and none once that has quit', async () => {
+  const running = [{ name: 'Chess Server', pid: 7, distractionCount: 0 }];
+  const { sent } = await openBlocker({ 'blocker:getRunningApps': () => running });
+  const close = () => userEvent.click(screen.getByRole('button', { name: 'Close Chess' }));
+  await close();
+  expect([sent('blocker:killApp'), sent('blocker:close')]).toEqual([[], [[]]]);
+  running.push({ name: 'Chess', pid: 8, distractionCount: 0 });
+  await close();
+  expect(sent('blocker:killApp')).toEqual([[8, 'Chess']]);
+});
+
 it('spends one unblock however often an option is pressed', async () => {
   const { sent } = await openBlocker({ 'blocks:useBlock': never });
   await userEvent.keyboard('{Tab}{Tab}{Enter}{Tab}{Tab}{Enter}{Enter}');

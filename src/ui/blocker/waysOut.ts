@@ -1,4 +1,4 @@
-import { findRunningApp } from '@workmosaic/shared';
+import { findRunningApp, isSameApp } from '@workmosaic/shared';
 import { desktopApi } from '../desktopApi.ts';
 
 /** Each of these ends with the window gone, unless the background process fails; none of them fails itself. */
@@ -33,8 +33,12 @@ export async function takeBreak(minutes: number): Promise<void> {
 export async function closeApplication(appName: string): Promise<void> {
   const api = desktopApi();
   try {
-    const running = appName ? await api?.getRunningApplications(appName) : [];
-    const app = findRunningApp(running ?? [], appName);
+    const running = (appName && (await api?.getRunningApplications(appName))) || [];
+    // macOS knows an application by one name: with a similar one it is another, and stays.
+    const app =
+      api?.platform === 'darwin'
+        ? running.find(({ name }) => isSameApp(name, appName))
+        : findRunningApp(running, appName);
     if (app) await api?.killApplication(app.pid, app.name);
   } catch (error) {
     logged('Error closing application')(error);

@@ -1,31 +1,26 @@
-import { Info } from 'lucide-react';
 import { useState } from 'react';
 import { canAddSubjectiveRule, isWebsiteRule, subjectiveBudget } from '../blocks/index.ts';
-import { TextButton } from '../kit/index.ts';
 import { AddAppOrSitePicker, BlockListItem } from '../listPickers/index.ts';
 import type { GuardAction } from '../lockdown/index.ts';
 import { useAppListsState } from '../state/index.ts';
 import { AddSentence, ListNote, logFailure, Section, SentenceItem, Tag } from './parts.tsx';
-import { useClassifierStatus } from './useClassifierStatus.ts';
 
 interface Props {
   guardAction: GuardAction;
-  onShowSettings: () => void;
 }
 
 export function BlockedTab(props: Props) {
   return (
     <>
       <StaticList {...props} />
-      <SubjectiveList guardAction={props.guardAction} />
+      <SubjectiveList {...props} />
     </>
   );
 }
 
-function StaticList({ guardAction, onShowSettings }: Props) {
+function StaticList({ guardAction }: Props) {
   const { staticBlockList, installedApps, isLoading, addToStaticBlockList, removeFromStaticBlockList } =
     useAppListsState();
-  const isLevelOff = useClassifierStatus().answer?.ai_classification_level === 'off';
   const remove = (entry: string) =>
     guardAction(
       () => removeFromStaticBlockList(entry).catch(logFailure('[BlockedTab] remove blocked failed:')),
@@ -61,20 +56,11 @@ function StaticList({ guardAction, onShowSettings }: Props) {
         onAddApp={(name) => addToStaticBlockList(name).catch(logFailure('[BlockedTab] add app failed:'))}
         onAddWebsite={(site) => addToStaticBlockList(site).catch(logFailure('[BlockedTab] add site failed:'))}
       />
-      {isLevelOff && !staticBlockList.every(isWebsiteRule) && (
-        <p className="flex items-center gap-2 text-12 text-soft">
-          <Info aria-hidden className="size-4 shrink-0 text-warn" />
-          <span>
-            Apps on this list stay open while App classification is Off. Turn it on in{' '}
-            <TextButton onClick={onShowSettings}>Block Settings</TextButton>.
-          </span>
-        </p>
-      )}
     </Section>
   );
 }
 
-function SubjectiveList({ guardAction }: Pick<Props, 'guardAction'>) {
+function SubjectiveList({ guardAction }: Props) {
   const {
     subjectiveBlockList: rules,
     addToSubjectiveBlockList,

@@ -25,7 +25,7 @@ export function BlocksPage() {
   const { isUnread, loadSettings } = useSettingsState();
 
   const content = {
-    blocked: <BlockedTab guardAction={guardAction} onShowSettings={() => setTab('settings')} />,
+    blocked: <BlockedTab guardAction={guardAction} />,
     allowed: <AllowedTab guardAction={guardAction} />,
     settings: <BlockSettings guardAction={guardAction} isLockdownActive={isLockdownActive} />,
     statistics: <BlockStatisticsTab />,
