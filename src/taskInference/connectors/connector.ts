@@ -27,6 +27,8 @@ export const CODING_AGENT_CONFIG = Object.freeze({
 export interface PromptEvent {
   /** Epoch milliseconds; a prompt without a time enters no span. */
   ts: number | null;
+  /** How long after `ts` it may have been sent, where the agent notes only the minute. */
+  within_ms?: number;
   cwd: string | null;
   gitBranch: string | null;
   sessionId: string;
@@ -79,6 +81,8 @@ interface ConnectorBase {
 export interface JsonlConnector extends ConnectorBase {
   storageType: 'jsonl';
   parseLine(line: string): AgentRecord | null;
+  /** For agents that mark a transcript in which one of them talks to another only by its first record. */
+  isSubagentStart?(record: AgentRecord): boolean;
   /** For agents whose single lines are longer than the usual back-read. */
   initialBackreadBytes?: number;
   /** A prompt without a time takes that of its file. */
@@ -97,6 +101,7 @@ export interface JsonlConnector extends ConnectorBase {
 /** An agent that keeps all conversations in a database. */
 export interface SqliteConnector extends ConnectorBase {
   storageType: 'sqlite';
+  /** The newest first. */
   query(db: SqliteDatabase, options?: { limit?: number }): AgentRecord[];
   recordId(record: AgentRecord): string | null;
   /** Awaits `giveWay` between its steps, for the database may hold gigabytes. */

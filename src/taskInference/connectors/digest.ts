@@ -11,7 +11,8 @@ type Prompt = Pick<PromptEvent, 'ts' | 'cwd' | 'text'>;
 /** The prompts in one line, newest first, each behind the name of its working folder. */
 export function digest(prompts: readonly Prompt[], maxChars: number = DIGEST_MAX_CHARS): string {
   let line = '';
-  for (const { cwd, text } of prompts.toSorted((a, b) => (b.ts ?? 0) - (a.ts ?? 0))) {
+  // Among equal times the later in the list is the newer.
+  for (const { cwd, text } of prompts.toReversed().toSorted((a, b) => (b.ts ?? 0) - (a.ts ?? 0))) {
     const words = oneLine(text);
     if (words === '') continue;
     const folder = folderName(cwd);

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { ONE_DAY_MS } from '@workmosaic/shared';
 import Database from 'better-sqlite3';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -59,7 +59,7 @@ it.each<[string, string, (computer: ReturnType<typeof desk>) => unknown, object]
     'a prompt',
     'claude-code',
     (c) => c.prompt('Hi'),
-    { status: 'healthy', prompts: 1, versions: { '2.1.0': 3 }, dir: { files: 1, ext: { jsonl: 1 } } },
+    { status: 'healthy', prompts: 1, versions: { '2.1.0': 5 }, dir: { files: 1, ext: { jsonl: 1 } } },
   ],
   [
     'lines of no known kind',
@@ -92,6 +92,35 @@ it.each<[string, string, (computer: ReturnType<typeof desk>) => unknown, object]
       reason: 'human_rejected',
       details: [{ shapes: { rejected: [{ reason: 'empty', n: 2 }] } }],
     },
+  ],
+  [
+    'what the agent says in the person’s name',
+    'claude-code',
+    (c) => {
+      const notice = (text: string, more = {}) => c.append(CLAUDE, typedLine(text, NINE_OCLOCK, more));
+      for (const origin of [undefined, { kind: 'human' }]) {
+        notice('The story so far', { origin, isCompactSummary: true });
+        notice('Operation stopped by hook: no', { origin });
+        notice('[Request interrupted by user]', { origin });
+      }
+    },
+    { status: 'healthy_no_typed', rejected_candidates: 0 },
+  ],
+  [
+    'pictures without a word',
+    'cursor-agent',
+    (c) => {
+      const picture = { content: '[Image]\n<user_query>\n</user_query>' };
+      c.append(CURSOR_AGENT, asLine({ role: 'user', message: picture }).repeat(2));
+      c.prompt('Hi', { agent: 'cursor-agent' });
+    },
+    { status: 'healthy', rejected_candidates: 0 },
+  ],
+  [
+    'orders to sub-agents alone',
+    'codex',
+    (c) => rmSync(c.prompt('Hi', { agent: 'codex' })),
+    { status: 'idle' },
   ],
   [
     'orders to sub-agents',
