@@ -9,19 +9,22 @@ import { startProgram } from './tools/runningProgram.ts';
  * quits completely from the tray's menu.
  */
 const LIMIT_MS = 240_000;
-const BACKEND_TRIES = 300;
-const BACKEND_RETRY_MS = 200;
+const TRIES = 300;
+const RETRY_MS = 200;
 
 async function playThrough(): Promise<void> {
   const program = await startProgram({ log: console.log });
   const tooLong = setTimeout(() => void program.stop(), LIMIT_MS);
   try {
     const { windows, tray } = await program.waitFor(
-      (state) =>
-        state.tray.items.length > 0 &&
-        state.windows.some(({ paintedAtMs, isLoaded }) => paintedAtMs && isLoaded),
+      (state) => state.tray.items.length > 0 && state.windows.some(({ paintedAtMs }) => paintedAtMs),
     );
-    await backendAnswers();
+    // What is painted first is only the page's "Loading...", which needs none of its code.
+    await succeeds(async () => {
+      if (!(await program.heading(windows[0].id))) throw new Error('The window shows no page');
+    });
+    // Without it nobody can sign in. It starts beside the program, and may take a moment longer.
+    await succeeds(() => fetch(LOCAL_BACKEND_URL));
 
     await program.act({ do: 'closeWindow', id: windows[0].id });
     await program.waitFor((state) => state.windows[0]?.state === 'hidden');
@@ -46,16 +49,15 @@ async function playThrough(): Promise<void> {
   }
 }
 
-/** Without it nobody can sign in. It starts beside the program, and may take a moment longer. */
-async function backendAnswers(): Promise<void> {
+async function succeeds(attempt: () => Promise<unknown>): Promise<void> {
   for (let tries = 1; ; tries++) {
-    const failure = await fetch(LOCAL_BACKEND_URL).then(
+    const failure = await attempt().then(
       () => null,
       (error: Error) => error,
     );
     if (!failure) return;
-    if (tries === BACKEND_TRIES) throw failure;
-    await delay(BACKEND_RETRY_MS);
+    if (tries === TRIES) throw failure;
+    await delay(RETRY_MS);
   }
 }
 

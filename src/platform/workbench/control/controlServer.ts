@@ -86,7 +86,6 @@ export function createControlServer(needs: ControlNeeds) {
       role: window.role,
       title: window.options.title,
       state: !window.isVisible() ? 'hidden' : window.isMinimized() ? 'minimized' : 'shown',
-      isLoaded: window.url() !== '' && !window.isLoading(),
       paintedAtMs: window.paintedAtMs,
       size: window.contentSize(),
     })),
@@ -171,6 +170,11 @@ export function createControlServer(needs: ControlNeeds) {
       response.setHeader('Content-Type', 'image/png').setHeader('Cache-Control', 'max-age=86400');
       response.end(drawIcon(decodeURIComponent(iconOf), ICON_PX));
       return;
+    }
+    const headed = /^window-(\d+)\/heading$/.exec(path)?.[1];
+    if (headed) {
+      const heading = await windowOf(Number(headed))?.evaluate(`document.querySelector('h1')?.innerText`);
+      return void response.end(String(heading ?? ''));
     }
     const watched = /^window-(\d+)$/.exec(path)?.[1];
     if (watched) {

@@ -38,7 +38,6 @@ export interface ShownWindow {
   role: AppWindow['role'];
   title: string;
   state: WindowState;
-  isLoaded: boolean;
   paintedAtMs: number | null;
   size: { width: number; height: number };
 }
