@@ -105,6 +105,34 @@ it('waits for days that a new computer can’t open until the members have stage
   expect(mails().map(({ text }) => text.match(/^- .*/gm))).toEqual([['- Shipped']]);
 });
 
+it.each([{}, '<html>Sign in to the hotel’s network</html>'])(
+  'takes %j for no answer of the backend, and sends the report later',
+  async (body) => {
+    const { owner, teamId, definition, report, finish, mails } = await aTeamWithReport();
+    await finish(10, 'Shipped');
+    world.meet = (name) => (name === 'get_my_teams' || name === 'fetch_team_bundles' ? undefined : { body });
+    await owner.sync();
+    const { tryTo } = owner;
+    expect(
+      await Promise.all([
+        tryTo('teams:sendReportNow', report.id),
+        tryTo('teams:previewReport', { teamId, reportId: report.id }),
+        tryTo('teams:saveReport', teamId, definition),
+        tryTo('teams:createTeam', 'Blue'),
+        tryTo('teams:inviteMembers', teamId, ['a@example.com']),
+        tryTo('teams:inviteManager', teamId, 'a@example.com'),
+        tryTo('teams:joinOwnTeam', teamId),
+        tryTo('teams:testAiKey'),
+      ]),
+    ).toMatchObject(
+      ['send_failed', 'preview_failed', ...Array(6).fill('bad_answer')].map((error) => ({ error })),
+    );
+    world.meet = () => undefined;
+    await owner.sync();
+    expect(mails()).toHaveLength(1);
+  },
+);
+
 it('sends no more copies to a manager who made it and was removed', async () => {
   const { owner, teamId, definition, aManager, managerRow } = await aTeamWithReport();
   const manager = await aManager();

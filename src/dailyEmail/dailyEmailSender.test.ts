@@ -1,5 +1,5 @@
 import { ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { aRow, aTimeline } from '../stats/testing/aTimeline.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { DailyEmailSender } from './dailyEmailSender.ts';
@@ -68,6 +68,15 @@ it('leaves a thin day out', async () => {
   const { sender, called } = aDesk({ minutes: 29 });
   await sender.checkAndStage();
   expect([called(), await sender.sendNow()]).toEqual([[], { success: false, error: 'no_blocks' }]);
+});
+
+it.each([
+  ['{"sent":true}', { success: true, sent: true }],
+  ['{}', { success: false, error: 'send_failed' }],
+])('takes %s for what it is when the mail is sent at once', async (body, outcome) => {
+  vi.stubGlobal('fetch', async () => new Response(body));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  expect(await aDesk().sender.sendNow()).toEqual(outcome);
 });
 
 it('unstages behind the call that is under way, and stages no more', async () => {

@@ -1,8 +1,8 @@
-import { isRecord, messageOf, ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
+import { messageOf, ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
 import { getSupabaseClient } from '../auth/index.ts';
 import type { Outcome } from '../bridge/channels/outcomes.ts';
 import type { Stop } from '../platform/platform.ts';
-import { callEdgeFunction, type TokenHolder } from '../utils/callEdgeFunction.ts';
+import { callEdgeFunction, isEmptyAnswer, type TokenHolder } from '../utils/callEdgeFunction.ts';
 import type { Clock } from '../utils/timers.ts';
 import { type RecapStore, recapPayload, yesterdayOf } from './recapPayload.ts';
 
@@ -114,8 +114,8 @@ export class DailyEmailSender {
       const body = recapPayload(store, userId, settings, clock.now(), { requireReady: false });
       if (!body) return { success: false, error: 'no_blocks' };
       const options = { body, timeoutMs: SEND_TIMEOUT_MS, expectedUserId: userId };
-      const answer = await callEdgeFunction(authManager, 'send-daily-email', options);
-      return { success: true, ...(isRecord(answer) && answer) };
+      const answer = await callEdgeFunction<object>(authManager, 'send-daily-email', options);
+      return isEmptyAnswer(answer) ? { success: false, error: 'send_failed' } : { success: true, ...answer };
     } catch (error) {
       return { success: false, error: messageOf(error) };
     }

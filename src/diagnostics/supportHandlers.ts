@@ -2,7 +2,7 @@ import { messageOf } from '@workmosaic/shared';
 import { z } from 'zod';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { AppHost, ChannelRegistry } from '../platform/platform.ts';
-import { callEdgeFunction, type TokenHolder } from '../utils/callEdgeFunction.ts';
+import { callEdgeFunction, isEmptyAnswer, type TokenHolder } from '../utils/callEdgeFunction.ts';
 
 /** A dialog waits for the answer. */
 const HELP_TIMEOUT_MS = 15_000;
@@ -21,10 +21,9 @@ export function registerSupportHandlers(registry: ChannelRegistry, deps: Support
         const { version, os } = deps.platform.app;
         const body = { ...help, appVersion: version, platform: os };
         try {
-          return await callEdgeFunction(deps.getAuthManager(), 'send-help-message', {
-            body,
-            timeoutMs: HELP_TIMEOUT_MS,
-          });
+          const options = { body, timeoutMs: HELP_TIMEOUT_MS };
+          const answer = await callEdgeFunction<object>(deps.getAuthManager(), 'send-help-message', options);
+          return isEmptyAnswer(answer) ? { error: 'send_failed' } : answer;
         } catch (error) {
           return { error: messageOf(error) };
         }

@@ -50,6 +50,14 @@ interface Needs {
 export const teamLogoUrl = (path: string | null | undefined): string | null =>
   path ? `${appConfig.supabaseUrl}/storage/v1/object/public/${LOGO_BUCKET}/${path}` : null;
 
+/**
+ * An answer without what was asked for came from somewhere in between, such as a network that wants a sign-in first:
+ * nothing has happened.
+ */
+function isAnswer<Data>(data: Data, field?: keyof Data): boolean {
+  return !field || (typeof data === 'object' && (data?.[field] ?? null) !== null);
+}
+
 /** Everything that teams ask of the backend. It keeps no state, tries nothing again and never throws. */
 export function createTeamClient({
   authManager,
@@ -74,14 +82,25 @@ export function createTeamClient({
   }
 
   /** With the token that was just checked: the data client would ask for one later, and get whoever's it is then. */
-  const call = <Data>(procedure: string, parameters: object = {}) =>
-    signedIn<Data>((client, token) =>
+  async function call<Data>(
+    procedure: string,
+    parameters: object = {},
+    answeredBy?: keyof Data,
+  ): Promise<Answer<Data>> {
+    const answer = await signedIn<Data>((client, token) =>
       client.rpc(procedure, parameters).setHeader('Authorization', `Bearer ${token}`),
     );
+    return answer.success && !isAnswer(answer.data, answeredBy) ? failed('bad_answer') : answer;
+  }
 
-  const edge = <Data>(name: string, body: object, timeoutMs: number): Promise<Answer<Data>> =>
+  const edge = <Data>(
+    name: string,
+    body: object,
+    timeoutMs: number,
+    answeredBy?: keyof Data,
+  ): Promise<Answer<Data>> =>
     callEdge<Data>(authManager, name, { body, timeoutMs, expectedUserId: userId }).then(
-      (data) => ({ success: true, data }),
+      (data) => (isAnswer(data, answeredBy) ? { success: true, data } : failed('bad_answer')),
       failed,
     );
 
@@ -111,14 +130,14 @@ export function createTeamClient({
       return data ? { success: true, data } : failed('bad_answer');
     },
     createTeam: (name: string, publicKey: string) =>
-      call<{ team_id: string }>('create_team', { p_name: name, p_public_key: publicKey }),
+      call<{ team_id: string }>('create_team', { p_name: name, p_public_key: publicKey }, 'team_id'),
     deleteTeam: (teamId: string) => call('delete_team', { p_team_id: teamId }),
     setContext: (teamId: string, context: string) =>
       call('set_team_context', { p_team_id: teamId, p_context: context }),
 
     // Members
     inviteMembers: (teamId: string, emails: string[]) =>
-      call<InviteResult[]>('invite_members', { p_team_id: teamId, p_emails: emails }),
+      call<InviteResult[]>('invite_members', { p_team_id: teamId, p_emails: emails }, 'length'),
     sendMemberInviteEmails: (inviteIds: string[]) =>
       edge<{ results?: { invite_id: string; status: string; error?: string }[] }>(
         'member-invite-email',
@@ -128,12 +147,20 @@ export function createTeamClient({
     revokeMemberInvite: (inviteId: string) => call('revoke_member_invite', { p_invite_id: inviteId }),
     declineMemberInvite: (inviteId: string) => call('decline_member_invite', { p_invite_id: inviteId }),
     acceptMemberInvite: (inviteId: string, displayName: string) =>
-      call<{ team_id: string }>('accept_member_invite', {
-        p_invite_id: inviteId,
-        p_display_name: displayName,
-      }),
+      call<{ team_id: string }>(
+        'accept_member_invite',
+        {
+          p_invite_id: inviteId,
+          p_display_name: displayName,
+        },
+        'team_id',
+      ),
     joinOwnTeam: (teamId: string, displayName: string) =>
-      call<{ team_id: string }>('join_own_team', { p_team_id: teamId, p_display_name: displayName }),
+      call<{ team_id: string }>(
+        'join_own_team',
+        { p_team_id: teamId, p_display_name: displayName },
+        'team_id',
+      ),
     setDisplayName: (teamId: string, displayName: string) =>
       call('set_member_display_name', { p_team_id: teamId, p_display_name: displayName }),
     reportSetup: (teamId: string, setup: SetupReport) =>
@@ -164,16 +191,20 @@ export function createTeamClient({
       managerKeys: { manager_id: string; wrapped_team_key: string }[] = [],
     ) => call('rotate_team_key', { p_team_id: teamId, p_public_key: publicKey, p_manager_keys: managerKeys }),
     inviteManager: (teamId: string, email: string) =>
-      call<{ manager_id: string }>('invite_manager', { p_team_id: teamId, p_email: email }),
+      call<{ manager_id: string }>('invite_manager', { p_team_id: teamId, p_email: email }, 'manager_id'),
     sendManagerInviteEmail: (managerId: string) =>
       edge<{ sent?: boolean }>('manager-invite-email', { manager_id: managerId }, MAIL_LIMIT_MS),
     inviteMemberAsManager: (teamId: string, memberUserId: string) =>
       call('invite_member_as_manager', { p_team_id: teamId, p_member_user_id: memberUserId }),
     acceptManagerInvite: (managerId: string, devicePublicKey: string) =>
-      call<{ manager_id: string }>('accept_manager_invite', {
-        p_manager_id: managerId,
-        p_device_public_key: devicePublicKey,
-      }),
+      call<{ manager_id: string }>(
+        'accept_manager_invite',
+        {
+          p_manager_id: managerId,
+          p_device_public_key: devicePublicKey,
+        },
+        'manager_id',
+      ),
     confirmManager: (managerId: string, wrappedKey: string, devicePublicKey: string, teamPublicKey: string) =>
       call('confirm_manager', {
         p_manager_id: managerId,
@@ -186,7 +217,7 @@ export function createTeamClient({
 
     // Client reports
     upsertReport: (teamId: string, report: ReportDefinition) =>
-      call<TeamReport>('upsert_team_report', { p_team_id: teamId, p_report: report }),
+      call<TeamReport>('upsert_team_report', { p_team_id: teamId, p_report: report }, 'id'),
     deleteReport: (reportId: string) => call('delete_team_report', { p_report_id: reportId }),
     sendReport: (body: object) =>
       edge<{ skipped?: string; recipients?: unknown; html?: unknown }>(
@@ -201,9 +232,10 @@ export function createTeamClient({
         'team-ai-key',
         { action: 'save', api_key: apiKey },
         AI_TEST_LIMIT_MS,
+        'saved',
       ),
     testAiKey: () =>
-      edge<{ results: AiKeyTestResult[] }>('team-ai-key', { action: 'test' }, AI_TEST_LIMIT_MS),
+      edge<{ results: AiKeyTestResult[] }>('team-ai-key', { action: 'test' }, AI_TEST_LIMIT_MS, 'results'),
     removeAiKey: () => edge<object>('team-ai-key', { action: 'clear' }, AI_CLEAR_LIMIT_MS),
 
     async setLogo(

@@ -26,6 +26,7 @@ afterAll(() => {
 it.each([
   ['json', 200, '{"a":1}', { a: 1 }],
   ['json', 200, 'no json', {}],
+  ['json', 200, '<html>', { message: 'A web page came in place of an answer' }],
   ['text', 201, 'plain', 'plain'],
   ['json', 422, '{"error":"too long"}', { message: 'too long', status: 422 }],
   ['json', 400, '{"reason":"x"}', { message: '{"reason":"x"}', status: 400 }],

@@ -1,3 +1,4 @@
+import { isRecord } from '@workmosaic/shared';
 import { appConfig } from './appConfig.ts';
 import { fetchBackend } from './fetchBackend.ts';
 
@@ -27,6 +28,11 @@ export interface EdgeCallError extends Error {
 /** Nothing was sent, because the account was no longer the expected one. */
 export function isAccountSwitch(error: unknown): boolean {
   return (error as EdgeCallError | null)?.code === 'account_switch';
+}
+
+/** Of a function that tells what it did: without a word, it did nothing. */
+export function isEmptyAnswer(answer: unknown): boolean {
+  return !isRecord(answer) || Object.keys(answer).length === 0;
 }
 
 function parseAnswer(text: string): unknown {
@@ -70,5 +76,7 @@ export async function callEdgeFunction<Answer = unknown>(
   const text = await response.text();
   const answer = parse === 'json' ? parseAnswer(text) : text;
   if (!response.ok) throw Object.assign(new Error(refusalText(answer)), { status: response.status });
+  // A proxy, or a network that wants a sign-in first, answers in the backend's place. The call never got there.
+  if (parse === 'json' && /^\s*</.test(text)) throw new Error('A web page came in place of an answer');
   return answer as Answer;
 }

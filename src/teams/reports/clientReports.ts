@@ -109,8 +109,11 @@ export function createClientReports(needs: Needs) {
     const answer = await teamClient.sendReport({ ...body, report_id: report.id, kind, lead_name });
     if (isOver()) return failed('stopped');
     if (!answer.success) return codeOf(answer.error) ? skipped(answer.error) : broken();
-    if (answer.data.skipped) return skipped(answer.data.skipped);
-    const recipients = typeof answer.data.recipients === 'number' ? answer.data.recipients : 0;
+    const { skipped: reason, recipients: counted = null } = answer.data;
+    if (reason) return skipped(reason);
+    // Whatever answered in the backend's place has mailed nothing.
+    if (counted === null) return broken();
+    const recipients = typeof counted === 'number' ? counted : 0;
     log('report_sent', recipients);
     return { success: true, recipients, horizons: horizonsAfter(body.members) };
   }
@@ -185,7 +188,9 @@ export function createClientReports(needs: Needs) {
     });
     if (isOver()) return failed('loop_stopped');
     if (!answer.success) return answer;
-    const made = { html: textOr(answer.data.html, ''), madeAt: new Date(now()).toISOString() };
+    const html = textOr(answer.data.html, '');
+    if (!html) return failed('preview_failed');
+    const made = { html, madeAt: new Date(now()).toISOString() };
     previews.set(slot, { key, ...made });
     return { success: true, cached: false, ...made };
   }
