@@ -7,6 +7,7 @@ import { BUNDLE_FOLDER, DEVELOPMENT_BRIDGE_FOLDER, SERVER_BUNDLE } from '../src/
 import { replaceFileSync } from '../src/utils/atomicFile.ts';
 import { BRIDGE_SCRIPT, writeBridgeLauncher } from './tools/bridgeLauncher.ts';
 import { DOORS_ONLY_PASS_ON } from './tools/doors.ts';
+import { definePageValues, pageValues } from './tools/pageValues.mjs';
 
 const root = resolve(import.meta.dirname, '..');
 const codeFolder = join(root, 'dist-main');
@@ -16,8 +17,12 @@ const external = ['better-sqlite3', 'get-windows', 'electron'];
 
 const quiet = { configFile: false, logLevel: 'warn', root } as const satisfies InlineConfig;
 
-export function buildPages(): Promise<unknown> {
-  return build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+export function buildPages(values = pageValues()): Promise<unknown> {
+  return build({
+    configFile: join(root, 'vite.config.ts'),
+    logLevel: 'warn',
+    define: definePageValues(values),
+  });
 }
 
 /** The page on which a person plays the workbench's computer. */
@@ -107,15 +112,16 @@ export async function buildMcp(): Promise<void> {
 
 if (import.meta.filename === process.argv[1]) {
   const startedMs = Date.now();
+  const values = pageValues();
   await Promise.all([
-    buildPages(),
+    buildPages(values),
     buildControlPage(),
     buildMcp(),
     buildPageScript('src/platform/workbench/pageBridge.ts', 'workbenchBridge.js', 'iife'),
     buildBackground({ workbench: 'src/main/workbench.ts', backend: 'backend/main.ts' }),
   ]);
-  // The start compares its time with the sources'; what changed while this ran is not in the build.
+  // The start compares the values, and the time with the sources'; what changed while this ran is not in the build.
   const stamp = join(codeFolder, 'built');
-  writeFileSync(stamp, '');
+  writeFileSync(stamp, JSON.stringify(values));
   utimesSync(stamp, startedMs / 1000, startedMs / 1000);
 }

@@ -1,26 +1,33 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { BUNDLE_FOLDER } from '../src/mcp/programFiles.ts';
+import { BUNDLE_FOLDER, DEVELOPMENT_BRIDGE_FOLDER } from '../src/mcp/programFiles.ts';
 import { buildBackground, buildMcp, buildPageScript, buildPages } from './build.ts';
-import { BRIDGE_SCRIPT, writeBridgeLauncher } from './tools/bridgeLauncher.ts';
+import { writePackagedBridge } from './tools/bridgeLauncher.ts';
+import { pageValues } from './tools/pageValues.mjs';
 
 /**
- * Puts the desktop program together in `dist-desktop`, a folder with packages of its own: the compiled ones there
- * are built for Electron's runtime, and those of the project stay Node's. Then it starts the program, or with
- * `--package` leaves the folder to a packager. `--files` stops before the packages, which need the network.
+ * Puts the desktop program together in `dist-desktop`, a folder with packages of its own. Then it starts the program,
+ * or with `--package` leaves the folder to a packager. `--files` stops before the packages, which need the network.
  */
 const root = resolve(import.meta.dirname, '..');
 const folder = join(root, 'dist-desktop');
 const readJson = (path: string) => JSON.parse(readFileSync(path, 'utf8'));
-const versionOf = (name: string): string =>
-  readJson(join(root, 'node_modules', name, 'package.json')).version;
 
-async function buildProgram(): Promise<void> {
+/**
+ * It carries a build for each system that every newer runtime can load, Electron's too. The project itself has an
+ * older one, because this one doesn't run on Node 20.
+ */
+const SQLITE_VERSION = '13.2.0';
+
+/** What is no use inside a packager's archive: other programs start it, or the system loads it. */
+const UNPACKED = [BUNDLE_FOLDER, 'native', 'node_modules/better-sqlite3', 'node_modules/get-windows'];
+
+async function buildProgram({ packaged }: { packaged: boolean }): Promise<void> {
   const code = join(folder, 'dist-main');
   rmSync(code, { recursive: true, force: true });
   await Promise.all([
-    buildPages(),
+    buildPages(pageValues({ packaged })),
     buildMcp(),
     buildPageScript('src/platform/electron/preload.ts', 'bridge.cjs', 'cjs', code),
     buildBackground({ desktop: 'src/main/desktop.ts', backend: 'backend/main.ts' }, code),
@@ -29,25 +36,14 @@ async function buildProgram(): Promise<void> {
     rmSync(join(folder, part), { recursive: true, force: true });
     if (existsSync(join(root, part))) cpSync(join(root, part), join(folder, part), { recursive: true });
   }
+  // It starts the bridge by this project's own path.
+  if (packaged) rmSync(join(folder, DEVELOPMENT_BRIDGE_FOLDER), { recursive: true, force: true });
+  writeManifest();
 }
 
-/** A packaged program has no Node beside it, so its bridge runs in the program's own runtime. */
-function writePackagedBridge(): string {
-  const besideExecutable = join(folder, 'beside-executable');
-  const [runtime, resources] =
-    process.platform === 'win32' ? ['Workmosaic.exe', 'resources'] : ['Workmosaic', '../Resources'];
-  writeBridgeLauncher(besideExecutable, {
-    runtime,
-    script: join(resources, 'app.asar.unpacked', BUNDLE_FOLDER, BRIDGE_SCRIPT),
-  });
-  return besideExecutable;
-}
-
-/** False when a package could not be had, or built for Electron. */
-function installPackages(): boolean {
-  const { name, version, patchNotesVersion, description, allowScripts } = readJson(
-    join(root, 'package.json'),
-  );
+function writeManifest(): void {
+  const { name, version, patchNotesVersion, description } = readJson(join(root, 'package.json'));
+  const { packages } = readJson(join(root, 'package-lock.json'));
   const program = {
     name,
     productName: 'Workmosaic',
@@ -56,55 +52,27 @@ function installPackages(): boolean {
     description,
     type: 'module',
     main: 'dist-main/desktop.js',
-    dependencies: { 'better-sqlite3': versionOf('better-sqlite3') },
-    optionalDependencies: { 'get-windows': versionOf('get-windows') },
-    // Its own script would build it for Node.
-    allowScripts: { ...allowScripts, 'better-sqlite3': false },
+    dependencies: { 'better-sqlite3': SQLITE_VERSION },
+    optionalDependencies: { 'get-windows': packages['node_modules/get-windows'].version },
+    allowScripts: { 'get-windows': true },
+    unpacked: UNPACKED,
   };
-  const wanted = JSON.stringify(program, null, 2);
-  const manifest = join(folder, 'package.json');
-  const isInstalled = existsSync(manifest) && readFileSync(manifest, 'utf8') === wanted;
-  if (isInstalled && isBuiltForElectron()) return true;
+  writeFileSync(join(folder, 'package.json'), JSON.stringify(program, null, 2));
+}
 
-  writeFileSync(manifest, wanted);
+/** False when a package could not be had. */
+function installPackages(): boolean {
   const npm = ['install', '--no-audit', '--no-fund', '--loglevel=error'];
   const { status } = spawnSync('npm', npm, {
     cwd: folder,
     stdio: 'inherit',
     shell: process.platform === 'win32',
   });
-  return status === 0 && buildForElectron();
-}
-
-const sqlite = join(folder, 'node_modules', 'better-sqlite3');
-
-/** Takes the package's own build for this version of Electron, or makes one with Electron's headers. */
-function buildForElectron(): boolean {
-  const { npm_config_nodedir: _, ...env } = process.env;
-  const target = ['--runtime=electron', `--target=${versionOf('electron')}`];
-  const run = (script: string, ...args: string[]) =>
-    spawnSync(process.execPath, [join(root, 'node_modules', script), ...args, ...target], {
-      cwd: sqlite,
-      stdio: 'inherit',
-      env,
-    });
-  run('prebuild-install/bin.js');
-  if (!isBuiltForElectron()) {
-    run('node-gyp/bin/node-gyp.js', 'rebuild', '--release', '--dist-url=https://electronjs.org/headers');
-  }
-  return isBuiltForElectron();
-}
-
-/** The compiled package names the one version of its runtime that can load it. */
-function isBuiltForElectron(): boolean {
-  const build = join(sqlite, 'build', 'Release', 'better_sqlite3.node');
-  const abi = readFileSync(join(root, 'node_modules', 'electron', 'abi_version'), 'utf8').trim();
-  return existsSync(build) && readFileSync(build).includes(`node_register_module_v${abi}`);
+  return status === 0;
 }
 
 function warnOfMissingBackend(): void {
-  const path = join(root, 'build-values.json');
-  const values = existsSync(path) ? readJson(path) : {};
+  const values = pageValues({ packaged: true });
   const missing = ['SUPABASE_URL', 'SUPABASE_ANON_KEY'].filter((name) => !values[name]);
   if (missing.length === 0) return;
   console.warn(
@@ -112,21 +80,22 @@ function warnOfMissingBackend(): void {
   );
 }
 
-if (process.argv.includes('--package')) warnOfMissingBackend();
+const packaged = process.argv.includes('--package');
+if (packaged) warnOfMissingBackend();
 mkdirSync(folder, { recursive: true });
-await buildProgram();
+await buildProgram({ packaged });
 if (process.argv.includes('--files')) process.exit();
 if (!installPackages()) {
   console.error(`
-The packages could not be built for Electron; npm's messages above say why. It needs the network, to fetch them
-or Electron's headers. Everything else of the program is ready in ${folder}.`);
+npm could not install the packages; its messages above say why. Everything else of the program is ready in ${folder}.`);
   process.exit(1);
 }
-if (process.argv.includes('--package')) {
-  console.log(`The program's files are ready for a packager in ${folder}.`);
-  console.log(
-    `Leave ${BUNDLE_FOLDER} unpacked, and put what is in ${writePackagedBridge()} beside the executable.`,
-  );
+if (packaged) {
+  const besideExecutable = join(folder, 'beside-executable');
+  writePackagedBridge(besideExecutable);
+  console.log(`The program's files are ready for a packager in ${folder}.
+Outside the archive go ${UNPACKED.join(', ')}.
+Beside the executable goes what is in ${besideExecutable}.`);
 } else {
   // Fetches Electron's program the first time.
   const cli = join(root, 'node_modules', 'electron', 'cli.js');

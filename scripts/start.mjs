@@ -1,7 +1,8 @@
 import { spawnSync } from 'node:child_process';
-import { readdirSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setUp } from './setup.mjs';
+import { pageValues } from './tools/pageValues.mjs';
 
 /** Starts the program on the workbench, after whatever set-up and building it still needs. */
 const root = resolve(import.meta.dirname, '..');
@@ -16,8 +17,10 @@ function newestChangeMs(path) {
 }
 
 function isBuilt() {
-  const built = statSync(join(root, 'dist-main', 'built'), { throwIfNoEntry: false });
-  return built && sources.every((source) => newestChangeMs(join(root, source)) < built.mtimeMs);
+  const stamp = join(root, 'dist-main', 'built');
+  const built = statSync(stamp, { throwIfNoEntry: false });
+  if (!built || readFileSync(stamp, 'utf8') !== JSON.stringify(pageValues())) return false;
+  return sources.every((source) => newestChangeMs(join(root, source)) < built.mtimeMs);
 }
 
 setUp();

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
-import { join } from 'node:path';
-import { bridgeProgram } from '../../src/mcp/programFiles.ts';
+import { join, posix, win32 } from 'node:path';
+import { BUNDLE_FOLDER, bridgeProgram } from '../../src/mcp/programFiles.ts';
 import { replaceFileSync } from '../../src/utils/atomicFile.ts';
 
 export const BRIDGE_SCRIPT = 'bridge.mjs';
@@ -11,9 +11,23 @@ export interface Launch {
   script: string;
 }
 
+/** A packaged program has no Node beside it, so its bridge runs in the program's own runtime. */
+export function writePackagedBridge(folder: string, os: string = process.platform): void {
+  const unpacked = ['app.asar.unpacked', BUNDLE_FOLDER, BRIDGE_SCRIPT];
+  const launch =
+    os === 'win32'
+      ? { runtime: 'Workmosaic.exe', script: win32.join('resources', ...unpacked) }
+      : { runtime: 'Workmosaic', script: posix.join('..', 'Resources', ...unpacked) };
+  writeBridgeLauncher(folder, launch, os);
+}
+
 /** Writes the program that AI clients start. They give it next to no search path, so it looks nothing up. */
-export function writeBridgeLauncher(folder: string, { runtime, script }: Launch): void {
-  const isWindows = process.platform === 'win32';
+export function writeBridgeLauncher(
+  folder: string,
+  { runtime, script }: Launch,
+  os: string = process.platform,
+): void {
+  const isWindows = os === 'win32';
   const words = [runtime, script].map((path) => {
     if (isWindows) return `"${/^\w:|^\\\\/.test(path) ? '' : '%~dp0'}${path.replaceAll('%', '%%')}"`;
     // biome-ignore lint/suspicious/noTemplateCurlyInString: the shell's own syntax for the launcher's folder
@@ -23,7 +37,7 @@ export function writeBridgeLauncher(folder: string, { runtime, script }: Launch)
     ? `@setlocal\r\n@set ELECTRON_RUN_AS_NODE=1\r\n@${words.join(' ')} %*\r\n`
     : `#!/bin/sh\nELECTRON_RUN_AS_NODE=1 exec ${words.join(' ')} "$@"\n`;
   mkdirSync(folder, { recursive: true });
-  replaceFileSync(join(folder, bridgeProgram(process.platform)), text, {
+  replaceFileSync(join(folder, bridgeProgram(os)), text, {
     mode: 0o755,
     suffix: `.${process.pid}`,
   });

@@ -1,10 +1,8 @@
 import { buildValues } from './buildValues.ts';
 
 /** The maker's pages, set when the program is built. */
-export const PRIVACY_POLICY_URL = String(
-  import.meta.env.PUBLIC_PRIVACY_URL || 'https://workmosaic.example/privacy',
-);
-export const TERMS_URL = String(import.meta.env.PUBLIC_TERMS_URL || 'https://workmosaic.example/terms');
+export const PRIVACY_POLICY_URL = buildValues.privacyUrl;
+export const TERMS_URL = buildValues.termsUrl;
 
 /** The maker's places outside the program. */
 export const COMMUNITY_LINK = 'https://workmosaic.example/community';
