@@ -21,12 +21,27 @@ const DEVICE_KEYS: ReadonlySet<string> = new Set<SettingsKey>([
   '__settings_migrated_v1',
 ]);
 
+/** What devices count by themselves, for the day that `last_active_day` names. */
+export const COUNTERS: readonly string[] = [
+  'today_blocked_count',
+  'weekly_blocked_count',
+  'lifetime_blocked_count',
+  'streak',
+  'last_streak_date',
+  'last_weekly_reset',
+  'last_active_day',
+] satisfies SettingsKey[];
+
 const without = (settings: Partial<Settings>, isLeftOut: (key: string) => boolean): Partial<Settings> =>
   Object.fromEntries(Object.entries(settings).filter(([key]) => !isLeftOut(key)));
 
 /** What of a change goes to the account's row. */
 export function backendPayload(changes: Partial<Settings>): Partial<Settings> {
   return without(changes, (key) => ROW_KEYS.includes(key) || DEVICE_KEYS.has(key));
+}
+
+export function withoutCounters(changes: Partial<Settings>): Partial<Settings> {
+  return without(changes, (key) => COUNTERS.includes(key));
 }
 
 /** What of the account's row goes into the settings. `blocks_left` may: the device derives it anew at once. */

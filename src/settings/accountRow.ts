@@ -10,8 +10,16 @@ export interface SettingsBackend {
   rpc(
     procedure: string,
     args: Record<string, unknown>,
-  ): PromiseLike<{ data: unknown; error: { message: string } | null }>;
+  ): PromiseLike<{ data: unknown; error: { message: string } | null; status?: number }>;
 }
+
+export interface RowWriteResult extends BackendWriteResult {
+  /** The backend has judged what was sent: the same again would fare no better. */
+  isRefused?: boolean;
+}
+
+/** The answers to a request whose content is at fault; others concern the session, the server or the network. */
+const REFUSED_CONTENT: readonly unknown[] = [400, 409, 413, 422];
 
 /**
  * The account's settings on the backend. Every read and write is for the person it was asked for: when somebody
@@ -59,7 +67,7 @@ export class AccountRow {
   }
 
   /** Merges the changes into the person's row, behind every write asked for before. */
-  merge(userId: string | null, changes: Partial<Settings>, isForeign = false): Promise<BackendWriteResult> {
+  merge(userId: string | null, changes: Partial<Settings>, isForeign = false): Promise<RowWriteResult> {
     // Copied now: the lists in memory may be another person's by the time the write has its turn.
     const payload = structuredClone(backendPayload(changes));
     const turn = this.writes.then(() => this.send(userId, payload, isForeign));
@@ -72,8 +80,8 @@ export class AccountRow {
     userId: string | null,
     payload: Partial<Settings>,
     isForeign: boolean,
-  ): Promise<BackendWriteResult> {
-    const refuse = (error: string): BackendWriteResult => ({ success: false, error });
+  ): Promise<RowWriteResult> {
+    const refuse = (error: string): RowWriteResult => ({ success: false, error });
     if (!(await this.collaborators.authManager?.ensureValidToken())) return refuse('Not authenticated');
     if (!userId) return refuse('No user ID');
     const backend = this.getBackend();
@@ -82,8 +90,10 @@ export class AccountRow {
     if (synced_fields.length === 0) return { success: true, synced_fields };
     if (isForeign) return refuse("The account's settings are not loaded yet");
     if (this.sessionUserId() !== userId) return refuse('Another account is signed in');
-    const { error } = await backend.rpc('merge_app_settings', { p_user_id: userId, p_data: payload });
-    return error ? refuse(`Sync failed: ${error.message}`) : { success: true, synced_fields };
+    const { error, status } = await backend.rpc('merge_app_settings', { p_user_id: userId, p_data: payload });
+    if (!error) return { success: true, synced_fields };
+    const isRefused = REFUSED_CONTENT.includes(status);
+    return { ...refuse(`Sync failed: ${error.message}`), ...(isRefused && { isRefused }) };
   }
 }
 

@@ -4,11 +4,16 @@ import fc from 'fast-check';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { BlockRow } from '../bridge/storeRows.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
-import type { Timers } from '../utils/timers.ts';
 import type { SettingsBackend } from './accountRow.ts';
 import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
 import { MemoryBlockStore, MemoryTimelineStore } from './testing/memoryStores.ts';
-import { runningManager, signedInAs, testFolder, testManager } from './testing/testManager.ts';
+import {
+  runningManager,
+  signedInAs,
+  testFolder,
+  testManager,
+  timersUntilKilled,
+} from './testing/testManager.ts';
 
 // Thousands of files are written here: the disk's own pace would take most of the time.
 vi.mock('../utils/atomicFile.ts', () => ({
@@ -74,6 +79,8 @@ class SharedComputer {
   private waiting: ((outcome: Outcome) => void)[] = [];
   private person: Person | null = null;
   private edits = 0;
+  /** What each person blocked, once it was on the disk: no network and no kill may take it back. */
+  private readonly stored: [Person, string][] = [];
   private manager!: DesktopSettingsManager;
   private life = 0;
 
@@ -87,7 +94,7 @@ class SharedComputer {
     const { manager } = testManager({
       folder: this.folder,
       now: this.clock.now,
-      timers: this.timersOf(life),
+      timers: timersUntilKilled(this.clock, () => life !== this.life),
       hostTimezone: () => 'Europe/Berlin',
       getBackend: () => this.backend(life),
     });
@@ -158,16 +165,27 @@ class SharedComputer {
     for (const row of this.timeline.rows) expect(row.title).toBe(`${row.user_id} writes`);
   }
 
+  expectNothingUndone(): void {
+    for (const person of PEOPLE) {
+      const sites = this.stored.filter(([owner]) => owner === person).map(([, site]) => site);
+      expect(this.rows[person].static_block_list).toEqual(expect.arrayContaining(sites));
+    }
+  }
+
   private announce(person: Person): void {
     if (this.manager.account.needsTransition(person)) void this.manager.transitionToUser(person);
   }
 
   /** What the person in front of the computer does, marked with who did it. */
   private work(): void {
-    const { manager, person } = this;
+    const { manager, person, life } = this;
     if (!person) return;
     this.edits += 1;
-    void manager.addToStaticBlockList(`${person}-${this.edits}.example`);
+    const site = `${person}-${this.edits}.example`;
+    void manager.addToStaticBlockList(site);
+    if (manager.getStaticBlockList().includes(site)) {
+      void manager.persistChanges().then(() => life === this.life && this.stored.push([person, site]));
+    }
     void manager.addToNoScanList(`${person} app ${this.edits}`);
     void manager
       .getCommandRouter()
@@ -184,17 +202,6 @@ class SharedComputer {
     const text = JSON.stringify(settings);
     expect(PEOPLE.filter((other) => other !== person && text.includes(other))).toEqual([]);
     if (streak >= 1000) expect(PEOPLE[Math.floor(streak / 1000) - 1]).toBe(person);
-  }
-
-  /** A process that was killed does nothing more. */
-  private timersOf(life: number): Timers {
-    const inLife = (run: () => void) => () => {
-      if (life === this.life) run();
-    };
-    return {
-      after: (delayMs, run) => this.clock.after(delayMs, inLife(run)),
-      every: (periodMs, run) => this.clock.every(periodMs, inLife(run)),
-    };
   }
 
   private backend(life: number): SettingsBackend {
@@ -283,6 +290,7 @@ it('never shows or gives anything of one person to another, whatever the network
         });
       }
       computer.expectEverybodysOwn();
+      computer.expectNothingUndone();
     }),
     { numRuns: 60 },
   );
@@ -335,7 +343,7 @@ it('lets a break go on whose device pulls the account', async () => {
   expect([manager.isOnBreak(), manager.settings.streak]).toEqual([true, 1]);
 });
 
-it('tries a switch that failed again within a minute and sends nothing until then', async () => {
+it('tries a switch that failed again within a minute, and until then sends nothing of what it keeps', async () => {
   const { manager, clock, sent, backend, windowSaw } = await deviceOf('ben', 'ann', null);
   manager.settings.notifications_permission_confirmed = true;
   await manager.transitionToUser('ann');
@@ -344,13 +352,15 @@ it('tries a switch that failed again within a minute and sends nothing until the
   expect(windowSaw()).toMatchObject({ streak: 0, notifications_permission_confirmed: false });
   await manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
   await manager.addToStaticBlockList('news.example');
+  expect(sent).toEqual([]);
 
   backend.row = { streak: 3, static_block_list: ['chess.example'], timezone: 'Europe/Berlin' };
   await clock.advanceTo(clock.now() + ONE_MINUTE_MS);
   await manager.whenTransitionSettled();
   expect(manager.account.needsTransition('ann')).toBe(false);
-  expect(windowSaw()).toMatchObject({ streak: 3, static_block_list: ['chess.example'] });
-  expect(sent).toEqual([]);
+  const static_block_list = ['chess.example', 'news.example'];
+  expect(windowSaw()).toMatchObject({ streak: 3, static_block_list });
+  expect(sent).toEqual([{ static_block_list }]);
 });
 
 it('resets the streak of the account too, and keeps nobody waiting for it', async () => {

@@ -5,11 +5,12 @@ import type { Stop } from '../platform/platform.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
 import { TIMED_OUT, within } from '../utils/within.ts';
-import { resetAccountKeys } from './accountKeys.ts';
-import { AccountRow, pullFailed, type SettingsBackend } from './accountRow.ts';
+import { backendPayload, COUNTERS, resetAccountKeys, withoutCounters } from './accountKeys.ts';
+import { AccountRow, pullFailed, type RowWriteResult, type SettingsBackend } from './accountRow.ts';
 import type { SettingsCollaborators } from './collaborators.ts';
+import { type Sending, UnsentChanges } from './unsentChanges.ts';
 
-const SWITCH_RETRY_MS = 60_000;
+const RETRY_MS = 60_000;
 /** A person who signs in waits for the settings; on a slow network the row comes with a later try. */
 const ROW_PATIENCE_MS = 15_000;
 /** The start of the program waits for nobody that long; a row that comes later is applied all the same. */
@@ -49,8 +50,12 @@ interface Switch {
  * person is signed in; from then until that person's row has been applied they are nobody's,
  * `account_switch_pending` says so (on disk too), and nothing is written to any row. And whatever waited, for the
  * network or for the disk, looks again whose turn it is before it changes anything.
+ *
+ * The row is the truth, but for what the person changed and it hasn't heard of: that is kept for their account alone,
+ * stands over every row that is read, and is sent until the row has it.
  */
 export class AccountSync {
+  readonly unsent = new UnsentChanges();
   private readonly owner: AccountSettingsOwner;
   private readonly collaborators: SettingsCollaborators;
   private readonly timers: Timers;
@@ -98,14 +103,15 @@ export class AccountSync {
   }
 
   /**
-   * Tries a failed switch again, for whoever is signed in now. Runs about every minute by itself; call it when the
-   * computer wakes.
+   * Tries again what the network refused, for whoever is signed in now: the switch, or the sending of changes. Runs
+   * about every minute by itself; call it when the computer wakes.
    */
-  async retryFailedTransition(): Promise<void> {
-    if (!this.isNobodys() || this.underWay) return;
+  async retryFailed(): Promise<void> {
+    if (this.underWay) return;
     const userId = this.row.sessionUserId();
-    if (userId) await this.transitionToUser(userId);
-    else this.scheduleRetry();
+    if (userId && this.isNobodys()) await this.transitionToUser(userId);
+    else if (userId) this.sendUnsent();
+    else if (this.isNobodys() || !this.unsent.isEmpty) this.scheduleRetry();
   }
 
   /** Runs after everything queued before, which never fails. */
@@ -116,12 +122,15 @@ export class AccountSync {
   }
 
   private leaveAccount(userId: string): void {
-    console.log(
-      `[SettingsManager] account switch: ${this.owner.settings.last_user_id ?? 'none'} -> ${userId}`,
-    );
-    this.owner.getCommandRouter()?.beginTransition();
+    const { owner, unsent } = this;
+    console.log(`[SettingsManager] account switch: ${owner.settings.last_user_id ?? 'none'} -> ${userId}`);
+    owner.getCommandRouter()?.beginTransition();
     this.leftFor = userId;
     this.resetSyncableFieldsToDefaults();
+    unsent.forgetSignedOut();
+    // Without a network, too, the person finds what they last chose here.
+    Object.assign(owner.settings, owner.normalizeSettings(unsent.over(userId, owner.settings)));
+    owner._reconcileNoScanFromSync();
     try {
       this.collaborators.statsCache?.clear();
       this.collaborators.resetTaskAssembler?.();
@@ -132,7 +141,7 @@ export class AccountSync {
 
   /**
    * A retry asks for the row first and leaves the person's running work alone until it is there, so that an hour
-   * without a network goes unnoticed. What the person changed meanwhile gives way to the row.
+   * without a network goes unnoticed.
    */
   private async enterAccount(move: Switch): Promise<void> {
     const isVoid = () => this.underWay !== move;
@@ -140,10 +149,7 @@ export class AccountSync {
     const row = await this.waitForRow(move.userId);
     if (isVoid()) return;
     const router = this.owner.getCommandRouter();
-    if (move.isRetry && row) {
-      router?.beginTransition();
-      this.resetSyncableFieldsToDefaults();
-    }
+    if (move.isRetry && row) router?.beginTransition();
     try {
       if (row) await this.takeOver(move, row);
       else if (!move.isRetry) this.switchFailed('pull');
@@ -169,6 +175,7 @@ export class AccountSync {
     }
     this.owner.settings.last_user_id = move.userId;
     delete this.owner.settings.account_switch_pending;
+    this.sendUnsent();
     await this.owner.persistChanges();
     if (isCurrent()) this.tellEverybody();
   }
@@ -191,9 +198,12 @@ export class AccountSync {
     return this.owner.settings.account_switch_pending === true;
   }
 
-  private scheduleRetry(): void {
-    this.stopRetry?.();
-    this.stopRetry = this.timers.after(SWITCH_RETRY_MS, () => void this.retryFailedTransition());
+  /** A retry that is due already stays: each change made without a network would put it off otherwise. */
+  scheduleRetry(): void {
+    this.stopRetry ??= this.timers.after(RETRY_MS, () => {
+      this.stopRetry = null;
+      void this.retryFailed();
+    });
   }
 
   private tellEverybody(): void {
@@ -233,12 +243,14 @@ export class AccountSync {
   }
 
   private async pull(): Promise<boolean> {
-    const userId = this.row.sessionUserId();
+    const userId = this.userInForce();
     const isCurrent = () => !this.underWay && this.row.sessionUserId() === userId;
     // Somebody else's settings, or nobody's: the sign-in event that follows runs the switch.
-    if (!userId || !isCurrent() || !this.holdsSettingsOf(userId)) return false;
+    if (!userId || !isCurrent()) return false;
     const row = await this.waitForRow(userId);
-    return row !== null && (await this.applyRow(userId, row, isCurrent));
+    if (row === null || !(await this.applyRow(userId, row, isCurrent))) return false;
+    this.sendUnsent();
+    return true;
   }
 
   private async waitForRow(userId: string): Promise<Partial<Settings> | null> {
@@ -251,24 +263,32 @@ export class AccountSync {
     return null;
   }
 
-  /** Lays the row over the settings and gives back to it what only this device knows. */
+  /** Lays the row over the settings, and over it what only this device knows. */
   private async applyRow(userId: string, row: Partial<Settings>, isCurrent: () => boolean): Promise<boolean> {
-    const { owner } = this;
+    const { owner, unsent } = this;
+    const { settings } = owner;
     if (!isCurrent()) return false;
     try {
-      const wasOnboarded = owner.settings.onboarding_completed === true;
+      const wasOnboarded = settings.onboarding_completed === true;
+      // Another device has counted on since: what this one counted before is no news.
+      if ((row.last_active_day ?? '') > (settings.last_active_day ?? '')) unsent.forget(userId, COUNTERS);
+      if (settings.streak_voided_by === userId) {
+        if (row.streak === 0) delete settings.streak_voided_by;
+        else unsent.note(userId, { streak: 0 });
+      }
       // Breaks are taken on one device and never written to the row: its own one goes on.
       const { current_break: _, ...withoutBreak } = row;
-      const voided = owner.settings.streak_voided_by === userId ? { streak: 0 } : null;
-      await owner.updateFromRemote({ ...(owner.isOnBreak() ? withoutBreak : row), ...voided });
+      await owner.updateFromRemote({
+        ...(owner.isOnBreak() ? withoutBreak : row),
+        ...unsent.overRead(userId, row),
+      });
       if (!isCurrent()) return false;
-      if (voided) this.fillBack(userId, voided);
-      if (wasOnboarded && owner.settings.onboarding_completed !== true) {
-        owner.settings.onboarding_completed = true;
-        this.fillBack(userId, { onboarding_completed: true });
+      if (wasOnboarded && settings.onboarding_completed !== true) {
+        settings.onboarding_completed = true;
+        unsent.note(userId, { onboarding_completed: true });
       }
       const { listChanged, syncChanged } = owner._reconcileNoScanFromSync();
-      if (syncChanged) this.fillBack(userId, { user_allowed_apps: owner.settings.user_allowed_apps });
+      if (syncChanged) unsent.note(userId, { user_allowed_apps: settings.user_allowed_apps });
       await owner.persistChanges();
       if (!isCurrent()) return false;
       if (listChanged) this.tellEverybody();
@@ -280,16 +300,66 @@ export class AccountSync {
     }
   }
 
-  private fillBack(userId: string, changes: Partial<Settings>): void {
-    this.merge(userId, changes).catch((error) => {
-      console.error('[SettingsManager] settings back-fill failed:', error);
-    });
-  }
+  // --- what the row hasn't heard of -----------------------------------------------------------------------------
 
-  /** Merges changed settings into the row of the person signed in now. One write follows the other. */
+  /**
+   * Merges changed settings into the row of the person signed in now. One write follows the other. Call it in the
+   * moment in which the settings change and are stored: the same write of the file then tells that they are unsent.
+   */
   writeImmediate(changes: Partial<Settings>): Promise<BackendWriteResult> {
     const userId = this.row.sessionUserId();
-    return this.merge(userId, changes, userId !== null && !this.holdsSettingsOf(userId));
+    const isForeign = userId !== null && this.userInForce() === null;
+    this.noteUnsent(userId, backendPayload(changes));
+    return this.send(userId, changes, isForeign);
+  }
+
+  private noteUnsent(userId: string | null, changes: Partial<Settings>): void {
+    const { owner, unsent } = this;
+    if (userId !== null && this.holdsSettingsOf(userId)) return unsent.note(userId, changes);
+    // Counted without the account's own numbers, a count says nothing about it.
+    const choices = withoutCounters(changes);
+    if (!this.isNobodys()) {
+      if (userId === null && owner.settings.last_user_id) unsent.note(null, choices);
+    } else if (userId !== null && userId === this.leftFor) {
+      unsent.note(userId, choices, owner.normalizeSettings(owner.getDefaults()));
+    }
+  }
+
+  private sendUnsent(): void {
+    const userId = this.userInForce();
+    for (const changes of userId ? this.unsent.waiting(userId) : []) {
+      this.send(userId, changes).catch((error) => {
+        console.error('[SettingsManager] sending changed settings failed:', error);
+      });
+    }
+  }
+
+  private async send(
+    userId: string | null,
+    changes: Partial<Settings>,
+    isForeign = false,
+  ): Promise<BackendWriteResult> {
+    const sending = this.unsent.startSending(userId, Object.keys(changes));
+    let result: RowWriteResult | null = null;
+    try {
+      result = await this.row.merge(userId, changes, isForeign);
+      return result;
+    } finally {
+      await this.sendingEnded(userId, sending, result);
+    }
+  }
+
+  private async sendingEnded(userId: string | null, sending: Sending, result: RowWriteResult | null) {
+    if (sending.length === 0) return;
+    const { settings } = this.owner;
+    const outcome = result?.success ? 'heard' : result?.isRefused ? 'refused' : 'failed';
+    this.unsent.endSending(userId, sending, outcome);
+    if (outcome === 'failed') return this.scheduleRetry();
+    const isStreakHeard = outcome === 'heard' && sending.some(([key]) => key === 'streak');
+    if (isStreakHeard && settings.streak_voided_by === userId) delete settings.streak_voided_by;
+    // The backend answers: the rest need not wait for the next retry.
+    this.sendUnsent();
+    await this.owner.persistChanges();
   }
 
   /** Call it before the streak is cleared: until the row has heard of that, no pull brings the old one back. */
@@ -297,19 +367,12 @@ export class AccountSync {
     this.owner.settings.streak_voided_by = this.row.sessionUserId() ?? undefined;
   }
 
-  private async merge(
-    userId: string | null,
-    changes: Partial<Settings>,
-    isForeign = false,
-  ): Promise<BackendWriteResult> {
-    const { owner } = this;
-    const endsVoid = 'streak' in changes && owner.settings.streak_voided_by === userId;
-    const result = await this.row.merge(userId, changes, isForeign);
-    if (endsVoid && result.success && owner.settings.streak_voided_by === userId) {
-      delete owner.settings.streak_voided_by;
-      await owner.persistChanges();
-    }
-    return result;
+  /** Whoever is signed in, if the settings here are theirs. What was changed after they signed out is theirs too. */
+  private userInForce(): string | null {
+    const userId = this.row.sessionUserId();
+    if (!userId || !this.holdsSettingsOf(userId)) return null;
+    this.unsent.adoptSignedOut(userId);
+    return userId;
   }
 
   /** Without a last account (a fresh install, or one from before accounts were noted) they count as theirs. */

@@ -104,7 +104,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     const now = () => this.now();
     this.file = new SettingsFile(
       this.getSettingsPath(),
-      () => this.settings,
+      () => this.contentToStore(),
       () => {
         const { mainWindow } = this.collaborators;
         if (mainWindow?.isDestroyed() === false) mainWindow.push('settings-unsaved', undefined);
@@ -149,8 +149,10 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   protected async loadAll(): Promise<Settings> {
     if (!this.file.exists()) return this.normalizeSettings(this.getDefaults());
     try {
-      const stored = readableSettings(await this.file.read());
-      return this.normalizeSettings({ ...this.getDefaults(), ...stored });
+      const { unsent_settings, ...stored } = await this.file.read();
+      this.account.unsent.restore(unsent_settings);
+      if (!this.account.unsent.isEmpty) this.account.scheduleRetry();
+      return this.normalizeSettings({ ...this.getDefaults(), ...readableSettings(stored) });
     } catch (error) {
       console.error('[SETTINGS] Error loading settings:', error);
       logAppError('settings_persist_failed', { phase: 'load', message: messageOf(error) });
@@ -159,6 +161,11 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
       });
       return this.normalizeSettings(this.getDefaults());
     }
+  }
+
+  private contentToStore(): object {
+    const { unsent } = this.account;
+    return unsent.isEmpty ? this.settings : { ...this.settings, unsent_settings: unsent.stored() };
   }
 
   /** Nothing to listen to: this process alone owns the file. */
@@ -207,9 +214,10 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     if (!this.options.app.packaged && misplaced.length > 0) {
       console.warn(`[SettingsManager] update() on keys that the next pull reverts: ${misplaced.join(', ')}`);
     }
-    await super.update(changes, options);
+    const updated = super.update(changes, options);
     const ofAccount = UPDATED_ACCOUNT_KEYS.filter((key) => key in changes).map((key) => [key, changes[key]]);
     if (ofAccount.length > 0) await this.writeWithin(Object.fromEntries(ofAccount), UPDATE_WRITE_LIMIT_MS);
+    await updated;
   }
 
   /** Sends changes to the account's row and waits for it, though never longer than this. Never fails. */
@@ -512,13 +520,14 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   async resetOnboarding(): Promise<void> {
-    await this.stamp({
+    const stored = this.stamp({
       onboarding_completed: false,
       onboarding_data: null,
       onboarding_completed_at: null,
       product_tour_state: null,
     });
     await this.writeWithin({ onboarding_completed: false }, RESET_WRITE_LIMIT_MS);
+    await stored;
   }
 
   /** Until onboarding ends the stamp follows the program: nobody is shown the notes of their first version. */

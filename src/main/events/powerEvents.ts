@@ -30,7 +30,7 @@ export function followPower({ platform, services }: MainState): void {
     const { authManager, settingsManager, trackingGate } = services;
     authManager?.notifyResume();
     await refreshAuthOnWake();
-    void settingsManager?.account.retryFailedTransition();
+    void settingsManager?.account.retryFailed();
     await settingsManager?.ensureTimezoneMatchesSystem();
     await checkAndRollover(settingsManager);
     trackingGate?.checkPauseExpiry('wake');

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Settings } from '@workmosaic/shared';
 import { onTestFinished } from 'vitest';
 import type { StatsCacheWriter } from '../../commands/collaborators.ts';
+import type { Timers } from '../../utils/timers.ts';
 import { DesktopSettingsManager, type SettingsManagerOptions } from '../desktopSettingsManager.ts';
 import { MemoryBlockStore, MemoryTimelineStore } from './memoryStores.ts';
 
@@ -30,6 +31,17 @@ export function testManager({ folder = testFolder(), ...options }: TestManagerOp
 }
 
 export type TestManagerOptions = Partial<SettingsManagerOptions> & { folder?: string };
+
+/** The timers of one process: once it was killed, none of them runs any more. */
+export function timersUntilKilled(timers: Timers, isKilled: () => boolean): Timers {
+  const inLife = (run: () => void) => () => {
+    if (!isKilled()) run();
+  };
+  return {
+    after: (delayMs, run) => timers.after(delayMs, inLife(run)),
+    every: (periodMs, run) => timers.every(periodMs, inLife(run)),
+  };
+}
 
 /** A signed-in person, as far as the settings look. */
 export const signedInAs = (id: string | null) => ({

@@ -1,0 +1,191 @@
+import { ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { JumpingClock } from '../utils/testing/jumpingClock.ts';
+import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
+import { runningManager, signedInAs, timersUntilKilled } from './testing/testManager.ts';
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'error'] as const)
+    vi.spyOn(console, method).mockImplementation(() => {});
+});
+
+const UTC = { timezone: 'UTC' };
+
+/** One computer, and a backend that can be away or refuse a theme. */
+function aComputer(rows: Record<string, Partial<Settings>>) {
+  const clock = new JumpingClock(Date.parse('2026-03-10T08:00:00Z'));
+  const backend = { rows, isAway: false, writes: [] as unknown[], onWrite: () => {} };
+  let folder: string | undefined;
+  let processes = 0;
+  const rpc = async (procedure: string, args: Record<string, unknown>) => {
+    const { p_user_id, p_data } = args as { p_user_id: string; p_data?: Partial<Settings> };
+    if (backend.isAway) return { data: null, error: { message: 'fetch failed' }, status: 0 };
+    if (procedure === 'get_or_create_app_settings')
+      return { data: structuredClone(rows[p_user_id]), error: null, status: 200 };
+    backend.writes.push(p_data);
+    backend.onWrite();
+    if (p_data?.theme) return { data: null, error: { message: 'no such theme' }, status: 400 };
+    Object.assign(rows[p_user_id], p_data);
+    return { data: null, error: null, status: 204 };
+  };
+  /** A new process on the same disk; what the one before held in memory is gone. */
+  const start = async (userId: string | null): Promise<DesktopSettingsManager> => {
+    processes += 1;
+    const own = processes;
+    const started = await runningManager({
+      ...(folder && { folder }),
+      userId,
+      now: clock.now,
+      timers: timersUntilKilled(clock, () => own !== processes),
+      hostTimezone: () => 'UTC',
+      getBackend: () => ({ rpc }),
+    });
+    folder = started.folder;
+    const { manager } = started;
+    if (userId) await signIn(manager, userId, manager.pullFromSupabase());
+    return manager;
+  };
+  const signIn = async (manager: DesktopSettingsManager, userId: string, pulled?: Promise<unknown>) => {
+    manager.setAuthManager(signedInAs(userId));
+    await pulled;
+    if (manager.account.needsTransition(userId)) await manager.transitionToUser(userId);
+    await clock.advanceTo(clock.now());
+  };
+  const aMinute = () => clock.advanceTo(clock.now() + ONE_MINUTE_MS);
+  return { backend, clock, start, signIn, aMinute };
+}
+
+it('keeps what was changed in an outage over a restart, and leaves all else to the row', async () => {
+  const ann = { ...UTC, daily_email_enabled: true, static_block_list: ['chess', 'mail'], daily_quota: 5 };
+  const { backend, start, aMinute } = aComputer({ ann });
+  const before = await start('ann');
+  backend.isAway = true;
+  await before._dispatchSettingsUpdate({ daily_email_enabled: false });
+  await before.removeFromStaticBlockList('mail');
+  await before.update({ notifications_permission_confirmed: true });
+  await before.persistChanges();
+  ann.daily_quota = 9;
+
+  const offline = await start('ann');
+  const changed = {
+    daily_email_enabled: false,
+    static_block_list: ['chess'],
+    notifications_permission_confirmed: true,
+  };
+  expect(offline.getSettings()).toMatchObject(changed);
+  backend.isAway = false;
+  const after = await start('ann');
+  expect(after.getSettings()).toMatchObject({ ...changed, daily_quota: 9 });
+  expect(backend.rows.ann).toMatchObject({ ...changed, daily_quota: 9 });
+
+  // Heard once, it is the row's again.
+  ann.daily_email_enabled = true;
+  await aMinute();
+  expect((await start('ann')).getSettings().daily_email_enabled).toBe(true);
+});
+
+it('keeps a key that changes again while its earlier value is on the way', async () => {
+  const { backend, start, aMinute } = aComputer({ ann: { ...UTC } });
+  const manager = await start('ann');
+  backend.onWrite = () => {
+    backend.isAway = true;
+    void manager._dispatchSettingsUpdate({ daily_email_time: '09:00' });
+  };
+  await manager._dispatchSettingsUpdate({ daily_email_time: '07:00' });
+  await aMinute();
+  expect(backend.rows.ann.daily_email_time).toBe('07:00');
+  backend.isAway = false;
+  backend.onWrite = () => {};
+  await aMinute();
+  expect(backend.rows.ann.daily_email_time).toBe('09:00');
+});
+
+it('gives up a value that the backend refuses, and sends the others without it', async () => {
+  const { backend, start, aMinute } = aComputer({ ann: { ...UTC } });
+  const manager = await start('ann');
+  backend.isAway = true;
+  await manager._dispatchSettingsUpdate({ theme: 'light', daily_quota: 3 });
+  await manager._dispatchSettingsUpdate({ organization_name: 'Looms' });
+  backend.isAway = false;
+  await aMinute();
+  expect(backend.rows.ann).toMatchObject({ daily_quota: 3, organization_name: 'Looms' });
+  backend.writes = [];
+  await aMinute();
+  await start('ann');
+  expect(backend.writes).toEqual([]);
+});
+
+it('keeps unsent changes for their own account while another one is signed in', async () => {
+  const rows = { ann: { ...UTC, daily_quota: 5 }, ben: { ...UTC, daily_quota: 7 } };
+  const { backend, start, signIn, aMinute } = aComputer(rows);
+  const manager = await start('ann');
+  backend.isAway = true;
+  await manager._dispatchSettingsUpdate({ daily_quota: 1, website_allowlist: ['ann.example'] });
+  backend.isAway = false;
+  await signIn(manager, 'ben');
+  await aMinute();
+  expect(manager.getSettings()).toMatchObject({ daily_quota: 7, website_allowlist: [] });
+  expect(JSON.stringify(manager.getSettings())).not.toContain('ann');
+  expect(rows).toMatchObject({ ann: { daily_quota: 5 }, ben: { daily_quota: 7 } });
+
+  backend.isAway = true;
+  const offline = await start('ann');
+  expect(offline.getSettings()).toMatchObject({ daily_quota: 1, website_allowlist: ['ann.example'] });
+  backend.isAway = false;
+  await aMinute();
+  expect(rows.ann).toMatchObject({ daily_quota: 1, website_allowlist: ['ann.example'] });
+});
+
+it.each([
+  { next: 'ann', quotas: { ann: 2, ben: 7 } },
+  { next: 'ben', quotas: { ann: 5, ben: 7 } },
+])('gives what was changed after a sign-out to $next only if they come back', async ({ next, quotas }) => {
+  const rows = { ann: { ...UTC, daily_quota: 5 }, ben: { ...UTC, daily_quota: 7 } };
+  const { start, signIn, aMinute } = aComputer(rows);
+  const manager = await start('ann');
+  manager.setAuthManager(signedInAs(null));
+  await manager._dispatchSettingsUpdate({ daily_quota: 2 });
+  await signIn(manager, next);
+  await aMinute();
+  await signIn(manager, 'ann');
+  await aMinute();
+  expect({ ann: rows.ann.daily_quota, ben: rows.ben.daily_quota }).toEqual(quotas);
+});
+
+it('keeps the first steps of a new account whose row could not be read, over a restart too', async () => {
+  const rows = { ann: { ...UTC, onboarding_completed: false, daily_email_enabled: true, streak: 4 } };
+  const { backend, start, signIn, aMinute } = aComputer(rows);
+  const manager = await start(null);
+  backend.isAway = true;
+  await signIn(manager, 'ann');
+  await manager._dispatchSettingsUpdate({ daily_email_enabled: false, subjective_block_list: ['Tech news'] });
+  await manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
+  manager.markOnboardingCompleted({ attribution: 'Friend' });
+  await manager.persistChanges();
+  const chosen = {
+    onboarding_completed: true,
+    daily_email_enabled: false,
+    subjective_block_list: ['Tech news'],
+  };
+
+  expect((await start('ann')).getSettings()).toMatchObject(chosen);
+  backend.isAway = false;
+  await aMinute();
+  expect(rows.ann).toMatchObject({ ...chosen, streak: 4 });
+});
+
+it.each([
+  { case: 'the same day', day: '2026-03-10', streak: 8 },
+  { case: 'a later one', day: '2026-03-12', streak: 20 },
+])('counts on from its own numbers unless another device is further: $case', async ({ day, streak }) => {
+  const rows = { ann: { ...UTC, streak: 7, last_active_day: '2026-03-09', blocks_left: 5 } };
+  const { backend, start } = aComputer(rows);
+  const manager = await start('ann');
+  backend.isAway = true;
+  await manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
+  await manager.persistChanges();
+  backend.isAway = false;
+  if (day > '2026-03-10') Object.assign(rows.ann, { streak: 20, last_active_day: day });
+  expect((await start('ann')).getSettings().streak).toBe(streak);
+  expect(rows.ann.streak).toBe(streak);
+});

@@ -1,0 +1,165 @@
+import { isDeepStrictEqual } from 'node:util';
+import { isRecord, type Settings } from '@workmosaic/shared';
+import { indexIgnoringCase } from './routedLists.ts';
+import { readableSettings } from './settingsFromOutside.ts';
+
+/** Where changes wait that were made while nobody was signed in. */
+const SIGNED_OUT = '';
+
+/** One key as its latest change left it. Compared by identity: a newer change of the key is another object. */
+interface Change {
+  readonly value: unknown;
+  /** The account's own list wasn't known at the time: the value holds only what joins it. */
+  readonly isAddition: boolean;
+  isUnderWay: boolean;
+  /** It was refused together with others, of which one may be to blame. */
+  goesAlone: boolean;
+}
+
+export type Sending = readonly (readonly [key: string, change: Change])[];
+export type SendingOutcome = 'heard' | 'refused' | 'failed';
+
+const aChange = (value: unknown, isAddition = false): Change => ({
+  value,
+  isAddition,
+  isUnderWay: false,
+  goesAlone: false,
+});
+
+const withAdditions = (list: unknown, additions: unknown): string[] => {
+  const known = Array.isArray(list) ? (list as string[]) : [];
+  return [...known, ...(additions as string[]).filter((item) => indexIgnoringCase(known, item) < 0)];
+};
+
+/**
+ * The changed settings that an account's row on the backend hasn't heard of, each account's apart. They are stored
+ * in the settings file, so that a change and its being unsent reach the disk in one write, but never stand in the
+ * live settings, which the next person's windows are shown.
+ */
+export class UnsentChanges {
+  private readonly accounts = new Map<string, Map<string, Change>>();
+
+  /** `defaults` stand for the account's settings where these could not be read yet. */
+  note(userId: string | null, changes: Partial<Settings>, defaults?: Settings): void {
+    const account = this.of(userId);
+    for (const [key, value] of Object.entries(structuredClone(changes))) {
+      const isAddition = defaults !== undefined && Array.isArray(value) && !isWhole(account.get(key));
+      if (!isAddition) {
+        account.set(key, aChange(value));
+        continue;
+      }
+      const shown: unknown = defaults[key as keyof Settings];
+      const added = value.filter((item) => !(Array.isArray(shown) && shown.includes(item)));
+      if (added.length > 0) account.set(key, aChange(added, true));
+      else account.delete(key);
+    }
+  }
+
+  /** The account's unsent keys, as they stand over its row or over what is shown in its place. */
+  over(userId: string, row: Partial<Settings>): Partial<Settings> {
+    const entries = [...this.of(userId)].map(([key, { value, isAddition }]) => [
+      key,
+      isAddition ? withAdditions(row[key as keyof Settings], value) : structuredClone(value),
+    ]);
+    return Object.fromEntries(entries);
+  }
+
+  /** The same over a row just read; what the row has already is unsent no more. */
+  overRead(userId: string, row: Partial<Settings>): Partial<Settings> {
+    const account = this.of(userId);
+    const settings = this.over(userId, row);
+    for (const [key, value] of Object.entries(settings)) {
+      if (isDeepStrictEqual(value, row[key as keyof Settings])) account.delete(key);
+      else if (!isWhole(account.get(key))) account.set(key, aChange(structuredClone(value)));
+    }
+    return settings;
+  }
+
+  forget(userId: string, keys: readonly string[]): void {
+    for (const key of keys) this.of(userId).delete(key);
+  }
+
+  /** What was changed after a sign-out belongs to who comes back to the same settings. */
+  adoptSignedOut(userId: string): void {
+    for (const [key, change] of this.of(SIGNED_OUT)) this.of(userId).set(key, change);
+    this.forgetSignedOut();
+  }
+
+  forgetSignedOut(): void {
+    this.accounts.delete(SIGNED_OUT);
+  }
+
+  // --- sending ------------------------------------------------------------------------------------------------
+
+  /** The writes that bring the row what nobody is sending yet. */
+  waiting(userId: string): Partial<Settings>[] {
+    const idle = [...this.of(userId)].filter(([, { isUnderWay }]) => !isUnderWay);
+    const together = idle.filter(([, { goesAlone }]) => !goesAlone);
+    const alone = idle.filter(([, { goesAlone }]) => goesAlone).map((entry) => [entry]);
+    return [...(together.length > 0 ? [together] : []), ...alone].map((entries) =>
+      Object.fromEntries(entries.map(([key, { value }]) => [key, value])),
+    );
+  }
+
+  startSending(userId: string | null, keys: readonly string[]): Sending {
+    const sending = [...this.of(userId)].filter(([key]) => keys.includes(key));
+    for (const [, change] of sending) change.isUnderWay = true;
+    return sending;
+  }
+
+  /** A value that is refused by itself is given up: sent for ever, it would never arrive. */
+  endSending(userId: string | null, sending: Sending, outcome: SendingOutcome): void {
+    const account = this.of(userId);
+    const isOver = outcome === 'heard' || (outcome === 'refused' && sending.length === 1);
+    for (const [key, change] of sending) {
+      change.isUnderWay = false;
+      change.goesAlone ||= outcome === 'refused';
+      if (isOver && account.get(key) === change) account.delete(key);
+    }
+  }
+
+  // --- the settings file --------------------------------------------------------------------------------------
+
+  get isEmpty(): boolean {
+    return [...this.accounts.values()].every(({ size }) => size === 0);
+  }
+
+  /** Each account's changes: whole values, and apart from them what joins a list. */
+  stored(): Record<string, { changed: object; added: object }> {
+    const valuesOf = (account: Map<string, Change>, wanted: boolean) =>
+      Object.fromEntries(
+        [...account].flatMap(([key, { value, isAddition }]) => (isAddition === wanted ? [[key, value]] : [])),
+      );
+    return Object.fromEntries(
+      [...this.accounts]
+        .filter(([, { size }]) => size > 0)
+        .map(([id, account]) => [id, { changed: valuesOf(account, false), added: valuesOf(account, true) }]),
+    );
+  }
+
+  restore(stored: unknown): void {
+    for (const [userId, account] of Object.entries(isRecord(stored) ? stored : {})) {
+      if (!isRecord(account)) continue;
+      for (const [values, isAddition] of [
+        [account.changed, false],
+        [account.added, true],
+      ] as const) {
+        const readable = readableSettings(isRecord(values) ? values : {});
+        for (const [key, value] of Object.entries(readable)) {
+          if (!isAddition || Array.isArray(value)) this.of(userId).set(key, aChange(value, isAddition));
+        }
+      }
+    }
+  }
+
+  private of(userId: string | null): Map<string, Change> {
+    const id = userId ?? SIGNED_OUT;
+    const account = this.accounts.get(id) ?? new Map<string, Change>();
+    this.accounts.set(id, account);
+    return account;
+  }
+}
+
+function isWhole(change: Change | undefined): boolean {
+  return change?.isAddition === false;
+}
