@@ -51,18 +51,20 @@ it.each(['darwin', 'win32'] as const)('holds back what distracts on %s', { timeo
   await enter('Chess');
   await person.type('Content to block', 'Games');
   await press('Add');
-  await see('5 / 500', 'stay open while App classification is Off');
+  await see('5 / 500');
+  for (const name of ['Chess', 'Chessmaster']) desktop.place({ name, refusesToQuit: true });
+  for (const name of ['Chess', 'Chessmaster']) await open(name);
+  expect([...desktop.applications.keys()].filter((name) => name.startsWith('Chess'))).toEqual([
+    'Chessmaster',
+  ]);
+  expect(lastNotice()).toMatchObject({ title: 'Not opened', body: 'Chess is in your blocklist!' });
   await press('Block Settings');
   await press('Names');
   await person.type('New unlock phrase', PHRASE);
   await press('Add');
   await isSet({ ai_classification_level: 'app_name', unlock_phrases: expect.arrayContaining([PHRASE]) });
   await ask('settings:update', { unlock_phrases: [PHRASE] });
-  desktop.place({ name: 'Chess', refusesToQuit: true });
   for (const name of ['Steam Deck Notes', 'Team']) desktop.place({ name });
-  await open('Chess');
-  expect(desktop.applications.has('Chess')).toBe(false);
-  expect(lastNotice()).toMatchObject({ title: 'Not opened', body: 'Chess is in your blocklist!' });
 
   // Each way out of the blocker.
   await open('Steam');

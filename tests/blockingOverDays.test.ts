@@ -25,7 +25,6 @@ async function aLateEvening(platform: 'darwin' | 'win32') {
   await player.begin();
   onTestFinished(() => player.quit());
   await player.ask('settings:markOnboardingCompleted', {});
-  await player.ask('classifier:setLevel', 'app_name');
   const live = (minutes: number) => player.passUntil(now() + minutes * ONE_MINUTE_MS);
   await live(10);
   return {
@@ -40,6 +39,64 @@ async function aLateEvening(platform: 'darwin' | 'win32') {
     },
   };
 }
+
+it.each(['darwin', 'win32'] as const)(
+  'ends on %s what the list of a new person names, and nothing that resembles it or is allowed',
+  async (os) => {
+    const { player, live, open } = await aLateEvening(os);
+    player.desktop.grant('accessibility', false);
+    const browser = os === 'darwin' ? 'Safari' : 'chrome';
+    for (const entry of ['X', 'Word', browser, 'explorer', 'Notes'])
+      await player.ask('settings:addToStaticBlockList', entry);
+    await player.ask('settings:addToNoScanList', 'Notes');
+    const named = ['Chess', 'Battle Chess', 'x', 'Microsoft Word'];
+    const others = ['Chessmaster', 'Xcode', 'Excel', 'Dropbox', '1Password', browser, 'explorer', 'Notes'];
+    const left = [];
+    for (const app of [...named, ...others]) if (await open(app)) left.push(app);
+    expect(left).toEqual(others);
+
+    for (const app of [browser, 'explorer', 'Notes', 'Chess']) {
+      await player.ask('blocker:takeBreak', 1);
+      expect(await open(app)).toBe(true);
+      await live(1);
+      expect([app, player.desktop.applications.has(app)]).toEqual([app, app !== 'Chess']);
+    }
+    await player.ask('settings:setSchedule', { startTime: 0, endTime: 1, days: ['Mon'] });
+    expect(await open('Chess')).toBe(true);
+  },
+);
+
+it.each(['darwin', 'win32'] as const)(
+  'judges on %s by the name alone in a pause, and always what is excluded from tracking',
+  async (os) => {
+    const { player, live } = await aLateEvening(os);
+    const { fetch } = globalThis;
+    const asked: unknown[] = [];
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
+      if (String(address).endsWith('/classify-app-text')) asked.push(JSON.parse(String(init?.body)));
+      return fetch(address, init);
+    });
+    await player.ask('classifier:setLevel', 'app_name_title');
+    await player.ask('settings:update', { tracking_excluded_apps: ['Diary'] });
+    const look = async (app: string, title: string) => {
+      await player.happen({ focus: { app, title } });
+      await live(0.2);
+    };
+    await look('Diary', 'Dear diary');
+    await look('Preview', 'Offer.pdf');
+    await player.ask('tracking:pause', '15m');
+    await look('Diary', 'Dear diary');
+    await look('Preview', 'Payslip.pdf');
+    await look('Minecraft', 'My own world');
+    expect(asked).toEqual([
+      { appName: 'Diary', windowTitle: '' },
+      { appName: 'Preview', windowTitle: 'Offer.pdf' },
+      { appName: 'Preview', windowTitle: '' },
+      { appName: 'Minecraft', windowTitle: '' },
+    ]);
+    expect(player.program!.computer.windows.map(({ role }) => role)).toContain('blocker');
+  },
+);
 
 it('keeps the count of a block that an extension reports right after a sign-up', async () => {
   const { player, live } = await aLateEvening('darwin');
@@ -75,6 +132,7 @@ it.each(['darwin', 'win32'] as const)(
     const { player, live, restart, open } = await aLateEvening(os);
     const status = () => player.ask('blocks:getStatus');
 
+    await player.ask('classifier:setLevel', 'app_name');
     await player.happen({ backend: false });
     expect([await open('Steam'), await open('Chess')]).toEqual([true, false]);
     expect(player.program?.computer.windows.map(({ role }) => role)).toEqual(['main']);
