@@ -315,10 +315,10 @@ export class AccountSync {
 
   private noteUnsent(userId: string | null, changes: Partial<Settings>): void {
     const { owner, unsent } = this;
-    if (userId !== null && this.holdsSettingsOf(userId)) return unsent.note(userId, changes);
     // Counted without the account's own numbers, a count says nothing about it.
     const choices = withoutCounters(changes);
-    if (!this.isNobodys()) {
+    if (userId !== null && this.holdsSettingsOf(userId)) unsent.note(userId, changes);
+    else if (!this.isNobodys()) {
       if (userId === null && owner.settings.last_user_id) unsent.note(null, choices);
     } else if (userId !== null && userId === this.leftFor) {
       unsent.note(userId, choices, owner.normalizeSettings(owner.getDefaults()));
