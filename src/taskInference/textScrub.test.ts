@@ -1,6 +1,6 @@
 import fc from 'fast-check';
 import { expect, it } from 'vitest';
-import { REDACTED, scrub } from './textScrub.ts';
+import { REDACTED, scrub, scrubLines } from './textScrub.ts';
 
 const X = REDACTED;
 const body = (length: number) => 'xY3'.repeat(length).slice(0, length);
@@ -14,6 +14,25 @@ it.each([
   ['an API key', `(AIza${body(35)})`, `(${X})`],
   ['a chat token', `xoxb-${body(10)} xoxz-${body(10)}`, `${X} xoxz-${body(10)}`],
   ['a code host token', `ghp_${body(30)} ghp_${body(29)}`, `${X} ghp_${body(29)}`],
+  ['a payment key', `sk_live_${body(24)}, rk_test_${body(24)}`, `${X}, ${X}`],
+  [
+    'keys to models',
+    `sk-proj-${body(9)}-${body(9)}_ (sk-ant-api03-${body(40)}) hf_${body(34)}`,
+    `${X} (${X}) ${X}`,
+  ],
+  [
+    'newer code host tokens',
+    `glpat-${body(20)}.01.${body(9)}. github_pat_${body(22)}_${body(59)}`,
+    `${X}. ${X}`,
+  ],
+  [
+    'the password in an address',
+    'psql postgres://ada:p@ss:w0rd@db:5432/a',
+    `psql postgres://ada:${X}@db:5432/a`,
+  ],
+  ['an address without a user', 'redis://:hunter2@cache', `redis://:${X}@cache`],
+  ['a key block without its beginning', `${body(20)}\n-----END PRIVATE KEY----- a`, `${X} a`],
+  ['a key block without its end', `-----BEGIN PRIVATE KEY-----\n${body(64)}\n${body(20)}`, X],
   ['a web token in a header', `Authorization: Bearer ${jwt.slice(0, -1)}`, `Authorization: Bearer ${X}`],
   ['any other bearer', 'bearer abc.def== and so on', `${X} and so on`],
   ['an upper-case setting', 'DB_PASSWORD = hunter2 MODE=dev', `${X} MODE=dev`],
@@ -34,8 +53,22 @@ it.each([
   'NODE_ENV=production KEY=1 AUTHOR=ada my_token=abc',
   `${'a1'.repeat(15)}b ${body(39)}`,
   'eyJ.abc the monkey = 3',
+  'task-proj-plan, sk-proj-plan-for-the-next-quarter, hf_hub_download, sk_live_mode',
+  'ada@example.com http://host:8080/a@b http://host:8080?to=a@b ssh://git@host:22/a {"a":"http://b:80","c":"d@e"}',
 ])('leaves ordinary text alone: %s', (text) => {
   expect(scrub(text)).toBe(text);
+});
+
+it.each([
+  ['its name', ['Password:', '', 'hunter2 ok'], [X, '', `${X} ok`]],
+  ['its scheme', ['Authorization: Bearer', 'abc.def'], [`Authorization: ${X}`, X]],
+  ['its key block', keyBlock().split('\n'), [X, X, X, X]],
+  ['a question for it', ['Ada: the token:\n', 'Bob: hunter2'], [`Ada: the ${X}\n`, `Bob: ${X}`]],
+])('finds a secret on the line after %s', (_case, lines, scrubbed) => {
+  const leadOf = (line: string) => /^(?:Ada|Bob):/.exec(line)?.[0] ?? null;
+  expect(scrubLines(lines, 0, lines.length, leadOf)).toEqual(scrubbed);
+  const last = lines.length - 1;
+  expect(scrubLines(lines, last, lines.length, leadOf)).toEqual(scrubbed.slice(last));
 });
 
 it('answers anything but a text unchanged', () => {

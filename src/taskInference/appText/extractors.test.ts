@@ -38,6 +38,9 @@ describe('packing', () => {
   it('never leaves half a secret or half a character at a cut', () => {
     expect(packNewest([`${of(480)} ${SECRET} ${of(50)}`])).not.toContain('quokka');
     expect(packUserPriority([{ sender: 'AI', body: `${of(130)} ${SECRET}` }])).not.toContain('quokka');
+    expect(packNewest([of(480), 'Bearer', 'quokka'])).not.toContain('quokka');
+    const asked = { sender: 'AI', body: 'Which password:' };
+    expect(packUserPriority([asked, { sender: 'You', body: 'quokka' }])).not.toContain('quokka');
     expect([capHead('ab😀cd', 4), capTail('ab😀cd', 3), capTail('abcd', 3)]).toEqual(['ab…', '…cd', '…bcd']);
   });
 

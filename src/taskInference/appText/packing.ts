@@ -1,5 +1,6 @@
 import { cutText } from '@workmosaic/shared';
-import { scrub } from '../textScrub.ts';
+import { scrub, scrubLines } from '../textScrub.ts';
+import { authorOf } from './extractResult.ts';
 
 export const APP_TEXT_MAX_CHARS = 500;
 /** Keeps a surface's text on one line. */
@@ -25,28 +26,42 @@ export function newestOf(lines: readonly string[]): Packed {
   return { text: packNewest(lines), lines };
 }
 
+/** Of lines that begin with their senders. */
+export function newestMessagesOf(lines: readonly string[]): Packed {
+  return { text: packNewest(lines, APP_TEXT_MAX_CHARS, authorOf), lines };
+}
+
 export function userFirstOf(turns: readonly Turn[]): Packed {
   return { text: packUserPriority(turns), lines: turns.map((turn) => renderTurn(turn)) };
 }
 
 /** The newest whole lines that fit, in reading order; else the head of the newest. */
-export function packNewest(lines: readonly string[], max = APP_TEXT_MAX_CHARS): string {
+export function packNewest(
+  lines: readonly string[],
+  max = APP_TEXT_MAX_CHARS,
+  leadOf?: (line: string) => string | null,
+): string {
   let first = lines.length;
   for (let used = -SEP.length; first > 0; first--) {
     used += SEP.length + lines[first - 1].length;
     if (used > max) break;
   }
-  return first < lines.length ? lines.slice(first).join(SEP) : headOf(lines.at(-1) ?? '', max);
+  const from = Math.max(0, Math.min(first, lines.length - 1));
+  // Joined, or parted from the lines before them, secrets would have no known shape any more.
+  const text = scrubLines(lines, from, lines.length, leadOf).join(SEP);
+  return from === first ? text : headOf(text, max);
 }
 
 /** The person's own turns first, then the heads of the others; the result reads newest first. */
 export function packUserPriority(turns: readonly Turn[], max = APP_TEXT_MAX_CHARS): string {
+  const bodies = turns.map(({ body }) => body);
   const kept = new Map<number, string>();
   let used = -SEP.length;
   for (const isUserTier of [true, false]) {
     for (let i = turns.length - 1; i >= 0; i--) {
       if ((turns[i].sender === 'You') !== isUserTier) continue;
-      const whole = renderTurn(turns[i], isUserTier ? undefined : ASSISTANT_TURN_CLIP);
+      const [body] = scrubLines(bodies, i, i + 1);
+      const whole = renderTurn({ ...turns[i], body }, isUserTier ? undefined : ASSISTANT_TURN_CLIP);
       const fits = used + SEP.length + whole.length <= max;
       if (fits || kept.size === 0) {
         const line = fits ? whole : headOf(whole, max);

@@ -78,6 +78,14 @@ it('remembers the last 64 views, and follows a conversation that gets its title'
   expect(read('A,B,C', 'first')).toBe('[A,B,C]');
 });
 
+it('hides a value whose name came with the line before', () => {
+  const { recorder, rows, read } = aRecorder();
+  read('AI: Which password:');
+  expect(read('AI: Which password:,You: quokka')).toBe('You: ‹redacted›');
+  for (const text of ['Which password:', 'quokka']) void recorder.recordWebDelta(PAGE, { text });
+  expect(rows.map(({ text }) => text)).toEqual(['Which password:', '‹redacted›']);
+});
+
 it('takes only so many rows of a surface in a minute', () => {
   const { recorder, rows } = aRecorder();
   for (const ts of [...Array(45).fill(0), 60_000]) {

@@ -1,7 +1,9 @@
 import { join } from 'node:path';
 import { cutText, messageOf } from '@workmosaic/shared';
 import { LineWriter } from '../../storage/index.ts';
+import { authorOf } from '../appText/extractResult.ts';
 import { putNewest } from '../putNewest.ts';
+import { scrubLines } from '../textScrub.ts';
 import type { DeltaRow, ReadCause, ReadLine } from './deltaRow.ts';
 import { type Baseline, type Delta, diffView } from './viewDiff.ts';
 
@@ -49,6 +51,8 @@ export class DeltaRecorder {
   /** The least recently read view first. */
   readonly #baselines = new Map<string, Baseline>();
   readonly #budgets = new Map<string, Record<LimitedKind | 'minute', number>>();
+  /** The last text of each page, which may name the value in the next. */
+  readonly #pageTexts = new Map<string, string>();
   #lastWrite = Promise.resolve();
 
   constructor(options: DeltaRecorderOptions) {
@@ -78,9 +82,11 @@ export class DeltaRecorder {
       ...(why ? { why } : {}),
     };
 
+    const texts = lines.map((line) => line.text);
+    const leadOf = lines.some((line) => line.author) ? authorOf : undefined;
     const rows: DeltaRow[] = [];
     if (!delta && firstNew > 0) {
-      const covered = lines.slice(0, firstNew).map((line) => this.#tidy(line.text));
+      const covered = scrubLines(texts, 0, firstNew, leadOf).map((text) => this.#tidy(text));
       rows.push({
         ...head,
         kind: 'snapshot',
@@ -90,22 +96,32 @@ export class DeltaRecorder {
       });
     }
     const replaced = new Set(delta?.replaced.map((text) => this.#tidy(text)));
-    for (const line of lines.slice(firstNew)) {
-      const text = this.#tidy(line.text);
-      if (replaced.has(text)) continue;
+    for (const [i, text] of scrubLines(texts, firstNew, texts.length, leadOf).entries()) {
+      const line = lines[firstNew + i];
+      if (replaced.has(this.#tidy(line.text))) continue;
       if (!this.#takeBudget(surface, head.ts, 'delta')) break;
       const author = this.#tidyOrNull(line.author);
-      rows.push({ ...head, kind: 'delta', author, text, ...(seqs ? { seq: line.seq } : {}) });
+      rows.push({
+        ...head,
+        kind: 'delta',
+        author,
+        text: this.#tidy(text),
+        ...(seqs ? { seq: line.seq } : {}),
+      });
     }
     await this.#append(rows);
   }
 
   async recordWebDelta(surface: WebRowSurface, { ts, author, text }: ReportedRow): Promise<void> {
     if (typeof text !== 'string' || !text) return;
-    await this.#recordWeb(surface, ts, 'delta', () => ({
-      author: this.#tidyOrNull(author),
-      text: this.#tidy(text),
-    }));
+    await this.#recordWeb(surface, ts, 'delta', () => {
+      const before = this.#pageTexts.get(surface.surface_identity) ?? '';
+      putNewest(this.#pageTexts, surface.surface_identity, text.slice(-LINE_MAX_CHARS), BASELINES_MAX);
+      const leadOf = (line: string) =>
+        typeof author === 'string' && line.startsWith(author) ? author : null;
+      const [safe] = scrubLines([before, text], 1, 2, leadOf);
+      return { author: this.#tidyOrNull(author), text: this.#tidy(safe) };
+    });
   }
 
   async recordClick(surface: WebRowSurface, { ts, target, role }: ReportedRow): Promise<void> {
