@@ -44,6 +44,7 @@ function busyHome() {
     timers: systemClock,
     isTracked: () => true,
     turnBegan: () => 0,
+    wasTracked: () => true,
   });
   const tickMs = (app: string, openedAt: number, nowMs: number) => {
     const times = { first_opened_at: openedAt, last_active_at: nowMs };

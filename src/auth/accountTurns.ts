@@ -1,36 +1,62 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf } from '@workmosaic/shared';
+import { messageOf, ONE_DAY_MS } from '@workmosaic/shared';
 import { z } from 'zod';
 import { replaceFileSync } from '../utils/atomicFile.ts';
 
-const Turns = z.array(z.object({ userId: z.string(), from: z.number() }));
+/** What is older is taken for untracked, so that its pauses needn't be kept. */
+const UNTRACKED_KEPT_MS = 7 * ONE_DAY_MS;
+
+/** Epoch milliseconds. */
+const Period = z.object({
+  from: z.number(),
+  /** JSON has no infinity: null while nobody knows the end. */
+  to: z
+    .number()
+    .nullable()
+    .transform((to) => to ?? Number.POSITIVE_INFINITY),
+});
+const Turn = z.object({
+  userId: z.string(),
+  from: z.number(),
+  /** The oldest first. */
+  untracked: z.array(Period).default([]),
+});
+type Turn = z.infer<typeof Turn>;
 
 export interface AccountTurnsNeeds {
   userDataDir: string;
   currentUserId(): string | null;
+  /**
+   * Until when the signed-in person keeps the program from looking: infinity where no end is set, null while they
+   * don't, and undefined while that isn't known.
+   */
+  untrackedUntil(): number | null | undefined;
   now(): number;
 }
 
 /**
- * Who used this computer when. Transcripts, repositories and browsers know no account, so only the time tells whose a
- * prompt, a push or a visit is. A turn lasts until somebody else signs in, and the first one reaches back for ever.
+ * Who used this computer when, and when they kept the program from looking. Transcripts, repositories and browsers
+ * know neither, so only the time tells whose a prompt, a push or a visit is, and whether it may be read. A turn lasts
+ * until somebody else signs in, and the first one reaches back for ever.
  */
 export class AccountTurns {
   readonly #needs: AccountTurnsNeeds;
   readonly #path: string;
+  readonly #startedAt: number;
   /** The oldest first. */
-  readonly #turns: z.infer<typeof Turns>;
+  readonly #turns: Turn[];
   #isSaved = true;
 
   constructor(needs: AccountTurnsNeeds) {
     this.#needs = needs;
     this.#path = join(needs.userDataDir, 'account-turns.json');
+    this.#startedAt = needs.now();
     this.#turns = readTurns(this.#path);
     this.follow();
   }
 
-  /** Call it in the moment of a sign-in. */
+  /** Call it in the moment of a sign-in or sign-out, and when tracking stops or goes on. */
   follow(): void {
     const [userId, now] = [this.#needs.currentUserId(), this.#needs.now()];
     // A clock that was set back must not give the present to the person before.
@@ -39,9 +65,14 @@ export class AccountTurns {
       this.#isSaved = false;
     }
     if (userId !== null && userId !== this.#turns.at(-1)?.userId) {
-      this.#turns.push({ userId, from: this.#turns.length === 0 ? 0 : now });
+      const isFirst = this.#turns.length === 0;
+      // Whoever signs in first was signed out until now.
+      const untracked = isFirst && this.#startedAt < now ? [{ from: this.#startedAt, to: now }] : [];
+      for (const turn of this.#turns) turn.untracked = [];
+      this.#turns.push({ userId, from: isFirst ? 0 : now, untracked });
       this.#isSaved = false;
     }
+    this.#followTracking(userId === null ? Number.POSITIVE_INFINITY : this.#needs.untrackedUntil(), now);
     if (!this.#isSaved) this.#save();
   }
 
@@ -56,6 +87,33 @@ export class AccountTurns {
     return this.#turns.findLast(({ from }) => from <= instantMs)?.userId ?? null;
   }
 
+  /** Whether all of the time, both ends included, was the current person's, who let the program look. */
+  wasTracked(fromMs: number, toMs = fromMs): boolean {
+    this.follow();
+    const turn = this.#turns.at(-1);
+    if (!turn || fromMs < Math.max(turn.from, this.#needs.now() - UNTRACKED_KEPT_MS)) return false;
+    return !turn.untracked.some(({ from, to }) => from <= toMs && fromMs < to);
+  }
+
+  #followTracking(until: number | null | undefined, now: number): void {
+    const turn = this.#turns.at(-1);
+    if (!turn || until === undefined) return;
+    const open = turn.untracked.filter(({ to }) => to > now);
+    if (until !== null && until > now) {
+      if (open.at(-1)?.to === until) return;
+      if (open.length > 0) open[open.length - 1].to = until;
+      else turn.untracked.push({ from: now, to: until });
+    } else if (open.length > 0) {
+      for (const period of open) {
+        period.to = now;
+        // The clock was set back meanwhile, and nobody knows when this began.
+        if (period.from > now) period.from = 0;
+      }
+    } else return;
+    turn.untracked = turn.untracked.filter(({ from, to }) => from < to && to > now - UNTRACKED_KEPT_MS);
+    this.#isSaved = false;
+  }
+
   /** What a full disk refuses is written at the next question. */
   #save(): void {
     try {
@@ -67,9 +125,9 @@ export class AccountTurns {
   }
 }
 
-function readTurns(path: string): z.infer<typeof Turns> {
+function readTurns(path: string): Turn[] {
   try {
-    return Turns.parse(JSON.parse(readFileSync(path, 'utf8')));
+    return z.array(Turn).parse(JSON.parse(readFileSync(path, 'utf8')));
   } catch {
     return [];
   }

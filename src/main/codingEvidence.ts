@@ -28,11 +28,16 @@ export function buildCodingEvidence(
     ...common,
     isTracked,
     turnBegan: () => built.accountTurns.currentSince(),
+    wasTracked: (fromMs, toMs) => built.accountTurns.wasTracked(fromMs, toMs),
     timers: clock,
     wsl: new WslTranscripts(app.os, tools),
   });
   // No tick may follow for hours: tracking can be paused, or the person away.
-  built.settingsManager.onChange(() => codingBinder.checkConsent());
+  built.settingsManager.onChange(() => {
+    codingBinder.checkConsent();
+    // The application in front may have been excluded, or is so no longer.
+    built.accountTurns.follow();
+  });
   const driftProbe = new DriftProbe({
     ...common,
     ...otherReaders,

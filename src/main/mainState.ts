@@ -21,6 +21,8 @@ export interface MainState {
   /** Starts the focus sensor and returns its stop. */
   startFocusSensor: (() => Stop) | null;
   focusChangeCleanup: Stop | null;
+  /** The application in front; null while the sensor has told none. */
+  frontApp: string | null;
   startTeamLoops: (() => Services['teamLoops']) | null;
 }
 
@@ -42,6 +44,7 @@ export function createMainState(
     pendingForegroundReason: null,
     startFocusSensor: null,
     focusChangeCleanup: null,
+    frontApp: null,
     startTeamLoops: null,
   };
 }

@@ -30,6 +30,9 @@ export function createFocusFanOut(state: MainState): (change: FocusChange) => vo
       console.error('[DESKTOP] Classification failed:', error);
     });
     guard('task inference', () => services.taskInference?.onNativeFocusChange({ appName, title, processId }));
+    // After the engine's last look at the application that was left.
+    state.frontApp = appName;
+    guard('turns of the accounts', () => services.accountTurns?.follow());
     guard('setup nudges', () => services.setupNudges?.onFocusChange(appName));
     guard('browser check', () => services.extensionManager?.checkAppForBrowser(appName, title));
     pushToMainWindow(state, 'focus-change', { appName, title, processId, timestamp: now, isInNoScanList });

@@ -32,6 +32,8 @@ export interface CodingBinderOptions {
   isTracked(span: CodingSpan): boolean;
   /** What was asked before this instant, somebody else asked. */
   turnBegan(): number;
+  /** Whether the person signed in now let the program look for all of this time, in epoch milliseconds. */
+  wasTracked(fromMs: number, toMs: number): boolean;
   logger: Pick<InfJsonlLogger, 'log'>;
   userDataDir: string;
   timers: Timers;
@@ -90,7 +92,7 @@ export class CodingBinder {
 
     this.followTurn();
     open.reader ??= this.createReader(span, connectors);
-    const from = Math.max(span.first_opened_at - TOLERANCE_MS, this.turnBegan);
+    const from = span.first_opened_at - TOLERANCE_MS;
     const prompts = open.reader.prompts({ from, to: span.last_active_at + TOLERANCE_MS }, now);
     if (prompts.length > 0) {
       this.bind(span, prompts, connectors, now);
@@ -127,9 +129,9 @@ export class CodingBinder {
   }
 
   private createReader(span: CodingSpan, connectors: Connector[]): SpanReader {
-    const { context, wsl, sqliteOpen = openDbBriefly } = this.options;
+    const { context, wsl, wasTracked, sqliteOpen = openDbBriefly } = this.options;
     const onSqliteError = (failure: object) => this.log('binder_sqlite_error', span, failure);
-    return new SpanReader({ connectors, context, wsl, sqliteOpen, onSqliteError });
+    return new SpanReader({ connectors, context, wsl, wasTracked, sqliteOpen, onSqliteError });
   }
 
   /** On every tick anew: a change of the window's title overwrites the text. */
@@ -171,12 +173,12 @@ export class CodingBinder {
   private establish(span: CodingSpan, reader: SpanReader, now: number): void {
     const busy = reader.findBusyTranscript(now);
     if (!busy) return;
-    const { source, lastPrompt } = busy;
-    if (lastPrompt && (lastPrompt.ts ?? 0) < this.turnBegan) return;
+    const { source, lastPrompt, isWithheld } = busy;
     const { file } = source;
     const reread = surfaceTextOf(lastPrompt ? [lastPrompt] : []);
     this.ledger.record(file, reread, lastPrompt?.ts ?? now);
     const text = this.ledger.lookUp(file);
+    if (isWithheld && text === '') return;
     this.sessions.set(span.app, { key: file, source, lastActivityAt: source.mtimeMs });
     stamp(span, file, text);
     const src = reread ? 'backread' : text ? 'ledger' : 'none';
