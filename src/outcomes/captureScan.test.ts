@@ -38,7 +38,7 @@ it('records first, later and forced pushes, and those of a worktree', async () =
   git('push', 'origin', 'main');
   commit('three');
   git('push', 'origin', 'main');
-  git('commit', '--amend', '-m', 'three\x1fagain');
+  git('commit', '--amend', '-m', 'three\x1ftoken=quokka');
   git('push', '--force', 'origin', 'main');
   git('worktree', 'add', '--detach', '.agents/w');
   const worktree = computer.workingCopy(join(folder, '.agents/w'));
@@ -46,7 +46,7 @@ it('records first, later and forced pushes, and those of a worktree', async () =
   worktree.git('push', 'origin', 'HEAD:main');
 
   const { pushes, units, stats } = await scan(computer);
-  expect(pushes).toEqual(['main: two,one', 'main: three', 'main: three again', 'main: four']);
+  expect(pushes).toEqual(['main: two,one', 'main: three', 'main: three ‹redacted›', 'main: four']);
   expect(stats).toMatchObject({ repos: 1, pushesSeen: 4, unitsBuilt: 4 });
   const head = worktree.git('rev-parse', 'HEAD');
   expect(units[3]).toMatchObject({

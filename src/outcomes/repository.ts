@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { scrub } from '../taskInference/index.ts';
 import { listFolder, readFoundFile } from './foundFiles.ts';
 import type { Commit } from './outcomeRecord.ts';
 import {
@@ -88,6 +89,6 @@ function commitsOf(output: string | null, localShas: ReadonlySet<string>): Commi
     .filter(([sha]) => localShas.has(sha))
     .map(([sha, ...rest]) => {
       const seconds = Number(rest.pop());
-      return { sha, subject: rest.join(' '), authored_at: seconds * 1000 };
+      return { sha, subject: scrub(rest.join(' ')), authored_at: seconds * 1000 };
     });
 }

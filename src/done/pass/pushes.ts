@@ -2,6 +2,7 @@ import type { ZoneClock } from '@workmosaic/shared';
 import { groupBy, highestBy } from '@workmosaic/shared';
 import { commitUrlOf, type EvidenceItem } from '../../stats/index.ts';
 import { parseJson } from '../../storage/index.ts';
+import { scrub } from '../../taskInference/index.ts';
 
 /** A push as the store of work outcomes keeps it. */
 export interface PushRow {
@@ -31,13 +32,13 @@ export interface Claim {
 
 export const isPushId = (id: string): boolean => id.startsWith('P');
 
-/** One commit that went to several branches is one push. */
+/** One commit that went to several branches is one push. A row's texts may be from before they were scrubbed. */
 export function buildPushes(rows: readonly PushRow[], clock: ZoneClock): Push[] {
   return [...groupBy(rows, ({ repo, head }) => `${head} ${repo}`).values()].map((group, index) => {
     const [first] = group;
     const t = Math.min(...group.map((row) => row.pushed_at));
     const repo = first.repo.split('/').slice(1).join('/');
-    const refs = [...new Set(group.map((row) => row.ref))].join(', ');
+    const refs = [...new Set(group.map((row) => scrub(row.ref)))].join(', ');
     const text = `${repo} (${refs}): ${quotedSubjects(first).join('; ')}`;
     const item = {
       time: clock.time24(t),
@@ -52,7 +53,9 @@ export function buildPushes(rows: readonly PushRow[], clock: ZoneClock): Push[] 
 
 function quotedSubjects({ commits }: PushRow): string[] {
   const list = Array.isArray(commits) ? commits : parseJson(commits);
-  return Array.isArray(list) ? list.flatMap((commit) => (commit?.subject ? `"${commit.subject}"` : [])) : [];
+  return Array.isArray(list)
+    ? list.flatMap((commit) => (commit?.subject ? `"${scrub(commit.subject)}"` : []))
+    : [];
 }
 
 /**

@@ -34,7 +34,11 @@ it('words a thread as one text, in the zone, with the pushes only where an agent
     surface_title: 'Meet - Review',
   });
   const block = { session_id: 'work', evidence: 'Orders of\nMarch' };
-  const push = { repo: 'github/acme/shop', head: 'abc', commits: '[{"subject":"B"},{"subject":"A"}]' };
+  const push = {
+    repo: 'github/acme/shop',
+    head: 'abc',
+    commits: '[{"subject":"token=quokka"},{"subject":"A"}]',
+  };
   const { threadDays, pushes } = await build(
     [slack, claude, page, meet],
     [
@@ -49,7 +53,7 @@ it('words a thread as one text, in the zone, with the pushes only where an agent
       selfNames: ['Ada'],
       blocks: [aRow('Chat', '09:00', 10, block), aRow('Orders', '10:00', 30, { ...block, surfaces: [] })],
       pushRows: [
-        { ...push, ref: 'fix', pushed_at: at('09:55') },
+        { ...push, ref: 'token=quokka', pushed_at: at('09:55') },
         { ...push, ref: 'main', pushed_at: at('10:55') },
       ],
     },
@@ -71,7 +75,7 @@ What the user did, in time order:
 [M1] 01:00 meet.google.com, "Meet - Review" | you were in a meeting on Google Meet, 25 min, until 01:25
 
 Pushes on this day, from all threads:
-[P1] 22:55 acme/shop (fix, main): "B"; "A"`);
+[P1] 22:55 acme/shop (‹redacted›, main): "‹redacted›"; "A"`);
   expect(evidence.get('P1')).toMatchObject({
     repo: 'acme/shop',
     url: 'https://github.com/acme/shop/commit/abc',

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { messageOf, ONE_DAY_MS, ONE_HOUR_MS } from '@workmosaic/shared';
 import type { InfJsonlLogger, TaskEventStore } from '../../stats/index.ts';
+import { scrub } from '../../taskInference/index.ts';
 import type { CandidatePool } from '../candidatePool.ts';
 import type { WorkItem } from '../workItem.ts';
 import { groupSoloRows, type LinkGroup } from './groupSoloRows.ts';
@@ -23,13 +24,14 @@ export interface LinkRunnerDeps {
   now(): number;
 }
 
+/** Scrubbed here too: the snapshot of a source that needs a reconnect may be older than the scrubbing of its texts. */
 export function poolForRequest(items: readonly WorkItem[]): RequestItem[] {
   return items.map(({ ref, key, title, status, digest }) => ({
     ref,
     key,
-    title,
+    title: scrub(title),
     status: status ?? '',
-    digest: digest ?? '',
+    digest: scrub(digest ?? ''),
   }));
 }
 

@@ -122,18 +122,15 @@ function aRunner(...rows: TaskEventRow[]) {
 
 describe('a drain', () => {
   it('links every block of a session, sends five fields of an item, and asks only once', async () => {
-    const { drain, links, invoke, ledger } = aRunner(
+    const { drain, links, invoke, ledger, world } = aRunner(
       aRow('a', 's', 2),
       aRow('b', 's', 1),
       aRow('c', 'too old', 15 * 24),
     );
+    world.items = [anItem('one', { title: 'Rotate sk_live_quokkaquokkaquokka', digest: 'token: quokka' })];
     expect(await drain()).toEqual([['s']]);
-    expect(Object.keys(invoke.mock.calls[0][0].items[0])).toEqual([
-      'ref',
-      'key',
-      'title',
-      'status',
-      'digest',
+    expect(invoke.mock.calls[0][0].items).toEqual([
+      { ref: 'one', key: 'ONE', title: 'Rotate ‹redacted›', status: 'Open', digest: '‹redacted›' },
     ]);
     expect([links(), links('grace'), await drain()]).toEqual([['a ONE', 'b ONE'], [], []]);
     expect(ledger.stats('ada').data).toEqual({ judged: 1, linked_groups: 1, linked_blocks: 2, user_rows: 0 });

@@ -34,6 +34,7 @@ it.each([
   ['a<<>>><<b', 9, 'ab'],
   ['abc def', 4, 'abc '],
   ['ab😀', 3, 'ab'],
+  [`Password:\n${'quokka'.repeat(9)} resets`, 16, '‹redacted› reset'],
 ])('flattens %j', (text, cap, flat) => {
   expect(flatten(text, cap)).toBe(flat);
 });

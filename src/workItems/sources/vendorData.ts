@@ -1,4 +1,5 @@
 import { cutText, isRecord, ONE_DAY_MS, oneLine } from '@workmosaic/shared';
+import { scrub } from '../../taskInference/index.ts';
 import type { WorkItem } from '../workItem.ts';
 
 export const SYNC_MAX_ITEMS = 200;
@@ -12,7 +13,10 @@ const MAX_PAGES = 10;
 /** Far beyond every cap. Marks nested on purpose would otherwise cost a pass over the whole body each. */
 const READ_CHARS = 10_000;
 
-/** A vendor's text on one line, without the runs of angle brackets that delimit data in the link prompt. */
+/**
+ * A vendor's text on one line, without secrets, and without the runs of angle brackets that delimit data in the link
+ * prompt.
+ */
 export function flatten(text: unknown, cap: number): string {
   if (typeof text !== 'string') return '';
   let flat = cutText(text, READ_CHARS).replace(/[\u0000-\u001f\u007f]/g, ' ');
@@ -21,7 +25,7 @@ export function flatten(text: unknown, cap: number): string {
     before = flat;
     flat = flat.replace(/<{3,}/g, '').replace(/>{3,}/g, '');
   }
-  return cutText(oneLine(flat), cap);
+  return cutText(scrub(oneLine(flat)), cap);
 }
 
 export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
