@@ -138,7 +138,7 @@ export function isInNoScanList(list: readonly NoScanRow[], appName: string | nul
   const entries = list.filter(({ type }) => type !== 'website').map(keyOf);
   // Windows names a program by its file ("WindowsTerminal"), and some browsers add the word to a short name.
   const spelledOut = appName.replace(/(?<=[a-z])(?=[A-Z])/g, ' ').replace(/[ -]browser$/i, '');
-  return isAppListed(entries, appName) || isAppListed(entries, spelledOut);
+  return isAppListed(entries, appName) || (spelledOut !== appName && isAppListed(entries, spelledOut));
 }
 
 /**

@@ -6,8 +6,8 @@ const comparable = (name: string) =>
     .toLowerCase()
     .replace(/\.exe$/, '');
 
-/** With a space on either side of each, so that one text holds another only as whole words. */
-const wordsOf = (name: string) => ` ${(comparable(name).match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).join(' ')} `;
+/** Of a comparable name, with a space on either side of each: so one text holds another only as whole words. */
+const wordsOf = (name: string) => ` ${name} `.replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ');
 
 /** A short word stands in the names of too many applications to mean one of them. */
 const LONGEST_SHORT_NAME = 3;
@@ -21,12 +21,13 @@ export const isSameApp = (a: string, b: string): boolean => comparable(a) === co
  */
 export function isAppListed(entries: readonly string[], appName: string): boolean {
   const name = comparable(appName);
-  const nameWords = wordsOf(appName);
+  const nameWords = wordsOf(name);
   if (name === '') return false;
   return entries.some((entry) => {
-    if (comparable(entry) === name) return true;
-    const words = wordsOf(entry);
-    return !isShort(words) && nameWords.includes(words);
+    const wanted = comparable(entry);
+    if (wanted === name) return true;
+    const words = wordsOf(wanted);
+    return nameWords.includes(words) && !isShort(words);
   });
 }
 
