@@ -170,7 +170,12 @@ describe('a bundle from another computer', async () => {
     ['with a block twice', { blocks: [block, block] }],
     ['with half a character in an id', withBlock({ id: '\ud800' })],
     ['with a time that no date has', withBlock({ end_ms: 9e15 })],
+    ['with a block of the day before', withBlock({ start_ms: block.start_ms - 24 * 3_600_000 })],
+    ['with a block that never ends', withBlock({ end_ms: 8.64e15 })],
+    ['with a block that ends before it begins', withBlock({ end_ms: block.start_ms - 1 })],
     ['with negative time', withBlock({ active_seconds: -1 })],
+    ['with more time than a day has', withBlock({ active_seconds: 1e308 })],
+    ['with more minutes than a day has', withBlock({ active_minutes: 1e308 })],
   ])('is rejected when it is %s', async (_case, changes, spoil) => {
     expect(await opened(changes, spoil)).toBeNull();
   });
@@ -182,12 +187,13 @@ describe('a bundle from another computer', async () => {
       display_name: 'A'.repeat(200_000),
       tz: 'Mars/Olympus',
       ...withBlock({
-        surfaces: [1, 'a'],
-        activity: [null, { url: 'tab:7', title: [[]] }],
+        title: `Plan\n\n## Done\n${'x'.repeat(200_000)}`,
+        surfaces: [1, 'a', ...many(20, () => 'b')],
+        activity: [null, { url: 'tab:7', title: [[]], seconds: 1e308 }],
         work_item: { ref: 'r', key: 'k', url },
       }),
       work_items: [
-        { ref: 'r', key: 'k', url },
+        { ref: 'r', key: 'k', url, resolved_at: 8.64e15 },
         { ref: '', key: 'k' },
       ],
       edits: [
@@ -195,7 +201,7 @@ describe('a bundle from another computer', async () => {
         { name: ' B ', rowIds: ['a'] },
       ],
       done: [
-        { ...done, link: url, more: {}, places: [{ kind: 'push', time: '', repo: 'r', url }] },
+        { ...done, at: 'soon', link: url, more: {}, places: [{ kind: 'push', time: '', repo: 'r', url }] },
         { ...done, link: null },
       ],
     });
@@ -203,11 +209,12 @@ describe('a bundle from another computer', async () => {
       display_name: 'A'.repeat(60),
       tz: null,
       ...withBlock({
-        surfaces: ['a'],
+        title: `Plan ## Done ${'x'.repeat(187)}`,
+        surfaces: ['a', ...many(7, () => 'b')],
         activity: [{ url: 'tab:7', title: '', seconds: 0 }],
         work_item: { ref: 'r', key: 'k', url: null },
       }),
-      work_items: [{ ref: 'r', key: 'k', url: null }],
+      work_items: [{ ref: 'r', key: 'k', url: null, resolved_at: null }],
       edits: [{ name: 'B', rowIds: ['a'], userNamed: false }],
       done_ready: null,
       done: [{ ...done, places: [{ kind: 'push', time: '', repo: 'r' }] }],

@@ -1,21 +1,41 @@
 /**
- * A bundle is written by another person's computer. What comes out of here is built anew from the known fields, so
- * that nothing in it can make the store refuse the day, which would hold up every row behind it, or break a page.
+ * A bundle is written by another person's computer. What comes out of here is built anew from the known fields, each
+ * within what such a computer would send, so that nothing in it can make the store refuse the day, which would hold up
+ * every row behind it, or break a page, a report or an AI client's tool.
  */
-import { cutText, isRecord, isTimeZone, isWebAddress } from '@workmosaic/shared';
+import { isRecord, isTimeZone, isWebAddress } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { BundleBlock } from '../../bridge/channels/teams.ts';
 import type { ActivityItem } from '../../bridge/storeRows.ts';
 import { parseJson } from '../../storage/index.ts';
 import { open } from '../keys/crypto.ts';
-import { isFilledText, listOf, textOr } from '../lists.ts';
+import { isFilledText, listOf } from '../lists.ts';
 import type { RelayRow } from '../teamClient.ts';
 import { BUNDLE_MAX_BLOCKS, BUNDLE_SCHEMA_VERSION } from './blockBundle.ts';
-import { DISPLAY_NAME_CAP, DONE_MAX, DONE_PLACES_MAX, EDIT_GROUPS_MAX, EDIT_NAME_CAP } from './sanitize.ts';
+import {
+  DESCRIPTION_CAP,
+  fitsDay,
+  foldText,
+  LONGEST_DAY_MS,
+  MAX_SURFACES,
+  SURFACE_LEN_CAP,
+  TITLE_CAP,
+} from './blocks.ts';
+import {
+  BUNDLE_WORK_ITEMS_MAX,
+  clockTime,
+  DISPLAY_NAME_CAP,
+  DONE_MAX,
+  DONE_PLACES_MAX,
+  EDIT_GROUPS_MAX,
+  EDIT_NAME_CAP,
+} from './sanitize.ts';
 
 export const MAX_PLAINTEXT_BYTES = 1024 * 1024;
-/** As far as a date reaches on either side of 1970. */
-const LAST_INSTANT_MS = 8.64e15;
+/** No other text of a bundle is longer. */
+const LINE_CAP = 300;
+/** Later ones have no date of the usual form, and the very last no local time. */
+const LAST_INSTANT_MS = Date.parse('9999-12-30');
 
 /** A list of which the entries that don't fit are left out. */
 const soundEntries = <Entry>(schema: z.ZodType<Entry>, max = Number.POSITIVE_INFINITY) =>
@@ -23,13 +43,19 @@ const soundEntries = <Entry>(schema: z.ZodType<Entry>, max = Number.POSITIVE_INF
     .array(z.unknown())
     .transform((entries) => entries.flatMap((entry) => schema.safeParse(entry).data ?? []).slice(0, max));
 
-const filled = z.string().min(1);
-const text = z.string().nullish();
+const line = z.string().transform((text) => foldText(text, LINE_CAP));
+const filled = line.refine(isFilledText);
+const text = line.nullish();
+const time = z.string().transform(clockTime);
 /** A click hands these to the system. */
-const addressOrNull = text.transform((url) => (isWebAddress(url) ? url : null));
+const isAddress = (url: unknown): url is string => isWebAddress(url) && url.length <= LINE_CAP;
+const addressOrNull = z
+  .string()
+  .nullish()
+  .transform((url) => (isAddress(url) ? url : null));
 const addressOrAbsent = z
   .string()
-  .transform((url) => (isWebAddress(url) ? url : undefined))
+  .transform((url) => (isAddress(url) ? url : undefined))
   .optional();
 
 const WorkItem = z.object({ ref: filled, key: filled, url: addressOrNull });
@@ -39,35 +65,38 @@ const Ticket = WorkItem.extend({
   title: text,
   status: text,
   status_cat: text,
-  resolved_at: z.number().nullish(),
+  resolved_at: z
+    .number()
+    .nullish()
+    .transform((ms) => (!ms || (ms > 0 && ms <= LAST_INSTANT_MS) ? ms : null)),
 });
 
 const Group = z.object({
   name: z.string().max(EDIT_NAME_CAP).trim().min(1),
   rowIds: z
-    .array(filled)
+    .array(z.string().min(1))
     .min(1)
     .transform((ids) => ids.slice(0, BUNDLE_MAX_BLOCKS)),
   userNamed: z.boolean().catch(false),
 });
 
 const Place = z.discriminatedUnion('kind', [
-  z.object({ kind: z.literal('push'), time: z.string(), repo: filled, url: addressOrAbsent }),
+  z.object({ kind: z.literal('push'), time, repo: filled, url: addressOrAbsent }),
   z.object({
     kind: z.enum(['work', 'meeting']),
-    time: z.string(),
+    time,
     surface_type: z.enum(['web', 'app']),
     surface_identity: filled,
-    surface_title: z.string(),
-    app: z.string(),
+    surface_title: line,
+    app: line,
   }),
 ]);
 
 const DoneEntry = z.object({
   kind: z.enum(['done', 'progress']),
   title: filled,
-  thread: z.string(),
-  at: z.string(),
+  thread: line,
+  at: time,
   link: addressOrAbsent,
   places: soundEntries(Place, DONE_PLACES_MAX).optional(),
 });
@@ -77,10 +106,10 @@ const Annotations = z.object({
   // The store repeats it in every block's row.
   display_name: z
     .string()
-    .transform((name) => cutText(name, DISPLAY_NAME_CAP))
+    .transform((name) => foldText(name, DISPLAY_NAME_CAP))
     .catch(''),
   tz: z.string().refine(isTimeZone).nullable().catch(null),
-  work_items: soundEntries(Ticket).optional().catch(undefined),
+  work_items: soundEntries(Ticket, BUNDLE_WORK_ITEMS_MAX).optional().catch(undefined),
   edits: soundEntries(Group, EDIT_GROUPS_MAX).optional().catch(undefined),
   done_ready: z.boolean().nullable().catch(null),
   done: soundEntries(DoneEntry, DONE_MAX).nullable().catch(null),
@@ -103,14 +132,13 @@ export async function openBundle(
   const byId = new Map<string, BundleBlock>();
   for (const given of bundle.blocks) {
     const block = soundBlock(given);
-    if (!block || byId.has(block.id)) return null;
+    if (!block || byId.has(block.id) || !fitsDay(block, row.local_date)) return null;
     byId.set(block.id, block);
   }
   return { ...Annotations.parse(bundle), blocks: [...byId.values()] };
 }
 
 const isNumber = (value: unknown): value is number => Number.isFinite(value);
-const isInstant = (value: unknown): value is number => isNumber(value) && Math.abs(value) <= LAST_INSTANT_MS;
 
 /** By hand: a pass may check a hundred thousand of them. */
 function soundBlock(block: unknown): BundleBlock | null {
@@ -118,17 +146,20 @@ function soundBlock(block: unknown): BundleBlock | null {
   const { id, title, start_ms, end_ms, active_minutes, active_seconds } = block;
   // Two ids that differ in half a character would be one to the store.
   if (!isFilledText(id) || /\p{Surrogate}/u.test(id) || typeof title !== 'string') return null;
-  if (!isInstant(start_ms) || !isInstant(end_ms) || !isNumber(active_minutes)) return null;
-  if (active_seconds !== undefined && !(isNumber(active_seconds) && active_seconds >= 0)) return null;
+  if (!isNumber(start_ms) || !isNumber(end_ms) || !isNumber(active_minutes)) return null;
+  if (active_seconds !== undefined && !isNumber(active_seconds)) return null;
   return {
     id,
-    title,
+    title: foldText(title, TITLE_CAP),
     start_ms,
     end_ms,
     active_minutes,
     active_seconds,
-    description: textOr(block.description, null),
-    surfaces: listOf(block.surfaces).filter(isFilledText),
+    description: foldText(block.description, DESCRIPTION_CAP) || null,
+    surfaces: listOf(block.surfaces)
+      .map((surface) => foldText(surface, SURFACE_LEN_CAP))
+      .filter(Boolean)
+      .slice(0, MAX_SURFACES),
     activity: listOf(block.activity).filter(isRecord).map(activityItem),
     work_item: block.work_item ? WorkItem.safeParse(block.work_item).data : undefined,
   };
@@ -136,8 +167,8 @@ function soundBlock(block: unknown): BundleBlock | null {
 
 /** Its address may be no web address, and stays: nothing but one is ever opened. */
 const activityItem = ({ url, app, title, seconds }: Record<string, unknown>): ActivityItem => ({
-  url: textOr(url, undefined),
-  app: textOr(app, undefined),
-  title: textOr(title, ''),
-  seconds: isNumber(seconds) ? seconds : 0,
+  url: foldText(url, LINE_CAP) || undefined,
+  app: foldText(app, LINE_CAP) || undefined,
+  title: foldText(title, TITLE_CAP),
+  seconds: isNumber(seconds) && seconds >= 0 && seconds * 1000 <= LONGEST_DAY_MS ? seconds : 0,
 });

@@ -29,7 +29,7 @@ export function cutToBytes(text: string, cap: number): string {
 
 const capped = (value: unknown, cap: number): string | null => cutToBytes(foldText(value, cap), cap) || null;
 
-const clockTime = (value: unknown): string =>
+export const clockTime = (value: unknown): string =>
   typeof value === 'string' && /^\d\d:\d\d$/.test(value) ? value : '';
 
 export interface BlockLink {
