@@ -224,6 +224,19 @@ describe.each(['darwin', 'win32'] as const)('on %s', (platform) => {
     expect(person.everything()).not.toMatch(/quokka|Elsewhere/);
   });
 
+  it('names no conversation that it can’t read after the one before', async () => {
+    const person = await aPerson(platform);
+    for (const app of ['Slack', 'Claude']) {
+      const salaries = { app, name: 'salaries', lines: ['Mara: Everybody gets a quokka', ...NOTE] };
+      await person.does({ conversation: salaries }, 200);
+      await person.does({ conversation: { app, name: 'design', lines: ['Priya: Blue?'] } });
+      await person.does({ window: { readFault: 'malformed' } }, 900);
+    }
+    await person.leaves();
+    const texts = person.spans().map(({ app, surface_text }) => [app, surface_text?.includes('quokka')]);
+    expect(texts).toEqual(['Slack', 'Claude'].flatMap((app) => [true, false].map((isRead) => [app, isRead])));
+  });
+
   it('loses only the read to a reader that goes wrong', async () => {
     const person = await aPerson(platform);
     const faults = ['hangs', 'throws', 'malformed', 'huge'] as const;

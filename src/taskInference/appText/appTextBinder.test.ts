@@ -114,6 +114,52 @@ it('reads another view once its title has settled, and takes no unread count for
   ]);
 });
 
+it.each([
+  ['in a window of its own title', 'Slack', 'hiring', null, degraded('thin_walk')],
+  ['under the title of all the others', 'Claude', 'Claude', 'Salaries', degraded('walk_failed')],
+  ['of another name', 'Claude', 'Claude', 'Salaries', degraded('no_messages', { convo: 'Design' })],
+  ['without a name', 'Claude', 'Claude', 'Salaries', degraded('no_messages')],
+])('gives none of the last text to an unreadable or empty view %s', async (_, app, title, convo, unread) => {
+  const { ticks, span, world, reads } = aBinder();
+  Object.assign(span, { app, surface_title: app === 'Slack' ? 'salaries' : title });
+  world.result = { ...GOOD, convo };
+  await ticks(2);
+  expect(span.surface_text).toBe('Mara: Hi');
+  if (span.surface_title !== title)
+    Object.assign(span, { surface_title: title, surface_text: `${app} — ${title}` });
+  else world.signal('focus');
+  world.result = unread;
+  await ticks(4);
+  expect([span.surface_text, span.convo_title ?? null]).toEqual([`${app} — ${title}`, unread.convo ?? null]);
+  // It is tried again, and found as soon as it can be read.
+  world.result = { ...GOOD, text: 'Priya: Done' };
+  await ticks(unread.convo ? 24 : 6);
+  expect([span.surface_text, reads.length > 2]).toEqual(['Priya: Done', true]);
+});
+
+it('gives a text to the conversation that was read, whichever was in front when the read began', async () => {
+  const { ticks, span, world } = aBinder();
+  Object.assign(world, { result: { ...GOOD, title: 'hiring' } });
+  await ticks(2);
+  expect(span.surface_text).toBe('Slack — launch');
+  span.surface_title = 'hiring';
+  await ticks(1);
+  expect(span.surface_text).toBe('Mara: Hi');
+});
+
+it('keeps the text of a conversation through a failed read, and while a reply hides it', async () => {
+  const { ticks, span, world } = aBinder();
+  Object.assign(span, { app: 'Claude', surface_title: 'Claude' });
+  world.result = { ...GOOD, convo: 'Pricing' };
+  await ticks(2);
+  for (const unread of [degraded('walk_failed'), degraded('no_messages', { convo: 'Pricing' })]) {
+    world.result = unread;
+    world.signal('cleared');
+    await ticks(3);
+    expect([span.surface_text, span.convo_title]).toEqual(['Mara: Hi', 'Pricing']);
+  }
+});
+
 it('backs off from degraded reads until the view changes', async () => {
   const { ticks, span, reads, world } = aBinder();
   world.result = degraded('thin_walk');

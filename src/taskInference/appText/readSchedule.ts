@@ -1,6 +1,7 @@
 /** When an application's window is read: the rules, over what is known of it. */
 
-import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { cutText, LONGEST_TITLE, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { convoToken } from '../spanIdentity.ts';
 import type { ReadCause } from '../typedLines/index.ts';
 
 export const REFRESH_MS = TASK_INFERENCE_CONFIG.APP_TEXT_REFRESH_SEC * 1000;
@@ -15,8 +16,18 @@ const SIGNAL_WHY: ReadonlyMap<string, ReadCause> = new Map([
 ]);
 const WHY_RANK: readonly (ReadCause | null)[] = [null, 'view', 'sent', 'finished'];
 
-export interface AppTextCacheEntry {
-  /** Null when the view showed only its conversation's title. */
+/** What a read is known to have shown. */
+export interface SeenView {
+  /** The window's title, as `viewOf` gives it. */
+  view: string;
+  /** Many applications show every conversation under their own name. */
+  isNamed: boolean;
+  /** How many views had been opened when the read began. */
+  viewsOpened: number;
+}
+
+export interface AppTextCacheEntry extends SeenView {
+  /** Null when the view showed no more than its conversation's title, or nothing at all. */
   text: string | null;
   convo: string | null;
   /** When the read began. */
@@ -30,6 +41,27 @@ export interface ReadHistory {
   /** The view at the last tick, and when a read was last tried. */
   tickView: string | null;
   kickedView: string;
+  /** As often as the application's watcher has told of one. */
+  viewsOpened: number;
+}
+
+/** Tells a window's views apart, as far as its title does. */
+export function viewOf(windowTitle: unknown): string {
+  return convoToken(typeof windowTitle === 'string' ? cutText(windowTitle, LONGEST_TITLE) : '');
+}
+
+/** "WhatsApp" names the program "WhatsApp.Root", and none of its conversations. */
+export function isNamedView(view: string, appName: string): boolean {
+  return view !== '' && !`${appName.toLowerCase()}.`.startsWith(`${view.toLowerCase()}.`);
+}
+
+export function isSameView(a: SeenView | null, b: SeenView): boolean {
+  return a !== null && a.view === b.view && (b.isNamed || a.viewsOpened === b.viewsOpened);
+}
+
+/** Something else was opened since, under a title that doesn't tell whether it is another conversation. */
+export function isInDoubt({ latest, viewsOpened }: ReadHistory): boolean {
+  return latest !== null && !latest.isNamed && latest.viewsOpened !== viewsOpened;
 }
 
 /** Notes the view of this tick, and answers why a read is due, if one is. */
@@ -43,7 +75,9 @@ export function noteTick(history: ReadHistory, view: string, now: number): 'titl
   }
   const { latest, degraded } = history;
   if (degraded && isWithin(now, degraded.at, retryWaitMs(degraded.n))) return null;
-  return latest && isWithin(now, latest.at, REFRESH_MS) ? null : 'poll';
+  // A read of another conversation is none of this one, which could not be read so far.
+  const isElsewhere = isInDoubt(history) || (degraded !== null && latest?.view !== view);
+  return latest && !isElsewhere && isWithin(now, latest.at, REFRESH_MS) ? null : 'poll';
 }
 
 export function noteDegraded(history: ReadHistory, at: number): void {

@@ -11,13 +11,19 @@ export function appOfEntryId(entryId: string): string {
   return entryId.slice(NATIVE_PREFIX.length);
 }
 
-/** Notes that an application came to the front. What the event doesn't tell stays as it was. */
+/**
+ * Notes that an application came to the front. What the event doesn't tell stays as it was, but for the title where
+ * the window can be asked: it may show something else by now, and the old title would name that.
+ */
 export function seedNativeEntry(engine: Engine, { appName, title, processId }: NativeFocus): void {
   const entryId = entryIdForApp(appName);
   const known = engine.currentEntries.get(entryId);
   const entry: NativeEntry = {
     app: appName,
-    native_title: cutText(title ?? '', LONGEST_TITLE) || known?.native_title || null,
+    native_title:
+      cutText(title ?? '', LONGEST_TITLE) ||
+      (engine.getCurrentWindowTitle ? null : known?.native_title) ||
+      null,
     process_id: typeof processId === 'number' ? processId : (known?.process_id ?? null),
     focused_at: engine.now(),
   };

@@ -44,6 +44,8 @@ export function maybeRefreshTitle(engine: Engine, span: Span): void {
   if (!title || title === span.surface_title) return;
   span.surface_title = title;
   span.surface_text = appTitleFloor(span.app, title);
+  // That of the conversation before, until the window has been read again.
+  if (span.convo_title) span.convo_title = null;
   const entry = engine.currentEntries.get(entryIdForApp(span.app));
   if (entry) entry.native_title = title;
   log(engine, 'native_title_refreshed', { surface_identity: span.surface_identity, title });

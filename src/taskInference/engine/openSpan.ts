@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type ActivityEntry, normalizeUrl, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { TickMeta } from '../../sensing/index.ts';
 import { clampSpanExtent, isCallHostSpan } from '../../sensing/index.ts';
-import { nativeSurfaceIdentity } from '../spanIdentity.ts';
+import { convoToken, nativeSurfaceIdentity } from '../spanIdentity.ts';
 import { appTitleFloor } from '../surfaceEvidence.ts';
 import { stampCall } from './callMembership.ts';
 import { type Engine, localDate, log, type NativeEntry, signedInUserId } from './engine.ts';
@@ -94,8 +94,10 @@ function mergeWebEntry(span: Span, entry: ActivityEntry, startedAt: number, ende
   span.last_active_at = Math.max(span.last_active_at, boundedEnd);
   span.first_opened_at = Math.min(span.first_opened_at, startedAt);
   span.app = entry.app || span.app;
+  // Pages such as a web mail show everything under one address.
+  const isSameView = !entry.title || convoToken(entry.title) === convoToken(span.surface_title);
+  span.surface_text = entry.extract_text || (isSameView ? span.surface_text : null);
   span.surface_title = entry.title || span.surface_title;
-  span.surface_text = entry.extract_text || span.surface_text;
   span.classifier_label = mergeLabel(span.classifier_label, entry.classifier_label);
 }
 
