@@ -1,4 +1,4 @@
-import { chmodSync, rmSync } from 'node:fs';
+import { chmodSync, mkdirSync, rmSync } from 'node:fs';
 import { createServer, type Server, type Socket } from 'node:net';
 import { messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { McpTarget } from '../../bridge/channels/mcp.ts';
@@ -80,6 +80,8 @@ export class McpHost {
     if (os === 'win32') return void listener.listen(path);
     if (Buffer.byteLength(path) > maxSocketPathBytes(os))
       throw new Error('the path is too long for a socket');
+    // The host starts before every store, and at the first start there is no folder yet.
+    mkdirSync(this.#needs.userDataDir, { recursive: true });
     rmSync(path, { force: true });
     // The file is there at once, and nobody is accepted before its mode is set.
     if (listener.listen({ path, exclusive: true }).listening) chmodSync(path, 0o600);
