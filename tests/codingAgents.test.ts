@@ -31,6 +31,32 @@ it(
   LIMIT_MS,
 );
 
+it(
+  'names nothing after what was asked in a pause, in an excluded application or while signed out',
+  async () => {
+    const ask = (text: string) => ({ conversation: 'a', project: 'webapp', text });
+    const { timeline } = await allOf({
+      events: [
+        { at: '00:00:00', input: true, focus: { app: 'Terminal', title: 'zsh' } },
+        { at: '00:05:00', request: ['tracking:pause', '15m'] },
+        { at: '00:12:00', restart: true },
+        { at: '00:13:00', prompt: ask('Prepare the merger') },
+        { at: '00:30:00', request: ['settings:update', { tracking_excluded_apps: ['Warp'] }] },
+        { at: '00:31:00', focus: { app: 'Warp' } },
+        { at: '00:32:00', prompt: ask('Hide the merger') },
+        { at: '00:33:00', focus: { app: 'Terminal', title: 'zsh' } },
+        { at: '00:45:00', request: ['auth:signOut'] },
+        { at: '00:46:00', prompt: ask('Stop the merger') },
+        { at: '00:47:00', account: 'ada@example.com' },
+        { at: '01:00:00', prompt: ask('Fix the login redirect') },
+        { at: '01:10:00', end: true },
+      ],
+    });
+    expect([...new Set(timeline.map(({ title }) => title))]).toEqual(['Terminal', 'Fix the login redirect']);
+  },
+  LIMIT_MS,
+);
+
 it('reports a changed format once, and forgets the prompts when consent is withdrawn', async () => {
   const { ask, backend, clock, desktop, folder, live, platform, signUp } = await aRunningProgram();
   const computer = { os: platform.app.os, home: platform.app.paths.home };
