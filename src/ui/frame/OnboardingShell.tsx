@@ -1,3 +1,4 @@
+import type { Settings } from '@workmosaic/shared';
 import { useEffect } from 'react';
 import { stopSessionRecording } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
@@ -17,24 +18,20 @@ export function mergedList(stored: unknown, added: readonly string[]): string[] 
   return merged;
 }
 
+/** Adds what was picked to the stored lists. All else is left as it is: the account may have been used for long. */
 async function applyChoices(result: OnboardingData): Promise<void> {
   const api = desktopApi();
-  if (!api?.getSettings || !api.updateSettings) return;
-  const stored = await api.getSettings();
-  const lockdown = result.blockingMode === 'lockdown';
-  await api.updateSettings({
-    blocker_mode: lockdown ? 'strict' : result.blockingMode,
-    lockdown_enabled: lockdown,
-    enabled: true,
-    subjective_block_list: mergedList(
-      stored?.subjective_block_list,
-      result.blockCategorySelections.map(({ label }) => label),
-    ),
-    static_block_list: mergedList(stored?.static_block_list, [
-      ...result.blockStaticWebsites,
-      ...result.blockStaticApps,
-    ]),
-  });
+  const picked = {
+    subjective_block_list: result.blockCategorySelections.map(({ label }) => label),
+    static_block_list: [...result.blockStaticWebsites, ...result.blockStaticApps],
+  };
+  const stored = await api?.getSettings();
+  if (!stored) throw new Error('The stored lists could not be read');
+  const changes: Partial<Settings> = {};
+  for (const key of ['subjective_block_list', 'static_block_list'] as const) {
+    if (picked[key].length > 0) changes[key] = mergedList(stored[key], picked[key]);
+  }
+  if (Object.keys(changes).length > 0) await api?.updateSettings(changes);
 }
 
 /** A new person's first steps. What they chose is stored, and whatever fails, they get into the program. */

@@ -1,5 +1,6 @@
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
-import { expect, it, vi } from 'vitest';
+import { DESKTOP_DEFAULTS } from '@workmosaic/shared';
+import { describe, expect, it, vi } from 'vitest';
 import { TooltipArea } from '../kit/index.ts';
 import { OnboardingV2Provider, STEP_CHANGE_MS, startStepOf } from '../onboarding/OnboardingV2Provider.tsx';
 import { useOnboardingV2 } from '../onboarding/onboardingContext.ts';
@@ -25,7 +26,7 @@ function AStep() {
   const complete = () =>
     completeOnboarding({
       dailyEmailEnabled: false,
-      dailyEmailTime: '07:00',
+      dailyEmailChanges: { daily_email_enabled: false },
       finalData: { attribution: 'Friend' },
     });
   return (
@@ -58,20 +59,60 @@ it('moves one step at a time, and completes once', async () => {
   press('Finish');
   press('Finish');
   await pass(1000);
-  expect(sent('settings:update')).toEqual([[{ daily_email_enabled: false, daily_email_time: '07:00' }]]);
+  expect(sent('settings:update')).toEqual([[{ daily_email_enabled: false }]]);
   expect(onComplete.mock.calls).toMatchObject([[{ attribution: 'Friend', blockingMode: 'strict' }]]);
 });
 
-it('lets people into the program even if nothing can be stored', async () => {
-  const fail = () => Promise.reject(new Error('disk full'));
-  const { sent } = withStandIn({ 'settings:update': fail, 'settings:markOnboardingCompleted': fail });
+async function shell(answers: Parameters<typeof withStandIn>[0]) {
+  const standIn = withStandIn(answers);
   const onCompleted = vi.fn();
   render(
     <TooltipArea>
       <OnboardingShell onCompleted={onCompleted} />
     </TooltipArea>,
   );
-  await act(async () => fireEvent.click(screen.getByRole('button', { name: /^Skip setup/ })));
+  const press = (name: string | RegExp) =>
+    act(async () => fireEvent.click(screen.getByRole('button', { name })));
+  return { ...standIn, press, onCompleted };
+}
+
+it('lets people into the program even if nothing can be stored', async () => {
+  const fail = () => Promise.reject(new Error('disk full'));
+  const { press, onCompleted } = await shell({
+    'settings:get': fail,
+    'settings:markOnboardingCompleted': fail,
+  });
+  await press(/^Skip setup/);
   await waitFor(() => expect(onCompleted).toHaveBeenCalledOnce());
-  expect(sent('settings:update')).toMatchObject([[{ blocker_mode: 'strict', enabled: true }]]);
+});
+
+describe('somebody who has used the account before', () => {
+  const used = {
+    ...DESKTOP_DEFAULTS,
+    lockdown_enabled: true,
+    enabled: false,
+    blocker_mode: 'friendly',
+    daily_email_enabled: false,
+    daily_email_time: '07:30',
+    subjective_block_list: ['Tech news'],
+    notifications_permission_confirmed: true,
+  };
+
+  it('keeps every setting when they skip the first steps', async () => {
+    const { sent, press, onCompleted } = await shell({ 'settings:get': used });
+    await press(/^Skip setup/);
+    await waitFor(() => expect(onCompleted).toHaveBeenCalledOnce());
+    expect(sent('settings:update')).toEqual([]);
+  });
+
+  it('finds what they chose, and changes only what they touch', async () => {
+    history.replaceState(null, '', '?step=7');
+    const { sent, press, onCompleted } = await shell({ 'settings:get': used });
+    const recap = await screen.findByRole('switch', { name: 'Send me a daily email', checked: false });
+    expect(screen.getByLabelText('When should it arrive?')).toHaveProperty('value', '07:30');
+    fireEvent.click(recap);
+    await press('Finish setup');
+    await waitFor(() => expect(onCompleted).toHaveBeenCalledOnce());
+    expect(sent('settings:update')).toEqual([[{ daily_email_enabled: true }]]);
+  });
 });

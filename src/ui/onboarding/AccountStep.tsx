@@ -93,7 +93,7 @@ export function AccountStep() {
   const endWithoutAccount = () => {
     setWarning(false);
     captureStepCompleted('account', { action: 'skipped', authenticated: false, attribution });
-    completeOnboarding({ dailyEmailEnabled: false, dailyEmailTime: '19:00', finalData: { attribution } });
+    completeOnboarding({ dailyEmailEnabled: false, finalData: { attribution } });
   };
 
   return (

@@ -1,18 +1,23 @@
 import { useState } from 'react';
 import { captureEvent } from '../analytics/index.ts';
-import { Row, RowCard, Select, Switch } from '../kit/index.ts';
-import { DAILY_EMAIL_DEFAULT_TIME, DAILY_EMAIL_TIME_OPTIONS } from '../settings/index.ts';
+import { FailedRead, Row, RowCard, Select, Switch } from '../kit/index.ts';
+import { dailyEmailTime, dailyEmailTimeOptions } from '../settings/index.ts';
 import { DailyEmailPreview } from './DailyEmailPreview.tsx';
-import { useOnboardingV2 } from './onboardingContext.ts';
+import { type DailyEmailSettings, useOnboardingV2 } from './onboardingContext.ts';
 import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';
 import { StepHeading } from './stepParts.tsx';
+import { useStoredSettings } from './useStoredSettings.ts';
 
 export function DailyEmailStep() {
   const { completeOnboarding } = useOnboardingV2();
-  const [enabled, setEnabled] = useState(true);
-  const [time, setTime] = useState(DAILY_EMAIL_DEFAULT_TIME);
+  const { answer: stored, failed, refresh } = useStoredSettings();
+  const [changes, setChanges] = useState<DailyEmailSettings>({});
+  const shown = { ...stored, ...changes };
+  const enabled = shown.daily_email_enabled ?? true;
+  const time = dailyEmailTime(shown.daily_email_time);
+  const change = (change: DailyEmailSettings) => setChanges({ ...changes, ...change });
   const finish = () => {
-    if (!completeOnboarding({ dailyEmailEnabled: enabled, dailyEmailTime: time })) return;
+    if (!completeOnboarding({ dailyEmailEnabled: enabled, dailyEmailChanges: changes })) return;
     captureEvent('onboarding_step_completed', {
       step_name: 'daily_email',
       daily_email_enabled: enabled,
@@ -35,22 +40,35 @@ export function DailyEmailStep() {
         Every morning, an email with what you got done the day before and how long you worked.
       </StepHeading>
       <RowCard>
-        <Row
-          label="Send me a daily email"
-          control={<Switch label="Send me a daily email" checked={enabled} onChange={setEnabled} />}
-        />
-        <Row
-          label={<span className={enabled ? undefined : 'text-faint'}>When should it arrive?</span>}
-          control={
-            <Select
-              label="When should it arrive?"
-              value={time}
-              options={DAILY_EMAIL_TIME_OPTIONS}
-              disabled={!enabled}
-              onChange={setTime}
+        {failed ? (
+          <Row label={<FailedRead onRetry={refresh} />} />
+        ) : (
+          <>
+            <Row
+              label="Send me a daily email"
+              control={
+                <Switch
+                  label="Send me a daily email"
+                  checked={enabled}
+                  disabled={!stored}
+                  onChange={(on) => change({ daily_email_enabled: on })}
+                />
+              }
             />
-          }
-        />
+            <Row
+              label={<span className={enabled ? undefined : 'text-faint'}>When should it arrive?</span>}
+              control={
+                <Select
+                  label="When should it arrive?"
+                  value={time}
+                  options={dailyEmailTimeOptions(time)}
+                  disabled={!stored || !enabled}
+                  onChange={(next) => change({ daily_email_time: next })}
+                />
+              }
+            />
+          </>
+        )}
       </RowCard>
     </OnboardingStepLayout>
   );

@@ -118,12 +118,9 @@ export function OnboardingV2Provider({ onComplete, children }: OnboardingV2Provi
 
 /** Stores the choice about the daily e-mail, and tells the maker how the first steps went. */
 async function finish(completion: OnboardingCompletion, data: OnboardingData, step: number): Promise<void> {
-  const { dailyEmailEnabled, dailyEmailTime } = completion;
+  const { dailyEmailEnabled, dailyEmailChanges = {} } = completion;
   try {
-    await desktopApi()?.updateSettings({
-      daily_email_enabled: dailyEmailEnabled,
-      daily_email_time: dailyEmailTime,
-    });
+    if (Object.keys(dailyEmailChanges).length > 0) await desktopApi()?.updateSettings(dailyEmailChanges);
   } catch (error) {
     console.warn('[OnboardingV2] Settings write skipped:', error);
   }

@@ -1,5 +1,5 @@
 import { Bell, Timer } from 'lucide-react';
-import { type ButtonHTMLAttributes, type ReactNode, useState } from 'react';
+import { type ButtonHTMLAttributes, type ReactNode, useEffect, useState } from 'react';
 import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { useGrant } from '../permissions/index.ts';
@@ -9,6 +9,7 @@ import { PermissionRings } from './progressIllustrations.tsx';
 import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';
 import { CheckMark, Spinner, StepHeading, WarningConfirmDialog, WarningSign } from './stepParts.tsx';
 import { captureStepCompleted } from './steps.ts';
+import { useStoredSettings } from './useStoredSettings.ts';
 
 interface PermissionRowProps extends ButtonHTMLAttributes<HTMLButtonElement> {
   icon: ReactNode;
@@ -43,6 +44,11 @@ function NoticesRow() {
   const { data, updateData } = useOnboardingV2();
   const [isBusy, setBusy] = useState(false);
   const isOn = data.notificationsEnabled;
+  const { answer: stored } = useStoredSettings();
+  const wasConfirmed = stored?.notifications_permission_confirmed === true;
+  useEffect(() => {
+    if (wasConfirmed) updateData({ notificationsEnabled: true });
+  }, [wasConfirmed, updateData]);
   const toggle = async () => {
     const api = desktopApi();
     if (isBusy || !api) return;

@@ -1,11 +1,15 @@
+import type { Settings } from '@workmosaic/shared';
 import { createContext, useContext } from 'react';
 import type { OnboardingData } from './onboardingData.ts';
 
+export type DailyEmailSettings = Partial<Pick<Settings, 'daily_email_enabled' | 'daily_email_time'>>;
+
 /** How the last step, or an account step that ends early, finishes the onboarding. */
 export interface OnboardingCompletion {
+  /** How the daily e-mail stands now; only the maker is told. */
   dailyEmailEnabled: boolean;
-  /** "HH:MM" */
-  dailyEmailTime: string;
+  /** What the person changed about it. The rest stays as it is stored. */
+  dailyEmailChanges?: DailyEmailSettings;
   finalData?: Partial<OnboardingData>;
 }
 

@@ -16,7 +16,7 @@ export interface OnboardingData {
   launchOnStartupEnabled: boolean;
   notificationsEnabled: boolean;
   extensionInstalled: boolean;
-  /** `lockdown` is stored as strict mode with lockdown on. */
+  /** No step asks for it: the stored mode stays. */
   blockingMode: 'friendly' | 'strict' | 'lockdown';
   blockCategorySelections: CategorySelection[];
   /** Hosts to block whole. */

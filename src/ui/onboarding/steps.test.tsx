@@ -214,7 +214,7 @@ describe('the account', () => {
     await press('Skip for now');
     await press('Skip anyway');
     await pass(1000);
-    expect(sent('settings:update')).toMatchObject([[{ daily_email_enabled: false }]]);
+    expect(sent('settings:update')).toEqual([]);
     expect(onComplete.mock.calls).toMatchObject([[{ attribution: 'Friend', userEmail: '' }]]);
   });
 
@@ -225,7 +225,7 @@ describe('the account', () => {
     screen.getByText(/^Sent daily at 10:00 AM/);
     await press('Finish setup');
     await pass(1000);
-    expect(sent('settings:update')).toEqual([[{ daily_email_enabled: true, daily_email_time: '10:00' }]]);
+    expect(sent('settings:update')).toEqual([[{ daily_email_time: '10:00' }]]);
     expect(onComplete.mock.calls).toMatchObject([[{ userEmail: 'ada@example.com' }]]);
   });
 });

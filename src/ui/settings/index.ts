@@ -9,6 +9,7 @@ export { McpSnippetModal } from './McpSnippetModal.tsx';
 export * from './mcpConfig.ts';
 export * from './personalization.ts';
 export * from './profileErrorText.ts';
+export { SettingsRead } from './SettingsRead.tsx';
 export * from './saving.ts';
 export * from './tabs.ts';
 export * from './toggles.ts';

@@ -20,13 +20,17 @@ export const PROFILE_KINDS = [
 /** Four of the blocker's pictures, for the card that offers them. */
 export const BLOCKER_STYLE_PREVIEWS: readonly string[] = [0, 4, 10, 16].map((index) => BLOCKER_IMAGES[index]);
 
-export const DAILY_EMAIL_DEFAULT_TIME = dailyEmailTime(undefined);
-
 /** Every whole hour from 6 to 11 in the morning. */
 export const DAILY_EMAIL_TIME_OPTIONS = [6, 7, 8, 9, 10, 11].map((hour) => ({
   value: `${String(hour).padStart(2, '0')}:00`,
   label: `${hour}:00 AM`,
 }));
+
+/** The offered hours, and before them a stored time that is none of them. */
+export const dailyEmailTimeOptions = (stored: string) =>
+  DAILY_EMAIL_TIME_OPTIONS.some(({ value }) => value === stored)
+    ? DAILY_EMAIL_TIME_OPTIONS
+    : [{ value: stored, label: stored }, ...DAILY_EMAIL_TIME_OPTIONS];
 
 /** A time that isn't offered is shown as it stands. */
 export const dailyEmailTimeLabel = (time: string): string =>

@@ -4,8 +4,9 @@ import { RadioGroup } from 'radix-ui';
 import { Panel, Row, RowCard, Segments, Select, Switch } from '../kit/index.ts';
 import {
   BLOCKER_STYLE_PREVIEWS,
-  DAILY_EMAIL_TIME_OPTIONS,
   dailyEmailTime,
+  dailyEmailTimeOptions,
+  SettingsRead,
   showSaveFailure,
   THEME_OPTIONS,
   useSaveSetting,
@@ -67,7 +68,6 @@ function DailyEmailRow() {
   const save = useSaveSetting();
   const isEnabled = Boolean(settings.daily_email_enabled);
   const time = dailyEmailTime(settings.daily_email_time);
-  const isOffered = DAILY_EMAIL_TIME_OPTIONS.some(({ value }) => value === time);
   return (
     <Row
       label="Daily recap email"
@@ -77,11 +77,7 @@ function DailyEmailRow() {
           <Select
             label="Daily email send time"
             value={time}
-            options={
-              isOffered
-                ? DAILY_EMAIL_TIME_OPTIONS
-                : [{ value: time, label: time }, ...DAILY_EMAIL_TIME_OPTIONS]
-            }
+            options={dailyEmailTimeOptions(time)}
             disabled={!isEnabled}
             onChange={(daily_email_time) => save({ daily_email_time })}
           />
@@ -135,13 +131,17 @@ export function PersonalizationTab() {
       description="Blocker style, work context, your daily email, and app theme."
     >
       <RowCard>
-        <BlockerStyleRow />
+        <SettingsRead>
+          <BlockerStyleRow />
+        </SettingsRead>
       </RowCard>
       <WorkContextCard />
       <LearnedProfileCard />
       <RowCard>
-        <DailyEmailRow />
-        <AppearanceRow />
+        <SettingsRead>
+          <DailyEmailRow />
+          <AppearanceRow />
+        </SettingsRead>
       </RowCard>
     </Panel>
   );
