@@ -92,10 +92,12 @@ it('opens the settings pane that a page names', async () => {
   ]);
 });
 
-it('shows notices only once the person has confirmed them', async () => {
-  const { ask, state } = await startOnFake();
+it('shows notices only once the person has confirmed them, and tells the pages', async () => {
+  const { ask, state, window } = await startOnFake();
   expect(await ask('notification:test')).toBe(false);
   expect(await ask('permissions:confirmNotifications')).toBe(true);
+  // The switch in the settings follows what another screen has asked.
+  expect(window.pushes).toContainEqual(['settings-changed', { notifications_permission_confirmed: true }]);
   await ask('notification:show', { title: 'Hello' });
   expect(state.notices).toMatchObject([{ title: 'Hello', body: 'Distraction detected' }]);
 });

@@ -5,6 +5,8 @@ import { pickRandom, usablePhrases } from './phrases.ts';
 
 const FALLBACK_PHRASE = 'Yes, I choose to turn off this focus safeguard now';
 const REREAD_DELAY_MS = 100;
+/** Until the settings could be read, nobody knows whether there is a Lockdown to guard. */
+const RETRY_MS = 1000;
 
 interface Wording {
   title?: string;
@@ -23,9 +25,14 @@ function useLockdownSettings() {
   useEffect(() => {
     const api = desktopApi();
     let reread: ReturnType<typeof setTimeout> | undefined;
+    let isGone = false;
     const read = async () => {
       const settings = await api?.getSettings().catch(() => undefined);
-      if (!settings) return;
+      if (isGone) return;
+      if (!settings) {
+        reread = setTimeout(read, RETRY_MS);
+        return;
+      }
       setActive(Boolean(settings.lockdown_enabled));
       setPhrases(usablePhrases(settings.unlock_phrases));
     };
@@ -40,6 +47,7 @@ function useLockdownSettings() {
       reread = setTimeout(read, REREAD_DELAY_MS);
     });
     return () => {
+      isGone = true;
       clearTimeout(reread);
       unsubscribe?.();
     };

@@ -1,9 +1,9 @@
 import { toast } from 'sonner';
 import { captureEventAtOnce } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
-import { Button, Panel, Row, RowCard, StatusPill } from '../kit/index.ts';
+import { Button, FailedRead, Panel, Row, RowCard, StatusPill } from '../kit/index.ts';
 import type { GuardAction } from '../lockdown/index.ts';
-import { useBlockerState, useSchedulesState } from '../state/index.ts';
+import { useBlockerState, useSchedulesState, useSettingsState } from '../state/index.ts';
 
 const QUIT_WORDING = {
   title: 'Quit Workmosaic',
@@ -25,19 +25,24 @@ export function GeneralTab({ version, guardAction }: { version: string; guardAct
   const { isEnabled } = useBlockerState();
   const { isActive: isInSchedule } = useSchedulesState();
   const isActive = isEnabled && isInSchedule;
+  const { isUnread, loadSettings } = useSettingsState();
   return (
     <Panel title="General" description="App version, current status, and the option to quit Workmosaic.">
       <RowCard>
         <Row
           label={`Workmosaic ${version}`.trimEnd()}
-          description={
-            isActive
-              ? 'Currently active and blocking distractions.'
-              : 'Currently paused - blocking is off or outside your schedule.'
-          }
-          control={
-            <StatusPill tone={isActive ? 'good' : 'calm'}>{isActive ? 'Active' : 'Inactive'}</StatusPill>
-          }
+          {...(isUnread
+            ? { control: <FailedRead onRetry={loadSettings} /> }
+            : {
+                description: isActive
+                  ? 'Currently active and blocking distractions.'
+                  : 'Currently paused - blocking is off or outside your schedule.',
+                control: (
+                  <StatusPill tone={isActive ? 'good' : 'calm'}>
+                    {isActive ? 'Active' : 'Inactive'}
+                  </StatusPill>
+                ),
+              })}
         />
       </RowCard>
       <RowCard>

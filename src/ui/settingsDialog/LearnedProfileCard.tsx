@@ -4,7 +4,7 @@ import { toast } from 'sonner';
 import type { ProfileEntry } from '../../bridge/channels/outcomes.ts';
 import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
-import { Button, IconButton, Row, RowCard, TextArea } from '../kit/index.ts';
+import { Button, FailedRead, IconButton, Row, RowCard, TextArea } from '../kit/index.ts';
 import { PROFILE_KINDS, profileErrorText, useProfile } from '../settings/index.ts';
 
 const ENTRY_MAX_CHARS = 180;
@@ -104,9 +104,9 @@ function Entry(props: { entry: ProfileEntry; isEdited: boolean; onEdit: (id: str
 }
 
 export function LearnedProfileCard() {
-  const { entries } = useProfile();
+  const { entries, failed, refresh } = useProfile();
   const [editedId, setEditedId] = useState<string>();
-  if (entries.length === 0) return null;
+  if (entries.length === 0 && !failed) return null;
   const groups = PROFILE_KINDS.map(({ kind, label }) => ({
     label,
     own: entries.filter((entry) => entry.kind === kind),
@@ -117,6 +117,7 @@ export function LearnedProfileCard() {
         label="Learned from your work"
         description="Things you confirmed on Home. They go with your work context so your tasks are named in your terms. Stored only on this device."
       >
+        {failed && <FailedRead onRetry={refresh} />}
         {groups.map(({ label, own }) => (
           <div key={label}>
             <h3 className="font-medium text-12 text-faint">{label}</h3>

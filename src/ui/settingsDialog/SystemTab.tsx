@@ -5,6 +5,7 @@ import { IS_MAC, IS_WINDOWS, LOGIN_ITEMS_LABEL } from '../product/index.ts';
 import {
   ConnectAiMenu,
   INFERENCE_SOURCE_TOGGLES,
+  SettingsRead,
   type SettingsToggle,
   SYSTEM_PERMISSION_TOGGLES,
   useSaveSystemSetting,
@@ -76,7 +77,9 @@ export function SystemTab() {
             control={<AccessibilityStatus />}
           />
         )}
-        <ToggleRows toggles={SYSTEM_PERMISSION_TOGGLES} />
+        <SettingsRead>
+          <ToggleRows toggles={SYSTEM_PERMISSION_TOGGLES} />
+        </SettingsRead>
         <Row
           label="Background recording"
           description="To stop completely, use the tray icon."
@@ -91,9 +94,11 @@ export function SystemTab() {
         />
       </RowCard>
       <RowCard heading="Task inference permissions">
-        <ToggleRows toggles={INFERENCE_SOURCE_TOGGLES} />
-        {IS_MAC && <WindowSnapshotsRow />}
-        <TrackingExclusionsSection />
+        <SettingsRead>
+          <ToggleRows toggles={INFERENCE_SOURCE_TOGGLES} />
+          {IS_MAC && <WindowSnapshotsRow />}
+          <TrackingExclusionsSection />
+        </SettingsRead>
       </RowCard>
     </Panel>
   );

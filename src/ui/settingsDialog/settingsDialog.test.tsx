@@ -88,6 +88,22 @@ describe('the dialog', () => {
   });
 });
 
+it.each([
+  ['general', 'Active'],
+  ['system', 'Toggle Include coding assistant history'],
+  ['system', 'Application'],
+  ['personalization', 'Toggle daily focus email'],
+])('shows no default on the %s tab for a setting that cannot be read: %s', async (tab, name) => {
+  const find = () => screen.queryByText(name) ?? screen.queryByLabelText(name);
+  let isBroken = true;
+  await open(tab, { 'settings:get': () => (isBroken ? fail() : DESKTOP_DEFAULTS) });
+  const [retry] = await screen.findAllByRole('button', { name: 'Try again' });
+  expect(find()).toBeNull();
+  isBroken = false;
+  await userEvent.click(retry);
+  await waitFor(() => expect(find()).not.toBeNull());
+});
+
 describe('System', () => {
   it('explains Screen Recording before it turns snapshots on', async () => {
     const { sent } = await open('system');

@@ -31,7 +31,7 @@ function useConnectedExtensions() {
 /** What is set up and what isn't. A signal is null until it is known, so that nothing is asked for by mistake. */
 export function useSetupNudges() {
   const { user } = useAuthState();
-  const { settings, isLoading } = useSettingsState();
+  const { settings, isLoading, isUnread } = useSettingsState();
   const account = user?.id ?? 'nobody';
   const api = desktopApi();
   const accessibility = useGrant('accessibility', '[SetupCard]');
@@ -54,7 +54,7 @@ export function useSetupNudges() {
 
   return {
     /** Without the settings, hidden rows and earlier toasts are unknown. */
-    isReady: !isLoading,
+    isReady: !isLoading && !isUnread,
     axApplicable: IS_MAC,
     axGranted: accessibility.granted,
     requestAccessibility: accessibility.request,

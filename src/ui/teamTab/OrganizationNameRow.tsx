@@ -1,10 +1,11 @@
 import { cutText } from '@workmosaic/shared';
 import { type FormEvent, useState } from 'react';
 import { Button, Row, RowCard, TextField } from '../kit/index.ts';
+import { SettingsRead } from '../settings/index.ts';
 import { useSettingsState } from '../state/index.ts';
 import { captureTeamsAction, ORGANIZATION_NAME_MAX } from '../teams/index.ts';
 
-export function OrganizationNameRow() {
+function OrganizationNameForm() {
   const { settings, updateSettings } = useSettingsState();
   const saved = settings.organization_name ?? '';
   const [typed, setTyped] = useState<string>();
@@ -27,29 +28,37 @@ export function OrganizationNameRow() {
     </span>
   );
   return (
+    <Row
+      label="Organization name"
+      description={status === 'failed' ? failure : 'Shown in the footer of client reports.'}
+      control={
+        <form onSubmit={save} className="flex items-center gap-2">
+          <TextField
+            label="Organization name"
+            hideLabel
+            placeholder="Acme Studio"
+            maxLength={ORGANIZATION_NAME_MAX}
+            value={text}
+            readOnly={isSaving}
+            onChange={(event) => setTyped(event.target.value)}
+          />
+          {(isDirty || isSaving) && (
+            <Button type="submit" busy={isSaving}>
+              {isSaving ? 'Saving...' : 'Save'}
+            </Button>
+          )}
+        </form>
+      }
+    />
+  );
+}
+
+export function OrganizationNameRow() {
+  return (
     <RowCard>
-      <Row
-        label="Organization name"
-        description={status === 'failed' ? failure : 'Shown in the footer of client reports.'}
-        control={
-          <form onSubmit={save} className="flex items-center gap-2">
-            <TextField
-              label="Organization name"
-              hideLabel
-              placeholder="Acme Studio"
-              maxLength={ORGANIZATION_NAME_MAX}
-              value={text}
-              readOnly={isSaving}
-              onChange={(event) => setTyped(event.target.value)}
-            />
-            {(isDirty || isSaving) && (
-              <Button type="submit" busy={isSaving}>
-                {isSaving ? 'Saving...' : 'Save'}
-              </Button>
-            )}
-          </form>
-        }
-      />
+      <SettingsRead>
+        <OrganizationNameForm />
+      </SettingsRead>
     </RowCard>
   );
 }
