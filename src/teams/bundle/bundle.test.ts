@@ -80,13 +80,17 @@ describe('a day’s bundle', () => {
   });
 
   it.each([
-    [[], false, 0, false],
-    [[aRow(0, 1799)], false, 0, true],
-    [[aRow(0, 1799), aRow(40, 1, { settled: 0 })], true, 2, false],
-  ])('holds blocks from half an hour on (%#)', (rows, includeTail, blocks, belowFloor) => {
-    const day = assemble(rows, { includeTail });
-    expect([day.bundle.blocks.length, day.belowFloor]).toEqual([blocks, belowFloor]);
-  });
+    ['empty', [], false, [0, false, false]],
+    ['too short', [aRow(0, 1799)], false, [0, true, false]],
+    ['not final yet', [aRow(0, 1800, { settled: 0 })], false, [0, false, true]],
+    ['sent before it is final', [aRow(0, 1799), aRow(40, 1, { settled: 0 })], true, [2, false, false]],
+  ])(
+    'holds blocks from half an hour of final work on, and tells why it has none: %s',
+    (_case, rows, includeTail, expected) => {
+      const day = assemble(rows, { includeTail });
+      expect([day.bundle.blocks.length, day.belowFloor, day.holdsBack]).toEqual(expected);
+    },
+  );
 
   it('gives up the shortest activity first, and no more of it than it must', () => {
     const activity = many(30, (index) => ({

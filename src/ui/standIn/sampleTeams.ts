@@ -217,7 +217,7 @@ function previewOf(localDate: string | null | undefined): SharePreview {
     display_name: 'Ada',
     blocks,
   };
-  return { dates, date, shared: true, belowFloor: false, bundle };
+  return { dates, date, shared: true, belowFloor: false, holdsBack: date === todayDateKey(), bundle };
 }
 
 /** A team of 0, 5 or 100 members. When broken, neither the teams nor their days can be read. */

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react';
 import type { BundleBlock, SharePreview } from '../../bridge/channels/teams.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, cx, Dialog } from '../kit/index.ts';
-import { appDisplayName } from '../surfaces/index.ts';
+import { appDisplayName, surfaceLabel } from '../surfaces/index.ts';
 import {
   activeTimeLabel,
   captureTeamsAction,
@@ -97,6 +97,9 @@ export function SharePreviewDialog({ teamId, onClose }: { teamId: string; onClos
 
 function noticeOf(preview: SharePreview): string | null {
   if (!preview.shared) return `${NEVER_SHARED}. Days from before you join are never sent to the team owner.`;
+  if (preview.holdsBack) {
+    return "Your latest work isn't here yet. It is shared once you have taken a break of ten minutes.";
+  }
   if (preview.belowFloor) {
     return 'Under 30 tracked minutes. Only finished work is shared for this day. The team owner can see that your app checked in.';
   }
@@ -117,7 +120,7 @@ function SharedBlock({ block, tz }: { block: BundleBlock; tz: string }) {
         </span>
       </div>
       {block.description && <p>{block.description}</p>}
-      {block.surfaces.length > 0 && <p>{block.surfaces.join(' · ')}</p>}
+      {block.surfaces.length > 0 && <p>{block.surfaces.map(surfaceLabel).join(' · ')}</p>}
       {[...new Set(places)].map((place) => (
         <p key={place} title={place} className="truncate text-faint">
           {place}

@@ -104,6 +104,19 @@ it('tells a member what is shared of a thin day, and of one before they joined',
   expect(screen.queryByText('The exact data that gets sent')).toBeNull();
 });
 
+it('names the places of a shared day as people do, and says when the latest work is still to come', async () => {
+  const startMs = Date.parse('2026-03-11T09:00:00Z');
+  const block = { id: 'a', title: 'Inbox', start_ms: startMs, end_ms: startMs + 60_000, active_minutes: 1 };
+  const bundle = { tz: 'UTC', blocks: [{ ...block, surfaces: ['app:Mail', 'app:MSEdge', 'news.example'] }] };
+  const dates = [{ date: '2026-03-11', shared: true }];
+  await aTab('member', {
+    'teams:getPreview': { success: true, dates, ...dates[0], belowFloor: false, holdsBack: true, bundle },
+  });
+  await press(/Platform/, 'See what they see');
+  await screen.findByText('Mail · Microsoft Edge · news.example');
+  await screen.findByText(/latest work isn't here yet/);
+});
+
 it('shows the next person nothing of the teams of the one before', async () => {
   let user = { id: 'ada' };
   const { backend, push } = await aTab('owner', { 'auth:getCurrentUser': () => user });
