@@ -46,6 +46,7 @@ it.each([
   { name: '-f .*|(a)', failing: /^kill/, isEnded: true, byName: ['pkill -x -- -f \\.\\*\\|\\(a\\)'] },
   { name: 'Notes', failing: /kill/, isEnded: false, byName: ['pkill -x -- Notes'] },
   { name: 'Workmosaic Helper', failing: /^kill/, isEnded: false, byName: [] },
+  { name: 'Electronics', failing: /^kill/, isEnded: true, byName: ['pkill -x -- Electronics'] },
   { name: '', failing: /^kill/, isEnded: false, byName: [] },
 ])('closes "$name" by its very name only while its process is there: $failing fails', async (given) => {
   const { killAppGraceful, commands } = aKiller('darwin', given.failing);

@@ -1,33 +1,44 @@
-/** Windows lists a process with its ending, and names its windows without. */
-const comparable = (name: string) =>
-  name
+interface ComparableName {
+  name: string;
+  /** With a space on either side of each, so that one text holds another only as whole words. */
+  words: string;
+}
+
+/** Every change of focus compares whole lists, whose entries hardly ever change. */
+const knownNames = new Map<string, ComparableName>();
+const MOST_KNOWN_NAMES = 10_000;
+
+function comparable(text: string): ComparableName {
+  let known = knownNames.get(text);
+  if (known) return known;
+  // Windows lists a process with its ending, and names its windows without.
+  const name = text
     .normalize()
     .trim()
     .toLowerCase()
     .replace(/\.exe$/, '');
-
-/** Of a comparable name, with a space on either side of each: so one text holds another only as whole words. */
-const wordsOf = (name: string) => ` ${name} `.replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ');
+  known = { name, words: ` ${name} `.replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ') };
+  if (knownNames.size >= MOST_KNOWN_NAMES) knownNames.clear();
+  knownNames.set(text, known);
+  return known;
+}
 
 /** A short word stands in the names of too many applications to mean one of them. */
 const LONGEST_SHORT_NAME = 3;
 const isShort = (words: string) => words.replaceAll(' ', '').length <= LONGEST_SHORT_NAME;
 
-export const isSameApp = (a: string, b: string): boolean => comparable(a) === comparable(b);
+export const isSameApp = (a: string, b: string): boolean => comparable(a).name === comparable(b).name;
 
 /**
  * Whether a list of applications holds this one: by its name, or by whole words of it ("Chrome" is "Google Chrome",
  * "Word" isn't "1Password"). A short entry is only the application of that very name.
  */
 export function isAppListed(entries: readonly string[], appName: string): boolean {
-  const name = comparable(appName);
-  const nameWords = wordsOf(name);
-  if (name === '') return false;
+  const app = comparable(appName);
+  if (app.name === '') return false;
   return entries.some((entry) => {
-    const wanted = comparable(entry);
-    if (wanted === name) return true;
-    const words = wordsOf(wanted);
-    return nameWords.includes(words) && !isShort(words);
+    const { name, words } = comparable(entry);
+    return name === app.name || (app.words.includes(words) && !isShort(words));
   });
 }
 
