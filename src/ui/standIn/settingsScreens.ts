@@ -95,9 +95,12 @@ const step = (name: string, index: number, ...press: string[]): Screen => ({
 const ASSISTANT = 'Open the assistant';
 
 export const SETTINGS_SCREENS: readonly Screen[] = [
-  ...['General', 'System', 'Extensions', 'Integrations', 'Personalization', 'Account', 'Developer'].map(
-    (tab) => settings(tab.toLowerCase(), tab),
-  ),
+  ...['General', 'System', 'Personalization'].map((tab) => ({
+    ...settings(tab.toLowerCase(), tab),
+    localStorage: { ...answering(), stand_in_breaks_settings: 'yes' },
+    states: ['ordinary', 'broken'] as const,
+  })),
+  ...['Extensions', 'Integrations', 'Account', 'Developer'].map((tab) => settings(tab.toLowerCase(), tab)),
   settings('exclusions', 'System', '[role=combobox]'),
   settings('snapshots', 'System', '[aria-label="Toggle Include window snapshots"]'),
   settings(
