@@ -9,13 +9,17 @@ import { beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { buildMcp } from '../scripts/build.ts';
 import type { McpConnectInfo } from '../src/bridge/channels/mcp.ts';
 import { aComputer, startForTest } from '../src/main/testing/startOnFake.ts';
-import { IDLE_MS, listenPath } from '../src/mcp/index.ts';
+import { BUNDLE_FOLDER, IDLE_MS, listenPath, SERVER_BUNDLE } from '../src/mcp/index.ts';
+import { QUERIES_ARGUMENT, type QueryRequest, USER_DATA_ARGUMENT } from '../src/mcp/messages.ts';
 import { writeHistory } from '../src/mcp/testing/history.ts';
 import type { UtilityHost, UtilityProcess } from '../src/platform/platform.ts';
+import { createUtilityHost } from '../src/platform/workbench/utility.ts';
+import { getDesktopRoot } from '../src/utils/paths.ts';
 import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
 import { aClient } from './assistant.ts';
 
 const patience = { timeout: 60_000 };
+const ENDLESS = 'WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT n FROM c) SELECT count(*) FROM c';
 const DAY = { from: '2026-03-10', to: '2026-03-10' };
 
 beforeAll(buildMcp);
@@ -95,9 +99,7 @@ it('ends an endless statement, while other connections go on', async () => {
   const { entryOf, pass, processes } = await start();
   const [stuck, other] = [await aClient(await entryOf()), await aClient(await entryOf())];
   const count = { sql: 'SELECT count(*) n FROM task_events' };
-  const endless = stuck.call('query', {
-    sql: 'WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT n FROM c) SELECT count(*) FROM c',
-  });
+  const endless = stuck.call('query', { sql: ENDLESS });
   const next = stuck.call('query', count);
   await processes(2);
   expect(await other.call('query', count)).toBe('1 rows\n{"n":1}');
@@ -107,6 +109,24 @@ it('ends an endless statement, while other connections go on', async () => {
   expect(await next).toBe('1 rows\n{"n":1}');
   await Promise.all([stuck.client.close(), other.client.close()]);
   await processes(0);
+});
+
+it('stops a statement that takes too much memory, and runs the next one', async () => {
+  const { entryOf } = await start();
+  const { call } = await aClient(await entryOf());
+  const sql = `SELECT ${Array(8).fill('hex(zeroblob(120000000))')}`;
+  expect(await call('query', { sql })).toMatch(/^! SQL error: the statement was stopped.* MB of memory/);
+  expect(await call('query', { sql: 'SELECT 1 n' })).toBe('1 rows\n{"n":1}');
+});
+
+it('ends the process of an endless statement when nobody is left to do it', async () => {
+  const folder = aFolderWithHistory();
+  const bundle = join(getDesktopRoot(), BUNDLE_FOLDER, SERVER_BUNDLE);
+  const args = [USER_DATA_ARGUMENT, folder, QUERIES_ARGUMENT];
+  const child = createUtilityHost(() => undefined).fork(bundle, { args });
+  const ended = new Promise((resolve) => child.onExit(resolve));
+  child.post({ mode: 'personal', args: { sql: ENDLESS }, timeLimitMs: 100 } satisfies QueryRequest);
+  await ended;
 });
 
 it('takes messages that are cut anywhere, skips broken ones, and drops a client that never ends its line', async () => {

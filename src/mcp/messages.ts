@@ -20,6 +20,8 @@ export type FromServer = { connection: number } & (
 export interface QueryRequest {
   mode: McpTarget;
   args: ToolArguments;
+  /** After which the process ends itself, should nobody be left to end it. */
+  timeLimitMs: number;
 }
 
 export const USER_DATA_ARGUMENT = '--user-data';
@@ -28,3 +30,5 @@ export const SETTINGS_ARGUMENT = '--settings-file';
 export const QUERIES_ARGUMENT = '--queries';
 
 export const QUERY_TIME_LIMIT_SEC = 8;
+/** For the account's history, which a statement runs on in memory, and for what the statement makes of it. */
+export const QUERY_MEMORY_LIMIT_MB = 768;

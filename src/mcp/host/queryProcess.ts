@@ -1,10 +1,14 @@
 import { messageOf } from '@workmosaic/shared';
 import type { Stop, UtilityProcess } from '../../platform/platform.ts';
 import type { Timers } from '../../utils/timers.ts';
-import { QUERY_TIME_LIMIT_SEC, type QueryRequest } from '../messages.ts';
+import { QUERY_MEMORY_LIMIT_MB, QUERY_TIME_LIMIT_SEC, type QueryRequest } from '../messages.ts';
 import type { ToolReply } from '../tools/toolReply.ts';
 
+const TIME_LIMIT_MS = QUERY_TIME_LIMIT_SEC * 1000;
+/** The process ends itself only when this side, which can say why, is no longer there. */
+const GRACE_MS = 2000;
 const TOO_LONG = `the statement was stopped after ${QUERY_TIME_LIMIT_SEC} seconds. Narrow it, or bound its recursion.`;
+const ENDED = `the statement was stopped, because its process ended. That happens when it needs more than ${QUERY_MEMORY_LIMIT_MB} MB of memory: narrow it, or have it join, sort and return less.`;
 
 /**
  * Runs one connection's SQL, a statement at a time, in a process of its own. Nothing but the end of its process stops
@@ -24,11 +28,11 @@ export class QueryProcess {
     this.#onReply = onReply;
   }
 
-  run(request: QueryRequest): void {
-    this.#stopTimer = this.#timers.after(QUERY_TIME_LIMIT_SEC * 1000, () => this.#fail(TOO_LONG));
+  run(request: Omit<QueryRequest, 'timeLimitMs'>): void {
+    this.#stopTimer = this.#timers.after(TIME_LIMIT_MS, () => this.#fail(TOO_LONG));
     try {
       this.#child ??= this.#start();
-      this.#child.post(request);
+      this.#child.post({ ...request, timeLimitMs: TIME_LIMIT_MS + GRACE_MS } satisfies QueryRequest);
     } catch (error) {
       this.#fail(messageOf(error));
     }
@@ -45,7 +49,7 @@ export class QueryProcess {
   #start(): UtilityProcess {
     const child = this.#fork();
     child.onMessage((reply) => this.#child === child && this.#answer(reply as ToolReply));
-    child.onExit(() => this.#child === child && this.#fail('the process that ran the statement ended.'));
+    child.onExit(() => this.#child === child && this.#fail(ENDED));
     return child;
   }
 

@@ -12,6 +12,7 @@ import {
 import { createTools, type ToolSet } from '../tools/createTools.ts';
 import type { Tool, ToolReply } from '../tools/toolReply.ts';
 import { callTool, openSession } from './session.ts';
+import { watchStatements } from './statementWatch.ts';
 
 type ToolsFor = (mode: McpTarget) => ToolSet;
 
@@ -32,10 +33,14 @@ export function serveBundle(port: ParentPort, argv: readonly string[]): void {
 
 function serveQueries(port: ParentPort, toolsFor: ToolsFor): void {
   let tools: ToolSet | undefined;
+  const watch = watchStatements();
   port.on('message', async ({ data }) => {
-    const { mode, args } = data as QueryRequest;
+    const { mode, args, timeLimitMs } = data as QueryRequest;
     tools ??= toolsFor(mode);
-    port.postMessage(await callTool(tools.query, args));
+    watch.begin(timeLimitMs);
+    const reply = await callTool(tools.query, args);
+    watch.end();
+    port.postMessage(reply);
   });
 }
 

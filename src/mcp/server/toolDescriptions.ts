@@ -1,6 +1,6 @@
 import type { Tool } from '@modelcontextprotocol/sdk/types.js';
 import type { McpTarget } from '../../bridge/channels/mcp.ts';
-import { QUERY_TIME_LIMIT_SEC } from '../messages.ts';
+import { QUERY_MEMORY_LIMIT_MB, QUERY_TIME_LIMIT_SEC } from '../messages.ts';
 import { OVERVIEW_RANGE, SEARCH_RANGE, TIMELINE_RANGE } from '../tools/range.ts';
 import { QUERY_ROW_CAP } from '../tools/sqlStatement.ts';
 
@@ -28,7 +28,7 @@ const sql = text('One SQLite statement that begins with SELECT or WITH.');
 const team = text('Name or id of the team. Needed only when list_members shows several teams.');
 const member = text("The member's display name or member_user_id, as list_members shows it.");
 
-const SQL_RULES = `Answers one JSON object per row, at most ${QUERY_ROW_CAP} rows and 256 KB, within ${QUERY_TIME_LIMIT_SEC} seconds; aggregate in SQL. A result column named id is left out.`;
+const SQL_RULES = `Answers one JSON object per row, at most ${QUERY_ROW_CAP} rows and 256 KB, within ${QUERY_TIME_LIMIT_SEC} seconds and ${QUERY_MEMORY_LIMIT_MB} MB of memory; aggregate in SQL. A result column named id is left out.`;
 const ACTIVITY = 'activity JSON list of {app or url, title, seconds}';
 
 const SOLO_TABLES = `Tables (local_date is the user's day, YYYY-MM-DD):
