@@ -41,7 +41,7 @@ export function DailyEmailStep() {
       </StepHeading>
       <RowCard>
         {failed ? (
-          <Row label={<FailedRead onRetry={refresh} />} />
+          <Row label="Send me a daily email" control={<FailedRead onRetry={refresh} />} />
         ) : (
           <>
             <Row

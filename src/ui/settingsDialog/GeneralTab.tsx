@@ -32,7 +32,7 @@ export function GeneralTab({ version, guardAction }: { version: string; guardAct
         <Row
           label={`Workmosaic ${version}`.trimEnd()}
           {...(isUnread
-            ? { control: <FailedRead onRetry={loadSettings} /> }
+            ? { description: 'Whether blocking is active', control: <FailedRead onRetry={loadSettings} /> }
             : {
                 description: isActive
                   ? 'Currently active and blocking distractions.'

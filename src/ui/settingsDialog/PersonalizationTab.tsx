@@ -131,14 +131,14 @@ export function PersonalizationTab() {
       description="Blocker style, work context, your daily email, and app theme."
     >
       <RowCard>
-        <SettingsRead>
+        <SettingsRead label="Blocker style">
           <BlockerStyleRow />
         </SettingsRead>
       </RowCard>
       <WorkContextCard />
       <LearnedProfileCard />
       <RowCard>
-        <SettingsRead>
+        <SettingsRead label="Daily recap email and appearance">
           <DailyEmailRow />
           <AppearanceRow />
         </SettingsRead>

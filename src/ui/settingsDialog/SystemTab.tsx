@@ -77,7 +77,7 @@ export function SystemTab() {
             control={<AccessibilityStatus />}
           />
         )}
-        <SettingsRead>
+        <SettingsRead label="Notifications">
           <ToggleRows toggles={SYSTEM_PERMISSION_TOGGLES} />
         </SettingsRead>
         <Row
@@ -94,7 +94,7 @@ export function SystemTab() {
         />
       </RowCard>
       <RowCard heading="Task inference permissions">
-        <SettingsRead>
+        <SettingsRead label="Sources and exclusions">
           <ToggleRows toggles={INFERENCE_SOURCE_TOGGLES} />
           {IS_MAC && <WindowSnapshotsRow />}
           <TrackingExclusionsSection />

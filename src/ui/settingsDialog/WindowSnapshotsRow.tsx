@@ -28,7 +28,7 @@ function SnapshotPermissionDialog({
       <p className="text-soft">
         macOS calls this permission Screen Recording, but Workmosaic never records video. It takes a single
         snapshot of the front window at most every few minutes, reads the text on it, and immediately discards
-        the image. The image is discarded at once; the text on it helps to name your tasks.
+        the image. The text helps to name your tasks.
       </p>
       <p className="mt-3 text-soft">
         After you allow it in System Settings, macOS will offer to quit and reopen Workmosaic. Accept that to

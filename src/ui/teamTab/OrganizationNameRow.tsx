@@ -56,7 +56,7 @@ function OrganizationNameForm() {
 export function OrganizationNameRow() {
   return (
     <RowCard>
-      <SettingsRead>
+      <SettingsRead label="Organization name">
         <OrganizationNameForm />
       </SettingsRead>
     </RowCard>
