@@ -3,11 +3,8 @@ import { type SqliteDatabase, sqliteEngine } from '../../../storage/index.ts';
 import type { ListedWorkItem } from '../../../workItems/index.ts';
 import { orElse } from '../../orElse.ts';
 import { columnsOf } from '../sources.ts';
+import { EVIDENCE_WITHOUT_PUSHES, RESTS_ON_MORE_THAN_PUSHES } from './doneTexts.ts';
 import type { SoloCall } from './soloStores.ts';
-
-/** The pushes that a done entry rests on name repositories and commits. */
-const EVIDENCE_WITHOUT_PUSHES = `(SELECT json_group_array(json(item.value)) FROM json_each(IIF(json_valid(evidence), evidence, '[]')) item
-  WHERE item.value ->> 'kind' IS NOT 'push')`;
 
 /**
  * What a client's statement runs on: a database in memory with one account's rows and nothing else. Views over the
@@ -50,11 +47,16 @@ function openEmpty(): SqliteDatabase {
 
 function copyAccount(call: SoloCall, items: readonly ListedWorkItem[]): SqliteDatabase {
   const db = openEmpty();
-  const copy = (from: SqliteDatabase, table: string, columns: string, owner = 'user_id') => {
+  const copy = (
+    from: SqliteDatabase,
+    table: string,
+    columns: string,
+    { owner = 'user_id', condition = 'true' } = {},
+  ) => {
     db.prepare('ATTACH ? AS store').run(from.name);
     try {
       // The plus has SQLite read the file from front to back, which is far quicker than by an index.
-      const rows = `SELECT ${columns} FROM store.${table} WHERE +${owner} = ?`;
+      const rows = `SELECT ${columns} FROM store.${table} WHERE +${owner} = ? AND ${condition}`;
       db.prepare(`CREATE TEMP TABLE ${table} AS ${rows}`).run(call.userId);
     } finally {
       db.exec('DETACH store');
@@ -75,10 +77,13 @@ function copyAccount(call: SoloCall, items: readonly ListedWorkItem[]): SqliteDa
         evidence, settled, description, activity`,
     );
     db.exec('CREATE INDEX temp.task_events_by_day ON task_events (local_date)');
-    const evidence = call.readsGit ? 'evidence' : EVIDENCE_WITHOUT_PUSHES;
-    copyIfThere(call.db, 'done_entries', `local_date, thread_label, kind, title, ${evidence} AS evidence`);
+    const [evidence, condition] = call.readsGit
+      ? ['evidence', 'true']
+      : [EVIDENCE_WITHOUT_PUSHES, RESTS_ON_MORE_THAN_PUSHES];
+    const entries = `local_date, thread_label, kind, title, ${evidence} AS evidence`;
+    copyIfThere(call.db, 'done_entries', entries, { condition });
     const links = 'group_key AS session_id, local_date, item_ref, item_key, item_url, source, state, set_at';
-    if (copyIfThere(call.db, 'work_item_links', links, 'scope_user_id'))
+    if (copyIfThere(call.db, 'work_item_links', links, { owner: 'scope_user_id' }))
       orElse(undefined, () => addWorkItems(db, items));
     const outcomes = call.outcomes();
     const pushes = `owner, repo, ref, head, commits, pushed_at, observed_coding_seconds, unjudged_seconds,

@@ -9,6 +9,17 @@ import { containing, selectRows } from '../sources.ts';
 import type { SoloCall } from './soloStores.ts';
 
 const SELECT_DONE = 'SELECT local_date, thread_label, kind, title FROM done_entries WHERE user_id = @userId';
+const EVIDENCE_ITEMS = "json_each(IIF(json_valid(evidence), evidence, '[]')) item";
+/**
+ * For readers without the consent to git's history: its pushes name repositories and commits, and so do the titles of
+ * entries that rest on nothing else.
+ */
+export const RESTS_ON_MORE_THAN_PUSHES = `(SELECT min(item.value ->> 'kind' IS 'push') FROM ${EVIDENCE_ITEMS}) IS NOT 1`;
+export const EVIDENCE_WITHOUT_PUSHES = `(SELECT json_group_array(json(item.value)) FROM ${EVIDENCE_ITEMS}
+  WHERE item.value ->> 'kind' IS NOT 'push')`;
+
+const selectDone = ({ readsGit }: SoloCall) =>
+  readsGit ? SELECT_DONE : `${SELECT_DONE} AND ${RESTS_ON_MORE_THAN_PUSHES}`;
 const WHAT_DONE_IS =
   'What got finished or moved forward, from what the user wrote, sent, edited, pushed and attended; written once a day is over.';
 
@@ -23,9 +34,10 @@ export interface DoneRow {
 const entryText = ({ kind, title, thread_label }: DoneRow) =>
   markdownText(`${kind}: ${title}${thread_label.startsWith('(') ? '' : ` (${thread_label})`}`);
 
-export function readDone({ db, userId }: SoloCall, range: DayRange): DoneRow[] {
+export function readDone(call: SoloCall, range: DayRange): DoneRow[] {
+  const { db, userId } = call;
   return orElse([], () =>
-    selectRows(db, `${SELECT_DONE} AND ${IN_RANGE} ORDER BY local_date, rowid`, { userId, ...range }),
+    selectRows(db, `${selectDone(call)} AND ${IN_RANGE} ORDER BY local_date, rowid`, { userId, ...range }),
   );
 }
 
@@ -47,8 +59,9 @@ export function withoutProseOnDoneDays<Row extends Block>(
 }
 
 /** The newest, in the order in which they happened. */
-export function doneMatches({ db, userId }: SoloCall, query: string, range: DayRange | null) {
-  const sql = `${SELECT_DONE} ${range ? `AND ${IN_RANGE}` : ''}
+export function doneMatches(call: SoloCall, query: string, range: DayRange | null) {
+  const { db, userId } = call;
+  const sql = `${selectDone(call)} ${range ? `AND ${IN_RANGE}` : ''}
     AND (title LIKE @pattern ESCAPE '\\' OR thread_label LIKE @pattern ESCAPE '\\')
     ORDER BY local_date DESC, rowid DESC LIMIT ${SEARCH_MAX_DONE + 1}`;
   const rows = orElse([], () =>

@@ -184,6 +184,25 @@ it('gives the timeline of a day, and its pushes only while the consent holds', a
   expect(await ask('timeline', { to: '2026-03-10' })).not.toContain('Shipped');
 });
 
+it('withholds with the pushes what got done by nothing else', async () => {
+  const { ask, done, settings } = aWeek();
+  const push = { kind: 'push', text: 'acme/webapp (main): "Add rosemary"' };
+  done('2026-03-10', 'Pushed “Add rosemary” to acme/webapp', { evidence: [push, push] });
+  const answers = () =>
+    Promise.all([
+      ask('overview'),
+      ask('timeline', { to: '2026-03-10' }),
+      ask('search_tasks', { query: 'rosemary' }),
+      ask('query', { sql: 'SELECT title, evidence FROM done_entries' }),
+    ]);
+  const rosemary = /Add rosemary|acme/;
+  expect((await answers()).map((text) => rosemary.test(text))).toEqual([true, true, true, true]);
+  settings({ read_git_history: false });
+  const withheld = await answers();
+  expect(withheld.map((text) => rosemary.test(text))).toEqual([false, false, false, false]);
+  expect(withheld[0]).toContain('done: Met Northwind');
+});
+
 it('filters the timeline by what a block was in', async () => {
   expect(await aWeek().ask('timeline', { filter: ' DESIGN ' })).toContain(
     'Showing 1 of 2 blocks matching "DESIGN"',
