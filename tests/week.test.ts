@@ -33,7 +33,7 @@ it('carries one week through everything', { timeout: 1_200_000 }, async () => {
   expect(hours).toBeCloseTo(33.5, 0);
   expect(timeline.filter(({ settled }) => !settled)).toEqual([]);
   expect(timeline.filter(({ start }, index) => index > 0 && start < timeline[index - 1].end)).toEqual([]);
-  // Named by a window's title, a page, a call, a chat's text and a prompt to a coding agent.
+  // Named by a window's title, a page, a call, a chat's text and prompts to coding agents.
   expect(timeline.map(({ title }) => title)).toEqual(
     expect.arrayContaining([
       'billing',
@@ -41,6 +41,8 @@ it('carries one week through everything', { timeout: 1_200_000 }, async () => {
       'Daily stand-up',
       '#incidents on Slack',
       'Show open incidents on the status page',
+      'Read the session table by its index',
+      'Test a plan that changes in February',
     ]),
   );
   // The bank was visited during a pause.
