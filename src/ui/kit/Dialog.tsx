@@ -3,6 +3,7 @@ import { Dialog as Primitive } from 'radix-ui';
 import { type ReactNode, useRef } from 'react';
 import { cx } from './cx.ts';
 import { IconButton } from './IconButton.tsx';
+import { useCountedAsDialog } from './openDialogs.ts';
 
 const widths = {
   narrow: 'max-w-105',
@@ -85,6 +86,7 @@ export function Dialog(props: DialogProps) {
   } = props;
   const stay = insistent ? (event: Event) => event.preventDefault() : undefined;
   const focusReturn = useFocusReturn(!bare);
+  useCountedAsDialog(open);
   // The dialog hears the key before anything in it does.
   const onEscapeKey = (event: Event) => {
     const isForField = event.target instanceof Element && event.target.matches('[data-takes-escape]');

@@ -3,14 +3,14 @@ import { useEffect, useState } from 'react';
 import { captureEvent } from '../analytics/index.ts';
 import { Button } from '../kit/index.ts';
 import { useGrant } from '../permissions/index.ts';
-import { NudgeToast, useArmed } from './NudgeToast.tsx';
+import { NudgeToast, useMayAsk } from './NudgeToast.tsx';
 import { axToastDismissed, dismissAxToast } from './session.ts';
 
 export function AccessibilityToast({ suspended = false }: { suspended?: boolean }) {
-  const isArmed = useArmed();
+  const mayAsk = useMayAsk();
   const { granted, request } = useGrant('accessibility', '[AccessibilityToast]');
   const [isDismissed, setDismissed] = useState(axToastDismissed);
-  const shows = isArmed && granted === false && !isDismissed && !suspended;
+  const shows = mayAsk && granted === false && !isDismissed && !suspended;
   useEffect(() => {
     if (shows) captureEvent('ax_toast_shown');
   }, [shows]);

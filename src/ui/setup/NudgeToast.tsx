@@ -1,19 +1,20 @@
 import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
-import { IconButton, TOAST_FLOOR } from '../kit/index.ts';
+import { IconButton, TOAST_FLOOR, useIsDialogOpen } from '../kit/index.ts';
 
 const ARMING_MS = 3000;
 /** The support button below it, and a gap above. */
 const AROUND_PX = 56;
 
-/** A window that has just opened asks for nothing. */
-export function useArmed(): boolean {
+/** A window that has just opened asks for nothing, nor does one with an open dialog. */
+export function useMayAsk(): boolean {
   const [isArmed, setArmed] = useState(false);
+  const isDialogOpen = useIsDialogOpen();
   useEffect(() => {
     const timer = setTimeout(() => setArmed(true), ARMING_MS);
     return () => clearTimeout(timer);
   }, []);
-  return isArmed;
+  return isArmed && !isDialogOpen;
 }
 
 /** The short notices of the same corner stack above it. */
@@ -38,7 +39,7 @@ interface NudgeToastProps {
   onDismiss(): void;
 }
 
-/** Stays until it is answered, below every dialog. */
+/** Stays until it is answered. */
 export function NudgeToast({ icon, title, body, children, onDismiss }: NudgeToastProps) {
   return (
     <aside

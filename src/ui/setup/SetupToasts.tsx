@@ -8,7 +8,7 @@ import { SafariSetupGuide } from '../safariGuide/index.ts';
 import { useSettingsState } from '../state/index.ts';
 import { type BrowserGapItem, gapEvent, installAction } from './browserGaps.ts';
 import { DAILY_EMAIL_TEXT, turnOnDailyEmail } from './dailyEmail.ts';
-import { NudgeToast, useArmed } from './NudgeToast.tsx';
+import { NudgeToast, useMayAsk } from './NudgeToast.tsx';
 import { EMAIL_REMINDER_MIN_AGE_MS, SETUP_TOASTS_DISMISSED, todayDateKey } from './session.ts';
 import { useSetupNudgePatch } from './useSetupNudgePatch.ts';
 import { type SetupNudges, useSetupNudges } from './useSetupNudges.ts';
@@ -39,11 +39,11 @@ function dueNudge(nudges: SetupNudges, today: string, nowMs: number): Nudge | un
 export function SetupToasts({ suspended = false }: { suspended?: boolean }) {
   const nudges = useSetupNudges();
   const patch = useSetupNudgePatch();
-  const isArmed = useArmed();
+  const mayAsk = useMayAsk();
   const [slot, setSlot] = useState<Nudge>();
   const [showsGuide, setShowsGuide] = useState(false);
   const isActive =
-    isArmed &&
+    mayAsk &&
     !suspended &&
     !showsGuide &&
     nudges.isReady &&

@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, screen } from '@testing-library/react';
 import { DESKTOP_DEFAULTS, type Settings } from '@workmosaic/shared';
 import type { ReactNode } from 'react';
 import { describe, expect, it, vi } from 'vitest';
+import { Dialog } from '../kit/index.ts';
 import { browsingIn, LITTLE_SET_UP } from '../standIn/setupScreens.ts';
 import { drawInApp, pass, withStandIn } from '../testing/testPage.tsx';
 import {
@@ -109,7 +110,8 @@ describe('the toasts', () => {
       <SetupToasts />
     </>
   );
-  const shown = () => screen.queryAllByRole('complementary').map((toast) => toast.getAttribute('aria-label'));
+  const shown = () =>
+    screen.queryAllByRole('complementary', { hidden: true }).map((toast) => toast.getAttribute('aria-label'));
   const about = (browser: string) => [`Workmosaic can't see your ${browser} browsing`];
 
   it('come one at a time, a browser once a day and the e-mail once', async () => {
@@ -145,7 +147,7 @@ describe('the toasts', () => {
     expect(shown()).toEqual([]);
   });
 
-  it('wait while they are suspended, or Accessibility is missing', async () => {
+  it('wait while they are suspended, a dialog is open, or Accessibility is missing', async () => {
     await draw(<SetupToasts suspended />);
     await pass(3000);
     expect(shown()).toEqual([]);
@@ -153,6 +155,13 @@ describe('the toasts', () => {
     await pass(3000);
     await pass(0);
     expect(shown()).toEqual(['Time tracking is off']);
+    const { unmount } = await drawInApp(
+      <Dialog open title="Settings" onClose={vi.fn()}>
+        …
+      </Dialog>,
+    );
+    expect(shown()).toEqual([]);
+    unmount();
     await press('Dismiss');
     expect(shown()).toEqual([]);
   });

@@ -6,7 +6,7 @@ export const RELEASE_NOTES =
 
 ### What got done each day
 - Once a day is over, **Work done** lists what you finished and what moved forward, with the places where it happened.
-- Copy or save up to 31 days as Markdown, for a report or for your AI.
+- Copy a day, or the tasks of a week, from the **Timeline** as Markdown: for a report or for your AI.
 
 ### Better task labels
 - Tasks are named from the apps and sites you use. In **Settings > System** you choose what else may help: coding assistant history, app content and the code you shipped.
