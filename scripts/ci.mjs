@@ -36,7 +36,7 @@ function addTests(/** @type {boolean} */ passed) {
 
 add(npm('run', 'check'));
 addTests(npm('test', '--', '--reporter=default', '--reporter=json', `--outputFile.json=${testReport}`));
-add(npm('run', 'desktop', '--', '--files'));
+add(npm('run', 'desktop-smoke'));
 add(npm('run', 'build'));
 add(npm('run', 'smoke'));
 

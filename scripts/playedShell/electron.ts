@@ -1,0 +1,198 @@
+import { fork } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { MenuItemConstructorOptions, NotificationConstructorOptions } from 'electron';
+import { life, needsReady, needsStart, refuseUndefined } from './life.ts';
+
+/**
+ * Stands in for the module `electron` of a packaged program's background, as far as the program uses it and as its
+ * documentation describes it. It is stricter where the real one answers wrongly without a word.
+ */
+export { ipcMain } from './page.ts';
+export { BrowserWindow } from './windows.ts';
+
+const isMac = process.platform === 'darwin';
+const { PLAYED_HOME: home = '', PLAYED_VERSION: version = '' } = process.env;
+
+const folders: Record<string, string | undefined> = {
+  home,
+  appData: join(home, 'app-data'),
+  userData: join(home, 'data'),
+  exe: process.execPath,
+  // On a drive that is away.
+  downloads: undefined,
+};
+
+class App extends EventEmitter {
+  readonly isPackaged = true;
+  readonly #ready = new Promise<void>((resolve) => this.once('ready', () => resolve()));
+
+  /** The program's own code has been loaded. */
+  becomeReady(): void {
+    life.isReady = true;
+    this.emit('ready', {}, {});
+  }
+  whenReady = () => this.#ready;
+  getVersion = () => version;
+  getPath(name: string): string {
+    const folder = folders[name];
+    if (!folder) throw new Error(`Failed to get '${name}' path`);
+    return folder;
+  }
+  requestSingleInstanceLock = () => true;
+  quit(): void {
+    let isPrevented = false;
+    const preventDefault = () => {
+      isPrevented = true;
+    };
+    this.emit('before-quit', { preventDefault });
+    if (!isPrevented) this.exit(0);
+  }
+  exit = (code = 0) => process.exit(code);
+  disableHardwareAcceleration = () => needsStart('app.disableHardwareAcceleration');
+  setAsDefaultProtocolClient = () => true;
+  getLoginItemSettings = () => ({
+    openAtLogin: false,
+    launchItems: [],
+    ...(isMac && { wasOpenedAtLogin: false }),
+  });
+  setLoginItemSettings = (settings: object) => refuseUndefined(settings);
+  setAppUserModelId = isMac ? undefined : () => undefined;
+  setActivationPolicy = isMac ? () => undefined : undefined;
+  isInApplicationsFolder = isMac ? () => true : undefined;
+  focus = () => undefined;
+  getFileIcon = async () => nativeImage.createFromPath('');
+}
+export const app = new App();
+
+export const crashReporter = {
+  start(options: { submitURL?: string; uploadToServer?: boolean }) {
+    if (options.uploadToServer !== false && !options.submitURL)
+      throw new Error('submitURL must be specified when uploadToServer is true');
+  },
+};
+
+let hasSchemes = false;
+export const protocol = {
+  registerSchemesAsPrivileged() {
+    needsStart('protocol.registerSchemesAsPrivileged');
+    if (hasSchemes) throw new Error('protocol.registerSchemesAsPrivileged can be called only once');
+    hasSchemes = true;
+  },
+  handle: () => needsReady('protocol.handle'),
+};
+
+export const Menu = {
+  setApplicationMenu: () => undefined,
+  buildFromTemplate(items: MenuItemConstructorOptions[]) {
+    for (const item of items) {
+      refuseUndefined(item);
+      if (!item.label && !item.role && !item.type) throw new TypeError('Invalid template for MenuItem');
+    }
+    return { items };
+  },
+};
+
+/** Where the person finds the program's menu. */
+export const trayMenu = { items: [] as MenuItemConstructorOptions[] };
+
+export class Tray extends EventEmitter {
+  constructor(image: { isEmpty(): boolean }) {
+    super();
+    needsReady('Tray');
+    if (image.isEmpty()) throw new Error('Failed to load the image of the tray');
+  }
+  setToolTip = () => undefined;
+  setContextMenu({ items }: typeof trayMenu): void {
+    trayMenu.items = items;
+  }
+  popUpContextMenu = () => undefined;
+  destroy = () => undefined;
+}
+
+export const nativeImage = {
+  createFromPath: (path: string) => ({ isEmpty: () => !existsSync(path), setTemplateImage: () => undefined }),
+  createFromBuffer: () => nativeImage.createFromPath(''),
+};
+
+export class Notification extends EventEmitter {
+  static isSupported = () => true;
+  constructor(options: NotificationConstructorOptions) {
+    super();
+    needsReady('Notification');
+    refuseUndefined(options);
+  }
+  show = () => void this.emit('show', {});
+  close = () => void this.emit('close', {});
+}
+
+const showBox = async (...args: object[]) => {
+  needsReady('dialog');
+  const options = args.at(-1)!;
+  refuseUndefined(options);
+  console.error('A dialog was shown:', options);
+  return { response: 0, canceled: true, filePath: '' };
+};
+export const dialog = { showMessageBox: showBox, showSaveDialog: showBox };
+
+const display = { workArea: { x: 0, y: 0, width: 1920, height: 1040 }, scaleFactor: 1 };
+const displays = Object.assign(new EventEmitter(), {
+  getPrimaryDisplay: () => ({ ...display, bounds: { ...display.workArea, height: 1080 } }),
+});
+export const screen = new Proxy(displays, {
+  get(target, name) {
+    needsReady('screen');
+    return Reflect.get(target, name);
+  },
+});
+
+export const powerMonitor = Object.assign(new EventEmitter(), {
+  getSystemIdleTime() {
+    needsReady('powerMonitor.getSystemIdleTime');
+    return 0;
+  },
+});
+
+export const safeStorage = {
+  isEncryptionAvailable: () => isMac || life.isReady,
+  encryptString(text: string) {
+    needsReady('safeStorage');
+    return Buffer.from(text).reverse();
+  },
+  decryptString(bytes: Buffer) {
+    needsReady('safeStorage');
+    if (!Buffer.isBuffer(bytes))
+      throw new TypeError('Expected the first argument of decryptString to be a buffer');
+    return Buffer.from(bytes).reverse().toString();
+  },
+};
+
+export const nativeTheme = Object.assign(new EventEmitter(), { shouldUseDarkColors: true });
+export const clipboard = { writeText: () => undefined };
+export const shell = {
+  openExternal: async () => undefined,
+  openPath: async () => '',
+  showItemInFolder: () => undefined,
+};
+export const systemPreferences = {
+  isTrustedAccessibilityClient: () => false,
+  getMediaAccessStatus: () => 'not-determined',
+};
+export const autoUpdater = Object.assign(new EventEmitter(), { setFeedURL: () => undefined });
+
+const besidesThis = (name: string) => new URL(name, import.meta.url).href;
+
+export const utilityProcess = {
+  fork(modulePath: string, args: string[] = [], options: object = {}) {
+    needsReady('utilityProcess.fork');
+    refuseUndefined(options);
+    const child = fork(modulePath, args, {
+      execArgv: ['--import', besidesThis('surroundings.ts'), '--import', besidesThis('utilityPort.ts')],
+      serialization: 'advanced',
+    });
+    return Object.assign(child, {
+      postMessage: (message: object) => void child.send(structuredClone(message)),
+    });
+  },
+};
