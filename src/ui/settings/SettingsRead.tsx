@@ -3,8 +3,8 @@ import { FailedRead, Placeholder, Row } from '../kit/index.ts';
 import { useSettingsState } from '../state/index.ts';
 
 /**
- * Rows that show and change the stored settings, named by the label while these can't be shown. Before those are read, the defaults would pass for the person's own
- * choices, and a change of a list would be saved over what is stored.
+ * Rows that show and change the stored settings, with a label for while there is nothing to show. Before the settings
+ * are read, the defaults would pass for the person's own choices, and a changed list would be saved over the stored one.
  */
 export function SettingsRead({ label, children }: { label: string; children: ReactNode }) {
   const { isLoading, isUnread, loadSettings } = useSettingsState();
