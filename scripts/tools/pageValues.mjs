@@ -12,7 +12,7 @@ const BACKEND = ['SUPABASE_URL', 'SUPABASE_ANON_KEY'];
  */
 function readValues(name, parse) {
   try {
-    return parse(readFileSync(resolve(root, name), 'utf8'));
+    return parse(readFileSync(resolve(root, name), 'utf8')) ?? {};
   } catch (error) {
     if (error.code === 'ENOENT') return {};
     throw new Error(`${name} cannot be read: ${error.message}`);
@@ -28,7 +28,8 @@ export function pageValues({ packaged = false } = {}) {
     readValues('build-values.json', JSON.parse),
     ...(packaged ? [] : [readValues('.env', parseEnv), process.env]),
   ];
-  const isForPages = ([name, value]) => value && (name.startsWith('PUBLIC_') || BACKEND.includes(name));
+  const isForPages = ([name, value]) =>
+    typeof value === 'string' && value !== '' && (name.startsWith('PUBLIC_') || BACKEND.includes(name));
   return Object.fromEntries(sources.flatMap((values) => Object.entries(values).filter(isForPages)));
 }
 

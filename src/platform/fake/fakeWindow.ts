@@ -1,6 +1,9 @@
 import { Emitter, preventable } from '../emitter.ts';
 import type { AppWindow, Bounds, TitleBarOverlay, WindowEvents, WindowOptions } from '../platform.ts';
 
+/** An address of a file on every system. */
+const INDEX = 'file:///C:/index.html';
+
 /** A window in memory. Its page loads when the test says so, with `finishLoading` or `failLoading`. */
 export class FakeWindow implements AppWindow {
   readonly id: number;
@@ -70,13 +73,13 @@ export class FakeWindow implements AppWindow {
   }
   finishLoading(): void {
     this.#loading = false;
-    this.#url = `file:///index.html?${new URLSearchParams(this.query)}${this.#route && `#${this.#route}`}`;
+    this.#url = `${INDEX}?${new URLSearchParams(this.query)}${this.#route && `#${this.#route}`}`;
     this.emit('pageFinished', undefined);
     this.emit('ready', undefined);
   }
   failLoading(): void {
     this.#loading = false;
-    this.emit('pageFailed', { code: -6, description: 'ERR_FILE_NOT_FOUND', url: 'file:///index.html' });
+    this.emit('pageFailed', { code: -6, description: 'ERR_FILE_NOT_FOUND', url: INDEX });
   }
 
   url = () => this.#url;
