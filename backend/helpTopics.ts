@@ -1,6 +1,6 @@
 /** One thing that the support assistant can explain. */
 export interface HelpTopic {
-  /** The beginnings of words that point to it. */
+  /** The beginnings of words that point to it. A hyphen joins words that do so only together. */
   cues: string;
   answer: string;
   navigate?: { path: string; tab?: string };
@@ -36,9 +36,33 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
     navigate: blocks('statistics'),
   },
   {
-    cues: 'exclud exclusion hide ignore privat privacy secret',
+    cues: 'exclud exclusion hide ignore',
     answer:
       'Under **Settings > System** you decide what Workmosaic may read, and which sites and apps are *excluded*: no time is recorded for those, and they never appear on your timeline.',
+    navigate: settings('system'),
+  },
+  {
+    cues: 'delet eras',
+    answer:
+      'A recorded task can be renamed, not deleted; it lies on this computer. What you *exclude* under **Settings > System** is no longer recorded. To have your account deleted, press **Bug Report** and choose the topic **Account question**.',
+    navigate: settings('system'),
+  },
+  {
+    cues: 'screen screenshot snapshot video record camera',
+    answer:
+      'Workmosaic never records video. **Include window snapshots** under **Settings > System** is off until you turn it on. Then it takes a snapshot of the front window every few minutes at most, reads the text on it and discards the image.',
+    navigate: settings('system'),
+  },
+  {
+    cues: 'read message chat conversation note typ keystroke keyboard keylog',
+    answer:
+      'Chats and notes are read only while **Include app content** or **Include window snapshots** is on under **Settings > System**; both are off at first. On web pages, the browser extension reads parts of the page and of what you write there. All of it helps to name your tasks. What you *exclude* is not read at all.',
+    navigate: settings('system'),
+  },
+  {
+    cues: 'data stor cloud server upload leav collect send sent shar privat privacy secur encrypt sell secret',
+    answer:
+      'Your history stays **on this computer**. To name your tasks, Workmosaic sends its servers the apps, window titles and parts of the web pages that you use, and what is switched on under **Settings > System**. The daily email and a team that you join get your tasks too. The privacy policy is under **Settings > Account**.',
     navigate: settings('system'),
   },
   {
@@ -66,13 +90,13 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
     navigate: settings('system'),
   },
   {
-    cues: 'permission accessib notif snapshot empty missing',
+    cues: 'permission accessib notif empty missing nothing',
     answer:
-      'Look at **Settings > System**. On macOS, tracking needs the **Accessibility** permission; notifications and window snapshots are switched there too.',
+      'Your first task can take up to an hour to appear. If none does, look at **Settings > System**: on macOS, tracking needs the **Accessibility** permission. Notifications are switched there too.',
     navigate: settings('system'),
   },
   {
-    cues: 'email mail recap',
+    cues: 'email mail recap daily',
     answer:
       'The daily recap arrives each morning with what you got done the day before. Choose its hour, or turn it off, under **Settings > Personalization**.',
     navigate: settings('personalization'),
@@ -89,9 +113,14 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
     navigate: settings('personalization'),
   },
   {
-    cues: 'team invit colleague manager client member',
+    cues: 'team invit colleague manager client member report creat join leav',
     answer: 'Create a team, answer an invitation or leave a team under **Settings > Team**.',
     navigate: settings('team'),
+  },
+  {
+    cues: 'devic sync laptop computers',
+    answer:
+      'Your settings follow your account to every computer on which you sign in. The history stays on the computer that recorded it.',
   },
   {
     cues: 'account sign login logout onboarding',
@@ -105,7 +134,7 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
     navigate: settings('general'),
   },
   {
-    cues: 'bug crash broken feedback',
+    cues: 'bug crash broken feedback report problem',
     answer: 'Press **Bug Report** at the bottom of the sidebar and tell us what happened.',
   },
   {
@@ -115,9 +144,27 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
     navigate: blocks('blocked'),
   },
   {
-    cues: 'timeline calendar yesterday week hours history export done task',
+    cues: 'copy export markdown timesheet',
+    answer:
+      'The copy button at the top of the **Timeline** copies a day as Markdown, and in the **Tasks** view what got done in a week.',
+    navigate: { path: '/calendar' },
+  },
+  {
+    cues: 'start begin timer manual',
+    answer:
+      'There is nothing to start. Workmosaic notices which app or page is in front while you work, and names your tasks on the **Timeline**.',
+    navigate: { path: '/calendar' },
+  },
+  {
+    cues: 'timeline calendar yesterday week hours history done task',
     answer:
       'The **Timeline** shows your days and weeks, and its **Tasks** view what got done. Press a block to see what it was made of.',
     navigate: { path: '/calendar' },
+  },
+  {
+    cues: 'see can-see who-can-see boss employer manager colleague coworker team others spy',
+    answer:
+      'Other people see nothing until you join a team. From that day on, its owner and managers get your tasks, and whether tracking is on. **See what they see** under **Settings > Team** shows you each day as they get it.',
+    navigate: settings('team'),
   },
 ];

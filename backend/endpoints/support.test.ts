@@ -34,7 +34,9 @@ it.each([
   ['I want to block social media', { path: '/blocks', tab: 'blocked' }],
   ['Link my Jira tickets', { path: 'settings', tab: 'integrations' }],
   ['Where is that?', { path: 'settings', tab: 'personalization' }],
-  ['Who wrote Hamlet?', undefined],
+  ['Where is my data stored?', { path: 'settings', tab: 'system' }],
+  ['Can my boss see what I do?', { path: 'settings', tab: 'team' }],
+  ['Where can I buy it?', undefined],
 ])('answers %j', async (message, navigate) => {
   const conversationHistory = [{ role: 'user', content: 'Is there a light theme?' }];
   const reply = await post('/functions/v1/chat-support', { message, conversationHistory });

@@ -13,16 +13,27 @@ const Question = z.object({
 const Category = z.object({ q: z.string().trim().min(1) });
 
 const NO_TOPIC =
-  "I don't know about that one. I can help with the **timeline**, **blocking**, **extensions**, **integrations**, **teams** and the **daily email**. For anything else, press **Bug Report** in the sidebar.";
+  "I don't know about that one. I can help with the **timeline**, **privacy**, **blocking**, **extensions**, **integrations**, **teams** and the **daily email**. For anything else, press **Bug Report** in the sidebar.";
 
-/** Words by which a question leans on the one before it. */
-const FOLLOW_UP = /\b(it|that|this|there|them|where)\b/i;
+const words = (text: string) => text.toLowerCase().match(/\p{L}+/gu) ?? [];
+
+const POINTING = new Set(words('it that this there them'));
+const SMALL = new Set(
+  words(
+    'and are can change could do does find how i is me off ok on open please set so the then to turn up what where',
+  ),
+);
+
+/** "Where is that?" asks for more about the question before it; a word of its own makes it a new question. */
+const isFollowUp = (text: string) =>
+  words(text).some((word) => POINTING.has(word)) &&
+  words(text).every((word) => POINTING.has(word) || SMALL.has(word));
 
 /** The topic with the most cues among the words of a text. */
 function topicOf(text: string): HelpTopic | undefined {
-  const words = text.toLowerCase().match(/\p{L}+/gu) ?? [];
+  const asked = ` ${words(text).join(' ')}`;
   const scores = HELP_TOPICS.map(
-    ({ cues }) => cues.split(' ').filter((cue) => words.some((word) => word.startsWith(cue))).length,
+    ({ cues }) => cues.split(' ').filter((cue) => asked.includes(` ${cue.replaceAll('-', ' ')}`)).length,
   );
   const best = Math.max(...scores);
   return best > 0 ? HELP_TOPICS[scores.indexOf(best)] : undefined;
@@ -42,7 +53,7 @@ export function supportEndpoints({ edgeFunction, http }: Backend): void {
     const earlier = conversationHistory
       .filter(({ role }) => role === 'user')
       .map(({ content }) => topicOf(content));
-    const topic = topicOf(message) ?? (FOLLOW_UP.test(message) ? earlier.findLast(Boolean) : undefined);
+    const topic = topicOf(message) ?? (isFollowUp(message) ? earlier.findLast(Boolean) : undefined);
     return { message: topic?.answer ?? NO_TOPIC, navigate: topic?.navigate };
   });
 
