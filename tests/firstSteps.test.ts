@@ -185,3 +185,33 @@ it('keeps what is changed in the settings, and shows the way to them', { timeout
   await ask(again, 'updateSettings({ read_git_history: false })');
   await again.person.see("Couldn't save your settings on this computer.");
 });
+
+it('keeps what is changed while the backend is away, over a restart', { timeout: 600_000 }, async () => {
+  const program = await anOpenProgram();
+  const { press, see } = program.person;
+  await see('Begin setup');
+  await ask(program, `auth.signUp('${EMAIL}', 'correct horse battery')`);
+  await press('Skip setup (not recommended)');
+  await see('1 of 3');
+  await press('Close');
+
+  const bringBackendBack = await program.stopBackend();
+  await press('Settings');
+  await press('Personalization');
+  await press('Toggle daily focus email');
+  const recapIsOff = expect.objectContaining({ daily_email_enabled: false });
+  await vi.waitFor(async () => expect(await ask(program, 'getSettings()')).toEqual(recapIsOff), PATIENCE);
+  const again = await program.restart();
+  await again.person.see('Welcome back');
+  await bringBackendBack();
+  await program.live(2);
+
+  expect(await ask(again, 'getSettings()')).toEqual(recapIsOff);
+  const { access_token, user } = again.program.state.services.authManager!.getSession()!;
+  const row = await fetch(`${program.backend.url}/rest/v1/rpc/get_or_create_app_settings`, {
+    method: 'POST',
+    headers: { authorization: `Bearer ${access_token}`, 'content-type': 'application/json' },
+    body: JSON.stringify({ p_user_id: user!.id, p_canonical: true }),
+  });
+  expect(await row.json()).toEqual(recapIsOff);
+});

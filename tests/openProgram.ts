@@ -20,7 +20,8 @@ export async function anOpenProgram(os: 'darwin' | 'win32' = 'darwin', { startsA
   const zone = zoneAt(12);
   vi.stubEnv('TZ', zone);
   let now = Date.now;
-  const backend = await startBackend({ port: 0, dataFolder: join(folder, 'backend'), now: () => now() });
+  const hosting = { dataFolder: join(folder, 'backend'), now: () => now() };
+  const backend = await startBackend({ port: 0, ...hosting });
   onTestFinished(() => backend.stop());
   const clock = new JumpingClock(now() - startsAgoMs, new Network(backend).isBusy);
   now = clock.now;
@@ -53,6 +54,14 @@ export async function anOpenProgram(os: 'darwin' | 'win32' = 'darwin', { startsA
     /** Lets time pass around the program; the page lives in the browser's own time. */
     live: (minutes: number) => clock.advanceTo(clock.now() + minutes * 60_000),
     restart: () => first.stop().then(() => start()),
+    /** Answers how the backend comes back, at the same address and with all that it had stored. */
+    async stopBackend() {
+      await backend.stop();
+      return async () => {
+        const again = await startBackend({ port: Number(new URL(backend.url).port), ...hosting });
+        onTestFinished(() => again.stop());
+      };
+    },
     clock,
     /** Switches a computer of that name on, on the same backend. Only one can run at a time. */
     start,
