@@ -49,6 +49,8 @@ async function aPerson(platform: 'darwin' | 'win32', settings: Record<string, un
   const pass = (seconds: number) => player.passUntil(now() + seconds * 1000);
   return {
     player,
+    sent,
+    folder,
     /** The texts of the visits that the backend has named. */
     labeledText: () => labeled.map((artifact) => artifact.surface_text ?? '').join('\n'),
     /** A number is a wait, in seconds. */
@@ -251,6 +253,48 @@ describe.each(['darwin', 'win32'] as const)('on %s', (platform) => {
     ]);
   });
 });
+
+it.each([
+  { readings: 'still on', change: {}, titles: ['#party on Slack', 'Mostly Draw a quokka', 'Untold'] },
+  {
+    readings: 'off by then',
+    change: { read_app_text_content: false, read_coding_agent_history: false },
+    titles: ['Slack messages', 'Basket', 'Untold'],
+  },
+  {
+    readings: 'of places that are excluded by then',
+    change: { tracking_excluded_apps: ['slack', 'Terminal'], tracking_excluded_sites: ['shop.example.com'] },
+    titles: ['Untold'],
+  },
+])(
+  'decides what it sends of readings $readings when it sends, that day and the next',
+  async ({ change, titles }) => {
+    const person = await aPerson('darwin');
+    const isSent = (word: string) => person.sent.join().includes(word);
+    const lines = ['Mara: The quokka is a surprise', ...NOTE];
+    await person.does({ conversation: { app: 'Slack', name: 'party', lines } }, 60, {
+      write: 'Hide the quokka',
+    });
+    await person.does(60, { focus: { app: 'Terminal', title: 'zsh' } }, 5);
+    const prompt = {
+      agent: 'claude-code' as const,
+      conversation: 'a',
+      project: 'shop',
+      text: 'Draw a quokka',
+    };
+    await person.does({ prompt }, 65);
+    const page = { browser: 'Arc', tab: 1, url: 'https://shop.example.com/7', title: 'Basket', extract: '' };
+    await person.does({ visit: { ...page, seconds: 60 } }, 5, { write: 'Ship it' }, 60);
+    expect(isSent('quokka')).toBe(false);
+    await person.player.program!.set(change);
+    await person.does({ restart: true }, { focus: { app: 'Pages', title: 'Untold' } }, 900, { input: false });
+    await person.does(16 * 3600, { input: true }, 3600, { input: false }, 1800);
+    const timeline = readTimeline(person.folder).filter(({ start }) => start < '2026-03-11');
+    expect(timeline.map(({ title }) => title)).toEqual(titles);
+    expect(isSent('quokka')).toBe('Mostly Draw a quokka' === titles[1]);
+    expect(isSent('shop.example.com')).toBe(titles.length > 1);
+  },
+);
 
 it('recognizes the text of an application that nothing else can read, rarely and only with consent', async () => {
   const person = await aPerson('darwin', { read_app_text_content: true });

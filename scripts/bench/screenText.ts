@@ -86,6 +86,7 @@ export async function benchTypedLines() {
       spans: () => spans,
       selfNames: () => ['Ada'],
       userId: () => 'ada',
+      mayLeave: () => true,
       now: () => EVENING_MS,
     });
 

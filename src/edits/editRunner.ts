@@ -11,7 +11,7 @@ import type { AnswerOf } from '../bridge/channels.ts';
 import type { StretchGroup } from '../bridge/storeRows.ts';
 import type { InfJsonlLogger, TaskEventStore, UserContextStore } from '../stats/index.ts';
 import { callEdgeFunction, isAccountSwitch, type TokenHolder } from '../utils/callEdgeFunction.ts';
-import { applyResponse, fingerprintOf, type Plan, planPass } from './dayEdit.ts';
+import { applyResponse, blocksOfGroup, fingerprintOf, type Plan, planPass } from './dayEdit.ts';
 import { buildRequest } from './editRequest.ts';
 
 /** Today and the days before it. */
@@ -119,7 +119,11 @@ export class EditRunner {
     if (currentUserId() !== userId) return this.#abandon();
 
     const context = contextStore.forLabeling(userId) ?? '';
-    const body = buildRequest({ ...plan, groups, tz, date: localDate, context });
+    // The name of a group tells its work, which may all be of places that were excluded since.
+    const told = groups.map((group) =>
+      blocksOfGroup(group, plan.blockOf).length > 0 ? group : { ...group, name: '' },
+    );
+    const body = buildRequest({ ...plan, groups: told, tz, date: localDate, context });
     let out: unknown;
     try {
       const options = { body, timeoutMs: CALL_TIMEOUT_MS, expectedUserId: userId };

@@ -20,7 +20,13 @@ function aDesk({ days = ['08', '09', '10'], ownText = 'I write software.' } = {}
   const store = timeline.contextStore;
   store.set('ada', ownText);
   const [call, push] = [vi.fn(async (..._args: unknown[]): Promise<unknown> => ({ ops: [atlas] })), vi.fn()];
-  const runner = new ProfileRunner({ ...timeline, store, onChanged: push, callEdgeFunctionFn: call });
+  const runner = new ProfileRunner({
+    ...timeline,
+    mayLeave: { isExcludedPlace: () => false },
+    store,
+    onChanged: push,
+    callEdgeFunctionFn: call,
+  });
   const { platform, ask } = createFakePlatform({ userData: timeline.userDataDir });
   registerProfileHandlers(platform.channels, {
     now: timeline.now,

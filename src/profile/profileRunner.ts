@@ -8,6 +8,7 @@ import {
 } from '@workmosaic/shared';
 import type { AnswerOf } from '../bridge/channels.ts';
 import type { InfJsonlLogger, ProfileEntry, TaskEventStore } from '../stats/index.ts';
+import type { MayLeave } from '../taskInference/index.ts';
 import { callEdgeFunction, isAccountSwitch, type TokenHolder } from '../utils/callEdgeFunction.ts';
 import { buildDigest, numbered, toRequest } from './digest.ts';
 import { noteSeen, seenOn, staleEntries } from './lastSeen.ts';
@@ -26,6 +27,7 @@ export interface ProfileRunnerDeps {
   store: ProfileStore;
   taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange'>;
   authManager: TokenHolder;
+  mayLeave: Pick<MayLeave, 'isExcludedPlace'>;
   today(): string;
   logger: Pick<InfJsonlLogger, 'log'>;
   onChanged(userId: string): void;
@@ -70,7 +72,7 @@ export class ProfileRunner {
   }
 
   async #pass(userId: string, force: boolean): Promise<PassResult> {
-    const { store, taskEventStore, logger, now } = this.#deps;
+    const { store, taskEventStore, mayLeave, logger, now } = this.#deps;
     const [readAt, today] = [now(), this.#deps.today()];
     const { entries, dismissed, corrections, lastPassAt } = readProfile(store, userId);
     const fromDate = shiftDateKey(today, 1 - WINDOW_DAYS);
@@ -81,7 +83,10 @@ export class ProfileRunner {
       return { ran: false, reason: 'too_little_data' };
     }
 
-    const recent = corrections.filter(({ at, date }) => at > (lastPassAt ?? 0) && (date ?? '') >= fromDate);
+    const recent = corrections.filter(
+      ({ at, date, where }) =>
+        at > (lastPassAt ?? 0) && (date ?? '') >= fromDate && !mayLeave.isExcludedPlace(where ?? ''),
+    );
     const digest = { threads: buildDigest(rows), corrections: numbered('r', recent) };
     const context = { ...digest, ownText: store.get(userId) ?? '', dismissed, today };
     const { ops, assignments, tokens } = await this.#ask(userId, entries, context);

@@ -178,6 +178,11 @@ export class SurfaceTaskMap {
     return [...offered.values()];
   }
 
+  /** The surfaces that continue a task. */
+  surfacesOf(title: string): string[] {
+    return [...this.map].flatMap(([surfaceId, entry]) => (entry.canonical_title === title ? surfaceId : []));
+  }
+
   /** The title of each session. */
   sessionTitles(): Map<string, string> {
     return this.firstPerSession((entry) => entry.canonical_title);

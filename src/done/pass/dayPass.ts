@@ -1,4 +1,5 @@
 import type { InfJsonlLogger, TaskEventStore } from '../../stats/index.ts';
+import type { MayLeave } from '../../taskInference/index.ts';
 import type { DoneClient, DoneReply } from './doneClient.ts';
 import { type DayOfUser, type DoneRun, insertRun, threadsWithRun } from './doneTables.ts';
 import { type Claim, isPushId, type Push, pushReruns } from './pushes.ts';
@@ -12,6 +13,7 @@ export interface DayPassDeps {
   store: Pick<TaskEventStore, 'withHandle'>;
   client: Pick<DoneClient, 'invoke'>;
   currentUserId(): string | null;
+  mayLeave: Pick<MayLeave, 'version'>;
   logger: Pick<InfJsonlLogger, 'log'>;
   now: () => number;
 }
@@ -30,7 +32,8 @@ export class DayPass {
 
   /** Answers whether every thread of the day now has its run. */
   async run(userId: string, inputs: DayInputs): Promise<boolean> {
-    const { store, currentUserId, logger } = this.#deps;
+    const { store, currentUserId, mayLeave, logger } = this.#deps;
+    const { version } = mayLeave;
     const of = { userId, day: inputs.day };
     const known = store.withHandle((db) => threadsWithRun(db, of));
     if (!known.success) return false;
@@ -42,7 +45,8 @@ export class DayPass {
     // Which thread a push is of shows only once every agent's thread has answered.
     const held: Answer[] = [];
     for (const threadDay of pending) {
-      if (currentUserId() !== userId) return false;
+      // Each call takes its time, and what was gathered for the next may no longer be sent by then.
+      if (currentUserId() !== userId || mayLeave.version !== version) return false;
       const answer = await this.#ask(of, threadDay, pushes);
       if (!answer) isAgentMissing ||= threadDay.agent;
       else if (answer.cited.size > 0) held.push(answer);

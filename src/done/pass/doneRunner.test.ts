@@ -1,11 +1,11 @@
 import { appendFileSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
-import { ONE_MINUTE_MS } from '@workmosaic/shared';
+import { ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
 import { expect, it } from 'vitest';
 import { type Span, SpanStore } from '../../stats/index.ts';
 import { aRow, aTimeline, at } from '../../stats/testing/aTimeline.ts';
 import { sqliteEngine } from '../../storage/index.ts';
-import type { DeltaRow } from '../../taskInference/index.ts';
+import { type DeltaRow, MayLeave } from '../../taskInference/index.ts';
 import { aSpan, typed } from '../testing/evidence.ts';
 import { DoneClient } from './doneClient.ts';
 import { DoneRunner } from './doneRunner.ts';
@@ -34,6 +34,7 @@ async function aDesk(lines: [Span, DeltaRow][], maxCallsPerDay?: number) {
     pushTimes: [] as number[],
     arePushesStored: true,
     retries: 0,
+    settings: { timezone: 'UTC', read_git_history: true, read_app_text_content: true } as Partial<Settings>,
     answer: (input: string): unknown => citing(wordsOf(input), 'L1'),
     titles: (day = DAY) => store.selectDoneEntries('ada', day).map(({ title }) => title),
     isReady: (localDate = DAY) => store.getDayDone({ userId: 'ada', localDate })?.ready,
@@ -56,7 +57,8 @@ async function aDesk(lines: [Span, DeltaRow][], maxCallsPerDay?: number) {
         },
         retryLater: () => void desk.retries++,
         client: new DoneClient({ ...timeline, callEdgeFunctionFn, maxCallsPerDay }),
-        settings: () => ({ timezone: 'UTC', read_git_history: true }),
+        settings: () => desk.settings,
+        mayLeave: new MayLeave(() => desk.settings, 'darwin'),
         selfNames: () => [],
         liveSpans: () => desk.live,
       });
@@ -101,6 +103,23 @@ it('writes the last seven final days once, of this person alone, and asks nothin
   await desk.newRunner().run('ada');
   expect(desk.asked).toEqual([]);
   expect(JSON.stringify(desk.logged)).not.toContain('midnight');
+});
+
+it('sends no line that was excluded or switched off since it was typed, not even in the middle of a pass', async () => {
+  const desk = await aDesk([aLine('first', '08'), aLine('second', '10'), aLine('third', '12', 'Claude')]);
+  const { answer } = desk;
+  desk.answer = (input) => {
+    desk.settings = { ...desk.settings, tracking_excluded_apps: ['Slack'] };
+    return answer(input);
+  };
+  await desk.newRunner().run('ada');
+  expect([desk.asked.map(wordsOf), desk.isReady(), desk.retries]).toEqual([['first'], false, 1]);
+  await desk.newRunner().run('ada');
+  expect([desk.asked.map(wordsOf), desk.isReady()]).toEqual([['first', 'third'], true]);
+  const later = await aDesk([aLine('fourth')]);
+  later.settings = { timezone: 'UTC' };
+  await later.newRunner().run('ada');
+  expect([later.asked, later.isReady()]).toEqual([[], true]);
 });
 
 it('asks to be run again only while a final day lacks its list', async () => {

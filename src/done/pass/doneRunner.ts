@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { dayKeyInZone, dayKeysBetween, messageOf, type Settings, shiftDateKey } from '@workmosaic/shared';
 import type { Span, SpanStore, TaskEventStore } from '../../stats/index.ts';
+import type { MayLeave } from '../../taskInference/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { DayPass, type DayPassDeps } from './dayPass.ts';
 import type { DoneClient } from './doneClient.ts';
@@ -27,6 +28,7 @@ export interface DoneRunnerDeps extends DayPassDeps {
   settings(): Partial<Settings>;
   /** Of whoever is signed in. */
   selfNames(): string[];
+  mayLeave: MayLeave;
   /** The visits that no task holds yet. */
   liveSpans(): readonly Pick<Span, 'local_date'>[];
 }
@@ -69,7 +71,7 @@ export class DoneRunner {
   }
 
   async #pass(userId: string): Promise<void> {
-    const { store, spanStore, currentUserId, now } = this.#deps;
+    const { store, spanStore, currentUserId, mayLeave, now } = this.#deps;
     if (this.#openDays(userId).length === 0) return;
     await spanStore.warm();
     if (currentUserId() !== userId) return;
@@ -77,6 +79,7 @@ export class DoneRunner {
     const settings = this.#deps.settings();
     const [tz, readsGit] = [resolveTimezone(settings), settings.read_git_history === true];
     const selfNames = this.#deps.selfNames();
+    const { version } = mayLeave;
     const { days, spans } = this.#finalDays(userId);
     if (days.length === 0) return;
 
@@ -85,18 +88,24 @@ export class DoneRunner {
     this.#waitsForPushes = lacksPushes ? this.#waitsForPushes + 1 : 0;
     if (lacksPushes && this.#waitsForPushes <= MOST_WAITS_FOR_PUSHES) return this.#deps.retryLater();
     const pushRows = readsGit ? readPushRows(this.#deps.outcomesPath, { userId, days }) : undefined;
+    const sessions = spanStore.readAttributions();
+    const quoting = mayLeave.quotingSessions(spans, sessions);
     for (const day of days) {
       await setImmediate();
       if (currentUserId() !== userId) return;
+      // What was read above may no longer be sent.
+      if (mayLeave.version !== version) break;
       const { data: timeline, error } = store.selectLocalDateRange({ userId, fromDate: day, toDate: day });
       if (error) continue;
       const ownSpans = spans.filter((span) => span.local_date === day);
-      const blocks = timeline.filter(({ settled }) => settled !== 0);
+      const blocks = timeline
+        .filter(({ settled }) => settled !== 0)
+        .map((block) => (quoting.has(block.session_id) ? { ...block, evidence: null } : block));
       const isComplete = await this.#dayPass.run(userId, {
         day,
-        rows: typedRows.get(day) ?? [],
-        spans: ownSpans,
-        threadOf: threadsOf(ownSpans, spanStore.readAttributions(), blocks),
+        rows: typedRows.get(day)?.filter((row) => mayLeave.typedRow(row)) ?? [],
+        spans: ownSpans.flatMap((span) => mayLeave.visit(span) ?? []),
+        threadOf: threadsOf(ownSpans, sessions, blocks),
         blocks,
         pushRows: pushRows?.get(day) ?? [],
         selfNames,

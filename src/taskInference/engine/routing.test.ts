@@ -112,6 +112,7 @@ it('sends a bound surface again with the lines typed on it since, and keeps them
   let unsent = false;
   const answers: boolean[] = [];
   await open({
+    settings: { read_app_text_content: true },
     collaborators: {
       deltaEvidence: {
         resendDue: (span) => unsent && span.app === 'Slack',

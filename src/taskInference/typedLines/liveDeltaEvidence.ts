@@ -22,6 +22,8 @@ export interface LiveDeltaEvidenceOptions {
   spans: () => readonly Span[];
   selfNames: () => readonly string[];
   userId: () => string | null;
+  /** Whether a row may leave the computer now. */
+  mayLeave: (row: Pick<DeltaRow, 'read' | 'app' | 'surface_identity'>) => boolean;
   logger?: { log(event: Record<string, unknown>): void };
   now: () => number;
 }
@@ -166,7 +168,7 @@ export class LiveDeltaEvidence implements DeltaEvidence {
       snapshots,
       stats,
     } = joinDeltas({
-      rows: userId === null ? [] : rowsThatCount(rows, userId, selfNames),
+      rows: userId === null ? [] : rowsThatCount(this.#leaving(rows), userId, selfNames),
       spans,
       selfNames,
     });
@@ -192,6 +194,17 @@ export class LiveDeltaEvidence implements DeltaEvidence {
         unsent,
       },
     };
+  }
+
+  /** Rows of one surface share one answer, and an evening has thousands of them. */
+  #leaving(rows: readonly HeldRow[]): HeldRow[] {
+    const answers = new Map<string, boolean>();
+    return rows.filter((row) => {
+      const key = `${row.read} ${row.app} ${row.surface_identity}`;
+      const answer = answers.get(key) ?? this.#options.mayLeave(row);
+      answers.set(key, answer);
+      return answer;
+    });
   }
 
   #forgetOld(now: number): void {

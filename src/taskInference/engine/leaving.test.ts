@@ -1,0 +1,96 @@
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import type { Span } from './span.ts';
+import { Desk } from './testing/desk.ts';
+import { IDLE_COLLABORATORS } from './testing/idleCollaborators.ts';
+
+let desk: Desk;
+let hasTyped = false;
+beforeEach(async () => {
+  const decorate = (span: Span) => {
+    if (span.app !== 'Slack') return;
+    span.surface_text = 'Mara: Everybody gets a raise';
+  };
+  desk = await Desk.open({
+    settings: { read_app_text_content: true },
+    collaborators: {
+      appTextBinder: { decorate, onFocusAway: () => {}, resetCache: () => {} },
+      // Has a place that is known decided again.
+      deltaEvidence: { ...IDLE_COLLABORATORS.deltaEvidence, resendDue: () => hasTyped },
+    },
+  });
+});
+afterEach(() => desk.close());
+
+const told = () => JSON.stringify(desk.requests.at(-1));
+
+it('leaves out of a retry what was switched off since, and asks for a name all the same', async () => {
+  desk.answerMs = null;
+  desk.focus('Slack', 'salaries');
+  await desk.work(6);
+  desk.focus('Notes');
+  await desk.work(1);
+  expect(told()).toContain('raise');
+  Object.assign(desk, { answerMs: 0 }).settings.read_app_text_content = false;
+  await desk.restart();
+  await desk.work(10);
+  expect(told()).not.toContain('raise');
+  expect(desk.rows()[0].slice(0, 3)).toEqual(['salaries', '09:00:00,09:06:00', 360]);
+});
+
+it('describes no running task by what may no longer leave', async () => {
+  const described = () => desk.requests.at(-1)!.current_tasks;
+  desk.answer = (artifacts) => ({
+    tasks: artifacts.map(({ span_id, title, app, surface_text }) => ({
+      label: title || app,
+      evidence: surface_text,
+      span_ids: [span_id],
+    })),
+  });
+  const talk = async (next: string) => {
+    desk.focus('Slack', 'salaries');
+    await desk.work(6);
+    desk.focus(next);
+    await desk.work(6);
+    desk.focus('Mail');
+    await desk.work(0.5);
+  };
+  await talk('Notes');
+  expect(described()).toEqual([{ label: 'salaries', evidence: 'Mara: Everybody gets a raise' }]);
+  desk.settings.read_app_text_content = false;
+  await talk('Calendar');
+  expect(described()).toContainEqual({ label: 'salaries' });
+  desk.settings.tracking_excluded_apps = ['Slack'];
+  await talk('Maps');
+  expect(described()).toEqual([]);
+});
+
+it('asks for no name of what was excluded since, and goes on with one that is known', async () => {
+  desk.focus('Slack', 'party');
+  await desk.work(6);
+  desk.focus('Notes');
+  await desk.work(0.2);
+  hasTyped = true;
+  desk.focus('Slack', 'party');
+  await desk.work(2);
+  desk.focus('Figma');
+  await desk.work(2);
+  await desk.browse('https://shop.example.com/basket', 0.5);
+  desk.settings.tracking_excluded_apps = ['slack', 'Figma'];
+  desk.settings.tracking_excluded_sites = ['shop.example.com'];
+  hasTyped = false;
+  desk.focus('Mail');
+  await desk.work(6);
+  desk.focus('Notes');
+  await desk.work(1);
+  expect(desk.requests.map(({ artifacts }) => artifacts.map(({ app }) => app))).toEqual([
+    ['Slack'],
+    ['Notes', 'Mail'],
+  ]);
+  expect(desk.rows().map(([title, , seconds]) => [title, seconds])).toEqual([
+    ['party', 360],
+    ['Notes', 12],
+    ['party', 120],
+    ['Mail', 360],
+  ]);
+  expect(desk.ledger().find(({ app }) => app === 'Figma')?.active_seconds).toBe(120);
+});

@@ -1,0 +1,81 @@
+import type { Settings } from '@workmosaic/shared';
+import { expect, it } from 'vitest';
+import type { TaskEventRow } from '../bridge/storeRows.ts';
+import { MayLeave } from './mayLeave.ts';
+
+const ALL_ON: Partial<Settings> = {
+  read_app_text_content: true,
+  read_screen_text: true,
+  read_coding_agent_history: true,
+  read_git_history: true,
+};
+const rulesOf = (change: Partial<Settings>) => new MayLeave(() => ({ ...ALL_ON, ...change }), 'darwin');
+const visitTo = (app: string, more = {}) => ({
+  surface_type: 'app' as const,
+  surface_identity: `app:${app}`,
+  app,
+  surface_title: 'Window',
+  surface_text: 'What was read',
+  ...more,
+});
+
+it.each<[keyof Settings, string]>([
+  ['read_app_text_content', 'Slack'],
+  ['read_screen_text', 'Notes'],
+  ['read_coding_agent_history', 'Terminal'],
+])('withholds with %s what was read in %s, and in no other application', (setting, app) => {
+  const rules = rulesOf({ [setting]: false });
+  const withheld = ['Slack', 'Notes', 'Terminal'].filter(
+    (each) => rules.visit(visitTo(each))?.surface_text !== 'What was read',
+  );
+  expect(withheld).toEqual([app]);
+  expect(rules.visit(visitTo(app, { convo_title: 'Salaries' }))).toMatchObject({
+    surface_text: `${app} — Window`,
+    convo_title: null,
+  });
+});
+
+const row = {
+  title: 'Plan',
+  surfaces: ['app:Slack', 'shop.example.com', 'app:Claude'],
+  activity: [
+    { app: 'Slack', title: 'party', seconds: 3 },
+    { url: 'https://shop.example.com/7', title: 'Basket', seconds: 2 },
+    { app: 'Claude', title: 'Pricing', seconds: 1 },
+  ],
+} as TaskEventRow;
+
+it.each<[string, Partial<Settings>, string[] | undefined]>([
+  ['all of it', {}, ['party', 'Basket', 'Pricing']],
+  ['no title that was read in a text', { read_app_text_content: false }, ['party', 'Basket', '']],
+  ['no excluded application', { tracking_excluded_apps: ['slack'] }, ['Basket', 'Pricing']],
+  ['no excluded site', { tracking_excluded_sites: ['example.com'] }, ['party', 'Pricing']],
+  [
+    'nothing where all is excluded',
+    { tracking_excluded_apps: ['Slack', 'Claude'], tracking_excluded_sites: ['shop.example.com'] },
+    undefined,
+  ],
+])('lets of a stretch of the timeline leave %s', (_, change, titles) => {
+  expect(
+    rulesOf(change)
+      .timelineRow(row)
+      ?.activity?.map(({ title }) => title),
+  ).toEqual(titles);
+});
+
+it.each<[string, Partial<Settings>, string[] | undefined]>([
+  ['each', {}, ['line', 'push', 'click']],
+  ['a push', { read_git_history: false }, ['line', 'click']],
+  ['a typed line', { read_app_text_content: false }, ['push', 'click']],
+  ['a click on an excluded page', { tracking_excluded_sites: ['shop.example.com'] }, ['line', 'push']],
+])('tells of an entry as long as something of it may leave: %s', (_, change, kinds) => {
+  const evidence = [
+    { kind: 'line', surface_type: 'app' as const, surface_identity: 'app:Slack' },
+    { kind: 'push' },
+    { kind: 'click', surface_type: 'web' as const, surface_identity: 'https://shop.example.com/7' },
+  ];
+  const rules = rulesOf(change);
+  expect(rules.doneEntry({ evidence })?.evidence.map(({ kind }) => kind)).toEqual(kinds);
+  const alone = evidence.filter((item) => rules.doneEntry({ evidence: [item] }) !== null);
+  expect(alone.map(({ kind }) => kind)).toEqual(kinds);
+});

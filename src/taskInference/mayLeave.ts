@@ -1,0 +1,157 @@
+import type { Settings } from '@workmosaic/shared';
+import type { TaskEventRow } from '../bridge/storeRows.ts';
+import { appForCallKey } from '../sensing/index.ts';
+import type { EvidenceItem } from '../stats/index.ts';
+import { isExcludedApp, isExcludedSite } from './engine/exclusions.ts';
+import { isOcrEligibleApp } from './screenText/ocrTextPacker.ts';
+import { isCodingHostApp, isLlmChatApp } from './spanIdentity.ts';
+import { appTitleFloor, hasExtractedAppText } from './surfaceEvidence.ts';
+import type { DeltaRow } from './typedLines/deltaRow.ts';
+
+/** What the rules read of a visit, be it one of the engine's or one of the ledger's. */
+export interface RecordedVisit {
+  surface_type: 'web' | 'app';
+  surface_identity: string;
+  app: string;
+  surface_title: string | null;
+  surface_text: string | null;
+  agent_session_key?: string;
+  convo_title?: string | null;
+  _deltaText?: string | null;
+  _deltaYou?: boolean;
+}
+
+const READINGS = ['read_coding_agent_history', 'read_app_text_content', 'read_screen_text'] as const;
+type Reading = (typeof READINGS)[number];
+
+/** Where the calls are that aren't an application's own. */
+const CALL_SITES: Readonly<Record<string, string>> = { meet: 'meet.google.com', zoom: 'zoom.us' };
+
+/** Applications whose windows don't name their conversations: a title that one of them has was read in its text. */
+const namesOnlyItself = (app: string) => isLlmChatApp(app) || /^whatsapp\.root$/i.test(app);
+
+/**
+ * What of the recorded history may leave the computer now. Everything was read with the person's consent, and stays
+ * on the computer; what they have switched off or excluded since is sent no more. Every sender of history asks here,
+ * at the moment of sending, and nothing else decides it.
+ */
+export class MayLeave {
+  readonly #settings: () => Partial<Settings>;
+  readonly #platform: string;
+
+  constructor(settings: () => Partial<Settings>, platform: string) {
+    this.#settings = settings;
+    this.#platform = platform;
+  }
+
+  /** Changes with every answer that may change. For who gathers first, and then sends for minutes. */
+  get version(): string {
+    const settings = this.#settings();
+    const { tracking_excluded_apps: apps, tracking_excluded_sites: sites } = settings;
+    const readings = [...READINGS, 'read_git_history' as const].map((key) => settings[key]);
+    return JSON.stringify([readings, apps, sites]);
+  }
+
+  /** A surface's identity, or what a timeline row keeps of it. */
+  isExcludedSurface(surface: string): boolean {
+    const settings = this.#settings();
+    const app = /^app:([^#]*)/.exec(surface)?.[1];
+    return app === undefined ? isExcludedSite(settings, surface) : isExcludedApp(settings, app);
+  }
+
+  /** By the name that lists of work give a place: "Slack · launch", or a host. */
+  isExcludedPlace(place: string): boolean {
+    const [source] = place.split(' · ', 1);
+    return isExcludedApp(this.#settings(), source) || this.isExcludedSurface(source);
+  }
+
+  isExcludedCall(callKey: string): boolean {
+    const site = CALL_SITES[callKey.split(':', 1)[0]];
+    return this.isExcludedSurface(site ?? `app:${appForCallKey(callKey)}`);
+  }
+
+  /** The visit without what was read on it by a reading that is off now; null for an excluded one. */
+  visit<Visit extends RecordedVisit>(visit: Visit): Visit | null {
+    if (this.#isExcluded(visit)) return null;
+    if (visit.surface_type === 'web' || this.#isOn(this.#readingOf(visit))) return visit;
+    const surface_text = appTitleFloor(visit.app, visit.surface_title);
+    return { ...visit, surface_text, convo_title: null, _deltaText: null, _deltaYou: false };
+  }
+
+  /**
+   * The task sessions whose description stays here: it was made of all that their visits held, and may quote what is
+   * withheld of one.
+   */
+  quotingSessions(
+    visits: Iterable<RecordedVisit & { span_id: string }>,
+    sessions: ReadonlyMap<string, string>,
+  ) {
+    const quoting = new Set<string | null | undefined>();
+    for (const visit of visits) {
+      const session = sessions.get(visit.span_id);
+      if (session && !quoting.has(session) && !this.#isWhole(visit)) quoting.add(session);
+    }
+    return quoting;
+  }
+
+  /** Lines of windows come from their text; those of pages come from the extension, which has no switch here. */
+  typedRow({ read, app, surface_identity }: Pick<DeltaRow, 'read' | 'app' | 'surface_identity'>): boolean {
+    if (read === 'web') return !this.isExcludedSurface(surface_identity ?? '');
+    return this.#isOn('read_app_text_content') && !isExcludedApp(this.#settings(), app ?? '');
+  }
+
+  /** A stretch of the timeline without its excluded places; null where it has no others. */
+  timelineRow(row: TaskEventRow): TaskEventRow | null {
+    const { surfaces, activity } = row;
+    const leavingSurfaces = surfaces?.filter((surface) => !this.isExcludedSurface(surface)) ?? null;
+    const leavingActivity =
+      activity
+        ?.filter(({ app, url }) => !this.isExcludedSurface(app === undefined ? (url ?? '') : `app:${app}`))
+        .map((item) => (this.#hidesTitle(item.app) ? { ...item, title: '' } : item)) ?? null;
+    const isNothingLeft = [
+      [surfaces, leavingSurfaces],
+      [activity, leavingActivity],
+    ].some(([all, leaving]) => all?.length && leaving?.length === 0);
+    return isNothingLeft ? null : { ...row, surfaces: leavingSurfaces, activity: leavingActivity };
+  }
+
+  /** Something that got done, with the evidence that may leave; null where it rests on no other. */
+  doneEntry<Entry extends { evidence: EvidenceItem[] }>(entry: Entry): Entry | null {
+    const evidence = entry.evidence.filter((item) => this.#evidence(item));
+    return evidence.length === 0 && entry.evidence.length > 0 ? null : { ...entry, evidence };
+  }
+
+  #isWhole(visit: RecordedVisit): boolean {
+    if (this.#isExcluded(visit)) return false;
+    return visit.surface_type === 'web' || this.#isOn(this.#readingOf(visit)) || !hasExtractedAppText(visit);
+  }
+
+  #evidence({ kind, surface_type, surface_identity = '' }: EvidenceItem): boolean {
+    if (kind === 'push') return this.#settings().read_git_history === true;
+    if (this.isExcludedSurface(surface_identity)) return false;
+    return surface_type !== 'app' || kind === 'meeting' || this.#isOn('read_app_text_content');
+  }
+
+  #isExcluded({ surface_type, surface_identity, app }: RecordedVisit): boolean {
+    return surface_type === 'app'
+      ? isExcludedApp(this.#settings(), app)
+      : this.isExcludedSurface(surface_identity);
+  }
+
+  /** Each application is read in one way only. */
+  #readingOf({ app, agent_session_key }: RecordedVisit): Reading {
+    if (agent_session_key || isCodingHostApp(app, this.#platform)) return 'read_coding_agent_history';
+    return this.#platform === 'darwin' && isOcrEligibleApp(app)
+      ? 'read_screen_text'
+      : 'read_app_text_content';
+  }
+
+  #hidesTitle(app: string | undefined): boolean {
+    return app !== undefined && namesOnlyItself(app) && !this.#isOn('read_app_text_content');
+  }
+
+  #isOn(reading: Reading): boolean {
+    const setting = this.#settings()[reading];
+    return reading === 'read_coding_agent_history' ? setting !== false : setting === true;
+  }
+}
