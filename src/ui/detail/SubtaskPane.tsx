@@ -64,7 +64,7 @@ export function SubtaskPane(props: SubtaskPaneProps) {
           size="small"
           icon={<ArrowLeft />}
           onClick={props.onBack}
-          className="-ml-2 min-w-0 shrink"
+          className="-ml-2 min-w-0 shrink!"
         >
           <span className="truncate">{block.title}</span>
         </Button>
@@ -160,14 +160,11 @@ export function SubtaskPane(props: SubtaskPaneProps) {
 function AppRows({ apps }: { apps: readonly SubtaskApp[] }) {
   const longestMs = Math.max(1, ...apps.map(({ extentMs }) => extentMs));
   return (
-    <ul>
+    <ul className="grid grid-cols-[minmax(0,1fr)_minmax(0,1fr)_auto] gap-x-3">
       {apps.map((app) => {
         const solid = app.extentMs === 0 ? 1 : Math.min(1, (app.activeSeconds * 1000) / app.extentMs);
         return (
-          <li
-            key={app.key}
-            className="grid h-8 grid-cols-[minmax(0,1fr)_minmax(0,1fr)_auto] items-center gap-3"
-          >
+          <li key={app.key} className="col-span-3 grid h-8 grid-cols-subgrid items-center">
             <span className="flex min-w-0 items-center gap-2">
               <span aria-hidden className="size-2 shrink-0 rounded-full" style={{ background: app.color }} />
               <span className="truncate">{app.label}</span>

@@ -10,7 +10,7 @@ export { TextArea, TextField } from './Field.tsx';
 export { IconButton } from './IconButton.tsx';
 export { Code, TextButton } from './Inline.tsx';
 export { Menu, type MenuEntry } from './Menu.tsx';
-export { useIsDialogOpen } from './openDialogs.ts';
+export { useCountedAsDialog, useIsDialogOpen } from './openDialogs.ts';
 export { Popover } from './Popover.tsx';
 export { Note, Panel, Row, RowCard, StatusPill, type Tone } from './Rows.tsx';
 export { Select } from './Select.tsx';

@@ -8,6 +8,7 @@ function count(change: 1 | -1): void {
   for (const listener of listeners) listener();
 }
 
+/** For what opens over the page without being a `Dialog`; that counts itself. */
 export function useCountedAsDialog(isOpen: boolean): void {
   useEffect(() => {
     if (!isOpen) return;

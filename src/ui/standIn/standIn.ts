@@ -1,4 +1,4 @@
-import { DESKTOP_DEFAULTS } from '@workmosaic/shared';
+import { DESKTOP_DEFAULTS, dayKeysBetween } from '@workmosaic/shared';
 import type { AnswerOf, ArgumentsOf, RequestChannel } from '../../bridge/channels.ts';
 import { type BridgeTransport, createDesktopApi } from '../../bridge/createDesktopApi.ts';
 import { hostDateKey } from '../time/index.ts';
@@ -103,8 +103,10 @@ function answersFor(state: StandInState): Answers {
       return { spans: known };
     },
     'done:getDayEntries': (day) => ({ entries: hasWork && day < today ? sampleDone(day) : [] }),
-    'done:getRangeEntries': ({ fromDate }) => ({
-      entries: hasWork ? sampleDone(fromDate) : [],
+    'done:getRangeEntries': ({ fromDate, toDate }) => ({
+      entries: dayKeysBetween(fromDate, toDate).flatMap((day) =>
+        hasWork && day < today ? sampleDone(day) : [],
+      ),
     }),
     'taskExport:range': { success: true, blocks: 8 },
     'workItems:linksForRange': { success: true, links: [] },

@@ -1,6 +1,7 @@
 import { MessageCircle } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { useCountedAsDialog } from '../kit/index.ts';
 import { useAuthState } from '../state/index.ts';
 import { useOnDemand } from '../useOnDemand.ts';
 
@@ -16,6 +17,7 @@ export function SupportAssistant({ onNavigate }: { onNavigate: Navigate }) {
   const loaded = useOnDemand(loadPanel, isOpen);
   const userId = useAuthState().user?.id;
   const button = useRef<HTMLButtonElement>(null);
+  useCountedAsDialog(isOpen);
   const close = () => {
     flushSync(() => setOpen(false));
     button.current?.focus();
