@@ -208,9 +208,11 @@ export class AccountSync {
 
   private tellEverybody(): void {
     const { localServer, mainWindow } = this.collaborators;
+    // Windows merge what they are told into what they hold: they would keep a mark that is only left out.
+    const settings = { ...this.owner.settings, account_switch_pending: this.isNobodys() };
     try {
-      if (localServer) localServer._notifyWindowsOfSettings(this.owner.settings);
-      else if (mainWindow?.isDestroyed() === false) mainWindow.push('settings-changed', this.owner.settings);
+      if (localServer) localServer._notifyWindowsOfSettings(settings);
+      else if (mainWindow?.isDestroyed() === false) mainWindow.push('settings-changed', settings);
     } catch (error) {
       console.error('[SettingsManager] telling the window failed:', error);
     }

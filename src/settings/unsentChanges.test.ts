@@ -153,12 +153,14 @@ it.each([
 });
 
 it('keeps the first steps of a new account whose row could not be read, over a restart too', async () => {
-  const rows = { ann: { ...UTC, onboarding_completed: false, daily_email_enabled: true, streak: 4 } };
+  const row = { onboarding_completed: false, daily_email_enabled: true, lockdown_enabled: true, streak: 4 };
+  const rows = { ann: { ...UTC, ...row } };
   const { backend, start, signIn, aMinute } = aComputer(rows);
   const manager = await start(null);
   backend.isAway = true;
   await signIn(manager, 'ann');
   await manager._dispatchSettingsUpdate({ daily_email_enabled: false, subjective_block_list: ['Tech news'] });
+  await manager._dispatchSettingsUpdate({ blocker_mode: 'friendly', lockdown_enabled: false });
   await manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
   manager.markOnboardingCompleted({ attribution: 'Friend' });
   await manager.persistChanges();
@@ -166,12 +168,13 @@ it('keeps the first steps of a new account whose row could not be read, over a r
     onboarding_completed: true,
     daily_email_enabled: false,
     subjective_block_list: ['Tech news'],
+    blocker_mode: 'friendly',
   };
 
   expect((await start('ann')).getSettings()).toMatchObject(chosen);
   backend.isAway = false;
   await aMinute();
-  expect(rows.ann).toMatchObject({ ...chosen, streak: 4 });
+  expect(rows.ann).toMatchObject({ ...chosen, lockdown_enabled: true, streak: 4 });
 });
 
 it.each([

@@ -39,16 +39,20 @@ const withAdditions = (list: unknown, additions: unknown): string[] => {
 export class UnsentChanges {
   private readonly accounts = new Map<string, Map<string, Change>>();
 
-  /** `defaults` stand for the account's settings where these could not be read yet. */
+  /**
+   * `defaults` are what was shown where the account's own settings could not be read yet. A value that only confirms
+   * them is no choice: it may come along with another one, as "no Lockdown" does with "friendly".
+   */
   note(userId: string | null, changes: Partial<Settings>, defaults?: Settings): void {
     const account = this.of(userId);
     for (const [key, value] of Object.entries(structuredClone(changes))) {
+      const shown: unknown = defaults?.[key as keyof Settings];
+      if (defaults && !account.has(key) && isDeepStrictEqual(value, shown)) continue;
       const isAddition = defaults !== undefined && Array.isArray(value) && !isWhole(account.get(key));
       if (!isAddition) {
         account.set(key, aChange(value));
         continue;
       }
-      const shown: unknown = defaults[key as keyof Settings];
       const added = value.filter((item) => !(Array.isArray(shown) && shown.includes(item)));
       if (added.length > 0) account.set(key, aChange(added, true));
       else account.delete(key);

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { WEEKDAY_CHIPS } from '../blocks/index.ts';
 import { Switch } from '../kit/index.ts';
 import type { GuardAction } from '../lockdown/index.ts';
-import { useSchedulesState } from '../state/index.ts';
+import { useSchedulesState, useSettingsState } from '../state/index.ts';
 import { logFailure, Section } from './parts.tsx';
 import { TimeRange } from './TimeRange.tsx';
 
@@ -18,12 +18,14 @@ export function ScheduleCard({
 }) {
   const { schedule, scheduleEnabled, isLoading, setSchedule, toggleScheduleEnabled, minutesToTime12Hour } =
     useSchedulesState();
+  const { settings } = useSettingsState();
   const [isUnlocked, setUnlocked] = useState(false);
   /** Shown while it is saved, so that nothing jumps back and the next change builds on it. */
   const [saving, setSaving] = useState<Schedule | null>(null);
   const shown = saving ?? schedule ?? ALWAYS;
 
-  const isMissing = !isLoading && schedule === null;
+  // Until the account's own settings are there, nobody knows whether it has a schedule.
+  const isMissing = !isLoading && schedule === null && !settings.account_switch_pending;
   useEffect(() => {
     if (isMissing) setSchedule(ALWAYS).catch(logFailure('Failed to create default schedule:'));
   }, [isMissing, setSchedule]);

@@ -105,10 +105,11 @@ it('asks for one phrase a visit to edit the schedule, and writes a drag when it 
 });
 
 it.each([
-  ['creates a missing schedule', {}, 1],
-  ['writes none over settings that could not be read', { 'settings:get': null }, 0],
-])('%s', async (_, answers, writes) => {
-  const { sent } = await openTab('Block Settings', {}, answers);
+  ['creates a missing schedule', {}, {}, 1],
+  ['writes none over settings that could not be read', {}, { 'settings:get': null }, 0],
+  ["writes none before the account's settings are there", { account_switch_pending: true }, {}, 0],
+])('%s', async (_, settings, answers, writes) => {
+  const { sent } = await openTab('Block Settings', settings, answers);
   expect(sent('settings:setSchedule')).toHaveLength(writes);
 });
 
