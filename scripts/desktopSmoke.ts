@@ -140,7 +140,8 @@ function startProgram(
   const replies = new EventEmitter();
   program.on('message', (reply: Reply) => replies.emit(String(reply.id), reply));
   const fulfil = async (wish: Wish) => {
-    program.send(wish);
+    // One that has just ended is told of by its end.
+    program.send(wish, () => undefined);
     const [{ failure, answer }]: Reply[] = await once(replies, String(wish.id));
     if (failure) throw new Error(failure);
     return answer;
