@@ -9,8 +9,10 @@ const ACCESS_TOKEN_SEC = 3600;
  */
 const REUSE_MS = 30_000;
 const MAIL_CODE_MS = ONE_HOUR_MS;
-const MAIL_CODE_TRIES = 5;
 const PROVIDER_CODE_MS = 300_000;
+const WRONG_TRIES_MS = ONE_HOUR_MS;
+/** For each address, within that time. A code has a million values; a password has more, and is mistyped more often. */
+const MOST_WRONG_TRIES = { code: 5, password: 10 };
 
 export interface User {
   id: string;
@@ -65,8 +67,12 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
       token TEXT PRIMARY KEY, family TEXT NOT NULL REFERENCES auth_families (id) ON DELETE CASCADE,
       used_at INTEGER, successor TEXT
     );
+    -- Its tries stay 0: wrong ones are counted below.
     CREATE TABLE IF NOT EXISTS auth_mail_codes (
       email TEXT PRIMARY KEY COLLATE NOCASE, code TEXT NOT NULL, sent_at INTEGER NOT NULL, tries INTEGER NOT NULL
+    );
+    CREATE TABLE IF NOT EXISTS auth_wrong_tries (
+      email TEXT NOT NULL COLLATE NOCASE, proof TEXT NOT NULL, tried_at INTEGER NOT NULL
     );
     CREATE TABLE IF NOT EXISTS auth_provider_codes (
       code TEXT PRIMARY KEY, user_id TEXT NOT NULL, challenge TEXT NOT NULL, created_at INTEGER NOT NULL
@@ -190,11 +196,41 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
 
   // --- proofs of identity -----------------------------------------------------------------------------------
 
-  const checkPassword = (email: string, password: string): User => {
-    const user = findUser('email', email);
-    if (!user?.password || !passwordFits(password, user.password)) {
-      throw refusal(400, 'invalid_credentials', 'Invalid login credentials');
+  /**
+   * The address’s user if `isRight`. After too many wrong tries nothing is right until some time has passed. They count
+   * for the address: if they counted for one code, whoever asks for another could go on guessing.
+   */
+  const prove = (
+    email: string,
+    proof: keyof typeof MOST_WRONG_TRIES,
+    isRight: (user: User) => boolean,
+    refused: Refusal,
+  ): User => {
+    db.prepare('DELETE FROM auth_wrong_tries WHERE tried_at NOT BETWEEN ? AND ?').run(
+      now() - WRONG_TRIES_MS,
+      now(),
+    );
+    const ofAddress = 'FROM auth_wrong_tries WHERE email = ? AND proof = ?';
+    const tries = db.prepare(`SELECT count(*) ${ofAddress}`).pluck().get(email, proof) as number;
+    if (tries >= MOST_WRONG_TRIES[proof]) {
+      throw refusal(429, 'over_request_rate_limit', 'Too many wrong tries. Try again in an hour.');
     }
+    const user = findUser('email', email);
+    if (!user || !isRight(user)) {
+      db.prepare('INSERT INTO auth_wrong_tries VALUES (?, ?, ?)').run(email, proof, now());
+      throw refused;
+    }
+    db.prepare(`DELETE ${ofAddress}`).run(email, proof);
+    return user;
+  };
+
+  const checkPassword = (email: string, password: string): User => {
+    const user = prove(
+      email,
+      'password',
+      (known) => known.password !== null && passwordFits(password, known.password),
+      refusal(400, 'invalid_credentials', 'Invalid login credentials'),
+    );
     if (user.confirmed_at === null) throw refusal(400, 'email_not_confirmed', 'Email not confirmed');
     return user;
   };
@@ -207,16 +243,13 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
 
   /** Whoever types the mailed code owns the address. It works once. */
   const redeemMailCode = (email: string, code: string): User => {
-    const stored = db
-      .prepare<[string], { code: string; sent_at: number; tries: number }>(
-        'UPDATE auth_mail_codes SET tries = tries + 1 WHERE email = ? RETURNING *',
-      )
-      .get(email);
-    const user = findUser('email', email);
-    const isGood =
-      stored?.code === code && stored.tries <= MAIL_CODE_TRIES && now() - stored.sent_at <= MAIL_CODE_MS;
-    if (!user || !isGood) throw refusal(403, 'otp_expired', 'Token has expired or is invalid');
-    db.prepare('DELETE FROM auth_mail_codes WHERE email = ?').run(email);
+    const spend = db.prepare('DELETE FROM auth_mail_codes WHERE email = ? AND code = ? AND sent_at >= ?');
+    const user = prove(
+      email,
+      'code',
+      () => spend.run(email, code, now() - MAIL_CODE_MS).changes > 0,
+      refusal(403, 'otp_expired', 'Token has expired or is invalid'),
+    );
     confirm(user);
     return user;
   };

@@ -1,0 +1,68 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { ONE_HOUR_MS } from '@workmosaic/shared';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { type RunningBackend, startBackend } from '../server.ts';
+
+const ADDRESS = 'ann@example.com';
+const PASSWORD = 'correct horse';
+const folder = mkdtempSync(join(tmpdir(), 'wm-account-'));
+let nowMs = Date.parse('2026-03-02T09:00:00Z');
+let backend: RunningBackend;
+
+beforeAll(async () => {
+  backend = await startBackend({ port: 0, dataFolder: folder, now: () => nowMs });
+  await post('signup', { email: ADDRESS, password: PASSWORD });
+});
+afterAll(async () => {
+  await backend.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** Answers the status. */
+const post = async (path: string, body: object): Promise<number> => {
+  const headers = { 'content-type': 'application/json' };
+  return (
+    await fetch(`${backend.url}/auth/v1/${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
+  ).status;
+};
+
+async function mailedCode(): Promise<string> {
+  await post('otp', { email: ADDRESS });
+  const mails = await fetch(`${backend.url}/mails`, { headers: { accept: 'application/json' } });
+  return /^\d{6}/.exec((await mails.json())[0].subject)![0];
+}
+
+const typeCode = (token: string, email = ADDRESS) => post('verify', { email, token });
+const typePassword = (password: string, email = ADDRESS) =>
+  post('token?grant_type=password', { email, password });
+
+it.each([
+  { proof: 'code', mostTries: 5, right: mailedCode, type: typeCode, wrongStatus: 403 },
+  { proof: 'password', mostTries: 10, right: async () => PASSWORD, type: typePassword, wrongStatus: 400 },
+])('lets nobody guess a $proof without end', async ({ mostTries, right, type, wrongStatus }) => {
+  const mistype = async (times: number) => {
+    // Another code each time, and another spelling of the same address.
+    for (let time = 0; time < times; time++) {
+      await right();
+      expect(await type('wrong', ADDRESS.toUpperCase())).toBe(wrongStatus);
+    }
+  };
+  await mistype(mostTries - 1);
+  expect(await type(await right())).toBe(200);
+
+  await mistype(mostTries);
+  expect(await type(await right())).toBe(429);
+  nowMs += ONE_HOUR_MS + 1;
+  expect(await type(await right())).toBe(200);
+});
+
+it('takes only the newest code, once and within an hour', async () => {
+  const old = await mailedCode();
+  const newest = await mailedCode();
+  expect([await typeCode(old), await typeCode(newest), await typeCode(newest)]).toEqual([403, 200, 403]);
+  const late = await mailedCode();
+  nowMs += ONE_HOUR_MS + 1;
+  expect(await typeCode(late)).toBe(403);
+});
