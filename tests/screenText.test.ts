@@ -309,6 +309,7 @@ it('recognizes the text of an application that nothing else can read, rarely and
   await person.player.program!.set({ tracking_excluded_apps: ['Notes'] });
   await person.does(400);
   expect(person.reads('Notes')).toBe(3);
+  await person.player.program!.set({ tracking_excluded_apps: [] });
 
   expect(await person.leaves()).toEqual(['Plan for the team offsite']);
   expect(person.labeledText()).toBe([...NOTE, 'Door code ‹redacted›'].join('  ·  '));
