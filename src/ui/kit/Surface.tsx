@@ -29,7 +29,7 @@ export function Notice(props: {
         {props.icon}
       </span>
       <p className="font-medium text-15">{props.title}</p>
-      {props.children && <div className="max-w-90 text-soft">{props.children}</div>}
+      {props.children && <div className="max-w-90 text-balance text-soft">{props.children}</div>}
       {props.action && <div className="mt-3">{props.action}</div>}
     </div>
   );

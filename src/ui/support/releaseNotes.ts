@@ -18,7 +18,7 @@ export const RELEASE_NOTES =
 
 ### Teams and client reports
 - Share your days with your team. They are encrypted on your computer for the team's owner and managers.
-- Owners can set up recurring reports for their clients.
+- Owners and managers can set up recurring reports for clients.
 
 ### Focus and privacy
 - Block sites, apps or kinds of content during the hours you choose.
