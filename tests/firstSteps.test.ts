@@ -51,7 +51,8 @@ async function passPermissions({ person, desktop, window }: OpenProgram) {
   await press('Back');
   await see('1/2');
   desktop.grant('accessibility', true);
-  await window.evaluate("dispatchEvent(new Event('focus'))");
+  desktop.bringToFront({ name: 'System Settings' });
+  window.focus();
   await see('2/2', 'All set');
   await press('Continue');
 }

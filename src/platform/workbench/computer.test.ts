@@ -1,6 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { controlPageAt } from '../../../scripts/tools/controlPage.ts';
 import { patience } from '../testing/platform.contract.ts';
 import { startTestWorkbench } from './testing/startTestWorkbench.ts';
 import type { WorkbenchWindow } from './window.ts';
@@ -64,6 +65,30 @@ it('takes program and pages to another time zone', async () => {
   expect(await window.evaluate(`new Date(${instant}).getHours()`)).toBe(9);
   desktop.setTimeZone(home);
   expect(await zoneOfPage()).toBe(homeOfPage);
+  window.destroy();
+});
+
+it('tells a page when the person leaves its window and comes back, though nobody sees it', async () => {
+  const { desktop, controlUrl } = started.workbench;
+  const { act } = controlPageAt(controlUrl);
+  const window = await openPage(started);
+  await window.evaluate(`void (globalThis.told = [],
+    ['focus', 'blur'].forEach((event) => addEventListener(event, () => told.push(event))))`);
+  const press = { type: 'mousePressed', x: 5, y: 5, button: 'left', clickCount: 1 };
+
+  window.show();
+  desktop.bringToFront({ name: 'Somewhere else' });
+  window.show();
+  await act({ do: 'front', application: { name: 'Somewhere else' } });
+  for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased']) {
+    await act({
+      do: 'input',
+      id: window.id,
+      input: { method: 'dispatchMouseEvent', params: { ...press, type } },
+    });
+  }
+  expect(await window.evaluate('told')).toEqual(['focus', 'blur', 'focus', 'blur', 'focus']);
+  expect(window.isFocused()).toBe(true);
   window.destroy();
 });
 

@@ -171,6 +171,9 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
   };
   desktop.on('network', adoptSurroundings);
   desktop.on('timeZone', adoptSurroundings);
+  desktop.on('activated', () => {
+    if (headless) for (const window of windows) window.loseFocusTo(null);
+  });
   desktop.on('power', (event) => {
     if (event === 'shutdown' && os === 'win32') endWindowsSession(windows, app.host);
   });

@@ -343,10 +343,9 @@ export class WorkbenchWindow implements AppWindow {
         this.#onSeen(message.seen);
         return;
       case 'focus':
-        if (this.#focused === message.focused) return;
-        this.#focused = message.focused;
-        if (message.focused) this.#needs.onFocus(this);
-        this.#events.emit(message.focused ? 'focus' : 'blur', undefined);
+        if (this.#needs.headless) return;
+        if (message.focused) this.#takeFocus();
+        else this.#loseFocus();
         return;
       case 'newWindow':
         this.#events.emit('newWindow', { url: message.url });
@@ -436,10 +435,7 @@ export class WorkbenchWindow implements AppWindow {
   focus(): void {
     if (this.#destroyed || !this.#visible) return;
     this.moveTop();
-    if (this.#focused) return;
-    this.#focused = true;
-    this.#needs.onFocus(this);
-    this.#events.emit('focus', undefined);
+    this.#takeFocus();
   }
 
   moveTop(): void {
@@ -555,8 +551,8 @@ export class WorkbenchWindow implements AppWindow {
     return result.value;
   }
 
-  /** Another window of the program took the keyboard. */
-  loseFocusTo(other: AppWindow): void {
+  /** Another window took the keyboard; null is one of another program. */
+  loseFocusTo(other: AppWindow | null): void {
     if (other !== this) this.#loseFocus();
   }
 
@@ -588,10 +584,26 @@ export class WorkbenchWindow implements AppWindow {
     this.#needs.onChanged();
   }
 
+  #takeFocus(): void {
+    if (this.#focused) return;
+    this.#focused = true;
+    this.#needs.onFocus(this);
+    this.#tellFocus('focus');
+  }
+
   #loseFocus(): void {
     if (!this.#focused) return;
     this.#focused = false;
-    this.#events.emit('blur', undefined);
+    this.#tellFocus('blur');
+  }
+
+  #tellFocus(event: 'focus' | 'blur'): void {
+    // Without a display the browser takes every page for the one in front, and tells none of them.
+    if (this.#needs.headless && this.#page) {
+      const expression = `dispatchEvent(new FocusEvent('${event}'))`;
+      this.#withPage((page) => page.send('Runtime.evaluate', { expression, silent: true }));
+    }
+    this.#events.emit(event, undefined);
   }
 
   #onRealWindowGone(): void {

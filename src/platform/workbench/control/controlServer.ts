@@ -139,12 +139,17 @@ export function createControlServer(needs: ControlNeeds) {
     input({ id, input }) {
       const window = windowOf(id);
       if (!window || !inputMethods.includes(input.method)) return;
+      if (needs.headless && !['mouseMoved', 'mouseWheel'].includes(String(input.params.type))) window.focus();
       const params = inPagePixels(input.params, window.getZoomFactor());
       window.command(`Input.${input.method}`, params).catch(() => undefined);
     },
     shutDown: () => desktop.shutDown(),
   };
-  const act = (action: ControlAction) => (actions[action.do] as (action: ControlAction) => void)(action);
+  function act(action: ControlAction): void {
+    // Without a display, whoever does something outside the program's windows has left them.
+    if (needs.headless && action.do !== 'input') for (const window of windows) window.loseFocusTo(null);
+    (actions[action.do] as (action: ControlAction) => void)(action);
+  }
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const [, key = '', ...rest] = new URL(request.url ?? '/', 'http://localhost').pathname.split('/');
