@@ -330,9 +330,10 @@ export class AccountSync {
   private sendUnsent(): void {
     const userId = this.userInForce();
     for (const changes of userId ? this.unsent.waiting(userId) : []) {
-      this.send(userId, changes).catch((error) => {
-        console.error('[SettingsManager] sending changed settings failed:', error);
-      });
+      this.send(userId, changes).then(
+        ({ error }) => error && console.warn('[SettingsManager] Changed settings not sent:', error),
+        (error) => console.error('[SettingsManager] Changed settings not sent:', error),
+      );
     }
   }
 

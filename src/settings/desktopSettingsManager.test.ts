@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { hostTimezone, type Settings } from '@workmosaic/shared';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { isPrivate } from '../utils/testing/isPrivate.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { DEFAULT_NO_SCAN_LIST } from './noScanList.ts';
 import { resumeBreak } from './resumeBreak.ts';
@@ -30,7 +31,7 @@ describe('at its first start', () => {
     expect(stored()).toMatchObject({ no_scan_defaults_version: 1, no_scan_list: DEFAULT_NO_SCAN_LIST });
     expect(stored().no_scan_list).toHaveLength(51);
     expect(new Set(stored().unlock_phrases).size).toBeGreaterThanOrEqual(4);
-    expect(statSync(path).mode & 0o777).toBe(0o600);
+    expect(isPrivate(path)).toBe(true);
   });
 
   it('takes the first folder that can be written to', () => {
@@ -38,12 +39,12 @@ describe('at its first start', () => {
     const file = join(folder, 'a-file');
     writeFileSync(file, '');
     const asked = { folder, app: { argv: ['--data-path=/ignored'], packaged: true, paths: pathsIn(folder) } };
-    const pathFor = (env: Record<string, string>, argv = asked.app.argv) =>
-      testManager({ ...asked, app: { ...asked.app, argv, env } }).manager.getSettingsPath();
+    const folderFor = (env: Record<string, string>, argv = asked.app.argv) =>
+      folderOf(testManager({ ...asked, app: { ...asked.app, argv, env } }));
 
-    expect(pathFor({ WORKMOSAIC_DATA_PATH: join(folder, 'asked') })).toContain('/asked/');
-    expect(pathFor({}, ['--other', `--data-path=${join(folder, 'a=b')}`])).toContain('/a=b/');
-    expect(pathFor({ WORKMOSAIC_DATA_PATH: join(file, 'below') })).toContain('/user-data/');
+    expect(folderFor({ WORKMOSAIC_DATA_PATH: join(folder, 'asked') })).toBe('asked');
+    expect(folderFor({}, ['--other', `--data-path=${join(folder, 'a=b')}`])).toBe('a=b');
+    expect(folderFor({ WORKMOSAIC_DATA_PATH: join(file, 'below') })).toBe('user-data');
     const none = { folder: file, cwd: file };
     expect(() => testManager(none)).toThrow('Cannot find writable directory for settings storage');
   });
@@ -54,9 +55,12 @@ describe('at its first start', () => {
     mkdirSync(userData);
     symlinkSync('/dev/full', join(userData, '.write-test'));
     const app = { argv: [], env: {}, packaged: true, paths: pathsIn(folder) };
-    expect(testManager({ folder, app }).manager.getSettingsPath()).toContain('/user-data/');
+    expect(folderOf(testManager({ folder, app }))).toBe('user-data');
   });
 });
+
+const folderOf = ({ manager }: ReturnType<typeof testManager>) =>
+  basename(dirname(manager.getSettingsPath()));
 
 const pathsIn = (folder: string) => ({
   userData: join(folder, 'user-data'),

@@ -1,7 +1,8 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, rmdirSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { isPrivate } from '../utils/testing/isPrivate.ts';
 import { SettingsFile } from './settingsFile.ts';
 import { testFolder } from './testing/testManager.ts';
 
@@ -13,14 +14,19 @@ const CHILD = `
   settings.list = Array(500000).fill('never stored');
   await file.save();`;
 
-it('holds the old content whole when a write breaks off half way', () => {
-  const path = join(testFolder(), 'settings.json');
-  const module = new URL('./settingsFile.ts', import.meta.url).href;
-  const child = ['--import', 'tsx', '--input-type=module', '-e', CHILD, module, path];
-  // The limit cuts every write off at the same byte, as a kill or a full disk would at any.
-  spawnSync('sh', ['-c', 'ulimit -f 2000 && exec "$0" "$@"', process.execPath, ...child]);
-  expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ list: ['kept'] });
-}, 60_000);
+// Only a shell of POSIX can limit a file's size.
+it.skipIf(process.platform === 'win32')(
+  'holds the old content whole when a write breaks off half way',
+  () => {
+    const path = join(testFolder(), 'settings.json');
+    const module = new URL('./settingsFile.ts', import.meta.url).href;
+    const child = ['--import', 'tsx', '--input-type=module', '-e', CHILD, module, path];
+    // The limit cuts every write off at the same byte, as a kill or a full disk would at any.
+    spawnSync('sh', ['-c', 'ulimit -f 2000 && exec "$0" "$@"', process.execPath, ...child]);
+    expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({ list: ['kept'] });
+  },
+  60_000,
+);
 
 it('folds requests made during a write into one more write that carries them all', async () => {
   const settings: Record<string, number> = { a: 1 };
@@ -41,7 +47,7 @@ it('folds requests made during a write into one more write that carries them all
 
   await file.save();
   expect(written).toHaveLength(3);
-  expect(statSync(path).mode & 0o777).toBe(0o600);
+  expect(isPrivate(path)).toBe(true);
 });
 
 it('never writes over content that could neither be read nor set aside', async () => {

@@ -1,4 +1,4 @@
-import { describe } from 'vitest';
+import { describe, onTestFinished } from 'vitest';
 import { BlockStore } from '../stats/blockStore.ts';
 import { TaskEventStore } from '../stats/taskEventStore.ts';
 import { MemoryBlockStore, MemoryTimelineStore } from './testing/memoryStores.ts';
@@ -14,9 +14,14 @@ describe('in memory', () => {
 });
 
 describe('on disk', () => {
+  /** Windows removes no folder with an open file in it. */
+  const untilTestEnds = <Store extends { close(): void }>(store: Store): Store => {
+    onTestFinished(() => store.close());
+    return store;
+  };
   timelineStoreContract(() => {
-    const store = new TaskEventStore({ userDataDir: testFolder() });
+    const store = untilTestEnds(new TaskEventStore({ userDataDir: testFolder() }));
     return { store, seedWatermark: (userId, ms) => store.seedWatermark(userId, ms) };
   });
-  blockStoreContract(() => new BlockStore({ userDataDir: testFolder() }));
+  blockStoreContract(() => untilTestEnds(new BlockStore({ userDataDir: testFolder() })));
 });

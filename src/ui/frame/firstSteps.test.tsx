@@ -63,7 +63,8 @@ it('moves one step at a time, and completes once', async () => {
   expect(onComplete.mock.calls).toMatchObject([[{ attribution: 'Friend', blockingMode: 'strict' }]]);
 });
 
-async function shell(answers: Parameters<typeof withStandIn>[0]) {
+async function shell(answers: Parameters<typeof withStandIn>[0], step = 0) {
+  history.replaceState(null, '', `?step=${step}`);
   const standIn = withStandIn(answers);
   const onCompleted = vi.fn();
   render(
@@ -105,9 +106,13 @@ describe('somebody who has used the account before', () => {
     expect(sent('settings:update')).toEqual([]);
   });
 
+  it('finds notifications on', async () => {
+    await shell({ 'settings:get': used }, 2);
+    await screen.findByRole('button', { name: /^Send you notifications/, pressed: true });
+  });
+
   it('finds what they chose, and changes only what they touch', async () => {
-    history.replaceState(null, '', '?step=7');
-    const { sent, press, onCompleted } = await shell({ 'settings:get': used });
+    const { sent, press, onCompleted } = await shell({ 'settings:get': used }, 7);
     const recap = await screen.findByRole('switch', { name: 'Send me a daily email', checked: false });
     expect(screen.getByLabelText('When should it arrive?')).toHaveProperty('value', '07:30');
     fireEvent.click(recap);
