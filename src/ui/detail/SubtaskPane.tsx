@@ -76,7 +76,7 @@ export function SubtaskPane(props: SubtaskPaneProps) {
           disabled={index === 0}
           onClick={() => props.onNav(index - 1)}
         />
-        <span className="tabular text-12 text-soft">
+        <span className="tabular shrink-0 text-12 text-soft">
           {index + 1} / {count}
         </span>
         <IconButton
