@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtempSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -15,6 +15,7 @@ import { writeHistory } from '../src/mcp/testing/history.ts';
 import type { UtilityHost, UtilityProcess } from '../src/platform/platform.ts';
 import { createUtilityHost } from '../src/platform/workbench/utility.ts';
 import { getDesktopRoot } from '../src/utils/paths.ts';
+import { isPrivate } from '../src/utils/testing/isPrivate.ts';
 import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
 import { aClient } from './assistant.ts';
 
@@ -71,8 +72,7 @@ it('serves both endpoints from one process, which runs only while somebody is co
   expect(await team.call('list_members')).toMatch(/^No team data yet/);
   await expect(team.call('timeline')).rejects.toThrow('Unknown tool');
   expect(running.size).toBe(1);
-  if (process.platform !== 'win32')
-    expect(entries.map(({ args }) => statSync(args[0]).mode & 0o777)).toEqual([0o600, 0o600]);
+  expect(entries.every(({ args }) => isPrivate(args[0]))).toBe(true);
   await Promise.all([own.client.close(), team.client.close()]);
   await processes(0);
 });

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { ONE_DAY_MS } from '@workmosaic/shared';
 import { describe, expect, it } from 'vitest';
@@ -6,6 +6,7 @@ import { createFileKeyEncryption } from '../src/platform/workbench/secrets.ts';
 import { fingerprint, generateKeypair } from '../src/teams/keys/crypto.ts';
 import { wipeOwnedTeam } from '../src/teams/store/localWipe.ts';
 import { aRow } from '../src/teams/testing/rows.ts';
+import { isPrivate } from '../src/utils/testing/isPrivate.ts';
 import { createTeamComputers } from './teamComputers.ts';
 
 const world = createTeamComputers();
@@ -136,7 +137,7 @@ describe('the team’s key', () => {
     const { owner, teamId } = await world.aTeam();
     const file = join(owner.userDataDir, 'teams', `key-${teamId}.bin`);
     expect(readFileSync(file, 'latin1')).not.toContain(owner.keychain.decrypt(readFileSync(file)));
-    if (process.platform !== 'win32') expect(statSync(file).mode & 0o777).toBe(0o600);
+    expect(isPrivate(file)).toBe(true);
     owner.keychain.isAvailable = () => false;
     expect(await owner.tryTo('teams:rotateKey', teamId)).toMatchObject({ error: 'keychain_unavailable' });
     expect(await owner.ask('teams:getState')).toMatchObject({ keyHealth: 'keychain_unavailable' });

@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { isPrivate } from '../utils/testing/isPrivate.ts';
 import {
   clearPersistedSession,
   initAuthSessionStore,
@@ -73,7 +74,7 @@ it('keeps the four fields in one private line', () => {
   expect(readFileSync(path, 'utf8')).toBe(
     '{"access_token":"a","refresh_token":"","expires_at":5,"user":{"id":"ann","email":"ann@example.com"}}',
   );
-  expect(statSync(path).mode & 0o777).toBe(0o600);
+  expect(isPrivate(path)).toBe(true);
   expect(writePersistedSession({ ...full, access_token: '' })).toBe(false);
   expect(readPersistedSession()?.access_token).toBe('a');
   clearPersistedSession();

@@ -1,7 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { isPrivate } from '../utils/testing/isPrivate.ts';
 import { createDeviceId } from './deviceId.ts';
 
 beforeEach(() => {
@@ -36,7 +37,7 @@ it('names the device once and for all, and welcomes it once', () => {
   expect(readFileSync(file, 'utf8')).toBe(
     `{\n  "device_id": "${id}",\n  "did_open_install_success": true\n}`,
   );
-  expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(isPrivate(file)).toBe(true);
 });
 
 it('keeps what a newer version wrote, and starts anew from a damaged file', () => {

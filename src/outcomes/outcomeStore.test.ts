@@ -1,6 +1,6 @@
-import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
+import { isPrivate } from '../utils/testing/isPrivate.ts';
 import { OUTCOME_STORE_FILE } from './outcomeRecord.ts';
 import { type NewOutcome, OutcomeStore } from './outcomeStore.ts';
 import { aGitHome } from './testing/gitHome.ts';
@@ -38,7 +38,7 @@ it('keeps accounts apart, in a file that only its owner reads', () => {
   store.upsertMany([push, { ...push, user_id: undefined, pushed_at: 20 }]);
   expect(store.selectRange(null, DAY, DAY)).toMatchObject([{ user_id: '' }]);
   expect(['ada', 'grace'].map((user) => store.latestPushedAt(user, push.repo))).toEqual([9, 0]);
-  if (process.platform !== 'win32') expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(isPrivate(file)).toBe(true);
 });
 
 it('refuses a bad record without losing the others, and everything once it is closed', () => {

@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { deflateSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
@@ -92,13 +92,11 @@ it('finds the icon file that a bundle names, or else the likeliest', () => {
   const without = (...names: string[]) =>
     Object.fromEntries(Object.entries(icons).filter(([name]) => !names.includes(name)));
   const fileOf = (name: string, files: Record<string, string>, plist?: string) =>
-    findIcns(makeBundle(name, files, plist))
-      ?.split('/')
-      .at(-1);
+    basename(findIcns(makeBundle(name, files, plist)) ?? '');
   expect(fileOf('A.app', icons, named)).toBe('Main.icns');
   expect(fileOf('B.app', icons, 'bplist00')).toBe('AppIcon.icns');
   expect(fileOf('Foo.app', without('AppIcon.icns'))).toBe('foo2.icns');
-  expect(fileOf('C.app', {})).toBeUndefined();
+  expect(fileOf('C.app', {})).toBe('');
   expect(findIcns(join(folder, 'gone.app'))).toBeNull();
 });
 

@@ -1,8 +1,9 @@
-import { mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { BlockRow } from '../bridge/storeRows.ts';
+import { isPrivate } from '../utils/testing/isPrivate.ts';
 import { BlockStore, type NewBlockRow } from './blockStore.ts';
 
 let folder: string;
@@ -53,11 +54,7 @@ it('keeps each person in a private file of their own', () => {
       device_id: null,
     },
   ]);
-  if (process.platform !== 'win32') {
-    expect([store.filePath!, dirname(store.filePath!)].map((path) => statSync(path).mode & 0o777)).toEqual([
-      0o600, 0o700,
-    ]);
-  }
+  expect([store.filePath!, dirname(store.filePath!)].every(isPrivate)).toBe(true);
 });
 
 it('adds a batch whole or not at all', () => {

@@ -1,8 +1,9 @@
-import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { isPrivate } from '../utils/testing/isPrivate.ts';
 import { type Span, SpanStore } from './spanStore.ts';
 
 const NOON = Date.parse('2026-03-10T12:00:00.000Z');
@@ -61,7 +62,7 @@ it('keeps spans in the order in which they closed and the latest task of each', 
   expect(store.readAttributions()).toEqual(new Map([['a', 's2']]));
   expect(store.diagCounters()).toEqual({ spansToday: 2, attributionsToday: 2 });
   expect(afterRestart().readAll()).toEqual(closed);
-  if (process.platform !== 'win32') expect(statSync(store.filePath).mode & 0o777).toBe(0o600);
+  expect(isPrivate(store.filePath)).toBe(true);
 });
 
 it('loses no line to the half one that a crash left', async () => {

@@ -4,7 +4,6 @@ import {
   readFileSync,
   renameSync,
   rmSync,
-  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -12,6 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { RequestChannel } from '../bridge/channels.ts';
+import { isPrivate } from '../utils/testing/isPrivate.ts';
 import type { Correction, ProfileEntry } from './profileEntries.ts';
 import { registerTaskContextHandlers } from './taskContextHandlers.ts';
 import { sanitizeContext, UserContextStore } from './userContextStore.ts';
@@ -52,7 +52,7 @@ describe('the person’s own text', () => {
     expect(store.set(JOHN.id, '  ')).toEqual({ success: true, context: null });
     store.startWithName(JOHN);
     expect([store.get(JOHN.id), fileOf('john_1').context]).toEqual([null, '']);
-    if (process.platform !== 'win32') expect(statSync(pathOf('john_1')).mode & 0o777).toBe(0o600);
+    expect(isPrivate(pathOf('john_1'))).toBe(true);
   });
 
   it('tells the names that the person goes by', () => {

@@ -5,12 +5,12 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
-  statSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { isPrivate } from '../utils/testing/isPrivate.ts';
 import { type SqliteDatabase, sqliteEngine } from './sqliteEngine.ts';
 import {
   checkpointDb,
@@ -88,7 +88,7 @@ function open(onMigrate: (db: SqliteDatabase) => void = migrate) {
 describe('openWithRecovery', () => {
   it('creates a new store that only its owner can read', () => {
     expect(open()).toMatchObject({ degraded: null, recoveredAfter: null, events: [], rows: 0 });
-    if (process.platform !== 'win32') expect(statSync(filePath).mode & 0o777).toBe(0o600);
+    expect(isPrivate(filePath)).toBe(true);
   });
 
   it('sets a torn log aside unchanged and keeps every row of the main file', () => {

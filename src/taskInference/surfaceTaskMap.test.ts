@@ -1,7 +1,8 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { isPrivate } from '../utils/testing/isPrivate.ts';
 import { SurfaceTaskMap } from './surfaceTaskMap.ts';
 
 const MINUTE = 60_000;
@@ -116,7 +117,7 @@ it('keeps each person a private file, also through a quick switch there and back
     user_id: 'b/o b',
     entries: { 'app:A': { canonical_title: 'Bob' } },
   });
-  expect(statSync(fileOf('ada.json')).mode & 0o777).toBe(0o600);
+  expect(isPrivate(fileOf('ada.json'))).toBe(true);
   expect(new SurfaceTaskMap(folder).load('ada')).toBe(1);
   expect([map.load(null), map.userId]).toEqual([0, null]);
 });

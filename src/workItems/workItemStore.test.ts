@@ -1,6 +1,7 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { isPrivate } from '../utils/testing/isPrivate.ts';
 import { aFolder, anItem, NOW } from './testing/fixtures.ts';
 import { createWorkItemStore } from './workItemStore.ts';
 
@@ -26,9 +27,7 @@ it('keeps private files in their stated form', () => {
     [{ ...anItem('a'), source: 'jira' }],
     [],
   ]);
-  if (process.platform !== 'win32') {
-    expect(['.', 'jira.json'].map((name) => statSync(pathOf(name)).mode & 0o777)).toEqual([0o700, 0o600]);
-  }
+  expect(['.', 'jira.json'].map(pathOf).every(isPrivate)).toBe(true);
 });
 
 it.each([

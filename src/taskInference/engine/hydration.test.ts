@@ -94,6 +94,7 @@ it('tells the last days again when the timeline had to begin anew', async () => 
   const told = () => desk.rows().map(([title, window, activeSec]) => [title, window, activeSec]);
   const before = told();
   expect(before).toEqual([['Notes', '09:00:00,09:31:00', 1860]]);
+  desk.store.close();
   for (const name of readdirSync(desk.folder)) {
     if (name.startsWith('task-events.sqlite')) rmSync(join(desk.folder, name));
   }
