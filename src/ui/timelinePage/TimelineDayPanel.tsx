@@ -71,7 +71,7 @@ function WorkHoursCard({ summary, liveStartMs, liveEndMs }: { summary: DaySummar
   return (
     <DayCard caption="Work hours">
       {seconds > 0 ? (
-        <p className="flex items-baseline justify-between gap-2">
+        <p className="flex flex-wrap items-baseline justify-between gap-x-2 whitespace-nowrap">
           <span className="tabular font-semibold text-20">{formatSeconds(seconds)}</span>
           {start !== undefined && end !== null && (
             <span className="tabular text-12 text-soft">
