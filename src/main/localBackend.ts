@@ -4,7 +4,8 @@ import { LOCAL_BACKEND_URL } from '@workmosaic/shared';
 import { appConfig } from '../utils/appConfig.ts';
 import { getDesktopRoot } from '../utils/paths.ts';
 
-const START_LIMIT_MS = 5000;
+/** A busy computer takes long to start it; whoever signs in meanwhile waits. */
+const START_LIMIT_MS = 60_000;
 const PROBE_MS = 50;
 const WATCH_MS = 10_000;
 
@@ -28,8 +29,9 @@ async function startOwn(dataFolder: string): Promise<void> {
   if (ownIsRunning()) return;
   own = fork(backendEntry(), ['--data', dataFolder]);
   const giveUpMs = Date.now() + START_LIMIT_MS;
-  while (ownIsRunning() && Date.now() < giveUpMs) {
+  while (Date.now() < giveUpMs) {
     if (await answers()) return;
+    if (!ownIsRunning()) break;
     await new Promise((resolve) => setTimeout(resolve, PROBE_MS));
   }
   console.error('[DESKTOP] The local backend does not answer; nobody can sign in.');

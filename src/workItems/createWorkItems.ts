@@ -1,5 +1,6 @@
 import type { StringEncryption } from '../platform/platform.ts';
 import type { TaskEventStore } from '../stats/index.ts';
+import { backendIsOpen } from '../utils/fetchBackend.ts';
 import type { Clock } from '../utils/timers.ts';
 import { LinkClient, type LinkClientOptions } from './links/linkClient.ts';
 import { createLinkLedger } from './links/linkLedger.ts';
@@ -39,6 +40,8 @@ export function createWorkItems(deps: WorkItemsDeps) {
   async function createClient(source: string, userId: string) {
     if (!Object.hasOwn(ADAPTERS, source)) throw new Error(`unknown source: ${source}`);
     const { auth } = ADAPTERS[source];
+    // The local backend plays the vendors too, and may still be starting.
+    await backendIsOpen();
     const options = { source, tokenStore: tokenStoreOf(userId), openExternal, clock };
     if (auth.mode === 'app') return createAppTokenClient({ ...options, ...appAuth(auth), log });
     mcpClientModule ??= import('./signIn/mcpClient.ts');
@@ -51,7 +54,9 @@ export function createWorkItems(deps: WorkItemsDeps) {
     const auth = ADAPTERS[source]?.auth;
     const stored = auth?.mode === 'app' && tokenStore.available() ? tokenStore.load(source) : null;
     tokenStore.remove(source);
-    if (auth?.mode === 'app') void revokePair(stored, { ...appAuth(auth), clock });
+    if (auth?.mode === 'app') {
+      void backendIsOpen().then(() => revokePair(stored, { ...appAuth(auth), clock }));
+    }
   }
 
   const { tick: _, ...sync } = createWorkItemSync({

@@ -1,0 +1,31 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { waitForBackend } from '../utils/fetchBackend.ts';
+import { JumpingClock } from '../utils/testing/jumpingClock.ts';
+import { createWorkItems } from './createWorkItems.ts';
+import { aFolder, aGate, NOW } from './testing/fixtures.ts';
+
+it('syncs once the backend that plays the vendors is open', async () => {
+  const backend = aGate();
+  waitForBackend(backend.pass());
+  onTestFinished(backend.open);
+  const log = vi.fn();
+  const workItems = createWorkItems({
+    userDataDir: aFolder(),
+    encryption: { isAvailable: () => true, encrypt: Buffer.from, decrypt: String },
+    openExternal: async () => undefined,
+    currentUserId: () => 'ada',
+    log,
+    clock: new JumpingClock(NOW),
+    taskEventStore: null,
+    authManager: { getAccessToken: async () => null } as never,
+    logger: { log: () => undefined } as never,
+  });
+  onTestFinished(() => workItems.stop());
+  workItems.store.updateConnection('ada', 'github', { needs_reconnect: false, connected_at: NOW });
+
+  workItems.start();
+  await new Promise(setImmediate);
+  expect(log).not.toHaveBeenCalled();
+  backend.open();
+  await vi.waitFor(() => expect(log).toHaveBeenCalledWith('needs_reconnect'));
+});
