@@ -66,6 +66,8 @@ export class PlayedProgram {
   static async start(needs: ProgramNeeds): Promise<PlayedProgram> {
     // It takes real time, which the day's clock would not wait for.
     await loadSealing();
+    // The system makes it for a real program.
+    mkdirSync(needs.folder, { recursive: true });
     const program = new PlayedProgram(needs);
     await program.running.started;
     return program;

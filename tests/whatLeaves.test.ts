@@ -1,0 +1,174 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { startBackend } from '../backend/server.ts';
+import { ACCOUNT, DayPlayer } from '../days/player/dayPlayer.ts';
+import type { Happening } from '../days/player/recordedDay.ts';
+
+/** Each source carries a word that stands nowhere else. */
+const WORDS = {
+  'window title': 'marigold',
+  'web page': 'juniper',
+  'line on a page': 'saffron',
+  'application text': 'tamarind',
+  'typed line': 'cardamom',
+  'window snapshot': 'hyacinth',
+  prompt: 'lavender',
+  commit: 'rosemary',
+  // One of the tickets that the played source holds.
+  ticket: 'three currencies',
+};
+type Source = keyof typeof WORDS;
+
+/** A number is a wait, in minutes. */
+type Step = Happening | number;
+
+const PAGE = {
+  browser: 'Google Chrome',
+  tab: 1,
+  url: 'https://git.example.com/juniper',
+  title: 'Plan for juniper',
+  extract: 'All that is known of juniper',
+  seconds: 360,
+};
+const NOTES = {
+  sidebar: ['Groceries', 'Holiday ideas', 'Old drafts', 'Recipes'],
+  text: ['Plan for the team offsite', 'Book the hyacinth by the lake', 'One afternoon stays free'],
+};
+const WORK: Step[] = [
+  { focus: { app: 'Figma', title: 'Landing marigold' } },
+  6,
+  { visit: PAGE },
+  1,
+  { click: 'Comment', write: 'Needs saffron' },
+  5,
+  { conversation: { app: 'Claude', name: 'Upload retries', lines: ['Claude: Ask about tamarind'] } },
+  2,
+  { write: 'How does cardamom retry?' },
+  4,
+  { focus: { app: 'Notes', title: 'Notes' }, window: NOTES },
+  20,
+  { focus: { app: 'Terminal', title: 'zsh' } },
+  { prompt: { agent: 'claude-code', conversation: 'a', project: 'webapp', text: 'Fix the lavender' } },
+  10,
+  { push: { repository: 'acme/webapp', branch: 'main', commits: ['Add rosemary'] } },
+  20,
+];
+/** Old prompts could be found only now; and commits and tickets leave only beside other work. */
+const LATER_WORK: Step[] = [
+  { focus: { app: 'Terminal', title: 'zsh' } },
+  10,
+  { conversation: { app: 'ChatGPT', name: 'Holidays', lines: ['ChatGPT: Ask me'] } },
+  2,
+  { write: 'Where is it warm in May?' },
+  10,
+];
+/** Until every call that the day brings about has been made, with those for the next morning's mail. */
+const NEXT_MORNING: Step[] = [
+  { input: false },
+  40,
+  { sleep: true },
+  15 * 60,
+  { sleep: false, input: true, focus: { app: 'Mail', title: 'Inbox' } },
+  60,
+];
+
+const EVERY_SWITCH = {
+  read_app_text_content: true,
+  read_screen_text: true,
+  read_git_history: true,
+  read_coding_agent_history: true,
+};
+
+/** Lives through the steps with every switch on, and answers whose words were in a request by then. */
+async function sourcesSentIn(steps: readonly Step[]): Promise<string[]> {
+  const root = mkdtempSync(join(tmpdir(), 'what-leaves-'));
+  const start = Date.parse('2026-03-10T09:00:00Z');
+  let now = () => start;
+  const backend = await startBackend({ port: 0, dataFolder: join(root, 'backend'), now: () => now() });
+  const realFetch = globalThis.fetch;
+  const player = new DayPlayer(
+    { platform: 'darwin', timezone: 'UTC', start, settings: EVERY_SWITCH },
+    { backend, folder: join(root, 'user') },
+  );
+  now = player.clock.now;
+  onTestFinished(async () => {
+    await player.quit();
+    await backend.stop();
+    globalThis.fetch = realFetch;
+    rmSync(root, { recursive: true, force: true, maxRetries: 10 });
+  });
+
+  const sent: string[] = [];
+  const { fetch } = globalThis;
+  globalThis.fetch = async (target, init) => {
+    const answer = await fetch(target, init);
+    sent.push(`${target} ${init?.body}`);
+    return answer;
+  };
+  for (const way of ['log', 'warn'] as const) vi.spyOn(console, way).mockImplementation(() => undefined);
+
+  await player.begin();
+  for (const step of [
+    { connect: 'linear', input: true } as const,
+    ...steps,
+    ...LATER_WORK,
+    ...NEXT_MORNING,
+  ]) {
+    if (typeof step === 'number') await player.passUntil(player.clock.now() + step * 60_000);
+    else await player.happen(step);
+  }
+  const requests = sent.join('\n');
+  return ALL.filter((source) => requests.includes(WORDS[source]));
+}
+
+const set = (updates: object): Happening => ({ request: ['settings:update', updates] });
+const ALL = Object.keys(WORDS) as Source[];
+const allBut = (kept: readonly Source[]) => ALL.filter((source) => !kept.includes(source));
+
+const IN_APPLICATIONS: Source[] = [
+  'window title',
+  'application text',
+  'typed line',
+  'window snapshot',
+  'prompt',
+];
+const ON_PAGES: Source[] = ['web page', 'line on a page'];
+const EXCLUDED = ['Figma', 'Claude', 'Notes', 'Terminal'];
+
+/** What a person can do for good, and what then stays on the computer. */
+const STOPS: [what: string, stop: Happening, kept: Source[]][] = [
+  ['excluded applications', set({ tracking_excluded_apps: EXCLUDED }), IN_APPLICATIONS],
+  ['an excluded site', set({ tracking_excluded_sites: ['git.example.com'] }), ON_PAGES],
+  // Pushes are told only beside typed lines.
+  ['no app content', set({ read_app_text_content: false }), ['application text', 'typed line', 'commit']],
+  ['no window snapshots', set({ read_screen_text: false }), ['window snapshot']],
+  ['no coding assistant history', set({ read_coding_agent_history: false }), ['prompt']],
+  ['no shipped code', set({ read_git_history: false }), ['commit']],
+  ['a disconnected source', { request: ['workItems:disconnect', { source: 'linear' }] }, ['ticket']],
+];
+
+it('sends what the person allows', async () => {
+  expect(await sourcesSentIn(WORK)).toEqual(ALL);
+});
+
+it.each<[what: string, stop: Happening, kept: Source[], end?: Happening]>([
+  [
+    'a pause',
+    { request: ['tracking:pause', '2h'] },
+    [...IN_APPLICATIONS, ...ON_PAGES],
+    { request: ['tracking:resume'] },
+  ],
+  ['signing out', { request: ['auth:signOut'] }, [...IN_APPLICATIONS, ...ON_PAGES], { account: ACCOUNT }],
+  ...STOPS,
+])('keeps what happens after %s', async (_what, stop, kept, end = {}) => {
+  expect(await sourcesSentIn([stop, ...WORK, end])).toEqual(allBut(kept));
+});
+
+it.each<[what: string, stop: Happening, kept: Source[]]>([
+  ['signing out', { request: ['auth:signOut'] }, ALL],
+  ...STOPS,
+])('keeps what was read before %s and has not left yet', async (_what, stop, kept) => {
+  expect(await sourcesSentIn([{ backend: false }, ...WORK, stop, { backend: true }])).toEqual(allBut(kept));
+});
