@@ -1,11 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { LOCAL_BACKEND_PORT } from '@workmosaic/shared';
 import { playUntilNow } from '../days/player/playUntilNow.ts';
 import { InstanceLock } from '../src/platform/workbench/instanceLock.ts';
+import { removeFolder } from './tools/removeFolder.ts';
 
 /** Opens the program on a recorded week that ends now, in a folder of its own. */
 const root = resolve(import.meta.dirname, '..');
@@ -20,7 +21,7 @@ if (existsSync(folder)) {
     process.exit(1);
   }
   lock.release();
-  rmSync(folder, { recursive: true });
+  await removeFolder(folder);
 }
 
 say('Playing a working week through the program…');

@@ -1,9 +1,9 @@
 /** What a tortured day left beside its timeline, read from the files of the program and of the backend. */
-import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { groupBy, messageOf, ONE_DAY_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import Database from 'better-sqlite3';
 import { LINK_MIN_GROUP_ACTIVE_SEC } from '../../src/workItems/links/groupSoloRows.ts';
+import { filesBelow } from './filesBelow.ts';
 import type { Gap } from './torturedDay.ts';
 
 export const BACKEND_FILE = 'backend/backend.sqlite';
@@ -76,7 +76,7 @@ export function select<Row = Record<string, unknown>>(path: string, sql: string)
 }
 
 function selectFrom<Row>(folder: string, files: RegExp, sql: string): Row[] {
-  const found = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((file) => files.test(file));
+  const found = filesBelow(folder).filter((file) => files.test(file));
   return found.flatMap((file) => select<Row>(join(folder, file), sql));
 }
 

@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { startDayBackend } from './backend.ts';
@@ -50,7 +51,8 @@ export async function playDay(day: RecordedDay, beforeQuit?: (player: DayPlayer)
     };
   } finally {
     await backend.stop();
-    rmSync(folder, { recursive: true, force: true });
+    // A program that failed holds its files open still. Windows then removes none, and that must not hide the failure.
+    await rm(folder, { recursive: true, force: true }).catch(() => undefined);
   }
 }
 

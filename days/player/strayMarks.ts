@@ -1,7 +1,8 @@
 /** Looks for one person's mark in what is sent and kept under the other. */
-import { readdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { EndpointModule } from '../../backend/backend.ts';
+import { filesBelow } from './filesBelow.ts';
 import { BACKEND_FILE, select } from './keptFacts.ts';
 import { LEFT_BEHIND, strayMark } from './marks.ts';
 
@@ -30,8 +31,7 @@ export function marksInFiles(folder: string): string[] {
     join(folder, BACKEND_FILE),
     'SELECT * FROM auth_users',
   );
-  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' });
-  return files
+  return filesBelow(folder)
     .filter((file) => /^(user|backend)\/.*\.(sqlite|jsonl?)$/.test(file))
     .flatMap((file) =>
       recordsIn(join(folder, file)).flatMap(({ place, record }) => {

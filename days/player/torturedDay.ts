@@ -1,12 +1,14 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs';
+import { mkdtempSync, readFileSync, statSync, truncateSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { EndpointModule } from '../../backend/backend.ts';
 import { startDayBackend } from './backend.ts';
+import { filesBelow } from './filesBelow.ts';
 import type { InterruptedDayOptions, LifeMessage, TorturerMessage } from './interruptedDay.ts';
 import { type Facts, LASTING_FACTS, misplacedLinks, readFacts, unsharedRows } from './keptFacts.ts';
 import { beginMoment, readMoment } from './moment.ts';
@@ -111,7 +113,8 @@ export class TorturedDay {
       await this.surroundings.colleagues.switchOff();
       await backend.stop();
       this.disk?.remove();
-      rmSync(folder, { recursive: true, force: true });
+      // Windows removes no file that a failed run still holds open, and that must not hide the failure.
+      await rm(folder, { recursive: true, force: true }).catch(() => undefined);
     }
   }
 
@@ -325,8 +328,9 @@ export class TorturedDay {
 }
 
 function growingFiles(folder: string): string[] {
-  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' });
-  return files.filter((file) => GROWING_FILES.test(file) && statSync(join(folder, file)).size > 0);
+  return filesBelow(folder).filter(
+    (file) => GROWING_FILES.test(file) && statSync(join(folder, file)).size > 0,
+  );
 }
 
 /** Cuts some bytes off a file, and answers the visits and typed lines that are gone with them. */

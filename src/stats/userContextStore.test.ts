@@ -137,7 +137,7 @@ it('reads a damaged file as none, and keeps the last one when a write fails', ()
   expect(existsSync(`${pathOf('ann')}.tmp`)).toBe(false);
 });
 
-it('never replaces a file that cannot be read for now', () => {
+it.skipIf(process.platform === 'win32')('never replaces a file that cannot be read for now', () => {
   store.set(JOHN.id, 'Mine');
   renameSync(pathOf('john_1'), pathOf('held'));
   symlinkSync(pathOf('john_1'), pathOf('john_1'));
