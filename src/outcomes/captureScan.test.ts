@@ -100,6 +100,34 @@ it('records on a first push what lies below a merge, and nothing that the remote
   expect((await scan(computer)).pushes).toEqual(['feature: merge,three,two,one']);
 });
 
+it('leaves to an earlier push what it carried, also within one second and by way of another remote', async () => {
+  const computer = aGitHome();
+  const { git, commit, folder } = computer.repository('acme/web');
+  commit('one');
+  git('push', 'origin', 'main');
+  git('checkout', '-b', 'feature');
+  commit('two');
+  git('push', 'origin', 'feature');
+  // The original of this fork has taken it over.
+  const original = join(computer.home, 'vendor');
+  git('clone', '--branch=feature', '.', original);
+  git('push', 'origin', '--delete', 'feature');
+  const at = (hour: number) => playedGit(computer.home, folder, MORNING + hour * ONE_HOUR_MS);
+  at(1)('remote', 'add', 'upstream', original);
+  at(1)('fetch', 'upstream');
+  git('checkout', '-b', 'next', 'upstream/feature');
+  commit('three');
+  at(2)('push', 'origin', 'next');
+  commit('four');
+  at(2)('push', 'upstream', 'next');
+  at(3)('push', 'origin', 'next:last');
+  commit('five');
+  at(3)('push', 'origin', 'next:newest');
+
+  const { pushes } = await scan(computer);
+  expect(pushes.sort()).toEqual(['last: four', 'main: one', 'newest: five', 'next: three']);
+});
+
 it("leaves out somebody else's commits, and keeps its own through a rebase with a conflict", async () => {
   const computer = aGitHome();
   const mine = computer.repository('acme/web');

@@ -133,14 +133,14 @@ async function scanRepository(scan: Scan, gitDir: string): Promise<void> {
     return;
   }
   const { provider, owner } = remote;
-  const headsBefore = remoteHeads(reflogs);
+  const headsBeside = remoteHeads(reflogs);
 
   for (const [ref, events] of pushes) {
     for (const [at, push] of events.entries()) {
       if (timeOuts >= TIME_OUTS_OF_A_HANG || scan.isOutOfTime()) return;
       stats.pushesSeen++;
       const carried = wasTheirTurn(push.ts)
-        ? await resolvePushCommits(git, push, localShas, headsBefore)
+        ? await resolvePushCommits(git, push, localShas, (beforeMs) => headsBeside(ref, beforeMs))
         : [];
       const commits = carried.filter(({ authored_at }) => wasTheirTurn(authored_at));
       if (commits.length === 0) {

@@ -14,6 +14,7 @@ import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
 const LOG_FORMAT = '--format=%H%x1f%s%x1f%at';
 const SEPARATOR = '\x1f';
+const ORIGIN = 'origin/';
 
 /**
  * The commits made in any working copy of the repository. A HEAD reflog is never pushed or fetched, so it tells
@@ -28,8 +29,8 @@ export async function machineLocalShas(commonDir: string): Promise<Set<string>> 
   return shas;
 }
 
-/** The text of each remote branch's reflog. A branch with slashes in its name lies in folders. */
-export async function remoteReflogs(commonDir: string, remote = 'origin'): Promise<Map<string, string>> {
+/** The text of each remote branch's reflog, by names such as "origin/main". One with more slashes lies in folders. */
+export async function remoteReflogs(commonDir: string): Promise<Map<string, string>> {
   const reflogs = new Map<string, string>();
   async function read(dir: string, prefix: string): Promise<void> {
     for (const entry of (await listFolder(dir)) ?? []) {
@@ -38,26 +39,33 @@ export async function remoteReflogs(commonDir: string, remote = 'origin'): Promi
       if (entry.isFile()) reflogs.set(branch, await readFoundFile(path));
     }
   }
-  await read(join(commonDir, 'logs', 'refs', 'remotes', remote), '');
+  await read(join(commonDir, 'logs', 'refs', 'remotes'), '');
   return reflogs;
 }
 
+/** Only those to "origin", whose name the branches come without. */
 export function pushesByBranch(reflogs: ReadonlyMap<string, string>): Map<string, PushEvent[]> {
   const pushes = new Map<string, PushEvent[]>();
   for (const [branch, reflog] of reflogs) {
-    const events = pushEvents(reflog);
+    const events = branch.startsWith(ORIGIN) ? pushEvents(reflog) : [];
     // "HEAD" only points at the default branch.
-    if (branch !== 'HEAD' && events.length > 0) pushes.set(branch, events);
+    if (branch !== `${ORIGIN}HEAD` && events.length > 0) pushes.set(branch.slice(ORIGIN.length), events);
   }
   return pushes;
 }
 
-/** Tells what the remote's branches had pointed to before a moment, as far as this computer knew; the newest first. */
-export function remoteHeads(reflogs: ReadonlyMap<string, string>): (beforeMs: number) => string[] {
-  const histories = [...reflogs.values()].map(parseReflog);
-  return (beforeMs) => {
-    const heads = histories.flatMap((history) => {
-      const earlier = history.filter(({ ts }) => ts < beforeMs);
+/** Tells what all other branches had pointed to before a moment, as far as this computer knew; the newest first. */
+export function remoteHeads(
+  reflogs: ReadonlyMap<string, string>,
+): (branch: string, beforeMs: number) => string[] {
+  const histories = [...reflogs].map(([name, reflog]) => {
+    // Another remote tells what was taken over from there. Pushes to it are recorded nowhere.
+    const entries = parseReflog(reflog).filter(({ msg }) => name.startsWith(ORIGIN) || !isPushEntry(msg));
+    return { name, entries };
+  });
+  return (branch, beforeMs) => {
+    const heads = histories.flatMap(({ name, entries }) => {
+      const earlier = name === ORIGIN + branch ? [] : entries.filter(({ ts }) => ts < beforeMs);
       // The last one holds those before it, except what was pushed and then replaced by force.
       return earlier.filter((entry) => entry === earlier.at(-1) || isPushEntry(entry.msg));
     });
@@ -66,7 +74,7 @@ export function remoteHeads(reflogs: ReadonlyMap<string, string>): (beforeMs: nu
   };
 }
 
-/** The commits made here that a push carried, newest first. */
+/** The commits made here that a push carried, newest first. `headsBefore` tells of the other branches. */
 export async function resolvePushCommits(
   git: (args: readonly string[]) => Promise<string | null>,
   { old, next, ts }: Pick<PushEvent, 'old' | 'next' | 'ts'>,
@@ -75,10 +83,15 @@ export async function resolvePushCommits(
 ): Promise<Commit[]> {
   const log = (...range: string[]) => git(['log', LOG_FORMAT, ...range]);
   if (old !== ZERO_SHA) return commitsOf(await log(`${old}..${next}`), localShas);
-  // Less what the branch was cut from, and what was merged into it since. Git may have cleared away an old head.
-  const known = headsBefore(ts).map((sha) => `^${sha}`);
-  const limit = `--max-count=${SCAN_DEFAULTS.FIRST_PUSH_COMMIT_CAP}`;
-  const carried = await log(limit, '--ignore-missing', next, ...known);
+  // Git may have cleared away an old head.
+  const limits = [`--max-count=${SCAN_DEFAULTS.FIRST_PUSH_COMMIT_CAP}`, '--ignore-missing'];
+  const logWithout = (heads: readonly string[]) => log(...limits, next, ...heads.map((sha) => `^${sha}`));
+  // Less what the branch was cut from, and what was merged into it since.
+  const known = headsBefore(ts);
+  let carried = await logWithout(known);
+  // Reflogs know only the second. Of two branches pushed within one, that which the other was cut from came first.
+  const below = headsBefore(ts + 1).filter((sha) => carried?.includes(`\n${sha}`));
+  if (below.length > 0) carried = await logWithout([...below, ...known]);
   // The remote had all of it on another branch. The new one still counts for its head.
   return commitsOf(carried === '' ? await log('--max-count=1', next) : carried, localShas);
 }
