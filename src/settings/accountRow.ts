@@ -1,4 +1,4 @@
-import { messageOf, type Settings } from '@workmosaic/shared';
+import { isRecord, messageOf, type Settings, SYNCABLE_FIELDS } from '@workmosaic/shared';
 import type { BackendWriteResult } from '../commands/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { accountKeysOf, backendPayload } from './accountKeys.ts';
@@ -10,16 +10,12 @@ export interface SettingsBackend {
   rpc(
     procedure: string,
     args: Record<string, unknown>,
-  ): PromiseLike<{ data: unknown; error: { message: string } | null; status?: number }>;
+  ): PromiseLike<{ data: unknown; error: { message: string } | null }>;
 }
 
-export interface RowWriteResult extends BackendWriteResult {
-  /** The backend has judged what was sent: the same again would fare no better. */
-  isRefused?: boolean;
-}
-
-/** The answers to a request whose content is at fault; others concern the session, the server or the network. */
-const REFUSED_CONTENT: readonly unknown[] = [400, 409, 413, 422];
+/** A message of maintenance, say, that arrives as an ordinary answer. Taken for a row, it would leave only defaults. */
+const isRow = (answer: unknown): answer is Partial<Settings> =>
+  isRecord(answer) && SYNCABLE_FIELDS.some((key) => key in answer);
 
 /**
  * The account's settings on the backend. Every read and write is for the person it was asked for: when somebody
@@ -59,6 +55,7 @@ export class AccountRow {
         if (answer.error) throw answer.error;
         row = answer.data;
       } while (this.writes !== writesSeen && this.lastWriter === userId);
+      if (row && !isRow(row)) throw new Error("The answer isn't a row of settings");
       return row ? accountKeysOf(readableSettings(row)) : null;
     } catch (error) {
       pullFailed(error);
@@ -67,7 +64,7 @@ export class AccountRow {
   }
 
   /** Merges the changes into the person's row, behind every write asked for before. */
-  merge(userId: string | null, changes: Partial<Settings>, isForeign = false): Promise<RowWriteResult> {
+  merge(userId: string | null, changes: Partial<Settings>, isForeign = false): Promise<BackendWriteResult> {
     // Copied now: the lists in memory may be another person's by the time the write has its turn.
     const payload = structuredClone(backendPayload(changes));
     const turn = this.writes.then(() => this.send(userId, payload, isForeign));
@@ -80,8 +77,8 @@ export class AccountRow {
     userId: string | null,
     payload: Partial<Settings>,
     isForeign: boolean,
-  ): Promise<RowWriteResult> {
-    const refuse = (error: string): RowWriteResult => ({ success: false, error });
+  ): Promise<BackendWriteResult> {
+    const refuse = (error: string): BackendWriteResult => ({ success: false, error });
     if (!(await this.collaborators.authManager?.ensureValidToken())) return refuse('Not authenticated');
     if (!userId) return refuse('No user ID');
     const backend = this.getBackend();
@@ -90,10 +87,10 @@ export class AccountRow {
     if (synced_fields.length === 0) return { success: true, synced_fields };
     if (isForeign) return refuse("The account's settings are not loaded yet");
     if (this.sessionUserId() !== userId) return refuse('Another account is signed in');
-    const { error, status } = await backend.rpc('merge_app_settings', { p_user_id: userId, p_data: payload });
-    if (!error) return { success: true, synced_fields };
-    const isRefused = REFUSED_CONTENT.includes(status);
-    return { ...refuse(`Sync failed: ${error.message}`), ...(isRefused && { isRefused }) };
+    const { data, error } = await backend.rpc('merge_app_settings', { p_user_id: userId, p_data: payload });
+    if (error) return refuse(`Sync failed: ${error.message}`);
+    if (isRecord(data) && data.error) return refuse('Sync failed: an error came as the answer');
+    return { success: true, synced_fields };
   }
 }
 

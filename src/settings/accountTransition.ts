@@ -6,7 +6,7 @@ import { logAppError } from '../utils/appErrorsLogger.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
 import { TIMED_OUT, within } from '../utils/within.ts';
 import { backendPayload, COUNTERS, resetAccountKeys, withoutCounters } from './accountKeys.ts';
-import { AccountRow, pullFailed, type RowWriteResult, type SettingsBackend } from './accountRow.ts';
+import { AccountRow, pullFailed, type SettingsBackend } from './accountRow.ts';
 import type { SettingsCollaborators } from './collaborators.ts';
 import { type Sending, UnsentChanges } from './unsentChanges.ts';
 
@@ -343,22 +343,22 @@ export class AccountSync {
     isForeign = false,
   ): Promise<BackendWriteResult> {
     const sending = this.unsent.startSending(userId, Object.keys(changes));
-    let result: RowWriteResult | null = null;
+    let isHeard = false;
     try {
-      result = await this.row.merge(userId, changes, isForeign);
+      const result = await this.row.merge(userId, changes, isForeign);
+      isHeard = result.success;
       return result;
     } finally {
-      await this.sendingEnded(userId, sending, result);
+      await this.sendingEnded(userId, sending, isHeard);
     }
   }
 
-  private async sendingEnded(userId: string | null, sending: Sending, result: RowWriteResult | null) {
+  private async sendingEnded(userId: string | null, sending: Sending, isHeard: boolean): Promise<void> {
     if (sending.length === 0) return;
     const { settings } = this.owner;
-    const outcome = result?.success ? 'heard' : result?.isRefused ? 'refused' : 'failed';
-    this.unsent.endSending(userId, sending, outcome);
-    if (outcome === 'failed') return this.scheduleRetry();
-    const isStreakHeard = outcome === 'heard' && sending.some(([key]) => key === 'streak');
+    this.unsent.endSending(userId, sending, isHeard);
+    if (!isHeard) return this.scheduleRetry();
+    const isStreakHeard = sending.some(([key]) => key === 'streak');
     if (isStreakHeard && settings.streak_voided_by === userId) delete settings.streak_voided_by;
     // The backend answers: the rest need not wait for the next retry.
     this.sendUnsent();

@@ -11,22 +11,29 @@ beforeEach(() => {
 
 const UTC = { timezone: 'UTC' };
 
-/** One computer, and a backend that can be away or refuse a theme. */
+/** One computer, and a backend that can be away, refuse a key, or answer everything with a message. */
 function aComputer(rows: Record<string, Partial<Settings>>) {
   const clock = new JumpingClock(Date.parse('2026-03-10T08:00:00Z'));
-  const backend = { rows, isAway: false, writes: [] as unknown[], onWrite: () => {} };
+  const backend = {
+    rows,
+    isAway: false,
+    refusedKey: null as keyof Settings | null,
+    message: null as object | null,
+    onWrite: () => {},
+  };
   let folder: string | undefined;
   let processes = 0;
   const rpc = async (procedure: string, args: Record<string, unknown>) => {
     const { p_user_id, p_data } = args as { p_user_id: string; p_data?: Partial<Settings> };
-    if (backend.isAway) return { data: null, error: { message: 'fetch failed' }, status: 0 };
+    const { isAway, refusedKey, message } = backend;
+    if (isAway) return { data: null, error: { message: 'fetch failed' } };
+    if (message) return { data: message, error: null };
     if (procedure === 'get_or_create_app_settings')
-      return { data: structuredClone(rows[p_user_id]), error: null, status: 200 };
-    backend.writes.push(p_data);
+      return { data: structuredClone(rows[p_user_id]), error: null };
     backend.onWrite();
-    if (p_data?.theme) return { data: null, error: { message: 'no such theme' }, status: 400 };
+    if (refusedKey && p_data && refusedKey in p_data) return { data: null, error: { message: 'refused' } };
     Object.assign(rows[p_user_id], p_data);
-    return { data: null, error: null, status: 204 };
+    return { data: null, error: null };
   };
   /** A new process on the same disk; what the one before held in memory is gone. */
   const start = async (userId: string | null): Promise<DesktopSettingsManager> => {
@@ -100,19 +107,34 @@ it('keeps a key that changes again while its earlier value is on the way', async
   expect(backend.rows.ann.daily_email_time).toBe('09:00');
 });
 
-it('gives up a value that the backend refuses, and sends the others without it', async () => {
-  const { backend, start, aMinute } = aComputer({ ann: { ...UTC } });
+it('sends the others although the backend refuses one value, and that one until it is taken', async () => {
+  const { backend, start, aMinute } = aComputer({ ann: { ...UTC, theme: 'dark' } });
   const manager = await start('ann');
-  backend.isAway = true;
+  backend.refusedKey = 'theme';
   await manager._dispatchSettingsUpdate({ theme: 'light', daily_quota: 3 });
   await manager._dispatchSettingsUpdate({ organization_name: 'Looms' });
-  backend.isAway = false;
   await aMinute();
-  expect(backend.rows.ann).toMatchObject({ daily_quota: 3, organization_name: 'Looms' });
-  backend.writes = [];
+  expect(backend.rows.ann).toMatchObject({ theme: 'dark', daily_quota: 3, organization_name: 'Looms' });
+  expect((await start('ann')).getSettings().theme).toBe('light');
+  backend.refusedKey = null;
   await aMinute();
-  await start('ann');
-  expect(backend.writes).toEqual([]);
+  expect(backend.rows.ann.theme).toBe('light');
+});
+
+it('takes a message in place of an answer for no answer', async () => {
+  const { backend, start, signIn, aMinute } = aComputer({ ann: { ...UTC }, ben: { ...UTC, daily_quota: 7 } });
+  const manager = await start('ann');
+  backend.message = { error: true, message: 'Back in an hour' };
+  await manager._dispatchSettingsUpdate({ daily_quota: 3 });
+  await signIn(manager, 'ben');
+  expect(manager.getSettings()).toMatchObject({ account_switch_pending: true });
+  expect(manager.getSettings()).not.toHaveProperty('message');
+  backend.message = null;
+  await aMinute();
+  expect(manager.getSettings().daily_quota).toBe(7);
+  await signIn(manager, 'ann');
+  await aMinute();
+  expect(backend.rows.ann.daily_quota).toBe(3);
 });
 
 it('keeps unsent changes for their own account while another one is signed in', async () => {

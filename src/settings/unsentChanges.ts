@@ -12,19 +12,11 @@ interface Change {
   /** The account's own list wasn't known at the time: the value holds only what joins it. */
   readonly isAddition: boolean;
   isUnderWay: boolean;
-  /** It was refused together with others, of which one may be to blame. */
-  goesAlone: boolean;
 }
 
 export type Sending = readonly (readonly [key: string, change: Change])[];
-export type SendingOutcome = 'heard' | 'refused' | 'failed';
 
-const aChange = (value: unknown, isAddition = false): Change => ({
-  value,
-  isAddition,
-  isUnderWay: false,
-  goesAlone: false,
-});
+const aChange = (value: unknown, isAddition = false): Change => ({ value, isAddition, isUnderWay: false });
 
 const withAdditions = (list: unknown, additions: unknown): string[] => {
   const known = Array.isArray(list) ? (list as string[]) : [];
@@ -95,14 +87,10 @@ export class UnsentChanges {
 
   // --- sending ------------------------------------------------------------------------------------------------
 
-  /** The writes that bring the row what nobody is sending yet. */
+  /** What nobody is sending yet, each key by itself: one that the backend refuses keeps no other from the row. */
   waiting(userId: string): Partial<Settings>[] {
     const idle = [...this.of(userId)].filter(([, { isUnderWay }]) => !isUnderWay);
-    const together = idle.filter(([, { goesAlone }]) => !goesAlone);
-    const alone = idle.filter(([, { goesAlone }]) => goesAlone).map((entry) => [entry]);
-    return [...(together.length > 0 ? [together] : []), ...alone].map((entries) =>
-      Object.fromEntries(entries.map(([key, { value }]) => [key, value])),
-    );
+    return idle.map(([key, { value }]) => ({ [key]: value }));
   }
 
   startSending(userId: string | null, keys: readonly string[]): Sending {
@@ -111,14 +99,11 @@ export class UnsentChanges {
     return sending;
   }
 
-  /** A value that is refused by itself is given up: sent for ever, it would never arrive. */
-  endSending(userId: string | null, sending: Sending, outcome: SendingOutcome): void {
+  endSending(userId: string | null, sending: Sending, isHeard: boolean): void {
     const account = this.of(userId);
-    const isOver = outcome === 'heard' || (outcome === 'refused' && sending.length === 1);
     for (const [key, change] of sending) {
       change.isUnderWay = false;
-      change.goesAlone ||= outcome === 'refused';
-      if (isOver && account.get(key) === change) account.delete(key);
+      if (isHeard && account.get(key) === change) account.delete(key);
     }
   }
 
