@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path';
+import { posix } from 'node:path';
 import { messageOf } from '@workmosaic/shared';
 import type { SystemTools } from '../../platform/platform.ts';
 
@@ -14,7 +14,7 @@ export function stopBundlePlugins(executable: string, tools: SystemTools): void 
   const signal = (pid: number, kind: string) =>
     tools.runSync('kill', [kind, String(pid)], { timeoutMs: END_LIMIT_MS }).code === 0;
   try {
-    const folder = join(dirname(dirname(executable)), 'PlugIns');
+    const folder = posix.join(executable, '../../PlugIns');
     let alive = processesOf(folder, tools);
     if (alive.length === 0) return;
     console.log('[UPDATER] Stopping bundle plugins:', alive);
