@@ -1,7 +1,9 @@
 import { expect, it } from 'vitest';
 import { digest, scrubbed, surfaceTextOf } from './digest.ts';
 
-const prompt = (text: string, ts = 0, cwd: string | null = null) => ({ text, ts, cwd });
+const prompt = (text: string, ts = 0, cwd: string | null = null) => {
+  return { text, ts, cwd, gitBranch: null, sessionId: 'a', agent: 'codex' };
+};
 
 it.each([
   [
@@ -25,5 +27,5 @@ it('stays within its length when a folder’s name is redacted', () => {
 
 it('lets no half of a secret through the cut of a long paste', () => {
   const paste = `Use ${' '.repeat(3980)}ghp_${'a1B2'.repeat(9)}`;
-  expect(surfaceTextOf([scrubbed(prompt(paste))])).toBe('Use');
+  expect(surfaceTextOf(scrubbed([prompt(paste)]))).toBe('Use');
 });

@@ -1,6 +1,6 @@
 import { win32 } from 'node:path';
 import { cutText, oneLine } from '@workmosaic/shared';
-import { scrub } from '../textScrub.ts';
+import { scrub, scrubLines } from '../textScrub.ts';
 import { CODING_AGENT_CONFIG, type PromptEvent } from './connector.ts';
 
 const { DIGEST_MAX_CHARS, PROMPT_RING_SIZE, SCRUB_INPUT_CAP } = CODING_AGENT_CONFIG;
@@ -30,14 +30,26 @@ export function surfaceTextOf(scrubbedPrompts: readonly Prompt[]): string {
   return cutText(scrub(digest(scrubbedPrompts)), DIGEST_MAX_CHARS);
 }
 
-/** Secrets go while they are whole: cut by the digest, they would have no known shape any more. */
-export function scrubbed<Event extends Prompt>(prompt: Event): Event {
-  const { text } = prompt;
-  if (text.length <= SCRUB_INPUT_CAP) return { ...prompt, text: scrub(text) };
-  let end = SCRUB_INPUT_CAP;
-  // The word at this cut may be half a secret too.
-  while (end > 0 && /\S/.test(text[end - 1])) end--;
-  return { ...prompt, text: scrub(text.slice(0, end)) };
+/**
+ * The prompts, oldest first, without their secrets. One that is only a secret may follow a prompt that names it, so
+ * `lastTexts` keeps each conversation's last text from one call to the next.
+ */
+export function scrubbed<Event extends PromptEvent>(
+  prompts: readonly Event[],
+  lastTexts = new Map<string, string>(),
+): Event[] {
+  return prompts.map((prompt) => {
+    const conversation = prompt.session_key ?? prompt.sessionId;
+    const before = lastTexts.get(conversation) ?? '';
+    lastTexts.set(conversation, prompt.text.slice(-SCRUB_INPUT_CAP));
+    const [text] = scrubLines([before, scrub(headOf(prompt.text))], 1);
+    return { ...prompt, text };
+  });
+}
+
+/** Without the word at its end, which may be half a secret. */
+function headOf(text: string): string {
+  return text.length > SCRUB_INPUT_CAP ? text.slice(0, SCRUB_INPUT_CAP).replace(/(?<!\S)\S+$/, '') : text;
 }
 
 /** As many as a span keeps, oldest first. */
