@@ -2,7 +2,7 @@ import type { Settings } from '@workmosaic/shared';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
 import { appForCallKey } from '../sensing/index.ts';
 import type { EvidenceItem } from '../stats/index.ts';
-import { isExcludedApp, isExcludedSite } from './engine/exclusions.ts';
+import { isExcludedApp, isExcludedPage, isExcludedSite } from './engine/exclusions.ts';
 import { isOcrEligibleApp } from './screenText/ocrTextPacker.ts';
 import { isCodingHostApp, isLlmChatApp } from './spanIdentity.ts';
 import { appTitleFloor, hasExtractedAppText } from './surfaceEvidence.ts';
@@ -96,7 +96,7 @@ export class MayLeave {
 
   /** Lines of windows come from their text; those of pages come from the extension, which has no switch here. */
   typedRow({ read, app, surface_identity }: Pick<DeltaRow, 'read' | 'app' | 'surface_identity'>): boolean {
-    if (read === 'web') return !this.isExcludedSurface(surface_identity ?? '');
+    if (read === 'web') return !isExcludedPage(this.#settings(), surface_identity, app);
     return this.#isOn('read_app_text_content') && !isExcludedApp(this.#settings(), app ?? '');
   }
 
@@ -135,7 +135,7 @@ export class MayLeave {
   #isExcluded({ surface_type, surface_identity, app }: RecordedVisit): boolean {
     return surface_type === 'app'
       ? isExcludedApp(this.#settings(), app)
-      : this.isExcludedSurface(surface_identity);
+      : isExcludedPage(this.#settings(), surface_identity, app);
   }
 
   /** Each application is read in one way only. */

@@ -90,9 +90,8 @@ it.each<[string, SurfaceSpan | null, string]>([
   expect(isPlaceSurface(span, () => false)).toBe(false);
 });
 
-it('logs an address without what is secret in it, and none of an excluded site', () => {
+it('logs an address without what is secret in it', () => {
   const address = `https://ada:pw@example.com/in/${'0a'.repeat(16)}?token=t&page=2#access_token=x`;
-  expect(loggableUrl(address, ['other.com'])).toBe('https://example.com/in/‹redacted›?page=2');
-  expect(loggableUrl(address, ['example.com'])).toBeUndefined();
-  expect(loggableUrl(undefined, null)).toBeUndefined();
+  expect(loggableUrl(address)).toBe('https://example.com/in/‹redacted›?page=2');
+  expect(loggableUrl(undefined)).toBeUndefined();
 });

@@ -8,7 +8,7 @@ beforeEach(async () => {
   desk = await Desk.open({
     settings: {
       tracking_excluded_sites: ['bank.example.com'],
-      tracking_excluded_apps: ['Password Safe'],
+      tracking_excluded_apps: ['Password Safe', 'vault.exe', 'msedge.exe'],
     },
   });
 });
@@ -30,8 +30,9 @@ describe('a visited page', () => {
     expect(desk.events('activity_entry')[0].url).toBe('https://docs.example.com/plan?page=2');
   });
 
-  it('leaves no trace on an excluded site', async () => {
+  it('leaves no trace on an excluded site or in an excluded browser', async () => {
     await desk.browse('https://bank.example.com/account', 5);
+    await desk.browse('https://shop.example.com/bank', 5, { app: 'Microsoft Edge' });
     desk.hub.onActivityEntry({ url: 'https://bank.example.com/account', input_active_seconds: 'many' });
     desk.focus('Notes');
     await desk.work(1);
@@ -59,6 +60,7 @@ it.each([
   { appName: 'loginwindow', tracked: false },
   { appName: 'LoginWindow', tracked: true },
   { appName: 'password safe', tracked: false },
+  { appName: 'Vault', tracked: false },
   { appName: 'Safari', tracked: false },
   { appName: 'Unknown', processId: 0, tracked: false },
   { appName: 'Unknown', processId: 12, tracked: true },

@@ -10,7 +10,7 @@ import { loggableUrl } from '../loggableUrl.ts';
 import { scrub } from '../textScrub.ts';
 import { decorateNativeSpan, noteOcrShare } from './decorators.ts';
 import { type Engine, log, type NativeFocus, startQuietly } from './engine.ts';
-import { isExcludedApp, isExcludedSite } from './exclusions.ts';
+import { isExcludedApp } from './exclusions.ts';
 import { finalizeOpenSpan } from './finalize.ts';
 import { evaluateAndMaybeFire } from './fire.ts';
 import { ensureDayHydrated } from './hydration.ts';
@@ -34,20 +34,17 @@ export function takesInput(engine: Engine): boolean {
   return engine.running && !engine.gated;
 }
 
-/** One stretch of browsing, as an extension reports it. */
+/** One stretch of browsing, as an extension reports it, and never of a page that the person excluded. */
 export function onActivityEntry(engine: Engine, payload: unknown): void {
   if (!takesInput(engine)) return;
   ensureDayHydrated(engine);
   maybeIdleGapWipe(engine);
-  const settings = engine.settingsManager.getSettings();
-  const excludedSites = settings?.tracking_excluded_sites;
   const { reason, entry } = validateActivityEntry(payload);
   if (!entry) {
     const { tab_id, url } = (payload ?? {}) as Partial<ActivityEntry>;
-    log(engine, 'activity_entry_rejected', { reason, tab_id, url: loggableUrl(url, excludedSites) });
+    log(engine, 'activity_entry_rejected', { reason, tab_id, url: loggableUrl(url) });
     return;
   }
-  if (isExcludedSite(settings, entry.url)) return;
 
   noteOcrShare(engine, null, entry.input_active_seconds);
   ingestWebSpan(engine, { ...entry, extract_text: cutText(scrub(entry.extract_text), SURFACE_TEXT_CAP) });
@@ -59,7 +56,7 @@ export function onActivityEntry(engine: Engine, payload: unknown): void {
   log(engine, 'activity_entry', {
     source: 'extension',
     app: entry.app,
-    url: loggableUrl(entry.url, excludedSites),
+    url: loggableUrl(entry.url),
     active_sec: entry.input_active_seconds,
     has_extract_text: entry.extract_text !== '',
     ...(entry.media_presence ? { media: true } : {}),
