@@ -12,7 +12,7 @@ const onDays = (...days: string[]) =>
 
 function aDesk(rows: TaskEventRow[]) {
   const timeline = aTimeline(rows);
-  const [call, push] = [vi.fn(async (..._args: unknown[]): Promise<unknown> => ({})), vi.fn()];
+  const [call, push] = [vi.fn(async (..._args: unknown[]): Promise<unknown> => ({ groups: [] })), vi.fn()];
   const runner = new EditRunner({
     ...timeline,
     timezone: () => 'UTC',
@@ -88,15 +88,31 @@ it('ends a tick at the second failed day, tries a day three times an hour apart,
     callsOfTicks.push(call.mock.calls.splice(0).length);
   }
   expect(callsOfTicks).toEqual([2, 1, 0, 2, 1, 2, 1, 0]);
-  call.mockResolvedValue(null);
+  call.mockResolvedValue({ groups: [] });
   add(aRow('Budget', '14:00', 30));
   await runner.run('ada');
   expect(groups()).toHaveLength(2);
 });
 
+it.each([{}, null, { groups: 'all' }])(
+  'groups nothing after the answer %j, and asks again',
+  async (answer) => {
+    const { runner, call, state, groups } = aDesk(onDays('10'));
+    call.mockResolvedValueOnce(answer);
+    await runner.run('ada');
+    expect(groups()).toBeUndefined();
+    state.nowMs += ONE_HOUR_MS;
+    await runner.run('ada');
+    expect(groups()).toHaveLength(1);
+  },
+);
+
 it('sends no further day once somebody else has signed in', async () => {
   const { runner, call, state, logged } = aDesk(onDays('09', '10'));
-  call.mockImplementation(async () => Object.assign(state, { userId: 'bea' }));
+  call.mockImplementation(async () => {
+    state.userId = 'bea';
+    return { groups: [] };
+  });
   expect(await runner.run('ada')).toMatchObject({ days: ['2026-03-09'] });
   expect(call.mock.calls).toMatchObject([[{}, 'edit-day', { expectedUserId: 'ada' }]]);
   expect(logged.at(-1)).toEqual({ evt: 'edit_pass_abandoned', reason: 'user_changed' });

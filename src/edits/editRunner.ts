@@ -124,10 +124,13 @@ export class EditRunner {
       blocksOfGroup(group, plan.blockOf).length > 0 ? group : { ...group, name: '' },
     );
     const body = buildRequest({ ...plan, groups: told, tz, date: localDate, context });
-    let out: unknown;
+    let out: Record<string, unknown>;
     try {
       const options = { body, timeoutMs: CALL_TIMEOUT_MS, expectedUserId: userId };
-      out = await callEdgeFunctionFn(authManager, 'edit-day', options);
+      const answer = await callEdgeFunctionFn(authManager, 'edit-day', options);
+      // What an answer leaves out gets a group of its own for good.
+      if (!isRecord(answer) || !Array.isArray(answer.groups)) throw new Error('The answer holds no groups');
+      out = answer;
     } catch (error) {
       if (isAccountSwitch(error)) return this.#abandon();
       const attempts = (failed?.attempts ?? 0) + 1;
@@ -139,7 +142,7 @@ export class EditRunner {
     // The person may have renamed one while the call was out. Groups only grow: as many are the same ones.
     const stored = this.#groupsOf(day);
     const next = applyResponse({ ...plan, groups: stored.length === groups.length ? stored : groups, out });
-    const { tokens_in = 0, tokens_out = 0 } = isRecord(out) ? out : {};
+    const { tokens_in = 0, tokens_out = 0 } = out;
     return this.#write(day, next, {
       n_units: plan.units.length,
       n_groups_before: groups.length,

@@ -121,6 +121,17 @@ it('keeps what the person does while the call is out', async () => {
   expect(call.mock.lastCall?.[2]).toMatchObject({ body: { corrections: [{ id: 'r1', to: 'Globe' }] } });
 });
 
+it('keeps its questions when an answer holds no suggestions, and asks again after six hours', async () => {
+  const { call, later, view } = aDesk();
+  await later(0);
+  const { pending } = await view();
+  call.mockResolvedValueOnce({});
+  await later(7 * ONE_DAY_MS);
+  expect([pending.length, (await view()).pending]).toEqual([1, pending]);
+  await later(6 * ONE_HOUR_MS);
+  expect(call).toHaveBeenCalledTimes(3);
+});
+
 it('reports a file that can’t be written, and then leaves the backend alone for six hours', async () => {
   const { userDataDir, answer, later, call, push } = aDesk();
   await later(0);

@@ -126,8 +126,12 @@ export class ProfileRunner {
       expectedUserId: userId,
     };
     const answer =
-      context.threads.size > 0 ? await callEdgeFunctionFn(authManager, 'suggest-profile', options) : {};
+      context.threads.size > 0
+        ? await callEdgeFunctionFn(authManager, 'suggest-profile', options)
+        : { ops: [] };
     const { ops, assignments, tokens_in = 0, tokens_out = 0 } = isRecord(answer) ? answer : {};
+    if (!Array.isArray(ops) && !Array.isArray(assignments))
+      throw new Error('The answer holds no suggestions');
     const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
     return { ops: listOf(ops), assignments: listOf(assignments), tokens: { tokens_in, tokens_out } };
   }
