@@ -2,6 +2,7 @@
 import {
   formatMinutesHM,
   markdownCell,
+  markdownLine,
   markdownLink,
   markdownText,
   pluralize,
@@ -103,9 +104,9 @@ export function blockEntry(block: ExportBlock, { clock, withDescription, surface
     `### ${clock.time12(block.start)} - ${until} · ${markdownText(block.title)} (${length})`,
   ];
   const description = block.description ?? (block.context && `Session context: ${block.context}`);
-  if (withDescription && description) lines.push('', markdownText(description));
+  if (withDescription && description) lines.push('', markdownLine(description));
   const surfaces = surfaceLine?.(block.activity);
-  if (surfaces) lines.push('', markdownText(surfaces));
+  if (surfaces) lines.push('', markdownLine(surfaces));
   const links = linkLines(block.activity);
   if (links.length > 0) lines.push('', 'Links:', ...links);
   return lines;
@@ -140,6 +141,6 @@ function linkLines(activity: readonly ActivityItem[]): string[] {
 function linkLine({ url = '', title }: ActivityItem): string {
   const text = stripInvisible(title) || (URL.canParse(url) ? withoutWww(new URL(url).hostname) : url);
   // It was cut when it was stored, and would lead nowhere.
-  if (url.length >= URL_CAP) return `- ${markdownText(text)}`;
+  if (url.length >= URL_CAP) return `- ${markdownLine(text)}`;
   return `- ${markdownLink(text, url)}`;
 }

@@ -66,6 +66,13 @@ By hand
 `);
 });
 
+it('counts a block inside another as time worked once, and takes nothing off for it', () => {
+  const rows = [aRow('Plan', '09:00', 120), aRow('Mail', '09:10', 10), aRow('Chat', '11:05', 25)];
+  const text = exported({ rows });
+  expect(text).toContain('Worked: 2h 30m (2h 35m active)');
+  expect(text).not.toContain('Untracked');
+});
+
 it('lets no title write markup', () => {
   const image = '<img src=x onerror=alert(1)>';
   const activity = [

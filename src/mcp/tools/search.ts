@@ -1,6 +1,7 @@
 import {
   escapeHtml,
   groupBy,
+  markdownLine,
   markdownText,
   oneLine,
   pluralize,
@@ -112,7 +113,7 @@ function sittingLines({ rows, start, end, sec }: Sitting, tz: string, q: string)
     shortened(prose[0] ?? '', SNIPPET.withoutHit);
   return [
     `- ${parts.join(' · ')}${key ? ` [${markdownText(key)}]` : ''}`,
-    ...(snippet ? [`  ${markdownText(snippet)}`] : []),
+    ...(snippet ? [`  ${markdownLine(snippet)}`] : []),
   ];
 }
 

@@ -1,4 +1,4 @@
-import { groupBy, markdownText, ONE_MINUTE_MS, pluralize, sumOf } from '@workmosaic/shared';
+import { groupBy, markdownLine, markdownText, ONE_MINUTE_MS, pluralize, sumOf } from '@workmosaic/shared';
 import { sumWorkedMs } from '../../done/index.ts';
 import { foldBySource, type ThreadsResult, topByDay, type WorkThread } from '../../stats/index.ts';
 import { byText } from '../../utils/byText.ts';
@@ -55,7 +55,7 @@ function threadLines({ key, sec, days, blocks, labels, rep }: WorkThread): strin
     const more = worn.length > THREAD_LABELS ? ` +${worn.length - THREAD_LABELS}` : '';
     parts.push(`labels: ${markdownText(worn.slice(0, THREAD_LABELS).join(' / '))}${more}`);
   }
-  return [`- ${parts.join(' · ')}`, ...(rep ? [`  ${markdownText(shortened(rep, REP_CHARS))}`] : [])];
+  return [`- ${parts.join(' · ')}`, ...(rep ? [`  ${markdownLine(shortened(rep, REP_CHARS))}`] : [])];
 }
 
 function foldLine(folded: readonly WorkThread[]): string {

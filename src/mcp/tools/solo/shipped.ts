@@ -1,4 +1,4 @@
-import { dayKeyInZone, groupBy, markdownText, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { dayKeyInZone, groupBy, markdownLine, markdownText, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { DayRange } from '../../../bridge/channels/outcomes.ts';
 import { hydrateOutcome, type OutcomeRecord, type OutcomeRow } from '../../../outcomes/index.ts';
 import { stripInvisible } from '../../../stats/index.ts';
@@ -41,7 +41,7 @@ function pushLines(push: OutcomeRecord, tz: string): string[] {
     outcomeSignal(push),
   ];
   const subjects = push.commits.map(
-    ({ subject }) => `  - ${markdownText(stripInvisible(subject)) || 'Untitled commit'}`,
+    ({ subject }) => `  - ${markdownLine(stripInvisible(subject)) || 'Untitled commit'}`,
   );
   return [`- ${parts.filter(Boolean).join(' · ')}`, ...subjects];
 }
