@@ -98,6 +98,11 @@ describe('collapseToRuns', () => {
       expected: ['a: Plan', 'b: Plan'],
     },
     {
+      case: 'a block inside another ends no run early',
+      rows: { a: '09:00-10:00 Plan 60', b: '09:10-09:20 Plan 5', c: '10:10-10:20 Plan 5' },
+      expected: ['abc: Plan'],
+    },
+    {
       case: 'a hub ties nothing together',
       rows: { a: '09:00-09:10 Budget google.com 5', b: '09:10-09:20 Holiday google.com 5' },
       expected: ['a: Budget', 'b: Holiday'],

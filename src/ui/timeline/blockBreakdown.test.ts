@@ -102,7 +102,7 @@ it('breaks neither pools nor the person’s own rows down', () => {
 
 it('joins stretches up to a minute apart', () => {
   const stretch = (startSec: number, endSec: number) => ({ startMs: startSec * 1000, endMs: endSec * 1000 });
-  expect(mergeStretches([stretch(300, 400), stretch(0, 80), stretch(140, 150)])).toEqual([
+  expect(mergeStretches([stretch(300, 400), stretch(0, 80), stretch(20, 30), stretch(140, 150)])).toEqual([
     stretch(0, 150),
     stretch(300, 400),
   ]);

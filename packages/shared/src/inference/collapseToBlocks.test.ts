@@ -32,6 +32,7 @@ const fold = (spans: LabeledSpan[]) =>
 it.each([
   ['a pause short of the gap', ['A 0-10 600', 'A 19:59-25 290'], ['A 00:00-25:00 890']],
   ['a pause as long as the gap', ['A 0-10 600', 'A 20-25 290'], ['A 00:00-10:00 600', 'A 20:00-25:00 290']],
+  ['a visit inside another', ['A 0-10 600', 'A 2-3 60'], ['A 00:00-10:00 660']],
   [
     'scraps mostly of one task',
     ['A 0-10 600', 'B 10-11 50', 'C 11-12 40', 'B 12-12:30 20'],
