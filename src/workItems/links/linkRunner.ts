@@ -60,8 +60,15 @@ export class LinkRunner {
   }
 
   async #drain(userId: string): Promise<void> {
+    const asked = new Set<string>();
+    // Each call takes its time, and what was read for the next may no longer be sent by then.
+    while (await this.#askNext(userId, asked));
+  }
+
+  /** Has the next sessions judged that weren't asked about yet, and answers whether there may be more. */
+  async #askNext(userId: string, asked: Set<string>): Promise<boolean> {
     const pool = this.#deps.getPool();
-    if (pool.user_id !== userId || pool.items.length === 0) return;
+    if (pool.user_id !== userId || pool.items.length === 0) return false;
     const rows = this.#readRows(userId);
     // Reading two weeks and grouping them each take a good part of what the process may be held up for.
     await nextTurn();
@@ -69,20 +76,19 @@ export class LinkRunner {
     await this.#sweep(userId);
     const judgments = this.#readJudgments(userId, groups);
     const rejudgeFromMs = this.#deps.now() - LINK_REJUDGE_HOURS * ONE_HOUR_MS;
-    const pending = groups.filter((group) =>
-      isPending(group, judgments.get(group.group_key), pool, rejudgeFromMs),
-    );
-    const items = poolForRequest(pool.items);
+    const batch = groups
+      .filter((group) => !asked.has(group.group_key))
+      .filter((group) => isPending(group, judgments.get(group.group_key), pool, rejudgeFromMs))
+      .slice(0, LINK_GROUPS_PER_CALL);
+    if (batch.length === 0 || this.#hasLeft(userId)) return false;
+    for (const { group_key } of batch) asked.add(group_key);
 
-    for (let first = 0; first < pending.length; first += LINK_GROUPS_PER_CALL) {
-      const batch = pending.slice(first, first + LINK_GROUPS_PER_CALL);
-      if (this.#hasLeft(userId)) return;
-      const answer = await this.#deps.client.invoke({ groups: batch.map(({ request }) => request), items });
-      if (!answer || this.#hasLeft(userId)) return;
-      const counts = this.#write(userId, batch, answer.links, pool);
-      this.#deps.logger.log({ evt: 'link_batch', n_groups: batch.length, ...counts });
-      if (counts.write_failed > 0 && counts.judged === 0) return;
-    }
+    const items = poolForRequest(pool.items);
+    const answer = await this.#deps.client.invoke({ groups: batch.map(({ request }) => request), items });
+    if (!answer || this.#hasLeft(userId)) return false;
+    const counts = this.#write(userId, batch, answer.links, pool);
+    this.#deps.logger.log({ evt: 'link_batch', n_groups: batch.length, ...counts });
+    return counts.write_failed === 0 || counts.judged > 0;
   }
 
   #readRows(userId: string) {

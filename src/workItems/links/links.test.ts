@@ -184,6 +184,12 @@ describe('a drain', () => {
     expect((await drain()).map(({ length }) => length)).toEqual([25, 25, 9]);
   });
 
+  it('asks no more once the source was disconnected during a call', async () => {
+    const { drain, world } = aRunner(...Array.from({ length: 30 }, (_, n) => aRow(`${n}`, `s${n}`, 31 - n)));
+    world.duringCall = () => Object.assign(world, { items: [] });
+    expect((await drain()).map(({ length }) => length)).toEqual([25]);
+  });
+
   it("writes nothing after a change of account, and does nothing with another's pool", async () => {
     const { drain, links, world, log } = aRunner(aRow('a', 's', 1), aRow('b', 't', 1, { user_id: 'grace' }));
     world.duringCall = () => Object.assign(world, { userId: 'grace' });
