@@ -99,13 +99,14 @@ describe('a report’s inputs', () => {
     {
       horizons = {},
       roster = ['ada'],
+      chosen = [] as string[],
       staged = null as number | null,
       newest = null as MemberDay | null,
     } = {},
   ) =>
     assembleReportInputs({
       store: { selectMemberDays: () => days, selectNewestDay: () => newest },
-      report: { tz },
+      report: { tz, member_user_ids: chosen },
       roster: roster.map((user_id) => ({
         user_id,
         last_staged_at: staged ? `${date(staged)}T20:00-05:00` : null,
@@ -151,6 +152,16 @@ describe('a report’s inputs', () => {
     expect(inputs([], toTuesday, { staged, newest }).members).toMatchObject([
       { entries: [], covered_through: null, pending_from: pending && date(pending), active: false },
     ]);
+  });
+
+  it.each([
+    { chosen: ['cleo', 'ada', 'gone'], told: ['ada', 'cleo'] },
+    { chosen: [], told: ['ada', 'ben', 'cleo'] },
+  ])('hold of the members $told where $chosen are chosen', ({ chosen, told }) => {
+    const roster = ['ada', 'ben', 'cleo'];
+    const days = [...roster, 'gone'].map((id) => aDay(9, true, { member_user_id: id }));
+    const { members, excluded } = inputs(days, toTuesday, { roster, chosen });
+    expect([members.map(({ user_id }) => user_id), excluded]).toEqual([told, []]);
   });
 
   it('number the entries by time, without their places, and leave out whose program tells none', () => {
