@@ -35,6 +35,15 @@ it.concurrent('prints a day for people, and returns to the work behind the brows
   );
 });
 
+it.concurrent('says why a day could not be played, also where the program holds its files', {
+  timeout: LIMIT_MS,
+}, async ({ expect }) => {
+  const events = [{ at: '00:00:00', request: ['nothing:there'] }];
+  await expect(playRecording({ events: [...events, { at: '00:01:00', end: true }] })).rejects.toThrow(
+    "No handler registered for 'nothing:there'",
+  );
+});
+
 it.concurrent('plays what people do in the program, over several days and at several computers', {
   timeout: LIMIT_MS,
 }, async ({ expect }) => {
