@@ -34,6 +34,8 @@ export class DayPass {
   async run(userId: string, inputs: DayInputs): Promise<boolean> {
     const { store, currentUserId, mayLeave, logger } = this.#deps;
     const { version } = mayLeave;
+    // Each call takes its time, and what was gathered for the next may no longer be sent by then.
+    const mayAsk = () => currentUserId() === userId && mayLeave.version === version;
     const of = { userId, day: inputs.day };
     const known = store.withHandle((db) => threadsWithRun(db, of));
     if (!known.success) return false;
@@ -45,8 +47,7 @@ export class DayPass {
     // Which thread a push is of shows only once every agent's thread has answered.
     const held: Answer[] = [];
     for (const threadDay of pending) {
-      // Each call takes its time, and what was gathered for the next may no longer be sent by then.
-      if (currentUserId() !== userId || mayLeave.version !== version) return false;
+      if (!mayAsk()) return false;
       const answer = await this.#ask(of, threadDay, pushes);
       if (!answer) isAgentMissing ||= threadDay.agent;
       else if (answer.cited.size > 0) held.push(answer);
@@ -54,7 +55,7 @@ export class DayPass {
     }
     const { settled, reruns } = isAgentMissing
       ? { settled: [], reruns: 0 }
-      : await this.#settle(of, held, pushes);
+      : await this.#settle(of, held, pushes, mayAsk);
     for (const run of settled) if (this.#write(of, run)) written += 1;
 
     const complete = written === pending.length;
@@ -72,12 +73,13 @@ export class DayPass {
   }
 
   /** A thread that lost a push is asked again without it. All are settled or none, so that every claimant is seen. */
-  async #settle(of: DayOfUser, held: readonly Answer[], pushes: readonly Push[]) {
+  async #settle(of: DayOfUser, held: readonly Answer[], pushes: readonly Push[], mayAsk: () => boolean) {
     const keptPushes = pushReruns(held, pushes);
     const settled: DoneRun[] = [];
     let reruns = 0;
     for (const first of held) {
       const kept = keptPushes.get(first.thread);
+      if (kept && !mayAsk()) return { settled: [], reruns };
       if (kept) reruns += 1;
       const answer = kept ? await this.#ask(of, first.threadDay, pushes, kept) : first;
       if (!answer) return { settled: [], reruns };

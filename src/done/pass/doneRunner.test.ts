@@ -223,6 +223,17 @@ it('gives a push to the thread that was prompted last before it, and writes no c
   ]);
 });
 
+it('tells of no push a second time when git was switched off after the first', async () => {
+  const desk = await aDesk([aLine('early', '09', 'Claude'), aLine('late', '10', 'Claude')]);
+  desk.pushTimes = [at('09:20'), at('11:00')];
+  desk.answer = (input) => {
+    if (wordsOf(input) === 'late') desk.settings = { ...desk.settings, read_git_history: false };
+    return citing(wordsOf(input), 'P1-P2');
+  };
+  await desk.newRunner().run('ada');
+  expect([desk.asked.map(wordsOf), desk.titles()]).toEqual([['early', 'late'], []]);
+});
+
 it('stops when somebody else signs in, and goes on where it was', async () => {
   const desk = await aDesk([aLine('a'), aLine('b', '10')]);
   desk.answer = (input) => {
