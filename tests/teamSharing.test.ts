@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { ONE_DAY_MS } from '@workmosaic/shared';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { createFileKeyEncryption } from '../src/platform/workbench/secrets.ts';
 import { fingerprint, generateKeypair } from '../src/teams/keys/crypto.ts';
 import { wipeOwnedTeam } from '../src/teams/store/localWipe.ts';
@@ -196,6 +196,24 @@ describe('the team’s key', () => {
     ]);
     for (const manager of [before, during])
       expect(await manager.ask('teams:getState')).toMatchObject({ keyHealth: 'ok' });
+  });
+
+  it('is sealed to confirmed managers alone when it is replaced, and kept for nobody else', async () => {
+    const { owner, teamId, aManager, managerRow } = await world.aTeam();
+    const managers = [await aManager(), await aManager({ isConfirmed: false })];
+    const [confirmed, unconfirmed] = await Promise.all(
+      managers.map(async (one) => (await managerRow(one)).id),
+    );
+    const requests = vi.spyOn(globalThis, 'fetch');
+    await owner.ask('teams:rotateKey', teamId);
+    const sent = requests.mock.calls.find(([url]) => String(url).endsWith('/rotate_team_key'))?.[1]?.body;
+    expect(JSON.parse(String(sent)).p_manager_keys).toMatchObject([{ manager_id: confirmed }]);
+
+    const sealed = `${'A'.repeat(107)}=`;
+    const keys = [confirmed, unconfirmed].map((manager_id) => ({ manager_id, wrapped_team_key: sealed }));
+    await world.clientOf(owner).rotateKey(teamId, (await generateKeypair()).publicKey, keys);
+    const kept = world.db().prepare('SELECT wrapped_team_key FROM team_managers WHERE id = ?').pluck();
+    expect([kept.get(confirmed), kept.get(unconfirmed)]).toEqual([sealed, null]);
   });
 
   it('has no code where the backend names a malformed one, and the rest answers', async () => {
