@@ -15,7 +15,7 @@ export {
   type RunBlock,
   toDayRun,
 } from './collapseToRuns.ts';
-export { type DoneEntry, latestTimeOf, toDoneDayEntry } from './doneDay.ts';
+export { type DoneEntry, latestTimeOf, toDoneDayEntry, toDoneEntry, withTellable } from './doneDay.ts';
 export { commitUrlOf, type EvidenceItem, placeLinkOf } from './entryLinks.ts';
 export { InfJsonlLogger, inferenceRecordsOf } from './infJsonlLogger.ts';
 export { OpenVisit } from './openVisit.ts';

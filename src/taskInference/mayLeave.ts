@@ -1,7 +1,7 @@
 import type { Settings } from '@workmosaic/shared';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
 import { appForCallKey } from '../sensing/index.ts';
-import type { EvidenceItem } from '../stats/index.ts';
+import { type EvidenceItem, withTellable } from '../stats/index.ts';
 import { isExcludedApp, isExcludedPage, isExcludedSite } from './engine/exclusions.ts';
 import { isOcrEligibleApp } from './screenText/ocrTextPacker.ts';
 import { isCodingHostApp, isLlmChatApp } from './spanIdentity.ts';
@@ -117,8 +117,7 @@ export class MayLeave {
 
   /** Something that got done, with the evidence that may leave; null where it rests on no other. */
   doneEntry<Entry extends { evidence: EvidenceItem[] }>(entry: Entry): Entry | null {
-    const evidence = entry.evidence.filter((item) => this.#evidence(item));
-    return evidence.length === 0 && entry.evidence.length > 0 ? null : { ...entry, evidence };
+    return withTellable(entry, (item) => this.#evidence(item));
   }
 
   #isWhole(visit: RecordedVisit): boolean {

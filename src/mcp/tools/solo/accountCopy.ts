@@ -3,7 +3,7 @@ import { type SqliteDatabase, sqliteEngine } from '../../../storage/index.ts';
 import type { ListedWorkItem } from '../../../workItems/index.ts';
 import { orElse } from '../../orElse.ts';
 import { columnsOf } from '../sources.ts';
-import { EVIDENCE_WITHOUT_PUSHES, RESTS_ON_MORE_THAN_PUSHES } from './doneTexts.ts';
+import { addTellable } from './doneTexts.ts';
 import type { SoloCall } from './soloStores.ts';
 
 /**
@@ -77,11 +77,9 @@ function copyAccount(call: SoloCall, items: readonly ListedWorkItem[]): SqliteDa
         evidence, settled, description, activity`,
     );
     db.exec('CREATE INDEX temp.task_events_by_day ON task_events (local_date)');
-    const [evidence, condition] = call.readsGit
-      ? ['evidence', 'true']
-      : [EVIDENCE_WITHOUT_PUSHES, RESTS_ON_MORE_THAN_PUSHES];
-    const entries = `local_date, thread_label, kind, title, ${evidence} AS evidence`;
-    copyIfThere(call.db, 'done_entries', entries, { condition });
+    addTellable(db, call);
+    const entries = 'local_date, thread_label, kind, title, tellable(evidence) AS evidence';
+    copyIfThere(call.db, 'done_entries', entries, { condition: 'tellable(evidence) IS NOT NULL' });
     const links = 'group_key AS session_id, local_date, item_ref, item_key, item_url, source, state, set_at';
     if (copyIfThere(call.db, 'work_item_links', links, { owner: 'scope_user_id' }))
       orElse(undefined, () => addWorkItems(db, items));

@@ -1,5 +1,7 @@
 import { groupBy, markdownText } from '@workmosaic/shared';
 import type { DayRange } from '../../../bridge/channels/outcomes.ts';
+import { toDoneEntry, withTellable } from '../../../stats/index.ts';
+import type { SqliteDatabase } from '../../../storage/index.ts';
 import { orElse } from '../../orElse.ts';
 import type { Block } from '../blocks.ts';
 import { paragraphs } from '../format.ts';
@@ -8,18 +10,8 @@ import { SEARCH_MAX_DONE } from '../search.ts';
 import { containing, selectRows } from '../sources.ts';
 import type { SoloCall } from './soloStores.ts';
 
-const SELECT_DONE = 'SELECT local_date, thread_label, kind, title FROM done_entries WHERE user_id = @userId';
-const EVIDENCE_ITEMS = "json_each(IIF(json_valid(evidence), evidence, '[]')) item";
-/**
- * For readers without the consent to git's history: its pushes name repositories and commits, and so do the titles of
- * entries that rest on nothing else.
- */
-export const RESTS_ON_MORE_THAN_PUSHES = `(SELECT min(item.value ->> 'kind' IS 'push') FROM ${EVIDENCE_ITEMS}) IS NOT 1`;
-export const EVIDENCE_WITHOUT_PUSHES = `(SELECT json_group_array(json(item.value)) FROM ${EVIDENCE_ITEMS}
-  WHERE item.value ->> 'kind' IS NOT 'push')`;
-
-const selectDone = ({ readsGit }: SoloCall) =>
-  readsGit ? SELECT_DONE : `${SELECT_DONE} AND ${RESTS_ON_MORE_THAN_PUSHES}`;
+const SELECT_DONE = `SELECT local_date, thread_label, kind, title FROM done_entries
+  WHERE user_id = @userId AND tellable(evidence) IS NOT NULL`;
 const WHAT_DONE_IS =
   'What got finished or moved forward, from what the user wrote, sent, edited, pushed and attended; written once a day is over.';
 
@@ -34,10 +26,22 @@ export interface DoneRow {
 const entryText = ({ kind, title, thread_label }: DoneRow) =>
   markdownText(`${kind}: ${title}${thread_label.startsWith('(') ? '' : ` (${thread_label})`}`);
 
+/**
+ * Gives statements the function `tellable`, which leaves out of an entry's evidence what the person doesn't consent to,
+ * and answers NULL where the entry rests on nothing else. A push names its repository and commits, and so does the
+ * title of an entry that rests on pushes alone.
+ */
+export function addTellable(db: SqliteDatabase, { readsGit }: Pick<SoloCall, 'readsGit'>): void {
+  db.function('tellable', (evidence) => {
+    const entry = withTellable(toDoneEntry({ evidence }), ({ kind }) => readsGit || kind !== 'push');
+    return entry && JSON.stringify(entry.evidence);
+  });
+}
+
 export function readDone(call: SoloCall, range: DayRange): DoneRow[] {
   const { db, userId } = call;
   return orElse([], () =>
-    selectRows(db, `${selectDone(call)} AND ${IN_RANGE} ORDER BY local_date, rowid`, { userId, ...range }),
+    selectRows(db, `${SELECT_DONE} AND ${IN_RANGE} ORDER BY local_date, rowid`, { userId, ...range }),
   );
 }
 
@@ -61,7 +65,7 @@ export function withoutProseOnDoneDays<Row extends Block>(
 /** The newest, in the order in which they happened. */
 export function doneMatches(call: SoloCall, query: string, range: DayRange | null) {
   const { db, userId } = call;
-  const sql = `${selectDone(call)} ${range ? `AND ${IN_RANGE}` : ''}
+  const sql = `${SELECT_DONE} ${range ? `AND ${IN_RANGE}` : ''}
     AND (title LIKE @pattern ESCAPE '\\' OR thread_label LIKE @pattern ESCAPE '\\')
     ORDER BY local_date DESC, rowid DESC LIMIT ${SEARCH_MAX_DONE + 1}`;
   const rows = orElse([], () =>

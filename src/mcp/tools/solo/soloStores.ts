@@ -6,6 +6,7 @@ import { createWorkItemStore, type ListedWorkItem } from '../../../workItems/ind
 import { orElse } from '../../orElse.ts';
 import { type Moment, openReadOnly, readSettingsFile, selectValues, type ToolSources } from '../sources.ts';
 import { EarlyReply } from '../toolReply.ts';
+import { addTellable } from './doneTexts.ts';
 
 const NO_DATA =
   'No timeline data yet. Open the Workmosaic app and use your machine for a while, then ask again.';
@@ -35,6 +36,7 @@ export class SoloStores {
     const db = this.#open(TASK_EVENTS_FILE);
     const userId = db && orElse(undefined, () => accountWithRows(db, lastUserId));
     if (!db || !userId) throw new EarlyReply({ text: NO_DATA });
+    addTellable(db, { readsGit });
     return {
       ...moment,
       userId,
