@@ -2,6 +2,7 @@ import { fork } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
+import { messageOf } from '@workmosaic/shared';
 import type { BenchRow } from './tools/benchFigures.ts';
 
 /**
@@ -14,29 +15,48 @@ const { values, positionals } = parseArgs({
   options: { json: { type: 'boolean', default: false }, file: { type: 'string' } },
 });
 
-/** In the process of one file: its exported functions are its measurements. */
-async function measure(file: string): Promise<void> {
-  const benches = Object.values(await import(join(folder, file))) as (() => Promise<BenchRow[]>)[];
-  const rows: BenchRow[] = [];
-  for (const bench of benches) rows.push(...(await bench()));
-  process.send!(rows, () => process.exit());
+interface Measured {
+  rows: BenchRow[];
+  /** Why figures are missing. */
+  failures: string[];
 }
 
-function measureApart(file: string): Promise<BenchRow[]> {
-  return new Promise((resolve, reject) => {
-    // What a measured part logs would stand in the way of the rows.
+/** In the process of one file: its exported functions are its measurements. */
+async function measure(file: string): Promise<void> {
+  const measured: Measured = { rows: [], failures: [] };
+  const end = () => process.send!(measured, () => process.exit());
+  process.once('uncaughtException', (error) => {
+    measured.failures.push(messageOf(error));
+    end();
+  });
+  const benches: Record<string, () => Promise<BenchRow[]>> = await import(join(folder, file));
+  for (const [name, bench] of Object.entries(benches)) {
+    try {
+      measured.rows.push(...(await bench()));
+    } catch (error) {
+      measured.failures.push(`${name}: ${messageOf(error)}`);
+    }
+  }
+  end();
+}
+
+/** What a measured part logs would stand between the figures; `DEBUG` shows it. */
+function measureApart(file: string): Promise<Measured> {
+  return new Promise((resolve) => {
     const child = fork(import.meta.filename, ['--file', file], {
-      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+      stdio: ['ignore', 'ignore', process.env.DEBUG ? 'inherit' : 'ignore', 'ipc'],
     });
-    child.once('message', (rows) => resolve(rows as BenchRow[]));
-    child.once('exit', (code) => reject(new Error(`${file} ended with code ${code} and no figures`)));
+    child.once('message', (measured) => resolve(measured as Measured));
+    child.once('exit', (code, signal) =>
+      resolve({ rows: [], failures: [`ended with ${signal ?? `code ${code}`} and no figures`] }),
+    );
   });
 }
 
 const number = new Intl.NumberFormat('en', { maximumSignificantDigits: 3 });
 
-function print(file: string, rows: BenchRow[]): void {
-  console.log(`\n${file.replace(/\.ts$/, '')}`);
+function print(bench: string, rows: BenchRow[]): void {
+  console.log(`\n${bench}`);
   const figures = rows.map(({ value, unit }) => `${number.format(value)} ${unit}`);
   const widthOf = (texts: string[], atLeast: number) =>
     Math.max(atLeast, ...texts.map(({ length }) => length));
@@ -57,13 +77,12 @@ async function runAll(): Promise<void> {
     .filter((file) => positionals.length === 0 || positionals.includes(file.replace(/\.ts$/, '')));
   const all: (BenchRow & { bench: string })[] = [];
   for (const file of files) {
-    const rows = await measureApart(file).catch((error: Error) => {
-      console.error(error.message);
-      process.exitCode = 1;
-      return [];
-    });
-    all.push(...rows.map((row) => ({ bench: file.replace(/\.ts$/, ''), ...row })));
-    if (!values.json && rows.length > 0) print(file, rows);
+    const { rows, failures } = await measureApart(file);
+    const bench = file.replace(/\.ts$/, '');
+    all.push(...rows.map((row) => ({ bench, ...row })));
+    if (!values.json && rows.length > 0) print(bench, rows);
+    for (const failure of failures) console.error(`\n${bench} failed: ${failure}`);
+    if (failures.length > 0) process.exitCode = 1;
   }
   if (values.json) console.log(JSON.stringify(all, null, 2));
   const missed = all.filter(({ ok }) => !ok).length;
