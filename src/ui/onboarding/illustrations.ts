@@ -56,7 +56,7 @@ export const DATA_USAGE_POINTS = [
   {
     title: 'Your data stays on your device',
     detail:
-      'Tasks and browsing are stored locally, not on our servers, apart from the daily email, which you can turn off.',
+      'Tasks and browsing are stored locally, not on our servers, apart from the daily email, which you can turn off, and what you share with a team.',
   },
   {
     title: 'AI labeling keeps nothing',
