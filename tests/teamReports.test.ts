@@ -133,6 +133,20 @@ it.each([{}, '<html>Sign in to the hotel’s network</html>'])(
   },
 );
 
+it('lets invitations stand whose mails got no answer', async () => {
+  const { owner, teamId } = await world.aTeam();
+  world.meet = (name) => (name.endsWith('-invite-email') ? { body: null } : undefined);
+  const [people, manager] = await Promise.all([
+    owner.tryTo('teams:inviteMembers', teamId, [world.addressOf('new')]),
+    owner.tryTo('teams:inviteManager', teamId, world.addressOf('lead')),
+  ]);
+  world.meet = () => undefined;
+  expect([people, manager]).toMatchObject([
+    { success: true, results: [{ status: 'invited', emailed: false }] },
+    { success: true, emailed: false },
+  ]);
+});
+
 it('sends no more copies to a manager who made it and was removed', async () => {
   const { owner, teamId, definition, aManager, managerRow } = await aTeamWithReport();
   const manager = await aManager();

@@ -99,10 +99,10 @@ export function createTeamClient({
     timeoutMs: number,
     answeredBy?: keyof Data,
   ): Promise<Answer<Data>> =>
-    callEdge<Data>(authManager, name, { body, timeoutMs, expectedUserId: userId }).then(
-      (data) => (isAnswer(data, answeredBy) ? { success: true, data } : failed('bad_answer')),
-      failed,
-    );
+    callEdge<Data | null>(authManager, name, { body, timeoutMs, expectedUserId: userId }).then((answer) => {
+      const data = answer ?? ({} as Data);
+      return isAnswer(data, answeredBy) ? { success: true, data } : failed('bad_answer');
+    }, failed);
 
   const logos = <Data>(
     ask: (bucket: ReturnType<SupabaseClient['storage']['from']>) => PromiseLike<{
