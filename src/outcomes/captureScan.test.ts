@@ -11,6 +11,7 @@ import { ZERO_SHA } from './reflog.ts';
 import { aGitHome, MORNING } from './testing/gitHome.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
+const LONG_BRANCH = 'users/ada/features/payments/checkoutRedesign';
 const isWindows = process.platform === 'win32';
 
 async function scan({ home, tools }: ReturnType<typeof aGitHome>, options: Partial<ScanOptions> = {}) {
@@ -122,10 +123,10 @@ it('leaves to an earlier push what it carried, also within one second and by way
   at(2)('push', 'upstream', 'next');
   at(3)('push', 'origin', 'next:last');
   commit('five');
-  at(3)('push', 'origin', 'next:newest');
+  at(3)('push', 'origin', `next:${LONG_BRANCH}`);
 
   const { pushes } = await scan(computer);
-  expect(pushes.sort()).toEqual(['last: four', 'main: one', 'newest: five', 'next: three']);
+  expect(pushes.sort()).toEqual(['last: four', 'main: one', 'next: three', `${LONG_BRANCH}: five`]);
 });
 
 it("leaves out somebody else's commits, and keeps its own through a rebase with a conflict", async () => {

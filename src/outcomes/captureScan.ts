@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { scrub } from '../taskInference/index.ts';
+import { scrubPath } from '../taskInference/index.ts';
 import type { Clock } from '../utils/timers.ts';
 import type { RunGit } from './git.ts';
 import type { Measurement, OutcomeRecord } from './outcomeRecord.ts';
@@ -153,7 +153,7 @@ async function scanRepository(scan: Scan, gitDir: string): Promise<void> {
         provider,
         owner,
         repo: `${provider}/${owner}/${remote.repo}`,
-        ref: scrub(ref),
+        ref: scrubPath(ref),
         head: push.next,
         commits,
         pushed_at: push.ts,

@@ -70,6 +70,14 @@ export function scrub(text: unknown): unknown {
   return typeof text === 'string' ? redact(text, () => REDACTED) : text;
 }
 
+/** Between its slashes: with them, a long path looks like a key. */
+export function scrubPath(path: string): string {
+  return path
+    .split('/')
+    .map((name) => scrub(name))
+    .join('/');
+}
+
 /** So far from its name a value is still found, with empty lines and labels between them. */
 const LINES_AROUND = 3;
 

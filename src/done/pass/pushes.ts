@@ -2,7 +2,7 @@ import type { ZoneClock } from '@workmosaic/shared';
 import { groupBy, highestBy } from '@workmosaic/shared';
 import { commitUrlOf, type EvidenceItem } from '../../stats/index.ts';
 import { parseJson } from '../../storage/index.ts';
-import { scrub } from '../../taskInference/index.ts';
+import { scrub, scrubPath } from '../../taskInference/index.ts';
 
 /** A push as the store of work outcomes keeps it. */
 export interface PushRow {
@@ -38,7 +38,7 @@ export function buildPushes(rows: readonly PushRow[], clock: ZoneClock): Push[] 
     const [first] = group;
     const t = Math.min(...group.map((row) => row.pushed_at));
     const repo = first.repo.split('/').slice(1).join('/');
-    const refs = [...new Set(group.map((row) => scrub(row.ref)))].join(', ');
+    const refs = [...new Set(group.map((row) => scrubPath(row.ref)))].join(', ');
     const text = `${repo} (${refs}): ${quotedSubjects(first).join('; ')}`;
     const item = {
       time: clock.time24(t),
