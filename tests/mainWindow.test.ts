@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { anOpenProgram } from './openProgram.ts';
 
 it('accompanies a person from the first start through a day of work', { timeout: 600_000 }, async () => {
-  const { desktop, person, live } = await anOpenProgram();
+  const { desktop, person, live, window } = await anOpenProgram();
   const { press, see, type, enter, seeTheme } = person;
 
   await see('Your working day, as a timeline');
@@ -69,6 +69,14 @@ it('accompanies a person from the first start through a day of work', { timeout:
   await press('Light');
   await seeTheme('light');
   await press('Close settings');
+
+  // Back from a browser without the extension.
+  desktop.setAtKeyboard(true);
+  desktop.bringToFront({ name: 'Firefox', title: 'News' });
+  await live(11);
+  window.focus();
+  await see("Workmosaic can't see your Firefox browsing");
+  await press('Dismiss');
 
   await press('Bug Report');
   await type('Message', 'The tray icon is upside down');
