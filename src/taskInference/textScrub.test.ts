@@ -41,6 +41,13 @@ it.each([
   ['a bare name', 'PASSWORD=hunter2', X],
   ['a key and its value on the next line', 'password:\n  hunter2 ok', `${X} ok`],
   ['a value in quotes', `password: "correct horse battery" and 'api-key' = 'a b'`, `${X} and '${X}`],
+  ['values in program text', `password := "a b" secret => 'c' token == d`, `${X} ${X} ${X}`],
+  ['values in the quotes of texts', 'password: “a b” and `token`: `c`', `${X} and \`${X}`],
+  [
+    'a name and password in a header',
+    '-H "authorization: Basic YWRhOmE=" Basic facts',
+    `-H "authorization: ${X}" Basic facts`,
+  ],
   ['a quote that never closes', `password: "correct horse`, `${X} horse`],
   ['a key in JSON', '{"client_secret": "a b", "id": 1}', `{"${X}, "id": 1}`],
   ['long runs', `${'a1'.repeat(16)} ${body(40)}== ${'a1'.repeat(20)}`, `${X} ${X} ${X}`],

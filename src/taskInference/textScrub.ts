@@ -9,7 +9,7 @@ const replacing =
     text.replace(shape, mark);
 
 /** A quoted value up to the same quote on its line; escaped quotes belong to the value. */
-const QUOTED = String.raw`"(?:\\.|[^"\\\r\n])+"|'(?:\\.|[^'\\\r\n])+'`;
+const QUOTED = String.raw`"(?:\\.|[^"\\\r\n])+"|'(?:\\.|[^'\\\r\n])+'|“[^“”\r\n]+”`;
 
 const UPPER_CASE_SECRETS = 'KEY|SECRET|TOKEN|PASSWORD|PASSWD|PWD|CREDENTIAL|AUTH';
 const SECRET_PREFIXES = 'SECRET|TOKEN|PASSWORD|PASSWD|PWD|CREDENTIAL';
@@ -45,6 +45,11 @@ const REDACTIONS: readonly Redaction[] = [
       (_match, before, token) => before + mark(token),
     ),
   replacing(/\bBearer\s+[\w.~+/-]+=*/gi),
+  (text, mark) =>
+    text.replace(
+      /(\bAuthorization["']?\s*[=:]\s*["']?)(Basic\s+[\w+/-]+=*)/gi,
+      (_match, before, credential) => before + mark(credential),
+    ),
   // Upper-case settings such as DB_PASSWORD=… and TOKEN_PROD=…, name included.
   replacing(
     new RegExp(
@@ -54,7 +59,10 @@ const REDACTIONS: readonly Redaction[] = [
   ),
   // Keys and values such as password: "…", also where the key stands in quotes of its own.
   replacing(
-    new RegExp(String.raw`\b(?:${SECRET_KEYS})\b["']?\s*[=:]\s*(?:${QUOTED}|["']?[^\s"']+["']?)`, 'gi'),
+    new RegExp(
+      String.raw`\b(?:${SECRET_KEYS})\b["'”\x60]?\s*(?:[=:]=|=>|[=:])\s*(?:${QUOTED}|["']?[^\s"']+["']?)`,
+      'gi',
+    ),
   ),
   replacing(/\b[0-9a-fA-F]{32,}\b/g),
   replacing(/(?<![A-Za-z0-9+/=])[A-Za-z0-9+/]{40,}={0,2}(?![A-Za-z0-9+/=])/g),
