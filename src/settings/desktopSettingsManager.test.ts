@@ -131,6 +131,16 @@ describe('an older settings file', () => {
     expect([...allowed, ...others].filter((name) => manager.isAppInNoScanList(name))).toEqual(allowed);
   });
 
+  it.each(['Battle.net', 'Chess.exe'])(
+    'allows the application "%s", whose name reads like a website',
+    async (name) => {
+      const { manager } = await loaded({});
+      await manager.addToNoScanList(name);
+      const named = [name, `${name.replace('.exe', '')}.exe`, 'Battle', ''];
+      expect(named.map((app) => manager.isAppInNoScanList(app))).toEqual([true, true, false, false]);
+    },
+  );
+
   it('that can not be read is kept beside the new one', async () => {
     const { manager, path, stored } = await loaded('{ "theme": "li');
     expect(manager.getSettings().theme).toBe('dark');

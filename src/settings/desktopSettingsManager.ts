@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import {
   type AiClassificationLevel,
   BaseSettingsManager,
+  isSameApp,
   messageOf,
   type NoScanRow,
   type Schedule,
@@ -439,7 +440,10 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   isAppInNoScanList(appName: string | null | undefined): boolean {
-    return isInNoScanList(this.settings.no_scan_list, appName);
+    if (!appName) return false;
+    // "Battle.net" reads like a website, and stands among those once it is allowed.
+    const isNamedLikeAllowedSite = this.getWebsiteAllowlist().some((site) => isSameApp(site, appName));
+    return isNamedLikeAllowedSite || isInNoScanList(this.settings.no_scan_list, appName);
   }
 
   /** A website goes to the website allowlist instead. */

@@ -133,8 +133,7 @@ export function applyDefaultWaves(list: NoScanRow[], wavesApplied: number): void
 }
 
 /** Whether blocking leaves an application alone. */
-export function isInNoScanList(list: readonly NoScanRow[], appName: string | null | undefined): boolean {
-  if (!appName) return false;
+export function isInNoScanList(list: readonly NoScanRow[], appName: string): boolean {
   const entries = list.filter(({ type }) => type !== 'website').map(keyOf);
   // Windows names a program by its file ("WindowsTerminal"), and some browsers add the word to a short name.
   const spelledOut = appName.replace(/(?<=[a-z])(?=[A-Z])/g, ' ').replace(/[ -]browser$/i, '');
