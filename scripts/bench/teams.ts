@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as pause } from 'node:timers/promises';
-import { dayKeysBetween, LOCAL_BACKEND_ANON_KEY } from '@workmosaic/shared';
+import { dayKeysBetween, LOCAL_BACKEND_ANON_KEY, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { DayBundle } from '../../src/bridge/channels/teams.ts';
 import { createFileKeyEncryption } from '../../src/platform/workbench/secrets.ts';
 import { sqliteEngine } from '../../src/storage/index.ts';
@@ -30,9 +30,10 @@ const TEAM_ID = '0b0e8f0c-6a49-4c53-9d0e-1f6f3a7c2b11';
 const RUNS = 3;
 const Sqlite = sqliteEngine()!;
 
-const rowsOf = (count: number) =>
-  Array.from({ length: count }, (_, index) =>
-    aRow(index * 2, 110, {
+function rowsOf(count: number, localDate: string) {
+  const firstMinute = (Date.parse(`${localDate}T09:00Z`) - NINE_MS) / ONE_MINUTE_MS;
+  return Array.from({ length: count }, (_, index) =>
+    aRow(firstMinute + index * 2, 110, {
       id: `81f7169f-08bd-4801-9290-${String(index).padStart(12, '0')}`,
       title: `Quarterly planning, part ${index % 9}`,
       description: 'Drafting the plan for the next quarter',
@@ -43,6 +44,7 @@ const rowsOf = (count: number) =>
       ],
     }),
   );
+}
 
 const bundleOf = (rows: ReturnType<typeof rowsOf>, localDate: string) =>
   buildDayBundle({ rows, displayName: 'Ada', localDate, tz: 'UTC', resolveActivity: (row) => row.activity });
@@ -60,7 +62,7 @@ async function durationOf(work: () => unknown): Promise<number> {
 
 export async function benchSealing(): Promise<BenchRow[]> {
   const { publicKey } = await generateKeypair();
-  const rows = rowsOf(500);
+  const rows = rowsOf(500, '2026-03-10');
   const times: number[] = [];
   for (let run = 0; run < 21; run++) {
     times.push(await durationOf(() => seal(canonicalSerialize(bundleOf(rows, '2026-03-10')), publicKey)));
@@ -146,7 +148,10 @@ export async function benchIngest(): Promise<BenchRow[]> {
   const { publicKey, privateKey } = await generateKeypair();
   const page: RelayRow[] = [];
   for (const local_date of dayKeysBetween('2026-03-04', '2026-03-10')) {
-    const ciphertext = await seal(JSON.stringify(bundleOf(rowsOf(BLOCKS_A_DAY), local_date)), publicKey);
+    const ciphertext = await seal(
+      JSON.stringify(bundleOf(rowsOf(BLOCKS_A_DAY, local_date), local_date)),
+      publicKey,
+    );
     for (const member_user_id of MEMBERS) {
       page.push({
         member_user_id,
@@ -185,7 +190,7 @@ export function benchRange(): Promise<BenchRow[]> {
   return inFolder(async (userDataDir) => {
     const march = { fromDate: '2026-03-01', toDate: '2026-03-31' };
     const store = new TeamStore({ userDataDir, fileName: 'team.sqlite' });
-    const { blocks } = bundleOf(rowsOf(BLOCKS_A_DAY / 2), march.fromDate);
+    const { blocks } = bundleOf(rowsOf(BLOCKS_A_DAY / 2, march.fromDate), march.fromDate);
     store.replaceRoster(MEMBERS.map((user_id) => ({ user_id })));
     for (const localDate of dayKeysBetween(march.fromDate, march.toDate)) {
       for (const memberUserId of MEMBERS) {
