@@ -30,7 +30,9 @@ it('lists each day once through an outage and a restart, and mails it unless tha
       { day: 1, at: '00:42:00', backend: true },
       { day: 1, at: '00:45:00', restart: true },
       ...aMorning(2, 'Published the plan'),
-      { day: 2, at: '01:05:00', request: ['settings:update', { daily_email_enabled: false }] },
+      { day: 2, at: '01:05:00', backend: false },
+      { day: 2, at: '01:06:00', request: ['settings:update', { daily_email_enabled: false }] },
+      { day: 2, at: '01:07:00', backend: true },
       { day: 2, at: '03:00:00', end: true },
     ],
   });

@@ -24,6 +24,7 @@ export interface AccountSettingsOwner {
   normalizeSettings<T extends Partial<Settings>>(settings: T): T;
   updateFromRemote(row: Partial<Settings>): Promise<void>;
   persistChanges(): Promise<void>;
+  fireChange(changes: Partial<Settings>, source: string): void;
   isOnBreak(): boolean;
   ensureTimezoneMatchesSystem(): Promise<void>;
   refreshBlocksLeft(): unknown;
@@ -331,7 +332,11 @@ export class AccountSync {
     const userId = this.userInForce();
     for (const changes of userId ? this.unsent.waiting(userId) : []) {
       this.send(userId, changes).then(
-        ({ error }) => error && console.warn('[SettingsManager] Changed settings not sent:', error),
+        ({ error }) => {
+          if (error) console.warn('[SettingsManager] Changed settings not sent:', error);
+          // Whatever a listener asked of the backend at the change failed as well: a staged recap is still staged.
+          else this.owner.fireChange(changes, 'sent');
+        },
         (error) => console.error('[SettingsManager] Changed settings not sent:', error),
       );
     }
