@@ -1,12 +1,10 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { startBackend } from '../backend/server.ts';
-import { DayPlayer } from '../days/player/dayPlayer.ts';
+import { describe, expect, it } from 'vitest';
 import type { Happening } from '../days/player/recordedDay.ts';
 import { readTimeline } from '../days/player/timeline.ts';
 import type { LabelingArtifact } from '../src/taskInference/inferTaskClient.ts';
+import { aWatchedPerson } from './watchedPerson.ts';
 
 const CONSENTS = { read_app_text_content: true, read_screen_text: true };
 const LAUNCH = { app: 'Slack', name: 'launch-plan', lines: ['Mara: Can we ship on Thursday?'] };
@@ -19,40 +17,23 @@ const NOTE = [
 
 /** The whole program with somebody signed in, and everything that it sends and writes. */
 async function aPerson(platform: 'darwin' | 'win32', settings: Record<string, unknown> = CONSENTS) {
-  const root = mkdtempSync(join(tmpdir(), 'screen-text-'));
-  const folder = join(root, 'user');
-  const start = Date.parse('2026-03-10T09:00:00Z');
-  let now = () => start;
-  const backend = await startBackend({ port: 0, dataFolder: join(root, 'backend'), now: () => now() });
-  const realFetch = globalThis.fetch;
-  const player = new DayPlayer({ platform, timezone: 'UTC', start, settings }, { backend, folder });
-  now = player.clock.now;
-  onTestFinished(async () => {
-    await player.quit();
-    await backend.stop();
-    globalThis.fetch = realFetch;
-    rmSync(root, { recursive: true, force: true, maxRetries: 10 });
-  });
+  const { player, requests, folder, root } = await aWatchedPerson({ platform, settings });
+  const sent = () => requests.map(({ body }) => body);
+  const labeled = (): LabelingArtifact[] =>
+    requests
+      .filter(({ url, isAnswered }) => isAnswered && url.includes('/infer-task'))
+      .flatMap(({ body }) => JSON.parse(body).artifacts);
 
-  const sent: string[] = [];
-  const labeled: LabelingArtifact[] = [];
-  const { fetch } = globalThis;
-  globalThis.fetch = async (target, init) => {
-    sent.push(String(init?.body));
-    const answer = await fetch(target, init);
-    if (String(target).includes('/infer-task')) labeled.push(...JSON.parse(String(init?.body)).artifacts);
-    return answer;
-  };
-  vi.spyOn(console, 'log').mockImplementation(() => undefined);
-  await player.begin();
-
-  const pass = (seconds: number) => player.passUntil(now() + seconds * 1000);
+  const pass = (seconds: number) => player.passUntil(player.clock.now() + seconds * 1000);
   return {
     player,
     sent,
     folder,
     /** The texts of the visits that the backend has named. */
-    labeledText: () => labeled.map((artifact) => artifact.surface_text ?? '').join('\n'),
+    labeledText: () =>
+      labeled()
+        .map((artifact) => artifact.surface_text ?? '')
+        .join('\n'),
     /** A number is a wait, in seconds. */
     async does(...steps: (Happening | number)[]) {
       for (const step of steps) await (typeof step === 'number' ? pass(step) : player.happen(step));
@@ -68,9 +49,10 @@ async function aPerson(platform: 'darwin' | 'win32', settings: Record<string, un
       const files = readdirSync(root, { recursive: true, withFileTypes: true }).filter((entry) =>
         entry.isFile(),
       );
-      return [...sent, ...files.map((file) => readFileSync(join(file.parentPath, file.name), 'latin1'))].join(
-        '\n',
-      );
+      return [
+        ...sent(),
+        ...files.map((file) => readFileSync(join(file.parentPath, file.name), 'latin1')),
+      ].join('\n');
     },
   };
 }
@@ -270,7 +252,7 @@ it.each([
   'decides what it sends of readings $readings when it sends, that day and the next',
   async ({ change, titles }) => {
     const person = await aPerson('darwin');
-    const isSent = (word: string) => person.sent.join().includes(word);
+    const isSent = (word: string) => person.sent().join().includes(word);
     const lines = ['Mara: The quokka is a surprise', ...NOTE];
     await person.does({ conversation: { app: 'Slack', name: 'party', lines } }, 60, {
       write: 'Hide the quokka',

@@ -1,10 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, it, onTestFinished, vi } from 'vitest';
-import { startBackend } from '../backend/server.ts';
-import { ACCOUNT, DayPlayer } from '../days/player/dayPlayer.ts';
+import { expect, it } from 'vitest';
+import { ACCOUNT } from '../days/player/dayPlayer.ts';
 import type { Happening } from '../days/player/recordedDay.ts';
+import { aWatchedPerson } from './watchedPerson.ts';
 
 /** Each source carries a word that stands nowhere else. */
 const WORDS = {
@@ -83,33 +80,7 @@ const EVERY_SWITCH = {
 
 /** Lives through the steps with every switch on, and answers whose words were in a request by then. */
 async function sourcesSentIn(steps: readonly Step[]): Promise<string[]> {
-  const root = mkdtempSync(join(tmpdir(), 'what-leaves-'));
-  const start = Date.parse('2026-03-10T09:00:00Z');
-  let now = () => start;
-  const backend = await startBackend({ port: 0, dataFolder: join(root, 'backend'), now: () => now() });
-  const realFetch = globalThis.fetch;
-  const player = new DayPlayer(
-    { platform: 'darwin', timezone: 'UTC', start, settings: EVERY_SWITCH },
-    { backend, folder: join(root, 'user') },
-  );
-  now = player.clock.now;
-  onTestFinished(async () => {
-    await player.quit();
-    await backend.stop();
-    globalThis.fetch = realFetch;
-    rmSync(root, { recursive: true, force: true, maxRetries: 10 });
-  });
-
-  const sent: string[] = [];
-  const { fetch } = globalThis;
-  globalThis.fetch = async (target, init) => {
-    const answer = await fetch(target, init);
-    sent.push(`${target} ${init?.body}`);
-    return answer;
-  };
-  for (const way of ['log', 'warn'] as const) vi.spyOn(console, way).mockImplementation(() => undefined);
-
-  await player.begin();
+  const { player, requests } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
   for (const step of [
     { connect: 'linear', input: true } as const,
     ...steps,
@@ -119,8 +90,8 @@ async function sourcesSentIn(steps: readonly Step[]): Promise<string[]> {
     if (typeof step === 'number') await player.passUntil(player.clock.now() + step * 60_000);
     else await player.happen(step);
   }
-  const requests = sent.join('\n');
-  return ALL.filter((source) => requests.includes(WORDS[source]));
+  const sent = requests.filter(({ isAnswered }) => isAnswered).map(({ url, body }) => `${url} ${body}`);
+  return ALL.filter((source) => sent.some((request) => request.includes(WORDS[source])));
 }
 
 const set = (updates: object): Happening => ({ request: ['settings:update', updates] });
