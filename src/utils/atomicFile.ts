@@ -1,7 +1,39 @@
 import { closeSync, fchmodSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from 'node:fs';
 import { open, rename, rm } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
 
 const PRIVATE = 0o600;
+
+/** Windows refuses to replace a file that something else has open, such as a virus scanner. That takes a moment. */
+const isHeld = (error: unknown) =>
+  ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
+const RETRY_AFTER_MS = [10, 20, 50, 100, 200, 400];
+/** The whole process waits meanwhile. */
+const RETRY_SYNC_AFTER_MS = [10, 20];
+
+async function moveOver(temporary: string, path: string): Promise<void> {
+  for (const delayMs of [...RETRY_AFTER_MS, null]) {
+    try {
+      await rename(temporary, path);
+      return;
+    } catch (error) {
+      if (delayMs === null || !isHeld(error)) throw error;
+      await delay(delayMs);
+    }
+  }
+}
+
+function moveOverSync(temporary: string, path: string): void {
+  for (const delayMs of [...RETRY_SYNC_AFTER_MS, null]) {
+    try {
+      renameSync(temporary, path);
+      return;
+    } catch (error) {
+      if (delayMs === null || !isHeld(error)) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, delayMs);
+    }
+  }
+}
 
 /**
  * Replaces a file's whole content through a temporary file beside it, so that a reader, or the next start after
@@ -17,7 +49,7 @@ export async function replaceFile(path: string, content: string | Uint8Array): P
     } finally {
       await file.close();
     }
-    await rename(temporary, path);
+    await moveOver(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;
@@ -44,7 +76,7 @@ export function replaceFileSync(
     } finally {
       closeSync(file);
     }
-    renameSync(temporary, path);
+    moveOverSync(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
