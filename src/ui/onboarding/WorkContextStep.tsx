@@ -81,7 +81,7 @@ export function WorkContextStep() {
         hint={
           <span className="mt-1 flex items-center gap-1.5">
             <Lock aria-hidden className="size-3" />
-            Stored only on this device. Used only to label your time.
+            Stored only on this device, and sent along only to label your time.
           </span>
         }
       />

@@ -64,7 +64,8 @@ export const DATA_USAGE_POINTS = [
   },
   {
     title: 'No keystrokes, no screen recording',
-    detail: 'No screen recording. Short, cleaned excerpts of your text are used to name your tasks.',
+    detail:
+      'No screen recording. Window titles and short, cleaned excerpts of your text are sent to our servers to name your tasks.',
   },
 ] as const;
 

@@ -15,7 +15,7 @@ export function WorkContextCard() {
     <RowCard>
       <Row
         label="Work context"
-        description="A few lines about what you work on, so the AI labels your time correctly. Stored only on this device."
+        description="A few lines about what you work on, sent along so that the AI labels your time correctly. Stored only on this device."
       >
         <TextArea
           label="Work context"

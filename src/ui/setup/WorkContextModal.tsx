@@ -59,7 +59,7 @@ export function WorkContextModal({ onClose, onSaved }: { onClose(): void; onSave
     >
       <TextArea
         label="What do you work on?"
-        hint="Stored only on this device. Used only to label your time. Edit anytime in Settings → Personalization."
+        hint="Stored only on this device, and sent along only to label your time. Edit anytime in Settings → Personalization."
         rows={5}
         maxLength={WORK_CONTEXT_MODAL_MAX}
         placeholder={PLACEHOLDER}
