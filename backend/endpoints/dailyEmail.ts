@@ -1,7 +1,7 @@
 import { ONE_MINUTE_MS, shiftDateKey, zoneOffsetMinutes } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { Backend } from '../backend.ts';
-import { Recap, recapMail } from '../outcomes/recapMail.ts';
+import { Recap, recapMail } from '../finishedDays/recapMail.ts';
 
 const Staging = z.object({
   p_local_date: Recap.shape.local_date,

@@ -4,9 +4,9 @@ import { binderDriftEndpoints } from './binderDrift.ts';
 import { blockEventsEndpoints } from './blockEvents.ts';
 import { classifyAppEndpoints } from './classifyApp.ts';
 import { dailyEmailEndpoints } from './dailyEmail.ts';
-import { dayOutcomesEndpoints } from './dayOutcomes.ts';
 import { diagnosticsEndpoints } from './diagnostics.ts';
 import { extensionEndpoints } from './extensions.ts';
+import { finishedDaysEndpoints } from './finishedDays.ts';
 import { inferTaskEndpoints } from './inferTask.ts';
 import { linkWorkItemsEndpoints } from './linkWorkItems.ts';
 import { settingsEndpoints } from './settings.ts';
@@ -27,7 +27,7 @@ export const endpointModules: EndpointModule[] = [
   classifyAppEndpoints,
   diagnosticsEndpoints,
   supportEndpoints,
-  dayOutcomesEndpoints,
+  finishedDaysEndpoints,
   dailyEmailEndpoints,
   binderDriftEndpoints,
   linkWorkItemsEndpoints,

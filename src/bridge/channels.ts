@@ -3,8 +3,8 @@ import type { BlockingChannels } from './channels/blocking.ts';
 import type { DeveloperChannels } from './channels/developer.ts';
 import type { DiagnosticsChannels } from './channels/diagnostics.ts';
 import type { ExtensionsChannels } from './channels/extensions.ts';
+import type { FinishedDaysChannels } from './channels/finishedDays.ts';
 import type { McpChannels } from './channels/mcp.ts';
-import type { OutcomesChannels } from './channels/outcomes.ts';
 import type { PlatformChannels } from './channels/platform.ts';
 import type { SessionChannels } from './channels/session.ts';
 import type { SettingsChannels } from './channels/settings.ts';
@@ -25,7 +25,7 @@ export interface RequestChannels
     AuthChannels,
     TimelineChannels,
     ExtensionsChannels,
-    OutcomesChannels,
+    FinishedDaysChannels,
     TeamsChannels,
     WorkItemsChannels,
     McpChannels,

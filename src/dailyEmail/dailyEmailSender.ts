@@ -1,6 +1,5 @@
-import { messageOf, ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
+import { messageOf, ONE_MINUTE_MS, type Outcome, type Settings } from '@workmosaic/shared';
 import { getSupabaseClient } from '../auth/index.ts';
-import type { Outcome } from '../bridge/channels/outcomes.ts';
 import type { Stop } from '../platform/platform.ts';
 import { callEdgeFunction, isEmptyAnswer, type TokenHolder } from '../utils/callEdgeFunction.ts';
 import type { Clock } from '../utils/timers.ts';

@@ -1,7 +1,7 @@
+import { failed } from '@workmosaic/shared';
 import { getSupabaseClient } from '../auth/index.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 import { sessionBlockStore, signedInUser } from '../stats/index.ts';
-import { failed } from '../storage/index.ts';
 import { type DevDeps, localDays, openMainWindow, SUCCESS } from './devDeps.ts';
 
 /** The backend first: when it refuses, nothing here is touched. */

@@ -1,4 +1,4 @@
-import { ONE_HOUR_MS, type Settings } from '@workmosaic/shared';
+import { failed, ONE_HOUR_MS, type Settings } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { TypedNumber } from '../bridge/channels/developer.ts';
 import type { SetupItem } from '../bridge/channels/support.ts';
@@ -7,7 +7,6 @@ import { checkAndRollover } from '../commands/index.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 import { sessionBlockStore } from '../stats/index.ts';
-import { failed } from '../storage/index.ts';
 import { clearAllStats } from './clearAllStats.ts';
 import { type DevDeps, localDays, openMainWindow, SUCCESS } from './devDeps.ts';
 

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import type { DoneEntry } from '../bridge/channels/outcomes.ts';
+import type { DoneEntry } from '../bridge/channels/finishedDays.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { type Account, signedInUser, type TaskEventStore } from '../stats/index.ts';

@@ -1,6 +1,5 @@
-import { messageOf, oneLine, rankedTotals } from '@workmosaic/shared';
+import { messageOf, type Outcome, oneLine, rankedTotals } from '@workmosaic/shared';
 import { z } from 'zod';
-import type { Outcome } from '../bridge/channels/outcomes.ts';
 import type { ArgumentsOf } from '../bridge/channels.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';

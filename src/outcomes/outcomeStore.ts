@@ -1,7 +1,7 @@
 import { join } from 'node:path';
+import { failed } from '@workmosaic/shared';
 import {
   type CheckpointResult,
-  failed,
   type SqliteEngine,
   StoreFile,
   type StoreHealth,

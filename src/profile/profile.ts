@@ -1,5 +1,5 @@
 /** The learned profile as it is stored, and the changes that can be made to its entries. */
-import type { ProfileQuestion } from '../bridge/channels/outcomes.ts';
+import type { ProfileQuestion } from '../bridge/channels/finishedDays.ts';
 import type { ProfileEntry, UserContextStore, WorkProfile } from '../stats/index.ts';
 import { cleaned, normalizeName } from './profileText.ts';
 

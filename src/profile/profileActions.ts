@@ -1,5 +1,6 @@
 /** What the person does with their profile. Each action reads and writes without a wait, so none meets another. */
-import type { Outcome, ProfileView } from '../bridge/channels/outcomes.ts';
+import type { Outcome } from '@workmosaic/shared';
+import type { ProfileView } from '../bridge/channels/finishedDays.ts';
 import { checkFit } from './checkFit.ts';
 import {
   applyOp,

@@ -1,6 +1,6 @@
-import { dayKeyInZone, messageOf, type Settings } from '@workmosaic/shared';
+import { dayKeyInZone, messageOf, type Outcome, type Settings } from '@workmosaic/shared';
 import { z } from 'zod';
-import type { Outcome, ProfileView } from '../bridge/channels/outcomes.ts';
+import type { ProfileView } from '../bridge/channels/finishedDays.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';
 import { type Account, signedInUser } from '../stats/index.ts';

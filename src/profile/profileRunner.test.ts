@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { ONE_DAY_MS, ONE_HOUR_MS } from '@workmosaic/shared';
 import { expect, it, vi } from 'vitest';
-import type { ProfileView } from '../bridge/channels/outcomes.ts';
+import type { ProfileView } from '../bridge/channels/finishedDays.ts';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import { aRow, aTimeline } from '../stats/testing/aTimeline.ts';
 import { registerProfileHandlers } from './profileHandlers.ts';

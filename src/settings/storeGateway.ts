@@ -1,9 +1,9 @@
-import type { Settings } from '@workmosaic/shared';
+import { failed, type Settings } from '@workmosaic/shared';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { TimelineSync } from '../commands/index.ts';
 import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
 import { mayUseOwnRows, projectBlocksLeft, sessionBlockStore } from '../stats/index.ts';
-import { failed, type WriteResult } from '../storage/index.ts';
+import type { WriteResult } from '../storage/index.ts';
 import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
 import type { SettingsCollaborators, UnblockLedgerStore } from './collaborators.ts';
 

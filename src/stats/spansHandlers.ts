@@ -1,6 +1,5 @@
-import { isReservedName, messageOf, ONE_DAY_MS } from '@workmosaic/shared';
+import { type DayRange, isReservedName, messageOf, ONE_DAY_MS } from '@workmosaic/shared';
 import { z } from 'zod';
-import type { DayRange } from '../bridge/channels/outcomes.ts';
 import type { DayRun, EditResult, LiveRow, RunsForRange, SpanView } from '../bridge/channels/timeline.ts';
 import type { ArgumentsOf } from '../bridge/channels.ts';
 import { registerHandlers } from '../bridge/handlers.ts';

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { cutText, isRecord, messageOf } from '@workmosaic/shared';
-import { failed, parseJson, type WriteResult } from '../storage/index.ts';
+import { cutText, failed, isRecord, messageOf } from '@workmosaic/shared';
+import { parseJson, type WriteResult } from '../storage/index.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
 import { type Correction, type ProfileEntry, render } from './profileEntries.ts';
 import type { SignedInUser } from './signedInUser.ts';

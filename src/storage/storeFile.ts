@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { messageOf } from '@workmosaic/shared';
+import { failed, messageOf } from '@workmosaic/shared';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import type { SqliteDatabase, SqliteEngine, SqliteStatement } from './sqliteEngine.ts';
 import {
@@ -12,7 +12,7 @@ import {
   type StoreHealth,
 } from './sqliteRecovery.ts';
 import { reportStoreEvent } from './storeEvents.ts';
-import { failed, type ReadResult, type WriteResult } from './storeResults.ts';
+import type { ReadResult, WriteResult } from './storeResults.ts';
 
 export interface StoreDescription<Name extends string> {
   /** Tags console lines. */

@@ -1,5 +1,3 @@
-import { messageOf } from '@workmosaic/shared';
-
 /** What a store's writers answer: they report a failure, they never throw. */
 export type WriteResult<Extra extends object = object> =
   ({ success: true; error?: undefined } & Extra) | { success: false; error: string };
@@ -8,11 +6,6 @@ export type WriteResult<Extra extends object = object> =
 export interface ReadResult<Data> {
   data: Data;
   error: { message: string } | null;
-}
-
-/** Takes a reason code or whatever was thrown. */
-export function failed(error: unknown): { success: false; error: string } {
-  return { success: false, error: messageOf(error) };
 }
 
 /** The value of a JSON text, or null when it is empty or damaged. */

@@ -1,6 +1,6 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
+import { failed, type Outcome } from '@workmosaic/shared';
 import { callListProcedure, getSupabaseClient } from '../auth/index.ts';
-import type { Outcome } from '../bridge/channels/outcomes.ts';
 import type {
   AiKeyTestResult,
   InviteResult,
@@ -8,7 +8,6 @@ import type {
   SetupReport,
   TeamReport,
 } from '../bridge/channels/teams.ts';
-import { failed } from '../storage/index.ts';
 import { appConfig } from '../utils/appConfig.ts';
 import { callEdgeFunction, type TokenHolder } from '../utils/callEdgeFunction.ts';
 import { type MyTeams, readMyTeams } from './myTeams.ts';

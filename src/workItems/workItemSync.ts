@@ -1,4 +1,4 @@
-import type { Outcome } from '../bridge/channels/outcomes.ts';
+import type { Outcome } from '@workmosaic/shared';
 import type {
   ConnectionRecord,
   ConnectReply,

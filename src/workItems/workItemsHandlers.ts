@@ -1,9 +1,8 @@
-import { ONE_DAY_MS } from '@workmosaic/shared';
+import { failed, ONE_DAY_MS } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { WorkItemsChannels } from '../bridge/channels/workItems.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
-import { failed } from '../storage/index.ts';
 import { EMPTY_POOL } from './candidatePool.ts';
 import type { WorkItems } from './createWorkItems.ts';
 

@@ -10,6 +10,7 @@ export * from './isWebAddress.ts';
 export * from './markdown.ts';
 export * from './messageOf.ts';
 export * from './oneLine.ts';
+export * from './outcome.ts';
 export * from './pluralize.ts';
 export * from './reportHorizons.ts';
 export * from './settings/index.ts';

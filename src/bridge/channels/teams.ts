@@ -1,6 +1,6 @@
+import type { DayRange, Outcome } from '@workmosaic/shared';
 import type { AiKeyTestResult, InviteResult, ReportDefinition, TeamReport } from '../teams/records.ts';
 import type { MemberDone, SharePreview, TeamRange, TeamsState } from '../teams/views.ts';
-import type { DayRange, Outcome } from './outcomes.ts';
 import type { RunsForRange } from './timeline.ts';
 
 export type * from '../teams/bundle.ts';

@@ -1,5 +1,5 @@
+import type { DayRange } from '@workmosaic/shared';
 import type { StretchGroup, TaskEventRow } from '../storeRows.ts';
-import type { DayRange } from './outcomes.ts';
 
 export interface TrackingState {
   /** The engine is stopped or being stopped. */

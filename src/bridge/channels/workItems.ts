@@ -1,4 +1,4 @@
-import type { DayRange, Outcome } from './outcomes.ts';
+import type { DayRange, Outcome } from '@workmosaic/shared';
 
 /** The work item that a row of the timeline was linked to. */
 export interface WorkItemLink {

@@ -1,5 +1,6 @@
 import {
   clockOfZone,
+  type DayRange,
   dayKeyInZone,
   dayKeysBetween,
   formatDayWithoutYear,
@@ -8,7 +9,6 @@ import {
   pluralize,
   type ZoneClock,
 } from '@workmosaic/shared';
-import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import { byText } from '../../utils/byText.ts';
 import {
   blocksOf,

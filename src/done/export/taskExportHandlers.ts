@@ -1,9 +1,8 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { dayKeysBetween, daysBetweenKeys, messageOf, type Settings } from '@workmosaic/shared';
+import { type DayRange, dayKeysBetween, daysBetweenKeys, messageOf, type Settings } from '@workmosaic/shared';
 import { z } from 'zod';
-import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import type { LiveRow } from '../../bridge/channels/timeline.ts';
 import type { AnswerOf, ArgumentsOf } from '../../bridge/channels.ts';
 import { registerHandlers } from '../../bridge/handlers.ts';

@@ -1,9 +1,9 @@
 import { dirname, join } from 'node:path';
+import { failed } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { McpChannels, McpTarget } from '../../bridge/channels/mcp.ts';
 import { registerHandlers } from '../../bridge/handlers.ts';
 import type { ChannelRegistry, Platform } from '../../platform/platform.ts';
-import { failed } from '../../storage/index.ts';
 import { listKeyIds } from '../../teams/index.ts';
 import { getDesktopRoot } from '../../utils/paths.ts';
 import { mcpEndpoint } from '../endpoint.ts';

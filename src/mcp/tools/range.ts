@@ -1,5 +1,4 @@
-import { daysBetweenKeys, shiftDateKey } from '@workmosaic/shared';
-import type { DayRange } from '../../bridge/channels/outcomes.ts';
+import { type DayRange, daysBetweenKeys, shiftDateKey } from '@workmosaic/shared';
 import { isPresent, refusal, type ToolArguments } from './toolReply.ts';
 
 const DATE_RE = /^\d{4}-\d{2}-\d{2}$/;

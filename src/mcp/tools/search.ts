@@ -1,4 +1,5 @@
 import {
+  type DayRange,
   escapeHtml,
   groupBy,
   markdownLine,
@@ -8,7 +9,6 @@ import {
   rankedTotals,
   TASK_INFERENCE_CONFIG,
 } from '@workmosaic/shared';
-import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import type { Extent } from '../../done/index.ts';
 import { primaryItem, stripInvisible } from '../../stats/index.ts';
 import { artifactLabel, type Block, extentOf, hasStart, rowSec } from './blocks.ts';

@@ -1,5 +1,12 @@
-import { dayKeyInZone, groupBy, markdownText, ONE_DAY_MS, pluralize, sumOf } from '@workmosaic/shared';
-import type { DayRange } from '../../bridge/channels/outcomes.ts';
+import {
+  type DayRange,
+  dayKeyInZone,
+  groupBy,
+  markdownText,
+  ONE_DAY_MS,
+  pluralize,
+  sumOf,
+} from '@workmosaic/shared';
 import type { Extent } from '../../done/index.ts';
 import { stripInvisible } from '../../stats/index.ts';
 import type { WorkItem } from '../../workItems/index.ts';

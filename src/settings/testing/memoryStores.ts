@@ -1,6 +1,6 @@
+import { failed } from '@workmosaic/shared';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../../bridge/storeRows.ts';
 import type { NewTaskEventRow } from '../../stats/taskEventRows.ts';
-import { failed } from '../../storage/storeResults.ts';
 import type { TimelineStore, UnblockLedgerStore } from '../collaborators.ts';
 
 /** The timeline kept in memory, for tests: it passes the suite of the real store. */

@@ -1,10 +1,8 @@
-import { isRecord } from '@workmosaic/shared';
+import { failed, isRecord, type Outcome } from '@workmosaic/shared';
 import { z } from 'zod';
-import type { Outcome } from '../../bridge/channels/outcomes.ts';
 import type { MemberDays, ReportDefinition, SharePreview } from '../../bridge/channels/teams.ts';
 import { registerHandlers } from '../../bridge/handlers.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
-import { failed } from '../../storage/index.ts';
 import { assembleDayBundle } from '../member/ownDays.ts';
 import { clampDates, lastNDates } from '../member/sharedDates.ts';
 import { readMemberDone } from '../store/memberDone.ts';

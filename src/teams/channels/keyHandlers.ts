@@ -1,8 +1,6 @@
-import { messageOf } from '@workmosaic/shared';
-import type { Outcome } from '../../bridge/channels/outcomes.ts';
+import { failed, messageOf, type Outcome } from '@workmosaic/shared';
 import { registerHandlers } from '../../bridge/handlers.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
-import { failed } from '../../storage/index.ts';
 import { generateKeypair, PUBLIC_KEY_RE, seal } from '../keys/crypto.ts';
 import { findKey, KEYCHAIN_UNAVAILABLE } from '../keys/keyStore.ts';
 import { acceptManagerInvite } from '../keys/managerInvite.ts';

@@ -1,7 +1,6 @@
+import { failed, type Outcome } from '@workmosaic/shared';
 import { z } from 'zod';
-import type { Outcome } from '../../bridge/channels/outcomes.ts';
 import type { StringEncryption } from '../../platform/platform.ts';
-import { failed } from '../../storage/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { createKeyStores } from '../keys/keyStore.ts';
 import { defaultDisplayName } from '../member/displayName.ts';

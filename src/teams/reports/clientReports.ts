@@ -1,7 +1,5 @@
-import { horizonsAfter, ONE_DAY_MS } from '@workmosaic/shared';
-import type { Outcome } from '../../bridge/channels/outcomes.ts';
+import { failed, horizonsAfter, ONE_DAY_MS, type Outcome } from '@workmosaic/shared';
 import type { ReportPreview, ReportPreviewRequest, TeamReport } from '../../bridge/channels/teams.ts';
-import { failed } from '../../storage/index.ts';
 import { listOf, textOr } from '../lists.ts';
 import { codeOf, type LoopLog } from '../loopLog.ts';
 import { type Reader, readersOf } from '../myTeams.ts';

@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
-import { daysBetweenKeys } from '@workmosaic/shared';
-import type { DayRange } from '../../bridge/channels/outcomes.ts';
+import { type DayRange, daysBetweenKeys } from '@workmosaic/shared';
 import { type SqliteDatabase, sqliteEngine } from '../../storage/index.ts';
 
 const BUSY_TIMEOUT_MS = 3000;

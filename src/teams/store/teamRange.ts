@@ -1,6 +1,6 @@
-import type { DayRange, Outcome } from '../../bridge/channels/outcomes.ts';
+import { type DayRange, failed, type Outcome } from '@workmosaic/shared';
 import type { PendingInvite, SetupReport, TeamRange } from '../../bridge/channels/teams.ts';
-import { failed, parseJson, type SqliteDatabase } from '../../storage/index.ts';
+import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
 import { memberState } from '../member/memberSetup.ts';
 import { parseBlock, type StoredBlock } from './adaptTeamRow.ts';
 import { rangeFault, readTeamFile, tryTeamFile } from './readTeamFile.ts';

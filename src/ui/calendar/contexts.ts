@@ -1,5 +1,5 @@
+import type { DayRange } from '@workmosaic/shared';
 import { createContext } from 'react';
-import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import type { DoneRow } from '../done/index.ts';
 
 export type TasksSource = (range: DayRange) => Promise<DoneRow[]>;

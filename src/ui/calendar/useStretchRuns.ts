@@ -1,5 +1,5 @@
+import type { DayRange } from '@workmosaic/shared';
 import { useEffect, useMemo, useRef, useState } from 'react';
-import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { type DayRun, runsRangeSignature, type StretchGroup, type TaskRow } from '../timeline/index.ts';
 

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { BlockRow } from '../../bridge/storeRows.ts';
-import { blockLabel, EmptyDayBlocks } from '../blocks/index.ts';
+import { blockLabel, EmptyDayBlocks } from '../blocking/index.ts';
 import { isHttpUrl } from '../browsers/index.ts';
 import { Button, Card, FailedRead, Placeholder } from '../kit/index.ts';
 import { openPage } from '../openPage.ts';

@@ -1,5 +1,5 @@
 import { useEffect, useMemo } from 'react';
-import { useDayBlocks } from '../blocks/index.ts';
+import { useDayBlocks } from '../blocking/index.ts';
 import { endOfLocalDay } from '../time/index.ts';
 import { readSpans, summarizeDaySpans } from '../timeline/index.ts';
 import { useRequest } from '../useRequest.ts';

@@ -1,4 +1,4 @@
-import type { DoneEntry } from '../../bridge/channels/outcomes.ts';
+import type { DoneEntry } from '../../bridge/channels/finishedDays.ts';
 import { parseClockMinutes } from '../time/index.ts';
 import { DONE_KINDS, type DoneKind } from './kinds.ts';
 import { type DonePlace, doneGroupOf, type EvidenceItem, placesOf } from './places.ts';

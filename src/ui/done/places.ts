@@ -1,5 +1,5 @@
 import { withoutWww } from '@workmosaic/shared';
-import type { EvidenceItem } from '../../bridge/channels/outcomes.ts';
+import type { EvidenceItem } from '../../bridge/channels/finishedDays.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { appDisplayName } from '../surfaces/index.ts';
 import {

@@ -1,5 +1,4 @@
-import { markdownLink, markdownText } from '@workmosaic/shared';
-import type { DayRange } from '../../bridge/channels/outcomes.ts';
+import { type DayRange, markdownLink, markdownText } from '@workmosaic/shared';
 import { formatDayHeading, formatMinuteOfDay, formatMonthDay, noonOfDate } from '../time/index.ts';
 import { type DoneRow, groupDoneEntries } from './entries.ts';
 import { DONE_KIND_SUMMARIES } from './kinds.ts';

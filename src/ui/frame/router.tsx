@@ -6,7 +6,7 @@ import { useOnDemand } from '../useOnDemand.ts';
 import { NotFound, RouteError } from './ErrorScreen.tsx';
 
 const Calendar = lazy(() => import('../timelinePage/index.ts').then((m) => ({ default: m.Calendar })));
-const BlocksPage = lazy(() => import('../blocksPage/index.ts').then((m) => ({ default: m.BlocksPage })));
+const BlocksPage = lazy(() => import('../blockingPage/index.ts').then((m) => ({ default: m.BlocksPage })));
 const loadTeamPage = () => import('../teamPage/index.ts');
 
 /** Keyed by the team, so that going from one to another builds a fresh page. */

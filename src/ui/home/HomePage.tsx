@@ -1,7 +1,7 @@
 import { Bug, MessagesSquare, Phone } from 'lucide-react';
 import { useCallback, useState } from 'react';
 import { accountDisplayName } from '../account/index.ts';
-import { DayBlocksPopup, useBlockActions } from '../blocks/index.ts';
+import { DayBlocksPopup, useBlockActions } from '../blocking/index.ts';
 import { TaskCalendar, useStretchFetcher, useTimezone } from '../calendar/index.ts';
 import {
   DistractionsBlockedCard,

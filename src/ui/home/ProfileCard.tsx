@@ -1,7 +1,7 @@
 import { Info, Lightbulb } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
-import type { ProfileQuestion } from '../../bridge/channels/outcomes.ts';
+import type { ProfileQuestion } from '../../bridge/channels/finishedDays.ts';
 import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Card, IconButton } from '../kit/index.ts';

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import type { ProfileView } from '../../bridge/channels/outcomes.ts';
+import type { ProfileView } from '../../bridge/channels/finishedDays.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { useRequest } from '../useRequest.ts';
 

@@ -1,7 +1,7 @@
 import { Pencil, X } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { toast } from 'sonner';
-import type { ProfileEntry } from '../../bridge/channels/outcomes.ts';
+import type { ProfileEntry } from '../../bridge/channels/finishedDays.ts';
 import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, FailedRead, IconButton, Row, RowCard, TextArea } from '../kit/index.ts';

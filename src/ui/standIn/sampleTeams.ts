@@ -1,5 +1,4 @@
-import { dayKeysBetween, ONE_MINUTE_MS, shiftDateKey } from '@workmosaic/shared';
-import type { DayRange } from '../../bridge/channels/outcomes.ts';
+import { type DayRange, dayKeysBetween, ONE_MINUTE_MS, shiftDateKey } from '@workmosaic/shared';
 import type {
   ManagedTeam,
   Membership,

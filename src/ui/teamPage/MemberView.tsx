@@ -1,6 +1,6 @@
+import type { DayRange } from '@workmosaic/shared';
 import { ArrowLeft } from 'lucide-react';
 import { useCallback, useMemo, useState } from 'react';
-import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import type { TeamBlockRow } from '../../bridge/channels/teams.ts';
 import { TaskCalendar } from '../calendar/index.ts';
 import { desktopApi } from '../desktopApi.ts';

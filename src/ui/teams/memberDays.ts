@@ -1,5 +1,10 @@
-import { groupBy, ONE_MINUTE_MS, shiftDateKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
-import type { DayRange } from '../../bridge/channels/outcomes.ts';
+import {
+  type DayRange,
+  groupBy,
+  ONE_MINUTE_MS,
+  shiftDateKey,
+  TASK_INFERENCE_CONFIG,
+} from '@workmosaic/shared';
 import { noonOfDate, todayDateKey } from '../time/index.ts';
 import type { ActivityItem, TaskRow } from '../timeline/index.ts';
 

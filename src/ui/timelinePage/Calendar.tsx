@@ -1,8 +1,7 @@
-import { ONE_DAY_MS } from '@workmosaic/shared';
+import { type DayRange, ONE_DAY_MS } from '@workmosaic/shared';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import type { DayRange } from '../../bridge/channels/outcomes.ts';
 import { captureEvent } from '../analytics/index.ts';
-import { DayBlocksPopup, useBlockActions } from '../blocks/index.ts';
+import { DayBlocksPopup, useBlockActions } from '../blocking/index.ts';
 import type { TasksSource, TimelineView } from '../calendar/index.ts';
 import { TaskCalendar, useStretchFetcher, useTimezone } from '../calendar/index.ts';
 import { ReadFailure } from '../dayCards/index.ts';

@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import { EmptyDayBlocks } from '../blocks/index.ts';
+import { EmptyDayBlocks } from '../blocking/index.ts';
 import { BlockedRow, DayCard, liveExtraSeconds, TopAppsCard, useDaySummary } from '../dayCards/index.ts';
 import { DoneIcon, doneEntryMinute, sortDoneEntries, threadLabel, useDayDoneEntries } from '../done/index.ts';
 import { Card, FailedRead, Placeholder } from '../kit/index.ts';

@@ -1,3 +1,4 @@
+export * from './dayRange.ts';
 export * from './durations.ts';
 export * from './isTimeZone.ts';
 export * from './periodLabel.ts';

@@ -1,5 +1,4 @@
-import { groupBy, markdownText } from '@workmosaic/shared';
-import type { DayRange } from '../../../bridge/channels/outcomes.ts';
+import { type DayRange, groupBy, markdownText } from '@workmosaic/shared';
 import { toDoneEntry, withTellable } from '../../../stats/index.ts';
 import type { SqliteDatabase } from '../../../storage/index.ts';
 import { orElse } from '../../orElse.ts';

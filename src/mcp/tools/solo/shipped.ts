@@ -1,5 +1,11 @@
-import { dayKeyInZone, groupBy, markdownLine, markdownText, ONE_MINUTE_MS } from '@workmosaic/shared';
-import type { DayRange } from '../../../bridge/channels/outcomes.ts';
+import {
+  type DayRange,
+  dayKeyInZone,
+  groupBy,
+  markdownLine,
+  markdownText,
+  ONE_MINUTE_MS,
+} from '@workmosaic/shared';
 import { hydrateOutcome, type OutcomeRecord, type OutcomeRow } from '../../../outcomes/index.ts';
 import { stripInvisible } from '../../../stats/index.ts';
 import { orElse } from '../../orElse.ts';

@@ -1,5 +1,4 @@
-import { pluralize } from '@workmosaic/shared';
-import type { DayRange } from '../../../bridge/channels/outcomes.ts';
+import { type DayRange, pluralize } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../../bridge/storeRows.ts';
 import { buildRangeExport, STILL_SETTLING } from '../../../done/index.ts';
 import { buildThreads, parseTaskEventRow } from '../../../stats/index.ts';

@@ -1,4 +1,4 @@
-import type { DayRange } from '../../../bridge/channels/outcomes.ts';
+import type { DayRange } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../../bridge/storeRows.ts';
 import { parseTaskEventRow } from '../../../stats/index.ts';
 import { orElse } from '../../orElse.ts';

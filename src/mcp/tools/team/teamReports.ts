@@ -1,5 +1,12 @@
-import { groupBy, highestBy, isTimeZone, markdownText, pluralize, sumOf } from '@workmosaic/shared';
-import type { DayRange } from '../../../bridge/channels/outcomes.ts';
+import {
+  type DayRange,
+  groupBy,
+  highestBy,
+  isTimeZone,
+  markdownText,
+  pluralize,
+  sumOf,
+} from '@workmosaic/shared';
 import { buildRangeExport, doneEntryLines } from '../../../done/index.ts';
 import { buildThreads } from '../../../stats/index.ts';
 import { blockFilter, rowSec, surfaceLine } from '../blocks.ts';

@@ -1,5 +1,4 @@
-import { isRecord } from '@workmosaic/shared';
-import type { DayRange } from '../../../bridge/channels/outcomes.ts';
+import { type DayRange, isRecord } from '@workmosaic/shared';
 import type { ExportedDoneEntry } from '../../../done/index.ts';
 import { parseJson, type SqliteDatabase } from '../../../storage/index.ts';
 import { adaptTeamRow, type StoredBlock } from '../../../teams/index.ts';

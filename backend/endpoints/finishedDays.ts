@@ -1,11 +1,11 @@
 import { z } from 'zod';
 import { type Backend, Refusal } from '../backend.ts';
-import { doneEntriesOf } from '../outcomes/doneEntries.ts';
-import { ProfileRequest, suggestProfile } from '../outcomes/profileOps.ts';
-import { EditRequest, groupStretches } from '../outcomes/stretchGroups.ts';
+import { doneEntriesOf } from '../finishedDays/doneEntries.ts';
+import { ProfileRequest, suggestProfile } from '../finishedDays/profileOps.ts';
+import { EditRequest, groupStretches } from '../finishedDays/stretchGroups.ts';
 
 /** What got done, a day's groups and the profile, by plain rules in place of a model. Nothing of it is kept. */
-export function dayOutcomesEndpoints({ edgeFunction }: Backend): void {
+export function finishedDaysEndpoints({ edgeFunction }: Backend): void {
   edgeFunction('done-pass', z.object({ input: z.string() }), (_caller, { input }) => {
     const entries = doneEntriesOf(input);
     if (!entries) throw new Refusal(422, 'The input tells of nothing that was done');

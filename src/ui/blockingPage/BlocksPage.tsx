@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useLocation } from 'react-router-dom';
-import { BLOCKS_TABS, type BlocksTab } from '../blocks/index.ts';
+import { BLOCKS_TABS, type BlocksTab } from '../blocking/index.ts';
 import { Card, FailedRead, PageHeader, Tabs } from '../kit/index.ts';
 import { LockdownChallengeDialog, useLockdownGuard } from '../lockdown/index.ts';
 import { useSettingsState } from '../state/index.ts';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { BlockRow } from '../../bridge/storeRows.ts';
-import { type BlockActions, BlockEventRow, formatShortAgo } from '../blocks/index.ts';
+import { type BlockActions, BlockEventRow, formatShortAgo } from '../blocking/index.ts';
 import { Button } from '../kit/index.ts';
 import { ListNote } from './parts.tsx';
 

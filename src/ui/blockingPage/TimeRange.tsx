@@ -1,6 +1,6 @@
 import type { Schedule } from '@workmosaic/shared';
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
-import { displayToEnd, endToDisplay, MINUTES_PER_DAY, SCHEDULE_STEP_MINUTES } from '../blocks/index.ts';
+import { displayToEnd, endToDisplay, MINUTES_PER_DAY, SCHEDULE_STEP_MINUTES } from '../blocking/index.ts';
 import { cx } from '../kit/index.ts';
 
 type Times = Pick<Schedule, 'startTime' | 'endTime'>;

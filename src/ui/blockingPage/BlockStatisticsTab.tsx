@@ -1,7 +1,7 @@
 import { hostTimezone } from '@workmosaic/shared';
 import { Ban, CalendarDays, Flame, History } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
-import { countSinceWeekStart, DayBlocksPopup, useBlockActions, useBlockHistory } from '../blocks/index.ts';
+import { countSinceWeekStart, DayBlocksPopup, useBlockActions, useBlockHistory } from '../blocking/index.ts';
 import { Card, cx } from '../kit/index.ts';
 import { useAnalyticsState, useSettingsState } from '../state/index.ts';
 import { FocusCalendar } from './FocusCalendar.tsx';

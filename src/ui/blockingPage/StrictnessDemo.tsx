@@ -1,5 +1,5 @@
 import { Ban, Bell, Lock, Play, X } from 'lucide-react';
-import type { Strictness } from '../blocks/index.ts';
+import type { Strictness } from '../blocking/index.ts';
 
 const SITE = { domain: 'youtube.com', name: 'YouTube' };
 const REASON = `${SITE.name} unrelated to task`;

@@ -1,6 +1,6 @@
 import type { Schedule } from '@workmosaic/shared';
 import { useEffect, useState } from 'react';
-import { WEEKDAY_CHIPS } from '../blocks/index.ts';
+import { WEEKDAY_CHIPS } from '../blocking/index.ts';
 import { Switch } from '../kit/index.ts';
 import type { GuardAction } from '../lockdown/index.ts';
 import { useSchedulesState, useSettingsState } from '../state/index.ts';

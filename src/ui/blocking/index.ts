@@ -1,6 +1,6 @@
 /**
  * Blocking, as several screens show it: its rules, schedule and fixed texts, the calendar of past blocks, and the
- * rows and the dialog of what was held back on a day. The page that edits it is in `blocksPage`.
+ * rows and the dialog of what was held back on a day. The page that edits it is in `blockingPage`.
  */
 export { MONTH_NAMES, monthRangeInZone } from '../time/index.ts';
 export { BlockEventRow, blockLabel } from './BlockEventRow.tsx';

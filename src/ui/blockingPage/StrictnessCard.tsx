@@ -1,4 +1,4 @@
-import { STRICTNESS_DESCRIPTIONS, type Strictness } from '../blocks/index.ts';
+import { STRICTNESS_DESCRIPTIONS, type Strictness } from '../blocking/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Segments } from '../kit/index.ts';
 import type { GuardAction } from '../lockdown/index.ts';

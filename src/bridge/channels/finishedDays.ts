@@ -1,11 +1,4 @@
-/** Local days, YYYY-MM-DD, both included. */
-export interface DayRange {
-  fromDate: string;
-  toDate: string;
-}
-
-/** `error` is a code, or the words of whatever failed. */
-export type Outcome<Details = unknown> = ({ success: true } & Details) | { success: false; error: string };
+import type { DayRange, Outcome } from '@workmosaic/shared';
 
 /** Where and when something was seen to happen. */
 export interface EvidenceItem {
@@ -60,7 +53,7 @@ export interface ProfileView {
 type NotRun = { ran: false; reason: 'unavailable' | 'busy' | 'too_little_data' | 'error' };
 
 /** Requests about what got done, the learned profile, edits of stretches and the export. */
-export interface OutcomesChannels {
+export interface FinishedDaysChannels {
   /** `index` is the stretch's place in its day, from 0. */
   'tasks:renameGroup': (edit: { localDate: string; index: number; name: string }) => Outcome;
   'done:getDayEntries': (localDate: string) => { entries: DoneEntry[] };

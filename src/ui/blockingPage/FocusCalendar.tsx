@@ -11,7 +11,7 @@ import {
   relativeDayLabel,
   yearMonthKey,
   zonedToday,
-} from '../blocks/index.ts';
+} from '../blocking/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Card, FailedRead, IconButton } from '../kit/index.ts';
 import { useAuthState } from '../state/index.ts';

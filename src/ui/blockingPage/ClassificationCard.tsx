@@ -1,6 +1,6 @@
 import type { AiClassificationLevel } from '@workmosaic/shared';
 import { useState } from 'react';
-import { CLASSIFICATION_LEVELS, MINUTES_PER_DAY } from '../blocks/index.ts';
+import { CLASSIFICATION_LEVELS, MINUTES_PER_DAY } from '../blocking/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { FailedRead, TextField } from '../kit/index.ts';
 import { logFailure, Section, Tag } from './parts.tsx';

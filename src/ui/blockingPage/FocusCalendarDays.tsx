@@ -4,7 +4,7 @@ import {
   firstWeekdayOfMonth,
   formatWeekdayMonthDay,
   monthDayKey,
-} from '../blocks/index.ts';
+} from '../blocking/index.ts';
 import { cx } from '../kit/index.ts';
 import { WEEKDAY_LETTERS, WEEKDAY_NAMES, type YearMonth } from '../time/index.ts';
 

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { canAddSubjectiveRule, isWebsiteRule, subjectiveBudget } from '../blocks/index.ts';
+import { canAddSubjectiveRule, isWebsiteRule, subjectiveBudget } from '../blocking/index.ts';
 import { AddAppOrSitePicker, BlockListItem } from '../listPickers/index.ts';
 import type { GuardAction } from '../lockdown/index.ts';
 import { useAppListsState } from '../state/index.ts';

@@ -1,0 +1,5 @@
+/** Local days, YYYY-MM-DD, both included. */
+export interface DayRange {
+  fromDate: string;
+  toDate: string;
+}
