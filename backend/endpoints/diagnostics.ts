@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { gunzipSync } from 'node:zlib';
-import { escapeHtml } from '@workmosaic/shared';
+import { escapeHtml, listOf } from '@workmosaic/shared';
 import { z } from 'zod';
 import { type Backend, type Body, Refusal } from '../backend.ts';
 import { NAVIGATION, sendPage } from '../page.ts';
@@ -112,10 +112,6 @@ function unpack(packed: string): string {
 }
 
 /** Anybody can send a bundle, and the program puts a word in place of what it couldn't read. */
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : [];
-}
-
 function describeReport(report: StoredReport): string {
   const { snapshot, logs }: Body = JSON.parse(report.bundle) ?? {};
   const facts = {

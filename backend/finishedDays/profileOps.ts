@@ -39,7 +39,7 @@ interface Addition {
 
 const names = (text: string, name: string) =>
   bareName(name) !== '' && bareName(text).includes(bareName(name));
-const textOf = ({ where, labels }: Thread) => [where, ...labels].join(' ');
+const threadText = ({ where, labels }: Thread) => [where, ...labels].join(' ');
 const idsOf = (cited: readonly { id: string }[]) => cited.map(({ id }) => id);
 const daysOf = (threads: readonly Thread[]) => sumOf(threads, (thread) => thread.days);
 
@@ -87,7 +87,7 @@ function partners(threads: readonly Thread[]): Addition[] {
     ),
   );
   return [...met].flatMap((name): Addition[] => {
-    const own = threads.filter((thread) => names(textOf(thread), name));
+    const own = threads.filter((thread) => names(threadText(thread), name));
     if (daysOf(own) < RECURRING_DAYS) return [];
     return [
       {
@@ -111,7 +111,7 @@ function terms({ threads, corrections }: ProfileRequest): Addition[] {
     evidence,
   });
   const renamed = [...groupBy(corrections, ({ to }) => to)].flatMap(([name, own]) => {
-    const seen = threads.filter((thread) => names(textOf(thread), name));
+    const seen = threads.filter((thread) => names(threadText(thread), name));
     if (own.length + daysOf(seen) < RECURRING_DAYS) return [];
     return term(name, `${name}: the user's name for ${own[0].from}`, idsOf([...own, ...seen]));
   });

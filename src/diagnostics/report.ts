@@ -3,7 +3,7 @@ import { release } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
-import { cutText, isRecord, messageOf } from '@workmosaic/shared';
+import { cutText, isRecord, messageOf, orElse } from '@workmosaic/shared';
 import type { BugReport, ExportReply, ReportReply, SelfCheck } from '../bridge/channels/diagnostics.ts';
 import type { AppHost, AppWindow, DialogHost, ShellHost } from '../platform/platform.ts';
 import { appConfig } from '../utils/appConfig.ts';
@@ -15,7 +15,7 @@ import {
   stringifyBundleForExport,
   TESTER_TEXT_CAP,
 } from './diagnosticsBundle.ts';
-import { buildSelfCheck, orElse, type SelfCheckSources } from './selfCheck.ts';
+import { buildSelfCheck, type SelfCheckSources } from './selfCheck.ts';
 
 const CONTACT_CAP = 320;
 export const SUBMIT_TIMEOUT_MS = 15_000;

@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { orElse } from '@workmosaic/shared';
 import type { AuthManager } from '../auth/index.ts';
 import type { ConnectedExtension, Probed, SelfCheck } from '../bridge/channels/diagnostics.ts';
 import type { LocalServer } from '../localServer/index.ts';
@@ -117,14 +118,6 @@ function probe<Value>(read: () => Value): Probed<NonNullable<Value>> {
 /** For fields that always have a value. */
 function sure<Value>(read: () => Value): Value | 'error' {
   return orElse(read, 'error');
-}
-
-export function orElse<Value, const Other>(read: () => Value, other: Other): Value | Other {
-  try {
-    return read();
-  } catch {
-    return other;
-  }
 }
 
 function dataOf<Data>({ data, error }: { data: Data; error: { message: string } | null }): Data {

@@ -1,4 +1,4 @@
-import { browserNamesMatch, isRecord } from '@workmosaic/shared';
+import { browserNamesMatch, isRecord, trimmedTextOf } from '@workmosaic/shared';
 
 /** How long after its install page was opened an extension may connect for the first time. */
 export const HINT_TTL_MS = 90_000;
@@ -43,17 +43,15 @@ export function resolveBrowser(
   { nowMs, getRunningBrowsers }: Surroundings,
 ): string {
   if (!isRecord(extensionInfo)) return fallback;
-  const claimed = textOf(extensionInfo.claimedBrowser);
+  const claimed = trimmedTextOf(extensionInfo.claimedBrowser);
   if (claimed) return claimed;
 
-  const reported = textOf(extensionInfo.browser);
+  const reported = trimmedTextOf(extensionInfo.browser);
   const isNamed = reported !== '' && reported !== 'unknown';
   if (isNamed && reported !== CHROME) return reported;
   if (!isNamed && fallback !== CHROME) return fallback;
   return takePendingBrowserHint(nowMs) ?? onlyAmbiguousBrowser(getRunningBrowsers) ?? CHROME;
 }
-
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
 /** The one running browser that can be meant, as long as Google Chrome itself does not run. */
 function onlyAmbiguousBrowser(getRunningBrowsers: Surroundings['getRunningBrowsers']): string | null {

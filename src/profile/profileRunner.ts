@@ -1,5 +1,6 @@
 import {
   isRecord,
+  listOf,
   messageOf,
   ONE_DAY_MS,
   ONE_HOUR_MS,
@@ -132,7 +133,6 @@ export class ProfileRunner {
     const { ops, assignments, tokens_in = 0, tokens_out = 0 } = isRecord(answer) ? answer : {};
     if (!Array.isArray(ops) && !Array.isArray(assignments))
       throw new Error('The answer holds no suggestions');
-    const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
     return { ops: listOf(ops), assignments: listOf(assignments), tokens: { tokens_in, tokens_out } };
   }
 }

@@ -9,11 +9,11 @@ const ROW_END = '\u0002';
 const SURFACE_END = '\u0003';
 
 export function dayFingerprint(rows: readonly RunRow[]): string {
-  const texts = rows.map((row) => FINGERPRINT_FIELDS.map((field) => textOf(row, field)).join(FIELD_END));
+  const texts = rows.map((row) => FINGERPRINT_FIELDS.map((field) => fieldText(row, field)).join(FIELD_END));
   return `${rows.length}|${texts.sort().join(ROW_END)}`;
 }
 
-function textOf(row: RunRow, field: (typeof FINGERPRINT_FIELDS)[number]): string {
+function fieldText(row: RunRow, field: (typeof FINGERPRINT_FIELDS)[number]): string {
   const value = row[field];
   if (field !== 'surfaces') return String(value ?? '');
   if (Array.isArray(value)) return value.join(SURFACE_END);

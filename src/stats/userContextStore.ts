@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { cutText, failed, isRecord, messageOf } from '@workmosaic/shared';
+import { cutText, failed, isRecord, messageOf, recordOf } from '@workmosaic/shared';
 import { parseJson, type WriteResult } from '../storage/index.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
 import { type Correction, type ProfileEntry, render } from './profileEntries.ts';
@@ -200,14 +200,14 @@ function accountNameLine(user: SignedInUser | null | undefined): string {
 }
 
 function profileOf({ profile }: ContextFile): WorkProfile {
-  const stored = isRecord(profile) ? profile : {};
-  const listOf = (key: string) => (Array.isArray(stored[key]) ? stored[key] : []);
+  const stored = recordOf(profile);
+  const storedList = (key: string) => (Array.isArray(stored[key]) ? stored[key] : []);
   return {
     ...stored,
-    entries: listOf('entries'),
-    pending: listOf('pending'),
-    dismissed: listOf('dismissed'),
-    corrections: listOf('corrections'),
+    entries: storedList('entries'),
+    pending: storedList('pending'),
+    dismissed: storedList('dismissed'),
+    corrections: storedList('corrections'),
     lastPassAt: typeof stored.lastPassAt === 'number' ? stored.lastPassAt : null,
   };
 }

@@ -1,4 +1,4 @@
-import { withoutWww } from '@workmosaic/shared';
+import { isFilledText, withoutWww } from '@workmosaic/shared';
 import { byText } from '../utils/byText.ts';
 
 /** One element of a block's activity list, as captured; every field may be missing. */
@@ -102,10 +102,6 @@ function hostOf(address: string): string {
 
 function isObject(value: unknown): value is ThreadActivityItem {
   return typeof value === 'object' && value !== null;
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }
 
 /** Names the artifact of an activity item, or null when it names none. */

@@ -1,4 +1,4 @@
-import { isRecord } from '@workmosaic/shared';
+import { isRecord, recordsOf, textOr } from '@workmosaic/shared';
 import type {
   ManagedTeamRecord,
   ManagerInvite,
@@ -6,7 +6,6 @@ import type {
   MembershipRecord,
   OwnedTeamRecord,
 } from '../bridge/channels/teams.ts';
-import { recordsOf, textOr } from './lists.ts';
 
 /** The backend's answer about the account's teams, with every list a list. */
 export interface MyTeams {

@@ -1,4 +1,4 @@
-import { isRecord, messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { isRecord, messageOf, ONE_MINUTE_MS, textOr } from '@workmosaic/shared';
 import type { InfJsonlLogger } from '../../stats/index.ts';
 import {
   callEdgeFunction,
@@ -82,7 +82,6 @@ export class DoneClient {
   #answered(body: unknown, latency_ms: number): DoneReply {
     const answer = isRecord(body) ? body : {};
     const entries = Array.isArray(answer.entries) ? answer.entries : null;
-    const textOf = (value: unknown) => (typeof value === 'string' ? value : null);
     this.#endErrors();
     this.#deps.logger.log({
       evt: 'done_response',
@@ -91,7 +90,13 @@ export class DoneClient {
       tokens_in: answer.tokens_in ?? null,
       tokens_out: answer.tokens_out ?? null,
     });
-    return entries && { entries, model: textOf(answer.model), prompt_version: textOf(answer.prompt_version) };
+    return (
+      entries && {
+        entries,
+        model: textOr(answer.model, null),
+        prompt_version: textOr(answer.prompt_version, null),
+      }
+    );
   }
 
   #failed(failure: unknown, latency_ms: number): DoneReply {

@@ -63,7 +63,7 @@ function renderItems(items: readonly PlacedItem[], clock: ZoneClock) {
   const lines = items.map((item) => {
     counts[item.type] += 1;
     const id = `${PREFIX[item.type]}${counts[item.type]}`;
-    const [time, text, place] = [clock.time24(item.t), textOf(item, clock), placeOf(item.span)];
+    const [time, text, place] = [clock.time24(item.t), itemText(item, clock), placeOf(item.span)];
     const { surface_type, surface_identity, app } = item.span;
     const surface_title = titleOf(item.span, STORED_TITLE_CLIP);
     evidence.set(id, { time, kind: item.type, text, surface_type, surface_identity, surface_title, app });
@@ -84,7 +84,7 @@ function placeOf(span: DoneSpan): string {
   return title && title !== source ? `${source}, "${title}"` : source;
 }
 
-function textOf(item: Item, clock: ZoneClock): string {
+function itemText(item: Item, clock: ZoneClock): string {
   switch (item.type) {
     case 'line':
       return item.you ? `you wrote: ${clip(item.text, OWN_LINE_CLIP)}` : `reply: ${bothEnds(item.text)}`;

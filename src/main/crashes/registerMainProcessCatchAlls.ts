@@ -80,12 +80,12 @@ function uncaughtProps(kind: 'exception' | 'rejection', cause: unknown): Record<
   const error = cause instanceof Error ? cause : null;
   return {
     kind,
-    message: error?.message ?? textOf(cause),
+    message: error?.message ?? causeText(cause),
     stack_head: error?.stack?.slice(0, STACK_HEAD_CHARS) ?? '',
   };
 }
 
-function textOf(cause: unknown): string {
+function causeText(cause: unknown): string {
   try {
     return String(cause);
   } catch {

@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path';
-import { failed } from '@workmosaic/shared';
+import { failed, orElse } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { McpChannels, McpTarget } from '../../bridge/channels/mcp.ts';
 import { registerHandlers } from '../../bridge/handlers.ts';
@@ -7,7 +7,6 @@ import type { ChannelRegistry, Platform } from '../../platform/platform.ts';
 import { listKeyIds } from '../../teams/index.ts';
 import { getDesktopRoot } from '../../utils/paths.ts';
 import { mcpEndpoint } from '../endpoint.ts';
-import { orElse } from '../orElse.ts';
 import { bridgeProgram, DEVELOPMENT_BRIDGE_FOLDER } from '../programFiles.ts';
 import {
   claudeConfigPath,
@@ -44,7 +43,7 @@ const hasLocalTeamKey = (userDataDir: string) => listKeyIds(userDataDir).length 
 /** Asked at every focus of the window, so it stays a cheap local read. */
 function getStatus(computer: Computer) {
   const { app } = computer;
-  const text = orElse(null, () => readClaudeConfig(app));
+  const text = orElse(() => readClaudeConfig(app), null);
   const statusOf = (target: McpTarget) =>
     connectionIn(text, currentEntry(computer, target), entryKeyFor(target));
   return {

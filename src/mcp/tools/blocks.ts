@@ -1,7 +1,7 @@
+import { trimmedTextOf } from '@workmosaic/shared';
 import type { ActivityItem } from '../../bridge/storeRows.ts';
 import type { BlockFilter, Extent } from '../../done/index.ts';
 import { artifactKey, parseWindowEnd } from '../../stats/index.ts';
-import { trimmedText } from './toolReply.ts';
 
 const IN_LINE_MAX = 4;
 
@@ -48,7 +48,7 @@ export function mentions(texts: readonly unknown[], activity: unknown, q: string
 }
 
 export function blockFilter(filter: unknown): BlockFilter | null {
-  const text = trimmedText(filter);
+  const text = trimmedTextOf(filter);
   if (text === '') return null;
   const q = text.toLowerCase();
   return {

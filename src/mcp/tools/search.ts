@@ -8,6 +8,7 @@ import {
   pluralize,
   rankedTotals,
   TASK_INFERENCE_CONFIG,
+  trimmedTextOf,
 } from '@workmosaic/shared';
 import type { Extent } from '../../done/index.ts';
 import { primaryItem, stripInvisible } from '../../stats/index.ts';
@@ -15,7 +16,7 @@ import { artifactLabel, type Block, extentOf, hasStart, rowSec } from './blocks.
 import { fmtSeconds, fmtTime, paragraphs, shortened, todayLine } from './format.ts';
 import { resolveRange, SEARCH_RANGE } from './range.ts';
 import { containing, type Moment } from './sources.ts';
-import { isPresent, refusal, type ToolArguments, trimmedText } from './toolReply.ts';
+import { isPresent, refusal, type ToolArguments } from './toolReply.ts';
 
 export const SEARCH_ROW_CAP = 5000;
 export const SEARCH_MAX_DONE = 30;
@@ -39,7 +40,7 @@ interface Sitting extends Extent {
 }
 
 export function queryOf(args: ToolArguments): string {
-  const query = trimmedText(args.query);
+  const query = trimmedTextOf(args.query);
   if (query.length < 2 || query.length > 200) throw refusal('query must be 2 to 200 characters.');
   return query;
 }

@@ -1,8 +1,7 @@
 import { readFileSync } from 'node:fs';
-import { dayKeyInZone, isRecord, isTimeZone } from '@workmosaic/shared';
+import { dayKeyInZone, isRecord, isTimeZone, orElse } from '@workmosaic/shared';
 import { parseJson, type SqliteDatabase, sqliteEngine } from '../../storage/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
-import { orElse } from '../orElse.ts';
 import { refusal } from './toolReply.ts';
 
 const BUSY_TIMEOUT_MS = 5000;
@@ -24,7 +23,7 @@ export interface Moment {
 
 /** Read at every call, so that another account, zone or consent holds at once. */
 export function readSettingsFile({ settingsFile, now }: ToolSources) {
-  const stored = orElse(null, () => parseJson(readFileSync(settingsFile, 'utf8')));
+  const stored = orElse(() => parseJson(readFileSync(settingsFile, 'utf8')), null);
   const { timezone, last_user_id, read_git_history } = isRecord(stored)
     ? stored
     : ({} as Record<string, unknown>);
@@ -41,7 +40,7 @@ export function readSettingsFile({ settingsFile, now }: ToolSources) {
 export function openReadOnly(file: string): SqliteDatabase | null {
   const Database = sqliteEngine();
   if (!Database) throw refusal(NO_ENGINE);
-  return orElse(null, () => new Database(file, { readonly: true, timeout: BUSY_TIMEOUT_MS }));
+  return orElse(() => new Database(file, { readonly: true, timeout: BUSY_TIMEOUT_MS }), null);
 }
 
 export function selectRows<Row>(db: SqliteDatabase, sql: string, values: object = {}): Row[] {
@@ -55,7 +54,7 @@ export function selectValues(db: SqliteDatabase, sql: string, values: object = {
 
 /** None for a table that isn't there. The program migrates its files; a reader takes them as they are. */
 export function columnsOf(db: SqliteDatabase, table: string): string[] {
-  return orElse([], () => selectValues(db, 'SELECT name FROM pragma_table_info(@table)', { table }));
+  return orElse(() => selectValues(db, 'SELECT name FROM pragma_table_info(@table)', { table }), []);
 }
 
 const escapeLike = (text: string) => text.replace(/[\\%_]/g, '\\$&');

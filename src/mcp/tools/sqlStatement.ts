@@ -1,6 +1,6 @@
-import { messageOf } from '@workmosaic/shared';
+import { messageOf, trimmedTextOf } from '@workmosaic/shared';
 import type { SqliteDatabase } from '../../storage/index.ts';
-import { refusal, type ToolArguments, trimmedText } from './toolReply.ts';
+import { refusal, type ToolArguments } from './toolReply.ts';
 
 export const QUERY_ROW_CAP = 500;
 const QUERY_BYTE_CAP = 256 * 1024;
@@ -12,7 +12,7 @@ const NOISE_RE = /'[^']*'?|"[^"]*"?|`[^`]*`?|\[[^\]]*\]?|--[^\n]*\n?|\/\*.*?(?:\
 const stripSqlNoise = (sql: string) => sql.replace(NOISE_RE, ' ');
 
 export function sqlOf(args: ToolArguments): string {
-  const sql = trimmedText(args.sql);
+  const sql = trimmedTextOf(args.sql);
   if (sql === '') throw refusal('sql is required.');
   return sql;
 }

@@ -36,5 +36,4 @@ export function withClose<Tools extends object>(tools: Tools, close: () => void)
   return Object.defineProperty(tools, 'close', { value: close }) as Tools & { close(): void };
 }
 
-export const trimmedText = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 export const isPresent = (value: unknown) => value !== undefined && value !== null;

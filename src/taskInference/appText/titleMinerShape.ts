@@ -4,11 +4,11 @@
  */
 
 import { createHash } from 'node:crypto';
-import { isRecord } from '@workmosaic/shared';
+import { isRecord, textOf } from '@workmosaic/shared';
 import { CHATGPT } from './apps/chatgptAnchors.ts';
 import { CLAUDE } from './apps/claudeAnchors.ts';
 import { senderOf } from './senderTurns.ts';
-import { type MacNode, macNodesOf, textOf, type WinControl, winControlsOf } from './windowTree.ts';
+import { type MacNode, macNodesOf, type WinControl, winControlsOf } from './windowTree.ts';
 
 /** Walks in a row without a title that count as drift. */
 export const TITLE_MISS_STREAK = 8;

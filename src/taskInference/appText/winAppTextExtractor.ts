@@ -3,7 +3,7 @@
  * application; titles, lines and names come from its controls and its tree. Pure.
  */
 
-import { isRecord, oneLine } from '@workmosaic/shared';
+import { isRecord, oneLine, textOf } from '@workmosaic/shared';
 import type { UiaReadOptions } from '../../sensing/index.ts';
 import { scrub } from '../textScrub.ts';
 import type { ReadLine } from '../typedLines/index.ts';
@@ -25,14 +25,7 @@ import { slackLinesFromTree, slackSelfFromTree } from './apps/slack.ts';
 import { authorOf, degraded, type ExtractResult } from './extractResult.ts';
 import { capHead, dropEchoes, packHarvest } from './packing.ts';
 import type { TurnLine } from './senderTurns.ts';
-import {
-  isOversized,
-  textOf,
-  type WinControl,
-  type WinNode,
-  winControlsOf,
-  winNodesOf,
-} from './windowTree.ts';
+import { isOversized, type WinControl, type WinNode, winControlsOf, winNodesOf } from './windowTree.ts';
 
 interface WinApp {
   /** How the add-on finds and harvests the window, where that is not its default. */

@@ -3,7 +3,7 @@
  * checked here once, and the rules can trust it.
  */
 
-import { isRecord } from '@workmosaic/shared';
+import { isRecord, recordsOf, textOf } from '@workmosaic/shared';
 
 /** Far beyond any real window. Extraction runs on the main loop, so a larger read is not looked at. */
 export const MAX_NODES = 50_000;
@@ -87,14 +87,6 @@ export function winControlsOf(reported: unknown): WinControl[] {
     name: textOf(name),
     current: textOf(current),
   }));
-}
-
-export function recordsOf(reported: unknown): Record<string, unknown>[] {
-  return Array.isArray(reported) ? reported.filter(isRecord) : [];
-}
-
-export function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }
 
 function depthOf(value: unknown): number {

@@ -1,5 +1,5 @@
 /** Bounds every field of a bundle that the ladder never trims. */
-import { isRecord } from '@workmosaic/shared';
+import { isRecord, listOf, recordsOf } from '@workmosaic/shared';
 import type {
   BlockWorkItem,
   BundleDoneEntry,
@@ -8,7 +8,6 @@ import type {
 } from '../../bridge/channels/teams.ts';
 import type { StretchGroup } from '../../bridge/storeRows.ts';
 import { byText } from '../../utils/byText.ts';
-import { listOf, recordsOf } from '../lists.ts';
 import { foldText } from './blocks.ts';
 
 export const BUNDLE_WORK_ITEMS_MAX = 50;

@@ -1,9 +1,8 @@
-import { failed } from '@workmosaic/shared';
+import { failed, listOf } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { WipeReply } from '../../bridge/channels/teams.ts';
 import { registerHandlers } from '../../bridge/handlers.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
-import { listOf } from '../lists.ts';
 import { wipeLocalTeamState, wipeOwnedTeam } from '../store/localWipe.ts';
 import { listKeyIds, TEAM_ID_RE } from '../teamFiles.ts';
 import { fieldsOf, outcomeOf, replying, type TeamDesk, text } from './teamDesk.ts';

@@ -1,7 +1,6 @@
-import { cutText } from '@workmosaic/shared';
+import { cutText, textOr } from '@workmosaic/shared';
 import type { AccountUser } from '../../bridge/channels/auth.ts';
 import { DISPLAY_NAME_CAP } from '../bundle/sanitize.ts';
-import { textOr } from '../lists.ts';
 
 /** The name that an account joins a team with. */
 export function defaultDisplayName(user: AccountUser | null | undefined): string {

@@ -1,13 +1,15 @@
 import {
   BROWSER_GAP_TOAST_MIN_SEC,
   browserNamesMatch,
+  isFilledText,
   isRecord,
+  listOf,
   ONE_DAY_MS,
   ONE_HOUR_MS,
   ONE_MINUTE_MS,
+  textOr,
 } from '@workmosaic/shared';
 import type { MemberIssue, MemberState, SetupReport } from '../../bridge/channels/teams.ts';
-import { isFilledText, listOf, textOr } from '../lists.ts';
 
 /** So many seconds in a day in a browser without the extension are worth telling. */
 export const SETUP_GAP_MIN_SEC = BROWSER_GAP_TOAST_MIN_SEC;

@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isFilledText } from '@workmosaic/shared';
 import type { TeamRecord } from '../../bridge/channels/teams.ts';
 import { openBundle } from '../bundle/openBundle.ts';
-import { isFilledText } from '../lists.ts';
 import type { LoopLog } from '../loopLog.ts';
 import type { TeamStore } from '../store/teamStore.ts';
 import type { RelayRow, TeamClient } from '../teamClient.ts';

@@ -1,6 +1,5 @@
-import { failed, horizonsAfter, ONE_DAY_MS, type Outcome } from '@workmosaic/shared';
+import { failed, horizonsAfter, listOf, ONE_DAY_MS, type Outcome, textOr } from '@workmosaic/shared';
 import type { ReportPreview, ReportPreviewRequest, TeamReport } from '../../bridge/channels/teams.ts';
-import { listOf, textOr } from '../lists.ts';
 import { codeOf, type LoopLog } from '../loopLog.ts';
 import { type Reader, readersOf } from '../myTeams.ts';
 import type { TeamStore } from '../store/teamStore.ts';

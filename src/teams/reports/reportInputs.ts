@@ -1,8 +1,7 @@
 /** What a client report says of each member: whole days that can't change any more, each of them once. */
-import { dayKeyInZone, groupBy, isTimeZone, ONE_DAY_MS, shiftDateKey } from '@workmosaic/shared';
+import { dayKeyInZone, groupBy, isTimeZone, listOf, ONE_DAY_MS, shiftDateKey } from '@workmosaic/shared';
 import type { BundleDoneEntry, MemberRecord } from '../../bridge/channels/teams.ts';
 import { byText } from '../../utils/byText.ts';
-import { listOf } from '../lists.ts';
 import { isDayKey } from '../store/readTeamFile.ts';
 import type { MemberDay, TeamStore } from '../store/teamStore.ts';
 import { MAX_WALK_DAYS, parseMs, type ReportWindow, wallToMs } from './reportSchedule.ts';

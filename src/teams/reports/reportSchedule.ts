@@ -4,13 +4,13 @@
  */
 import {
   isTimeZone,
+  listOf,
   ONE_DAY_MS,
   ONE_MINUTE_MS,
   wallClockInZone,
   zoneOffsetMinutes,
 } from '@workmosaic/shared';
 import type { ReportDefinition } from '../../bridge/channels/teams.ts';
-import { listOf } from '../lists.ts';
 
 /** Missed sends that are older stay unsent. */
 export const CATCHUP_HORIZON_MS = 7 * ONE_DAY_MS;

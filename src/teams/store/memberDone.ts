@@ -1,6 +1,6 @@
+import { listOf } from '@workmosaic/shared';
 import type { BundleDoneEntry, MemberDone } from '../../bridge/channels/teams.ts';
 import { parseJson } from '../../storage/index.ts';
-import { listOf } from '../lists.ts';
 import { type MemberDaysOfFile, rangeFault, tryTeamFile } from './readTeamFile.ts';
 
 export const MEMBER_DONE_MAX_DAYS = 31;

@@ -1,4 +1,4 @@
-import { groupBy, messageOf } from '@workmosaic/shared';
+import { groupBy, listOf, messageOf, recordsOf } from '@workmosaic/shared';
 import type { DayRun, RunsForRange } from '../../bridge/channels/timeline.ts';
 import type { StretchGroup } from '../../bridge/storeRows.ts';
 import {
@@ -9,7 +9,6 @@ import {
   toDayRun,
 } from '../../stats/index.ts';
 import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
-import { listOf, recordsOf } from '../lists.ts';
 import { adaptTeamRow, type StoredBlock, teamRowId } from './adaptTeamRow.ts';
 import { type MemberDaysOfFile, rangeFault, readTeamFile } from './readTeamFile.ts';
 

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { listOf, textOr } from '@workmosaic/shared';
 import type {
   BundleBlock,
   BundleDoneEntry,
@@ -19,7 +20,6 @@ import {
   sqliteEngine,
   type WriteResult,
 } from '../../storage/index.ts';
-import { listOf, textOr } from '../lists.ts';
 import { parseBlock, type StoredBlock } from './adaptTeamRow.ts';
 import { migrateTeamStore, TEAM_STATEMENTS } from './teamSchema.ts';
 

@@ -45,11 +45,11 @@ function store(fetcher: RangeFetcher, runs: StretchRuns): void {
   }
 }
 
-const textOf = ({ days, edits }: Pick<StretchRuns, 'days' | 'edits'>) => JSON.stringify([days, edits]);
+const fingerprintOf = ({ days, edits }: Pick<StretchRuns, 'days' | 'edits'>) => JSON.stringify([days, edits]);
 
 /** The fetched runs; the known record where it says the same, so that what is drawn from it isn't built anew. */
 function settled(known: StretchRuns | undefined, next: StretchRuns): StretchRuns {
-  if (!known || textOf(known) !== textOf(next)) return next;
+  if (!known || fingerprintOf(known) !== fingerprintOf(next)) return next;
   return known.sig === next.sig ? known : { ...known, sig: next.sig };
 }
 

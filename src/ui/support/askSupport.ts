@@ -17,12 +17,12 @@ export interface Message {
 }
 
 const reply = (content: string, navigate?: Suggestion): Message => ({ role: 'assistant', content, navigate });
-const textOf = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
+const filledText = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
 
 function suggestionOf(navigate: unknown): Suggestion | undefined {
   if (!isRecord(navigate)) return undefined;
-  const path = textOf(navigate.path);
-  return path ? { path, tab: textOf(navigate.tab) } : undefined;
+  const path = filledText(navigate.path);
+  return path ? { path, tab: filledText(navigate.tab) } : undefined;
 }
 
 async function request(message: string, earlier: readonly Message[], signal: AbortSignal): Promise<Message> {
@@ -39,7 +39,7 @@ async function request(message: string, earlier: readonly Message[], signal: Abo
     signal,
   });
   const body = await response.json();
-  return reply(textOf(body?.message) ?? "Sorry, I couldn't process that.", suggestionOf(body?.navigate));
+  return reply(filledText(body?.message) ?? "Sorry, I couldn't process that.", suggestionOf(body?.navigate));
 }
 
 /** The assistant's reply, or one that says why there is none. Never fails, and always ends. */

@@ -1,19 +1,9 @@
-import { cutText, isRecord } from '@workmosaic/shared';
+import { cutText, isRecord, listOf, recordOf } from '@workmosaic/shared';
 import { attioWebBase, vendorMcpUrl } from '../../utils/appConfig.ts';
 import type { WorkItem } from '../workItem.ts';
 import type { SignInAuth, SourceAdapter, ToolCaller } from './adapter.ts';
 import { parseToon } from './parseToon.ts';
-import {
-  flatten,
-  idOf,
-  listOf,
-  NAME_CAP,
-  readPages,
-  recordOf,
-  requireList,
-  TITLE_CAP,
-  timeOf,
-} from './vendorData.ts';
+import { flatten, idOf, NAME_CAP, readPages, requireList, TITLE_CAP, timeOf } from './vendorData.ts';
 
 const KEY_FALLBACK_CHARS = 32;
 /** The server refuses more. */

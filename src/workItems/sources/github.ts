@@ -1,4 +1,4 @@
-import { isRecord } from '@workmosaic/shared';
+import { isRecord, listOf, recordOf, textOf } from '@workmosaic/shared';
 import { codeHostConfig } from '../../utils/appConfig.ts';
 import type { WorkItem } from '../workItem.ts';
 import type { ApiReader, AppAuth, SourceAdapter } from './adapter.ts';
@@ -8,13 +8,10 @@ import {
   flatten,
   idOf,
   isOpenOrRecent,
-  listOf,
   NAME_CAP,
-  recordOf,
   requireList,
   SYNC_MAX_ITEMS,
   TITLE_CAP,
-  textOf,
   timeOf,
 } from './vendorData.ts';
 

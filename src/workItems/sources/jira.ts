@@ -1,4 +1,4 @@
-import { isRecord } from '@workmosaic/shared';
+import { isRecord, listOf, recordOf, textOf } from '@workmosaic/shared';
 import type { Workspace } from '../../bridge/channels/workItems.ts';
 import { vendorMcpUrl } from '../../utils/appConfig.ts';
 import type { StatusCategory, WorkItem } from '../workItem.ts';
@@ -8,14 +8,11 @@ import {
   DONE_KEEP_DAYS,
   flatten,
   idOf,
-  listOf,
   NAME_CAP,
   readPages,
-  recordOf,
   requireList,
   STATUS_CAP,
   TITLE_CAP,
-  textOf,
   timeOf,
 } from './vendorData.ts';
 

@@ -1,4 +1,4 @@
-import { isRecord } from '@workmosaic/shared';
+import { isRecord, recordOf, textOf } from '@workmosaic/shared';
 import { vendorMcpUrl } from '../../utils/appConfig.ts';
 import type { StatusCategory, WorkItem } from '../workItem.ts';
 import type { SignInAuth, SourceAdapter, ToolCaller } from './adapter.ts';
@@ -9,12 +9,10 @@ import {
   isOpenOrRecent,
   NAME_CAP,
   readPages,
-  recordOf,
   refuseError,
   requireList,
   STATUS_CAP,
   TITLE_CAP,
-  textOf,
   timeOf,
 } from './vendorData.ts';
 

@@ -1,4 +1,4 @@
-import { cutText, isRecord, ONE_DAY_MS, oneLine } from '@workmosaic/shared';
+import { cutText, ONE_DAY_MS, oneLine, recordOf, textOf } from '@workmosaic/shared';
 import { scrub } from '../../taskInference/index.ts';
 import type { WorkItem } from '../workItem.ts';
 
@@ -27,10 +27,6 @@ export function flatten(text: unknown, cap: number): string {
   }
   return cutText(scrub(oneLine(flat)), cap);
 }
-
-export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-export const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 /** Vendors send ids as texts or as numbers. */
 export const idOf = (value: unknown): string => (typeof value === 'number' ? String(value) : textOf(value));

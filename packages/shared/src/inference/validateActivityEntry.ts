@@ -1,5 +1,5 @@
 import { cutText } from '../cutText.ts';
-import { isRecord } from '../isRecord.ts';
+import { isRecord } from '../fromOutside.ts';
 
 /** One focused interval on one page, as a browser extension reports it. */
 export interface ActivityEntry {

@@ -1,7 +1,7 @@
+import { orElse } from '@workmosaic/shared';
 import type BetterSqlite3 from 'better-sqlite3';
 import { type SqliteDatabase, sqliteEngine } from '../../../storage/index.ts';
 import type { ListedWorkItem } from '../../../workItems/index.ts';
-import { orElse } from '../../orElse.ts';
 import { columnsOf } from '../sources.ts';
 import { addTellable } from './doneTexts.ts';
 import type { SoloCall } from './soloStores.ts';
@@ -18,7 +18,7 @@ export class AccountCopy {
   of(call: SoloCall): SqliteDatabase {
     const items = call.readWorkItems();
     const versions = [call.db, call.outcomes()].map((db) =>
-      orElse(null, () => db?.pragma('data_version', { simple: true })),
+      orElse(() => db?.pragma('data_version', { simple: true }), null),
     );
     const madeOf = JSON.stringify([call.userId, call.readsGit, versions, items]);
     if (this.#db && madeOf === this.#madeOf) return this.#db;
@@ -63,10 +63,10 @@ function copyAccount(call: SoloCall, items: readonly ListedWorkItem[]): SqliteDa
     }
   };
   const copyIfThere = (...what: Parameters<typeof copy>) =>
-    orElse(false, () => {
+    orElse(() => {
       copy(...what);
       return true;
-    });
+    }, false);
 
   try {
     const seconds = columnsOf(call.db, 'task_events').includes('active_seconds') ? 'active_seconds,' : '';
@@ -82,7 +82,7 @@ function copyAccount(call: SoloCall, items: readonly ListedWorkItem[]): SqliteDa
     copyIfThere(call.db, 'done_entries', entries, { condition: 'tellable(evidence) IS NOT NULL' });
     const links = 'group_key AS session_id, local_date, item_ref, item_key, item_url, source, state, set_at';
     if (copyIfThere(call.db, 'work_item_links', links, { owner: 'scope_user_id' }))
-      orElse(undefined, () => addWorkItems(db, items));
+      orElse(() => addWorkItems(db, items), undefined);
     const outcomes = call.outcomes();
     const pushes = `owner, repo, ref, head, commits, pushed_at, observed_coding_seconds, unjudged_seconds,
       bracket_from, bracket_to, local_date`;

@@ -1,7 +1,6 @@
-import { type DayRange, groupBy, markdownText } from '@workmosaic/shared';
+import { type DayRange, groupBy, markdownText, orElse } from '@workmosaic/shared';
 import { toDoneEntry, withTellable } from '../../../stats/index.ts';
 import type { SqliteDatabase } from '../../../storage/index.ts';
-import { orElse } from '../../orElse.ts';
 import type { Block } from '../blocks.ts';
 import { paragraphs } from '../format.ts';
 import { IN_RANGE, isOneDay } from '../range.ts';
@@ -39,8 +38,9 @@ export function addTellable(db: SqliteDatabase, { readsGit }: Pick<SoloCall, 're
 
 export function readDone(call: SoloCall, range: DayRange): DoneRow[] {
   const { db, userId } = call;
-  return orElse([], () =>
-    selectRows(db, `${SELECT_DONE} AND ${IN_RANGE} ORDER BY local_date, rowid`, { userId, ...range }),
+  return orElse(
+    () => selectRows(db, `${SELECT_DONE} AND ${IN_RANGE} ORDER BY local_date, rowid`, { userId, ...range }),
+    [],
   );
 }
 
@@ -67,8 +67,9 @@ export function doneMatches(call: SoloCall, query: string, range: DayRange | nul
   const sql = `${SELECT_DONE} ${range ? `AND ${IN_RANGE}` : ''}
     AND (title LIKE @pattern ESCAPE '\\' OR thread_label LIKE @pattern ESCAPE '\\')
     ORDER BY local_date DESC, rowid DESC LIMIT ${SEARCH_MAX_DONE + 1}`;
-  const rows = orElse([], () =>
-    selectRows<DoneRow>(db, sql, { userId, pattern: containing(query), ...range }),
+  const rows = orElse(
+    () => selectRows<DoneRow>(db, sql, { userId, pattern: containing(query), ...range }),
+    [],
   );
   const lines = rows.slice(0, SEARCH_MAX_DONE).map((row) => `- ${row.local_date} ${entryText(row)}`);
   return { lines: lines.reverse(), truncated: rows.length > SEARCH_MAX_DONE };

@@ -5,10 +5,10 @@ import {
   markdownLine,
   markdownText,
   ONE_MINUTE_MS,
+  orElse,
 } from '@workmosaic/shared';
 import { hydrateOutcome, type OutcomeRecord, type OutcomeRow } from '../../../outcomes/index.ts';
 import { stripInvisible } from '../../../stats/index.ts';
-import { orElse } from '../../orElse.ts';
 import { fmtMinutes, fmtMonthDay, fmtTime, paragraphs } from '../format.ts';
 import { IN_RANGE } from '../range.ts';
 import { selectRows } from '../sources.ts';
@@ -34,7 +34,7 @@ function readOutcomes({ outcomes, userId }: SoloCall, range: DayRange): OutcomeR
   const db = outcomes();
   const sql = `SELECT * FROM work_outcomes WHERE user_id = @userId AND ${IN_RANGE} ORDER BY local_date, pushed_at`;
   return db
-    ? orElse([], () => selectRows<OutcomeRow>(db, sql, { userId, ...range }).map(hydrateOutcome))
+    ? orElse(() => selectRows<OutcomeRow>(db, sql, { userId, ...range }).map(hydrateOutcome), [])
     : [];
 }
 

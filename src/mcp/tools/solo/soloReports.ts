@@ -1,8 +1,7 @@
-import { type DayRange, pluralize } from '@workmosaic/shared';
+import { type DayRange, orElse, pluralize } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../../bridge/storeRows.ts';
 import { buildRangeExport, STILL_SETTLING } from '../../../done/index.ts';
 import { buildThreads, parseTaskEventRow } from '../../../stats/index.ts';
-import { orElse } from '../../orElse.ts';
 import { blockFilter, extentOf, rowSec, surfaceLine } from '../blocks.ts';
 import { paragraphs, todayLine } from '../format.ts';
 import { IN_RANGE, OVERVIEW_RANGE, rangeTitle, resolveRange, TIMELINE_RANGE } from '../range.ts';
@@ -67,7 +66,7 @@ function ticketsSection(call: SoloCall, range: DayRange, { untouched = false } =
     CROSS JOIN task_events block ON block.id = link.block_id AND block.user_id = link.scope_user_id
     WHERE ${LINKED} AND link.${IN_RANGE} ORDER BY block.occurred_at`;
   const recentSql = `SELECT DISTINCT item_ref FROM work_item_links WHERE ${LINKED} AND local_date >= @since`;
-  return orElse('', () => {
+  return orElse(() => {
     const linked = selectRows<TaskEventRow & TicketRow>(db, linkedSql, { userId, ...range });
     return renderTickets({
       rows: linked.map((row) => ({ ...row, ...extentOf(row), sec: rowSec(row) })),
@@ -79,5 +78,5 @@ function ticketsSection(call: SoloCall, range: DayRange, { untouched = false } =
         ? selectValues(db, recentSql, { userId, since: untouchedSince(call) })
         : undefined,
     });
-  });
+  }, '');
 }

@@ -1,7 +1,6 @@
-import type { DayRange } from '@workmosaic/shared';
+import { type DayRange, orElse } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../../bridge/storeRows.ts';
 import { parseTaskEventRow } from '../../../stats/index.ts';
-import { orElse } from '../../orElse.ts';
 import { mentions } from '../blocks.ts';
 import { IN_RANGE } from '../range.ts';
 import { likeClauses, SEARCH_ROW_CAP, searchDocument } from '../search.ts';
@@ -27,10 +26,10 @@ export function searchTasks(call: SoloCall, query: string, range: DayRange | nul
   const isLinked = `id IN (SELECT block_id FROM work_item_links WHERE ${LINKED}
     AND (item_key = @query COLLATE NOCASE OR item_ref = @query))`;
   // The plus keeps SQLite from walking the account's whole history for these few ids.
-  const byTicket = orElse([], () => read(isLinked, SEARCH_ROW_CAP, '+user_id'));
+  const byTicket = orElse(() => read(isLinked, SEARCH_ROW_CAP, '+user_id'), []);
   const rows = [...new Map([...byText, ...byTicket].map((row) => [row.id, row])).values()];
 
-  const keys = orElse(new Map(), () => linkedKeys(call, rows));
+  const keys = orElse(() => linkedKeys(call, rows), new Map());
   const hits = rows.map((row) => ({
     ...row,
     group: `${row.session_id ?? row.title}|${row.local_date}`,

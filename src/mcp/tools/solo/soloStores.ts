@@ -1,9 +1,9 @@
 import { join } from 'node:path';
+import { orElse } from '@workmosaic/shared';
 import { OUTCOME_STORE_FILE } from '../../../outcomes/index.ts';
 import { TASK_EVENTS_FILE } from '../../../stats/index.ts';
 import type { SqliteDatabase } from '../../../storage/index.ts';
 import { createWorkItemStore, type ListedWorkItem } from '../../../workItems/index.ts';
-import { orElse } from '../../orElse.ts';
 import { type Moment, openReadOnly, readSettingsFile, selectValues, type ToolSources } from '../sources.ts';
 import { EarlyReply } from '../toolReply.ts';
 import { addTellable } from './doneTexts.ts';
@@ -34,7 +34,7 @@ export class SoloStores {
   resolveContext(): SoloCall {
     const { moment, lastUserId, readsGit } = readSettingsFile(this.#sources);
     const db = this.#open(TASK_EVENTS_FILE);
-    const userId = db && orElse(undefined, () => accountWithRows(db, lastUserId));
+    const userId = db && orElse(() => accountWithRows(db, lastUserId), undefined);
     if (!db || !userId) throw new EarlyReply({ text: NO_DATA });
     addTellable(db, { readsGit });
     return {
@@ -43,12 +43,12 @@ export class SoloStores {
       db,
       readsGit,
       outcomes: () => (readsGit ? this.#open(OUTCOME_STORE_FILE) : null),
-      readWorkItems: () => orElse([], () => createWorkItemStore(this.#sources.userDataDir).listItems(userId)),
+      readWorkItems: () => orElse(() => createWorkItemStore(this.#sources.userDataDir).listItems(userId), []),
     };
   }
 
   close(): void {
-    for (const db of this.#handles.values()) orElse(null, () => db.close());
+    for (const db of this.#handles.values()) orElse(() => db.close(), null);
     this.#handles.clear();
   }
 

@@ -1,8 +1,7 @@
-import { dayKeyInZone, markdownText, pluralize } from '@workmosaic/shared';
+import { dayKeyInZone, markdownText, orElse, pluralize } from '@workmosaic/shared';
 import { stripInvisible } from '../../../stats/index.ts';
 import { parseJson, type SqliteDatabase } from '../../../storage/index.ts';
 import { memberState } from '../../../teams/index.ts';
-import { orElse } from '../../orElse.ts';
 import { fmtAgo, paragraphs } from '../format.ts';
 import { type Moment, selectRows, selectValues } from '../sources.ts';
 import { refusal } from '../toolReply.ts';
@@ -24,14 +23,14 @@ export class Members {
 
   constructor(db: SqliteDatabase) {
     this.#db = db;
-    this.roster = orElse([], () => selectRows(db, 'SELECT * FROM team_roster ORDER BY joined_at'));
+    this.roster = orElse(() => selectRows(db, 'SELECT * FROM team_roster ORDER BY joined_at'), []);
   }
 
   /** The newest day with blocks, of everybody who has any, by id. */
   get blocksThrough(): Map<string, string> {
     const sql = 'SELECT member_user_id AS id, MAX(local_date) AS day FROM team_blocks GROUP BY 1 ORDER BY 1';
     this.#blocksThrough ??= new Map(
-      orElse([], () => selectRows<{ id: string; day: string }>(this.#db, sql)).map(({ id, day }) => [
+      orElse(() => selectRows<{ id: string; day: string }>(this.#db, sql), []).map(({ id, day }) => [
         id,
         day,
       ]),
@@ -75,7 +74,7 @@ export class Members {
   #newestName(id: string): string | undefined {
     const sql =
       'SELECT member_name FROM team_blocks WHERE member_user_id = @id ORDER BY staged_at DESC LIMIT 1';
-    return orElse(undefined, () => selectValues(this.#db, sql, { id })[0]);
+    return orElse(() => selectValues(this.#db, sql, { id })[0], undefined);
   }
 }
 
@@ -87,7 +86,7 @@ function dayOf(instant: string | null, tz: string): string | null {
 }
 
 export function memberLines(db: SqliteDatabase, members: Members, moment: Moment): string {
-  const invited = orElse([], () => selectValues(db, 'SELECT email FROM team_invites ORDER BY invited_at'));
+  const invited = orElse(() => selectValues(db, 'SELECT email FROM team_invites ORDER BY invited_at'), []);
   const former = [...members.blocksThrough.keys()]
     .filter((id) => !members.onRoster(id))
     .map((id) => members.nameFor(id));

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
+import { orElse } from '@workmosaic/shared';
 import type { SqliteDatabase } from '../../../storage/index.ts';
 import { isAnotherAccounts, listTeamDbIds, teamDbName } from '../../../teams/index.ts';
-import { orElse } from '../../orElse.ts';
 import { openReadOnly, readSettingsFile, selectValues, type ToolSources } from '../sources.ts';
 import { refusal } from '../toolReply.ts';
 
@@ -25,7 +25,7 @@ export function withFile<Result>(file: string, read: (db: SqliteDatabase) => Res
 }
 
 export function teamMeta(db: SqliteDatabase, column: 'name' | 'context'): string | null {
-  return orElse(null, () => selectValues(db, `SELECT ${column} FROM team_meta`)[0] || null);
+  return orElse(() => selectValues(db, `SELECT ${column} FROM team_meta`)[0] || null, null);
 }
 
 /** Of the account that was signed in last, where that is known. */

@@ -1,8 +1,7 @@
-import { type DayRange, isRecord } from '@workmosaic/shared';
+import { type DayRange, isRecord, orElse } from '@workmosaic/shared';
 import type { ExportedDoneEntry } from '../../../done/index.ts';
 import { parseJson, type SqliteDatabase } from '../../../storage/index.ts';
 import { adaptTeamRow, type StoredBlock } from '../../../teams/index.ts';
-import { orElse } from '../../orElse.ts';
 import { extentOf, rowSec } from '../blocks.ts';
 import { IN_RANGE } from '../range.ts';
 import { columnsOf, type Moment, selectRows, selectValues } from '../sources.ts';
@@ -45,7 +44,7 @@ export type DoneByDay = Map<string, ExportedDoneEntry[]>;
 export function teamDone(db: SqliteDatabase, scope: Scope): Map<string, DoneByDay> {
   const sql = `SELECT member_user_id AS id, local_date AS day, done FROM team_days WHERE ${within(scope)} ORDER BY day`;
   const byMember = new Map<string, DoneByDay>();
-  for (const { id, day, done } of orElse([], () => selectRows<Record<string, string>>(db, sql, scope))) {
+  for (const { id, day, done } of orElse(() => selectRows<Record<string, string>>(db, sql, scope), [])) {
     const parsed = parseJson(done);
     const entries = Array.isArray(parsed) ? (parsed.filter(isRecord) as unknown as ExportedDoneEntry[]) : [];
     if (entries.length > 0) byMember.set(id, (byMember.get(id) ?? new Map()).set(day, entries));
@@ -73,14 +72,16 @@ export function teamTicketsSection(
   // Where several members carry a ticket, the one who pushed last tells its state.
   const itemsSql = `SELECT * FROM team_work_items WHERE ${within({ memberId })} ORDER BY staged_at`;
   const recentSql = 'SELECT DISTINCT item_ref FROM team_blocks WHERE local_date >= @since';
-  return orElse('', () =>
-    renderTickets({
-      rows: linked.sort((a, b) => a.start - b.start),
-      items: selectRows<SyncedItem>(db, itemsSql, scope),
-      range: scope,
-      tz,
-      unit: 'day',
-      recentRefs: memberId ? undefined : selectValues(db, recentSql, { since: untouchedSince(call) }),
-    }),
+  return orElse(
+    () =>
+      renderTickets({
+        rows: linked.sort((a, b) => a.start - b.start),
+        items: selectRows<SyncedItem>(db, itemsSql, scope),
+        range: scope,
+        tz,
+        unit: 'day',
+        recentRefs: memberId ? undefined : selectValues(db, recentSql, { since: untouchedSince(call) }),
+      }),
+    '',
   );
 }

@@ -1,6 +1,5 @@
-import { markdownText } from '@workmosaic/shared';
+import { markdownText, orElse } from '@workmosaic/shared';
 import type { SqliteDatabase } from '../../../storage/index.ts';
-import { orElse } from '../../orElse.ts';
 import { mentions } from '../blocks.ts';
 import { paragraphs, todayLine } from '../format.ts';
 import { likeClauses, queryOf, SEARCH_ROW_CAP, searchDocument, searchRangeOf } from '../search.ts';
@@ -61,7 +60,7 @@ export function createTeamTools(sources: ToolSources) {
 }
 
 /** A file that is no database opens all the same. */
-const isReadable = (db: SqliteDatabase) => orElse(false, () => db.pragma('schema_version') !== undefined);
+const isReadable = (db: SqliteDatabase) => orElse(() => db.pragma('schema_version') !== undefined, false);
 
 /** Bundles carry no session: a member's blocks of one title on one day stand in for one. */
 function searchTeam(call: TeamCall, query: string, args: ToolArguments): string {
@@ -78,8 +77,9 @@ function searchTeam(call: TeamCall, query: string, args: ToolArguments): string 
   const byText = candidates
     .slice(0, SEARCH_ROW_CAP)
     .filter((row) => mentions([row.title, row.description], row.activity, query.toLowerCase()));
-  const byTicket = orElse([], () =>
-    read('(item_key = @query COLLATE NOCASE OR item_ref = @query)', SEARCH_ROW_CAP),
+  const byTicket = orElse(
+    () => read('(item_key = @query COLLATE NOCASE OR item_ref = @query)', SEARCH_ROW_CAP),
+    [],
   );
   const rows = new Map([...byText, ...byTicket].map((row) => [`${row.member_user_id}|${row.id}`, row]));
   const hits = [...rows.values()].map((row) => ({

@@ -1,12 +1,11 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { messageOf, ONE_MINUTE_MS, recordOf } from '@workmosaic/shared';
 import type { InfJsonlLogger } from '../../../stats/index.ts';
 import type { Clock } from '../../../utils/timers.ts';
 import { attempt } from '../attempt.ts';
 import type { Connector, ConnectorContext } from '../connector.ts';
-import { membersOf } from '../records.ts';
 import { CONNECTORS } from '../registry.ts';
 import { alertingAgents, type DriftResult } from './driftResult.ts';
 import { probeConnector } from './probeConnector.ts';
@@ -112,11 +111,11 @@ export class DriftProbe {
     const drifted = alertingAgents(rows);
     logger.log({ evt: 'drift_probe', results: rows.map(withoutShapes), drifted });
 
-    const marker = membersOf(attempt(() => JSON.parse(readFileSync(this.markerPath, 'utf8')), null));
+    const marker = recordOf(attempt(() => JSON.parse(readFileSync(this.markerPath, 'utf8')), null));
     const keys = Object.fromEntries(rows.map((row) => [row.agent, reportKey(row)]));
     const changed = rows.filter(
       ({ agent, status }) =>
-        status !== 'absent' && status !== 'idle' && keys[agent] !== membersOf(marker.keys)[agent],
+        status !== 'absent' && status !== 'idle' && keys[agent] !== recordOf(marker.keys)[agent],
     );
     if (changed.length === 0)
       return { ran: true, drifted, alerted: false, posted: false, reason: 'unchanged' };

@@ -1,9 +1,9 @@
 import { basename } from 'node:path';
-import { messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { messageOf, ONE_MINUTE_MS, recordOf, textOr } from '@workmosaic/shared';
 import { attempt } from '../attempt.ts';
 import type { AgentRecord, JsonlConnector, SqliteConnector } from '../connector.ts';
 import { readRange, statFile } from '../files.ts';
-import { classifyRejection, membersOf, textOrNull } from '../records.ts';
+import { classifyRejection } from '../records.ts';
 import { isUnavailable, openDbBriefly, querySqlite } from '../sqliteReader.ts';
 import type { DatabaseStats, FileFacts, TranscriptStats } from './driftResult.ts';
 import { ENUM_VALUE, skeleton } from './skeleton.ts';
@@ -88,8 +88,8 @@ function readWindows(path: string, size: number): string[] {
 }
 
 function kindOf({ type, payload }: AgentRecord): string {
-  const inner = textOrNull(membersOf(payload).type);
-  const kind = `${textOrNull(type) || 'untyped'}${inner === null ? '' : `:${inner}`}`;
+  const inner = textOr(recordOf(payload).type, null);
+  const kind = `${textOr(type, null) || 'untyped'}${inner === null ? '' : `:${inner}`}`;
   return /^[\w.:-]{1,32}$/.test(kind) ? kind : 'other';
 }
 
