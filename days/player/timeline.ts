@@ -1,5 +1,4 @@
-import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
-import { rowEndMs } from '../../src/stats/taskEventRows.ts';
+import { rowEndMs, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { TaskEventStore } from '../../src/stats/taskEventStore.ts';
 
 /** One stretch of the stored timeline. */

@@ -1,4 +1,4 @@
-import { cutText, groupBy, sumOf } from '@workmosaic/shared';
+import { activeSecondsOf, cutText, groupBy, sumOf } from '@workmosaic/shared';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
 import { type DoneEntry, latestTimeOf, placeLinkOf } from '../stats/index.ts';
 import { byText } from '../utils/byText.ts';
@@ -32,14 +32,14 @@ export function buildRecap(
   rows: readonly TimedRow[],
 ): { threads: RecapThread[] } {
   const rowsBySession = groupBy(rows, (row) => row.session_id);
-  const secondsOf = (row: TimedRow) => row.active_seconds ?? (row.duration_minutes ?? 0) * 60;
   const bySession = groupBy(entries.slice(0, RECAP_MAX_ENTRIES), ({ thread_label, session_id }) =>
     thread_label.startsWith('(') ? null : session_id,
   );
   const threads = [...bySession].map(
     ([session, own]): RecapThread => ({
       label: session === null ? OTHER_WORK : own[0].thread_label,
-      minutes: session === null ? null : Math.round(sumOf(rowsBySession.get(session) ?? [], secondsOf) / 60),
+      minutes:
+        session === null ? null : Math.round(sumOf(rowsBySession.get(session) ?? [], activeSecondsOf) / 60),
       entries: own
         .filter(({ title }) => title)
         .map(toRecapEntry)

@@ -1,7 +1,6 @@
-import { cutText, isPoolTitle, surfaceKey } from '@workmosaic/shared';
+import { cutText, isPoolTitle, parseWindowEnd, surfaceKey } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
 import type { Span } from './spanStore.ts';
-import { parseWindowEndString } from './taskEventRows.ts';
 
 export const URL_CAP = 300;
 export const TITLE_CAP = 200;
@@ -13,11 +12,6 @@ export type BlockRowWindow = Pick<
 >;
 
 export type Attributions = ReadonlyMap<string, string>;
-
-/** When a row ended by the clock. Its minutes say how long the person was active, which is less. */
-export function parseWindowEnd(row: Pick<TaskEventRow, 'inference_window'>): number | null {
-  return parseWindowEndString(row.inference_window);
-}
 
 /**
  * The spans that belong to a row, longest first. Each span is of the row in whose window it began, so that no span

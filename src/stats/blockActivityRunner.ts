@@ -1,6 +1,6 @@
-import { messageOf, ONE_HOUR_MS } from '@workmosaic/shared';
+import { messageOf, ONE_HOUR_MS, parseWindowEnd } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
-import { type Attributions, buildActivity, parseWindowEnd, selectBlockSpans } from './blockActivity.ts';
+import { type Attributions, buildActivity, selectBlockSpans } from './blockActivity.ts';
 import type { InfJsonlLogger } from './infJsonlLogger.ts';
 import type { Span, SpanStore } from './spanStore.ts';
 import type { TaskEventStore } from './taskEventStore.ts';

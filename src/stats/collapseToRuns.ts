@@ -1,9 +1,15 @@
-import { isReservedName, ONE_MINUTE_MS, storedSurfaceKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import {
+  activeSecondsOf,
+  isReservedName,
+  ONE_MINUTE_MS,
+  rowEndMs,
+  storedSurfaceKey,
+  TASK_INFERENCE_CONFIG,
+} from '@workmosaic/shared';
 import type { DayRun } from '../bridge/channels/timeline.ts';
 import type { RUN_FIELDS, TaskEventRow } from '../bridge/storeRows.ts';
 import { parseJson } from '../storage/index.ts';
 import { byText } from '../utils/byText.ts';
-import { parseWindowEndString } from './taskEventRows.ts';
 
 /** What the lens reads of a row. */
 export type RunRow = Partial<Pick<TaskEventRow, Exclude<(typeof RUN_FIELDS)[number], 'surfaces'>>> & {
@@ -161,16 +167,13 @@ function checkDials({ gapMinutes, gateAfterTitles, gateMinStrength }: Dials): vo
 function toBlock(row: RunRow): RunBlock | null {
   const start = Date.parse(row.occurred_at ?? '');
   if (row.source === 'user' || Number.isNaN(start)) return null;
-  const activeMin =
-    typeof row.active_seconds === 'number' ? row.active_seconds / 60 : (row.duration_minutes ?? 0);
-  const end = parseWindowEndString(row.inference_window) ?? start + activeMin * ONE_MINUTE_MS;
   const title = row.title ?? '';
   return {
     id: row.id ?? null,
     start,
-    end: Math.max(start, end),
+    end: Math.max(start, rowEndMs(row) ?? start),
     title,
-    activeMin,
+    activeMin: activeSecondsOf(row) / 60,
     session: row.session_id || null,
     tokens: titleTokens(title),
     keys: new Set(surfacesOf(row).map(surfaceKey)),

@@ -3,7 +3,7 @@
  * them to the pages, and the pure rules for reading them (stretches, work threads, links of done entries).
  */
 
-export { parseWindowEnd, URL_CAP } from './blockActivity.ts';
+export { URL_CAP } from './blockActivity.ts';
 export { BlockActivityRunner } from './blockActivityRunner.ts';
 export { runBlockImport } from './blockImport.ts';
 export { BlockStore } from './blockStore.ts';
@@ -28,7 +28,7 @@ export { registerSpansHandlers } from './spansHandlers.ts';
 export { StatsCache } from './statsCache.ts';
 export { registerStatsHandlers } from './statsHandlers.ts';
 export { registerTaskContextHandlers } from './taskContextHandlers.ts';
-export { _fromRow as parseTaskEventRow, type NewTaskEventRow, rowEndMs } from './taskEventRows.ts';
+export { _fromRow as parseTaskEventRow, type NewTaskEventRow } from './taskEventRows.ts';
 export { TASK_EVENTS_FILE } from './taskEventSchema.ts';
 export {
   TaskEventStore,

@@ -1,7 +1,7 @@
+import { rowEndMs } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
 import { type Attributions, type BlockRowWindow, buildActivity, selectBlockSpans } from './blockActivity.ts';
 import type { Span } from './spanStore.ts';
-import { rowEndMs } from './taskEventRows.ts';
 
 /**
  * The pages and windows behind any row: the stored list of a final one, and the same list, made now, of a row that

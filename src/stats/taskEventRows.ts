@@ -1,4 +1,3 @@
-import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
 import { parseJson } from '../storage/index.ts';
 
@@ -32,23 +31,4 @@ export function _toParams(row: Partial<TaskEventRow>): unknown[] {
     row.evidence ?? null,
     row.settled === 0 ? 0 : 1,
   ];
-}
-
-/** The end of a row's `[start,end)` window, in epoch milliseconds, or null when it names none. */
-export function parseWindowEndString(inferenceWindow: unknown): number | null {
-  if (typeof inferenceWindow !== 'string') return null;
-  const end = /^[^,]*,(.+)\)$/s.exec(inferenceWindow)?.[1];
-  const endMs = end === undefined ? Number.NaN : Date.parse(end);
-  return Number.isNaN(endMs) ? null : endMs;
-}
-
-/** When a stored row ended: its window says so; a row without one ends after its minutes. */
-export function rowEndMs(
-  row: Pick<TaskEventRow, 'occurred_at' | 'inference_window' | 'duration_minutes'>,
-): number | null {
-  const windowEndMs = parseWindowEndString(row.inference_window);
-  if (windowEndMs !== null) return windowEndMs;
-  const startMs = Date.parse(row.occurred_at);
-  if (Number.isNaN(startMs)) return null;
-  return startMs + (typeof row.duration_minutes === 'number' ? row.duration_minutes : 0) * ONE_MINUTE_MS;
 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { failed, ONE_DAY_MS, ONE_HOUR_MS } from '@workmosaic/shared';
+import { failed, ONE_DAY_MS, ONE_HOUR_MS, rowEndMs } from '@workmosaic/shared';
 import type { ActivityItem, StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
 import type { CheckpointResult, StoreHealth } from '../storage/index.ts';
 import {
@@ -14,7 +14,7 @@ import {
 } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { type DatedDoneEntry, type DoneDay, type DoneEntry, toDoneDayEntry, toDoneEntry } from './doneDay.ts';
-import { _fromRow, _toParams, type NewTaskEventRow, rowEndMs } from './taskEventRows.ts';
+import { _fromRow, _toParams, type NewTaskEventRow } from './taskEventRows.ts';
 import {
   migrateTaskEvents,
   TASK_EVENT_STATEMENTS,

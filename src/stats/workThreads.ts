@@ -1,4 +1,4 @@
-import { isFilledText, withoutWww } from '@workmosaic/shared';
+import { activeSecondsOf, isFilledText, withoutWww } from '@workmosaic/shared';
 import { byText } from '../utils/byText.ts';
 
 /** One element of a block's activity list, as captured; every field may be missing. */
@@ -148,12 +148,6 @@ function activityOf(row: ThreadRow): unknown[] {
   return Array.isArray(activity) ? activity : [];
 }
 
-function secondsOf(row: ThreadRow): number {
-  if (typeof row.sec === 'number') return row.sec;
-  if (typeof row.active_seconds === 'number') return row.active_seconds;
-  return (Number(row.duration_minutes ?? 0) || 0) * 60;
-}
-
 function addTo(sums: Map<string, number>, key: string, sec: number): void {
   sums.set(key, (sums.get(key) ?? 0) + sec);
 }
@@ -171,7 +165,7 @@ export function buildThreads(
   const longestDescribedSec = new Map<string, number>();
   let glanceSec = 0;
   for (const row of rows ?? []) {
-    const sec = secondsOf(row);
+    const sec = typeof row.sec === 'number' ? row.sec : activeSecondsOf(row);
     if (!(sec > 0)) continue;
     const activity = activityOf(row);
     const place = artifactKey(primaryItem(activity));

@@ -1,6 +1,6 @@
-import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { activeSecondsOf, rowExtent, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../../bridge/storeRows.ts';
-import { parseWindowEnd, stripInvisible } from '../../stats/index.ts';
+import { stripInvisible } from '../../stats/index.ts';
 
 export const SLIVER_FOLD_SEC = TASK_INFERENCE_CONFIG.GLANCE_SEC;
 export const SLIVER_STRETCH_GAP_MS = TASK_INFERENCE_CONFIG.TIMELINE_IDLE_BREAK_SEC * 1000;
@@ -29,12 +29,6 @@ export interface ExportBlock extends TimedTask {
   isUser: boolean;
 }
 
-export function activeSecondsOf({ active_seconds, duration_minutes }: ExportRow): number {
-  return typeof active_seconds === 'number' && active_seconds > 0
-    ? active_seconds
-    : (duration_minutes ?? 0) * 60;
-}
-
 /** In start order. Of two rows with one id the first holds, so a stored row hides the live block that shadows it. */
 export function blocksOf(rows: readonly ExportRow[], nowMs: number): ExportBlock[] {
   const byId = new Map<string, ExportBlock>();
@@ -47,15 +41,14 @@ export function blocksOf(rows: readonly ExportRow[], nowMs: number): ExportBlock
 }
 
 function toBlock(row: ExportRow, nowMs: number): ExportBlock | null {
-  const start = Date.parse(row.occurred_at ?? '');
+  const { start, end } = rowExtent(row);
   const activeSec = activeSecondsOf(row);
   if (Number.isNaN(start) || !(activeSec > 0)) return null;
   const inProgress = row.is_live === true;
-  const end = inProgress ? nowMs : parseWindowEnd({ inference_window: row.inference_window ?? null });
   return {
     title: stripInvisible(row.title) || 'Untitled task',
     start,
-    end: end !== null && end > start ? end : start + activeSec * 1000,
+    end: inProgress && nowMs > start ? nowMs : end,
     activeSec: inProgress ? Math.max(0, (nowMs - start) / 1000) : activeSec,
     description: row.description?.trim() || undefined,
     context: row.evidence?.trim() || undefined,

@@ -1,5 +1,6 @@
-import { resolveBlockActivity, rowEndMs, type SpanStore } from '../../stats/index.ts';
-import { activeSecondsOf, type ExportRow, SLIVER_FOLD_SEC } from './exportBlocks.ts';
+import { activeSecondsOf, rowEndMs } from '@workmosaic/shared';
+import { resolveBlockActivity, type SpanStore } from '../../stats/index.ts';
+import { type ExportRow, SLIVER_FOLD_SEC } from './exportBlocks.ts';
 
 export type SpanLedger = Pick<SpanStore, 'warm' | 'spansInWindow' | 'readAttributions'>;
 

@@ -1,7 +1,6 @@
 /** On which visit a row of the typed-line ledger happened. */
-import { groupBy, highestBy, shiftDateKey } from '@workmosaic/shared';
+import { groupBy, highestBy, rowEndMs, shiftDateKey } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../bridge/storeRows.ts';
-import { rowEndMs } from '../../stats/index.ts';
 import { type DeltaRow, type EventTime, eventTime, groupSpans } from '../../taskInference/index.ts';
 import type { DoneSpan } from './items.ts';
 

@@ -1,7 +1,7 @@
 /** The text in which one thread's day is asked about. Its hash is stored, so it depends on its inputs alone. */
-import { cutText, formatFullDay, ONE_MINUTE_MS, oneLine, type ZoneClock } from '@workmosaic/shared';
+import { cutText, formatFullDay, ONE_MINUTE_MS, oneLine, rowEndMs, type ZoneClock } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../bridge/storeRows.ts';
-import { type EvidenceItem, rowEndMs } from '../../stats/index.ts';
+import type { EvidenceItem } from '../../stats/index.ts';
 import { hostOf } from '../../taskInference/index.ts';
 import { type ClickItem, clip, type DoneSpan, type Item } from './items.ts';
 

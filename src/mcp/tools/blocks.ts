@@ -1,7 +1,7 @@
 import { trimmedTextOf } from '@workmosaic/shared';
 import type { ActivityItem } from '../../bridge/storeRows.ts';
-import type { BlockFilter, Extent } from '../../done/index.ts';
-import { artifactKey, parseWindowEnd } from '../../stats/index.ts';
+import type { BlockFilter } from '../../done/index.ts';
+import { artifactKey } from '../../stats/index.ts';
 
 const IN_LINE_MAX = 4;
 
@@ -19,19 +19,7 @@ export interface Block {
   duration_minutes: number | null;
 }
 
-type Timed = Pick<Block, 'occurred_at' | 'inference_window' | 'active_seconds' | 'duration_minutes'>;
-
-export const rowSec = ({ active_seconds, duration_minutes }: Timed): number =>
-  active_seconds ?? (duration_minutes ?? 0) * 60;
-
-/** The end by the clock comes from the window: the seconds hold active time only. */
-export function extentOf(row: Timed): Extent {
-  const start = Date.parse(row.occurred_at);
-  const end = parseWindowEnd(row);
-  return { start, end: end !== null && end > start ? end : start + rowSec(row) * 1000 };
-}
-
-export const hasStart = (row: Timed) => !Number.isNaN(Date.parse(row.occurred_at));
+export const hasStart = (row: Pick<Block, 'occurred_at'>) => !Number.isNaN(Date.parse(row.occurred_at));
 
 const itemsOf = (activity: unknown): ActivityItem[] => (Array.isArray(activity) ? activity : []);
 

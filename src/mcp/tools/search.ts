@@ -1,4 +1,5 @@
 import {
+  activeSecondsOf,
   type DayRange,
   escapeHtml,
   groupBy,
@@ -7,12 +8,13 @@ import {
   oneLine,
   pluralize,
   rankedTotals,
+  rowExtent,
   TASK_INFERENCE_CONFIG,
   trimmedTextOf,
 } from '@workmosaic/shared';
 import type { Extent } from '../../done/index.ts';
 import { primaryItem, stripInvisible } from '../../stats/index.ts';
-import { artifactLabel, type Block, extentOf, hasStart, rowSec } from './blocks.ts';
+import { artifactLabel, type Block, hasStart } from './blocks.ts';
 import { fmtSeconds, fmtTime, paragraphs, shortened, todayLine } from './format.ts';
 import { resolveRange, SEARCH_RANGE } from './range.ts';
 import { containing, type Moment } from './sources.ts';
@@ -70,7 +72,7 @@ function groupSittings(hits: readonly Hit[]): Sitting[] {
   for (const group of groupBy(hits.filter(hasStart), (hit) => hit.group).values()) {
     let open: Sitting | undefined;
     for (const { row, start, end } of group
-      .map((row) => ({ row, ...extentOf(row) }))
+      .map((row) => ({ row, ...rowExtent(row) }))
       .sort((a, b) => a.start - b.start)) {
       if (!open || start - open.end > SITTING_GAP_MS) {
         open = { rows: [], start, end, sec: 0 };
@@ -78,7 +80,7 @@ function groupSittings(hits: readonly Hit[]): Sitting[] {
       }
       open.rows.push(row);
       open.end = Math.max(open.end, end);
-      open.sec += rowSec(row);
+      open.sec += activeSecondsOf(row);
     }
   }
   return sittings.sort((a, b) => b.sec - a.sec || b.start - a.start);
@@ -94,8 +96,12 @@ function snippetAround(text: string, q: string): string | null {
 }
 
 function sittingLines({ rows, start, end, sec }: Sitting, tz: string, q: string): string[] {
-  const [[label]] = rankedTotals(rows, ({ title }) => stripInvisible(title) || 'Untitled task', rowSec);
-  const longest = rows.toSorted((a, b) => rowSec(b) - rowSec(a));
+  const [[label]] = rankedTotals(
+    rows,
+    ({ title }) => stripInvisible(title) || 'Untitled task',
+    activeSecondsOf,
+  );
+  const longest = rows.toSorted((a, b) => activeSecondsOf(b) - activeSecondsOf(a));
   const where = longest.map(({ activity }) => artifactLabel(primaryItem(activity))).find(Boolean);
   const key = rows.find(({ item_key }) => item_key)?.item_key;
   const { local_date, who } = rows[0];

@@ -1,8 +1,17 @@
-import { groupBy, markdownLine, markdownText, ONE_MINUTE_MS, pluralize, sumOf } from '@workmosaic/shared';
+import {
+  activeSecondsOf,
+  groupBy,
+  markdownLine,
+  markdownText,
+  ONE_MINUTE_MS,
+  pluralize,
+  rowExtent,
+  sumOf,
+} from '@workmosaic/shared';
 import { sumWorkedMs } from '../../done/index.ts';
 import { foldBySource, type ThreadsResult, topByDay, type WorkThread } from '../../stats/index.ts';
 import { byText } from '../../utils/byText.ts';
-import { type Block, extentOf, hasStart, rowSec } from './blocks.ts';
+import { type Block, hasStart } from './blocks.ts';
 import { fmtMinutes, fmtSeconds, paragraphs, shortened, tableLines } from './format.ts';
 
 const REP_CHARS = 220;
@@ -18,9 +27,9 @@ export const dayCountOf = (blocks: readonly Block[]) => new Set(blocks.map((bloc
 
 /** Each person's blocks in start order. An hour that two people worked counts twice. */
 export function workedLine(blocksOfEach: readonly Block[][], across: string, tz: string): string {
-  const workedMs = sumOf(blocksOfEach, (blocks) => sumWorkedMs(blocks.filter(hasStart).map(extentOf)));
+  const workedMs = sumOf(blocksOfEach, (blocks) => sumWorkedMs(blocks.filter(hasStart).map(rowExtent)));
   const blocks = blocksOfEach.flat();
-  const times = `${fmtMinutes(workedMs / ONE_MINUTE_MS)} (${fmtSeconds(sumOf(blocks, rowSec))} active)`;
+  const times = `${fmtMinutes(workedMs / ONE_MINUTE_MS)} (${fmtSeconds(sumOf(blocks, activeSecondsOf))} active)`;
   return `Worked: ${times} across ${across} over ${pluralize(dayCountOf(blocks), 'day')} (${tz})`;
 }
 
@@ -31,7 +40,7 @@ export function daysSection(blocks: readonly Block[], threads: readonly WorkThre
   const top = topByDay(threads);
   const rows = days.map(([day, ofDay]) => [
     day,
-    fmtSeconds(sumOf(ofDay, rowSec)),
+    fmtSeconds(sumOf(ofDay, activeSecondsOf)),
     ofDay.length,
     top.get(day)?.key ?? '-',
   ]);

@@ -1,5 +1,5 @@
-import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
-import { rowEndMs, WATERMARK_AHEAD_LIMIT_MS } from '../../stats/index.ts';
+import { rowEndMs, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { WATERMARK_AHEAD_LIMIT_MS } from '../../stats/index.ts';
 import { labeledSpanOf } from '../taskEventsWriter.ts';
 import { noteContentEligibility } from './backlog.ts';
 import { type Engine, emptyTail, localDate, log, signedInUserId, type TimelineRow } from './engine.ts';

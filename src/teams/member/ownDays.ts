@@ -1,7 +1,7 @@
 /** The member's days as the stores hold them: read alike for the loop that seals them and for their preview. */
-import { type DayRange, failed, groupBy, type Outcome } from '@workmosaic/shared';
+import { type DayRange, failed, groupBy, type Outcome, rowEndMs } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../../bridge/storeRows.ts';
-import { resolveBlockActivity, rowEndMs, type SpanStore, type TaskEventStore } from '../../stats/index.ts';
+import { resolveBlockActivity, type SpanStore, type TaskEventStore } from '../../stats/index.ts';
 import { buildDayAssembly, type DayAssembly } from '../bundle/blockBundle.ts';
 import type { BlockLink } from '../bundle/sanitize.ts';
 

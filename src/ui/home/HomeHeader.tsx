@@ -1,3 +1,4 @@
+import { activeSecondsOf } from '@workmosaic/shared';
 import { memo } from 'react';
 import { Card, Placeholder } from '../kit/index.ts';
 import { blockStyle } from '../surfaces/index.ts';
@@ -10,10 +11,6 @@ export function formatElapsed(seconds: number): string {
   const [hours, rest] = [Math.floor(minutes / 60), minutes % 60];
   if (hours === 0) return `${rest}m`;
   return rest === 0 ? `${hours}h` : `${hours}h ${rest}m`;
-}
-
-export function rowActiveSeconds(row: Pick<TaskRow, 'active_seconds' | 'duration_minutes'>): number {
-  return typeof row.active_seconds === 'number' ? row.active_seconds : (row.duration_minutes ?? 0) * 60;
 }
 
 export const rowDotColor = (row: TaskRow): string =>
@@ -66,7 +63,7 @@ export const HomeHeader = memo(function HomeHeader(props: HomeHeaderProps) {
             <span dir="auto" className="truncate font-semibold text-15" title={task.title}>
               {task.title}
             </span>
-            <span className="tabular shrink-0 text-soft">{formatElapsed(rowActiveSeconds(task))}</span>
+            <span className="tabular shrink-0 text-soft">{formatElapsed(activeSecondsOf(task))}</span>
           </p>
         ) : (
           <p className="flex h-7 items-center text-15 text-soft">{whyNoTask(props)}</p>

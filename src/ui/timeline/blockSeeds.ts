@@ -1,5 +1,5 @@
-import { ONE_MINUTE_MS } from '@workmosaic/shared';
-import { creditedMinutes, parseInferenceWindowEnd, type TaskRow } from './taskRow.ts';
+import { ONE_MINUTE_MS, parseWindowEnd, statedActiveSeconds } from '@workmosaic/shared';
+import type { TaskRow } from './taskRow.ts';
 
 export interface MergeOptions {
   /** A shorter block is absorbed by a neighbour; a shorter neighbour may always absorb. */
@@ -49,12 +49,11 @@ export function seedTimelineBlock(row: TaskRow, options: MergeOptions): BlockSee
   const startMs = Date.parse(row.occurred_at);
   if (Number.isNaN(startMs)) return undefined;
 
-  const credited = creditedMinutes(row);
-  const statedEndMs =
-    parseInferenceWindowEnd(row.inference_window) ??
-    startMs + (credited ?? options.defaultDurationMinutes) * ONE_MINUTE_MS;
+  const activeSeconds = statedActiveSeconds(row);
+  const lengthMs = (activeSeconds ?? options.defaultDurationMinutes * 60) * 1000;
+  const statedEndMs = parseWindowEnd(row) ?? startMs + lengthMs;
   const endMs = Math.max(statedEndMs, startMs + MIN_BLOCK_MS);
-  const minutes = credited ?? (endMs - startMs) / ONE_MINUTE_MS;
+  const minutes = activeSeconds === undefined ? (endMs - startMs) / ONE_MINUTE_MS : activeSeconds / 60;
   const isPool = row.title === MIXED_TITLE;
   return {
     start_ms: startMs,

@@ -1,7 +1,8 @@
+import { activeSecondsOf } from '@workmosaic/shared';
 import type { DayRun } from '../../bridge/channels/timeline.ts';
 import type { StretchGroup } from '../../bridge/storeRows.ts';
 import { MIXED_TITLE } from './blockSeeds.ts';
-import { collectSurfaces, creditedMinutes, groupByLocalDate, rowsOfDays, type TaskRow } from './taskRow.ts';
+import { collectSurfaces, groupByLocalDate, rowsOfDays, type TaskRow } from './taskRow.ts';
 import { mergeTimelineBlocks, rankShares, type TimelineBlock, type TitleShare } from './timelineBlocks.ts';
 
 export type { DayRun, StretchGroup };
@@ -12,7 +13,7 @@ export const MULTITASK_SKIP_PATTERN = /^(?:Mixed$|Mostly |Scrolling )/;
 export function titleShares(rows: readonly TaskRow[]): TitleShare[] {
   const minutes = new Map<string, number>();
   for (const row of rows) {
-    minutes.set(row.title, (minutes.get(row.title) ?? 0) + (creditedMinutes(row) ?? 0));
+    minutes.set(row.title, (minutes.get(row.title) ?? 0) + activeSecondsOf(row) / 60);
   }
   return rankShares(minutes);
 }

@@ -1,4 +1,5 @@
-import { creditedMinutes, parseInferenceWindowEnd, type TaskRow } from './taskRow.ts';
+import { rowEndMs } from '@workmosaic/shared';
+import type { TaskRow } from './taskRow.ts';
 
 /** The rows with the live one in place of the stored row that it continues. */
 export function withLiveTask(rows: readonly TaskRow[], live: TaskRow | null | undefined): readonly TaskRow[] {
@@ -19,7 +20,5 @@ export function sameTaskEntry(a: TaskRow | null | undefined, b: TaskRow | null |
 /** The wall-clock window of a live row, unless its start can't be read. */
 export function liveWindow(live: TaskRow): { startMs: number; endMs: number } | undefined {
   const startMs = Date.parse(live.occurred_at);
-  if (Number.isNaN(startMs)) return undefined;
-  const creditedMs = (creditedMinutes(live) ?? 0) * 60_000;
-  return { startMs, endMs: parseInferenceWindowEnd(live.inference_window) ?? startMs + creditedMs };
+  return Number.isNaN(startMs) ? undefined : { startMs, endMs: rowEndMs(live) ?? startMs };
 }

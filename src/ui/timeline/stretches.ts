@@ -1,4 +1,5 @@
-import { parseInferenceWindowEnd, type TaskRow } from './taskRow.ts';
+import { rowEndMs } from '@workmosaic/shared';
+import type { TaskRow } from './taskRow.ts';
 import type { TimelineBlock } from './timelineBlocks.ts';
 
 export interface Stretch {
@@ -16,9 +17,7 @@ type Bounds = Pick<TimelineBlock, 'start_ms' | 'end_ms'>;
 export function rowStretch(row: TaskRow, block: Bounds): Stretch | undefined {
   const startMs = Date.parse(row.occurred_at);
   if (Number.isNaN(startMs)) return undefined;
-  const statedEndMs =
-    parseInferenceWindowEnd(row.inference_window) ?? startMs + (row.duration_minutes ?? 0) * 60_000;
-  const endMs = Math.max(statedEndMs, startMs + STRETCH_MIN_MS);
+  const endMs = Math.max(rowEndMs(row) ?? startMs, startMs + STRETCH_MIN_MS);
   return { startMs: Math.max(startMs, block.start_ms), endMs: Math.min(endMs, block.end_ms) };
 }
 

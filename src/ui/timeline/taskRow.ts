@@ -10,20 +10,6 @@ export interface TaskRow extends Omit<TaskEventRow, 'source'> {
   is_live?: boolean;
 }
 
-/** The minutes that a row credits to its task, if it says so. */
-export function creditedMinutes(row: TaskRow): number | undefined {
-  if (typeof row.active_seconds === 'number') return row.active_seconds / 60;
-  return row.duration_minutes ?? undefined;
-}
-
-const WINDOW_PATTERN = /[[(]\s*"?[^",)]+"?\s*,\s*"?([^",)]+?)"?\s*[\])]/;
-
-/** The end of a window text in epoch milliseconds. */
-export function parseInferenceWindowEnd(window: string | null | undefined): number | undefined {
-  const end = Date.parse(WINDOW_PATTERN.exec(window ?? '')?.[1] ?? '');
-  return Number.isNaN(end) ? undefined : end;
-}
-
 const QUARTER_HOUR_MS = 900_000;
 
 /** The day of an instant. Days begin and clocks change on quarter hours, so each quarter hour is read once. */

@@ -1,6 +1,7 @@
+import { parseWindowEnd } from '@workmosaic/shared';
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
-import { groupByLocalDate, parseInferenceWindowEnd, rowsByDay } from './taskRow.ts';
+import { groupByLocalDate, rowsByDay } from './taskRow.ts';
 import { aRow, told } from './testing/testRows.ts';
 import { inferredEventIds, mergeTimelineBlocks, userEventIds } from './timelineBlocks.ts';
 
@@ -154,12 +155,12 @@ it('names the rows that a rename or a delete may touch', () => {
 it.each([
   ['[2026-03-04T08:00:00Z,2026-03-04T09:00:00Z)', 9],
   ['( "2026-03-04 08:00:00+00" , "2026-03-04 09:30:00+00" ]', 9.5],
-  ['[2026-03-04T08:00:00Z)', undefined],
-  ['[2026-03-04T08:00:00Z,later)', undefined],
-  [null, undefined],
+  ['[2026-03-04T08:00:00Z)', null],
+  ['[2026-03-04T08:00:00Z,later)', null],
+  [null, null],
 ])('reads the end of the window %s', (window, hour) => {
-  const end = hour === undefined ? undefined : Date.UTC(2026, 2, 4, 0, hour * 60);
-  expect(parseInferenceWindowEnd(window)).toBe(end);
+  const end = hour === null ? null : Date.UTC(2026, 2, 4, 0, hour * 60);
+  expect(parseWindowEnd({ inference_window: window })).toBe(end);
 });
 
 it('groups rows by the day they say, else by the day of the zone', () => {

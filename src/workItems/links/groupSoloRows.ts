@@ -1,4 +1,4 @@
-import { cutText, groupBy, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { activeSecondsOf, cutText, groupBy, rowEndMs } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../../bridge/storeRows.ts';
 import type { BlockRef } from './linkLedger.ts';
 
@@ -83,7 +83,7 @@ function toGroup(rows: readonly SessionRow[], maxBlocks: number): LinkGroup {
       blocks: inOrder.filter((row) => mostActive.has(row)).map(toRequestBlock),
     },
     block_refs: inOrder.map((row) => ({ block_id: row.id, local_date: row.local_date })),
-    newest_ms: Math.max(...rows.map(endMs)),
+    newest_ms: Math.max(...rows.map((row) => rowEndMs(row) ?? 0)),
     active_seconds,
   };
 }
@@ -105,10 +105,5 @@ function toRequestBlock(row: Row): RequestBlock {
 
 const cut = (text: unknown, cap: number) => (typeof text === 'string' ? cutText(text, cap) : '');
 const startMs = (row: Row) => Date.parse(row.occurred_at) || 0;
-const activeSeconds = (row: Row) => Math.max(0, row.active_seconds ?? (row.duration_minutes ?? 0) * 60);
+const activeSeconds = (row: Row) => Math.max(0, activeSecondsOf(row));
 const totalSeconds = (rows: readonly Row[]) => rows.reduce((sum, row) => sum + activeSeconds(row), 0);
-
-function endMs(row: Row): number {
-  const minutes = row.duration_minutes ?? activeSeconds(row) / 60;
-  return Date.parse(row.occurred_at) + Math.max(0, minutes) * ONE_MINUTE_MS || 0;
-}

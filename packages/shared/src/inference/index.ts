@@ -1,6 +1,7 @@
 export * from './collapseToBlocks.ts';
 export * from './matchesAnyBlockPattern.ts';
 export * from './normalizeUrl.ts';
+export * from './rowTimes.ts';
 export * from './scrollFeeds.ts';
 export * from './surfaceKey.ts';
 export * from './taskInferenceConfig.ts';

@@ -1,8 +1,8 @@
-import { type DayRange, orElse, pluralize } from '@workmosaic/shared';
+import { activeSecondsOf, type DayRange, orElse, pluralize, rowExtent } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../../bridge/storeRows.ts';
 import { buildRangeExport, STILL_SETTLING } from '../../../done/index.ts';
 import { buildThreads, parseTaskEventRow } from '../../../stats/index.ts';
-import { blockFilter, extentOf, rowSec, surfaceLine } from '../blocks.ts';
+import { blockFilter, surfaceLine } from '../blocks.ts';
 import { paragraphs, todayLine } from '../format.ts';
 import { IN_RANGE, OVERVIEW_RANGE, rangeTitle, resolveRange, TIMELINE_RANGE } from '../range.ts';
 import { selectRows, selectValues } from '../sources.ts';
@@ -25,7 +25,7 @@ function readDays(call: SoloCall, range: DayRange) {
 export function overview(call: SoloCall, args: ToolArguments): string {
   const range = resolveRange(args, call.today, OVERVIEW_RANGE);
   const { rows, done } = readDays(call, range);
-  const blocks = rows.filter((row) => rowSec(row) > 0);
+  const blocks = rows.filter((row) => activeSecondsOf(row) > 0);
   const heading = `# Workmosaic overview - ${rangeTitle(range)}`;
   if (blocks.length === 0) return paragraphs(heading, 'No tracked activity in this range.', todayLine(call));
   const threads = buildThreads(blocks);
@@ -69,7 +69,7 @@ function ticketsSection(call: SoloCall, range: DayRange, { untouched = false } =
   return orElse(() => {
     const linked = selectRows<TaskEventRow & TicketRow>(db, linkedSql, { userId, ...range });
     return renderTickets({
-      rows: linked.map((row) => ({ ...row, ...extentOf(row), sec: rowSec(row) })),
+      rows: linked.map((row) => ({ ...row, ...rowExtent(row), sec: activeSecondsOf(row) })),
       items: call.readWorkItems(),
       range,
       tz,

@@ -1,4 +1,5 @@
 import {
+  activeSecondsOf,
   type DayRange,
   groupBy,
   highestBy,
@@ -9,7 +10,7 @@ import {
 } from '@workmosaic/shared';
 import { buildRangeExport, doneEntryLines } from '../../../done/index.ts';
 import { buildThreads } from '../../../stats/index.ts';
-import { blockFilter, rowSec, surfaceLine } from '../blocks.ts';
+import { blockFilter, surfaceLine } from '../blocks.ts';
 import { fmtSeconds, paragraphs, tableLines, todayLine } from '../format.ts';
 import { isOneDay, OVERVIEW_RANGE, rangeTitle, resolveRange, TIMELINE_RANGE } from '../range.ts';
 import {
@@ -37,7 +38,7 @@ function labelOf({ members }: TeamCall, id: string): string {
 export function teamSummary(call: TeamCall, args: ToolArguments): string {
   const range = resolveRange(args, call.today, OVERVIEW_RANGE);
   const rows = readBlocks(call.db, range, 'ORDER BY member_user_id, start_ms');
-  const live = rows.filter((row) => rowSec(row) > 0);
+  const live = rows.filter((row) => activeSecondsOf(row) > 0);
   const heading = `# Team summary - ${rangeTitle(range)}`;
   if (live.length === 0)
     return paragraphs(heading, 'No tracked team activity in this range.', todayLine(call));
@@ -46,7 +47,7 @@ export function teamSummary(call: TeamCall, args: ToolArguments): string {
     id,
     blocks,
     label: labelOf(call, id),
-    sec: sumOf(blocks, rowSec),
+    sec: sumOf(blocks, activeSecondsOf),
     threads: buildThreads(blocks, { cap: TEAM_THREAD_CAP }),
   }));
   const ranked = people.toSorted((a, b) => b.sec - a.sec);

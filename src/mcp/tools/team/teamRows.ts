@@ -1,8 +1,7 @@
-import { type DayRange, isRecord, orElse } from '@workmosaic/shared';
+import { activeSecondsOf, type DayRange, isRecord, orElse, rowExtent } from '@workmosaic/shared';
 import type { ExportedDoneEntry } from '../../../done/index.ts';
 import { parseJson, type SqliteDatabase } from '../../../storage/index.ts';
 import { adaptTeamRow, type StoredBlock } from '../../../teams/index.ts';
-import { extentOf, rowSec } from '../blocks.ts';
 import { IN_RANGE } from '../range.ts';
 import { columnsOf, type Moment, selectRows, selectValues } from '../sources.ts';
 import { renderTickets, type SyncedItem, untouchedSince } from '../tickets.ts';
@@ -65,7 +64,7 @@ export function teamTicketsSection(
     ({ item_ref, item_key = null, item_url = null, member_user_id: id, ...block }) => {
       if (!item_ref) return [];
       const member_name = memberId ? undefined : members.nameFor(id);
-      const time = { ...extentOf(block), sec: rowSec(block) };
+      const time = { ...rowExtent(block), sec: activeSecondsOf(block) };
       return { item_ref, item_key, item_url, member_name, group_key: `${id}|${block.local_date}`, ...time };
     },
   );

@@ -1,0 +1,45 @@
+/**
+ * What a timeline row tells about its time. Rows of older versions have no seconds, rows of other programs and
+ * computers may lack any of it.
+ */
+export interface RowTimes {
+  occurred_at?: string | null;
+  /** `[start,end)`, by the clock. */
+  inference_window?: unknown;
+  active_seconds?: unknown;
+  duration_minutes?: unknown;
+}
+
+/** How long the person worked on it, breaks left out; undefined for a row that doesn't say. */
+export function statedActiveSeconds({ active_seconds, duration_minutes }: RowTimes): number | undefined {
+  if (typeof active_seconds === 'number') return active_seconds;
+  return typeof duration_minutes === 'number' ? duration_minutes * 60 : undefined;
+}
+
+export const activeSecondsOf = (row: RowTimes): number => statedActiveSeconds(row) ?? 0;
+
+/** Both ends may stand in quotes, and either bracket may close it. */
+const WINDOW_END = /^\s*[[(][^,]+,\s*"?([^",)\]]+?)"?\s*[\])]/;
+
+/** When a row ended by the clock, as its window states it. */
+export function parseWindowEnd({ inference_window }: Pick<RowTimes, 'inference_window'>): number | null {
+  if (typeof inference_window !== 'string') return null;
+  const endMs = Date.parse(WINDOW_END.exec(inference_window)?.[1] ?? '');
+  return Number.isNaN(endMs) ? null : endMs;
+}
+
+/**
+ * When a row ended by the clock. Its active time leaves breaks out and would end it too early, so that only counts
+ * for a row without a window. Null for one without a start either.
+ */
+export function rowEndMs(row: RowTimes): number | null {
+  const startMs = Date.parse(row.occurred_at ?? '');
+  return parseWindowEnd(row) ?? (Number.isNaN(startMs) ? null : startMs + activeSecondsOf(row) * 1000);
+}
+
+/** From start to end by the clock. A row whose window ends before it starts lasts as long as it was worked on. */
+export function rowExtent(row: RowTimes): { start: number; end: number } {
+  const start = Date.parse(row.occurred_at ?? '');
+  const end = parseWindowEnd(row);
+  return { start, end: end !== null && end > start ? end : start + activeSecondsOf(row) * 1000 };
+}
