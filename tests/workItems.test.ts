@@ -1,11 +1,11 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { TICKET_SOURCES } from '@workmosaic/shared';
 import { expect, it, vi } from 'vitest';
 import { answerConsent, connectSource, playedVendorsAt } from '../days/player/connectSource.ts';
 import type { AnswerOf } from '../src/bridge/channels.ts';
 import { aRunningProgram } from './runningProgram.ts';
 
-const SOURCES = ['github', 'linear', 'jira', 'attio'];
 const TODAY = { fromDate: '2026-03-09', toDate: '2026-03-11' };
 
 async function adaAtWork(...sources: string[]) {
@@ -37,9 +37,9 @@ function filesIn(folder: string): string[] {
 }
 
 it('connects each source, outlives its tokens, and leaves nothing of it behind', async () => {
-  const ada = await adaAtWork(...SOURCES);
+  const ada = await adaAtWork(...TICKET_SOURCES);
   const changeAll = (change: 'expire' | 'revoke') =>
-    Promise.all(SOURCES.map((id) => ada.vendors.change(id, change)));
+    Promise.all(TICKET_SOURCES.map((id) => ada.vendors.change(id, change)));
   expect(await ada.sync()).toEqual([4, 4, 4, 2]);
   expect(await ada.getState()).toMatchObject({
     pool: { count: 11 },
@@ -57,10 +57,10 @@ it('connects each source, outlives its tokens, and leaves nothing of it behind',
   await changeAll('revoke');
   expect(await ada.sync()).toEqual(Array(4).fill('reconnect_required'));
   expect(ada.state.opened).toHaveLength(4);
-  for (const source of SOURCES) await connectSource(ada, source);
+  for (const source of TICKET_SOURCES) await connectSource(ada, source);
   expect(await ada.sync()).toEqual([4, 4, 4, 2]);
 
-  for (const source of SOURCES)
+  for (const source of TICKET_SOURCES)
     expect(await ada.ask('workItems:disconnect', { source })).toEqual({ success: true });
   expect(await ada.sync()).toEqual([]);
   const left = filesIn(join(ada.folder, 'user', 'work-items')).map((path) => readFileSync(path, 'utf8'));
@@ -69,17 +69,18 @@ it('connects each source, outlives its tokens, and leaves nothing of it behind',
 });
 
 it('keeps the items of a source in trouble, and syncs the others', async () => {
-  const ada = await adaAtWork(...SOURCES);
+  const ada = await adaAtWork(...TICKET_SOURCES);
   const { pool } = await ada.getState();
   for (const trouble of ['down', 'rate-limited', 'nonsense'] as const) {
     for (const troubled of [
       ['github', 'jira'],
       ['linear', 'attio'],
     ]) {
-      for (const id of SOURCES) await ada.vendors.change(id, troubled.includes(id) ? trouble : 'working');
+      for (const id of TICKET_SOURCES)
+        await ada.vendors.change(id, troubled.includes(id) ? trouble : 'working');
       const failed = (await ada.sync()).map((outcome) => outcome === 'sync_failed');
       expect([failed, (await ada.getState()).pool]).toEqual([
-        SOURCES.map((id) => troubled.includes(id)),
+        TICKET_SOURCES.map((id) => troubled.includes(id)),
         pool,
       ]);
     }

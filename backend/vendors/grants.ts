@@ -1,7 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { ONE_HOUR_MS } from '@workmosaic/shared';
+import { ONE_HOUR_MS, type TicketSource } from '@workmosaic/shared';
 import type { Backend } from '../backend.ts';
-import type { VendorId } from './tickets.ts';
 
 const ACCESS_MS = 8 * ONE_HOUR_MS;
 
@@ -9,7 +8,7 @@ export const newSecret = (): string => randomBytes(24).toString('hex');
 export const digestOf = (secret: string): string => createHash('sha256').update(secret).digest('base64url');
 
 /** The token pairs that one played vendor has issued, kept as digests. A refresh spends its whole pair. */
-export function createGrants({ db, now }: Backend, vendor: VendorId) {
+export function createGrants({ db, now }: Backend, vendor: TicketSource) {
   db.exec(`CREATE TABLE IF NOT EXISTS vendor_grants (
     vendor TEXT NOT NULL, client_id TEXT NOT NULL, access TEXT NOT NULL, refresh TEXT NOT NULL, expires_at INTEGER NOT NULL
   )`);

@@ -1,16 +1,19 @@
-import { PLAYED_VENDORS_PATH } from '@workmosaic/shared';
+import {
+  type McpTicketSource,
+  PLAYED_VENDORS_PATH,
+  TICKET_SOURCES,
+  type TicketSource,
+} from '@workmosaic/shared';
 import express, { type RequestHandler, Router } from 'express';
 import { z } from 'zod';
 import { type Backend, checked } from '../backend.ts';
 import { NAVIGATION, sendPage } from '../page.ts';
 import { playCodeHost } from './codeHost.ts';
-import { playMcpVendor } from './mcpVendor.ts';
+import { type AddTools, playMcpVendor } from './mcpVendor.ts';
 import { createPlayedVendor, type PlayedVendor } from './playedVendor.ts';
-import { VENDOR_NAMES, type VendorId } from './tickets.ts';
 import { attioTools, jiraTools, linearTools } from './vendorTools.ts';
 
-const VENDOR_IDS = Object.keys(VENDOR_NAMES) as VendorId[];
-const TOOLS = { linear: linearTools, jira: jiraTools, attio: attioTools };
+const TOOLS: Record<McpTicketSource, AddTools> = { linear: linearTools, jira: jiraTools, attio: attioTools };
 
 /** How a vendor meets every request, until another condition is chosen. */
 const CONDITIONS = {
@@ -26,7 +29,7 @@ type Condition = keyof typeof CONDITIONS;
 const CONDITION_NAMES = Object.keys(CONDITIONS) as Condition[];
 
 const Change = z.object({
-  vendor: z.enum(VENDOR_IDS),
+  vendor: z.enum(TICKET_SOURCES),
   change: z.enum(['expire', 'revoke', ...CONDITION_NAMES]),
 });
 export type VendorChange = z.infer<typeof Change>['change'];
@@ -34,10 +37,10 @@ export type VendorChange = z.infer<typeof Change>['change'];
 /** The four sources of work items, and the page on which their tokens are ended and their troubles chosen. */
 export function playVendors(backend: Backend): Router {
   const root = Router();
-  const conditions = new Map<VendorId, Condition>();
+  const conditions = new Map<TicketSource, Condition>();
   const conditionOf = ({ id }: PlayedVendor) => conditions.get(id) ?? 'working';
 
-  const vendors = VENDOR_IDS.map((id) => {
+  const vendors = TICKET_SOURCES.map((id) => {
     const vendor = createPlayedVendor(backend, id);
     root.use(vendor.path, (...call) => CONDITIONS[conditionOf(vendor)](...call), vendor.routes);
     if (id === 'github') playCodeHost(vendor);
@@ -59,7 +62,7 @@ ${vendors.map((vendor) => vendorCard(vendor, conditionOf(vendor))).join('')}`,
 
   root.post(PLAYED_VENDORS_PATH, express.urlencoded(), (request, response) => {
     const { vendor, change } = checked(Change, request.body);
-    const { grants } = vendors[VENDOR_IDS.indexOf(vendor)];
+    const { grants } = vendors[TICKET_SOURCES.indexOf(vendor)];
     if (change === 'expire') grants.expireAll();
     else if (change === 'revoke') grants.revokeAll();
     else conditions.set(vendor, change);

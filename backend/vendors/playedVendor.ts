@@ -1,10 +1,10 @@
-import { escapeHtml, PLAYED_VENDORS_PATH } from '@workmosaic/shared';
+import { escapeHtml, PLAYED_VENDORS_PATH, type TicketSource } from '@workmosaic/shared';
 import express, { type Response, Router } from 'express';
 import { z } from 'zod';
 import { type Backend, checked, Refusal } from '../backend.ts';
 import { sendPage } from '../page.ts';
 import { createGrants, newSecret } from './grants.ts';
-import { PERSON, ticketsOf, VENDOR_NAMES, type VendorId } from './tickets.ts';
+import { PERSON, ticketsOf, VENDOR_NAMES } from './tickets.ts';
 
 /** A program's request to read the person's tickets. */
 export interface Authorization {
@@ -19,7 +19,7 @@ export type PlayedVendor = ReturnType<typeof createPlayedVendor>;
 const Decision = z.object({ request: z.string(), decision: z.enum(['allow', 'deny']) });
 
 /** What the four have in common: tickets with their pages, a consent page, and the codes and tokens that follow from it. */
-export function createPlayedVendor(backend: Backend, id: VendorId) {
+export function createPlayedVendor(backend: Backend, id: TicketSource) {
   const path = `${PLAYED_VENDORS_PATH}/${id}`;
   const name = VENDOR_NAMES[id];
   const tickets = ticketsOf(id);

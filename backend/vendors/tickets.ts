@@ -1,7 +1,11 @@
-import { ONE_HOUR_MS } from '@workmosaic/shared';
+import { ONE_HOUR_MS, type TicketSource } from '@workmosaic/shared';
 
-export const VENDOR_NAMES = { github: 'GitHub', linear: 'Linear', jira: 'Jira', attio: 'Attio' };
-export type VendorId = keyof typeof VENDOR_NAMES;
+export const VENDOR_NAMES: Record<TicketSource, string> = {
+  github: 'GitHub',
+  linear: 'Linear',
+  jira: 'Jira',
+  attio: 'Attio',
+};
 
 /** Whoever signs in at a played vendor is this person. */
 export const PERSON = { id: 'member-1', login: 'ada', name: 'Ada' };
@@ -27,7 +31,7 @@ type Line = [
   body?: string,
 ];
 
-const LINES: Record<VendorId, Line[]> = {
+const LINES: Record<TicketSource, Line[]> = {
   github: [
     [
       'acme/webapp',
@@ -81,7 +85,7 @@ const LINES: Record<VendorId, Line[]> = {
   ],
 };
 
-export function ticketsOf(vendor: VendorId): Ticket[] {
+export function ticketsOf(vendor: TicketSource): Ticket[] {
   return LINES[vendor].map(([project, number, state, ageHours, title, body = '']) => ({
     project,
     number,

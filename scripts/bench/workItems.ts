@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { ONE_DAY_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { ONE_DAY_MS, ONE_MINUTE_MS, TICKET_SOURCES } from '@workmosaic/shared';
 import { TaskEventStore } from '../../src/stats/index.ts';
 import { poolOf } from '../../src/workItems/candidatePool.ts';
 import type { LinkRequest } from '../../src/workItems/links/linkClient.ts';
@@ -17,10 +17,10 @@ const USER = 'ada';
 const ROWS_PER_DAY = 110;
 
 const snapshots = (count: number) =>
-  ['github', 'linear', 'jira', 'attio'].map((source) => ({
+  TICKET_SOURCES.map((source) => ({
     source,
     items: Array.from(
-      { length: count / 4 },
+      { length: count / TICKET_SOURCES.length },
       (_, index): WorkItem => ({
         ref: `${source}:${((index * 2_654_435_761) % 2 ** 32).toString(16)}`,
         key: `KEY-${index}`,

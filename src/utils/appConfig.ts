@@ -3,9 +3,11 @@ import { join } from 'node:path';
 import {
   LOCAL_BACKEND_ANON_KEY,
   LOCAL_BACKEND_URL,
+  type McpTicketSource,
   messageOf,
   PLAYED_CODE_HOST_APP,
   PLAYED_VENDORS_PATH,
+  type TicketSource,
 } from '@workmosaic/shared';
 import { getDesktopRoot } from './paths.ts';
 
@@ -94,14 +96,14 @@ export function updateFeedUrl(): string {
   return configured('UPDATE_FEED_URL').replace(/\/$/, '');
 }
 
-const VENDOR_MCP_URLS = {
+const VENDOR_MCP_URLS: Record<McpTicketSource, string> = {
   linear: 'https://mcp.linear.app/mcp',
   jira: 'https://mcp.atlassian.com/v1/mcp',
   attio: 'https://mcp.attio.com/mcp',
 };
 
 /** Where the local backend plays a source of work items; null beside a hosted backend. */
-function playedVendorUrl(source: string): string | null {
+function playedVendorUrl(source: TicketSource): string | null {
   const isLocal = appConfig.supabaseAnonKey === LOCAL_BACKEND_ANON_KEY;
   return isLocal ? `${appConfig.supabaseUrl}${PLAYED_VENDORS_PATH}/${source}` : null;
 }

@@ -16,6 +16,7 @@ export * from './pluralize.ts';
 export * from './reportHorizons.ts';
 export * from './settings/index.ts';
 export * from './setupNudges.ts';
+export * from './ticketSources.ts';
 export * from './time/index.ts';
 export * from './totals.ts';
 export * from './withoutWww.ts';

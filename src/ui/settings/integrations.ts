@@ -1,3 +1,4 @@
+import { TICKET_SOURCES, type TicketSource } from '@workmosaic/shared';
 import attio from './icons/attio.svg';
 import github from './icons/github.svg';
 import jira from './icons/jira.svg';
@@ -5,7 +6,7 @@ import linear from './icons/linear.svg';
 
 export interface Integration {
   /** The source by which it is connected. */
-  id: 'jira' | 'linear' | 'github' | 'attio';
+  id: TicketSource;
   name: string;
   description: string;
   icon: string;
@@ -13,22 +14,18 @@ export interface Integration {
   waiting?: string;
 }
 
-/** Where the work items come from that time is linked to. */
-export const INTEGRATIONS: readonly Integration[] = [
-  {
-    id: 'jira',
+const BY_SOURCE: Record<TicketSource, Omit<Integration, 'id'>> = {
+  jira: {
     name: 'Jira',
     description: 'Links your work to the tickets assigned to you. Nothing is written to Jira.',
     icon: jira,
   },
-  {
-    id: 'linear',
+  linear: {
     name: 'Linear',
     description: 'Links your work to the issues assigned to you. Nothing is written to Linear.',
     icon: linear,
   },
-  {
-    id: 'github',
+  github: {
     name: 'GitHub',
     description:
       'Links your work to the GitHub issues assigned to you. Read-only: it cannot change anything on GitHub.',
@@ -36,13 +33,15 @@ export const INTEGRATIONS: readonly Integration[] = [
     waiting:
       'GitHub will ask you to authorize the Workmosaic app. It can only read issues, in repositories your organization chose.',
   },
-  {
-    id: 'attio',
+  attio: {
     name: 'Attio',
     description: 'Links your work to the tasks assigned to you. Nothing is written to Attio.',
     icon: attio,
   },
-];
+};
+
+/** Where the work items come from that time is linked to. */
+export const INTEGRATIONS: readonly Integration[] = TICKET_SOURCES.map((id) => ({ id, ...BY_SOURCE[id] }));
 
 /** Why a source could not be connected, by error code. */
 export const INTEGRATION_ERRORS: Readonly<Partial<Record<string, string>>> = {

@@ -1,6 +1,6 @@
 import { dayKeysBetween } from '@workmosaic/shared';
 import { desktopApi } from '../desktopApi.ts';
-import { activeSecondsOf, lastSevenDaysRange } from '../teams/index.ts';
+import { lastSevenDaysRange, memberActiveSeconds } from '../teams/index.ts';
 import { useRequest } from '../useRequest.ts';
 
 /** By member, the active seconds of the last seven days, today last. Empty while nothing is known. */
@@ -14,7 +14,7 @@ export function useTeamWeekActivity(teamId: string): ReadonlyMap<string, number[
       const day = days.indexOf(block.local_date);
       if (day < 0) continue;
       const week = activity.get(block.member_user_id) ?? days.map(() => 0);
-      week[day] += activeSecondsOf(block);
+      week[day] += memberActiveSeconds(block);
       activity.set(block.member_user_id, week);
     }
     return activity;

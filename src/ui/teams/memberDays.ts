@@ -31,7 +31,7 @@ export const IDLE_BREAK_MS = TASK_INFERENCE_CONFIG.TIMELINE_IDLE_BREAK_SEC * 100
 
 export const toIsoString = (instantMs: number): string => new Date(instantMs).toISOString();
 
-export const activeSecondsOf = ({ active_seconds, active_minutes }: ActiveTime): number =>
+export const memberActiveSeconds = ({ active_seconds, active_minutes }: ActiveTime): number =>
   typeof active_seconds === 'number' ? active_seconds : active_minutes * 60;
 
 /** 45s active, 12m active */
@@ -64,11 +64,11 @@ export function adaptTeamBlock(block: TeamBlock): TaskRow {
 export const teamBlocksToTaskEvents = (blocks: readonly TeamBlock[]): TaskRow[] => blocks.map(adaptTeamBlock);
 
 export const totalActiveMinutes = (blocks: readonly ActiveTime[]): number =>
-  Math.round(blocks.reduce((sum, block) => sum + Math.max(0, activeSecondsOf(block)), 0) / 60);
+  Math.round(blocks.reduce((sum, block) => sum + Math.max(0, memberActiveSeconds(block)), 0) / 60);
 
 /** The time at the computer by the clock, short breaks included. What two members worked at once counts twice. */
 export function mergedWorkMinutes(blocks: readonly TeamBlock[]): number {
-  const active = blocks.filter((block) => activeSecondsOf(block) > 0);
+  const active = blocks.filter((block) => memberActiveSeconds(block) > 0);
   let workedMs = 0;
   for (const own of groupBy(active, (block) => block.member_user_id).values()) {
     let untilMs = Number.NEGATIVE_INFINITY;
@@ -87,7 +87,7 @@ export function memberMinutesAndTasks(
 ): Map<string, { minutes: number; tasks: number }> {
   const activeByMember = new Map<string, number[]>();
   for (const block of blocks) {
-    const seconds = activeSecondsOf(block);
+    const seconds = memberActiveSeconds(block);
     if (!(seconds > 0)) continue;
     const own = activeByMember.get(block.member_user_id);
     if (own) own.push(seconds);
