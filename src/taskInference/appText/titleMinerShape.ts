@@ -21,7 +21,7 @@ const NAMED_ROLES = 12;
  * An entry's index is its id in reports, so entries are only ever added at the end. They are written out, not taken
  * from the anchors, which change. A blank at the end marks a prefix; a comma or a blank in front, a suffix.
  */
-export const CHROME_VOCAB: readonly string[] = [
+export const CHROME_VOCAB = [
   ...['Session actions', ', rename session', 'Primary pane', 'Chat messages', 'Chat actions'],
   ...['ChatGPT conversation actions', ' - Claude', 'Remote Control', 'Terminal', 'Diff'],
   ...['Changes', 'Browser', 'Move', 'More options for ', 'New session in '],
@@ -29,19 +29,26 @@ export const CHROME_VOCAB: readonly string[] = [
   ...['ChatGPT said: ', 'Hide sidebar', 'Open in main window', 'Keep window on top', 'Idle '],
   ...['Running ', 'Awaiting input ', 'Claude', 'Share', ', rename chat'],
   'Exit incognito',
-];
-const INCOGNITO = 30;
+] as const;
+type ChromeWord = (typeof CHROME_VOCAB)[number];
 
 type Miner = 'claude' | 'chatgpt';
 /** Any one member of a group is enough. */
-type Groups = readonly (readonly number[])[];
+type Groups = readonly (readonly ChromeWord[])[];
 
 export const EXPECTED_ANCHORS: Record<Miner, Record<'code' | 'chat' | 'shared', Groups>> = {
-  claude: { code: [[1, 0]], chat: [[6, 29]], shared: [[3]] },
-  chatgpt: { code: [], chat: [[4, 5]], shared: [] },
+  claude: {
+    code: [[', rename session', 'Session actions']],
+    chat: [[' - Claude', ', rename chat']],
+    shared: [['Chat messages']],
+  },
+  chatgpt: { code: [], chat: [['Chat actions', 'ChatGPT conversation actions']], shared: [] },
 };
-/** Where the header is, the first choice first. */
-const HEADER_PIVOTS: Record<Miner, Groups> = { claude: [[2], [1, 0]], chatgpt: [[28], [5]] };
+/** The words that show where the window's header is, the first choice first. */
+const HEADER_PIVOTS: Record<Miner, Groups> = {
+  claude: [['Primary pane'], [', rename session', 'Session actions']],
+  chatgpt: [['Share'], ['ChatGPT conversation actions']],
+};
 
 const CHROME_ROLES: ReadonlySet<string> = new Set([
   ...['AXWebArea', 'AXPopUpButton', 'AXButton', 'AXCheckBox', 'AXHeading'],
@@ -96,7 +103,7 @@ export function titleShapeFromRaw(raw: unknown, appName: string): TitleShapeRepo
 
 function titleShapeReport(nodes: unknown[], appName: string): TitleShapeReport | null {
   const miner = appKeyOf(appName);
-  return miner ? finish(miner, seenInWalk(macNodesOf(nodes))) : null;
+  return miner ? reportOf(miner, seenInWalk(macNodesOf(nodes))) : null;
 }
 
 function titleShapeReportFromControls(
@@ -106,7 +113,7 @@ function titleShapeReportFromControls(
 ): TitleShapeReport | null {
   const miner = appKeyOf(appName);
   return miner && Array.isArray(controls)
-    ? finish(miner, seenInControls(winControlsOf(controls), text, mismatch))
+    ? reportOf(miner, seenInControls(winControlsOf(controls), text, mismatch))
     : null;
 }
 
@@ -152,12 +159,12 @@ function seenInControls(controls: readonly WinControl[], text: string, isMismatc
   };
 }
 
-function finish(miner: Miner, { roles, labels, entries, counters }: Seen): TitleShapeReport {
-  const present = new Set([...new Set(labels)].map(vocabId).filter((id) => id !== null));
-  const isPresent = (group: readonly number[]) => group.some((id) => present.has(id));
+function reportOf(miner: Miner, { roles, labels, entries, counters }: Seen): TitleShapeReport {
+  const present = new Set([...new Set(labels)].map(chromeWordOf));
+  const isPresent = (group: readonly ChromeWord[]) => group.some((word) => present.has(word));
   const { code, chat, shared } = EXPECTED_ANCHORS[miner];
   const viewOf = (): TitleShapeReport['view'] => {
-    if (miner === 'claude' && present.has(INCOGNITO)) return 'incognito';
+    if (miner === 'claude' && present.has('Exit incognito')) return 'incognito';
     if (chat.some(isPresent)) return 'chat';
     if (code.some(isPresent)) return 'code';
     const showsConversation = miner === 'claude' ? shared.some(isPresent) : counters.headings > 0;
@@ -174,7 +181,7 @@ function finish(miner: Miner, { roles, labels, entries, counters }: Seen): Title
   };
   return {
     view,
-    anchors: [...present].sort((a, b) => a - b).map(wireId),
+    anchors: CHROME_VOCAB.filter((word) => present.has(word)).map(wireId),
     missing: expected[view].filter((group) => !isPresent(group)).map((group) => group.map(wireId).join('|')),
     counts: topCounts(roles),
     ...counters,
@@ -192,8 +199,14 @@ export function vocabId(label: string): number | null {
   return id < 0 ? null : id;
 }
 
-function wireId(id: number): string {
-  return `K${id}`;
+function chromeWordOf(label: string): ChromeWord | null {
+  const id = vocabId(label);
+  return id === null ? null : CHROME_VOCAB[id];
+}
+
+/** How a report writes a known word. */
+function wireId(word: ChromeWord): string {
+  return `K${CHROME_VOCAB.indexOf(word)}`;
 }
 
 /** A role is the application's to choose, so only a plain word is passed on. */
@@ -211,8 +224,9 @@ function topCounts(roles: readonly string[]): Record<string, number> {
 }
 
 function headerPivot(miner: Miner, entries: readonly RegionEntry[]): number {
-  for (const ids of HEADER_PIVOTS[miner]) {
-    const pivot = entries.findIndex(({ label }) => ids.includes(vocabId(label) ?? -1));
+  const words = entries.map(({ label }) => chromeWordOf(label));
+  for (const group of HEADER_PIVOTS[miner]) {
+    const pivot = words.findIndex((word) => word !== null && group.includes(word));
     if (pivot >= 0) return pivot;
   }
   return 0;
@@ -227,8 +241,8 @@ function regionLine({ role, depth, attribute, label }: RegionEntry): string {
   const place = `${safeRole(role)}@${Math.min(999, Math.max(0, Math.trunc(depth)))}`;
   if (!label) return place;
   const bucket = LENGTH_BUCKETS.find(([longest]) => label.length <= longest)?.[1] ?? 'xl';
-  const id = vocabId(label);
-  return `${place} ${attribute}<${bucket}>${id === null ? `#${hash10(label)}` : wireId(id)}`;
+  const word = chromeWordOf(label);
+  return `${place} ${attribute}<${bucket}>${word === null ? `#${hash10(label)}` : wireId(word)}`;
 }
 
 /** Lets whoever receives a line of a region make sure that it holds no content. */
