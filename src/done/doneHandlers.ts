@@ -16,7 +16,7 @@ export const DayRangeSchema = z.object({ fromDate: z.iso.date(), toDate: z.iso.d
 const noEntries = () => ({ entries: [] });
 
 export function registerDoneHandlers(registry: ChannelRegistry, deps: DoneHandlerDeps) {
-  const read = (select: (store: DoneStore, userId: string) => DoneEntry[]) => {
+  const readEntries = (select: (store: DoneStore, userId: string) => DoneEntry[]) => {
     const store = deps.getTaskEventStore();
     const user = signedInUser(deps.getAuthManager());
     return store && user ? { entries: select(store, user.id) } : noEntries();
@@ -25,13 +25,13 @@ export function registerDoneHandlers(registry: ChannelRegistry, deps: DoneHandle
     'done:getDayEntries': {
       args: [z.iso.date()],
       refuse: noEntries,
-      handle: (_sender, day) => read((store, userId) => store.selectDoneEntries(userId, day)),
+      handle: (_sender, day) => readEntries((store, userId) => store.selectDoneEntries(userId, day)),
     },
     'done:getRangeEntries': {
       args: [DayRangeSchema],
       refuse: noEntries,
       handle: (_sender, { fromDate, toDate }) =>
-        read((store, userId) => store.selectDoneEntriesRange(userId, fromDate, toDate)),
+        readEntries((store, userId) => store.selectDoneEntriesRange(userId, fromDate, toDate)),
     },
   });
 }

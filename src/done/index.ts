@@ -1,6 +1,6 @@
 /**
  * What got done on a day: the pass that lists it once the day is final (`pass/`), and a range of days as Markdown
- * (`export/`). The entries are kept by the timeline's store, and the rules for their links are with it.
+ * (`export/`). `stats` stores the entries and has the rules for their links.
  */
 
 export { registerDoneHandlers } from './doneHandlers.ts';

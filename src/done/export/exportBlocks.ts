@@ -29,7 +29,7 @@ export interface ExportBlock extends TimedTask {
   isUser: boolean;
 }
 
-/** In start order. Of two rows with one id the first holds, so a stored row hides the live block that shadows it. */
+/** The blocks by start time. Of two rows with one id the first is used, so that a stored row hides its live block. */
 export function blocksOf(rows: readonly ExportRow[], nowMs: number): ExportBlock[] {
   const byId = new Map<string, ExportBlock>();
   for (const row of rows) {
@@ -58,6 +58,7 @@ function toBlock(row: ExportRow, nowMs: number): ExportBlock | null {
   };
 }
 
+/** A sitting lasts until the next pause that is longer than a short break. */
 function sittingsOf(blocks: readonly Extent[]): Extent[] {
   const sittings: Extent[] = [];
   for (const { start, end } of blocks) {
@@ -68,18 +69,18 @@ function sittingsOf(blocks: readonly Extent[]): Extent[] {
   return sittings;
 }
 
-/** The time at the computer by the clock, short breaks included, of blocks in start order. */
+/** The time worked by the clock, short breaks included. The blocks must be in start order. */
 export function sumWorkedMs(blocks: readonly Extent[]): number {
   return sittingsOf(blocks).reduce((sum, { start, end }) => sum + end - start, 0);
 }
 
-/** What `sumWorkedMs` leaves out between the first start and the last end. */
+/** The pauses between blocks that are too long for `sumWorkedMs` to count as worked. */
 export function untrackedGaps(blocks: readonly Extent[]): Extent[] {
   const sittings = sittingsOf(blocks);
   return sittings.slice(1).map(({ start }, index) => ({ start: sittings[index].end, end: start }));
 }
 
-/** The entries of a chronology: each block by itself, but glances that follow each other together. */
+/** Groups the blocks into the entries to print: one for each block, and one for several glances in a row. */
 export function foldSlivers(blocks: readonly ExportBlock[]): ExportBlock[][] {
   const entries: ExportBlock[][] = [];
   let previous: ExportBlock | undefined;

@@ -1,4 +1,4 @@
-/** The pieces of the Markdown export. Each answers its lines. */
+/** The parts of the Markdown export, each as a function that returns its lines. */
 import {
   formatMinutesHM,
   markdownCell,
@@ -26,7 +26,7 @@ const MAX_SUMMARY_ROWS = 12;
 const SLIVER_TOP_TITLES = 4;
 const UNTRACKED_LISTED = 3;
 
-/** Something that got done, as the store or a team member's day tells it. */
+/** A piece of finished work, from the store or from a team member's day. */
 export interface ExportedDoneEntry {
   kind: string;
   title: string;
@@ -37,7 +37,7 @@ export interface ExportedDoneEntry {
 
 export interface EntryOptions {
   clock: ZoneClock;
-  /** A day with a list of what got done has told it already. */
+  /** False for a day with a list of finished work, which already says what the descriptions would. */
   withDescription: boolean;
   surfaceLine?: ((activity: ActivityItem[]) => string) | null;
 }
@@ -73,7 +73,7 @@ export function summaryTable(blocks: readonly TimedTask[]): string[] {
   return ['| Task | Time | Share |', '|---|---|---|', ...rows];
 }
 
-/** Null for a day without a gap. */
+/** Null when there is no gap between the blocks. */
 export function untrackedLine(blocks: readonly Extent[], clock: ZoneClock): string | null {
   const secondsOf = ({ start, end }: Extent) => (end - start) / 1000;
   const print = (gap: Extent) =>
@@ -140,7 +140,7 @@ function linkLines(activity: readonly ActivityItem[]): string[] {
 
 function linkLine({ url = '', title }: ActivityItem): string {
   const text = stripInvisible(title) || (URL.canParse(url) ? withoutWww(new URL(url).hostname) : url);
-  // It was cut when it was stored, and would lead nowhere.
+  // The store cuts long addresses, and a cut one leads nowhere.
   if (url.length >= URL_CAP) return `- ${markdownLine(text)}`;
   return `- ${markdownLink(text, url)}`;
 }

@@ -46,7 +46,7 @@ const HOW_TO_READ_DONE =
 export const STILL_SETTLING = 'The most recent entries are still settling and may be refined.';
 
 export interface BlockFilter {
-  /** What was searched for, to be quoted. */
+  /** The search text, which the document quotes. */
   text: string;
   test(block: ExportBlock): boolean;
 }
@@ -54,13 +54,13 @@ export interface BlockFilter {
 export interface DocumentOptions extends DayRange, Pick<EntryOptions, 'surfaceLine'> {
   tz: string;
   now: () => number;
-  /** Narrows the entries; headlines and gaps still tell of the whole range. */
+  /** Limits the entries that are printed. Headlines and gaps still cover all blocks. */
   filter?: BlockFilter | null;
   done?: ReadonlyMap<string, readonly ExportedDoneEntry[]> | null;
 }
 
 export interface RangeExportOptions extends DocumentOptions {
-  /** Each with its list of activity, where its links are to be printed. */
+  /** Links are printed only for rows that have their `activity`. */
   rows: readonly ExportRow[];
   liveBlock?: ExportRow | null;
 }
@@ -69,7 +69,7 @@ type Layout = DocumentOptions & { clock: ZoneClock; isOneDay: boolean };
 
 /**
  * A range of days as one Markdown document, for a person or an assistant. It holds no id and no captured text.
- * Days are added one by one, the earliest first, so that a month of rows never has to be held at once.
+ * Days are added one by one, the earliest first, so that a month of rows is never in memory at once.
  */
 export class RangeDocument {
   readonly #layout: Layout;
@@ -83,7 +83,7 @@ export class RangeDocument {
     this.#layout = { ...options, clock: clockOfZone(options.tz), isOneDay };
   }
 
-  /** The live block, where it is of this day, comes last and has `is_live`. */
+  /** If the live block belongs to this day, it is the last row and has `is_live`. */
   addDay(day: string, rows: readonly ExportRow[]): void {
     const blocks = blocksOf(rows, this.#layout.now());
     this.#isSettling ||= rows.some(({ settled, is_live }) => settled === 0 || is_live);
@@ -108,7 +108,7 @@ export class RangeDocument {
   }
 }
 
-/** The document of rows that are all at hand. */
+/** The document for rows that are already in memory. */
 export function buildRangeExport({ rows, liveBlock, ...options }: RangeExportOptions): string {
   const liveDay = liveBlock?.local_date ?? '';
   const live =
@@ -121,7 +121,7 @@ export function buildRangeExport({ rows, liveBlock, ...options }: RangeExportOpt
   return document.toString();
 }
 
-/** The days of a range on which something got done. */
+/** The finished work of each day of a range. Days without any are left out. */
 export function doneByDay<Entry>(
   entriesOf: (day: string) => readonly Entry[] | null | undefined,
   fromDate: string,

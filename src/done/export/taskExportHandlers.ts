@@ -13,7 +13,7 @@ import { DayRangeSchema } from '../doneHandlers.ts';
 import { doneByDay, RangeDocument } from './rangeExport.ts';
 import { type SpanLedger, withActivity } from './withActivity.ts';
 
-/** A month of heavy days is some tens of thousands of words. */
+/** The document of a busy month already has tens of thousands of words. */
 const MAX_RANGE_DAYS = 31;
 
 export interface TaskExportDeps {
@@ -63,7 +63,7 @@ async function exportRange(
   const { markdown, blocks } = await readDocument(deps, userId, range);
   const path = mode === 'save' ? await choosePath(deps, range) : undefined;
   if (path === null) return { success: false, canceled: true };
-  // Whoever has signed in during the waits gets nothing of the person before them.
+  // Somebody else may have signed in while the dialog was open, and must not get this person's history.
   if (signedInUser(deps.getAuthManager())?.id !== userId) return { success: false, error: 'no_user' };
   if (path === undefined) {
     deps.platform.clipboard.writeText(markdown);

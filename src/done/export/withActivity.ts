@@ -6,7 +6,7 @@ export type SpanLedger = Pick<SpanStore, 'warm' | 'spansInWindow' | 'readAttribu
 
 type Row = ExportRow & Parameters<typeof resolveBlockActivity>[0];
 
-/** Gives a day's rows that have no list of pages yet their own. The ledger is read only when there is such a row. */
+/** Adds the list of pages and windows to the rows that lack one. The span ledger is read only if there are any. */
 export async function withActivity(rows: readonly Row[], userId: string, spanStore: SpanLedger | null) {
   const lacking = rows.filter(lacksActivity);
   if (lacking.length === 0 || !spanStore) return rows;
@@ -24,7 +24,7 @@ export async function withActivity(rows: readonly Row[], userId: string, spanSto
 
 const startOf = (row: Row) => Date.parse(row.occurred_at);
 
-/** Glances are printed folded, without links. */
+/** A glance needs no list of pages: the document prints it without links. */
 function lacksActivity(row: Row): boolean {
   if (Array.isArray(row.activity) || Number.isNaN(startOf(row))) return false;
   return row.is_live === true || activeSecondsOf(row) >= SLIVER_FOLD_SEC;

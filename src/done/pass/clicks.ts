@@ -1,35 +1,36 @@
 import { groupBy, oneLine } from '@workmosaic/shared';
 import { type DeltaRow, hostOf } from '../../taskInference/index.ts';
 import { type ClickItem, clip, type LineItem } from './items.ts';
-import type { Placing } from './placing.ts';
+import type { VisitIndex } from './visitIndex.ts';
 
-/** A line of the person's this soon after a Send is what was sent. */
+/** A line that the person typed is taken for the sent message if it was recorded this soon after a click on Send. */
 const SEND_ECHO_MS = 10_000;
-/** Without such a line, page text this soon after it is. */
+/** Without a typed line, text that the page showed this soon after the click is taken for the message. */
 const SENT_RENDER_MS = 4000;
 const ANNOUNCEMENT_CLIP = 200;
 const SHOWN_CLIP = 300;
 const MAX_SHOWN = 3;
 
-/** The name may go on with the key that does the same. */
+/** The button's name may end with its keyboard shortcut, as in "Send (⌘↩)". */
 const SEND = /^send(?:$|\s*[(\u202A])/i;
 const COMMITS =
   /^(?:send|approve|accept|book|submit|confirm|save|post|publish|schedule|invite|reply|create|share|pay|order|apply|feature|add|delete)\b/i;
 
-export const commits = ({ control }: ClickItem): boolean => COMMITS.test(control);
+/** Whether the name of the control says that a click on it finishes something. */
+export const isCommittingClick = ({ control }: ClickItem): boolean => COMMITS.test(control);
 
-/** The clicks on named controls that show a sign of having done something. */
+/** The clicks on named controls after which the page announced something, and all clicks on Send. */
 export function clickItems(
   rows: readonly DeltaRow[],
   lines: readonly LineItem[],
-  placing: Placing,
+  visits: VisitIndex,
 ): ClickItem[] {
   const withText = rows.filter(({ text }) => typeof text === 'string' && text !== '');
   const confirmations = groupBy(
     withText.filter(({ kind }) => kind === 'confirm'),
     (row) => `${row.click_ts} ${row.surface_identity}`,
   );
-  const pageTextsNear = byMoment(
+  const pageTextsNear = textsNearClick(
     withText.filter(({ kind, read, author }) => kind === 'delta' && read === 'web' && !author),
   );
   const ownLines = groupBy(
@@ -47,12 +48,15 @@ export function clickItems(
     const isSend = SEND.test(control);
     if (said.length === 0 && !isSend) return [];
     const showed = isSend && !isEchoed(row) ? shownAfter(row, pageTextsNear(row)) : [];
-    return [{ type: 'click', ...placing.place(row), control, said, showed }];
+    return [{ type: 'click', ...visits.locate(row), control, said, showed }];
   });
 }
 
-/** Finds the few texts that a click can have brought up, in their order: a day has thousands of both. */
-function byMoment(texts: readonly DeltaRow[]): (click: DeltaRow) => DeltaRow[] {
+/**
+ * Groups the texts by time, so that each click is compared only with the few that it can have brought up. A day has
+ * thousands of texts and clicks.
+ */
+function textsNearClick(texts: readonly DeltaRow[]): (click: DeltaRow) => DeltaRow[] {
   const momentOf = ({ ts }: DeltaRow) => Math.floor(ts / SENT_RENDER_MS);
   const moments = groupBy(
     texts.flatMap((row) => [0, 1].map((back) => ({ row, moment: momentOf(row) - back }))),

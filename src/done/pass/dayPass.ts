@@ -6,7 +6,7 @@ import { type Claim, isPushId, type Push, pushReruns } from './pushes.ts';
 import { buildThreadDays, type DayInputs, renderThreadDay, type ThreadDay } from './threadDays.ts';
 import { validateEntries } from './validateEntries.ts';
 
-/** So often a text may be rejected before its thread gets an empty list. */
+/** After so many rejections a thread gets an empty list, and the backend is not asked about it again. */
 const GIVE_UP_AFTER = 3;
 
 export interface DayPassDeps {
@@ -20,83 +20,95 @@ export interface DayPassDeps {
 
 type Answer = Claim & { threadDay: ThreadDay; run: DoneRun };
 
-/** Asks about the threads of a final day, one after the other, and writes their entries. */
+/** Asks the backend about each thread of a final day, one after the other, and stores what got done in it. */
 export class DayPass {
   readonly #deps: DayPassDeps;
-  /** By person, day and thread, in this process. */
+  /** How often the backend rejected a text, by person, day and thread. Kept in memory only. */
   readonly #rejections = new Map<string, number>();
 
   constructor(deps: DayPassDeps) {
     this.#deps = deps;
   }
 
-  /** Answers whether every thread of the day now has its run. */
+  /** Resolves to whether every thread of the day now has a stored answer. */
   async run(userId: string, inputs: DayInputs): Promise<boolean> {
     const { store, currentUserId, mayLeave, logger } = this.#deps;
     const { version } = mayLeave;
-    // Each call takes its time, and what was gathered for the next may no longer be sent by then.
+    // While a call is out, the person may sign out, or exclude or switch off what the next text tells.
     const mayAsk = () => currentUserId() === userId && mayLeave.version === version;
-    const of = { userId, day: inputs.day };
-    const known = store.withHandle((db) => threadsWithRun(db, of));
+    const dayOfUser = { userId, day: inputs.day };
+    const known = store.withHandle((db) => threadsWithRun(db, dayOfUser));
     if (!known.success) return false;
     const { threadDays, pushes } = await buildThreadDays(inputs);
     const pending = threadDays.filter(({ thread }) => !known.data.has(thread));
 
     let written = 0;
     let isAgentMissing = false;
-    // Which thread a push is of shows only once every agent's thread has answered.
-    const held: Answer[] = [];
+    // Held back until all threads are answered: any of them may cite the same pushes.
+    const citingPushes: Answer[] = [];
     for (const threadDay of pending) {
       if (!mayAsk()) return false;
-      const answer = await this.#ask(of, threadDay, pushes);
+      const answer = await this.#ask(dayOfUser, threadDay, pushes);
       if (!answer) isAgentMissing ||= threadDay.agent;
-      else if (answer.cited.size > 0) held.push(answer);
-      else if (this.#write(of, answer.run)) written += 1;
+      else if (answer.cited.size > 0) citingPushes.push(answer);
+      else if (this.#write(dayOfUser, answer.run)) written += 1;
     }
-    const { settled, reruns } = isAgentMissing
-      ? { settled: [], reruns: 0 }
-      : await this.#settle(of, held, pushes, mayAsk);
-    for (const run of settled) if (this.#write(of, run)) written += 1;
+    const { runs, reruns } = isAgentMissing
+      ? { runs: [], reruns: 0 }
+      : await this.#assignPushes(dayOfUser, citingPushes, pushes, mayAsk);
+    for (const run of runs) if (this.#write(dayOfUser, run)) written += 1;
 
     const complete = written === pending.length;
     logger.log({
       evt: 'done_day',
-      local_date: of.day,
+      local_date: inputs.day,
       thread_days: threadDays.length,
       asked: pending.length,
       reruns,
       written,
-      held_back: held.length - settled.length,
+      held_back: citingPushes.length - runs.length,
       complete,
     });
     return complete;
   }
 
-  /** A thread that lost a push is asked again without it. All are settled or none, so that every claimant is seen. */
-  async #settle(of: DayOfUser, held: readonly Answer[], pushes: readonly Push[], mayAsk: () => boolean) {
-    const keptPushes = pushReruns(held, pushes);
-    const settled: DoneRun[] = [];
+  /**
+   * Gives each push to one of the threads whose answers cite it. The backend is asked again about a thread that loses
+   * one, now without it. Returns all runs or none: once some are stored, a later pass no longer knows what they cited.
+   */
+  async #assignPushes(
+    dayOfUser: DayOfUser,
+    answers: readonly Answer[],
+    pushes: readonly Push[],
+    mayAsk: () => boolean,
+  ) {
+    const keptPushes = pushReruns(answers, pushes);
+    const runs: DoneRun[] = [];
     let reruns = 0;
-    for (const first of held) {
+    for (const first of answers) {
       const kept = keptPushes.get(first.thread);
-      if (kept && !mayAsk()) return { settled: [], reruns };
+      if (kept && !mayAsk()) return { runs: [], reruns };
       if (kept) reruns += 1;
-      const answer = kept ? await this.#ask(of, first.threadDay, pushes, kept) : first;
-      if (!answer) return { settled: [], reruns };
-      settled.push(answer.run);
+      const answer = kept ? await this.#ask(dayOfUser, first.threadDay, pushes, kept) : first;
+      if (!answer) return { runs: [], reruns };
+      runs.push(answer.run);
     }
-    return { settled, reruns };
+    return { runs, reruns };
   }
 
   async #ask(
-    of: DayOfUser,
+    dayOfUser: DayOfUser,
     threadDay: ThreadDay,
     pushes: readonly Push[],
     keptPushes?: ReadonlySet<string>,
   ): Promise<Answer | null> {
     const { thread, label, prompts } = threadDay;
     const { text: input, evidence } = renderThreadDay(threadDay, pushes, keptPushes);
-    const reply = this.#unlessRejected(of, thread, await this.#deps.client.invoke(input, of.userId));
+    const reply = this.#countRejection(
+      dayOfUser,
+      thread,
+      await this.#deps.client.invoke(input, dayOfUser.userId),
+    );
     if (!reply) return null;
     const { kept, dropped } = validateEntries(reply.entries, evidence);
     if (dropped.length > 0) this.#deps.logger.log({ evt: 'done_entries_dropped', count: dropped.length });
@@ -109,8 +121,8 @@ export class DayPass {
     return { thread, prompts, cited, threadDay, run };
   }
 
-  /** A rejection is no answer, until it has come so often that it stands for an empty one. */
-  #unlessRejected({ userId, day }: DayOfUser, thread: string, reply: DoneReply) {
+  /** Turns a rejection into null, so that the thread is tried again, and the last one allowed into an empty answer. */
+  #countRejection({ userId, day }: DayOfUser, thread: string, reply: DoneReply) {
     if (!reply || !('rejected' in reply)) return reply;
     const key = [userId, day, thread].join('\0');
     const attempts = (this.#rejections.get(key) ?? 0) + 1;
@@ -120,10 +132,10 @@ export class DayPass {
     return { entries: [], model: null, prompt_version: null };
   }
 
-  #write(of: DayOfUser, run: DoneRun): boolean {
+  #write(dayOfUser: DayOfUser, run: DoneRun): boolean {
     const { store, logger, now } = this.#deps;
-    const { success, error } = store.withHandle((db) => insertRun(db, of, run, now()));
-    if (!success) logger.log({ evt: 'done_write_error', local_date: of.day, error });
+    const { success, error } = store.withHandle((db) => insertRun(db, dayOfUser, run, now()));
+    if (!success) logger.log({ evt: 'done_write_error', local_date: dayOfUser.day, error });
     return success;
   }
 }

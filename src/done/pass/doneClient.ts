@@ -11,17 +11,17 @@ const DEFAULT_MAX_CALLS_PER_DAY = 150;
 const ERROR_BACKOFF_BASE_MS = ONE_MINUTE_MS;
 const ERROR_BACKOFF_MAX_MS = 15 * ONE_MINUTE_MS;
 const CALL_TIMEOUT_MS = 3 * ONE_MINUTE_MS;
-/** This input can never be answered. */
+/** The HTTP status for a text that the backend will never be able to answer. */
 const UNANSWERABLE = 422;
 
 export interface DoneAnswer {
-  /** As they came: nothing of them is checked yet. */
+  /** As received from the backend: not checked yet. */
   entries: unknown[];
   model: string | null;
   prompt_version: string | null;
 }
 
-/** Null: no pass took place, so the thread's day is to be asked again later. */
+/** Null when there was no usable answer and the same text should be tried again later. */
 export type DoneReply = DoneAnswer | { rejected: true } | null;
 
 export interface DoneClientDeps {
@@ -32,7 +32,7 @@ export interface DoneClientDeps {
   callEdgeFunctionFn?: typeof callEdgeFunction<unknown>;
 }
 
-/** The one caller of the function `done-pass`, with a cap for the day and a pause after errors. Never fails. */
+/** Calls the backend function `done-pass`, at most so often a day, and pauses after errors. Never rejects. */
 export class DoneClient {
   readonly #deps: DoneClientDeps;
   #callsToday = 0;
@@ -50,9 +50,9 @@ export class DoneClient {
 
   async invoke(input: string, userId: string): Promise<DoneReply> {
     const { authManager, logger, now, callEdgeFunctionFn = callEdgeFunction } = this.#deps;
-    const hindrance = this.#hindrance(userId);
-    if (hindrance) {
-      logger.log(hindrance);
+    const reasonNotToCall = this.#reasonNotToCall(userId);
+    if (reasonNotToCall) {
+      logger.log(reasonNotToCall);
       return null;
     }
     this.#callsToday += 1;
@@ -60,14 +60,14 @@ export class DoneClient {
     const startedAt = now();
     try {
       const options = { body: { input }, timeoutMs: CALL_TIMEOUT_MS, expectedUserId: userId };
-      return this.#answered(await callEdgeFunctionFn(authManager, 'done-pass', options), now() - startedAt);
+      return this.#readAnswer(await callEdgeFunctionFn(authManager, 'done-pass', options), now() - startedAt);
     } catch (error) {
-      return this.#failed(error, now() - startedAt);
+      return this.#noteFailure(error, now() - startedAt);
     }
   }
 
-  /** Why no call goes out now, as a line of the log. */
-  #hindrance(userId: string) {
+  /** The log record that says why no call may be made now, or null. */
+  #reasonNotToCall(userId: string) {
     const { authManager, now, maxCallsPerDay: max = DEFAULT_MAX_CALLS_PER_DAY } = this.#deps;
     if (now() < this.#cooldownUntil) {
       const consecutive_errors = this.#consecutiveErrors;
@@ -79,7 +79,7 @@ export class DoneClient {
     return { evt: 'done_skipped', reason: signedIn ? 'account_switch' : 'no_user_id' };
   }
 
-  #answered(body: unknown, latency_ms: number): DoneReply {
+  #readAnswer(body: unknown, latency_ms: number): DoneReply {
     const answer = isRecord(body) ? body : {};
     const entries = Array.isArray(answer.entries) ? answer.entries : null;
     this.#endErrors();
@@ -99,14 +99,14 @@ export class DoneClient {
     );
   }
 
-  #failed(failure: unknown, latency_ms: number): DoneReply {
+  #noteFailure(failure: unknown, latency_ms: number): DoneReply {
     const { logger, now } = this.#deps;
     const error = messageOf(failure);
     if (isAccountSwitch(failure)) {
       logger.log({ evt: 'done_skipped', reason: 'account_switch' });
       return null;
     }
-    // The function works, and the other threads needn't wait.
+    // Only this text can't be answered: the backend works, so the other threads needn't wait.
     if ((failure as EdgeCallError | null)?.status === UNANSWERABLE) {
       this.#endErrors();
       logger.log({ evt: 'done_rejected', latency_ms, error });

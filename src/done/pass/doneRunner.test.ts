@@ -38,7 +38,7 @@ async function aDesk(lines: [Span, DeltaRow][], maxCallsPerDay?: number) {
     answer: (input: string): unknown => citing(wordsOf(input), 'L1'),
     titles: (day = DAY) => store.selectDoneEntries('ada', day).map(({ title }) => title),
     isReady: (localDate = DAY) => store.getDayDone({ userId: 'ada', localDate })?.ready,
-    /** As after a restart. */
+    /** A runner that remembers nothing of earlier passes, as after a restart. */
     newRunner() {
       const callEdgeFunctionFn = async (_auth: unknown, _name: string, options?: { body?: unknown }) => {
         const { input } = options!.body as { input: string };

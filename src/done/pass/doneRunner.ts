@@ -5,11 +5,11 @@ import type { MayLeave } from '../../taskInference/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { DayPass, type DayPassDeps } from './dayPass.ts';
 import type { DoneClient } from './doneClient.ts';
-import { threadsOf } from './placing.ts';
 import { readPushRows, readTypedRows } from './readInputs.ts';
+import { threadsOf } from './visitIndex.ts';
 
 const LOOKBACK_DAYS = 7;
-/** So many passes in a row wait for pushes that can't be stored. Then a list without them is better than none. */
+/** So many passes in a row are put off while pushes can't be stored. Then a list without pushes is better than none. */
 const MOST_WAITS_FOR_PUSHES = 6;
 
 export interface DoneRunnerDeps extends DayPassDeps {
@@ -20,16 +20,16 @@ export interface DoneRunnerDeps extends DayPassDeps {
   spanStore: Pick<SpanStore, 'warm' | 'readAll' | 'readAttributions'>;
   deltasPath: string;
   outcomesPath: string;
-  /** Brings the pushes until the end of that day into the file. False when that failed. */
+  /** Writes all pushes up to the end of the day to the file at `outcomesPath`. False when that failed. */
   capturePushes(day: string): Promise<boolean> | undefined;
-  /** A final day was left without its list, and the next stretch may not become final for hours. */
+  /** Called when a final day still lacks its list: the next regular pass may be hours away. */
   retryLater(): void;
   client: Pick<DoneClient, 'invoke' | 'resetDailyCounter'>;
   settings(): Partial<Settings>;
-  /** Of whoever is signed in. */
+  /** The names of the signed-in person, by which their lines in a chat are told from replies. */
   selfNames(): string[];
   mayLeave: MayLeave;
-  /** The visits that no task holds yet. */
+  /** The visits that belong to no timeline row yet. */
   liveSpans(): readonly Pick<Span, 'local_date'>[];
 }
 
@@ -40,7 +40,7 @@ export class DoneRunner {
   readonly #dayPass: DayPass;
   readonly #waiting = new Set<string>();
   #draining: Promise<void> | null = null;
-  /** By person and day, as found in this process. */
+  /** The people and days whose lists are known to be complete. Kept in memory only. */
   readonly #completed = new Set<string>();
   #waitsForPushes = 0;
 
@@ -50,7 +50,7 @@ export class DoneRunner {
     this.#dayPass = new DayPass(deps);
   }
 
-  /** Completes when nobody waits for a pass any more. Never fails. */
+  /** Resolves once every requested pass is over, also those for other people. Never rejects. */
   run(userId: string): Promise<void> {
     if (!userId) return Promise.resolve();
     this.#waiting.add(userId);
@@ -59,7 +59,7 @@ export class DoneRunner {
   }
 
   async #drain(): Promise<void> {
-    // The loop also meets whoever is added while it runs.
+    // The loop also reaches ids that are added to the set while it runs.
     for (const userId of this.#waiting) {
       this.#waiting.delete(userId);
       await this.#pass(userId).catch((error) => {
@@ -75,7 +75,7 @@ export class DoneRunner {
     if (this.#openDays(userId).length === 0) return;
     await spanStore.warm();
     if (currentUserId() !== userId) return;
-    // Read together and now: after the next wait they may be another person's.
+    // Read before the next `await`, since another person may sign in during it.
     const settings = this.#deps.settings();
     const [tz, readsGit] = [resolveTimezone(settings), settings.read_git_history === true];
     const selfNames = this.#deps.selfNames();
@@ -93,7 +93,7 @@ export class DoneRunner {
     for (const day of days) {
       await setImmediate();
       if (currentUserId() !== userId) return;
-      // What was read above may no longer be sent.
+      // The person has excluded or switched off something, so the texts read above may no longer be sent.
       if (mayLeave.version !== version) break;
       const { data: timeline, error } = store.selectLocalDateRange({ userId, fromDate: day, toDate: day });
       if (error) continue;
@@ -113,13 +113,13 @@ export class DoneRunner {
       });
       if (!isComplete) continue;
       store.markDoneDay(userId, day, new Date(now()).toISOString());
-      // The recap waits for the mark, so one that the store didn't take is tried again.
+      // The recap mail waits for this mark. If the store didn't take it, the next pass tries again.
       if (store.getDayDone({ userId, localDate: day })?.ready) this.#completed.add(`${userId}\0${day}`);
     }
     if (this.#openDays(userId).some((day) => days.includes(day))) this.#deps.retryLater();
   }
 
-  /** The last days that are not known to be complete, oldest first. Never the current one. */
+  /** The last days, without today, whose lists are not known to be complete. Oldest first. */
   #openDays(userId: string): string[] {
     const settings = this.#deps.settings();
     const today = settings.last_active_day || dayKeyInZone(this.#deps.now(), resolveTimezone(settings));

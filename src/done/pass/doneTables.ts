@@ -9,11 +9,11 @@ export interface DayOfUser {
   day: string;
 }
 
-/** The checked answer about one thread's day. */
+/** The backend's answer about one thread on one day, already checked. */
 export interface DoneRun {
   thread: string;
   label: string;
-  /** The text that was sent. */
+  /** The text that was sent to the backend. */
   input: string;
   model: string | null;
   promptVersion: string | null;
@@ -22,13 +22,13 @@ export interface DoneRun {
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 
-/** These are never asked again. */
+/** The threads that already have an answer for the day. The backend is not asked about them again. */
 export function threadsWithRun(db: SqliteDatabase, { userId, day }: DayOfUser): Set<string> {
   const sql = 'SELECT session_id FROM done_runs WHERE user_id = ? AND local_date = ?';
   return new Set(db.prepare<[string, string], string>(sql).pluck().all(userId, day));
 }
 
-/** Lands whole or not at all, and only once: a thread that has its run keeps its entries. */
+/** Stores an answer with all its entries or not at all. A thread that already has one for the day keeps it. */
 export function insertRun(db: SqliteDatabase, { userId, day }: DayOfUser, run: DoneRun, nowMs: number): void {
   const addRun = db.prepare(`
     INSERT INTO done_runs (user_id, local_date, session_id, input_hash, prompt_version, model, ran_at)

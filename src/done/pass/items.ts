@@ -1,7 +1,7 @@
 import { cutText } from '@workmosaic/shared';
 import type { Span } from '../../stats/index.ts';
 
-/** What the pass reads of a visit. */
+/** The fields of a visit that are needed to list finished work. */
 export type DoneSpan = Pick<
   Span,
   | 'span_id'
@@ -26,7 +26,7 @@ interface Placed {
 export interface LineItem extends Placed {
   type: 'line';
   surface: string | null;
-  /** The person wrote it; else it is a reply. */
+  /** True for a line that the person wrote, false for a reply. */
   you: boolean;
   text: string;
 }
@@ -39,9 +39,9 @@ export interface EditItem extends Placed {
 export interface ClickItem extends Placed {
   type: 'click';
   control: string;
-  /** What the page announced. */
+  /** What the page announced after the click. */
   said: string[];
-  /** What appeared on it after a message was sent. */
+  /** What the page showed after a click on Send. */
   showed: string[];
 }
 
@@ -49,11 +49,11 @@ export interface MeetingItem extends Placed {
   type: 'meeting';
   end: number;
   app: string;
-  /** That of its room, or else of what the call was mostly spent on. */
+  /** The thread of the meeting's own page or window, or else the one that took most of the call's time. */
   thread: string;
 }
 
-/** One piece of evidence. */
+/** One piece of evidence for what the person did. */
 export type Item = LineItem | EditItem | ClickItem | MeetingItem;
 
 export function clip(text: string, cap: number): string {

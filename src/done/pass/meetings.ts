@@ -2,7 +2,7 @@ import { groupBy, rankedTotals } from '@workmosaic/shared';
 import { meetingSurface } from '../../sensing/index.ts';
 import type { DoneSpan, MeetingItem } from './items.ts';
 
-/** The calls whose room has a name. Of any other nothing could be told but that it took place. */
+/** The calls whose meeting has a name. Nothing could be said about the others except that they took place. */
 export function meetingItems(
   spans: readonly DoneSpan[],
   threadOf: ReadonlyMap<string, string>,

@@ -1,20 +1,20 @@
 import { highestBy } from '@workmosaic/shared';
 import type { DeltaRow } from '../../taskInference/index.ts';
 import type { EditItem } from './items.ts';
-import type { Placing } from './placing.ts';
+import type { VisitIndex } from './visitIndex.ts';
 
 /** Applications whose windows show the person's own prose. */
 const EDITOR_APPS = new Set(['obsidian']);
 
-/** The notes seen on one surface, each as its lines; the open one last. */
+/** The notes seen on one surface, each as the set of its lines. The note that is open now comes last. */
 type Notes = Set<string>[];
 
 export function isEditorRow({ read, app, author }: DeltaRow): boolean {
   return read === 'ax' && !author && EDITOR_APPS.has(String(app).toLowerCase());
 }
 
-/** The lines that the person added to their notes. Opening a note is no typing. */
-export function editItems(rows: readonly DeltaRow[], placing: Placing): EditItem[] {
+/** The lines that the person added to their notes. Lines that appear because a note was opened don't count. */
+export function editItems(rows: readonly DeltaRow[], visits: VisitIndex): EditItem[] {
   const items: EditItem[] = [];
   const surfaces = new Map<string | null, { notes: Notes; lastItem?: EditItem }>();
   for (const row of rows.filter(isEditorRow).sort((a, b) => a.ts - b.ts)) {
@@ -24,12 +24,12 @@ export function editItems(rows: readonly DeltaRow[], placing: Placing): EditItem
     surfaces.set(row.surface_identity, surface);
     const fresh = row.kind === 'snapshot' ? openNote(surface.notes, lines) : extendNote(surface.notes, lines);
     if (fresh.length === 0) continue;
-    const { t, span } = placing.place(row);
+    const { t, span } = visits.locate(row);
     for (const text of fresh) {
       if (surface.lastItem && text.startsWith(surface.lastItem.text)) {
         surface.lastItem.text = text;
       } else {
-        surface.lastItem = { type: 'edit', t, span: span ?? placing.latestOfApp(row.app, row.ts), text };
+        surface.lastItem = { type: 'edit', t, span: span ?? visits.latestOfApp(row.app, row.ts), text };
         items.push(surface.lastItem);
       }
     }
@@ -45,7 +45,7 @@ function linesOf({ kind, text }: DeltaRow): string[] {
     .filter(Boolean);
 }
 
-/** A view that shares half its lines with a known note is that note. Answers the lines that it lacked. */
+/** Takes the lines for a known note if at least half of them are in it, and then returns those that are new to it. */
 function openNote(notes: Notes, lines: readonly string[]): string[] {
   const sharedWith = (note: Set<string>) => lines.filter((line) => note.has(line)).length;
   const closest = highestBy(notes, sharedWith);

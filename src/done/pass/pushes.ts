@@ -15,24 +15,25 @@ export interface PushRow {
   pushed_at: number;
 }
 
-/** Belongs to no thread: agents push for several at once, so each cites its own. */
+/** Not tied to a thread yet, as coding agents push for several at once: the answers about the threads cite pushes. */
 export interface Push {
   id: string;
   t: number;
   item: EvidenceItem;
 }
 
-/** A thread whose answer cites pushes. */
+/** The pushes that the answer about a thread cites. */
 export interface Claim {
   thread: string;
   /** When the person wrote to the agent. */
   prompts: readonly number[];
+  /** Ids of pushes. */
   cited: ReadonlySet<string>;
 }
 
 export const isPushId = (id: string): boolean => id.startsWith('P');
 
-/** One commit that went to several branches is one push. A row's texts may be from before they were scrubbed. */
+/** One commit pushed to several branches counts as one push. Secrets are scrubbed again, for rows of older versions. */
 export function buildPushes(rows: readonly PushRow[], clock: ZoneClock): Push[] {
   return [...groupBy(rows, ({ repo, head }) => `${head} ${repo}`).values()].map((group, index) => {
     const [first] = group;
@@ -59,8 +60,8 @@ function quotedSubjects({ commits }: PushRow): string[] {
 }
 
 /**
- * A push that several threads claim stays with the one that was prompted last before it. Answers the threads that
- * lost one, each with the pushes that it kept.
+ * A push that several threads cite belongs to the one in which the person last wrote to an agent before it. Returns the
+ * threads that lose a push, each with the pushes that it keeps: the backend is asked about them again.
  */
 export function pushReruns(claims: readonly Claim[], pushes: readonly Push[]): Map<string, Set<string>> {
   const kept = new Map<string, Set<string>>();

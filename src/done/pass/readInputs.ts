@@ -1,4 +1,4 @@
-/** Reads what the pass needs of the ledgers. They hold years, so nothing here keeps the event loop for long. */
+/** Reads the typed lines and pushes of some days. The files hold years, so reading pauses to free the event loop. */
 import { existsSync } from 'node:fs';
 import { setImmediate } from 'node:timers/promises';
 import { groupBy } from '@workmosaic/shared';
@@ -6,10 +6,10 @@ import type { Span } from '../../stats/index.ts';
 import { sqliteEngine } from '../../storage/index.ts';
 import type { DeltaRow } from '../../taskInference/index.ts';
 import { tailEventBatches } from '../../utils/jsonlTail.ts';
-import { dateRowsBySpan, daysAround } from './placing.ts';
 import type { PushRow } from './pushes.ts';
+import { dateRowsBySpan, daysAround } from './visitIndex.ts';
 
-/** So many rows are dated in a few milliseconds. */
+/** How many rows are dated without a pause: a few milliseconds' work. */
 const ROWS_PER_TURN = 500;
 
 interface DaysOfUser {
@@ -46,7 +46,7 @@ export async function readTypedRows(
   return groupBy(dated, (row) => row.local_date);
 }
 
-/** The file belongs to the capture of pushes, and is only looked into. */
+/** Opens the file for reading only: `outcomes` owns it. */
 export function readPushRows(outcomesPath: string, { userId, days }: DaysOfUser): Map<string, PushRow[]> {
   const Database = sqliteEngine();
   if (!Database || !existsSync(outcomesPath)) return new Map();

@@ -2,23 +2,23 @@ import { setImmediate } from 'node:timers/promises';
 import { clockOfZone, groupBy, rankedTotals } from '@workmosaic/shared';
 import type { EvidenceItem } from '../../stats/index.ts';
 import { type DeltaRow, isLlmChatApp, joinInSlices } from '../../taskInference/index.ts';
-import { clickItems, commits } from './clicks.ts';
+import { clickItems, isCommittingClick } from './clicks.ts';
 import type { DoneSpan, Item, LineItem } from './items.ts';
 import { meetingItems } from './meetings.ts';
 import { editItems, isEditorRow } from './noteEdits.ts';
-import { Placing } from './placing.ts';
 import { buildPushes, type Push, type PushRow } from './pushes.ts';
 import { type DoneBlock, type PlacedItem, renderBody } from './threadText.ts';
+import { VisitIndex } from './visitIndex.ts';
 
-/** Readers take a label in brackets for no thread at all. */
+/** The opening bracket tells the pages and the recap mail to list the thread under "Other work". */
 const NO_BLOCK_LABEL = '(no block on this day)';
 
-/** Everything that is known of one day. */
+/** Everything that was recorded on one day and can show what got done. */
 export interface DayInputs {
   day: string;
   rows: readonly DeltaRow[];
   spans: readonly DoneSpan[];
-  /** The task session of each span. */
+  /** The thread of each visit, by the span's id. */
   threadOf: ReadonlyMap<string, string>;
   /** The final rows of the timeline, oldest first. */
   blocks: readonly DoneBlock[];
@@ -27,19 +27,20 @@ export interface DayInputs {
   tz: string;
 }
 
-/** One task session on one day. */
+/** What the person did in one thread on one day. */
 export interface ThreadDay {
   thread: string;
   label: string;
   body: string;
-  /** By the ids in the body. */
+  /** By the ids that the body gives them, such as "L1". */
   evidence: ReadonlyMap<string, EvidenceItem>;
   /** When the person wrote in an AI chat application. */
   prompts: number[];
+  /** Whether there are prompts, so that a coding agent may have pushed commits for this thread. */
   agent: boolean;
 }
 
-/** The threads in which the person did something that can have an outcome, by label, and the day's pushes. */
+/** The day's pushes, and the threads in which the person did something that can have an outcome, sorted by label. */
 export async function buildThreadDays(
   inputs: DayInputs,
 ): Promise<{ threadDays: ThreadDay[]; pushes: Push[] }> {
@@ -63,7 +64,10 @@ export async function buildThreadDays(
   return { threadDays, pushes: buildPushes(inputs.pushRows, clock) };
 }
 
-/** What is sent for a thread, and what its answer may cite. `keptPushes` is given when it is asked a second time. */
+/**
+ * The text that is sent about a thread, and the evidence that the answer may cite. `keptPushes` is given when the
+ * backend is asked a second time, because another thread got one of the pushes that the first answer cited.
+ */
 export function renderThreadDay(
   { body, evidence, agent }: ThreadDay,
   pushes: readonly Push[],
@@ -78,31 +82,31 @@ export function renderThreadDay(
   };
 }
 
-/** In time order; of one moment lines, then edits, clicks and meetings. */
+/** In time order. Items of the same moment are sorted by type: lines, edits, clicks, meetings. */
 async function placedItems(inputs: DayInputs): Promise<PlacedItem[]> {
   const { rows, spans, threadOf } = inputs;
-  const placing = new Placing(spans);
-  const lines = await lineItems(inputs, placing);
+  const visits = new VisitIndex(spans);
+  const lines = await lineItems(inputs, visits);
   await setImmediate();
-  const clicks = clickItems(rows, lines, placing);
+  const clicks = clickItems(rows, lines, visits);
   await setImmediate();
-  const items: Item[] = [...lines, ...editItems(rows, placing), ...clicks, ...meetingItems(spans, threadOf)];
+  const items: Item[] = [...lines, ...editItems(rows, visits), ...clicks, ...meetingItems(spans, threadOf)];
   return items.filter((item): item is PlacedItem => item.span !== null).sort((a, b) => a.t - b.t);
 }
 
-/** The person's lines, and the replies in applications. What else a web page shows is its content, no evidence. */
-async function lineItems({ rows, spans, selfNames }: DayInputs, placing: Placing): Promise<LineItem[]> {
+/** The person's own lines, and replies in applications. Other text of a web page is content, no sign of work. */
+async function lineItems({ rows, spans, selfNames }: DayInputs, visits: VisitIndex): Promise<LineItem[]> {
   const spansById = new Map<string | null, DoneSpan>(spans.map((span) => [span.span_id, span]));
   const deltas = await joinInSlices({ rows: rows.filter((row) => !isEditorRow(row)), spans, selfNames });
   return deltas.flatMap(({ t, ts, span_id, surface_identity: surface, you, text }): LineItem[] => {
-    const span = spansById.get(span_id) ?? (you ? placing.latestOfSurface(surface, ts) : null);
+    const span = spansById.get(span_id) ?? (you ? visits.latestOfSurface(surface, ts) : null);
     return you || span?.surface_type === 'app' ? [{ type: 'line', t, span, surface, you, text }] : [];
   });
 }
 
 function isOutcomeEvidence(item: Item): boolean {
   if (item.type === 'line') return item.you;
-  return item.type !== 'click' || commits(item);
+  return item.type !== 'click' || isCommittingClick(item);
 }
 
 function isPrompt(item: PlacedItem): boolean {

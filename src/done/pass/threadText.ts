@@ -1,4 +1,4 @@
-/** The text in which one thread's day is asked about. Its hash is stored, so it depends on its inputs alone. */
+/** Words one thread's day for the backend. The text's hash is stored, so equal inputs must give equal text. */
 import { cutText, formatFullDay, ONE_MINUTE_MS, oneLine, rowEndMs, type ZoneClock } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../bridge/storeRows.ts';
 import type { EvidenceItem } from '../../stats/index.ts';

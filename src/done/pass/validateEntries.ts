@@ -1,4 +1,4 @@
-import { isRecord, oneLine } from '@workmosaic/shared';
+import { listOf, oneLine, recordOf, trimmedTextOf } from '@workmosaic/shared';
 
 const ID_RANGE = /^([A-Z])(\d+)\s*[-–]\s*\1?(\d+)$/;
 const LONGEST_RANGE = 500;
@@ -6,21 +6,21 @@ const LONGEST_RANGE = 500;
 export interface CheckedEntry {
   kind: string;
   title: string;
-  /** Ids of the input, in the order in which they were first cited. */
+  /** Ids of the evidence that was sent, in the order in which the entry first cites them. */
   evidence: string[];
 }
 
-/** An answer is a proposal: an entry stays only when it is whole and rests on something that the input carried. */
+/** Keeps the entries that have a kind and a title and cite at least one piece of the evidence that was sent. */
 export function validateEntries(
   entries: readonly unknown[],
-  carried: { has(id: string): boolean },
+  sentEvidence: { has(id: string): boolean },
 ): { kept: CheckedEntry[]; dropped: unknown[] } {
   const kept: CheckedEntry[] = [];
   const dropped: unknown[] = [];
   for (const entry of entries) {
-    const { kind, title, evidence } = isRecord(entry) ? entry : ({} as Record<string, unknown>);
-    const cited = new Set(Array.isArray(evidence) ? evidence.flatMap(expandRange) : []);
-    const ids = [...cited].filter((id) => carried.has(id));
+    const { kind, title, evidence } = recordOf(entry);
+    const cited = new Set(listOf(evidence).flatMap(expandRange));
+    const ids = [...cited].filter((id) => sentEvidence.has(id));
     if (isFilled(kind) && isFilled(title) && ids.length > 0)
       kept.push({ kind, title: oneLine(title), evidence: ids });
     else dropped.push(entry);
@@ -28,9 +28,7 @@ export function validateEntries(
   return { kept, dropped };
 }
 
-function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== '';
-}
+const isFilled = (value: unknown): value is string => trimmedTextOf(value) !== '';
 
 /** "L1-L3" stands for L1, L2 and L3. */
 function expandRange(cited: unknown): string[] {

@@ -2,7 +2,7 @@ import type { Span } from '../../stats/index.ts';
 import { at } from '../../stats/testing/aTimeline.ts';
 import type { DeltaRow } from '../../taskInference/index.ts';
 
-/** A visit of an application, or of the page at an address. Its id is its thread's too. */
+/** A visit to an application, or to a web page if `place` is an address. */
 export function aSpan(id: string, place: string, from: string, to: string, fields: Partial<Span> = {}): Span {
   const isWeb = place.startsWith('https:');
   const day = fields.local_date ?? '2026-03-10';
@@ -25,7 +25,7 @@ export function aSpan(id: string, place: string, from: string, to: string, field
   };
 }
 
-/** A line of the person's, unless the fields say otherwise. */
+/** A line that the person typed during the visit; `fields` can make it any other row of the ledger. */
 export function typed(span: Span, time: string, text: string, fields: Partial<DeltaRow> = {}): DeltaRow {
   const { user_id, surface_type, surface_identity, app } = span;
   const local_date = fields.local_date ?? span.local_date;

@@ -1,34 +1,35 @@
-/** On which visit a row of the typed-line ledger happened. */
+/** Finds the visit during which a line was typed or a click was made, and the thread of each visit. */
 import { groupBy, highestBy, rowEndMs, shiftDateKey } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../bridge/storeRows.ts';
 import { type DeltaRow, type EventTime, eventTime, groupSpans } from '../../taskInference/index.ts';
 import type { DoneSpan } from './items.ts';
 
-/** A page may change its address on a click, before the row of that click arrives. */
+/** A click may change the page's address before it is recorded: the tab's last visit then counts if this recent. */
 const TAB_SLACK_MS = 60_000;
 
-export class Placing {
-  readonly #groups;
+export class VisitIndex {
+  readonly #spans;
   readonly #byTab;
 
   constructor(spans: readonly DoneSpan[]) {
-    this.#groups = groupSpans(spans);
+    this.#spans = groupSpans(spans);
     this.#byTab = groupBy(spans, ({ tab_id }) => String(tab_id));
   }
 
-  place(row: DeltaRow): EventTime<DoneSpan> {
-    const placed = eventTime(row, this.#groups.spansByApp, this.#groups.spansBySurface);
-    if (placed.span || row.read !== 'web' || typeof row.tab_id !== 'number') return placed;
+  /** When the row happened, and in which visit. */
+  locate(row: DeltaRow): EventTime<DoneSpan> {
+    const located = eventTime(row, this.#spans.spansByApp, this.#spans.spansBySurface);
+    if (located.span || row.read !== 'web' || typeof row.tab_id !== 'number') return located;
     const span = latestOpened(this.#byTab.get(String(row.tab_id)), row.ts);
     return { t: row.ts, span: span && row.ts - span.last_active_at <= TAB_SLACK_MS ? span : null };
   }
 
   latestOfSurface(surface: string | null, ts: number): DoneSpan | null {
-    return latestOpened(this.#groups.spansBySurface.get(surface), ts);
+    return latestOpened(this.#spans.spansBySurface.get(surface), ts);
   }
 
   latestOfApp(app: string | null, ts: number): DoneSpan | null {
-    return latestOpened(this.#groups.spansByApp.get(app), ts);
+    return latestOpened(this.#spans.spansByApp.get(app), ts);
   }
 }
 
@@ -46,7 +47,7 @@ export function dateRowsBySpan(rows: readonly DeltaRow[], spans: readonly DoneSp
   });
 }
 
-/** By span, its task session. Where a power failure took the end of the attributions, the timeline still tells. */
+/** The thread of each visit, by the span's id. Where a power failure lost it, the timeline's rows tell. */
 export function threadsOf(
   spans: readonly DoneSpan[],
   attributions: ReadonlyMap<string, string>,
