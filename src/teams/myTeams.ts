@@ -11,11 +11,11 @@ import type {
 export interface MyTeams {
   owned: OwnedTeamRecord[];
   managed: ManagedTeamRecord[];
-  /** Joined first, listed first. */
+  /** In the order of joining. */
   memberships: MembershipRecord[];
   managerInvites: ManagerInvite[];
   memberInvites: MemberInvite[];
-  /** An older backend knows no managers: its silence is no removal. */
+  /** False for an older backend, which never lists managed teams: their absence doesn't mean that they are gone. */
   knowsManagers: boolean;
 }
 
@@ -25,7 +25,7 @@ const teamsOf = (list: unknown, single: unknown) =>
 
 const membershipsOf = (answer: Record<string, unknown>) => teamsOf(answer.memberships, answer.membership);
 
-/** Null for what is no answer at all. Read as "no teams", it would have keys and stores deleted. */
+/** Null for an answer without the right form: read as "no teams", it would have keys and stores deleted. */
 export function readMyTeams(answer: unknown): MyTeams | null {
   if (!isRecord(answer)) return null;
   const withId = (list: unknown) => recordsOf(list).filter(({ id }) => id);

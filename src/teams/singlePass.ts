@@ -1,20 +1,20 @@
 /**
- * Runs one pass at a time. Whatever is asked for during a pass becomes one more pass after it, with the wishes
- * merged. `run` must not fail.
+ * Runs one pass at a time. All kicks during a pass are served by one more pass after it, with their options merged.
+ * `run` must not fail.
  */
-export function createSinglePass<Wish>(
-  run: (wish: Wish) => Promise<void>,
-  merge: (a: Wish, b: Wish) => Wish,
+export function createSinglePass<Options>(
+  run: (options: Options) => Promise<void>,
+  merge: (a: Options, b: Options) => Options,
 ) {
   let current: Promise<void> | null = null;
-  let queued: { wish: Wish; waiters: (() => void)[] } | null = null;
+  let queued: { options: Options; waiters: (() => void)[] } | null = null;
 
-  function start(wish: Wish): Promise<void> {
-    current = run(wish).then(() => {
+  function start(options: Options): Promise<void> {
+    current = run(options).then(() => {
       const next = queued;
       current = null;
       queued = null;
-      if (next) void start(next.wish).then(() => release(next.waiters));
+      if (next) void start(next.options).then(() => release(next.waiters));
     });
     return current;
   }
@@ -24,13 +24,13 @@ export function createSinglePass<Wish>(
   }
 
   return {
-    /** Dropped while a pass runs. */
-    tick: (wish: Wish): Promise<void> => (current ? Promise.resolve() : start(wish)),
+    /** Starts a pass, unless one is running. */
+    tick: (options: Options): Promise<void> => (current ? Promise.resolve() : start(options)),
 
-    /** Ends with the pass that serves it. */
-    kick(wish: Wish): Promise<void> {
-      if (!current) return start(wish);
-      queued = { wish: queued ? merge(queued.wish, wish) : wish, waiters: queued?.waiters ?? [] };
+    /** Starts a pass, or has one follow the running one. Resolves when that pass has ended. */
+    kick(options: Options): Promise<void> {
+      if (!current) return start(options);
+      queued = { options: queued ? merge(queued.options, options) : options, waiters: queued?.waiters ?? [] };
       const { waiters } = queued;
       return new Promise((resolve) => waiters.push(resolve));
     },

@@ -23,7 +23,7 @@ const MAIL_LIMIT_MS = 20_000;
 const MAIL_LIMIT_EACH_MS = 200;
 const AI_TEST_LIMIT_MS = 60_000;
 const AI_CLEAR_LIMIT_MS = 20_000;
-/** The function waits for a language model and for the mail service. */
+/** The backend waits for a language model and for the mail service. */
 const REPORT_LIMIT_MS = 150_000;
 
 /** A refusal's `error` is the backend's own code. */
@@ -50,14 +50,14 @@ export const teamLogoUrl = (path: string | null | undefined): string | null =>
   path ? `${appConfig.supabaseUrl}/storage/v1/object/public/${LOGO_BUCKET}/${path}` : null;
 
 /**
- * An answer without what was asked for came from somewhere in between, such as a network that wants a sign-in first:
- * nothing has happened.
+ * Whether an answer is the backend's own. One without the expected field came from somewhere on the way, such as the
+ * sign-in page of a network, and the request was never carried out.
  */
-function isAnswer<Data>(data: Data, field?: keyof Data): boolean {
-  return !field || (typeof data === 'object' && (data?.[field] ?? null) !== null);
+function isFromBackend<Data>(data: Data, expectedField?: keyof Data): boolean {
+  return !expectedField || (typeof data === 'object' && (data?.[expectedField] ?? null) !== null);
 }
 
-/** Everything that teams ask of the backend. It keeps no state, tries nothing again and never throws. */
+/** Everything that teams ask of the backend. It keeps no state, retries nothing and never throws. */
 export function createTeamClient({
   authManager,
   userId,
@@ -65,7 +65,7 @@ export function createTeamClient({
   callEdge = callEdgeFunction,
   now = Date.now,
 }: Needs) {
-  async function signedIn<Data>(
+  async function withSession<Data>(
     ask: (client: SupabaseClient, token: string) => PromiseLike<{ data: unknown; error: Error | null }>,
   ): Promise<Answer<Data>> {
     try {
@@ -80,73 +80,75 @@ export function createTeamClient({
     }
   }
 
-  /** With the token that was just checked: the data client would ask for one later, and get whoever's it is then. */
-  async function call<Data>(
+  /** Sends the token that was just checked. By itself the data client would fetch one later, perhaps another person's. */
+  async function callProcedure<Data>(
     procedure: string,
     parameters: object = {},
-    answeredBy?: keyof Data,
+    expectedField?: keyof Data,
   ): Promise<Answer<Data>> {
-    const answer = await signedIn<Data>((client, token) =>
+    const answer = await withSession<Data>((client, token) =>
       client.rpc(procedure, parameters).setHeader('Authorization', `Bearer ${token}`),
     );
-    return answer.success && !isAnswer(answer.data, answeredBy) ? failed('bad_answer') : answer;
+    return answer.success && !isFromBackend(answer.data, expectedField) ? failed('bad_answer') : answer;
   }
 
-  const edge = <Data>(
+  const callFunction = <Data>(
     name: string,
     body: object,
     timeoutMs: number,
-    answeredBy?: keyof Data,
+    expectedField?: keyof Data,
   ): Promise<Answer<Data>> =>
     callEdge<Data | null>(authManager, name, { body, timeoutMs, expectedUserId: userId }).then((answer) => {
       const data = answer ?? ({} as Data);
-      return isAnswer(data, answeredBy) ? { success: true, data } : failed('bad_answer');
+      return isFromBackend(data, expectedField) ? { success: true, data } : failed('bad_answer');
     }, failed);
 
-  const logos = <Data>(
+  const withLogoBucket = <Data>(
     ask: (bucket: ReturnType<SupabaseClient['storage']['from']>) => PromiseLike<{
       data: unknown;
       error: Error | null;
     }>,
-  ) => signedIn<Data>((client) => ask(client.storage.from(LOGO_BUCKET)));
+  ) => withSession<Data>((client) => ask(client.storage.from(LOGO_BUCKET)));
 
   const pointAtLogo = (teamId: string, path: string | null) =>
-    call('set_team_logo', { p_team_id: teamId, p_path: path });
+    callProcedure('set_team_logo', { p_team_id: teamId, p_path: path });
 
-  /** What stays behind goes with the next change of the logo. */
+  /** A picture that can't be removed now is removed with the next change of the logo. */
   async function pruneLogos(teamId: string, keep?: string): Promise<void> {
-    const listed = await logos<{ name: string }[] | null>((bucket) => bucket.list(teamId));
+    const listed = await withLogoBucket<{ name: string }[] | null>((bucket) => bucket.list(teamId));
     const paths = ((listed.success && listed.data) || []).map(({ name }) => `${teamId}/${name}`);
     const old = paths.filter((path) => path !== keep);
-    if (old.length > 0) await logos((bucket) => bucket.remove(old));
+    if (old.length > 0) await withLogoBucket((bucket) => bucket.remove(old));
   }
 
   return {
     async getMyTeams(): Promise<Answer<MyTeams>> {
-      const answer = await call('get_my_teams');
+      const answer = await callProcedure('get_my_teams');
       if (!answer.success) return answer;
       const data = readMyTeams(answer.data);
       return data ? { success: true, data } : failed('bad_answer');
     },
     createTeam: (name: string, publicKey: string) =>
-      call<{ team_id: string }>('create_team', { p_name: name, p_public_key: publicKey }, 'team_id'),
-    deleteTeam: (teamId: string) => call('delete_team', { p_team_id: teamId }),
+      callProcedure<{ team_id: string }>('create_team', { p_name: name, p_public_key: publicKey }, 'team_id'),
+    deleteTeam: (teamId: string) => callProcedure('delete_team', { p_team_id: teamId }),
     setContext: (teamId: string, context: string) =>
-      call('set_team_context', { p_team_id: teamId, p_context: context }),
+      callProcedure('set_team_context', { p_team_id: teamId, p_context: context }),
 
     // Members
     inviteMembers: (teamId: string, emails: string[]) =>
-      call<InviteResult[]>('invite_members', { p_team_id: teamId, p_emails: emails }, 'length'),
+      callProcedure<InviteResult[]>('invite_members', { p_team_id: teamId, p_emails: emails }, 'length'),
     sendMemberInviteEmails: (inviteIds: string[]) =>
-      edge<{ results?: { invite_id: string; status: string; error?: string }[] }>(
+      callFunction<{ results?: { invite_id: string; status: string; error?: string }[] }>(
         'member-invite-email',
         { invite_ids: inviteIds },
         MAIL_LIMIT_MS + MAIL_LIMIT_EACH_MS * inviteIds.length,
       ),
-    revokeMemberInvite: (inviteId: string) => call('revoke_member_invite', { p_invite_id: inviteId }),
-    declineMemberInvite: (inviteId: string) => call('decline_member_invite', { p_invite_id: inviteId }),
+    revokeMemberInvite: (inviteId: string) =>
+      callProcedure('revoke_member_invite', { p_invite_id: inviteId }),
+    declineMemberInvite: (inviteId: string) =>
+      callProcedure('decline_member_invite', { p_invite_id: inviteId }),
     acceptMemberInvite: (inviteId: string, displayName: string) =>
-      call<{ team_id: string }>(
+      callProcedure<{ team_id: string }>(
         'accept_member_invite',
         {
           p_invite_id: inviteId,
@@ -155,20 +157,20 @@ export function createTeamClient({
         'team_id',
       ),
     joinOwnTeam: (teamId: string, displayName: string) =>
-      call<{ team_id: string }>(
+      callProcedure<{ team_id: string }>(
         'join_own_team',
         { p_team_id: teamId, p_display_name: displayName },
         'team_id',
       ),
     setDisplayName: (teamId: string, displayName: string) =>
-      call('set_member_display_name', { p_team_id: teamId, p_display_name: displayName }),
+      callProcedure('set_member_display_name', { p_team_id: teamId, p_display_name: displayName }),
     reportSetup: (teamId: string, setup: SetupReport) =>
-      call('report_member_setup', { p_team_id: teamId, p_setup: setup }),
-    leaveTeam: (teamId: string) => call('leave_team', { p_team_id: teamId }),
+      callProcedure('report_member_setup', { p_team_id: teamId, p_setup: setup }),
+    leaveTeam: (teamId: string) => callProcedure('leave_team', { p_team_id: teamId }),
     removeMember: (teamId: string, memberUserId: string) =>
-      call('remove_member', { p_team_id: teamId, p_member_user_id: memberUserId }),
+      callProcedure('remove_member', { p_team_id: teamId, p_member_user_id: memberUserId }),
     reassignMember: (fromTeamId: string, toTeamId: string, memberUserId: string) =>
-      call('reassign_member', {
+      callProcedure('reassign_member', {
         p_from_team_id: fromTeamId,
         p_to_team_id: toTeamId,
         p_member_user_id: memberUserId,
@@ -176,9 +178,13 @@ export function createTeamClient({
 
     // The relay
     stageBundle: (teamId: string, localDate: string, ciphertext: string) =>
-      call('stage_team_bundle', { p_team_id: teamId, p_local_date: localDate, p_ciphertext: ciphertext }),
+      callProcedure('stage_team_bundle', {
+        p_team_id: teamId,
+        p_local_date: localDate,
+        p_ciphertext: ciphertext,
+      }),
     fetchBundles: (teamId: string, since: string | null = null) =>
-      signedIn<RelayRow[]>(async (_client, token) => ({
+      withSession<RelayRow[]>(async (_client, token) => ({
         data: await callListProcedure('fetch_team_bundles', { p_team_id: teamId, p_since: since }, token),
         error: null,
       })),
@@ -188,15 +194,24 @@ export function createTeamClient({
       teamId: string,
       publicKey: string,
       managerKeys: { manager_id: string; wrapped_team_key: string }[] = [],
-    ) => call('rotate_team_key', { p_team_id: teamId, p_public_key: publicKey, p_manager_keys: managerKeys }),
+    ) =>
+      callProcedure('rotate_team_key', {
+        p_team_id: teamId,
+        p_public_key: publicKey,
+        p_manager_keys: managerKeys,
+      }),
     inviteManager: (teamId: string, email: string) =>
-      call<{ manager_id: string }>('invite_manager', { p_team_id: teamId, p_email: email }, 'manager_id'),
+      callProcedure<{ manager_id: string }>(
+        'invite_manager',
+        { p_team_id: teamId, p_email: email },
+        'manager_id',
+      ),
     sendManagerInviteEmail: (managerId: string) =>
-      edge<{ sent?: boolean }>('manager-invite-email', { manager_id: managerId }, MAIL_LIMIT_MS),
+      callFunction<{ sent?: boolean }>('manager-invite-email', { manager_id: managerId }, MAIL_LIMIT_MS),
     inviteMemberAsManager: (teamId: string, memberUserId: string) =>
-      call('invite_member_as_manager', { p_team_id: teamId, p_member_user_id: memberUserId }),
+      callProcedure('invite_member_as_manager', { p_team_id: teamId, p_member_user_id: memberUserId }),
     acceptManagerInvite: (managerId: string, devicePublicKey: string) =>
-      call<{ manager_id: string }>(
+      callProcedure<{ manager_id: string }>(
         'accept_manager_invite',
         {
           p_manager_id: managerId,
@@ -205,21 +220,21 @@ export function createTeamClient({
         'manager_id',
       ),
     confirmManager: (managerId: string, wrappedKey: string, devicePublicKey: string, teamPublicKey: string) =>
-      call('confirm_manager', {
+      callProcedure('confirm_manager', {
         p_manager_id: managerId,
         p_wrapped_team_key: wrappedKey,
         p_device_public_key: devicePublicKey,
         p_team_public_key: teamPublicKey,
       }),
-    removeManager: (managerId: string) => call('remove_manager', { p_manager_id: managerId }),
-    leaveAsManager: (teamId: string) => call('leave_as_manager', { p_team_id: teamId }),
+    removeManager: (managerId: string) => callProcedure('remove_manager', { p_manager_id: managerId }),
+    leaveAsManager: (teamId: string) => callProcedure('leave_as_manager', { p_team_id: teamId }),
 
     // Client reports
     upsertReport: (teamId: string, report: ReportDefinition) =>
-      call<TeamReport>('upsert_team_report', { p_team_id: teamId, p_report: report }, 'id'),
-    deleteReport: (reportId: string) => call('delete_team_report', { p_report_id: reportId }),
+      callProcedure<TeamReport>('upsert_team_report', { p_team_id: teamId, p_report: report }, 'id'),
+    deleteReport: (reportId: string) => callProcedure('delete_team_report', { p_report_id: reportId }),
     sendReport: (body: object) =>
-      edge<{ skipped?: string; recipients?: unknown; html?: unknown }>(
+      callFunction<{ skipped?: string; recipients?: unknown; html?: unknown }>(
         'send-team-report',
         body,
         REPORT_LIMIT_MS,
@@ -227,15 +242,20 @@ export function createTeamClient({
 
     // The owner's key for the AI provider: it passes through here once, and is neither kept nor logged.
     setAiKey: (apiKey: string) =>
-      edge<{ saved: boolean; results: AiKeyTestResult[] }>(
+      callFunction<{ saved: boolean; results: AiKeyTestResult[] }>(
         'team-ai-key',
         { action: 'save', api_key: apiKey },
         AI_TEST_LIMIT_MS,
         'saved',
       ),
     testAiKey: () =>
-      edge<{ results: AiKeyTestResult[] }>('team-ai-key', { action: 'test' }, AI_TEST_LIMIT_MS, 'results'),
-    removeAiKey: () => edge<object>('team-ai-key', { action: 'clear' }, AI_CLEAR_LIMIT_MS),
+      callFunction<{ results: AiKeyTestResult[] }>(
+        'team-ai-key',
+        { action: 'test' },
+        AI_TEST_LIMIT_MS,
+        'results',
+      ),
+    removeAiKey: () => callFunction<object>('team-ai-key', { action: 'clear' }, AI_CLEAR_LIMIT_MS),
 
     async setLogo(
       teamId: string,
@@ -245,11 +265,13 @@ export function createTeamClient({
       const extension = LOGO_EXTENSIONS.get(contentType);
       if (!extension) return failed('bad_type');
       const path = `${teamId}/logo-${now()}.${extension}`;
-      const uploaded = await logos((bucket) => bucket.upload(path, bytes, { contentType, upsert: false }));
+      const uploaded = await withLogoBucket((bucket) =>
+        bucket.upload(path, bytes, { contentType, upsert: false }),
+      );
       if (!uploaded.success) return uploaded;
       const pointed = await pointAtLogo(teamId, path);
       if (!pointed.success) {
-        await logos((bucket) => bucket.remove([path]));
+        await withLogoBucket((bucket) => bucket.remove([path]));
         return pointed;
       }
       await pruneLogos(teamId, path);

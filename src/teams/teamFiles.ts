@@ -1,10 +1,10 @@
-/** The names of what teams keep in the program's folder. */
+/** Where the stores and keys of teams lie in the program's folder. */
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Nothing else may become part of a store's file name. */
+/** The only form of a team's id that may become part of a file name. */
 export const TEAM_ID_RE = /^[A-Za-z0-9-]{1,64}$/;
-/** The one store of earlier versions. */
+/** The single store that earlier versions had for all teams. */
 export const LEGACY_TEAM_DB = 'team.sqlite';
 export const KEY_PREFIXES = ['key', 'mkey', 'device'] as const;
 export type KeyPrefix = (typeof KEY_PREFIXES)[number];
@@ -14,7 +14,7 @@ export const teamDbName = (teamId: string): string => `team-${teamId}.sqlite`;
 export const keyFile = (userDataDir: string, prefix: KeyPrefix, id: string): string =>
   join(userDataDir, 'teams', `${prefix}-${id}.bin`);
 
-/** A folder that can't be read holds nothing. */
+/** Empty for a folder that can't be read. */
 export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);
@@ -36,7 +36,7 @@ export const listKeyIds = (userDataDir: string): string[] => [
   ...new Set([...keyFileIds(userDataDir, 'key'), ...keyFileIds(userDataDir, 'mkey')]),
 ];
 
-/** A team's store; without an id, the only one there is. Empty when there is none to name. */
+/** The path of a team's store; without an id, of the only store there is. Empty where that leaves none, or several. */
 export function teamFile(userDataDir: string, teamId?: string | null): string {
   if (teamId) return TEAM_ID_RE.test(teamId) ? join(userDataDir, teamDbName(teamId)) : '';
   const ids = listTeamDbIds(userDataDir);

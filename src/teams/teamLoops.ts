@@ -27,7 +27,7 @@ export interface TeamLoopsNeeds extends DaySources, TeamPlaces {
   secrets: StringEncryption;
   power: PowerMonitor;
   clock: Clock;
-  /** Whether it could be shown. */
+  /** Answers whether the notice could be shown. */
   showNotice(body: string, onClick: () => void): boolean;
   foregroundApp(reason: string): unknown;
   openSettingsTab(tab: string, reason: string): void;
@@ -35,7 +35,10 @@ export interface TeamLoopsNeeds extends DaySources, TeamPlaces {
 
 export type TeamLoops = ReturnType<typeof startTeamLoops>;
 
-/** Starts the member's loop and the reader's for whoever is signed in. Another person gets new ones. */
+/**
+ * Starts two loops for the signed-in account: one stages its own days, one reads the teams that it owns or manages.
+ * Another account needs new loops.
+ */
 export function startTeamLoops(needs: TeamLoopsNeeds) {
   const { authManager, userDataDir, clock, showNotice } = needs;
   const userId = authManager.getCurrentUser()?.id ?? null;
@@ -52,7 +55,7 @@ export function startTeamLoops(needs: TeamLoopsNeeds) {
     notify: notifyFor('team_reassigned'),
   });
 
-  /** The owner still has to confirm the code. */
+  /** Gives no access yet: the owner still has to confirm this computer's code. */
   async function acceptAsManager(id: string, managerId: string): Promise<void> {
     const accepted = await acceptManagerInvite({ ...keyStores, client: clientOf(id), managerId });
     if (!accepted.success) console.warn('[teams] auto-accept failed:', codeOf(accepted.error) ?? '');
@@ -88,7 +91,7 @@ export function startTeamLoops(needs: TeamLoopsNeeds) {
   ingest.start();
 
   return {
-    /** Whom they were started for. */
+    /** The account that the loops were started for. */
     userId,
     stop(): void {
       pusher.stop();

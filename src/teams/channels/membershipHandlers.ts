@@ -5,79 +5,82 @@ import { registerHandlers } from '../../bridge/handlers.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import { wipeLocalTeamState, wipeOwnedTeam } from '../store/localWipe.ts';
 import { listKeyIds, TEAM_ID_RE } from '../teamFiles.ts';
-import { fieldsOf, outcomeOf, replying, type TeamDesk, text } from './teamDesk.ts';
+import { catchFailure, fieldsOf, outcomeOf, type TeamServices, TextArgument } from './teamServices.ts';
 import { readTeamsState } from './teamState.ts';
 
 const Addresses = z
-  .array(text)
+  .array(TextArgument)
   .catch([])
   .transform((emails) => emails.map((email) => email.trim()).filter(Boolean));
 
-/** The account's teams, who is on them, and their end. */
-export function registerMembershipHandlers(registry: ChannelRegistry, desk: TeamDesk) {
-  const { client, kicking } = desk;
+/** Requests about the account's teams: invitations, members, leaving and deletion. */
+export function registerMembershipHandlers(registry: ChannelRegistry, services: TeamServices) {
+  const { client, kickLoopsAfter } = services;
   return registerHandlers(registry, {
-    'teams:getState': () => replying(readTeamsState(desk)),
+    'teams:getState': () => catchFailure(readTeamsState(services)),
     'teams:isLocalOwner': () => ({
       success: true,
-      isOwner: listKeyIds(desk.userDataDir).some(desk.storeFile),
+      isOwner: listKeyIds(services.userDataDir).some(services.storeFile),
     }),
     'teams:kickIngest': async () => {
-      await desk.getTeamLoops()?.kickIngest();
+      await services.getTeamLoops()?.kickIngest();
       return { success: true };
     },
     'teams:joinOwnTeam': {
-      args: [text],
-      handle: (_sender, teamId) => kicking(fieldsOf(client().joinOwnTeam(teamId, desk.ownName()))),
+      args: [TextArgument],
+      handle: (_sender, teamId) => kickLoopsAfter(fieldsOf(client().joinOwnTeam(teamId, services.ownName()))),
     },
     'teams:inviteMembers': {
-      args: [text, Addresses],
-      handle: (_sender, teamId, emails) => kicking(replying(inviteMembers(desk, teamId, emails))),
+      args: [TextArgument, Addresses],
+      handle: (_sender, teamId, emails) =>
+        kickLoopsAfter(catchFailure(inviteMembers(services, teamId, emails))),
     },
     'teams:resendMemberInvite': {
-      args: [text],
-      handle: (_sender, inviteId) => kicking(replying(resendInvite(desk, inviteId))),
+      args: [TextArgument],
+      handle: (_sender, inviteId) => kickLoopsAfter(catchFailure(resendInvite(services, inviteId))),
     },
     'teams:acceptMemberInvite': {
-      args: [text],
-      handle: (_sender, inviteId) => kicking(fieldsOf(client().acceptMemberInvite(inviteId, desk.ownName()))),
+      args: [TextArgument],
+      handle: (_sender, inviteId) =>
+        kickLoopsAfter(fieldsOf(client().acceptMemberInvite(inviteId, services.ownName()))),
     },
     'teams:declineMemberInvite': {
-      args: [text],
-      handle: (_sender, inviteId) => kicking(outcomeOf(client().declineMemberInvite(inviteId))),
+      args: [TextArgument],
+      handle: (_sender, inviteId) => kickLoopsAfter(outcomeOf(client().declineMemberInvite(inviteId))),
     },
     'teams:revokeMemberInvite': {
-      args: [text],
-      handle: (_sender, inviteId) => kicking(outcomeOf(client().revokeMemberInvite(inviteId))),
+      args: [TextArgument],
+      handle: (_sender, inviteId) => kickLoopsAfter(outcomeOf(client().revokeMemberInvite(inviteId))),
     },
     'teams:setDisplayName': {
-      args: [text, text],
-      handle: (_sender, teamId, name) => kicking(outcomeOf(client().setDisplayName(teamId, name))),
+      args: [TextArgument, TextArgument],
+      handle: (_sender, teamId, name) => kickLoopsAfter(outcomeOf(client().setDisplayName(teamId, name))),
     },
     'teams:leaveTeam': {
-      args: [text],
-      handle: (_sender, teamId) => kicking(outcomeOf(client().leaveTeam(teamId))),
+      args: [TextArgument],
+      handle: (_sender, teamId) => kickLoopsAfter(outcomeOf(client().leaveTeam(teamId))),
     },
     'teams:removeMember': {
-      args: [text, text],
-      handle: (_sender, teamId, userId) => kicking(outcomeOf(client().removeMember(teamId, userId))),
+      args: [TextArgument, TextArgument],
+      handle: (_sender, teamId, userId) => kickLoopsAfter(outcomeOf(client().removeMember(teamId, userId))),
     },
     'teams:reassignMember': {
-      args: [text, text, text],
-      handle: (_sender, from, to, userId) => kicking(outcomeOf(client().reassignMember(from, to, userId))),
+      args: [TextArgument, TextArgument, TextArgument],
+      handle: (_sender, from, to, userId) =>
+        kickLoopsAfter(outcomeOf(client().reassignMember(from, to, userId))),
     },
-    'teams:deleteTeam': { args: [text], handle: (_sender, teamId) => deleteTeam(desk, teamId) },
-    'teams:cleanupLocal': () => cleanUp(desk, null),
+    'teams:deleteTeam': { args: [TextArgument], handle: (_sender, teamId) => deleteTeam(services, teamId) },
+    'teams:cleanupLocal': () => cleanUp(services, null),
     'teams:cleanupTeam': {
-      args: [text],
-      handle: (_sender, teamId) => (TEAM_ID_RE.test(teamId) ? cleanUp(desk, teamId) : failed('bad_team')),
+      args: [TextArgument],
+      handle: (_sender, teamId) => (TEAM_ID_RE.test(teamId) ? cleanUp(services, teamId) : failed('bad_team')),
     },
   });
 }
 
 /** The invitations stand whether or not their mails go out. */
-async function inviteMembers(desk: TeamDesk, teamId: string, emails: string[]) {
-  const client = desk.client();
+async function inviteMembers(services: TeamServices, teamId: string, emails: string[]) {
+  const client = services.client();
   const invited = await client.inviteMembers(teamId, emails);
   if (!invited.success) return invited;
   const results = listOf(invited.data);
@@ -93,8 +96,8 @@ async function inviteMembers(desk: TeamDesk, teamId: string, emails: string[]) {
   };
 }
 
-async function resendInvite(desk: TeamDesk, inviteId: string) {
-  const mailed = await desk.client().sendMemberInviteEmails([inviteId]);
+async function resendInvite(services: TeamServices, inviteId: string) {
+  const mailed = await services.client().sendMemberInviteEmails([inviteId]);
   if (!mailed.success) return mailed;
   const [result] = listOf(mailed.data.results);
   if (!result) return failed('no_result');
@@ -102,27 +105,32 @@ async function resendInvite(desk: TeamDesk, inviteId: string) {
   return { success: true as const, sent: result.status === 'sent' };
 }
 
-/** Nothing else would ever remove the key and the days of a team that is gone. */
-async function deleteTeam(desk: TeamDesk, teamId: string): Promise<WipeReply> {
+/** Removes the team's key and days from this computer too: nothing else would once the team is gone. */
+async function deleteTeam(services: TeamServices, teamId: string): Promise<WipeReply> {
   if (!TEAM_ID_RE.test(teamId)) return failed('not_team_owner');
-  const deleted = await desk.client().deleteTeam(teamId);
-  return deleted.success ? betweenLoops(desk, () => wipeOwnedTeam(desk, teamId)) : deleted;
+  const deleted = await services.client().deleteTeam(teamId);
+  return deleted.success ? wipeWithLoopsStopped(services, () => wipeOwnedTeam(services, teamId)) : deleted;
 }
 
-/** Of one team that was deleted elsewhere, or of all. It can't be undone, so the backend is asked first. */
-async function cleanUp(desk: TeamDesk, teamId: string | null): Promise<WipeReply> {
-  const answer = await desk.client().getMyTeams();
+/**
+ * Removes what this computer holds of one team that was deleted elsewhere, or of all teams. It can't be undone, so the
+ * backend is asked first whether a team is left.
+ */
+async function cleanUp(services: TeamServices, teamId: string | null): Promise<WipeReply> {
+  const answer = await services.client().getMyTeams();
   if (!answer.success) return answer;
   const { owned, managed } = answer.data;
   if ([...owned, ...managed].some(({ team_id }) => !teamId || team_id === teamId))
     return failed('team_exists');
-  return betweenLoops(desk, () => (teamId ? wipeOwnedTeam(desk, teamId) : wipeLocalTeamState(desk)));
+  return wipeWithLoopsStopped(services, () =>
+    teamId ? wipeOwnedTeam(services, teamId) : wipeLocalTeamState(services),
+  );
 }
 
-/** Without a wait, so that no pass can open a store in between. */
-function betweenLoops(desk: TeamDesk, wipe: () => string[]): WipeReply {
-  desk.getTeamLoops()?.stop();
+/** Stops the loops, wipes and starts them again, all without an await: no pass can open a store in between. */
+function wipeWithLoopsStopped(services: TeamServices, wipe: () => string[]): WipeReply {
+  services.getTeamLoops()?.stop();
   const survivors = wipe();
-  desk.restartTeamLoops();
+  services.restartTeamLoops();
   return survivors.length > 0 ? { ...failed('local_wipe_incomplete'), survivors } : { success: true };
 }

@@ -17,42 +17,42 @@ import { memberState } from '../member/memberSetup.ts';
 import { readBlocksThrough, readTeamName } from '../store/teamRange.ts';
 import { teamLogoUrl } from '../teamClient.ts';
 import { teamFile } from '../teamFiles.ts';
-import type { TeamDesk } from './teamDesk.ts';
+import type { TeamServices } from './teamServices.ts';
 
-/** What every team screen is built on: the backend's answer, and how this computer fares with each team. */
-export async function readTeamsState(desk: TeamDesk): Promise<Outcome<TeamsState>> {
-  const answer = await desk.client().getMyTeams();
+/** What every team screen shows: the backend's answer, with the state of each team's key and days on this computer. */
+export async function readTeamsState(services: TeamServices): Promise<Outcome<TeamsState>> {
+  const answer = await services.client().getMyTeams();
   if (!answer.success) return answer;
   const teams = answer.data;
-  const owned = await Promise.all(teams.owned.map((team) => ownedTeam(desk, team)));
-  const managed = await Promise.all(teams.managed.map((team) => managedTeam(desk, team)));
-  if (managed.some(({ keyState }) => keyState === 'stored')) desk.kickLoops();
-  // On a manager's computer they may be those of the owner, who shares it.
-  const ownerKeys = managed.length > 0 ? [] : desk.keyStore.ids();
+  const owned = await Promise.all(teams.owned.map((team) => ownedTeamOf(services, team)));
+  const managed = await Promise.all(teams.managed.map((team) => managedTeamOf(services, team)));
+  if (managed.some(({ keyState }) => keyState === 'stored')) services.kickLoops();
+  // A manager may share the computer with the team's owner, whose keys are no leftovers.
+  const ownerKeys = managed.length > 0 ? [] : services.keyStore.ids();
   return {
     success: true,
     owned,
     memberships: await Promise.all(
-      teams.memberships.map(async (team) => ({ ...team, ...(await shown(team)) })),
+      teams.memberships.map(async (team) => ({ ...team, ...(await displayFieldsOf(team)) })),
     ),
     managed,
     invites: teams.managerInvites,
     memberInvites: teams.memberInvites,
-    keyHealth: desk.keyStore.available()
+    keyHealth: services.keyStore.available()
       ? ([...owned, ...managed][0]?.keyHealth ?? null)
       : KEYCHAIN_UNAVAILABLE,
     staleOwnerTeams: ownerKeys
       .filter((id) => !owned.some(({ team_id }) => team_id === id))
-      .map((id) => ({ team_id: id, name: readTeamName(teamFile(desk.userDataDir, id)) })),
+      .map((id) => ({ team_id: id, name: readTeamName(teamFile(services.userDataDir, id)) })),
   };
 }
 
-const shown = async ({ logo_path, public_key }: TeamRecord) => ({
+const displayFieldsOf = async ({ logo_path, public_key }: TeamRecord) => ({
   logo_url: teamLogoUrl(logo_path),
   fingerprint: await fingerprint(public_key),
 });
 
-function membersOf({ userDataDir, now }: TeamDesk, { team_id, members }: ReadTeamRecord): TeamMember[] {
+function membersOf({ userDataDir, now }: TeamServices, { team_id, members }: ReadTeamRecord): TeamMember[] {
   const through = readBlocksThrough(teamFile(userDataDir, team_id));
   return members.map((member) => ({
     ...member,
@@ -61,12 +61,12 @@ function membersOf({ userDataDir, now }: TeamDesk, { team_id, members }: ReadTea
   }));
 }
 
-async function ownedTeam(desk: TeamDesk, team: OwnedTeamRecord): Promise<OwnedTeam> {
+async function ownedTeamOf(services: TeamServices, team: OwnedTeamRecord): Promise<OwnedTeam> {
   return {
     ...team,
-    ...(await shown(team)),
-    keyHealth: (await findKey(desk.keyStore, team.team_id, team.public_key)).health,
-    members: membersOf(desk, team),
+    ...(await displayFieldsOf(team)),
+    keyHealth: (await findKey(services.keyStore, team.team_id, team.public_key)).health,
+    members: membersOf(services, team),
     managers: await Promise.all(
       team.managers.map(async (manager) => ({
         ...manager,
@@ -81,13 +81,13 @@ function healthOfKeyState(state: ManagedTeam['keyState']): TeamKeyHealth {
   return state === 'ok' || state === 'stored' ? 'ok' : 'missing';
 }
 
-/** Field by field: the sealed key is nothing for a page. */
-async function managedTeam(desk: TeamDesk, team: ManagedTeamRecord): Promise<ManagedTeam> {
+/** Takes over each field by name, so that the sealed team key never reaches a page. */
+async function managedTeamOf(services: TeamServices, team: ManagedTeamRecord): Promise<ManagedTeam> {
   const { manager_id, team_id, name, status, context, invites, reports, organization_name } = team;
-  // With a keychain that works, what failed is the saving of the copy.
-  const keyState = await ensureManagedKey({ ...desk, managed: team }).then(
+  // If the keychain works, the error came from saving the copy of the team's key.
+  const keyState = await ensureManagedKey({ ...services, managed: team }).then(
     ({ state }) => state,
-    () => (desk.keyStore.available() ? ('unopenable' as const) : KEYCHAIN_UNAVAILABLE),
+    () => (services.keyStore.available() ? ('unopenable' as const) : KEYCHAIN_UNAVAILABLE),
   );
   return {
     manager_id,
@@ -95,12 +95,12 @@ async function managedTeam(desk: TeamDesk, team: ManagedTeamRecord): Promise<Man
     name,
     owner_email: team.owner_email ?? null,
     status,
-    ...(await shown(team)),
+    ...(await displayFieldsOf(team)),
     code: await fingerprint(team.device_public_key),
     keyState,
     keyHealth: healthOfKeyState(keyState),
     context,
-    members: membersOf(desk, team),
+    members: membersOf(services, team),
     invites,
     reports,
     organization_name,

@@ -11,11 +11,11 @@ import {
 } from '@workmosaic/shared';
 import type { MemberIssue, MemberState, SetupReport } from '../../bridge/channels/teams.ts';
 
-/** So many seconds in a day in a browser without the extension are worth telling. */
+/** A browser without the extension is reported once it was used for so many seconds in a day. */
 export const SETUP_GAP_MIN_SEC = BROWSER_GAP_TOAST_MIN_SEC;
-/** A running program reports every quarter of an hour. */
+/** Four missed reports: a running program sends one every quarter of an hour. */
 export const OFFLINE_AFTER_MS = ONE_HOUR_MS;
-/** A program that was removed never reports again. */
+/** From then on readers are told, for the program may have been removed. */
 export const LONG_OFFLINE_MS = 7 * ONE_DAY_MS;
 const MAX_BROWSERS = 8;
 
@@ -26,9 +26,9 @@ export interface SetupSignals {
   accessibility?: boolean;
   appText: boolean;
   paused: boolean;
-  /** Largest first. */
+  /** The time spent in each browser without the extension, largest first. */
   gaps: readonly { browser: string; gapSec: number }[];
-  /** Browsers whose extension is there now. */
+  /** Browsers whose extension is connected now. */
   connected: readonly string[];
 }
 

@@ -4,9 +4,9 @@ import { parseJson } from '../../storage/index.ts';
 import { replaceFileSync } from '../../utils/atomicFile.ts';
 
 export interface NoticeNeeds {
-  /** What each person on this computer has been told. */
+  /** Keeps, by user id, what each person on this computer has been told. */
   file: string;
-  /** Whether it could be shown. One that wasn't is tried again on the next tick. */
+  /** Answers whether the notice could be shown. If it couldn't, the next tick tries again. */
   notify(text: string): boolean;
 }
 

@@ -1,4 +1,4 @@
-/** The member's days as the stores hold them: read alike for the loop that seals them and for their preview. */
+/** Reads the member's own days from the stores, for the loop that seals them and for the member's preview alike. */
 import { type DayRange, failed, groupBy, type Outcome, rowEndMs } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../../bridge/storeRows.ts';
 import { resolveBlockActivity, type SpanStore, type TaskEventStore } from '../../stats/index.ts';
@@ -14,7 +14,7 @@ interface WorkItemSource {
   listItems(): readonly object[];
 }
 
-/** Each is asked at the moment of use, and answers null while its service is absent. */
+/** Each getter is called at the moment of use, and answers null while its service is absent. */
 export interface DaySources {
   getTaskEventStore(): Pick<
     TaskEventStore,
@@ -24,22 +24,22 @@ export interface DaySources {
   getWorkItems(): WorkItemSource | null;
 }
 
-interface Wanted extends DayRange {
+interface DaysRequest extends DayRange {
   userId: string;
   tz: string;
-  /** The rows that aren't final yet ride too. */
+  /** Takes the tail too: the latest rows, which aren't final yet. */
   includeTail: boolean;
 }
 
 export interface OwnDays {
-  /** The start of the oldest row that is held back. */
+  /** The instant up to which all rows are included; null when none is held back. */
   settledThrough: string | null;
   assemble(localDate: string, displayName: string): DayAssembly;
 }
 
-/** A fault is never read as an empty day: that would take the day back from its readers. */
-export async function readOwnDays(sources: DaySources, wanted: Wanted): Promise<Outcome<OwnDays>> {
-  const { userId, tz, includeTail, fromDate, toDate } = wanted;
+/** Fails when the stores can't be read: an empty bundle in place of a day would delete the day at its readers. */
+export async function readOwnDays(sources: DaySources, request: DaysRequest): Promise<Outcome<OwnDays>> {
+  const { userId, tz, includeTail, fromDate, toDate } = request;
   const store = sources.getTaskEventStore();
   if (!store?.isOpen()) return failed('store_unavailable');
   const { data: rows, error } = store.selectLocalDateRange({ userId, fromDate, toDate });
@@ -49,7 +49,7 @@ export async function readOwnDays(sources: DaySources, wanted: Wanted): Promise<
   const tailStartMs = Date.parse(tail?.data[0]?.occurred_at ?? '');
 
   const rowsByDate = groupBy(rows, ({ local_date }) => local_date);
-  const { links, workItems } = readWorkItems(sources, wanted);
+  const { links, workItems } = readWorkItems(sources, request);
   const resolveActivity = await makeActivityResolver(sources, rows, userId);
   return {
     success: true,
@@ -85,8 +85,8 @@ export async function assembleDayBundle(
   return days.success ? days.assemble(localDate, displayName) : null;
 }
 
-/** Without a list the reader keeps the last one; an empty list would clear it. */
-function readWorkItems({ getWorkItems }: DaySources, { userId, fromDate, toDate }: Wanted) {
+/** After an error `workItems` is absent, so that readers keep the last list; an empty one would clear it. */
+function readWorkItems({ getWorkItems }: DaySources, { userId, fromDate, toDate }: DaysRequest) {
   try {
     const source = getWorkItems();
     const links = source?.getLedger()?.linksForRange({ scopeUserId: userId, fromDate, toDate }).data ?? [];
@@ -96,7 +96,7 @@ function readWorkItems({ getWorkItems }: DaySources, { userId, fromDate, toDate 
   }
 }
 
-/** The ledger of visits is large: it is read only when a final row still lacks its list. */
+/** Reads the ledger of visits, which is large, only when a final row still lacks its list of activity. */
 async function makeActivityResolver(
   { getSpanStore }: DaySources,
   rows: readonly TaskEventRow[],

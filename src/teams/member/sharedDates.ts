@@ -2,7 +2,7 @@ import { dayKeyInZone, shiftDateKey } from '@workmosaic/shared';
 
 export const WINDOW_DAYS = 7;
 
-/** Today first. */
+/** The last `n` days, today first. */
 export function lastNDates(nowMs: number, tz: string, n = WINDOW_DAYS): string[] {
   const today = dayKeyInZone(nowMs, tz);
   return Array.from({ length: n }, (_, back) => shiftDateKey(today, -back));

@@ -4,7 +4,7 @@ import { type NoticeNeeds, readNoticeMemory, recordNotice } from './noticeMemory
 export const reassignedText = (teamName: string): string =>
   `You're now on ${teamName}. Your timeline is shared with its team.`;
 
-/** Tells a member once of each team that they find themselves on. The teams of the first run are no news. */
+/** Tells a member once of each team that they were put on. Teams that the first run finds are not announced. */
 export function createTeamNotice({ file, notify }: NoticeNeeds) {
   return (
     userId: string,

@@ -11,7 +11,7 @@ import { type Answer, createTeamClient } from '../teamClient.ts';
 import { teamFile } from '../teamFiles.ts';
 import type { TeamAccount, TeamLoops } from '../teamLoops.ts';
 
-/** Each getter is asked at the moment of a request, and answers null while its service is absent. */
+/** Each getter is called at the moment of a request, and answers null while its service is absent. */
 export interface TeamsHandlerDeps extends DaySources, TeamPlaces {
   getAuthManager(): TeamAccount | null;
   getSettingsManager(): { getSettings(): { timezone?: unknown } } | null;
@@ -21,26 +21,26 @@ export interface TeamsHandlerDeps extends DaySources, TeamPlaces {
   now(): number;
 }
 
-export type TeamDesk = ReturnType<typeof createTeamDesk>;
+export type TeamServices = ReturnType<typeof createTeamServices>;
 
-/** An id, a name or an address: the backend judges its value. */
-export const text = z.coerce
+/** An id, a name or an address as a page sends it. The backend decides whether its value is right. */
+export const TextArgument = z.coerce
   .string()
   .nullish()
   .catch('')
   .transform((given) => given ?? '');
 
-/** What every team channel works with. */
-export function createTeamDesk(deps: TeamsHandlerDeps) {
+/** What the handlers of all team channels share. */
+export function createTeamServices(deps: TeamsHandlerDeps) {
   const user = () => deps.getAuthManager()?.getCurrentUser();
 
-  /** Empty where the signed-in account has none. */
+  /** The path of a team's store; empty where the signed-in account has none. */
   function storeFile(teamId?: string | null): string {
     const file = teamFile(deps.userDataDir, teamId);
     return isAnotherAccounts(file, user()?.id) ? '' : file;
   }
 
-  /** A change takes effect now, and not a quarter of an hour later. */
+  /** Has a change take effect now, and not with the next regular pass a quarter of an hour later. */
   function kickLoops(): void {
     void deps.getTeamLoops()?.kickPusher();
     void deps.getTeamLoops()?.kickIngest();
@@ -52,12 +52,13 @@ export function createTeamDesk(deps: TeamsHandlerDeps) {
     user,
     storeFile,
     kickLoops,
-    /** For one request: all its calls go out under the same person's session. */
+    /** Made anew for each request, whose calls then all go out under the same person's session. */
     client: () => createTeamClient({ authManager: deps.getAuthManager(), userId: user()?.id, now: deps.now }),
     ownName: () => defaultDisplayName(user()),
     timezone: () => resolveTimezone(deps.getSettingsManager()?.getSettings()),
 
-    async kicking<Reply extends Outcome>(change: Promise<Reply>): Promise<Reply> {
+    /** Waits for a change, and has the loops act on it if it succeeded. */
+    async kickLoopsAfter<Reply extends Outcome>(change: Promise<Reply>): Promise<Reply> {
       const reply = await change;
       if (reply.success) kickLoops();
       return reply;
@@ -65,17 +66,17 @@ export function createTeamDesk(deps: TeamsHandlerDeps) {
   };
 }
 
-/** Of a call whose answer the page has no use for. */
+/** The outcome of a call without its data, for which the page has no use. */
 export async function outcomeOf(call: Promise<Outcome>): Promise<Outcome> {
   const answer = await call;
   return answer.success ? { success: true } : answer;
 }
 
-/** Of a call whose answer's fields go on to the page. */
+/** The outcome of a call with the fields of its data, as the page gets them. */
 export async function fieldsOf<Data extends object>(call: Promise<Answer<Data>>): Promise<Outcome<Data>> {
   const answer = await call;
   return answer.success ? { ...answer.data, success: true } : answer;
 }
 
-/** Nothing is thrown to a page. */
-export const replying = <Reply>(work: Promise<Reply>) => work.catch(failed);
+/** Pages get an error as a refusal: handlers never throw. */
+export const catchFailure = <Reply>(reply: Promise<Reply>) => reply.catch(failed);
