@@ -6,9 +6,9 @@ import { parseJson } from '../storage/index.ts';
 const NOT_RUNNING = 'Workmosaic is not running. Open the Workmosaic app, then ask again.';
 const NO_ANSWER = 'Workmosaic closed the connection without an answer. Ask again.';
 const CONNECTION_CLOSED = -32000;
-const REPLAY_ID = 'workmosaic-mcp:replay';
+const HANDSHAKE_REPLAY_ID = 'workmosaic-mcp:replay';
 
-interface Request {
+interface PendingRequest {
   line: string;
   isRepeated: boolean;
 }
@@ -18,24 +18,24 @@ function messageIn(line: string): Record<string, unknown> {
   return isRecord(message) ? message : {};
 }
 
-/** Whole lines only, so that a connection which breaks leaves no half message behind. */
-function readLines(stream: Readable, take: (line: string) => void): void {
+/** Hands over whole lines only: a connection that breaks in the middle of a message passes on no part of it. */
+function readLines(stream: Readable, onLine: (line: string) => void): void {
   let rest = '';
   stream.setEncoding('utf8').on('data', (chunk: string) => {
     const lines = chunk.split('\n');
     lines[0] = rest + lines[0];
     rest = lines.pop() ?? '';
-    for (const line of lines) take(line);
+    for (const line of lines) onLine(line);
   });
 }
 
 /**
  * Relays an AI client's standard input and output to an endpoint of the running program. The client sees one session,
- * however often the connection closes in between: each new one is introduced with the client's own first words.
+ * however often the connection closes in between: every new connection begins with a replay of the client's handshake.
  */
 export function relayToEndpoint(path: string, input: Readable, output: Writable): void {
-  const unanswered = new Map<unknown, Request>();
-  let introduction: string[] = [];
+  const unanswered = new Map<unknown, PendingRequest>();
+  let handshake: string[] = [];
   let socket: Socket | null = null;
   let hasInputEnded = false;
 
@@ -52,15 +52,16 @@ export function relayToEndpoint(path: string, input: Readable, output: Writable)
       wasConnected = true;
     });
     opened.on('error', () => undefined).on('close', () => onClose(wasConnected));
-    readLines(opened, fromServer);
-    for (const line of introduction) opened.write(`${line}\n`);
+    readLines(opened, passToClient);
+    for (const line of handshake) opened.write(`${line}\n`);
     return opened;
   }
 
   function onClose(wasConnected: boolean): void {
     socket = null;
     for (const [id, request] of unanswered) {
-      // It may have crossed an idle close, or met a crash of somebody else's making. Every request only reads.
+      // The server may have closed the idle connection just then, or crashed over another client's request. Sending
+      // the request again is safe, because every request only reads.
       if (wasConnected && !request.isRepeated) {
         request.isRepeated = true;
         send(request.line);
@@ -72,13 +73,14 @@ export function relayToEndpoint(path: string, input: Readable, output: Writable)
     }
   }
 
-  function fromServer(line: string): void {
+  function passToClient(line: string): void {
     const { id, method, result } = messageIn(line);
-    if (id === REPLAY_ID) return;
+    if (id === HANDSHAKE_REPLAY_ID) return;
     output.write(`${line}\n`);
     if (method !== undefined) return;
-    const asked = messageIn(unanswered.get(id)?.line ?? '');
-    if (asked.method === 'initialize' && result) introduction = [JSON.stringify({ ...asked, id: REPLAY_ID })];
+    const request = messageIn(unanswered.get(id)?.line ?? '');
+    if (request.method === 'initialize' && result)
+      handshake = [JSON.stringify({ ...request, id: HANDSHAKE_REPLAY_ID })];
     unanswered.delete(id);
     endIfDone();
   }
@@ -87,16 +89,16 @@ export function relayToEndpoint(path: string, input: Readable, output: Writable)
     const { id, method, params } = messageIn(line);
     const isRequest = id !== undefined && method !== undefined;
     if (isRequest) unanswered.set(id, { line, isRepeated: false });
-    // Only a request is worth starting the server for.
+    // A notification alone opens no connection, and so doesn't start the server.
     if (isRequest || socket) send(line);
-    if (method === 'notifications/initialized' && introduction.length === 1) introduction.push(line);
+    if (method === 'notifications/initialized' && handshake.length === 1) handshake.push(line);
     if (method === 'notifications/cancelled' && isRecord(params)) unanswered.delete(params.requestId);
   });
   input.on('end', () => {
     hasInputEnded = true;
     endIfDone();
   });
-  // The client is gone.
+  // Writing to the client fails once the client has ended.
   output.on('error', () => {
     unanswered.clear();
     socket?.destroy();

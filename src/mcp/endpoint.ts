@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto';
 import type { McpTarget } from '../bridge/channels/mcp.ts';
 
 /**
- * What the bridge is started with: a socket's path, or on Windows a pipe's bare name. Pipes are global to the
- * machine, so the name holds a digest of the person's folder.
+ * The bridge's argument: a socket's path, or on Windows a pipe's bare name. Pipe names are shared by everybody at the
+ * machine, so this one holds a digest of the person's folder.
  */
 export function mcpEndpoint(userDataDir: string, target: McpTarget, os: string): string {
   const suffix = target === 'team' ? '-team' : '';
@@ -11,7 +11,7 @@ export function mcpEndpoint(userDataDir: string, target: McpTarget, os: string):
   return `workmosaic-mcp-${createHash('sha256').update(userDataDir).digest('hex').slice(0, 16)}${suffix}`;
 }
 
-/** The prefix stays out of the argument: some shells collapse two backslashes inside quotes. */
+/** Adds the prefix of a pipe's path. It isn't in the bridge's argument, where some shells would halve its backslashes. */
 export function listenPath(endpoint: string, os: string): string {
   return os === 'win32' ? `\\\\.\\pipe\\${endpoint}` : endpoint;
 }

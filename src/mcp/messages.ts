@@ -1,7 +1,7 @@
 import type { McpTarget } from '../bridge/channels/mcp.ts';
 import type { ToolArguments, ToolReply } from './tools/toolReply.ts';
 
-/** Between the host and the server's process. The host numbers the connections. */
+/** What the host tells the server process. The host numbers the connections. */
 export type ToServer = { connection: number } & (
   | { kind: 'open'; mode: McpTarget }
   | { kind: 'bytes'; bytes: Uint8Array }
@@ -9,18 +9,19 @@ export type ToServer = { connection: number } & (
   | { kind: 'queryReply'; reply: ToolReply }
 );
 
+/** What the server process tells the host. */
 export type FromServer = { connection: number } & (
   | { kind: 'text'; text: string }
   | { kind: 'close' }
-  /** One at a time on each connection. */
+  /** A connection sends its next query only after the reply to the one before. */
   | { kind: 'query'; args: ToolArguments }
 );
 
-/** To a process that only runs statements; it answers each with a `ToolReply`. */
+/** What the host tells a process that only runs statements, which answers each with a `ToolReply`. */
 export interface QueryRequest {
   mode: McpTarget;
   args: ToolArguments;
-  /** After which the process ends itself, should nobody be left to end it. */
+  /** After this time the process ends itself, in case the host is gone and can't end it. */
   timeLimitMs: number;
 }
 
@@ -30,5 +31,5 @@ export const SETTINGS_ARGUMENT = '--settings-file';
 export const QUERIES_ARGUMENT = '--queries';
 
 export const QUERY_TIME_LIMIT_SEC = 8;
-/** For the account's history, which a statement runs on in memory, and for what the statement makes of it. */
+/** Covers the copy of the account's history that statements run on, which lies in memory, and a statement's own work. */
 export const QUERY_MEMORY_LIMIT_MB = 768;

@@ -29,7 +29,7 @@ export function claudeDesktopInstalled(computer: Computer): boolean {
   return computer.os === 'darwin' && existsSync(join(computer.paths.systemApplications, 'Claude.app'));
 }
 
-/** Null only where there is no file. One that is busy or forbidden still holds the person's other servers. */
+/** Null only where there is no file. A file that can't be read throws: it still holds the person's other servers. */
 export function readClaudeConfig(computer: Computer): string | null {
   try {
     return readFileSync(claudeConfigPath(computer), 'utf8');
@@ -39,22 +39,22 @@ export function readClaudeConfig(computer: Computer): string | null {
   }
 }
 
-/** The file may be a link into the person's dotfiles, also one whose target is still to be made. */
-function behindLinks(path: string): string {
+/** Where the file really lies: it may be a link into the person's dotfiles, even to a file that doesn't exist yet. */
+function resolveLinks(path: string): string {
   if (existsSync(path)) return realpathSync(path);
   const isLink = lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink();
-  return isLink ? behindLinks(resolve(dirname(path), readlinkSync(path))) : path;
+  return isLink ? resolveLinks(resolve(dirname(path), readlinkSync(path))) : path;
 }
 
-/** The file keeps its mode: other servers' entries often hold keys. */
+/** Keeps the file's permissions, because other servers' entries often hold keys. */
 export function writeClaudeConfig(computer: Computer, text: string): void {
   mkdirSync(claudeConfigDir(computer), { recursive: true });
-  const file = behindLinks(claudeConfigPath(computer));
+  const file = resolveLinks(claudeConfigPath(computer));
   const mode = statSync(file, { throwIfNoEntry: false })?.mode;
   replaceFileSync(file, text, { mode, suffix: '.workmosaic-tmp' });
 }
 
-/** For a computer that reads no team any more. Text that doesn't parse is left alone. */
+/** Takes the team's server out, for a computer that no longer reads any team. A file that doesn't parse is left alone. */
 export function removeTeamEntry(computer: Computer): void {
   const result = removeClaudeConfigEntry(readClaudeConfig(computer), entryKeyFor('team'));
   if (result.ok && result.changed) writeClaudeConfig(computer, result.text);

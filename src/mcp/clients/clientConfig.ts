@@ -14,7 +14,7 @@ const UNREADABLE = { ok: false, error: 'config_unreadable' } as const;
 
 export const entryKeyFor = (target: McpTarget) => (target === 'team' ? 'workmosaic-team' : 'workmosaic');
 
-/** Null for a text that is the person's to repair, and never ours to overwrite. */
+/** Null for a text that doesn't parse: the person has to repair it, and it must not be overwritten. */
 function parseConfig(text: string | null): Config | null {
   const config = text?.trim() ? parseJson(text) : {};
   return isRecord(config) ? config : null;
@@ -38,7 +38,7 @@ export function removeClaudeConfigEntry(text: string | null, key: string) {
   return { ok: true, changed: true, text: textWith(config, others) } as const;
 }
 
-/** An entry with an environment is from before the bridge, even with the right command. */
+/** An entry with an `env` was written by an old version and is out of date, even with the right command. */
 function entryMatches(stored: unknown, current: ServerEntry): boolean {
   if (!isRecord(stored)) return false;
   const found = [stored.command, stored.args ?? [], stored.env ?? {}];
@@ -54,7 +54,10 @@ export function connectionIn(text: string | null, current: ServerEntry, key: str
 const posixQuote = (word: string) =>
   /^[\w./=-]+$/.test(word) ? word : `"${word.replace(/["\\$`]/g, '\\$&')}"`;
 
-/** For PowerShell. A backslash forces quotes, or Git Bash would drop it; those at the end would swallow the quote. */
+/**
+ * Quotes for PowerShell. A word with a backslash is quoted too, or Git Bash would drop the backslash. Backslashes at
+ * the end are doubled, or they would escape the closing quote.
+ */
 const winQuote = (word: string) =>
   /^[\w.:/=-]+$/.test(word) ? word : `"${word.replace(/[`$"]/g, '`$&').replace(/\\+$/, '$&$&')}"`;
 

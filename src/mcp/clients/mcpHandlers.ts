@@ -24,13 +24,13 @@ import {
 
 type Computer = Pick<Platform, 'app' | 'utility'>;
 
-/** Whatever isn't the team is the person. */
+/** Any unknown target reads as none given, which means the person's own history. */
 const Options = z
   .object({ target: z.enum(['personal', 'team']).optional() })
   .optional()
   .catch(undefined);
 
-/** Never stored: it changes when the program moves. */
+/** Worked out at every use, because the command's path changes when the program is moved. */
 function currentEntry({ app, utility: { os } }: Computer, target: McpTarget): ServerEntry {
   const folder = app.packaged
     ? dirname(app.paths.executable)
@@ -40,7 +40,7 @@ function currentEntry({ app, utility: { os } }: Computer, target: McpTarget): Se
 
 const hasLocalTeamKey = (userDataDir: string) => listKeyIds(userDataDir).length > 0;
 
-/** Asked at every focus of the window, so it stays a cheap local read. */
+/** The pages ask at every focus of their window, so this only reads small local files. */
 function getStatus(computer: Computer) {
   const { app } = computer;
   const text = orElse(() => readClaudeConfig(app), null);
@@ -74,7 +74,7 @@ function getConnectInfo(computer: Computer, target: McpTarget = 'personal') {
   return { success: true as const, ...entry, oneLiner };
 }
 
-function answering<Answer>(answer: () => Answer) {
+function answerOrFailure<Answer>(answer: () => Answer) {
   try {
     return answer();
   } catch (error) {
@@ -84,14 +84,14 @@ function answering<Answer>(answer: () => Answer) {
 
 export function registerMcpHandlers(registry: ChannelRegistry, { platform }: { platform: Computer }) {
   return registerHandlers<keyof McpChannels, unknown>(registry, {
-    'mcp:getStatus': () => answering(() => getStatus(platform)),
+    'mcp:getStatus': () => answerOrFailure(() => getStatus(platform)),
     'mcp:connectClaudeDesktop': {
       args: [Options],
-      handle: (_sender, options) => answering(() => connectClaudeDesktop(platform, options?.target)),
+      handle: (_sender, options) => answerOrFailure(() => connectClaudeDesktop(platform, options?.target)),
     },
     'mcp:getConnectInfo': {
       args: [Options],
-      handle: (_sender, options) => answering(() => getConnectInfo(platform, options?.target)),
+      handle: (_sender, options) => answerOrFailure(() => getConnectInfo(platform, options?.target)),
     },
   });
 }

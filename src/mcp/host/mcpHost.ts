@@ -14,7 +14,7 @@ import {
 } from '../messages.ts';
 import { QueryProcess } from './queryProcess.ts';
 
-/** The bridge connects again at the client's next request, so a close costs the client nothing. */
+/** An idle connection is closed after this time. The client loses nothing: its next request connects again. */
 export const IDLE_MS = 10 * ONE_MINUTE_MS;
 
 /** The system would cut a longer path short, and listen somewhere else. */
@@ -22,7 +22,7 @@ const maxSocketPathBytes = (os: string) => (os === 'linux' ? 107 : 103);
 
 export interface McpHostNeeds {
   userDataDir: string;
-  /** Asked when a process starts; null where it lies in the user-data folder. */
+  /** Asked whenever a server process starts; null while the settings file lies in the user-data folder. */
   movedSettingsFile?: () => string | null;
   serverBundle: string;
   utility: UtilityHost;
@@ -51,7 +51,7 @@ export class McpHost {
     this.#needs = needs;
   }
 
-  /** An endpoint that can't listen stays closed, and leaves the other one alone. */
+  /** Opens both endpoints. One that can't listen stays closed, and the other one opens all the same. */
   start(): void {
     for (const mode of ['personal', 'team'] as const) {
       const report = (error: unknown) =>
@@ -83,7 +83,7 @@ export class McpHost {
     // The host starts before every store, and at the first start there is no folder yet.
     mkdirSync(this.#needs.userDataDir, { recursive: true });
     rmSync(path, { force: true });
-    // The file is there at once, and nobody is accepted before its mode is set.
+    // `listen` makes the socket's file at once, but accepts the first client only after the file has become private.
     if (listener.listen({ path, exclusive: true }).listening) chmodSync(path, 0o600);
   }
 
@@ -142,7 +142,7 @@ export class McpHost {
     else this.#close(message.connection);
   }
 
-  /** Answers the connection, if it is still open. */
+  /** Restarts the connection's idle timer, and returns the connection if it is still open. */
   #noteTraffic(connection: number): Connection | undefined {
     const open = this.#connections.get(connection);
     open?.stopIdleTimer?.();
@@ -159,7 +159,7 @@ export class McpHost {
     open.socket.destroy();
     const child = this.#child;
     if (this.#connections.size > 0) return void child?.post({ connection, kind: 'close' } satisfies ToServer);
-    // First forgotten, so that a connection which arrives while it is still ending gets a new one.
+    // Forgotten before it has ended, so that a client which connects meanwhile gets a new process.
     this.#child = null;
     child?.kill();
   }

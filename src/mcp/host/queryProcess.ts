@@ -5,7 +5,9 @@ import { QUERY_MEMORY_LIMIT_MB, QUERY_TIME_LIMIT_SEC, type QueryRequest } from '
 import type { ToolReply } from '../tools/toolReply.ts';
 
 const TIME_LIMIT_MS = QUERY_TIME_LIMIT_SEC * 1000;
-/** The process ends itself only when this side, which can say why, is no longer there. */
+/**
+ * The query process also ends itself, but this much later: the host should be first, since it can tell the client why.
+ */
 const GRACE_MS = 2000;
 const TOO_LONG = `the statement was stopped after ${QUERY_TIME_LIMIT_SEC} seconds. Narrow it, or bound its recursion.`;
 const ENDED = `the statement was stopped, because its process ended. That happens when it needs more than ${QUERY_MEMORY_LIMIT_MB} MB of memory: narrow it, or have it join, sort and return less.`;

@@ -16,7 +16,10 @@ import { watchStatements } from './statementWatch.ts';
 
 type ToolsFor = (mode: McpTarget) => ToolSet;
 
-/** What a utility process of the MCP host does for its life. */
+/**
+ * The main function of the MCP host's utility processes: the server process, or with `QUERIES_ARGUMENT` a process that
+ * only runs statements.
+ */
 export function serveBundle(port: ParentPort, argv: readonly string[]): void {
   const argumentAfter = (name: string) => (argv.includes(name) ? argv[argv.indexOf(name) + 1] : undefined);
   const userDataDir = argumentAfter(USER_DATA_ARGUMENT);
@@ -52,7 +55,7 @@ function serveSessions(port: ParentPort, toolsFor: ToolsFor): void {
     const { close: closeTools, ...tools } = toolsFor(mode);
     let takeReply: (reply: ToolReply) => void = () => {};
     let lastQuery: Promise<unknown> = Promise.resolve();
-    // The host has it run elsewhere, where an endless statement holds up nobody.
+    // The host has the statement run in a process of its own, where an endless one doesn't hold up other calls.
     const query: Tool = (args = {}) => {
       const ask = () =>
         new Promise<ToolReply>((resolve) => {

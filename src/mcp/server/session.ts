@@ -14,7 +14,7 @@ import { INSTRUCTIONS, TOOL_DESCRIPTIONS } from './toolDescriptions.ts';
 
 const SERVER_VERSION = '1.0.0';
 
-/** A tool that throws is a failed call, which the model gets to read. */
+/** What a tool throws becomes the text of a failed call, so that the model gets to read it. */
 export function callTool(tool: Tool, args?: ToolArguments): Promise<ToolReply> {
   return tool(args).catch((error) => ({ text: messageOf(error), isError: true }));
 }
@@ -45,7 +45,7 @@ export function openSession(
   const buffer = new ReadBuffer();
 
   return {
-    /** Chunks are cut anywhere. Throws when a line grows beyond all reason. */
+    /** Takes the client's bytes, cut anywhere. Throws when a single line grows too long to be kept. */
     receive(bytes: Uint8Array): void {
       buffer.append(Buffer.from(bytes));
       for (;;) {
@@ -54,7 +54,7 @@ export function openSession(
           if (message === null) return;
           transport.onmessage?.(message);
         } catch {
-          // A line that is no message has no id to answer to; the next line may be one.
+          // A line that is no message has no id that could be answered. The next line may be a message again.
         }
       }
     },

@@ -3,8 +3,8 @@ import { QUERY_MEMORY_LIMIT_MB } from '../messages.ts';
 
 const CHECK_INTERVAL_MS = 50;
 
-/** Runs while the thread that called it can't. */
-const WATCH = `
+/** Runs in a thread of its own, because a statement blocks the main thread until it ends. */
+const WATCHER_SCRIPT = `
   const { parentPort, workerData } = require('node:worker_threads');
   let timer;
   parentPort.on('message', (timeLimitMs) => {
@@ -18,12 +18,12 @@ const WATCH = `
   });`;
 
 /**
- * Ends this process when a statement takes too long or too much memory. It has to be a second thread: the first one
- * hears nothing until the engine is through, not even that the program is gone, and the engine keeps to no limit.
+ * Ends this process when a statement takes too long or too much memory, since SQLite itself has no such limits. While
+ * a statement runs, the main thread doesn't even notice that the program is gone.
  */
 export function watchStatements() {
   const workerData = { memoryLimit: QUERY_MEMORY_LIMIT_MB * 1024 * 1024, interval: CHECK_INTERVAL_MS };
-  const watcher = new Worker(WATCH, { eval: true, execArgv: [], workerData });
+  const watcher = new Worker(WATCHER_SCRIPT, { eval: true, execArgv: [], workerData });
   watcher.unref();
   return {
     begin: (timeLimitMs: number) => watcher.postMessage(timeLimitMs),

@@ -26,7 +26,7 @@ const itemsOf = (activity: unknown): ActivityItem[] => (Array.isArray(activity) 
 const includesCi = (value: unknown, q: string) =>
   typeof value === 'string' && value.toLowerCase().includes(q);
 
-/** Through the parsed items, so that neither a JSON key nor an entity is a hit. `q` is in lower case. */
+/** Looks into the parsed items and not their JSON text, where keys and HTML entities would match. `q` is in lower case. */
 function activityMatches(activity: unknown, q: string): boolean {
   return itemsOf(activity).some((item) => includesCi(item?.url, q) || includesCi(artifactKey(item)?.key, q));
 }
@@ -50,7 +50,7 @@ export function artifactLabel(item: unknown): string | null {
   return artifact && (artifact.bare ? artifact.source : `${artifact.source} "${artifact.title}"`);
 }
 
-/** The windows behind a block. Its web pages are listed as links. */
+/** Names the windows that a block was spent in. Web pages are left out, because the export lists them as links. */
 export function surfaceLine(activity: unknown): string {
   const labels = itemsOf(activity)
     .filter((item) => typeof item?.app === 'string' && artifactKey(item)?.bare === false)

@@ -5,9 +5,9 @@ import { createTeamTools } from './team/teamTools.ts';
 
 export interface ToolSetOptions {
   userDataDir: string;
-  /** Where the settings were moved out of the user-data folder. */
+  /** Given when the settings file was moved out of the user-data folder. */
   settingsFile?: string;
-  /** None for the person's own history. */
+  /** Without a mode, the tools read the person's own history. */
   mode?: string | null;
   now?: () => number;
 }

@@ -10,7 +10,7 @@ import {
 } from '@workmosaic/shared';
 import type { Moment } from './sources.ts';
 
-/** A short stretch is neither padded to a minute nor hidden as none. */
+/** Tells less than a minute in seconds, where rounding would make it a whole minute or nothing. */
 export function fmtMinutes(minutes: number): string {
   if (minutes > 0 && minutes < 1) return `${Math.max(1, Math.round(minutes * 60))}s`;
   return formatMinutesHM(Math.max(0, minutes));
@@ -28,12 +28,12 @@ export function fmtAgo(instant: string | null, nowMs: number): string {
     : `${Math.floor(ageMs / ONE_DAY_MS)}d ago`;
 }
 
-/** 9:05 AM */
+/** As in "9:05 AM". */
 export const fmtTime = (ms: number, tz: string) => clockOfZone(tz).time12(ms);
 
 let monthDays: Intl.DateTimeFormat | undefined;
 
-/** Jan 5 */
+/** As in "Jan 5". */
 export function fmtMonthDay(ms: number, tz: string): string {
   monthDays ??= new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', timeZone: 'UTC' });
   return monthDays.format(Date.parse(dayKeyInZone(ms, tz)));
@@ -52,10 +52,10 @@ export function tableLines(heads: readonly string[], rows: readonly (string | nu
 /** The last line of every document: a model has no other way to know the day. */
 export const todayLine = ({ today, tz }: Moment) => `Today is ${today} (${tz}).`;
 
-/** Runs of lines with an empty line between them; an empty run leaves no trace. */
-export function paragraphs(...runs: readonly (string | readonly string[] | false | null)[]): string {
-  return runs
-    .map((run) => (Array.isArray(run) ? run.join('\n') : run))
+/** Joins texts with an empty line between them. A list gives one text of several lines; empty ones are left out. */
+export function paragraphs(...texts: readonly (string | readonly string[] | false | null)[]): string {
+  return texts
+    .map((text) => (Array.isArray(text) ? text.join('\n') : text))
     .filter(Boolean)
     .join('\n\n');
 }

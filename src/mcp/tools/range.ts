@@ -20,7 +20,7 @@ export const SEARCH_RANGE: RangeRule = { lookBackDays: 0, capDays: SEARCH_CAP_DA
 function dayOf(args: ToolArguments, name: 'from' | 'to'): string | undefined {
   if (!isPresent(args[name])) return undefined;
   const day = String(args[name]);
-  // The 30th of February parses, as a day in March.
+  // `Date.parse` takes the 30th of February for a day in March, so the text is compared with the day that it gives.
   if (DATE_RE.test(day) && Number.isFinite(Date.parse(day)) && shiftDateKey(day, 0) === day) return day;
   throw refusal(`Invalid ${name} date "${day}". Use YYYY-MM-DD.`);
 }
@@ -41,5 +41,5 @@ export const isOneDay = ({ fromDate, toDate }: DayRange) => fromDate === toDate;
 export const rangeTitle = (range: DayRange) =>
   isOneDay(range) ? range.fromDate : `${range.fromDate} to ${range.toDate}`;
 
-/** For a statement that is given the range as its named values. */
+/** An SQL condition. The statement is given the members of a `DayRange` as its named values. */
 export const IN_RANGE = 'local_date BETWEEN @fromDate AND @toDate';

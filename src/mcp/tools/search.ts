@@ -17,7 +17,7 @@ import { primaryItem, stripInvisible } from '../../stats/index.ts';
 import { artifactLabel, type Block, hasStart } from './blocks.ts';
 import { fmtSeconds, fmtTime, paragraphs, shortened, todayLine } from './format.ts';
 import { resolveRange, SEARCH_RANGE } from './range.ts';
-import { containing, type Moment } from './sources.ts';
+import { likePattern, type Moment } from './sources.ts';
 import { isPresent, refusal, type ToolArguments } from './toolReply.ts';
 
 export const SEARCH_ROW_CAP = 5000;
@@ -29,7 +29,7 @@ const NARROW_IT = 'Narrow the query or add a date range.';
 
 /** A block that a search found. */
 export interface Hit extends Block {
-  /** Only blocks of one group make a sitting. */
+  /** Blocks count as one sitting only if they have the same group. */
   group: string;
   who?: string;
   item_key?: string | null;
@@ -52,7 +52,10 @@ export function searchRangeOf(args: ToolArguments, today: string): DayRange | nu
   return isPresent(args.from) || isPresent(args.to) ? resolveRange(args, today, SEARCH_RANGE) : null;
 }
 
-/** Narrows the rows before they are parsed. The activity is JSON text, and page titles in it are entity-encoded. */
+/**
+ * An SQL condition that narrows the rows before they are parsed. The activity column holds JSON, in which page titles
+ * have HTML entities, so it is searched for the query in each of these forms.
+ */
 export function likeClauses(query: string, textColumns: readonly string[]) {
   const forms = [...new Set([query, escapeHtml(query), JSON.stringify(query).slice(1, -1)])];
   const like = (column: string, form: number) => `${column} LIKE @form${form} ESCAPE '\\'`;
@@ -62,11 +65,14 @@ export function likeClauses(query: string, textColumns: readonly string[]) {
   ];
   return {
     condition: `(${clauses.join(' OR ')})`,
-    patterns: Object.fromEntries(forms.map((form, at) => [`form${at}`, containing(form)])),
+    patterns: Object.fromEntries(forms.map((form, at) => [`form${at}`, likePattern(form)])),
   };
 }
 
-/** Longest first. A session is one task across a day: unsplit, its line would reach from morning to evening. */
+/**
+ * Splits each group at its long pauses; the longest sitting comes first. A group holds a whole day of one task: as one
+ * line, it would seem to last from morning to evening.
+ */
 function groupSittings(hits: readonly Hit[]): Sitting[] {
   const sittings: Sitting[] = [];
   for (const group of groupBy(hits.filter(hasStart), (hit) => hit.group).values()) {
@@ -90,7 +96,7 @@ function snippetAround(text: string, q: string): string | null {
   const at = text.toLowerCase().indexOf(q);
   if (at < 0) return null;
   const [from, to] = [Math.max(0, at - SNIPPET.before), at + q.length + SNIPPET.after];
-  // Either cut may go through the two halves of a character.
+  // Either cut may leave half of a surrogate pair.
   const slice = oneLine(text.slice(from, to).replace(/\p{Surrogate}/gu, ''));
   return `${from > 0 ? '...' : ''}${slice}${to < text.length ? '...' : ''}`;
 }
@@ -128,7 +134,7 @@ interface SearchResult {
   query: string;
   range: DayRange | null;
   hits: readonly Hit[];
-  /** There were more candidates than were read. */
+  /** More rows matched than were read. */
   truncated: boolean;
   done?: { lines: string[]; truncated: boolean };
 }

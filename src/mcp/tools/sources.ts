@@ -14,14 +14,14 @@ export interface ToolSources {
   now: () => number;
 }
 
-/** The reader's present, as of one call. */
+/** The present moment of one tool call, in the time zone of the person who asks. */
 export interface Moment {
   nowMs: number;
   tz: string;
   today: string;
 }
 
-/** Read at every call, so that another account, zone or consent holds at once. */
+/** Read again at every tool call, so that a change of account, time zone or consent takes effect at once. */
 export function readSettingsFile({ settingsFile, now }: ToolSources) {
   const stored = orElse(() => parseJson(readFileSync(settingsFile, 'utf8')), null);
   const { timezone, last_user_id, read_git_history } = isRecord(stored)
@@ -52,7 +52,10 @@ export function selectValues(db: SqliteDatabase, sql: string, values: object = {
   return db.prepare(sql).pluck().all(values) as string[];
 }
 
-/** None for a table that isn't there. The program migrates its files; a reader takes them as they are. */
+/**
+ * Empty for a table that isn't there. A file from an older version may lack columns or tables: the program adds them
+ * when it opens the file, but the tools only read.
+ */
 export function columnsOf(db: SqliteDatabase, table: string): string[] {
   return orElse(() => selectValues(db, 'SELECT name FROM pragma_table_info(@table)', { table }), []);
 }
@@ -60,4 +63,4 @@ export function columnsOf(db: SqliteDatabase, table: string): string[] {
 const escapeLike = (text: string) => text.replace(/[\\%_]/g, '\\$&');
 
 /** A pattern for `LIKE … ESCAPE '\'` that finds the text itself. */
-export const containing = (text: string) => `%${escapeLike(text)}%`;
+export const likePattern = (text: string) => `%${escapeLike(text)}%`;

@@ -5,10 +5,10 @@ import { refusal, type ToolArguments } from './toolReply.ts';
 export const QUERY_ROW_CAP = 500;
 const QUERY_BYTE_CAP = 256 * 1024;
 
-/** Literals, quoted names and comments, each to the end of the text when it isn't closed. */
+/** Literals, quoted names and comments. One that isn't closed reaches to the end of the text. */
 const NOISE_RE = /'[^']*'?|"[^"]*"?|`[^`]*`?|\[[^\]]*\]?|--[^\n]*\n?|\/\*.*?(?:\*\/|$)/gs;
 
-/** Only to look at the statement's structure; it is never run. */
+/** The result only serves to check the statement's structure, and is never run. */
 const stripSqlNoise = (sql: string) => sql.replace(NOISE_RE, ' ');
 
 export function sqlOf(args: ToolArguments): string {
@@ -17,7 +17,7 @@ export function sqlOf(args: ToolArguments): string {
   return sql;
 }
 
-/** Runs a client's statement. `open` answers a connection that holds nothing which the client may not read. */
+/** Runs a client's statement. The database that `open` returns must hold nothing that the client may not read. */
 export function runStatement(sql: string, open: () => SqliteDatabase, hiddenKeys: readonly string[]): string {
   const structure = stripSqlNoise(sql);
   if (!/^\s*(?:select|with)\b/i.test(structure)) {
@@ -37,7 +37,7 @@ export function runStatement(sql: string, open: () => SqliteDatabase, hiddenKeys
 function rowsText(db: SqliteDatabase, sql: string, hiddenKeys: readonly string[]): string {
   const statement = db.prepare<[], unknown[]>(sql);
   if (!statement.readonly) throw new Error('attempt to write a readonly database');
-  // Not through an object, which would put a column named "1" first.
+  // A map keeps the order of the columns, where an object would put a column named "1" first.
   const positions = new Map(statement.columns().map(({ name }, at) => [name, at]));
   const shown = [...positions].filter(([name]) => !hiddenKeys.includes(name));
   const lines: string[] = [];

@@ -25,7 +25,7 @@ export const allThreads = ({ threads, folded }: ThreadsResult) => [...threads, .
 
 export const dayCountOf = (blocks: readonly Block[]) => new Set(blocks.map((block) => block.local_date)).size;
 
-/** Each person's blocks in start order. An hour that two people worked counts twice. */
+/** Takes each person's blocks in start order. An hour in which two people worked counts twice. */
 export function workedLine(blocksOfEach: readonly Block[][], across: string, tz: string): string {
   const workedMs = sumOf(blocksOfEach, (blocks) => sumWorkedMs(blocks.filter(hasStart).map(rowExtent)));
   const blocks = blocksOfEach.flat();
@@ -58,11 +58,11 @@ export function threadsBody({ threads, folded, glanceSec }: ThreadsResult): stri
 }
 
 function threadLines({ key, sec, days, blocks, labels, rep }: WorkThread): string[] {
-  const worn = [...labels].sort(([, a], [, b]) => b - a).map(([label]) => label);
+  const longestFirst = [...labels].sort(([, a], [, b]) => b - a).map(([label]) => label);
   const parts = [`**${markdownText(key)}**`, fmtSeconds(sec), `${days.size}d`, pluralize(blocks, 'block')];
-  if (worn.length > 1) {
-    const more = worn.length > THREAD_LABELS ? ` +${worn.length - THREAD_LABELS}` : '';
-    parts.push(`labels: ${markdownText(worn.slice(0, THREAD_LABELS).join(' / '))}${more}`);
+  if (longestFirst.length > 1) {
+    const more = longestFirst.length > THREAD_LABELS ? ` +${longestFirst.length - THREAD_LABELS}` : '';
+    parts.push(`labels: ${markdownText(longestFirst.slice(0, THREAD_LABELS).join(' / '))}${more}`);
   }
   return [`- ${parts.join(' · ')}`, ...(rep ? [`  ${markdownLine(shortened(rep, REP_CHARS))}`] : [])];
 }

@@ -27,7 +27,7 @@ export interface TicketRow extends Extent {
   item_ref: string;
   item_key: string | null;
   item_url: string | null;
-  /** Each distinct value counts as one of the unit. */
+  /** The blocks with the same value count as one sitting, or as one day (see `Tickets.unit`). */
   group_key: string;
   sec: number;
   member_name?: string;
@@ -39,14 +39,14 @@ export interface Tickets {
   range: DayRange;
   tz: string;
   unit: 'sitting' | 'day';
-  /** The items with time since `untouchedSince`. Without them, no line names the untouched ones. */
+  /** The items with time since `untouchedSince`. When this is missing, the untouched items aren't listed. */
   recentRefs?: readonly string[];
 }
 
 export const untouchedSince = ({ nowMs, tz }: Moment) =>
   dayKeyInZone(nowMs - UNTOUCHED_DAYS * ONE_DAY_MS, tz);
 
-/** Empty, or with a line feed of its own at each end. */
+/** An empty text, or one with a line feed at each end. */
 export function renderTickets(tickets: Tickets): string {
   const { range, tz, recentRefs } = tickets;
   const byRef = new Map(tickets.items.map((item) => [item.ref, item]));
@@ -61,7 +61,7 @@ export function renderTickets(tickets: Tickets): string {
 
   const itemLine = (ref: string): string => {
     const [item, rows] = [byRef.get(ref), rowsByRef.get(ref)];
-    // A source without keys has the title stand in for one.
+    // Items of a source without keys have their title as the key, which is shown only once.
     const name = item
       ? [...new Set([item.key, stripInvisible(item.title)])].join(' ')
       : rows?.[0].item_key || ref;

@@ -31,7 +31,7 @@ export function asTool(answer: (args: ToolArguments) => string): Tool {
   };
 }
 
-/** Listing the members of a tool set yields its tools and nothing else. */
+/** Adds `close` as a member that isn't listed, so that listing a tool set yields only its tools. */
 export function withClose<Tools extends object>(tools: Tools, close: () => void) {
   return Object.defineProperty(tools, 'close', { value: close }) as Tools & { close(): void };
 }

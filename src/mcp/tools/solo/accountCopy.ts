@@ -3,28 +3,28 @@ import type BetterSqlite3 from 'better-sqlite3';
 import { type SqliteDatabase, sqliteEngine } from '../../../storage/index.ts';
 import type { ListedWorkItem } from '../../../workItems/index.ts';
 import { columnsOf } from '../sources.ts';
-import { addTellable } from './doneTexts.ts';
+import { defineTellable } from './doneTexts.ts';
 import type { SoloCall } from './soloStores.ts';
 
 /**
  * What a client's statement runs on: a database in memory with one account's rows and nothing else. Views over the
- * stores would be no wall, since a statement can name the tables behind them.
+ * stores would not protect the other accounts, since a statement can name the tables behind a view.
  */
 export class AccountCopy {
   #db: SqliteDatabase | null = null;
-  #madeOf = '';
+  #sourceState = '';
 
-  /** Made anew only when something that it is made of has changed. */
-  of(call: SoloCall): SqliteDatabase {
+  /** Copies the rows again only when the account, its consent or its stores have changed. */
+  databaseFor(call: SoloCall): SqliteDatabase {
     const items = call.readWorkItems();
     const versions = [call.db, call.outcomes()].map((db) =>
       orElse(() => db?.pragma('data_version', { simple: true }), null),
     );
-    const madeOf = JSON.stringify([call.userId, call.readsGit, versions, items]);
-    if (this.#db && madeOf === this.#madeOf) return this.#db;
+    const sourceState = JSON.stringify([call.userId, call.readsGit, versions, items]);
+    if (this.#db && sourceState === this.#sourceState) return this.#db;
     this.close();
     this.#db = copyAccount(call, items);
-    this.#madeOf = madeOf;
+    this.#sourceState = sourceState;
     return this.#db;
   }
 
@@ -34,8 +34,8 @@ export class AccountCopy {
   }
 }
 
-/** Read-only, and so is every file attached to it. Only its temporary tables can be written. */
-function openEmpty(): SqliteDatabase {
+/** The database is read-only, and so is every file attached to it. Only its temporary tables can be written. */
+function openEmptyDatabase(): SqliteDatabase {
   const Database = sqliteEngine() as typeof BetterSqlite3;
   const blank = new Database(':memory:');
   blank.pragma('user_version = 1');
@@ -46,7 +46,7 @@ function openEmpty(): SqliteDatabase {
 }
 
 function copyAccount(call: SoloCall, items: readonly ListedWorkItem[]): SqliteDatabase {
-  const db = openEmpty();
+  const db = openEmptyDatabase();
   const copy = (
     from: SqliteDatabase,
     table: string,
@@ -77,7 +77,7 @@ function copyAccount(call: SoloCall, items: readonly ListedWorkItem[]): SqliteDa
         evidence, settled, description, activity`,
     );
     db.exec('CREATE INDEX temp.task_events_by_day ON task_events (local_date)');
-    addTellable(db, call);
+    defineTellable(db, call);
     const entries = 'local_date, thread_label, kind, title, tellable(evidence) AS evidence';
     copyIfThere(call.db, 'done_entries', entries, { condition: 'tellable(evidence) IS NOT NULL' });
     const links = 'group_key AS session_id, local_date, item_ref, item_key, item_url, source, state, set_at';
@@ -87,7 +87,7 @@ function copyAccount(call: SoloCall, items: readonly ListedWorkItem[]): SqliteDa
     const pushes = `owner, repo, ref, head, commits, pushed_at, observed_coding_seconds, unjudged_seconds,
       bracket_from, bracket_to, local_date`;
     if (outcomes) copyIfThere(outcomes, 'work_outcomes', pushes);
-    // One that failed to detach would lay every account open.
+    // A store that couldn't be detached would let the client's statement read every account in it.
     if ((db.pragma('database_list') as { file: string }[]).some(({ file }) => file))
       throw new Error('the store is busy');
     return db;

@@ -5,7 +5,7 @@ import type { Block } from '../blocks.ts';
 import { paragraphs } from '../format.ts';
 import { IN_RANGE, isOneDay } from '../range.ts';
 import { SEARCH_MAX_DONE } from '../search.ts';
-import { containing, selectRows } from '../sources.ts';
+import { likePattern, selectRows } from '../sources.ts';
 import type { SoloCall } from './soloStores.ts';
 
 const SELECT_DONE = `SELECT local_date, thread_label, kind, title FROM done_entries
@@ -20,7 +20,7 @@ export interface DoneRow {
   title: string;
 }
 
-/** A label in parentheses only keeps the place of a thread. */
+/** A label in parentheses, such as "(no block on this day)", stands for a thread that is missing. */
 const entryText = ({ kind, title, thread_label }: DoneRow) =>
   markdownText(`${kind}: ${title}${thread_label.startsWith('(') ? '' : ` (${thread_label})`}`);
 
@@ -29,7 +29,7 @@ const entryText = ({ kind, title, thread_label }: DoneRow) =>
  * and answers NULL where the entry rests on nothing else. A push names its repository and commits, and so does the
  * title of an entry that rests on pushes alone.
  */
-export function addTellable(db: SqliteDatabase, { readsGit }: Pick<SoloCall, 'readsGit'>): void {
+export function defineTellable(db: SqliteDatabase, { readsGit }: Pick<SoloCall, 'readsGit'>): void {
   db.function('tellable', (evidence) => {
     const entry = withTellable(toDoneEntry({ evidence }), ({ kind }) => readsGit || kind !== 'push');
     return entry && JSON.stringify(entry.evidence);
@@ -52,7 +52,7 @@ export function doneSection(entries: readonly DoneRow[], range: DayRange): strin
   return paragraphs('## Done', WHAT_DONE_IS, ...days.map(([day, rows]) => [`**${day}**`, ...linesOf(rows)]));
 }
 
-/** A day's Done list has told what happened; its blocks don't tell it a second time. */
+/** Takes the descriptions out of the blocks of days that have a Done list, which already tells what happened. */
 export function withoutProseOnDoneDays<Row extends Block>(
   rows: readonly Row[],
   entries: readonly DoneRow[],
@@ -61,14 +61,14 @@ export function withoutProseOnDoneDays<Row extends Block>(
   return rows.map((row) => (days.has(row.local_date) ? { ...row, description: null, evidence: null } : row));
 }
 
-/** The newest, in the order in which they happened. */
+/** The newest matching entries, the oldest of them first. */
 export function doneMatches(call: SoloCall, query: string, range: DayRange | null) {
   const { db, userId } = call;
   const sql = `${SELECT_DONE} ${range ? `AND ${IN_RANGE}` : ''}
     AND (title LIKE @pattern ESCAPE '\\' OR thread_label LIKE @pattern ESCAPE '\\')
     ORDER BY local_date DESC, rowid DESC LIMIT ${SEARCH_MAX_DONE + 1}`;
   const rows = orElse(
-    () => selectRows<DoneRow>(db, sql, { userId, pattern: containing(query), ...range }),
+    () => selectRows<DoneRow>(db, sql, { userId, pattern: likePattern(query), ...range }),
     [],
   );
   const lines = rows.slice(0, SEARCH_MAX_DONE).map((row) => `- ${row.local_date} ${entryText(row)}`);

@@ -17,7 +17,10 @@ import type { SoloCall } from './soloStores.ts';
 const OUTCOMES_PREAMBLE =
   'Times here are OBSERVED, not measured cost: coding-flagged attention seen in the window before a push, never a claim about how long the work took. "unknown" means the window could not be measured - work done on another machine, before tracking existed, or while tracking was off - and never that it took no time. Windows on different repositories overlap, so these times must not be summed.';
 
-/** Empty, or with one line feed before it and two after it. It holds no count and no sum. */
+/**
+ * An empty text, or one with a line feed before it and two after it. It holds no totals, because the windows before two
+ * pushes can overlap.
+ */
 export function outcomesSection(call: SoloCall, range: DayRange): string {
   const days = [...groupBy(readOutcomes(call, range), (push) => push.local_date)];
   if (days.length === 0) return '';
@@ -53,7 +56,7 @@ function pushLines(push: OutcomeRecord, tz: string): string[] {
 }
 
 function fmtAuthoredSpan({ commits, pushed_at }: OutcomeRecord, tz: string): string {
-  // An author's date is whatever the commit says.
+  // A commit can claim any date, even one that no calendar has.
   const times = commits
     .map(({ authored_at }) => authored_at)
     .filter((ms) => Number.isFinite(ms) && new Date(ms).getUTCFullYear() <= 9999);

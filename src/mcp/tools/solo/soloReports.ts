@@ -13,7 +13,7 @@ import { doneSection, readDone, withoutProseOnDoneDays } from './doneTexts.ts';
 import { outcomesSection } from './shipped.ts';
 import type { SoloCall } from './soloStores.ts';
 
-export const LINKED = "scope_user_id = @userId AND state = 'linked'";
+export const IS_OWN_LINK = "scope_user_id = @userId AND state = 'linked'";
 
 function readDays(call: SoloCall, range: DayRange) {
   const sql = `SELECT * FROM task_events WHERE user_id = @userId AND ${IN_RANGE} ORDER BY occurred_at`;
@@ -64,8 +64,8 @@ function ticketsSection(call: SoloCall, range: DayRange, { untouched = false } =
   const linkedSql = `
     SELECT item_ref, item_key, item_url, group_key, block.* FROM work_item_links link
     CROSS JOIN task_events block ON block.id = link.block_id AND block.user_id = link.scope_user_id
-    WHERE ${LINKED} AND link.${IN_RANGE} ORDER BY block.occurred_at`;
-  const recentSql = `SELECT DISTINCT item_ref FROM work_item_links WHERE ${LINKED} AND local_date >= @since`;
+    WHERE ${IS_OWN_LINK} AND link.${IN_RANGE} ORDER BY block.occurred_at`;
+  const recentSql = `SELECT DISTINCT item_ref FROM work_item_links WHERE ${IS_OWN_LINK} AND local_date >= @since`;
   return orElse(() => {
     const linked = selectRows<TaskEventRow & TicketRow>(db, linkedSql, { userId, ...range });
     return renderTickets({

@@ -6,7 +6,7 @@ import { IN_RANGE } from '../range.ts';
 import { likeClauses, SEARCH_ROW_CAP, searchDocument } from '../search.ts';
 import { selectRows } from '../sources.ts';
 import { doneMatches } from './doneTexts.ts';
-import { LINKED } from './soloReports.ts';
+import { IS_OWN_LINK } from './soloReports.ts';
 import type { SoloCall } from './soloStores.ts';
 
 export function searchTasks(call: SoloCall, query: string, range: DayRange | null): string {
@@ -23,7 +23,7 @@ export function searchTasks(call: SoloCall, query: string, range: DayRange | nul
   const byText = candidates
     .slice(0, SEARCH_ROW_CAP)
     .filter((row) => mentions([row.title, row.description, row.evidence], row.activity, q));
-  const isLinked = `id IN (SELECT block_id FROM work_item_links WHERE ${LINKED}
+  const isLinked = `id IN (SELECT block_id FROM work_item_links WHERE ${IS_OWN_LINK}
     AND (item_key = @query COLLATE NOCASE OR item_ref = @query))`;
   // The plus keeps SQLite from walking the account's whole history for these few ids.
   const byTicket = orElse(() => read(isLinked, SEARCH_ROW_CAP, '+user_id'), []);
@@ -41,7 +41,7 @@ export function searchTasks(call: SoloCall, query: string, range: DayRange | nul
 
 function linkedKeys({ db, userId }: SoloCall, rows: readonly TaskEventRow[]): Map<string, string> {
   const sql = `SELECT block_id, item_key FROM work_item_links
-    WHERE ${LINKED} AND block_id IN (SELECT value FROM json_each(@ids))`;
+    WHERE ${IS_OWN_LINK} AND block_id IN (SELECT value FROM json_each(@ids))`;
   const ids = JSON.stringify(rows.map(({ id }) => id));
   const links = selectRows<{ block_id: string; item_key: string }>(db, sql, { userId, ids });
   return new Map(links.map((link) => [link.block_id, link.item_key]));

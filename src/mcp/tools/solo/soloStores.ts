@@ -6,17 +6,17 @@ import type { SqliteDatabase } from '../../../storage/index.ts';
 import { createWorkItemStore, type ListedWorkItem } from '../../../workItems/index.ts';
 import { type Moment, openReadOnly, readSettingsFile, selectValues, type ToolSources } from '../sources.ts';
 import { EarlyReply } from '../toolReply.ts';
-import { addTellable } from './doneTexts.ts';
+import { defineTellable } from './doneTexts.ts';
 
 const NO_DATA =
   'No timeline data yet. Open the Workmosaic app and use your machine for a while, then ask again.';
 
-/** Whose rows one call reads, and from where. */
+/** What one tool call reads: whose rows, and from which stores. */
 export interface SoloCall extends Moment {
   userId: string;
   db: SqliteDatabase;
   readsGit: boolean;
-  /** Null without the consent, also where pushes were captured while it held. */
+  /** Null unless the person shares their git history, even if pushes were stored while they did. */
   outcomes(): SqliteDatabase | null;
   readWorkItems(): ListedWorkItem[];
 }
@@ -30,13 +30,13 @@ export class SoloStores {
     this.#sources = sources;
   }
 
-  /** Ends the call where the account has no timeline. */
+  /** Throws an `EarlyReply` while the account has no timeline. */
   resolveContext(): SoloCall {
     const { moment, lastUserId, readsGit } = readSettingsFile(this.#sources);
     const db = this.#open(TASK_EVENTS_FILE);
     const userId = db && orElse(() => accountWithRows(db, lastUserId), undefined);
     if (!db || !userId) throw new EarlyReply({ text: NO_DATA });
-    addTellable(db, { readsGit });
+    defineTellable(db, { readsGit });
     return {
       ...moment,
       userId,

@@ -7,7 +7,7 @@ import { overview, timeline } from './soloReports.ts';
 import { searchTasks } from './soloSearch.ts';
 import { SoloStores } from './soloStores.ts';
 
-/** The history of the account that signed in last. */
+/** Tools over the history of the account that signed in last. */
 export function createSoloTools(sources: ToolSources) {
   const stores = new SoloStores(sources);
   const copy = new AccountCopy();
@@ -22,7 +22,7 @@ export function createSoloTools(sources: ToolSources) {
     query: asTool((args) => {
       const sql = sqlOf(args);
       const call = stores.resolveContext();
-      return runStatement(sql, () => copy.of(call), ['id', 'user_id', 'entry_id']);
+      return runStatement(sql, () => copy.databaseFor(call), ['id', 'user_id', 'entry_id']);
     }),
   };
   return withClose(tools, () => {

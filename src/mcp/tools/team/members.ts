@@ -26,7 +26,7 @@ export class Members {
     this.roster = orElse(() => selectRows(db, 'SELECT * FROM team_roster ORDER BY joined_at'), []);
   }
 
-  /** The newest day with blocks, of everybody who has any, by id. */
+  /** By member id, the newest day with blocks. Members without blocks are missing. */
   get blocksThrough(): Map<string, string> {
     const sql = 'SELECT member_user_id AS id, MAX(local_date) AS day FROM team_blocks GROUP BY 1 ORDER BY 1';
     this.#blocksThrough ??= new Map(
@@ -38,32 +38,33 @@ export class Members {
     return this.#blocksThrough;
   }
 
-  onRoster(id: string): RosterRow | undefined {
+  rosterRowOf(id: string): RosterRow | undefined {
     return this.roster.find((row) => row.member_user_id === id);
   }
 
   nameFor(id: string): string {
     const name =
-      this.#names.get(id) ?? (stripInvisible(this.onRoster(id)?.display_name ?? this.#newestName(id)) || id);
+      this.#names.get(id) ??
+      (stripInvisible(this.rosterRowOf(id)?.display_name ?? this.#newestName(id)) || id);
     this.#names.set(id, name);
     return name;
   }
 
-  /** An id, else a name on the roster, else a name that came with blocks. */
+  /** Finds the member's id by an id, else by a name on the roster, else by a name that blocks of former members carry. */
   resolveMember(argument: unknown): string {
     const wanted = String(argument ?? '').trim();
     if (wanted === '')
       throw refusal('member is required: a display name or member_user_id (see list_members).');
-    if (this.onRoster(wanted) || this.blocksThrough.has(wanted)) return wanted;
-    const named = (people: [id: string, name: unknown][]) =>
+    if (this.rosterRowOf(wanted) || this.blocksThrough.has(wanted)) return wanted;
+    const withWantedName = (people: [id: string, name: unknown][]) =>
       people
         .map(([id, name]) => ({ id, name: stripInvisible(name) }))
         .filter(({ name }) => name.toLowerCase() === wanted.toLowerCase());
-    const current = named(this.roster.map((row) => [row.member_user_id, row.display_name]));
+    const current = withWantedName(this.roster.map((row) => [row.member_user_id, row.display_name]));
     const matches =
       current.length > 0
         ? current
-        : named([...this.blocksThrough.keys()].map((id) => [id, this.#newestName(id)]));
+        : withWantedName([...this.blocksThrough.keys()].map((id) => [id, this.#newestName(id)]));
     if (matches.length === 1) return matches[0].id;
     if (matches.length === 0)
       throw refusal(`No member matches "${wanted}". Use list_members to see names and ids.`);
@@ -88,7 +89,7 @@ function dayOf(instant: string | null, tz: string): string | null {
 export function memberLines(db: SqliteDatabase, members: Members, moment: Moment): string {
   const invited = orElse(() => selectValues(db, 'SELECT email FROM team_invites ORDER BY invited_at'), []);
   const former = [...members.blocksThrough.keys()]
-    .filter((id) => !members.onRoster(id))
+    .filter((id) => !members.rosterRowOf(id))
     .map((id) => members.nameFor(id));
   const lines = members.roster.map((row) =>
     memberLine(row, members.blocksThrough.get(row.member_user_id), moment),
@@ -116,7 +117,10 @@ function memberLine(row: RosterRow, newestDay: string | undefined, { nowMs, tz }
   return `- ${rosterName(row)} - ${facts.filter(Boolean).join(', ')} (id ${row.member_user_id})`;
 }
 
-/** Who is behind. A quiet day arrives without blocks, so a member's blocks can trail their pushes. */
+/**
+ * Names the members whose data doesn't reach the last day that was asked for. Pushes and blocks are told apart: the
+ * push of a day without work brings no blocks.
+ */
 export function freshnessLine(members: Members, toDate: string, { today, tz }: Moment): string {
   const due = toDate < today ? toDate : today;
   const behind = members.roster.flatMap((row) => {

@@ -12,8 +12,8 @@ export interface TeamFile {
 }
 
 /**
- * Null where the file doesn't open. No handle outlives a call: it would go on serving a store that the program has
- * deleted with the team's key, and on Windows keep it from being deleted at all.
+ * Null where the file doesn't open. The file is closed after every call: an open handle would go on reading a store that
+ * the program has deleted together with the team's key, and on Windows it would prevent the deletion.
  */
 export function withFile<Result>(file: string, read: (db: SqliteDatabase) => Result): Result | null {
   const db = openReadOnly(file);
@@ -28,7 +28,7 @@ export function teamMeta(db: SqliteDatabase, column: 'name' | 'context'): string
   return orElse(() => selectValues(db, `SELECT ${column} FROM team_meta`)[0] || null, null);
 }
 
-/** Of the account that was signed in last, where that is known. */
+/** The teams of the account that signed in last; all teams on this computer when no account is known. */
 export function listTeams(sources: ToolSources): TeamFile[] {
   const { userDataDir } = sources;
   const { lastUserId } = readSettingsFile(sources);

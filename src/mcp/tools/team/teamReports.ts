@@ -32,7 +32,7 @@ const WHAT_DONE_IS =
   'What each member finished or moved forward, from what they wrote, sent, edited, pushed and attended; written once their day is over.';
 
 function labelOf({ members }: TeamCall, id: string): string {
-  return `${members.nameFor(id)}${members.onRoster(id) ? '' : ' (former member)'}`;
+  return `${members.nameFor(id)}${members.rosterRowOf(id) ? '' : ' (former member)'}`;
 }
 
 export function teamSummary(call: TeamCall, args: ToolArguments): string {

@@ -7,20 +7,20 @@ import { columnsOf, type Moment, selectRows, selectValues } from '../sources.ts'
 import { renderTickets, type SyncedItem, untouchedSince } from '../tickets.ts';
 import type { Members } from './members.ts';
 
-/** One call's view of one team. */
+/** What one tool call about one team reads. */
 export interface TeamCall extends Moment {
   db: SqliteDatabase;
   members: Members;
 }
 
-/** Everybody and all days, unless it says otherwise. */
+/** Which blocks to read. Without a member it covers everybody, and without days the whole history. */
 export interface Scope extends Partial<DayRange> {
   memberId?: string;
 }
 
 export type MemberBlock = ReturnType<typeof toMemberBlock>;
 
-const within = ({ memberId, fromDate }: Scope) =>
+const scopeCondition = ({ memberId, fromDate }: Scope) =>
   `${memberId ? 'member_user_id = @memberId' : 'true'} AND ${fromDate ? IN_RANGE : 'true'}`;
 
 function toMemberBlock(row: StoredBlock) {
@@ -28,9 +28,9 @@ function toMemberBlock(row: StoredBlock) {
   return Object.assign(adaptTeamRow(row), { member_user_id, tz, item_ref, item_key, item_url });
 }
 
-/** `rest` goes on after the conditions of the scope. */
+/** `rest` is the SQL that follows the scope's conditions. */
 export function readBlocks(db: SqliteDatabase, scope: Scope, rest: string, values = {}): MemberBlock[] {
-  const sql = `SELECT * FROM team_blocks WHERE ${within(scope)} ${rest}`;
+  const sql = `SELECT * FROM team_blocks WHERE ${scopeCondition(scope)} ${rest}`;
   return selectRows<StoredBlock>(db, sql, { ...scope, ...values }).map(toMemberBlock);
 }
 
@@ -39,9 +39,9 @@ export const linksAvailable = (db: SqliteDatabase) =>
 
 export type DoneByDay = Map<string, ExportedDoneEntry[]>;
 
-/** By member; the days ascend. */
+/** What got done, by member id and day; the days ascend. */
 export function teamDone(db: SqliteDatabase, scope: Scope): Map<string, DoneByDay> {
-  const sql = `SELECT member_user_id AS id, local_date AS day, done FROM team_days WHERE ${within(scope)} ORDER BY day`;
+  const sql = `SELECT member_user_id AS id, local_date AS day, done FROM team_days WHERE ${scopeCondition(scope)} ORDER BY day`;
   const byMember = new Map<string, DoneByDay>();
   for (const { id, day, done } of orElse(() => selectRows<Record<string, string>>(db, sql, scope), [])) {
     const parsed = parseJson(done);
@@ -51,7 +51,10 @@ export function teamDone(db: SqliteDatabase, scope: Scope): Map<string, DoneByDa
   return byMember;
 }
 
-/** Of one member, or of the whole team with names and with the tickets that nobody touched. */
+/**
+ * The tickets of one member or of the whole team. Only the team's section names the members, and the tickets that
+ * nobody has worked on lately.
+ */
 export function teamTicketsSection(
   call: TeamCall,
   blocks: readonly MemberBlock[],
@@ -68,8 +71,8 @@ export function teamTicketsSection(
       return { item_ref, item_key, item_url, member_name, group_key: `${id}|${block.local_date}`, ...time };
     },
   );
-  // Where several members carry a ticket, the one who pushed last tells its state.
-  const itemsSql = `SELECT * FROM team_work_items WHERE ${within({ memberId })} ORDER BY staged_at`;
+  // Several members may have sent the same ticket. The newest copy comes last, and replaces the others.
+  const itemsSql = `SELECT * FROM team_work_items WHERE ${scopeCondition({ memberId })} ORDER BY staged_at`;
   const recentSql = 'SELECT DISTINCT item_ref FROM team_blocks WHERE local_date >= @since';
   return orElse(
     () =>

@@ -14,7 +14,7 @@ import { linksAvailable, readBlocks, type TeamCall } from './teamRows.ts';
 const NO_TEAM_DATA =
   'No team data yet. Data arrives after members join the team and the Workmosaic app ingests their bundles. Keep the app running and ask again later.';
 
-/** It reads the teams' stores and nothing else, so the reader's own history can't be reached through it. */
+/** Tools over the teams' stores. They never open the store of the person's own history. */
 export function createTeamTools(sources: ToolSources) {
   function withTeam(args: ToolArguments, answer: (call: TeamCall, args: ToolArguments) => string): string {
     const teams = listTeams(sources);
@@ -59,10 +59,10 @@ export function createTeamTools(sources: ToolSources) {
   return withClose(tools, () => {});
 }
 
-/** A file that is no database opens all the same. */
+/** SQLite opens a file that is no database without complaint, and fails only at the first read. */
 const isReadable = (db: SqliteDatabase) => orElse(() => db.pragma('schema_version') !== undefined, false);
 
-/** Bundles carry no session: a member's blocks of one title on one day stand in for one. */
+/** Team blocks have no session id, so a member's blocks of one day with the same title are grouped in its place. */
 function searchTeam(call: TeamCall, query: string, args: ToolArguments): string {
   const { db, members } = call;
   const range = searchRangeOf(args, call.today);
@@ -90,7 +90,7 @@ function searchTeam(call: TeamCall, query: string, args: ToolArguments): string 
   return searchDocument({ query, range, hits, truncated: candidates.length > SEARCH_ROW_CAP }, call);
 }
 
-/** The views only tidy up. They are no wall, and need not be: the reader may read the whole file. */
+/** The views only leave out columns that are of no use. They protect nothing: the person may read the whole file. */
 function ensureTeamView(db: SqliteDatabase): SqliteDatabase {
   const seconds = columnsOf(db, 'team_blocks').includes('active_seconds') ? 'active_seconds,' : '';
   const hasLinks = linksAvailable(db);
