@@ -24,7 +24,7 @@ export interface RecordedVisit {
 const READINGS = ['read_coding_agent_history', 'read_app_text_content', 'read_screen_text'] as const;
 type Reading = (typeof READINGS)[number];
 
-/** Where the calls are that aren't an application's own. */
+/** The sites of video calls that are held in a browser, by the first part of the call's key. */
 const CALL_SITES: Readonly<Record<string, string>> = { meet: 'meet.google.com', zoom: 'zoom.us' };
 
 /** Applications whose windows don't name their conversations: a title that one of them has was read in its text. */
@@ -44,7 +44,7 @@ export class MayLeave {
     this.#platform = platform;
   }
 
-  /** Changes with every answer that may change. For who gathers first, and then sends for minutes. */
+  /** Changes whenever an answer of this class may change, so that a sender who takes minutes can tell. */
   get version(): string {
     const settings = this.#settings();
     const { tracking_excluded_apps: apps, tracking_excluded_sites: sites } = settings;
@@ -59,7 +59,7 @@ export class MayLeave {
     return app === undefined ? isExcludedSite(settings, surface) : isExcludedApp(settings, app);
   }
 
-  /** By the name that lists of work give a place: "Slack · launch", or a host. */
+  /** For a place as lists of work name it: "Slack · launch", or a host. */
   isExcludedPlace(place: string): boolean {
     const [source] = place.split(' · ', 1);
     return isExcludedApp(this.#settings(), source) || this.isExcludedSurface(source);

@@ -31,7 +31,7 @@ export function sendableTimeline(store: TaskEventStore, mayLeave: MayLeave) {
   } satisfies Partial<TaskEventStore>;
 }
 
-/** The ledger of visits, likewise. */
+/** The ledger of visits as its senders read it. */
 export function sendableVisits(store: SpanStore, mayLeave: MayLeave) {
   return {
     warm: () => store.warm(),

@@ -10,7 +10,7 @@ export interface SurfaceTaskEntry {
   canonical_title: string;
   /** What the task is about, as first said: the context that the model gets back. */
   evidence?: string;
-  /** The newest such sentence, for display; the same on every surface of the task. */
+  /** What was said last about the task, for display; the same on every surface of the task. */
   latest_evidence?: string;
   /** Epoch milliseconds. */
   last_affirmed_at: number;
@@ -49,7 +49,7 @@ export class SurfaceTaskMap {
   userId: string | null = null;
   private map = new Map<string, SurfaceTaskEntry>();
   private writes: Promise<void> = Promise.resolve();
-  /** By file, what is not safely on disk yet; a person who returns quickly gets it from here. */
+  /** What isn't on disk yet, by file: a person who signs in again right away gets their map from here. */
   private readonly unwritten = new Map<string, string>();
 
   constructor(userDataDir: string) {

@@ -27,11 +27,11 @@ export interface LabelableSpan extends SurfaceSpan {
   call_key?: string | null;
 }
 
-/** A call that claimed to continue something else than itself. */
+/** A video call for which the model answered that it continues another task. */
 export interface RefusedCallContinuation {
   label: string;
   continuation_of: string;
-  /** The title used instead. */
+  /** The title that the call got in its place. */
   minted: string;
 }
 
@@ -51,7 +51,7 @@ export interface ClusterInput<Span extends LabelableSpan> {
   platform: string;
   /** The spans whose text was sent. */
   contentSpanIds?: ReadonlySet<string> | null;
-  /** Under which identity a span binds; its own without it. */
+  /** The identity under which a span's task is remembered, if not by its own surface. */
   bindingIdentity?: ((span: Span) => string) | null;
 }
 
@@ -188,7 +188,7 @@ export function buildTimelineBlocks(
   return collapseToBlocks(labeledSpans, options);
 }
 
-/** A timeline row as it is derived; the engine adds what only it knows. */
+/** A timeline row as it follows from a block; the engine adds its evidence and whether it is settled. */
 export interface DerivedRow {
   id: string;
   user_id: string;

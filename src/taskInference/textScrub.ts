@@ -78,7 +78,7 @@ export function scrub(text: unknown): unknown {
   return typeof text === 'string' ? redact(text, () => REDACTED) : text;
 }
 
-/** Between its slashes: with them, a long path looks like a key. */
+/** Hides secrets in each part of a path on its own: as a whole, a long path looks like a key. */
 export function scrubPath(path: string): string {
   return path
     .split('/')
@@ -86,7 +86,7 @@ export function scrubPath(path: string): string {
     .join('/');
 }
 
-/** So far from its name a value is still found, with empty lines and labels between them. */
+/** How many lines may lie between a secret's name and its value, such as empty lines and labels. */
 const LINES_AROUND = 3;
 
 /**

@@ -15,7 +15,7 @@ export interface CallGroup {
 
 /**
  * Turns a batch into what the model reads, in the order of the visits: one artifact a span, and one for a whole call,
- * where its first member stood. The groups tell afterwards whom a call's artifact stood for.
+ * where its first member stood. The groups tell afterwards which spans a call's artifact stood for.
  */
 export function foldCallArtifacts(
   batch: readonly Span[],

@@ -20,7 +20,7 @@ const DEFAULTS = { media_active_seconds: 0, classifier_label: 'unknown' };
 export function ensureDayHydrated(engine: Engine): void {
   const userId = signedInUserId(engine);
   if (userId === null) {
-    // Signing out ends the visit; what it held until then is still its person's.
+    // Signing out ends the open visit, which still counts for the person who made it.
     void finalizeOpenSpan(engine);
   } else if (engine.tailOwner !== null && engine.tailOwner.userId !== userId) {
     forgetPerson(engine);
@@ -38,7 +38,7 @@ export function ensureSurfaceMap(engine: Engine, userId: string | null): void {
 /** Rebuilds what is not settled yet from the stores: at start, after a pause, after a change of account. */
 function hydrateTailState(engine: Engine, userId: string): void {
   const now = engine.now();
-  // One far in the future comes from a clock that was wrong once; the store sets it back.
+  // A watermark far in the future comes from a clock that was wrong once: the store sets it back.
   const stored = engine.taskEventStore.setBackWatermark(userId, now);
   engine.isStoreUnread = !stored.success;
   engine.watermarkMs = (stored?.success ? stored.watermarkMs : null) ?? seedWatermark(engine, userId, now);
@@ -52,10 +52,10 @@ function hydrateTailState(engine: Engine, userId: string): void {
 }
 
 /** A disk that was full at start may have room again: the tail is then rebuilt with what the store holds. */
-export function takeUpStore(engine: Engine): void {
+export function retryUnreadStore(engine: Engine): void {
   if (!engine.isStoreUnread || engine.tailOwner === null) return;
   if (!engine.taskEventStore.setBackWatermark(engine.tailOwner.userId, engine.now()).success) return;
-  // Everything in it is in the ledger as well.
+  // Nothing gets lost: all that the tail holds is in the ledger as well.
   Object.assign(engine, emptyTail());
   engine.scrollAccum.clear();
   engine.surfaceSeconds.clear();
@@ -65,7 +65,7 @@ export function takeUpStore(engine: Engine): void {
 function seedWatermark(engine: Engine, userId: string, now: number): number {
   const store = engine.taskEventStore;
   const newestSettledMs = store?.latestSettledEndMs(userId) ?? null;
-  // A store that has told nothing yet may have taken the place of a damaged one: the ledger still holds the last days.
+  // An empty store may have taken the place of a damaged one: the ledger still holds the last days.
   const isNew = !engine.isStoreUnread && newestSettledMs === null;
   const horizonMs = isNew ? TAIL_HYDRATION_BOUND_MS : TIMELINE_IDLE_BREAK_SEC * 1000;
   const watermarkMs = Math.max(newestSettledMs ?? 0, now - horizonMs);
@@ -99,7 +99,7 @@ function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: numb
 
   for (const span of spanStore.readAll()) {
     if (span.user_id !== userId || !isWhole(span)) continue;
-    // From a clock that was wrong once: it would pass for the newest work until that day comes.
+    // A span of the future comes from a clock that was wrong once. It would pass for the newest work until that day.
     if (span.last_active_at > now + WATERMARK_AHEAD_LIMIT_MS) continue;
     engine.ledgerLastActivityAt = Math.max(engine.ledgerLastActivityAt ?? 0, span.last_active_at);
     if (span.local_date === today) noteContentEligibility(engine, span);
@@ -116,8 +116,7 @@ function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: numb
       count.added++;
       continue;
     }
-    // The last process ended before it had an answer, be it for the evening or for a day without a network, or before
-    // the name that came was on disk.
+    // The program ended before the span was named, or before its name was on disk: the next labeling call takes it.
     engine.unclusteredSpans.push({ ...DEFAULTS, ...span, _unanswered: true });
     if (session_id) count.skipped++;
     else count.orphans++;

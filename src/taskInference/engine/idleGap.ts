@@ -21,7 +21,7 @@ function laterOf(known: number, at: number, now: number): number {
 }
 
 /**
- * After six hours away nothing continues by itself: work resumed then begins new sessions. Has to be asked before
+ * After six hours away nothing continues by itself: work resumed then begins new sessions. Has to be called before
  * the input that ends the absence is noted.
  */
 export function maybeIdleGapWipe(engine: Engine, baseline: number | null = engine.gapBaselineAt): void {

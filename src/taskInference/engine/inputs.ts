@@ -34,7 +34,7 @@ export function takesInput(engine: Engine): boolean {
   return engine.running && !engine.gated;
 }
 
-/** One stretch of browsing, as an extension reports it, and never of a page that the person excluded. */
+/** Takes a visit that a browser extension reports. Pages that the person excluded never get here. */
 export function onActivityEntry(engine: Engine, payload: unknown): void {
   if (!takesInput(engine)) return;
   ensureDayHydrated(engine);
@@ -48,7 +48,7 @@ export function onActivityEntry(engine: Engine, payload: unknown): void {
 
   noteOcrShare(engine, null, entry.input_active_seconds);
   ingestWebSpan(engine, { ...entry, extract_text: cutText(scrub(entry.extract_text), SURFACE_TEXT_CAP) });
-  // The extension tells it only once, and it may have lasted for hours.
+  // The extension reports a visit only once, and it may have lasted for hours: it must survive a crash.
   keepOpenSpan(engine);
   const endedAt = Date.parse(entry.focus_end);
   // Audible media is no input.

@@ -8,8 +8,8 @@ import { nativeMediaPresence } from './openSpan.ts';
 export function keepOpenSpan(engine: Engine): void {
   const span = engine.activeSpan;
   if (!span || span.active_seconds < spanMinDurationSec(span)) return;
-  // It is open whether the person is still there: what was kept while they were is the truth so far. Whoever listens
-  // is there.
+  // While it isn't sure that the person is still there, the copy from before stands. An application that plays audio
+  // shows that they are.
   const isInDoubt = span.surface_type === 'app' && engine.nativeActiveTracker.hasTailCredit;
   if (isInDoubt && !nativeMediaPresence(engine)) return;
   const coding = judgeCoding(span, hasExtractedAppText);

@@ -56,7 +56,7 @@ export function tasksThatMayLeave(
   });
 }
 
-/** The ledger holds years, in the order in which the visits ended. */
+/** Reads from the newest visit back, since the ledger holds years. */
 function* recentSpansOf({ spanStore, now }: Engine, sessions: ReadonlySet<string>): Generator<LedgerSpan> {
   const [spans, attributions, since] = [
     spanStore.readAll(),

@@ -34,7 +34,10 @@ export function getLiveBlock(engine: Engine): LiveBlock | null {
   return { ...row, evidence, is_live: true };
 }
 
-/** Nothing crosses a pause of this length, unless the open visit began before it and turns out to be the same work. */
+/**
+ * No block goes on across a break this long, unless the open visit began before its end and turns out to be the same
+ * work.
+ */
 function isOver({ activeSpan, now }: Engine, endMs: number): boolean {
   const breaksOffMs = endMs + TASK_INFERENCE_CONFIG.TIMELINE_IDLE_BREAK_SEC * 1000;
   return now() >= breaksOffMs && !(activeSpan && activeSpan.first_opened_at < breaksOffMs);

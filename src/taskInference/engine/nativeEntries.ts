@@ -12,8 +12,8 @@ export function appOfEntryId(entryId: string): string {
 }
 
 /**
- * Notes that an application came to the front. What the event doesn't tell stays as it was, but for the title where
- * the window can be asked: it may show something else by now, and the old title would name that.
+ * Notes that an application came to the front. What the event doesn't tell stays as it was. Only an old title is
+ * dropped where the window can be asked for its title: it may show something else by now.
  */
 export function seedNativeEntry(engine: Engine, { appName, title, processId }: NativeFocus): void {
   const entryId = entryIdForApp(appName);
@@ -30,7 +30,7 @@ export function seedNativeEntry(engine: Engine, { appName, title, processId }: N
   engine.currentEntries.set(entryId, entry);
 }
 
-/** The window may show something else by now. */
+/** For a focus that is reported again later: its window may show something else by then. */
 export function withoutTitle({ title: _, ...focus }: NativeFocus): NativeFocus {
   return focus;
 }

@@ -44,7 +44,7 @@ export function maybeRefreshTitle(engine: Engine, span: Span): void {
   if (!title || title === span.surface_title) return;
   span.surface_title = title;
   span.surface_text = appTitleFloor(span.app, title);
-  // That of the conversation before, until the window has been read again.
+  // It names the conversation shown before, and is read anew with the window's text.
   if (span.convo_title) span.convo_title = null;
   const entry = engine.currentEntries.get(entryIdForApp(span.app));
   if (entry) entry.native_title = title;
@@ -98,7 +98,7 @@ function isRefinement(span: Span, desired: string, platform: string): boolean {
     if (!isOtherWork || isShort) return true;
   }
   if (!isCodingHostApp(app, platform)) return false;
-  // So short a span was only born from a stale title.
+  // So short a span only came from a title that was out of date.
   if (active_seconds < SPAN_MIN_DURATION_SEC) return true;
   return isShort && surface_identity.startsWith(`${base}#file:`) && desired.startsWith(`${base}#agent:`);
 }

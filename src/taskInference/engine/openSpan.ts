@@ -19,19 +19,19 @@ const {
   SPAN_MIN_DURATION_WEB_SEC,
 } = TASK_INFERENCE_CONFIG;
 
-/** What a tick or a change of focus compares: an application's finer identities are one entry. */
+/** Under which id ticks and changes of focus know the span: an application's files and conversations share one. */
 export function spanEntryId(span: Span): string {
   return span.surface_type === 'app' ? entryIdForApp(span.app) : span.surface_identity;
 }
 
-/** Folds one reported stretch of browsing into the open span, or opens one for it. */
+/** Adds a page visit that an extension reported to the open span, or opens a span for it. */
 export function ingestWebSpan(engine: Engine, entry: ActivityEntry): void {
   const userId = signedInUserId(engine);
   if (userId === null) return;
   const surfaceId = entry.url ? normalizeUrl(entry.url) : `tab:${entry.tab_id}`;
   const startedAt = instantOr(entry.focus_start, engine.now());
   const endedAt = instantOr(entry.focus_end, engine.now());
-  // Before any span is born: the visit may open a call, and then belongs to it.
+  // Asked before the visit gets its span: a visit that opens a video call belongs to the call.
   engine.callPresence?.noteSurface({ identity: surfaceId, at: startedAt, endAt: endedAt });
   for (const part of splitAtCallStart(engine, { userId, entry, surfaceId, startedAt, endedAt })) {
     foldVisit(engine, part);
@@ -94,7 +94,7 @@ function mergeWebEntry(span: Span, entry: ActivityEntry, startedAt: number, ende
   span.last_active_at = Math.max(span.last_active_at, boundedEnd);
   span.first_opened_at = Math.min(span.first_opened_at, startedAt);
   span.app = entry.app || span.app;
-  // Pages such as a web mail show everything under one address.
+  // A web mail shows every message under one address: text stays only while the title does.
   const isSameView = !entry.title || convoToken(entry.title) === convoToken(span.surface_title);
   span.surface_text = entry.extract_text || (isSameView ? span.surface_text : null);
   span.surface_title = entry.title || span.surface_title;
@@ -107,7 +107,7 @@ interface WebVisit {
   surfaceId: string;
   startedAt: number;
   endedAt: number;
-  /** It was over when the running call began. */
+  /** It came before the video call that is going on, and is no part of it. */
   isBeforeCall?: boolean;
 }
 
@@ -136,7 +136,7 @@ function createSpan(engine: Engine, visit: WebVisit): Span {
   return span;
 }
 
-/** A span that held any distraction stays one. */
+/** A span that held any distraction counts as distraction. */
 export function mergeLabel(previous: string, next: string): string {
   for (const strong of ['distract', 'focus']) if (previous === strong || next === strong) return strong;
   return previous || next || 'unknown';
@@ -155,7 +155,7 @@ export function accrueNativeSpan(
   const now = engine.now();
   if (engine.activeSpan && spanEntryId(engine.activeSpan) !== entryId) void finalizeOpenSpan(engine);
   if (!engine.activeSpan) {
-    // The tick of a focus change settles what was; it never begins anything.
+    // The tick of a focus change only credits the application that was left: it opens no span.
     if (meta.flush) return;
     engine.activeSpan = createNativeSpan(engine, {
       userId,
@@ -176,7 +176,7 @@ export interface NewNativeSpan {
   entryId: string;
   state: NativeEntry | undefined;
   startedAt?: number;
-  /** What a split carries over; a first span has none of it. */
+  /** What the span takes over from the one that it was split from. */
   carried?: Pick<
     Span,
     'surface_identity' | 'surface_title' | 'surface_text' | 'agent_session_key' | 'convo_title'
@@ -256,7 +256,7 @@ export function closeSpanTrimmed(
   return finalizeOpenSpan(engine);
 }
 
-/** The credit that a close without a break of its own takes back. */
+/** The seconds credited to the open span after the person's attention had ended: closing the span takes them off. */
 export function takeTailCredit(engine: Engine): number {
   return engine.activeSpan?.surface_type === 'app' ? engine.nativeActiveTracker.consumeTailCredit() : 0;
 }
@@ -269,7 +269,7 @@ function lastKnownPresence(engine: Engine): number | null {
 
 /**
  * Whether the application in front is playing audio: that of the open native span or, while nothing is open, the
- * focused one. Whoever only listens in a call when the program starts again is still in that call.
+ * focused one. A person who only listens to a video call while the program restarts is still in that call.
  */
 export function nativeMediaPresence(engine: Engine): boolean {
   const span = engine.activeSpan;

@@ -7,11 +7,11 @@ import { forgetDay, forgetPerson } from './forget.ts';
 import { ensureSurfaceMap } from './hydration.ts';
 import { drainScrollAccum } from './scrollBouts.ts';
 
-const RESETS = { day_rollover: endDay, user_change: endTurn, tracking_gate: endTracking };
+const RESETS = { day_rollover: endDay, user_change: changePerson, tracking_gate: endTracking };
 
 export type ResetReason = keyof typeof RESETS;
 
-/** Ends a day, a person's turn, or tracking itself. Resets run one after another. */
+/** For the end of a day, another person at the computer, or a pause of tracking. Resets run one after another. */
 export function resetState(engine: Engine, reason: ResetReason): Promise<void> {
   const reset = engine.activeReset.then(() => RESETS[reason](engine));
   engine.activeReset = reset.catch(() => {});
@@ -23,10 +23,10 @@ function endDay(engine: Engine): Promise<void> {
   return whileNothingElseIsNamed(engine, async () => {
     await endOpenVisit(engine);
     await finishWork(engine);
-    // Somebody else signed in meanwhile: what is there now is theirs, and of today.
+    // Somebody else signed in meanwhile: what the engine holds now is theirs, and of today.
     if (engine.tailOwner !== tailOwner) return;
     logReset(engine, 'day_rollover');
-    // Work went on while the call was out.
+    // The person may have worked on while their last visits were being named.
     void endOpenVisit(engine);
     drainScrollAccum(engine, { all: true });
     forgetDay(engine);
@@ -34,10 +34,10 @@ function endDay(engine: Engine): Promise<void> {
 }
 
 /**
- * The first input under the new account may have done this already. Nothing is waited for: what is still out for the
- * old account finds its owner gone.
+ * Forgets the person who signed out, unless the first input under the new account has done so already. Waits for no
+ * labeling call: an answer for the old account finds its `tailOwner` gone, and is dropped.
  */
-function endTurn(engine: Engine): void {
+function changePerson(engine: Engine): void {
   const userId = signedInUserId(engine);
   if (engine.tailOwner !== null && engine.tailOwner.userId !== userId) {
     logReset(engine, 'user_change');
@@ -75,7 +75,10 @@ async function finishWork(engine: Engine): Promise<void> {
   await enqueueEmit(engine);
 }
 
-/** Unless it is open whether the person is still there: then the visit goes on until that shows. */
+/**
+ * Closes the open span, unless it isn't sure yet whether the person is still there: then it stays open until that
+ * shows.
+ */
 async function endOpenVisit(engine: Engine): Promise<void> {
   const isInDoubt = engine.activeSpan?.surface_type === 'app' && engine.nativeActiveTracker.hasTailCredit;
   if (!isInDoubt) await finalizeOpenSpan(engine);

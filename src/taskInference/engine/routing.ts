@@ -48,7 +48,10 @@ function continueTask(engine: Engine, entry: SurfaceTaskEntry, span: Span, ident
   void engine.surfaceTaskMap.touch(identity, affirmedAt(engine, span));
 }
 
-/** Three kinds of binding are there and yet say nothing about this visit. */
+/**
+ * Whether the surface's binding tells what this visit was about. It doesn't for an old bout of scrolling, for a feed,
+ * and for a chat whose title can't be read.
+ */
 function bindingCounts(engine: Engine, entry: SurfaceTaskEntry, span: Span): boolean {
   if (entry.kind === 'scroll') return !isScrollExpired(engine, entry);
   const about = { surface_identity: span.surface_identity, prior_title: entry.canonical_title };
@@ -102,7 +105,7 @@ function routeBoundSpan(engine: Engine, entry: SurfaceTaskEntry, span: Span): vo
       active_seconds,
     });
   } else {
-    // No touch: the binding stays stale until a visit with something to say decides it anew.
+    // The binding isn't renewed: it stays stale until a visit with enough evidence decides it anew.
     accrueMappedSpan(engine, entry, span);
     log(engine, 'place_map_expiry_deferred', {
       surface_identity: identity,

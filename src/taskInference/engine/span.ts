@@ -14,7 +14,7 @@ export interface Span extends Omit<LedgerSpan, 'classifier_label'> {
   /** The lines typed on it that no labeling call has carried yet. */
   _deltaText?: string | null;
   _deltaYou?: boolean;
-  /** The settlement watermark passed it, and said so. */
+  /** The log says already that the watermark passed the span. */
   _trailingResidueLogged?: boolean;
   _stalePendingLogged?: boolean;
 }

@@ -10,8 +10,8 @@ export function accrueMappedSpan(engine: Engine, entry: SurfaceTaskEntry, span: 
 }
 
 /**
- * The one way into the tail. What lies behind the watermark is written and final: a span that starts there would
- * tell the past anew.
+ * The one way into the tail. What lies behind the watermark is written and final, so a span that starts there stays
+ * out.
  */
 export function pushLabeledSpans(engine: Engine, spans: readonly LabeledSpan[]): void {
   const wall = engine.watermarkMs;
@@ -36,7 +36,7 @@ export function appendAttributions(
   if (attributions.length > 0) trackWrite(engine, engine.spanStore.appendAttributions(attributions));
 }
 
-/** Keeps a ledger write in sight until it has landed, for whoever may not leave before. */
+/** Notes a ledger write until it is on disk: pausing and quitting wait for it. */
 export function trackWrite(engine: Engine, write: Promise<void> | undefined): Promise<void> {
   if (!write) return Promise.resolve();
   const tracked = write.finally(() => engine.ledgerWrites.delete(tracked));
