@@ -7,7 +7,7 @@ const LADDER_DESCRIPTION_CAP = 200;
 const LADDER_MAX_SURFACES = 3;
 const LADDER_FIELD_BYTE_CAP = 200;
 
-/** What is hashed and measured: equal bundles give equal texts, whenever they were sealed. */
+/** The text that is hashed and measured. Without the time of sealing, equal days give equal texts. */
 export function canonicalSerialize(bundle: DayBundle & { generated_at?: number }): string {
   const { generated_at: _stamp, ...content } = bundle;
   return JSON.stringify(content);
@@ -22,7 +22,7 @@ const withBlocks = (bundle: DayBundle, change: (block: BundleBlock) => Partial<B
 
 const clamp = (text: string) => cutToBytes(text, LADDER_FIELD_BYTE_CAP);
 
-/** The least loss first. No step drops a block. */
+/** Steps that shorten a bundle, the one that loses least first. None drops a block. */
 const LADDER: readonly ((bundle: DayBundle) => DayBundle)[] = [
   keepLongestActivity,
   (bundle) =>
@@ -48,7 +48,10 @@ export function fitToBudget(whole: DayBundle): { bundle: DayBundle; fits: boolea
   return { bundle, fits: bundleBytes(bundle) <= BUNDLE_BYTE_BUDGET };
 }
 
-/** An item costs its own text and, behind another, a comma: so the room is counted, not tried out. */
+/**
+ * Keeps as much activity as fits, the longest items first. The bytes are added up, each item's text and a comma
+ * between two items, which spares serializing the bundle for every item.
+ */
 function keepLongestActivity(bundle: DayBundle): DayBundle {
   const bare = withBlocks(bundle, () => ({ activity: [] }));
   const ranked = bundle.blocks

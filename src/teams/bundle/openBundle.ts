@@ -12,9 +12,9 @@ import { open } from '../keys/crypto.ts';
 import type { RelayRow } from '../teamClient.ts';
 import { BUNDLE_MAX_BLOCKS, BUNDLE_SCHEMA_VERSION } from './blockBundle.ts';
 import {
+  cappedLine,
   DESCRIPTION_CAP,
   fitsDay,
-  foldText,
   LONGEST_DAY_MS,
   MAX_SURFACES,
   SURFACE_LEN_CAP,
@@ -31,39 +31,39 @@ import {
 } from './sanitize.ts';
 
 export const MAX_PLAINTEXT_BYTES = 1024 * 1024;
-/** No other text of a bundle is longer. */
+/** For every text of a bundle that has no limit of its own. */
 const LINE_CAP = 300;
-/** Later ones have no date of the usual form, and the very last no local time. */
+/** Later instants have a year of five digits, and the very last have no local time in some zones. */
 const LAST_INSTANT_MS = Date.parse('9999-12-30');
 
-/** A list of which the entries that don't fit are left out. */
+/** A list without the entries that the schema refuses. */
 const soundEntries = <Entry>(schema: z.ZodType<Entry>, max = Number.POSITIVE_INFINITY) =>
   z
     .array(z.unknown())
     .transform((entries) => entries.flatMap((entry) => schema.safeParse(entry).data ?? []).slice(0, max));
 
-const line = z.string().transform((text) => foldText(text, LINE_CAP));
-const filled = line.refine(isFilledText);
-const text = line.nullish();
-const time = z.string().transform(clockTime);
-/** A click hands these to the system. */
+const Line = z.string().transform((text) => cappedLine(text, LINE_CAP));
+const FilledLine = Line.refine(isFilledText);
+const OptionalLine = Line.nullish();
+const ClockTime = z.string().transform(clockTime);
+/** Only web addresses are kept, for a click has the system open them. */
 const isAddress = (url: unknown): url is string => isWebAddress(url) && url.length <= LINE_CAP;
-const addressOrNull = z
+const AddressOrNull = z
   .string()
   .nullish()
   .transform((url) => (isAddress(url) ? url : null));
-const addressOrAbsent = z
+const AddressOrAbsent = z
   .string()
   .transform((url) => (isAddress(url) ? url : undefined))
   .optional();
 
-const WorkItem = z.object({ ref: filled, key: filled, url: addressOrNull });
+const WorkItem = z.object({ ref: FilledLine, key: FilledLine, url: AddressOrNull });
 
 const Ticket = WorkItem.extend({
-  source: text,
-  title: text,
-  status: text,
-  status_cat: text,
+  source: OptionalLine,
+  title: OptionalLine,
+  status: OptionalLine,
+  status_cat: OptionalLine,
   resolved_at: z
     .number()
     .nullish()
@@ -80,32 +80,32 @@ const Group = z.object({
 });
 
 const Place = z.discriminatedUnion('kind', [
-  z.object({ kind: z.literal('push'), time, repo: filled, url: addressOrAbsent }),
+  z.object({ kind: z.literal('push'), time: ClockTime, repo: FilledLine, url: AddressOrAbsent }),
   z.object({
     kind: z.enum(['work', 'meeting']),
-    time,
+    time: ClockTime,
     surface_type: z.enum(['web', 'app']),
-    surface_identity: filled,
-    surface_title: line,
-    app: line,
+    surface_identity: FilledLine,
+    surface_title: Line,
+    app: Line,
   }),
 ]);
 
 const DoneEntry = z.object({
   kind: z.enum(['done', 'progress']),
-  title: filled,
-  thread: line,
-  at: time,
-  link: addressOrAbsent,
+  title: FilledLine,
+  thread: Line,
+  at: ClockTime,
+  link: AddressOrAbsent,
   places: soundEntries(Place, DONE_PLACES_MAX).optional(),
 });
 
-/** The day is never rejected for one of these. */
+/** Fields that are left out or emptied where they are unsound: the day is never rejected for them. */
 const Annotations = z.object({
-  // The store repeats it in every block's row.
+  // Short, because the store repeats the name in every block's row.
   display_name: z
     .string()
-    .transform((name) => foldText(name, DISPLAY_NAME_CAP))
+    .transform((name) => cappedLine(name, DISPLAY_NAME_CAP))
     .catch(''),
   tz: z.string().refine(isTimeZone).nullable().catch(null),
   work_items: soundEntries(Ticket, BUNDLE_WORK_ITEMS_MAX).optional().catch(undefined),
@@ -139,7 +139,7 @@ export async function openBundle(
 
 const isNumber = (value: unknown): value is number => Number.isFinite(value);
 
-/** By hand: a pass may check a hundred thousand of them. */
+/** Checked without a schema, which is faster: a pass may check a hundred thousand blocks. */
 function soundBlock(block: unknown): BundleBlock | null {
   if (!isRecord(block)) return null;
   const { id, title, start_ms, end_ms, active_minutes, active_seconds } = block;
@@ -149,14 +149,14 @@ function soundBlock(block: unknown): BundleBlock | null {
   if (active_seconds !== undefined && !isNumber(active_seconds)) return null;
   return {
     id,
-    title: foldText(title, TITLE_CAP),
+    title: cappedLine(title, TITLE_CAP),
     start_ms,
     end_ms,
     active_minutes,
     active_seconds,
-    description: foldText(block.description, DESCRIPTION_CAP) || null,
+    description: cappedLine(block.description, DESCRIPTION_CAP) || null,
     surfaces: listOf(block.surfaces)
-      .map((surface) => foldText(surface, SURFACE_LEN_CAP))
+      .map((surface) => cappedLine(surface, SURFACE_LEN_CAP))
       .filter(Boolean)
       .slice(0, MAX_SURFACES),
     activity: listOf(block.activity).filter(isRecord).map(activityItem),
@@ -164,10 +164,10 @@ function soundBlock(block: unknown): BundleBlock | null {
   };
 }
 
-/** Its address may be no web address, and stays: nothing but one is ever opened. */
+/** Keeps an address that is no web address, such as a browser's own page: only web addresses are ever opened. */
 const activityItem = ({ url, app, title, seconds }: Record<string, unknown>): ActivityItem => ({
-  url: foldText(url, LINE_CAP) || undefined,
-  app: foldText(app, LINE_CAP) || undefined,
-  title: foldText(title, TITLE_CAP),
+  url: cappedLine(url, LINE_CAP) || undefined,
+  app: cappedLine(app, LINE_CAP) || undefined,
+  title: cappedLine(title, TITLE_CAP),
   seconds: isNumber(seconds) && seconds >= 0 && seconds * 1000 <= LONGEST_DAY_MS ? seconds : 0,
 });

@@ -1,4 +1,4 @@
-/** Bounds every field of a bundle that the ladder never trims. */
+/** Limits every field of a bundle that `fitToBudget` never trims. */
 import { isRecord, listOf, recordsOf } from '@workmosaic/shared';
 import type {
   BlockWorkItem,
@@ -8,7 +8,7 @@ import type {
 } from '../../bridge/channels/teams.ts';
 import type { StretchGroup } from '../../bridge/storeRows.ts';
 import { byText } from '../../utils/byText.ts';
-import { foldText } from './blocks.ts';
+import { cappedLine } from './blocks.ts';
 
 export const BUNDLE_WORK_ITEMS_MAX = 50;
 export const DONE_MAX = 100;
@@ -26,7 +26,8 @@ export function cutToBytes(text: string, cap: number): string {
   return text.slice(0, new TextEncoder().encodeInto(text, new Uint8Array(cap)).read);
 }
 
-const capped = (value: unknown, cap: number): string | null => cutToBytes(foldText(value, cap), cap) || null;
+const capped = (value: unknown, cap: number): string | null =>
+  cutToBytes(cappedLine(value, cap), cap) || null;
 
 export const clockTime = (value: unknown): string =>
   typeof value === 'string' && /^\d\d:\d\d$/.test(value) ? value : '';
@@ -43,7 +44,7 @@ export function blockWorkItem(link: BlockLink): BlockWorkItem | null {
   return ref && key ? { ref, key, url: capped(link.item_url, URL_BYTES) } : null;
 }
 
-/** Reads no time of update: touching a ticket must not change a bundle, which would be staged again. */
+/** Leaves out when a ticket was updated: every touch of one would change the bundle, and have it staged again. */
 export function sanitizeWorkItems(items: unknown): BundleTicket[] {
   const byRef = new Map<string, BundleTicket>();
   for (const item of recordsOf(items)) {
@@ -90,7 +91,7 @@ export function sanitizeDone(entries: unknown, { places: withPlaces = true } = {
   return kept;
 }
 
-/** The earliest distinct places. Only named fields are taken, so what was typed there never rides. */
+/** The earliest distinct places. Only named fields are taken, so that what was typed there is never sent. */
 export function sanitizePlaces(items: unknown): BundlePlace[] {
   const byKey = new Map<string, BundlePlace>();
   const inOrder = recordsOf(items).sort((a, b) => byText(String(a.time ?? ''), String(b.time ?? '')));
@@ -122,13 +123,13 @@ function surfacePlace(item: Record<string, unknown>): BundlePlace | null {
   };
 }
 
-/** Only groups that name a block of the bundle. */
+/** Keeps only groups that hold a block of the bundle. */
 export function sanitizeEdits(groups: unknown, blockIds: ReadonlySet<unknown>): StretchGroup[] {
   return listOf(groups)
     .slice(0, EDIT_GROUPS_MAX)
     .filter(isRecord)
     .map((group) => ({
-      name: foldText(group.name, EDIT_NAME_CAP),
+      name: cappedLine(group.name, EDIT_NAME_CAP),
       rowIds: listOf(group.rowIds).filter((id): id is string => blockIds.has(id)),
       userNamed: group.userNamed === true,
     }))

@@ -10,7 +10,7 @@ import type { RelayRow, TeamClient } from '../teamClient.ts';
 export const WATERMARK_LOOKBACK_MS = 60_000;
 export const PAGE_LIMIT = 1000;
 export const MAX_PAGES = 50;
-/** Everything else that the program does waits while rows are opened and written. */
+/** The whole program waits while rows are opened and written, so this work pauses after so many milliseconds. */
 const TURN_MS = 8;
 
 export interface Ingest {
@@ -18,12 +18,12 @@ export interface Ingest {
   team: Pick<TeamRecord, 'team_id' | 'public_key'>;
   privateKey: Uint8Array;
   store: Pick<TeamStore, 'getWatermark' | 'setWatermark' | 'replaceDay'>;
-  /** Asked after every wait. */
+  /** Whether the loop was stopped; checked after every await. */
   isOver(): boolean;
   log: LoopLog;
 }
 
-/** Brings a team's store up to the relay. True only when nothing is left there. */
+/** Writes the relay's new bundles to a team's store. True only when none is left to fetch. */
 export async function ingestBundles(ingest: Ingest): Promise<boolean> {
   const { client, team, store, isOver, log } = ingest;
   const watermarkMs = Date.parse(store.getWatermark() ?? '');
@@ -39,14 +39,14 @@ export async function ingestBundles(ingest: Ingest): Promise<boolean> {
     if (isOver()) return false;
     if (mark) store.setWatermark(mark);
     if (!isComplete || page.data.length < PAGE_LIMIT) return isComplete;
-    // Without the look back, or the same full page would come for ever.
+    // Only the first page looks back: from here on that could bring the same full page again and again.
     since = mark ?? since;
   }
   log('page_cap_hit');
   return false;
 }
 
-/** The mark passes rows that are written and rows that will never open, but none that the store failed to take. */
+/** `mark` is the new watermark. It passes rows that can't be opened, but none that the store failed to write. */
 async function ingestPage(
   { team, privateKey, store, isOver, log }: Ingest,
   rows: readonly RelayRow[],

@@ -14,12 +14,12 @@ import { ingestBundles } from './ingestBundles.ts';
 import { createTeamStores } from './teamStores.ts';
 
 export const INGEST_INTERVAL_MS = 15 * ONE_MINUTE_MS;
-/** The clock is read, and no timer set for the instant: one that the computer slept through is found on waking. */
+/** How often due reports are looked for. A timer for the very instant would miss it while the computer sleeps. */
 export const DUE_CHECK_MS = ONE_MINUTE_MS;
 
 export interface IngestNeeds extends TeamPlaces, KeyStores {
   teamClient: ReportClient & Pick<TeamClient, 'fetchBundles'>;
-  /** Whose session the client uses. */
+  /** The account whose session the client uses. */
   userId: string | null;
   getOrganizationName(): string;
   clock: Clock;
@@ -45,7 +45,7 @@ export function createIngestLoop(needs: IngestNeeds) {
     log,
   });
 
-  // Of two passes at once, one could write an older watermark over the other's.
+  // Never two passes at once: one could write an older watermark over the other's.
   const passes = createSinglePass<void>(
     () =>
       runPass()
@@ -60,21 +60,21 @@ export function createIngestLoop(needs: IngestNeeds) {
     const answer = await teamClient.getMyTeams();
     if (stopped) return;
     if (!answer.success) return answer.error === SIGNED_OUT ? undefined : log('teams_fetch_failed');
-    stores.removeWhatIsNotRead(answer.data);
+    stores.removeUnusedFiles(answer.data);
 
     const readers = readersOf(answer.data);
-    // A store that is behind would tell a client of a team that did nothing.
-    const fresh: Reader[] = [];
+    // Only these teams get reports: from a store that is behind, a client would read of a team that did nothing.
+    const upToDate: Reader[] = [];
     for (const reader of readers) {
-      if (await ingestTeam(reader).catch(() => log('team_tick_failed'))) fresh.push(reader);
+      if (await ingestTeam(reader).catch(() => log('team_tick_failed'))) upToDate.push(reader);
       if (stopped) return;
     }
-    // Read before the sends, which take long: an instant that passes meanwhile is still found.
+    // Computed before reports are sent, which takes long: one that falls due meanwhile is then found by `checkDue`.
     nextDue = nextDueMs(
       readers.flatMap(({ team }) => team.reports),
       clock.now(),
     );
-    await reports.runReports(fresh);
+    await reports.runReports(upToDate);
   }
 
   function warnOnce(code: string, teamId: string): false {
@@ -87,7 +87,7 @@ export function createIngestLoop(needs: IngestNeeds) {
     const { team } = reader;
     const store = stores.storeFor(team.team_id);
     if (needs.userId) store.addReader(needs.userId);
-    // Ahead of the key, so that the list of members outlives its loss.
+    // Written before the key is looked for, so that members are listed even when it is lost.
     store.replaceRoster(team.members, clock.now());
     store.replaceContext(team.context);
     store.replaceInvites(team.invites);
@@ -101,7 +101,7 @@ export function createIngestLoop(needs: IngestNeeds) {
     return ingestBundles({ client: teamClient, team, privateKey, store, isOver, log });
   }
 
-  /** An outdated key is none: every bundle would be skipped for good. */
+  /** Null for an outdated key too: with it every bundle would fail to open and be skipped for good. */
   async function privateKeyOf({ role, team }: Reader): Promise<Uint8Array | null> {
     if (role === 'owner') return (await findKey(needs.keyStore, team.team_id, team.public_key)).privateKey;
     const copy = await ensureManagedKey({ ...needs, managed: team }).catch(() => null);
@@ -131,7 +131,7 @@ export function createIngestLoop(needs: IngestNeeds) {
       stops = [clock.every(INGEST_INTERVAL_MS, tick), clock.every(DUE_CHECK_MS, checkDue)];
     },
 
-    /** Every store is closed when this returns. A pass that waits for something ends when that wait does. */
+    /** Every store is closed when this returns. A running pass ends after its current await. */
     stop(): void {
       stopped = true;
       nextDue = null;

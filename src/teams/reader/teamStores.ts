@@ -21,7 +21,7 @@ export function createTeamStores(places: TeamPlaces, log: LoopLog) {
     open.delete(teamId);
   }
 
-  /** Never under an owner's account, which may share its computer with a manager's. */
+  /** Removes keys of teams that the account no longer manages. An owner's may share the computer with a manager's. */
   function reconcileManagedCopies({ owned, managed, knowsManagers }: MyTeams): void {
     const keep = {
       keepTeamIds: managed.map(({ team_id }) => team_id),
@@ -31,7 +31,7 @@ export function createTeamStores(places: TeamPlaces, log: LoopLog) {
     log(wipeManagedCopies(places, keep).length > 0 ? 'managed_wipe_incomplete' : 'managed_copy_wiped');
   }
 
-  /** A store lives while its team is read, or a key of it is on the computer. */
+  /** Removes the stores of teams that the account doesn't read and that have no key on this computer. */
   function applyFileRule(teams: MyTeams): void {
     const keep = [...readersOf(teams).map(({ team }) => team.team_id), ...files.keyIds()];
     for (const teamId of files.teamIds().filter((id) => !keep.includes(id))) {
@@ -41,7 +41,7 @@ export function createTeamStores(places: TeamPlaces, log: LoopLog) {
   }
 
   return {
-    /** Creates the file at first use: an account without teams never gets one. */
+    /** Opens a team's store, and creates its file at first use: an account without teams never gets one. */
     storeFor(teamId: string): TeamStore {
       const fileName = TEAM_ID_RE.test(teamId) ? teamDbName(teamId) : null;
       const store = open.get(teamId) ?? new TeamStore({ userDataDir, fileName });
@@ -56,12 +56,12 @@ export function createTeamStores(places: TeamPlaces, log: LoopLog) {
       legacy = hasSurvived ? 'survived' : 'gone';
     },
 
-    removeWhatIsNotRead(teams: MyTeams): void {
+    removeUnusedFiles(teams: MyTeams): void {
       reconcileManagedCopies(teams);
       applyFileRule(teams);
     },
 
-    /** The process may never end, and only its end would fold the logs by itself. */
+    /** Moves the stores' write-ahead logs into their files, which else might wait until the program ends. */
     checkpoint(): void {
       for (const store of open.values()) store.checkpoint();
     },

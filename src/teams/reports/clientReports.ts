@@ -14,7 +14,7 @@ import {
   type ReportWindow,
 } from './reportSchedule.ts';
 
-/** So long a scheduled send waits for members whose ended days aren't complete. */
+/** How long a scheduled report waits for members whose days have ended but aren't complete yet. */
 export const WAIT_MS = ONE_DAY_MS;
 export const SEND_CONCURRENCY = 5;
 
@@ -24,10 +24,10 @@ interface Needs {
   teamClient: ReportClient;
   storeFor(teamId: string): Pick<TeamStore, 'selectMemberDays' | 'selectNewestDay'>;
   hasKey(reader: Reader): Promise<boolean>;
-  /** The owner's, for the footer. */
+  /** For the footer of reports about the account's own teams. */
   getOrganizationName(): string;
   now(): number;
-  /** Asked after every wait. */
+  /** Whether the loop was stopped; checked after every await. */
   isOver(): boolean;
   log: LoopLog;
 }
@@ -40,18 +40,18 @@ interface Send {
   kind: 'scheduled' | 'now';
 }
 
-/** They belong to the last scheduled send. Any window that doesn't follow it would pull in weeks of entries. */
+/** The stored horizons count only in the window right after the last send: any other would pull in weeks of entries. */
 const horizonsFor = (report: TeamReport, { startMs }: ReportWindow): Horizons =>
   parseMs(report.last_period_end) === startMs ? (report.horizons ?? {}) : {};
 
 /**
- * Hands the backend what a client report is written from. Where a report stands in its schedule is kept there, and
- * there each window is claimed once, however many readers send it.
+ * Sends the backend what a client report is written from. The backend also keeps how far each report has got in its
+ * schedule, and mails each window once, however many readers' computers send it.
  */
 export function createClientReports(needs: Needs) {
   const { teamClient, now, isOver, log } = needs;
   const unschedulable = new Set<string>();
-  /** The last one of each report: looking at it again costs no call of the model. */
+  /** The last preview of each report: opening it again costs no call of the language model. */
   const previews = new Map<string, { key: string; html: string; madeAt: string }>();
 
   function reportBody(
@@ -84,12 +84,12 @@ export function createClientReports(needs: Needs) {
     };
   }
 
-  function skipped(error: string) {
+  function skipReport(error: string) {
     log('report_skipped', codeOf(error));
     return failed(error);
   }
 
-  function broken() {
+  function failReport() {
     log('report_failed');
     return failed('send_failed');
   }
@@ -98,28 +98,30 @@ export function createClientReports(needs: Needs) {
     const { reader, report, window, kind } = send;
     if (isOver()) return failed('loop_stopped');
     const body = reportBody(reader, report, window, send.horizons);
-    if (!body) return skipped('store_unavailable');
+    if (!body) return skipReport('store_unavailable');
     const isIncomplete = body.members.some(({ pending_from }) => pending_from);
     if (kind === 'scheduled' && isIncomplete && now() < window.endMs + WAIT_MS) return failed('waiting');
 
     const lead_name = textOr(report.created_by_name, '');
     const answer = await teamClient.sendReport({ ...body, report_id: report.id, kind, lead_name });
     if (isOver()) return failed('stopped');
-    if (!answer.success) return codeOf(answer.error) ? skipped(answer.error) : broken();
+    if (!answer.success) return codeOf(answer.error) ? skipReport(answer.error) : failReport();
     const { skipped: reason, recipients: counted = null } = answer.data;
-    if (reason) return skipped(reason);
-    // Whatever answered in the backend's place has mailed nothing.
-    if (counted === null) return broken();
+    if (reason) return skipReport(reason);
+    // Without a count the answer isn't the backend's own, and nothing was mailed.
+    if (counted === null) return failReport();
     const recipients = typeof counted === 'number' ? counted : 0;
     log('report_sent', recipients);
     return { success: true, recipients, horizons: horizonsAfter(body.members) };
   }
 
-  /** One that doesn't go out holds the later ones until the backend's copy of the report has been read again. */
+  /** Sends the oldest window first. One that fails holds back the later ones until the report has been read again. */
   async function sendDue(reader: Reader, report: TeamReport, windows: ReportWindow[]): Promise<void> {
     let horizons = horizonsFor(report, windows[0]);
     for (const window of windows) {
-      const sent = await sendWindow({ reader, report, window, horizons, kind: 'scheduled' }).catch(broken);
+      const sent = await sendWindow({ reader, report, window, horizons, kind: 'scheduled' }).catch(
+        failReport,
+      );
       if (!sent.success) return;
       horizons = sent.horizons;
     }
@@ -206,7 +208,7 @@ export function createClientReports(needs: Needs) {
       await Promise.all(Array.from({ length: SEND_CONCURRENCY }, work));
     },
 
-    /** Waits for nobody's day, and moves nothing in the schedule. */
+    /** Sends without waiting for incomplete days, and leaves the schedule as it is. */
     async sendReportNow(reportId: string): Promise<Outcome<{ recipients: number }>> {
       const fresh = await freshReaders();
       if (!fresh.success) return fresh;
@@ -215,10 +217,10 @@ export function createClientReports(needs: Needs) {
       if (!reader || !report) return failed('report_not_found');
       const window = currentWindow(report, now());
       if (!window) return failed('bad_schedule');
-      // Without the key the store has stood still, and the client would read of a team that did nothing.
-      if (!(await needs.hasKey(reader))) return skipped('store_unavailable');
+      // Without the team's key no new days reach the store, and the client would read of a team that did nothing.
+      if (!(await needs.hasKey(reader))) return skipReport('store_unavailable');
       const horizons = horizonsFor(report, window);
-      const sent = await sendWindow({ reader, report, window, horizons, kind: 'now' }).catch(broken);
+      const sent = await sendWindow({ reader, report, window, horizons, kind: 'now' }).catch(failReport);
       return sent.success ? { success: true, recipients: sent.recipients } : sent;
     },
 

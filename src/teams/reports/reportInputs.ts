@@ -7,7 +7,7 @@ import type { MemberDay, TeamStore } from '../store/teamStore.ts';
 import { MAX_WALK_DAYS, parseMs, type ReportWindow, wallToMs } from './reportSchedule.ts';
 
 export const MAX_MEMBERS = 100;
-/** Members stage their last seven days only. */
+/** So long after its end a day can't change any more: members stage only their last seven days. */
 export const FINAL_AFTER_MS = 8 * ONE_DAY_MS;
 
 /** By member, the last day that was reported. */
@@ -34,7 +34,7 @@ interface MemberWindow extends ReportWindow {
   after: string | null;
 }
 
-/** `days` are one member's, oldest first. */
+/** A window's days up to the first that isn't complete. `days` are what is stored of one member, oldest first. */
 export function coverDays(
   days: readonly MemberDay[],
   { after, startMs, endMs }: MemberWindow,
@@ -46,7 +46,7 @@ export function coverDays(
   for (; covered.length < MAX_WALK_DAYS && dayEndMs(date, tz) <= endMs; date = shiftDateKey(date, 1)) {
     const isFinal = endMs - dayEndMs(date, tz) > FINAL_AFTER_MS;
     const day = days.find(({ local_date }) => local_date === date);
-    // A day that is missing ahead of a newer one lies before the member joined.
+    // Where a newer day is there, a missing one is from before the member joined.
     if (!isFinal && !(day ? day.done_ready : date < newestDate)) return { covered, pendingFrom: date };
     covered.push(day ?? { local_date: date, done_ready: true, done: [], has_blocks: false });
   }
@@ -63,7 +63,7 @@ function inputsOf(
     .flatMap(({ local_date: date, done }) =>
       done
         .toSorted((a, b) => byText(a.at, b.at))
-        // The places stay here.
+        // The places where it got done are not for the client.
         .map(({ thread, kind, title, link }) => ({ date, thread, kind, title, ...(link && { link }) })),
     );
   return {
@@ -84,7 +84,7 @@ interface Assembly {
   horizons: Horizons;
 }
 
-/** `excluded` are those whose program doesn't tell what got done. Null when the store can't be read. */
+/** `excluded` are members whose older program doesn't tell what got done. Null when the store can't be read. */
 export function assembleReportInputs({
   store,
   report,
@@ -97,36 +97,42 @@ export function assembleReportInputs({
     .filter(({ user_id: id }) => chosen.length === 0 || chosen.includes(id))
     .slice(0, MAX_MEMBERS);
   const afterOf = (id: string) => (isDayKey(horizons[id]) ? horizons[id] : null);
-  // Two days reach the window's first date in every zone.
+  // Two days earlier than the window, so that its first date is there in every time zone.
   const [fromDate] = [
     dayKeyInZone(window.startMs - 2 * ONE_DAY_MS, 'UTC'),
     ...members.flatMap(({ user_id }) => afterOf(user_id) ?? []),
   ].sort();
   const stored = store.selectMemberDays({ memberUserIds: members.map(({ user_id }) => user_id), fromDate });
   if (!stored) return null;
-  const daysOf = groupBy(stored, ({ member_user_id }) => member_user_id);
+  const daysByMember = groupBy(stored, ({ member_user_id }) => member_user_id);
 
   /**
-   * After a change of the team's key, or on a new computer, the store lacks days that the member did share. They come
-   * again, and until then silence is no sign of a member who did nothing.
+   * For a member without stored days in the window. After a change of the team's key, or on a new computer, the store
+   * lacks days that the member did share. They are staged again, and until then they count as pending, not as idle.
    */
-  function coverSilence({ user_id, last_staged_at }: (typeof members)[number], ofMember: MemberWindow) {
+  function coverMissingDays(
+    { user_id, last_staged_at }: (typeof members)[number],
+    memberWindow: MemberWindow,
+  ) {
     const stagedMs = parseMs(last_staged_at);
     const newest = store.selectNewestDay(user_id);
     const tz = zoneOr(newest?.tz, zoneOr(report.tz));
     const isBehind = stagedMs > 0 && (newest?.local_date ?? '') < dayKeyInZone(stagedMs, tz);
-    return isBehind ? coverDays([], ofMember, tz) : { covered: [], pendingFrom: null };
+    return isBehind ? coverDays([], memberWindow, tz) : { covered: [], pendingFrom: null };
   }
 
   const excluded: string[] = [];
   const inputs: MemberInputs[] = [];
   for (const member of members) {
     const { user_id: id } = member;
-    const days = daysOf.get(id);
-    const ofMember = { ...window, after: afterOf(id) };
-    if (days?.every(({ done_ready }) => done_ready === null)) excluded.push(id);
-    else
-      inputs.push(inputsOf(id, days ? coverDays(days, ofMember) : coverSilence(member, ofMember), ofMember));
+    const days = daysByMember.get(id);
+    const memberWindow = { ...window, after: afterOf(id) };
+    if (days?.every(({ done_ready }) => done_ready === null)) {
+      excluded.push(id);
+      continue;
+    }
+    const coverage = days ? coverDays(days, memberWindow) : coverMissingDays(member, memberWindow);
+    inputs.push(inputsOf(id, coverage, memberWindow));
   }
   return { members: inputs, excluded };
 }

@@ -1,6 +1,6 @@
 /**
  * When a client report is due. Everything is wall clock in the report's zone, so a window across a clock change
- * lasts 23 or 25 hours. A day is the instant of its midnight in UTC: no step of the calendar meets a zone.
+ * lasts 23 or 25 hours. A day is given by its midnight in UTC, so that no clock change disturbs counting days.
  */
 import {
   isTimeZone,
@@ -12,7 +12,7 @@ import {
 } from '@workmosaic/shared';
 import type { ReportDefinition } from '../../bridge/channels/teams.ts';
 
-/** Missed sends that are older stay unsent. */
+/** Missed reports that are older stay unsent. */
 export const CATCHUP_HORIZON_MS = 7 * ONE_DAY_MS;
 export const MAX_WALK_DAYS = 60;
 /** A week, and the days on which a clock change may push a send over midnight. */
@@ -41,7 +41,7 @@ export function zonedParts(ms: number, tz: string) {
   return { y, m, d, hh, mm, ss, day: Date.UTC(y, m - 1, d), weekday: wall.getUTCDay() };
 }
 
-/** A time that the clock shows twice is its first; one that it skips lies as far behind the gap as it lay in it. */
+/** The instant of a wall-clock time: the first of two when clocks go back; 3:30 for a 2:30 that is skipped. */
 export function wallToMs(day: number, hh: number, mm: number, tz: string): number {
   const wallMs = day + (hh * 60 + mm) * ONE_MINUTE_MS;
   const withOffsetAt = (ms: number) => wallMs - zoneOffsetMinutes(ms, tz) * ONE_MINUTE_MS;
@@ -55,7 +55,7 @@ export function sendDays({ cadence, weekdays }: Scheduled): Set<number> {
   return new Set(days.length > 0 ? days : MONDAY_TO_FRIDAY);
 }
 
-/** The backend takes a few zones that this computer may not know. */
+/** Null for an unusable schedule. The backend accepts a few time zones that this computer may not know. */
 function scheduleOf(report: Scheduled) {
   const time = SEND_TIME_RE.exec(report.send_time ?? '');
   const [days, tz] = [sendDays(report), report.tz];
@@ -66,8 +66,8 @@ function scheduleOf(report: Scheduled) {
 
 export const hasSchedule = (report: Scheduled): boolean => scheduleOf(report) !== null;
 
-/** The send instants of the day of `fromMs` and of so many after it, or before it. */
-function* sends(report: Scheduled, fromMs: number, dayCount: number): Generator<number> {
+/** The send instants of `dayCount` days, the day of `fromMs` first; a negative count goes back in time. */
+function* sendInstants(report: Scheduled, fromMs: number, dayCount: number): Generator<number> {
   const schedule = scheduleOf(report);
   if (!schedule) return;
   const { hh, mm, days, tz } = schedule;
@@ -78,17 +78,17 @@ function* sends(report: Scheduled, fromMs: number, dayCount: number): Generator<
   }
 }
 
-/** Those at or before an instant, newest first. */
-function* sendsBefore(report: Scheduled, atMs: number): Generator<number> {
-  for (const ms of sends(report, atMs, -MAX_WALK_DAYS)) if (ms <= atMs) yield ms;
+/** The send instants at or before `atMs`, newest first. */
+function* sendInstantsBefore(report: Scheduled, atMs: number): Generator<number> {
+  for (const ms of sendInstants(report, atMs, -MAX_WALK_DAYS)) if (ms <= atMs) yield ms;
 }
 
-function sendAfter(report: Scheduled, atMs: number): number | null {
-  for (const ms of sends(report, atMs, MAX_AHEAD_DAYS)) if (ms > atMs) return ms;
+function nextSendAfter(report: Scheduled, atMs: number): number | null {
+  for (const ms of sendInstants(report, atMs, MAX_AHEAD_DAYS)) if (ms > atMs) return ms;
   return null;
 }
 
-/** Oldest first. No time that a delivered window covered is sent again, whatever was changed since. */
+/** The windows to send, oldest first. What a delivered window covered isn't sent again, even on a changed schedule. */
 export function dueWindows({
   report,
   nowMs,
@@ -106,7 +106,7 @@ export function dueWindows({
   const floorMs = latest(nowMs - horizonMs, parseMs(lastPeriodEnd), parseMs(enabledAt));
   const windows: ReportWindow[] = [];
   let endMs: number | null = null;
-  for (const sendMs of sendsBefore(report, nowMs)) {
+  for (const sendMs of sendInstantsBefore(report, nowMs)) {
     if (endMs !== null) windows.unshift({ startMs: latest(sendMs, parseMs(lastPeriodEnd)), endMs });
     if (sendMs <= floorMs) break;
     endMs = sendMs;
@@ -114,13 +114,13 @@ export function dueWindows({
   return windows;
 }
 
-/** Of a "Send now": since the last scheduled instant, whether that send went out or not. */
+/** The window of a "Send now": since the last scheduled instant, whether that report went out or not. */
 export function currentWindow(report: Scheduled, nowMs: number): ReportWindow | null {
-  const [startMs] = sendsBefore(report, nowMs - 1);
+  const [startMs] = sendInstantsBefore(report, nowMs - 1);
   return startMs === undefined ? null : { startMs, endMs: nowMs };
 }
 
-/** Whole days that have ended: only those know what got done. */
+/** The window of a preview: yesterday or the last seven days, for what got done is known only of ended days. */
 export function previewWindow({ cadence, tz }: Scheduled, nowMs: number): ReportWindow | null {
   if (!isTimeZone(tz)) return null;
   const today = zonedParts(nowMs, tz).day;
@@ -131,6 +131,6 @@ export function previewWindow({ cadence, tz }: Scheduled, nowMs: number): Report
 export function nextDueMs(reports: readonly Scheduled[], nowMs: number): number | null {
   const instants = reports
     .filter(({ enabled }) => enabled !== false)
-    .flatMap((report) => sendAfter(report, nowMs) ?? []);
+    .flatMap((report) => nextSendAfter(report, nowMs) ?? []);
   return instants.length > 0 ? Math.min(...instants) : null;
 }

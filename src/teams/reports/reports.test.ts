@@ -19,9 +19,9 @@ const at = (text: string) => {
   const [day, time] = text.split(' ');
   return Date.parse(`2026-03-${day.padStart(2, '0')}T${time}${Number(day) > 8 ? '-04:00' : '-05:00'}`);
 };
-const span = (start: string, end: string): ReportWindow => ({ startMs: at(start), endMs: at(end) });
+const aWindow = (start: string, end: string): ReportWindow => ({ startMs: at(start), endMs: at(end) });
 const evenings = (...days: number[]) =>
-  days.slice(1).map((day, index) => span(`${days[index]} 18:00`, `${day} 18:00`));
+  days.slice(1).map((day, index) => aWindow(`${days[index]} 18:00`, `${day} 18:00`));
 
 describe('the schedule', () => {
   it.each([
@@ -44,7 +44,7 @@ describe('the schedule', () => {
       { send_time: '9:05' },
       '4 10:00',
       { last: '3 18:00' },
-      [span('3 18:00', '4 09:05')],
+      [aWindow('3 18:00', '4 09:05')],
     ],
     ['sends nothing while the clock is set back', {}, '3 19:00', { last: '5 18:00' }, []],
     [
@@ -62,10 +62,10 @@ describe('the schedule', () => {
   });
 
   it('knows the windows of a send now and of a preview, and the next send', () => {
-    expect(currentWindow(report, at('9 18:00'))).toEqual(span('6 18:00', '9 18:00'));
-    expect(previewWindow(report, at('9 10:00'))).toEqual(span('8 00:00', '9 00:00'));
+    expect(currentWindow(report, at('9 18:00'))).toEqual(aWindow('6 18:00', '9 18:00'));
+    expect(previewWindow(report, at('9 10:00'))).toEqual(aWindow('8 00:00', '9 00:00'));
     expect(previewWindow({ ...report, cadence: 'weekly' }, at('9 10:00'))).toEqual(
-      span('2 00:00', '9 00:00'),
+      aWindow('2 00:00', '9 00:00'),
     );
     expect(nextDueMs([{ ...report, send_time: '08:00', enabled: false }, report], at('6 19:00'))).toBe(
       at('9 18:00'),
@@ -78,7 +78,7 @@ describe('the schedule', () => {
     ['6 18:00', '9 18:00', 'Saturday, March 7 to Monday, March 9'],
     ['2 00:00', '9 00:00', 'March 2 to March 8'],
   ])('labels %s to %s', (start, end, label) => {
-    expect(windowLabel(span(start, end), tz)).toBe(label);
+    expect(windowLabel(aWindow(start, end), tz)).toBe(label);
   });
 });
 

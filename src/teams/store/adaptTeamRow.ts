@@ -8,20 +8,20 @@ export type StoredBlock = Omit<TeamBlockRow, 'surfaces' | 'activity'> & {
   activity: unknown;
 };
 
-const parsed = (column: unknown): unknown =>
+const parseColumn = (column: unknown): unknown =>
   typeof column === 'string' ? parseJson(column) : (column ?? null);
 
-/** In place: a range has many thousands of rows. */
+/** Changes the row in place, because a range has many thousands of rows. */
 export function parseBlock(row: StoredBlock): TeamBlockRow {
-  row.surfaces = parsed(row.surfaces);
-  row.activity = parsed(row.activity);
+  row.surfaces = parseColumn(row.surfaces);
+  row.activity = parseColumn(row.activity);
   return row as TeamBlockRow;
 }
 
 /** A block's id is unique within its day only. */
 export const teamRowId = (localDate: string, blockId: string): string => `${localDate}:${blockId}`;
 
-/** A member's block as a row of the timeline, so that everything which reads one's own rows reads theirs too. */
+/** A member's block as a timeline row, so that the code for the person's own rows works for members' days too. */
 export function adaptTeamRow(row: StoredBlock) {
   const start = new Date(row.start_ms).toISOString();
   return {
@@ -35,7 +35,7 @@ export function adaptTeamRow(row: StoredBlock) {
     local_date: row.local_date,
     evidence: null,
     settled: 1,
-    surfaces: parsed(row.surfaces) as string[] | null,
-    activity: parsed(row.activity) as ActivityItem[] | null,
+    surfaces: parseColumn(row.surfaces) as string[] | null,
+    activity: parseColumn(row.activity) as ActivityItem[] | null,
   };
 }

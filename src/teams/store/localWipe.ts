@@ -1,6 +1,6 @@
 /**
- * Members' days lie open in the store files, and nothing at the backend can remove them: this does. A store must be
- * closed first. Nothing here throws; each wipe answers the names that it looked up again and still found.
+ * Removes teams' stores and keys from this computer. Members' days lie there unencrypted, out of the backend's reach. A
+ * store must be closed first. Nothing here throws: each wipe answers the names of the files that are still there.
  */
 import { rmSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
@@ -21,12 +21,12 @@ export interface TeamPlaces {
   disconnectAiClient(): void;
 }
 
-export interface ManagedKeep {
+export interface KeptManagedKeys {
   keepTeamIds: readonly string[];
   keepManagerIds: readonly string[];
 }
 
-/** On Windows a file that another process has open can't be removed. */
+/** Answers the files that are still there: on Windows a file that another process has open can't be removed. */
 function remove(paths: readonly string[]): string[] {
   return paths.filter(survivesRemoval).map((path) => basename(path));
 }
@@ -48,7 +48,7 @@ const storeFolders = (userDataDir: string): string[] => [
     .map((name) => join(userDataDir, name)),
 ];
 
-/** The main file last: a log that outlived it would be played onto the next, empty one. */
+/** Removes a store with its logs, which go first: a log without its store would be applied to the next, empty one. */
 function wipeFileSet(userDataDir: string, name: string): string[] {
   const survivors = storeFolders(userDataDir).flatMap((folder) =>
     remove(['-shm', '-wal', ''].map((ending) => join(folder, name + ending))),
@@ -74,7 +74,7 @@ function disconnectIfKeyless({ userDataDir, disconnectAiClient }: TeamPlaces): v
   if (listKeyIds(userDataDir).length === 0) disconnectAiClient();
 }
 
-/** Everything of every team. */
+/** Removes the stores and keys of all teams. */
 export function wipeLocalTeamState({ userDataDir, disconnectAiClient }: TeamPlaces): string[] {
   const teamIds = new Set(storeFolders(userDataDir).flatMap(listTeamDbIds));
   const survivors = [
@@ -88,7 +88,7 @@ export function wipeLocalTeamState({ userDataDir, disconnectAiClient }: TeamPlac
   return survivors;
 }
 
-/** Leaves a manager's copy alone: an owner's and a manager's accounts may share a computer. */
+/** Removes a team's store and its owner's key. A manager's copy of the key stays: both may share a computer. */
 export function wipeOwnedTeam(places: TeamPlaces, teamId: string): string[] {
   const { userDataDir } = places;
   const survivors = [
@@ -99,19 +99,19 @@ export function wipeOwnedTeam(places: TeamPlaces, teamId: string): string[] {
   return survivors;
 }
 
-function staleManagedCopies(userDataDir: string, { keepTeamIds, keepManagerIds }: ManagedKeep): string[] {
-  const others = (prefix: 'mkey' | 'device', keep: readonly string[]) =>
+function staleManagedCopies(userDataDir: string, { keepTeamIds, keepManagerIds }: KeptManagedKeys): string[] {
+  const keysExcept = (prefix: 'mkey' | 'device', keep: readonly string[]) =>
     keyFileIds(userDataDir, prefix)
       .filter((id) => !keep.includes(id))
       .map((id) => keyFile(userDataDir, prefix, id));
-  return [...others('mkey', keepTeamIds), ...others('device', keepManagerIds)];
+  return [...keysExcept('mkey', keepTeamIds), ...keysExcept('device', keepManagerIds)];
 }
 
-export const hasStaleManagedCopies = (userDataDir: string, keep: ManagedKeep): boolean =>
+export const hasStaleManagedCopies = (userDataDir: string, keep: KeptManagedKeys): boolean =>
   staleManagedCopies(userDataDir, keep).length > 0;
 
-/** A manager's keys of teams that they no longer manage. */
-export function wipeManagedCopies(places: TeamPlaces, keep: ManagedKeep): string[] {
+/** Removes a manager's keys of teams that they no longer manage. */
+export function wipeManagedCopies(places: TeamPlaces, keep: KeptManagedKeys): string[] {
   const survivors = remove(staleManagedCopies(places.userDataDir, keep));
   disconnectIfKeyless(places);
   return survivors;

@@ -12,7 +12,7 @@ import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
 import { adaptTeamRow, type StoredBlock, teamRowId } from './adaptTeamRow.ts';
 import { type MemberDaysOfFile, rangeFault, readTeamFile } from './readTeamFile.ts';
 
-const runsOfDays = new DayRunsMemo<DayRun[]>();
+const runsMemo = new DayRunsMemo<DayRun[]>();
 
 export const noRuns = (): RunsForRange => ({
   days: {},
@@ -20,7 +20,7 @@ export const noRuns = (): RunsForRange => ({
   bandMinActiveSec: RUN_BAND_MIN_ACTIVE_SEC,
 });
 
-/** A member's stretches, in the form of one's own, so that one calendar draws both. */
+/** A member's runs, in the form of the person's own, so that one calendar draws both. */
 export function readMemberRuns(wanted: MemberDaysOfFile): RunsForRange {
   if (rangeFault(wanted, RUNS_RANGE_MAX_DAYS)) return noRuns();
   try {
@@ -44,7 +44,7 @@ function readRuns(db: SqliteDatabase, { memberUserId, fromDate, toDate }: Member
   const days: RunsForRange['days'] = {};
   for (const [day, dayRows] of groupBy(rows.map(adaptTeamRow), ({ local_date }) => local_date)) {
     try {
-      days[day] = runsOfDays.resolve(`team:${memberUserId}:${day}`, dayRows, () =>
+      days[day] = runsMemo.resolve(`team:${memberUserId}:${day}`, dayRows, () =>
         collapseToRuns(dayRows).runs.map(toDayRun),
       );
     } catch {
@@ -71,7 +71,7 @@ function readEdits(db: SqliteDatabase, { memberUserId, fromDate, toDate }: Membe
       if (groups.length > 0) edits[day] = groups;
     }
   } catch {
-    // A file from before stretches had names.
+    // A store of an earlier version has no column `edits`.
   }
   return edits;
 }

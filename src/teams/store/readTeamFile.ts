@@ -9,7 +9,7 @@ export interface MemberDaysOfFile extends DayRange {
   memberUserId: string;
 }
 
-/** Reads a team's store beside its writer, and never creates one. Null where there is none; fails where it won't open. */
+/** Reads a team's store while the loop may write it. Null where there is no file; throws when it can't be read. */
 export function readTeamFile<Answer>(file: string, read: (db: SqliteDatabase) => Answer): Answer | null {
   if (!existsSync(file)) return null;
   const Engine = sqliteEngine();
@@ -22,7 +22,7 @@ export function readTeamFile<Answer>(file: string, read: (db: SqliteDatabase) =>
   }
 }
 
-/** For readers to whom a store that can't be read is as good as none. */
+/** Like `readTeamFile`, but null also for a store that can't be read. */
 export function tryTeamFile<Answer>(file: string, read: (db: SqliteDatabase) => Answer): Answer | null {
   try {
     return readTeamFile(file, read);
@@ -31,7 +31,7 @@ export function tryTeamFile<Answer>(file: string, read: (db: SqliteDatabase) => 
   }
 }
 
-/** Two accounts may share a computer, and a store outlives a sign-out. One that names no reader is anybody's. */
+/** Whether a store belongs to other accounts that use this computer. A store that names no reader is open to all. */
 export function isAnotherAccounts(file: string, userId: string | undefined): boolean {
   const readers =
     tryTeamFile(file, (db) => db.prepare('SELECT user_id FROM team_readers').pluck().all()) ?? [];

@@ -59,12 +59,12 @@ export function migrateTeamStore(db: SqliteDatabase): void {
   try {
     db.transaction(foldLegacyTables)(db);
   } catch (error) {
-    // They stay, and are folded at the next opening.
+    // The old tables stay, and the next opening tries again.
     logAppError('team_store_fold_failed', { message: messageOf(error) });
   }
 }
 
-/** What was written after an earlier fold had failed is newer than they are, and stays. */
+/** Moves an earlier version's tables into today's. What was written there since a failed try is newer, and stays. */
 function foldLegacyTables(db: SqliteDatabase): void {
   const hasTable = db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?");
   const found = LEGACY_TABLES.filter((table) => hasTable.get(table));
@@ -78,13 +78,13 @@ function foldLegacyTables(db: SqliteDatabase): void {
       FROM team_day_edits AS old WHERE true
       ON CONFLICT DO UPDATE SET edits = excluded.edits WHERE excluded.staged_at >= team_days.staged_at`);
   }
-  const first = (column: string, table: string, condition = 'true') =>
+  const firstValue = (column: string, table: string, condition = 'true') =>
     found.includes(table) ? `(SELECT ${column} FROM ${table} WHERE ${condition} LIMIT 1)` : 'NULL';
-  const teamId = first('team_id', 'team_info');
+  const teamId = firstValue('team_id', 'team_info');
   db.exec(`
     INSERT OR IGNORE INTO team_meta VALUES (
-      1, ${teamId}, ${first('name', 'team_info')}, ${first('context', 'team_context')},
-      ${first('watermark', 'ingest_watermark', `team_id = ${teamId}`)})`);
+      1, ${teamId}, ${firstValue('name', 'team_info')}, ${firstValue('context', 'team_context')},
+      ${firstValue('watermark', 'ingest_watermark', `team_id = ${teamId}`)})`);
   for (const table of found) db.exec(`DROP TABLE ${table}`);
 }
 

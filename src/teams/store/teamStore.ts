@@ -25,7 +25,7 @@ import { migrateTeamStore, TEAM_STATEMENTS } from './teamSchema.ts';
 
 type Statement = keyof typeof TEAM_STATEMENTS;
 
-/** An opened bundle, with what the relay says of it. */
+/** An opened bundle, with the fields of its row at the relay. */
 export interface IngestedDay {
   teamId: string;
   memberUserId: string;
@@ -34,7 +34,7 @@ export interface IngestedDay {
   stagedAt: string;
   tz: string | null;
   blocks: readonly BundleBlock[];
-  /** Absent: the member's list stays as it is. */
+  /** Without a list, the member's stored tickets stay as they are. */
   workItems?: readonly BundleTicket[];
   edits?: readonly StretchGroup[];
   doneReady?: boolean | null;
@@ -45,7 +45,7 @@ export interface MemberDay {
   member_user_id: string;
   local_date: string;
   tz: string | null;
-  /** Null from a program that doesn't tell. */
+  /** Whether the member's computer has gone through the whole day for what got done; null from an older version. */
   done_ready: boolean | null;
   done: BundleDoneEntry[];
   has_blocks: boolean;
@@ -65,11 +65,11 @@ interface Meta {
 const rounded = (value: unknown) => (Number.isFinite(value) ? Math.round(value as number) : null);
 const listText = (list: unknown) => (Array.isArray(list) ? JSON.stringify(list) : null);
 
-/** What a reader has opened of one team: the one connection that writes its file. Nothing here throws. */
+/** What a reader has opened of one team, on the only connection that writes the team's file. Nothing here throws. */
 export class TeamStore {
   readonly #file: StoreFile<Statement>;
 
-  /** Without a file's name, or without an engine, the store is there but holds nothing. */
+  /** Without a file's name or an SQLite engine, reads are empty and writes fail. */
   constructor({
     userDataDir,
     fileName,
@@ -111,7 +111,7 @@ export class TeamStore {
     return data as Row[];
   }
 
-  /** Whole, never merged by id: between two bundles the member's computer merges, splits and renames blocks. */
+  /** Replaces the whole day, for the member's computer merges, splits and renames blocks between two bundles. */
   replaceDay(day: IngestedDay): WriteResult {
     const { teamId, memberUserId, memberName, localDate, stagedAt, tz, doneReady = null, edits } = day;
     return this.#write((sql) => {
@@ -179,12 +179,12 @@ export class TeamStore {
     return this.#write((sql) => sql.setInfo.run(teamId, name ?? ''));
   }
 
-  /** An account that reads the team on this computer. No other is shown what the store holds. */
+  /** Records an account that reads the team on this computer. Other accounts aren't shown what the store holds. */
   addReader(userId: string): WriteResult {
     return this.#write((sql) => sql.addReader.run(userId));
   }
 
-  /** When the newest row of the relay was staged that needs no second look. */
+  /** Records when the newest relay row was staged that needn't be fetched again. */
   setWatermark(stagedAt: string): WriteResult {
     return this.#write((sql) => sql.setWatermark.run(stagedAt));
   }
@@ -228,7 +228,7 @@ export class TeamStore {
     return this.#rows('memberBlocks', { members, fromMs: rounded(fromMs), toMs: rounded(toMs) });
   }
 
-  /** By member and date. Null when they can't be read: a report must not take that for members who did nothing. */
+  /** By member and date. Null when the store can't be read: a report must not take that for idle members. */
   selectMemberDays({
     memberUserIds,
     fromDate,
