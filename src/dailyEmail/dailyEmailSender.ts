@@ -6,7 +6,7 @@ import type { Clock } from '../utils/timers.ts';
 import { type RecapStore, recapPayload, yesterdayOf } from './recapPayload.ts';
 
 const STAGE_INTERVAL_MS = 15 * ONE_MINUTE_MS;
-/** A minute after the done pass of a launch, so that a morning's launch needn't wait for the next tick. */
+/** By then yesterday's finished work is usually listed, so the mail needn't wait for the next regular tick. */
 const AFTER_LAUNCH_MS = 3 * ONE_MINUTE_MS;
 const SEND_TIMEOUT_MS = 90_000;
 const TAG = '[dailyEmailSender]';
@@ -15,7 +15,7 @@ export interface DailyEmailDeps {
   settingsManager: {
     getSettings(): Partial<Settings> | null;
     onChange(listener: (change: { changes: Partial<Settings> }) => void): Stop;
-    /** Until a switch of accounts is through, the settings are those of whoever was signed in before. */
+    /** Resolves when no switch of accounts is under way. During one, the settings are still the previous person's. */
     whenTransitionSettled(): Promise<void>;
     account: { needsTransition(userId: string): boolean };
   };
@@ -25,7 +25,7 @@ export interface DailyEmailDeps {
   callProcedure?: typeof callProcedure;
 }
 
-/** Under this very token: the data client would take that of whoever is signed in a moment later. */
+/** Sends the given token. The data client by itself would use the token of whoever is signed in by then. */
 async function callProcedure(name: string, args: object, accessToken: string): Promise<void> {
   const { error } = await getSupabaseClient()
     .rpc(name, args)
@@ -93,7 +93,7 @@ export class DailyEmailSender {
     if (!userId) return;
     try {
       const p_local_date = yesterdayOf(settingsManager.getSettings(), clock.now());
-      // Landing after this one, a staging call would bring the mail back.
+      // A staging call that arrives after the unstaging one would bring the mail back.
       await this.#staging;
       const token = await this.#tokenOf(userId);
       if (token) await call('unstage_daily_email', { p_local_date }, token);
@@ -102,7 +102,7 @@ export class DailyEmailSender {
     }
   }
 
-  /** For developers: yesterday's mail at once, final or not. The staged one is sent all the same. */
+  /** For developers: sends yesterday's mail at once, even if the day isn't final. The staged mail is sent as well. */
   async sendNow(): Promise<Outcome> {
     const { settingsManager, authManager, clock, getTaskEventStore } = this.#deps;
     const [settings, userId, store] = [settingsManager.getSettings(), this.#userId(), getTaskEventStore()];
@@ -124,7 +124,7 @@ export class DailyEmailSender {
     return this.#deps.authManager.getSession()?.user?.id;
   }
 
-  /** Null when somebody else has signed in meanwhile. */
+  /** Null if somebody else has signed in by then. */
   async #tokenOf(userId: string): Promise<string | null> {
     const { authManager } = this.#deps;
     if (!(await authManager.ensureValidToken())) throw new Error('no_valid_token');

@@ -6,7 +6,7 @@ import { byText } from '../utils/byText.ts';
 const RECAP_MAX_ENTRIES = 100;
 const RECAP_TITLE_CAP = 300;
 const OTHER_WORK = 'Other work';
-/** Comes after every "HH:MM". */
+/** Sorts entries without a time behind all others. */
 const NO_TIME = '99';
 
 export interface RecapEntry {
@@ -19,7 +19,7 @@ export interface RecapEntry {
 
 export interface RecapThread {
   label: string;
-  /** Null for what belongs to no task of the day. */
+  /** Null for the thread of entries that belong to no task of the day. */
   minutes: number | null;
   entries: RecapEntry[];
 }

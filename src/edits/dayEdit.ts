@@ -1,29 +1,32 @@
 /** The rules of a day's named groups. Groups are only appended and only grow, so a group's position is its identity. */
 import { createHash } from 'node:crypto';
-import { highestBy, isRecord, ONE_MINUTE_MS, sumOf } from '@workmosaic/shared';
+import { highestBy, ONE_MINUTE_MS, recordOf, recordsOf, sumOf } from '@workmosaic/shared';
 import type { StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
 import { collapseToRuns, type Run, type RunBlock } from '../stats/index.ts';
 import { compositionName, nameFor, tasksOf, usableName } from './groupNames.ts';
 
-/** A stretch of fewer active minutes is not asked about. */
+/** The backend is not asked about stretches with fewer active minutes. */
 const UNIT_MIN_ACTIVE = 2;
-/** It rides with the nearest group, if one is so near. */
+/** A stretch too short to ask about joins the nearest group, if one lies within this time. */
 const TINY_ATTACH_MS = 15 * ONE_MINUTE_MS;
 
-/** What is in no group yet of a run whose rows are all final. */
+/** The blocks of a run that are in no group yet. Every row of the run is final. */
 export interface Stretch {
   run: Run;
   members: RunBlock[];
   activeMin: number;
   start: number;
   end: number;
-  /** The position of the group that holds the rest of its run. */
+  /** The position of the group that holds the run's other blocks. */
   continues: number | null;
 }
 
 export interface Plan {
+  /** The stretches to ask the backend about. */
   units: Stretch[];
+  /** The stretches that are too short for that. */
   tiny: Stretch[];
+  /** By row id. */
   blockOf: ReadonlyMap<string | null, RunBlock>;
 }
 
@@ -71,14 +74,15 @@ export function blocksOfGroup({ rowIds }: StretchGroup, blockOf: Plan['blockOf']
 const rowIdsOf = (stretches: readonly Stretch[]) =>
   stretches.flatMap(({ members }) => members.map(({ id }) => id!));
 
-/** Tells the rows that a pass would place from any other set of rows. */
+/** Tells whether a later pass would ask about the same rows again. */
 export function fingerprintOf(units: readonly Stretch[]): string {
   return createHash('sha1').update(rowIdsOf(units).sort().join('\n')).digest('hex').slice(0, 16);
 }
 
 /**
- * The groups after an answer. It chooses what goes together, and names what it opens or extends; it moves no row, and
- * overrules neither the person's name nor one that a group's tasks dictate. `out` may be anything.
+ * The groups after the backend's answer `out`, which may be malformed. The answer decides which stretches go together,
+ * and proposes names. It can't move rows between groups, nor replace the person's own name or one that follows from
+ * the group's tasks.
  */
 export function applyResponse({
   groups,
@@ -92,7 +96,7 @@ export function applyResponse({
     rowIds: [...rowIds],
     userNamed: userNamed === true,
   }));
-  const open = (name: string, stretches: Stretch[]) =>
+  const addGroup = (name: string, stretches: Stretch[]) =>
     next.push({ name, rowIds: rowIdsOf(stretches), userNamed: false });
   const unplaced = new Set(units);
 
@@ -101,13 +105,13 @@ export function applyResponse({
     if (stretches.length === 0) continue;
     const group = existing <= groups.length ? next[existing - 1] : undefined;
     group?.rowIds.push(...rowIdsOf(stretches));
-    if (!group) open(nameFor(name, stretches[0].run.dominant), stretches);
+    if (!group) addGroup(nameFor(name, stretches[0].run.dominant), stretches);
     else if (!group.userNamed) group.name = nameFor(name, group.name);
   }
   for (const stretch of unplaced) {
     const group = next[stretch.continues ?? -1];
     if (group) group.rowIds.push(...rowIdsOf([stretch]));
-    else open(stretch.run.dominant, [stretch]);
+    else addGroup(stretch.run.dominant, [stretch]);
   }
   for (const stretch of tiny) {
     const group = next[stretch.continues ?? -1] ?? nearestGroup(next, stretch, blockOf);
@@ -119,10 +123,9 @@ export function applyResponse({
   return next;
 }
 
-/** Stretches and groups count from 1 there; an `existing` of 0 asks for a new group. */
+/** The answer numbers stretches and groups from 1. An `existing` of 0 asks for a new group. */
 function proposalsOf(out: unknown): { numbers: number[]; existing: number; name: unknown }[] {
-  const proposals = isRecord(out) && Array.isArray(out.groups) ? out.groups.filter(isRecord) : [];
-  return proposals.map(({ stretches, existing, name }) => ({
+  return recordsOf(recordOf(out).groups).map(({ stretches, existing, name }) => ({
     numbers: Array.isArray(stretches) ? stretches.filter(Number.isInteger) : [],
     existing: Number.isInteger(existing) ? Number(existing) : 0,
     name,
@@ -138,7 +141,7 @@ function nearestGroup(groups: readonly StretchGroup[], { start }: Stretch, block
   return nearest && distanceOf(nearest) <= TINY_ATTACH_MS ? nearest : undefined;
 }
 
-/** With the person's name on one group; unchanged for a name that can't be used. */
+/** The groups after the person named one of them. Unchanged if the name can't be used. */
 export function renameGroup(groups: readonly StretchGroup[], index: number, given: string) {
   const name = usableName(given);
   if (name === null || !groups[index]) return groups;

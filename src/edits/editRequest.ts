@@ -15,7 +15,7 @@ interface RequestInputs extends Pick<Plan, 'units' | 'blockOf'> {
   context: string;
 }
 
-/** What `edit-day` is sent: the new stretches, and the groups that they may continue. Both count from 1. */
+/** The body of a call to `edit-day`: the new stretches and the groups that they may join, both numbered from 1. */
 export function buildRequest({ units, groups, blockOf, tz, date, context }: RequestInputs) {
   const { time12 } = clockOfZone(tz);
   const describe = (blocks: readonly RunBlock[]) => {

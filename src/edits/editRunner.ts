@@ -14,7 +14,7 @@ import { callEdgeFunction, isAccountSwitch, type TokenHolder } from '../utils/ca
 import { applyResponse, blocksOfGroup, fingerprintOf, type Plan, planPass } from './dayEdit.ts';
 import { buildRequest } from './editRequest.ts';
 
-/** Today and the days before it. */
+/** How many days are grouped, today included. */
 const BACKFILL_DAYS = 7;
 const UNITS_PER_CALL = 60;
 /** After so many failed calls a day is left alone until its stretches change. */
@@ -43,23 +43,23 @@ interface DayOfUser {
 
 type DayOutcome = 'pass' | 'skip' | 'fail' | 'stop';
 
-/** Sorts the stretches of the last days into named groups as they become final. It never touches a row. */
+/** Sorts the stretches of the last days into named groups as they become final. Timeline rows stay as they are. */
 export class EditRunner {
   readonly #deps: EditRunnerDeps;
   #inFlight = false;
-  /** By person and day: the stretches whose call failed. */
+  /** By person and day: the failed calls about one set of stretches, which `fp` identifies. */
   readonly #failures = new Map<string, { fp: string; attempts: number; until: number }>();
 
   constructor(deps: EditRunnerDeps) {
     this.#deps = deps;
   }
 
-  /** After each freeze. One that comes during a tick is not kept: the next takes up what is left. */
+  /** Called whenever more rows are final. A call during a run is dropped, as the next run does what was left. */
   maybeRun(userId: string): Promise<AnswerOf<'edits:runNow'>> {
     return this.run(userId);
   }
 
-  /** One tick, with at most one call for each day. Never fails. */
+  /** Makes at most one backend call for each day. Never rejects. */
   async run(userId: string, { days }: { days?: readonly string[] } = {}): Promise<AnswerOf<'edits:runNow'>> {
     if (!userId || this.#inFlight) return { ran: false, reason: 'busy' };
     this.#inFlight = true;
@@ -119,16 +119,16 @@ export class EditRunner {
     if (currentUserId() !== userId) return this.#abandon();
 
     const context = contextStore.forLabeling(userId) ?? '';
-    // The name of a group tells its work, which may all be of places that were excluded since.
-    const told = groups.map((group) =>
+    // A group without rows is sent without its name, which may tell of places that the person has excluded.
+    const groupsToSend = groups.map((group) =>
       blocksOfGroup(group, plan.blockOf).length > 0 ? group : { ...group, name: '' },
     );
-    const body = buildRequest({ ...plan, groups: told, tz, date: localDate, context });
+    const body = buildRequest({ ...plan, groups: groupsToSend, tz, date: localDate, context });
     let out: Record<string, unknown>;
     try {
       const options = { body, timeoutMs: CALL_TIMEOUT_MS, expectedUserId: userId };
       const answer = await callEdgeFunctionFn(authManager, 'edit-day', options);
-      // What an answer leaves out gets a group of its own for good.
+      // Stretches that an answer leaves out get groups of their own for good, so one without groups must not count.
       if (!isRecord(answer) || !Array.isArray(answer.groups)) throw new Error('The answer holds no groups');
       out = answer;
     } catch (error) {
@@ -139,7 +139,7 @@ export class EditRunner {
       return 'fail';
     }
     this.#failures.delete(key);
-    // The person may have renamed one while the call was out. Groups only grow: as many are the same ones.
+    // The person may have renamed a group during the call. Groups are never removed, so as many are still the same.
     const stored = this.#groupsOf(day);
     const next = applyResponse({ ...plan, groups: stored.length === groups.length ? stored : groups, out });
     const { tokens_in = 0, tokens_out = 0 } = out;

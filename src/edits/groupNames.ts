@@ -5,7 +5,7 @@ export const NAME_MAX = 80;
 /** A group whose second task holds this much of its time is two efforts. */
 const TWO_EFFORT_SHARE = 0.25;
 const SHORTEST_LEAD_WORD = 3;
-/** They would fit any day. */
+/** Names that would fit any day and so say nothing. */
 const BANNED = /^(?:work|various|misc|miscellaneous|mixed|tasks|browsing|other|general|stuff)$/i;
 
 export interface TaskShare {
@@ -14,7 +14,7 @@ export interface TaskShare {
   min: number;
 }
 
-/** The longest first. */
+/** The tasks of the blocks with their active time, the longest first. */
 export function tasksOf(blocks: readonly RunBlock[]): TaskShare[] {
   const totals = rankedTotals(
     blocks,
@@ -30,19 +30,19 @@ function plainLine(text: unknown): string {
 
 export const shortTitle = (title: string): string => cutText(plainLine(title), NAME_MAX);
 
-/** Null for a name that is empty or too long: none is shortened to fit. */
+/** The name in plain form. Null if it is empty or too long, since names are never cut. */
 export function usableName(given: unknown): string | null {
   const name = plainLine(given);
   return name === '' || name.length > NAME_MAX ? null : name;
 }
 
-/** The proposed name, if it names anything. */
+/** The proposed name, or the fallback if the proposal can't be used or says nothing. */
 export function nameFor(proposed: unknown, fallback: string): string {
   const name = usableName(proposed);
   return name === null || BANNED.test(name) ? fallback : name;
 }
 
-/** The name that a group of one task or of two large ones must have; null where any may be proposed. */
+/** The name of a group that consists of one task or mainly of two. Null for other groups, which the backend names. */
 export function compositionName(tasks: readonly TaskShare[]): string | null {
   if (tasks.length <= 1) return tasks[0]?.title ?? null;
   if (!(tasks[1].min / sumOf(tasks, (task) => task.min) >= TWO_EFFORT_SHARE)) return null;

@@ -9,7 +9,7 @@ import {
 } from './profile.ts';
 import { cleaned, mentions, normalizeName, similarity } from './profileText.ts';
 
-/** Live entries of each kind: beyond them the profile grows only by a merge or a removal. */
+/** The most live entries of each kind. When it is reached, a new one needs a merge or a removal first. */
 const CAPS: Record<ProfileEntry['kind'], number> = { workstream: 6, person: 8, term: 8 };
 const BUDGET_CHARS = MAX_CONTEXT_CHARS;
 const NAME_MAX = 60;
@@ -17,19 +17,21 @@ const TEXT_MAX = 180;
 const NEAR_DUP = 0.6;
 
 export interface FitContext {
+  /** What the person wrote about their work. */
   ownText: string;
+  /** Fingerprints of the suggestions that the person declined. */
   dismissed: readonly string[];
   today: string;
 }
 
-/** Why an operation doesn't fit the profile, or null. Asked again at a Yes: the profile may have changed since. */
+/** Why an operation doesn't fit the profile, or null. Checked again at the person's Yes, as the profile may change. */
 export function checkFit(
   operation: Operation,
   entries: readonly ProfileEntry[],
   context: FitContext,
 ): string | null {
   const live = liveEntries(entries);
-  if (operation.op === 'retire') return theOneEntry(operation, live) ? null : 'unknown_entry';
+  if (operation.op === 'retire') return soleEntryOf(operation, live) ? null : 'unknown_entry';
   const text = cleaned(operation.text);
   if (text === '' || text.length > TEXT_MAX) return 'text_length';
   const misfit = misfitOf({ ...operation, text }, live, context);
@@ -39,32 +41,41 @@ export function checkFit(
     : null;
 }
 
-type Written = Operation & { text: string };
+type OperationWithText = Operation & { text: string };
 
-function theOneEntry({ ids }: Operation, live: readonly ProfileEntry[]): ProfileEntry | undefined {
+/** The entry of an operation that must have exactly one. */
+function soleEntryOf({ ids }: Operation, live: readonly ProfileEntry[]): ProfileEntry | undefined {
   return ids.length === 1 ? entriesByIds(live, ids)[0] : undefined;
 }
 
-function misfitOf(operation: Written, live: readonly ProfileEntry[], context: FitContext): string | null {
+function misfitOf(
+  operation: OperationWithText,
+  live: readonly ProfileEntry[],
+  context: FitContext,
+): string | null {
   if (operation.op === 'add') return addMisfit(operation, live, context);
   if (operation.op !== 'edit' && operation.op !== 'merge') return 'bad_op';
   const misfit = operation.op === 'edit' ? editMisfit(operation, live) : mergeMisfit(operation, live);
   return misfit ?? (context.dismissed.includes(changeFingerprint(operation)) ? 'dismissed' : null);
 }
 
-function editMisfit(operation: Written, live: readonly ProfileEntry[]): string | null {
-  const entry = theOneEntry(operation, live);
+function editMisfit(operation: OperationWithText, live: readonly ProfileEntry[]): string | null {
+  const entry = soleEntryOf(operation, live);
   if (!entry) return 'unknown_entry';
   return cleaned(entry.text) === operation.text ? 'no_change' : null;
 }
 
-function mergeMisfit({ ids }: Written, live: readonly ProfileEntry[]): string | null {
+function mergeMisfit({ ids }: OperationWithText, live: readonly ProfileEntry[]): string | null {
   const merged = entriesByIds(live, [...new Set(ids)]);
   if (merged.length < 2 || merged.length !== ids.length) return 'unknown_entry';
   return merged.every(({ kind }) => kind === merged[0].kind) ? null : 'mixed_kinds';
 }
 
-function addMisfit(operation: Written, live: readonly ProfileEntry[], { ownText, dismissed }: FitContext) {
+function addMisfit(
+  operation: OperationWithText,
+  live: readonly ProfileEntry[],
+  { ownText, dismissed }: FitContext,
+) {
   const kind = KINDS.find((each) => each === operation.kind);
   const name = cleaned(operation.name);
   if (!kind) return 'bad_kind';

@@ -1,4 +1,4 @@
-/** Two weeks of the timeline in short, as the backend is shown them. */
+/** Sums up two weeks of the timeline for the backend. */
 import { buildThreads, type Correction, KINDS, type ProfileEntry, type ThreadRow } from '../stats/index.ts';
 import { liveEntries } from './profile.ts';
 
@@ -17,13 +17,14 @@ export interface DigestThread {
   desc: string | null;
 }
 
-/** What an operation may cite, by id: t1, t2 … and r1, r2 … */
+/** The evidence that a proposed operation may cite: threads by the ids t1, t2 … and corrections by r1, r2 … */
 export interface Digest {
   threads: ReadonlyMap<string, DigestThread>;
   corrections: ReadonlyMap<string, Correction>;
 }
 
-export function numbered<Item>(letter: string, items: readonly Item[]): Map<string, Item> {
+/** The items by ids that are made of the letter and a number, such as "t1". */
+export function withIds<Item>(letter: string, items: readonly Item[]): Map<string, Item> {
   return new Map(items.map((item, index) => [`${letter}${index + 1}`, item]));
 }
 
@@ -39,10 +40,10 @@ export function buildDigest(rows: readonly ThreadRow[], { minSec = THREAD_MIN_SE
       desc: rep,
     };
   });
-  return numbered('t', digested);
+  return withIds('t', digested);
 }
 
-/** Without its description, which lists every glance of a block. */
+/** The text that is searched for names. Not the description, which lists every page that was only glanced at. */
 export const textOfThread = ({ key, labels }: DigestThread): string => [key, ...labels].join(' ');
 
 export const hoursOf = (seconds: number): number => Math.round(seconds / 360) / 10;

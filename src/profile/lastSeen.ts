@@ -1,4 +1,4 @@
-/** When an entry last showed in the person's work. Retiring one follows from these dates, never from a judgement. */
+/** Keeps the day on which an entry last appeared in the person's work. These days alone decide about retiring it. */
 import { daysBetweenKeys, isRecord } from '@workmosaic/shared';
 import type { ProfileEntry } from '../stats/index.ts';
 import { type Digest, textOfThread } from './digest.ts';
@@ -7,7 +7,7 @@ import { mentions } from './profileText.ts';
 
 const STALE_DAYS: Record<ProfileEntry['kind'], number> = { workstream: 30, person: 60, term: 60 };
 
-/** A workstream is seen in the threads that the backend assigns to it, a person or a term in those that name it. */
+/** A workstream is seen in the threads that the backend assigns to it, a person or a term in threads that name it. */
 export function noteSeen(
   entries: readonly ProfileEntry[],
   assignments: readonly unknown[],
@@ -30,12 +30,12 @@ export function noteSeen(
   });
 }
 
-/** The date only moves forward. */
+/** The entry after it was seen on a day. An earlier day than the stored one changes nothing. */
 export function seenOn(entry: ProfileEntry, day: string | null | undefined): ProfileEntry {
   return { ...entry, lastSeen: latestDay([entry.lastSeen, day]) };
 }
 
-/** Those to ask "Still working on" about. */
+/** The entries that were neither seen nor kept for so long that the person is asked "Still working on …?" */
 export function staleEntries(entries: readonly ProfileEntry[], today: string): ProfileEntry[] {
   return liveEntries(entries).filter(({ kind, lastSeen, keptAt }) => {
     const last = latestDay([lastSeen, keptAt]);

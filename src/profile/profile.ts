@@ -3,12 +3,12 @@ import type { ProfileQuestion } from '../bridge/channels/finishedDays.ts';
 import type { ProfileEntry, UserContextStore, WorkProfile } from '../stats/index.ts';
 import { cleaned, normalizeName } from './profileText.ts';
 
-/** What the backend proposes, and what a Yes applies. */
+/** A change to the entries. The backend proposes it, and the person's Yes applies it. */
 export interface Operation {
   op: string;
-  /** Of the entry to add. */
+  /** The kind of the entry to add. */
   kind?: string | null;
-  /** Of a merge, the entry that stays comes first. */
+  /** The entries to change. In a merge the first one stays. */
   ids: string[];
   name?: string | null;
   text?: string;
@@ -20,13 +20,13 @@ export interface Suggestion extends ProfileQuestion {
   ids: string[];
   name: string | null;
   text: string;
-  /** The present texts of the entries that it touches. */
+  /** The present texts of the entries to change. */
   current: string[];
 }
 
 export interface Profile extends WorkProfile {
   pending: Suggestion[];
-  /** The entries before the last Yes, and what it was a Yes to. */
+  /** The suggestion that was accepted last, and the entries before it was applied. */
   undo?: { entries: ProfileEntry[]; suggestion: Suggestion } | null;
 }
 
@@ -40,22 +40,22 @@ export function entriesByIds(entries: readonly ProfileEntry[], ids: readonly str
   return ids.flatMap((id) => entries.find((entry) => entry.id === id) ?? []);
 }
 
-/** Null where there is none. */
+/** Null if there is no day. */
 export function latestDay(days: Iterable<string | null | undefined>): string | null {
   return [...days].filter(Boolean).sort().at(-1) ?? null;
 }
 
-/** Stands in `dismissed` for an entry that is never to be suggested again. */
+/** Marks an entry in `dismissed`, so that it is never suggested again. */
 export function fingerprint(kind: unknown, name: unknown): string {
   return `${kind}:${normalizeName(name)}`;
 }
 
-/** The same for an edit or a merge. */
+/** Marks an edit or a merge in `dismissed`, so that it is never suggested again. */
 export function changeFingerprint({ op, ids, text }: Operation): string {
   return `${op}:${ids.join('+')}:${normalizeName(text)}`;
 }
 
-/** The entries after an operation that fits. */
+/** The entries after an operation, which must have passed `checkFit`. */
 export function applyOp(
   entries: readonly ProfileEntry[],
   operation: Operation,

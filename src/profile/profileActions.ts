@@ -1,4 +1,4 @@
-/** What the person does with their profile. Each action reads and writes without a wait, so none meets another. */
+/** What the person can do with their profile. No action waits between reading and writing, so none undoes another. */
 import type { Outcome } from '@workmosaic/shared';
 import type { ProfileView } from '../bridge/channels/finishedDays.ts';
 import { checkFit } from './checkFit.ts';
@@ -17,7 +17,7 @@ import { questionFor } from './questionFor.ts';
 
 const refused = (error: string) => ({ success: false, error }) as const;
 
-/** Only the last Yes can be undone: every other change ends that. */
+/** Only an accepted suggestion can be undone, and only until the next change. */
 function save(store: ProfileStore, userId: string, changes: Partial<Profile>): Outcome {
   const { success, error } = store.updateProfile(userId, (profile) => ({
     ...profile,
@@ -47,7 +47,7 @@ export function answerSuggestion(
   const { entries, dismissed } = profile;
   const suggestion = profile.pending.find((each) => each.id === id);
   if (!suggestion) return refused('not_found');
-  // A retire is asked as "Still working on it?"
+  // The question about retiring an entry is "Still working on …?", so there a No applies the suggestion.
   const applied = suggestion.op === 'retire' ? !yes : yes;
   const operation = { ...suggestion, lastSeen: suggestion.evidence?.lastSeen ?? suggestion.lastSeen };
   const misfit =
@@ -55,7 +55,7 @@ export function answerSuggestion(
   if (misfit) return refused(misfit);
   const changes = applied
     ? { entries: applyOp(entries, operation, { today }), undo: { entries, suggestion } }
-    : turnedDown(profile, suggestion, today);
+    : changesWhenDeclined(profile, suggestion, today);
   const saved = save(store, userId, {
     ...changes,
     pending: profile.pending.filter((each) => each.id !== id),
@@ -63,7 +63,7 @@ export function answerSuggestion(
   return saved.success ? { success: true, applied } : saved;
 }
 
-function turnedDown(profile: Profile, suggestion: Suggestion, today: string): Partial<Profile> {
+function changesWhenDeclined(profile: Profile, suggestion: Suggestion, today: string): Partial<Profile> {
   const { op, kind, name, ids } = suggestion;
   if (op === 'retire') {
     return {
@@ -93,7 +93,7 @@ export function editEntry(
   const { entries } = readProfile(store, userId);
   if (!liveEntries(entries).some(({ id }) => id === entryId)) return refused('not_found');
   const operation = { op: 'edit', ids: [entryId], text };
-  // The person's own wording is never one that they declined.
+  // The person may write what they once declined as a suggestion.
   const misfit = checkFit(operation, entries, { ownText: store.get(userId) ?? '', dismissed: [], today });
   return misfit ? refused(misfit) : save(store, userId, { entries: applyOp(entries, operation, { today }) });
 }

@@ -29,20 +29,20 @@ export function registerProfileHandlers(registry: ChannelRegistry, deps: Profile
       args: [z.object({ id: z.string(), yes: z.coerce.boolean() })],
       refuse: notFound,
       handle: (_sender, answer) =>
-        change(deps, (store, userId, today) => answerSuggestion(store, userId, { ...answer, today })),
+        changeProfile(deps, (store, userId, today) => answerSuggestion(store, userId, { ...answer, today })),
     },
-    'profile:undo': () => change(deps, undoLast),
+    'profile:undo': () => changeProfile(deps, undoLast),
     'profile:edit': {
       args: [z.object({ entryId: z.string(), text: z.string().catch('') })],
       refuse: notFound,
       handle: (_sender, edit) =>
-        change(deps, (store, userId, today) => editEntry(store, userId, { ...edit, today })),
+        changeProfile(deps, (store, userId, today) => editEntry(store, userId, { ...edit, today })),
     },
     'profile:remove': {
       args: [z.object({ entryId: z.string() })],
       refuse: notFound,
       handle: (_sender, { entryId }) =>
-        change(deps, (store, userId, today) => removeEntry(store, userId, { entryId, today })),
+        changeProfile(deps, (store, userId, today) => removeEntry(store, userId, { entryId, today })),
     },
     'profile:runNow': () => {
       const [runner, user] = [deps.getProfileRunner(), signedInUser(deps.getAuthManager())];
@@ -61,16 +61,16 @@ function readView(deps: ProfileHandlerDeps): ProfileView {
   return { entries: [], pending: [], canUndo: false };
 }
 
-/** The home page and the settings show the same profile, so each change is told to both. */
-function change<Details>(
+/** Runs an action on the person's profile, and tells the pages, as more than one of them may show it. */
+function changeProfile<Details>(
   deps: ProfileHandlerDeps,
-  act: (store: ProfileStore, userId: string, today: string) => Outcome<Details>,
+  action: (store: ProfileStore, userId: string, today: string) => Outcome<Details>,
 ): Outcome<Details> {
   const [store, user] = [deps.getUserContextStore(), signedInUser(deps.getAuthManager())];
   if (!store || !user) return { success: false, error: 'unavailable' };
   try {
     const today = dayKeyInZone(deps.now(), resolveTimezone(deps.getSettingsManager()?.getSettings()));
-    const outcome = act(store, user.id, today);
+    const outcome = action(store, user.id, today);
     const window = deps.getMainWindow();
     if (outcome.success && window?.isDestroyed() === false) window.push('profile:changed');
     return outcome;

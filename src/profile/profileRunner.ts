@@ -11,7 +11,7 @@ import type { AnswerOf } from '../bridge/channels.ts';
 import type { InfJsonlLogger, ProfileEntry, TaskEventStore } from '../stats/index.ts';
 import type { MayLeave } from '../taskInference/index.ts';
 import { callEdgeFunction, isAccountSwitch, type TokenHolder } from '../utils/callEdgeFunction.ts';
-import { buildDigest, numbered, toRequest } from './digest.ts';
+import { buildDigest, toRequest, withIds } from './digest.ts';
 import { noteSeen, seenOn, staleEntries } from './lastSeen.ts';
 import { entriesByIds, type ProfileStore, readProfile, type Suggestion } from './profile.ts';
 import { questionFor } from './questionFor.ts';
@@ -38,7 +38,7 @@ export interface ProfileRunnerDeps {
 
 type PassResult = AnswerOf<'profile:runNow'>;
 
-/** Once a week, turns the last two weeks into a few questions for the person. It applies nothing. Never fails. */
+/** Once a week, turns the last two weeks into a few questions. Only the person's answers change what entries say. */
 export class ProfileRunner {
   readonly #deps: ProfileRunnerDeps;
   #inFlight = false;
@@ -48,7 +48,7 @@ export class ProfileRunner {
     this.#deps = deps;
   }
 
-  /** After each freeze. Without a text of their own the person is first asked for that: no timeline shows a role. */
+  /** Called whenever more rows are final. Waits for a text by the person, as no timeline shows what their role is. */
   async maybeRun(userId: string): Promise<void> {
     const { store, now } = this.#deps;
     if (this.#inFlight || now() < this.#retryAt || !store.get(userId)) return;
@@ -56,14 +56,14 @@ export class ProfileRunner {
     if (lastPassAt === null || now() - lastPassAt >= PASS_EVERY_DAYS * ONE_DAY_MS) await this.run(userId);
   }
 
-  /** `force` does without the days of timeline that a first pass waits for. */
+  /** With `force`, a first pass doesn't wait until the timeline has enough days. Never rejects. */
   async run(userId: string, { force = false } = {}): Promise<PassResult> {
     if (!userId || this.#inFlight) return { ran: false, reason: 'busy' };
     this.#inFlight = true;
     try {
       return await this.#pass(userId, force);
     } catch (error) {
-      // Whoever signed in meanwhile has had no failure.
+      // A call that ended because the account changed is no failure, and the new person needn't wait.
       if (!isAccountSwitch(error)) this.#retryAt = this.#deps.now() + RETRY_AFTER_MS;
       this.#deps.logger.log({ evt: 'profile_pass_error', error: messageOf(error) });
       return { ran: false, reason: 'error' };
@@ -88,20 +88,20 @@ export class ProfileRunner {
       ({ at, date, where }) =>
         at > (lastPassAt ?? 0) && (date ?? '') >= fromDate && !mayLeave.isExcludedPlace(where ?? ''),
     );
-    const digest = { threads: buildDigest(rows), corrections: numbered('r', recent) };
+    const digest = { threads: buildDigest(rows), corrections: withIds('r', recent) };
     const context = { ...digest, ownText: store.get(userId) ?? '', dismissed, today };
     const { ops, assignments, tokens } = await this.#ask(userId, entries, context);
     const seen = noteSeen(entries, assignments, digest.threads);
     const { accepted, rejected } = reviewOps(ops.map(toProposal), seen, context);
     const pending = suggestionsOf(accepted, seen, context, `s${now()}`);
 
-    // Of the entries only the dates are laid over the file as it is now: the person may have changed it meanwhile.
+    // The person may have changed the entries during the call, so only their dates are written over.
     const written = store.updateProfile(userId, (profile) => ({
       ...profile,
       entries: profile.entries.map((entry) => seenOn(entry, entriesByIds(seen, [entry.id])[0]?.lastSeen)),
       pending,
       undo: null,
-      // So that the next pass takes the renames that were made during this one.
+      // Not the time of the end, so that the next pass includes names that the person gave during this one.
       lastPassAt: readAt,
     }));
     if (!written.success) throw new Error(written.error);
@@ -137,7 +137,7 @@ export class ProfileRunner {
   }
 }
 
-/** The accepted operations, then the entries that have gone stale. */
+/** One suggestion for each accepted operation, then one for each entry that was long not seen. */
 function suggestionsOf(
   accepted: readonly Proposal[],
   entries: readonly ProfileEntry[],

@@ -1,10 +1,10 @@
-/** When two texts of the profile say the same. */
-import { oneLine } from '@workmosaic/shared';
+/** Compares the names and texts of a profile. */
+import { oneLine, textOf } from '@workmosaic/shared';
 
 const SHORTEST_WORD = 3;
 const STOP = new Set('the and for with user users that this from into their work works'.split(' '));
 
-export const cleaned = (text: unknown): string => (typeof text === 'string' ? oneLine(text) : '');
+export const cleaned = (text: unknown): string => oneLine(textOf(text));
 
 export function normalizeName(name: unknown): string {
   return cleaned(name)
@@ -12,7 +12,7 @@ export function normalizeName(name: unknown): string {
     .replace(/[^\p{L}\p{N} ]/gu, '');
 }
 
-/** Whatever blanks, marks and capitals either is written with. */
+/** Whether the text contains the name. Spaces, punctuation and capitals make no difference. */
 export function mentions(text: string, name: unknown): boolean {
   const squashed = (value: unknown) => normalizeName(value).replaceAll(' ', '');
   return squashed(name).length >= SHORTEST_WORD && squashed(text).includes(squashed(name));

@@ -4,7 +4,10 @@ import { cleaned } from './profileText.ts';
 
 const QUESTION_MAX = 100;
 
-/** The question on the card. That of a retire is always our own: its Yes keeps the entry. */
+/**
+ * The question about a suggestion, as the backend worded it if possible. For retiring an entry the wording is fixed,
+ * because there a Yes keeps the entry.
+ */
 export function questionFor(
   { op, kind, ids, name, question }: Operation,
   entries: readonly ProfileEntry[],

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ProfileEntry } from '../stats/index.ts';
-import { numbered } from './digest.ts';
+import { withIds } from './digest.ts';
 import { noteSeen, staleEntries } from './lastSeen.ts';
 import { checkOp, type PassContext, reviewOps, toProposal } from './reviewOps.ts';
 
@@ -30,11 +30,11 @@ const context: PassContext = {
   ownText: 'I work with Grace-Hopper.',
   dismissed: ['term:okr', 'edit:e1:no'],
   today: '2026-03-11',
-  threads: numbered('t', [
+  threads: withIds('t', [
     aThread('Code · shop', 3, '08', '09', '10'),
     aThread('Docs · Atlas releasetrain', 1, '07', '08', '09'),
   ]),
-  corrections: numbered('r', [{ from: 'Mixed', to: 'Shop', where: null, date: '2026-03-05', at: 1 }]),
+  corrections: withIds('r', [{ from: 'Mixed', to: 'Shop', where: null, date: '2026-03-05', at: 1 }]),
 };
 const add = (kind: string, name: string, ...evidence: string[]) => ({
   op: 'add',
