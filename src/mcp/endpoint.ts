@@ -11,7 +11,7 @@ export function mcpEndpoint(userDataDir: string, target: McpTarget, os: string):
   return `workmosaic-mcp-${createHash('sha256').update(userDataDir).digest('hex').slice(0, 16)}${suffix}`;
 }
 
-/** Adds the prefix of a pipe's path. It isn't in the bridge's argument, where some shells would halve its backslashes. */
+/** Adds the prefix of a pipe's path, which the bridge's argument lacks: some shells would halve its backslashes. */
 export function listenPath(endpoint: string, os: string): string {
   return os === 'win32' ? `\\\\.\\pipe\\${endpoint}` : endpoint;
 }

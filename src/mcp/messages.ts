@@ -31,5 +31,5 @@ export const SETTINGS_ARGUMENT = '--settings-file';
 export const QUERIES_ARGUMENT = '--queries';
 
 export const QUERY_TIME_LIMIT_SEC = 8;
-/** Covers the copy of the account's history that statements run on, which lies in memory, and a statement's own work. */
+/** Covers the copy of the account's history that is held in memory for statements, and a statement's own work. */
 export const QUERY_MEMORY_LIMIT_MB = 768;

@@ -3,7 +3,7 @@ import { byText } from '../utils/byText.ts';
 import type { WorkItem } from './workItem.ts';
 import type { Snapshot } from './workItemStore.ts';
 
-/** With fewer words and no body, a title says too little to be told from other work. */
+/** An item without a body needs a title of this many words, or it says too little to recognise its work by. */
 export const POPULATED_TITLE_WORDS = 5;
 /** The most items in one link request. */
 export const LINK_ITEMS_CAP = 30;
@@ -11,9 +11,12 @@ export const LINK_ITEMS_CAP = 30;
 /** The open items that a person's sessions are compared with. */
 export interface CandidatePool {
   readonly user_id: string | null;
-  /** Those that go into a link request. */
+  /** The newest open items, as many as go into one link request. */
   readonly items: readonly WorkItem[];
-  /** Of all open items: which of them make the request shifts with every update, and is no reason to judge anew. */
+  /**
+   * Stands for the set of all open items, and not only of `items`: that selection shifts with every update, which is no
+   * reason to judge sessions again.
+   */
   readonly hash: string;
   readonly byRef: ReadonlyMap<string, WorkItem>;
 }
@@ -26,7 +29,7 @@ export const EMPTY_POOL: CandidatePool = Object.freeze({
 });
 
 type Snapshots = readonly (Pick<Snapshot, 'source' | 'items'> | null)[];
-/** By source, where it differs from `POPULATED_TITLE_WORDS`. */
+/** By source, the words that a title needs, where they aren't `POPULATED_TITLE_WORDS`. */
 type TitleWordFloors = Readonly<Record<string, number | undefined>>;
 
 export function isPopulated({ digest, title }: WorkItem, titleWords = POPULATED_TITLE_WORDS): boolean {
@@ -53,7 +56,7 @@ export function buildPool(
   return drawn.sort(newestFirst);
 }
 
-/** Moves only when an item enters or leaves the set. */
+/** Changes only when an item enters or leaves the set. */
 export function poolHash(items: readonly WorkItem[]): string {
   if (items.length === 0) return '';
   const refs = items.map(({ ref }) => ref).sort();

@@ -21,16 +21,16 @@ export interface WorkItemsDeps extends Pick<LinkClientOptions, 'authManager' | '
   currentUserId(): string | null;
   log(code: string, count?: number): void;
   clock: Clock;
-  /** Without it items are synced, and nothing is linked. */
+  /** Without this store, items are synced but never linked. */
   taskEventStore: Pick<TaskEventStore, 'withHandle' | 'selectSettledSince'> | null;
 }
 
 export type WorkItems = ReturnType<typeof createWorkItems>;
 
-/** The MCP library is large, and most people connect nothing that needs it. */
+/** Loaded at its first use: the MCP library is large, and most people connect no source that needs it. */
 let mcpClientModule: Promise<typeof import('./signIn/mcpClient.ts')> | undefined;
 
-/** All that the rest of the program needs of work items. For a person without a connection it does next to nothing. */
+/** All that the rest of the program needs of work items. Without a connected source there is next to no work. */
 export function createWorkItems(deps: WorkItemsDeps) {
   const { currentUserId, log, clock, taskEventStore, authManager, logger } = deps;
   const store = createWorkItemStore(deps.userDataDir, clock.now);
@@ -48,7 +48,7 @@ export function createWorkItems(deps: WorkItemsDeps) {
     return (await mcpClientModule).createMcpClient({ ...options, url: auth.url, scope: auth.scope });
   }
 
-  /** The file goes first and in any case; the code host is told without waiting for it. */
+  /** Deletes the credential's file at once, and then has the code host revoke the tokens in the background. */
   function removeCredentials(source: string, userId: string): void {
     const tokenStore = tokenStoreOf(userId);
     const auth = ADAPTERS[source]?.auth;

@@ -82,7 +82,7 @@ export function createWorkItemStore(userDataDir: string, now: () => number = Dat
       source: string,
       { workspace, items }: Pick<Snapshot, 'workspace' | 'items'>,
     ): boolean {
-      // One that a power failure takes is fetched again at the next start.
+      // The write doesn't wait for the disk: a snapshot lost in a power failure is fetched again at the next start.
       return writeStored(
         snapshotPath(userId, source),
         { source, workspace, synced_at: now(), items },
@@ -94,7 +94,7 @@ export function createWorkItemStore(userDataDir: string, now: () => number = Dat
       rmSync(snapshotPath(userId, source), { force: true });
     },
 
-    /** Answers the merged record, or null when it could not be written. */
+    /** Returns the merged record, or null when it could not be written. */
     updateConnection(
       userId: string,
       source: string,
@@ -114,7 +114,7 @@ export function createWorkItemStore(userDataDir: string, now: () => number = Dat
       );
     },
 
-    /** Every item of every connection, also of one that needs a reconnect. */
+    /** Every item of every connection, even of those that need a reconnect. */
     listItems(userId: string): ListedWorkItem[] {
       return readConnections(userId).flatMap(({ source }) =>
         (readSnapshot(userId, source)?.items ?? [])

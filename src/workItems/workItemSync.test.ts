@@ -40,7 +40,7 @@ async function aLoop() {
   await pass(1);
   vi.clearAllMocks();
 
-  /** Starts a tick whose pull of Jira waits, and ends as told once it is let go. */
+  /** Starts a sync whose pull of Jira waits. The returned function lets the pull go on, which then ends with `end`. */
   async function holdPull(end: () => ReturnType<typeof anItem>[] = () => [anItem('late')]) {
     const gate = aGate();
     adapters.jira.listItems.mockImplementationOnce(() => gate.pass().then(end));

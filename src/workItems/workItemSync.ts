@@ -40,7 +40,7 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
   let pool = EMPTY_POOL;
   let stopTimer: Stop | null = null;
   let isTicking = false;
-  let isKickPending = false;
+  let isRerunPending = false;
   let isStopped = false;
 
   async function withClient<Answer>(
@@ -65,15 +65,15 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
       log('tick_failed');
     }
     isTicking = false;
-    if (isKickPending) {
-      isKickPending = false;
+    if (isRerunPending) {
+      isRerunPending = false;
       void tick();
     }
   }
 
-  /** A tick now; during one, a single rerun after it, which is not waited for. */
+  /** Syncs now. While a sync runs, only one more is started after it, and that one isn't waited for. */
   async function kick(): Promise<void> {
-    if (isTicking) isKickPending = true;
+    if (isTicking) isRerunPending = true;
     else await tick();
   }
 
@@ -90,7 +90,7 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
     if (!isStopped && currentUserId() === userId) rebuildPool(userId);
   }
 
-  /** A failure is noted in the record, and leaves the last good snapshot in place. */
+  /** Syncs one connection. A failure is noted in its record, and leaves the last good snapshot in place. */
   async function pull(
     userId: string,
     record: ConnectionRecord,
@@ -100,13 +100,15 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
     // While the vendor takes its time the person may disconnect, and even connect anew.
     const isWanted = () =>
       !isStopped &&
-      store.readConnections(userId).some((now) => now.source === source && now.connected_at === connected_at);
+      store
+        .readConnections(userId)
+        .some((current) => current.source === source && current.connected_at === connected_at);
     const update = (patch: Partial<ConnectionRecord>) => store.updateConnection(userId, source, patch);
     if (!isWanted()) return;
     try {
       await withClient(source, userId, async (client) => {
         await client.connect();
-        // Stored ahead of the items, so that an uninstall shows even when their query fails.
+        // Stored before the items are read, so that an uninstalled app shows even when reading the items fails.
         const access = await adapter.access?.(client);
         if (!isWanted()) return;
         if (access) update({ access });
@@ -204,10 +206,10 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
       power?.on('resume', onResume);
     },
 
-    /** A pull that is under way runs out, and writes nothing. */
+    /** A pull that is under way goes on to its end, but writes nothing. */
     stop(power?: PowerEvents): void {
       isStopped = true;
-      isKickPending = false;
+      isRerunPending = false;
       stopTimer?.();
       stopTimer = null;
       power?.removeListener('resume', onResume);
@@ -229,7 +231,7 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
   };
 }
 
-/** By the stored credential, else through the browser: one can be on the computer and yet revoked at the vendor. */
+/** Lists the workspaces with the stored credential, or after a new sign-in if the vendor no longer accepts it. */
 async function reachWorkspaces<Client>(
   client: Client & VendorClient,
   adapter: SourceAdapter<Client>,

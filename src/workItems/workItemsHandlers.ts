@@ -6,7 +6,7 @@ import type { ChannelRegistry } from '../platform/platform.ts';
 import { EMPTY_POOL } from './candidatePool.ts';
 import type { WorkItems } from './createWorkItems.ts';
 
-/** Between the first and the last day. */
+/** The most days between the first and the last day of a range. */
 const MAX_RANGE_DAYS = 31;
 const MAX_GROUP_KEY_CHARS = 64;
 
@@ -66,7 +66,7 @@ export function registerWorkItemsHandlers(registry: ChannelRegistry, deps: WorkI
       if (!workItems) return { success: true, ...NO_STATE };
       try {
         const pool = workItems.getPool();
-        // Until the next sync the pool is still that of whoever was signed in before.
+        // After a change of account, the pool belongs to the previous person until the next sync.
         const { items, hash } = pool.user_id === signedInId() ? pool : EMPTY_POOL;
         return {
           success: true,

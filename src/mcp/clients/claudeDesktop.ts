@@ -54,7 +54,7 @@ export function writeClaudeConfig(computer: Computer, text: string): void {
   replaceFileSync(file, text, { mode, suffix: '.workmosaic-tmp' });
 }
 
-/** Takes the team's server out, for a computer that no longer reads any team. A file that doesn't parse is left alone. */
+/** Removes the team's entry, for a computer that no longer reads any team. A file that doesn't parse is left alone. */
 export function removeTeamEntry(computer: Computer): void {
   const result = removeClaudeConfigEntry(readClaudeConfig(computer), entryKeyFor('team'));
   if (result.ok && result.changed) writeClaudeConfig(computer, result.text);

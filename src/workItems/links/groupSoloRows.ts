@@ -29,27 +29,27 @@ interface RequestBlock {
   activity: { url: string; title: string; seconds: number }[];
 }
 
-/** A session as the backend is told of it. */
+/** What the backend is sent about one session. */
 export interface GroupRequest {
   group_id: string;
   label: string;
   date: string;
   active_seconds: number;
   n_blocks: number;
-  /** The most active ones, in the order of time. */
+  /** The session's most active blocks, the earliest first. */
   blocks: RequestBlock[];
 }
 
 export interface LinkGroup {
   group_key: string;
   request: GroupRequest;
-  /** All of its blocks: the one answer holds for each. */
+  /** All blocks of the session, also those that the request leaves out: the answer holds for every one. */
   block_refs: BlockRef[];
   newest_ms: number;
   active_seconds: number;
 }
 
-/** The sessions that are long enough to be asked about, the earliest first. */
+/** Groups the rows by session. Only sessions that are long enough to ask the backend about are kept, earliest first. */
 export function groupSoloRows(
   rows: readonly Row[],
   { minActiveSec = LINK_MIN_GROUP_ACTIVE_SEC, maxBlocks = LINK_MAX_BLOCKS_PER_GROUP } = {},
@@ -67,7 +67,7 @@ function toGroup(rows: readonly SessionRow[], maxBlocks: number): LinkGroup {
   const mostActive = new Set(
     rows.toSorted((a, b) => activeSeconds(b) - activeSeconds(a)).slice(0, maxBlocks),
   );
-  const [longestTitled] = [...groupBy(rows, (row) => row.title).values()].sort(
+  const [rowsOfMainTitle] = [...groupBy(rows, (row) => row.title).values()].sort(
     (a, b) => totalSeconds(b) - totalSeconds(a),
   );
   const { session_id, local_date } = inOrder[0];
@@ -76,7 +76,7 @@ function toGroup(rows: readonly SessionRow[], maxBlocks: number): LinkGroup {
     group_key: session_id,
     request: {
       group_id: session_id,
-      label: cut(longestTitled[0].title, TITLE_CHARS),
+      label: cut(rowsOfMainTitle[0].title, TITLE_CHARS),
       date: local_date,
       active_seconds,
       n_blocks: rows.length,

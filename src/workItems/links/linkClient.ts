@@ -9,7 +9,7 @@ const LINK_CALL_TIMEOUT_MS = 120_000;
 const ERROR_BACKOFF_BASE_MS = ONE_MINUTE_MS;
 const ERROR_BACKOFF_MAX_MS = 15 * ONE_MINUTE_MS;
 
-/** All of an item that leaves the computer for a link call. */
+/** The only fields of an item that a link call sends. */
 export type RequestItem = Pick<WorkItem, 'ref' | 'key' | 'title' | 'status' | 'digest'>;
 
 export interface LinkRequest {
@@ -19,7 +19,7 @@ export interface LinkRequest {
 
 export interface AnsweredLink {
   group_id: string;
-  /** Null: the session belongs to none of the items. */
+  /** Null when the session belongs to none of the items. */
   ref: string | null;
 }
 
@@ -32,8 +32,8 @@ export interface LinkClientOptions {
 }
 
 /**
- * The one way to the backend's link call, with a daily cap and a back-off after failures. It never fails: null means
- * that nothing was judged, and the same sessions come up again later. It logs counts only.
+ * Makes the backend's link calls, with a daily cap and a back-off after failures. A call never throws: null means that
+ * nothing was judged, and the same sessions come up again later. Only counts are logged.
  */
 export class LinkClient {
   readonly #options: Required<LinkClientOptions>;
@@ -53,7 +53,7 @@ export class LinkClient {
   async invoke({ groups, items }: LinkRequest): Promise<{ links: AnsweredLink[] } | null> {
     const { authManager, logger, now, callEdgeFunctionFn } = this.#options;
     const startedAt = now();
-    this.#turnDay(startedAt);
+    this.#resetCountOnNewDay(startedAt);
     const userId = authManager.getCurrentUser()?.id;
     const refusal = this.#refusal(startedAt, userId, groups.length === 0 || items.length === 0);
     if (refusal) {
@@ -80,19 +80,19 @@ export class LinkClient {
       );
       return answer && { links: this.#takeAnswer(answer, startedAt) };
     } catch (error) {
-      // No fault of the backend's, and the next person's sessions shouldn't wait for it.
+      // A change of account is no failure of the backend, and must not delay the next person's sessions.
       if (!isAccountSwitch(error)) this.#backOff(error, startedAt);
       return null;
     }
   }
 
-  #turnDay(nowMs: number): void {
+  #resetCountOnNewDay(nowMs: number): void {
     const day = new Date(nowMs).toDateString();
     if (day !== this.#day) this.#callsToday = 0;
     this.#day = day;
   }
 
-  /** Why no call may go out now, as a line of the log. */
+  /** The log record that says why no call may go out now; null when one may. */
   #refusal(nowMs: number, userId: string | undefined, isEmpty: boolean) {
     const max = this.#options.maxCallsPerDay;
     if (nowMs < this.#cooldownUntil) {

@@ -27,12 +27,12 @@ export interface LinkRow extends BlockRef {
   set_at: number;
 }
 
-interface OfGroup {
+interface GroupId {
   scopeUserId: string;
   groupKey: string;
 }
 
-export interface NewJudgment extends OfGroup {
+export interface NewJudgment extends GroupId {
   poolHash: string;
   judgedAt: number;
   nBlocks: number;
@@ -54,21 +54,24 @@ interface LinkStats {
   user_rows: number;
 }
 
-/** `data` is the reader's empty value when it failed. */
-type Read<Data> = { success: boolean; data: Data; error?: string };
+/** After a failure, `data` is an empty value of its type. */
+type ReadOutcome<Data> = { success: boolean; data: Data; error?: string };
 
 export type LinkLedger = ReturnType<typeof createLinkLedger>;
 
-/** Which blocks of the timeline belong to which work item. It works on the timeline's own connection and never throws. */
+/**
+ * Records which blocks of the timeline belong to which work item. The ledger's tables lie in the timeline's database,
+ * whose open handle it uses. No method throws.
+ */
 export function createLinkLedger(withHandle: TaskEventStore['withHandle']) {
-  const read = <Data>(empty: Data, use: (db: SqliteDatabase) => Data): Read<Data> => ({
+  const read = <Data>(empty: Data, use: (db: SqliteDatabase) => Data): ReadOutcome<Data> => ({
     data: empty,
     ...withHandle(use),
   });
   const write = <Data>(use: (db: SqliteDatabase) => Data) => withHandle((db) => db.transaction(use)(db));
 
   return {
-    /** Of these sessions only: the ledger holds years, and a drain looks at two weeks. */
+    /** Reads the judgments of the given sessions only: the ledger holds years, and a drain looks at two weeks. */
     judgments: (userId: string, groupKeys: readonly string[]) =>
       read(new Map<string, Judgment>(), (db) => selectJudgments(db, userId, groupKeys)),
 
@@ -78,18 +81,18 @@ export function createLinkLedger(withHandle: TaskEventStore['withHandle']) {
         return { written: replaceModelLinks(db, judgment) };
       }),
 
-    unlinkGroup: (unlink: OfGroup & { at: number }) =>
+    unlinkGroup: (unlink: GroupId & { at: number }) =>
       write((db) => {
         const { changes } = db
           .prepare(
-            `UPDATE work_item_links SET source = 'user', state = 'unlinked', set_at = @at WHERE ${OF_GROUP}`,
+            `UPDATE work_item_links SET source = 'user', state = 'unlinked', set_at = @at WHERE ${IS_IN_GROUP}`,
           )
           .run(unlink);
-        db.prepare(`UPDATE work_item_judgments SET item_ref = NULL WHERE ${OF_GROUP}`).run(unlink);
+        db.prepare(`UPDATE work_item_judgments SET item_ref = NULL WHERE ${IS_IN_GROUP}`).run(unlink);
         return { changed: changes };
       }),
 
-    /** Local days, both included. */
+    /** Reads the links of the local days from `fromDate` to `toDate`, both included. */
     linksForRange: (range: { scopeUserId: string; fromDate: string; toDate: string }) =>
       read<LinkRow[]>([], (db) =>
         db
@@ -100,7 +103,10 @@ export function createLinkLedger(withHandle: TaskEventStore['withHandle']) {
           .all(range),
       ),
 
-    /** Only old rows go: the blocks of a young one may be in the middle of being rebuilt. */
+    /**
+     * Deletes links and judgments whose blocks no longer exist. Recent ones stay, because their blocks may be missing
+     * only while the timeline is being rebuilt.
+     */
     async sweepOrphans(before: SweepLimits) {
       const data = { links: 0, judgments: 0 };
       for (const kind of ['links', 'judgments'] as const) {
@@ -133,9 +139,9 @@ export function createLinkLedger(withHandle: TaskEventStore['withHandle']) {
   };
 }
 
-const OF_GROUP = 'scope_user_id = @scopeUserId AND group_key = @groupKey';
+const IS_IN_GROUP = 'scope_user_id = @scopeUserId AND group_key = @groupKey';
 
-/** The ledger holds years: swept at once, it would hold up the process. */
+/** The ledger holds years of rows: a sweep in one go would block the process. */
 const SWEEP_SLICE_ROWS = 1000;
 
 const IS_OLD_ORPHAN = {
@@ -145,7 +151,10 @@ const IS_OLD_ORPHAN = {
     AND NOT EXISTS (SELECT 1 FROM task_events WHERE session_id = group_key AND +user_id = @scopeUserId)`,
 };
 
-/** `last` is the slice's last row id, null past the table's end. A `+` keeps SQLite off the index of that column. */
+/**
+ * Sweeps the rows that follow the row id `after`. `last` is the last row id of the slice, or null past the table's end.
+ * The `+` before a column keeps SQLite from using that column's index.
+ */
 function sweepSlice(
   db: SqliteDatabase,
   kind: keyof typeof IS_OLD_ORPHAN,
@@ -187,14 +196,14 @@ function upsertJudgment(db: SqliteDatabase, judgment: NewJudgment): void {
     VALUES (@scopeUserId, @groupKey, @poolHash, @judgedAt, @nBlocks, @itemRef)`).run(judgment);
 }
 
-/** Answers how many blocks are linked now. One that the person has unlinked is left alone. */
+/** Returns how many blocks it has linked. Blocks that the person has unlinked are left alone. */
 function replaceModelLinks(db: SqliteDatabase, judgment: NewJudgment): number {
   const { scopeUserId, groupKey, judgedAt, itemRef, item, blocks } = judgment;
-  db.prepare(`DELETE FROM work_item_links WHERE ${OF_GROUP} AND source = 'model'`).run(judgment);
+  db.prepare(`DELETE FROM work_item_links WHERE ${IS_IN_GROUP} AND source = 'model'`).run(judgment);
   if (!itemRef || !item) return 0;
   const unlinked = new Set(
     db
-      .prepare(`SELECT block_id FROM work_item_links WHERE ${OF_GROUP} AND source = 'user'`)
+      .prepare(`SELECT block_id FROM work_item_links WHERE ${IS_IN_GROUP} AND source = 'user'`)
       .pluck()
       .all(judgment),
   );

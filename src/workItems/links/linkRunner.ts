@@ -10,7 +10,10 @@ import type { Judgment, LinkLedger } from './linkLedger.ts';
 
 const LINK_GROUPS_PER_CALL = 25;
 const LINK_HORIZON_DAYS = 14;
-/** A new ticket is often written for work that began just before; older sessions keep their answer. */
+/**
+ * When the open items change, sessions this recent are judged again, because a ticket is often written for work that
+ * has just begun. Older sessions keep their answer.
+ */
 const LINK_REJUDGE_HOURS = 48;
 const ORPHAN_SWEEP_DAYS = 30;
 
@@ -24,7 +27,9 @@ export interface LinkRunnerDeps {
   now(): number;
 }
 
-/** Scrubbed here too: the snapshot of a source that needs a reconnect may be older than the scrubbing of its texts. */
+/**
+ * Scrubs secrets here too: a source that needs a reconnect may have an old snapshot, from a version that didn't scrub.
+ */
 export function poolForRequest(items: readonly WorkItem[]): RequestItem[] {
   return items.map(({ ref, key, title, status, digest }) => ({
     ref,
@@ -61,16 +66,16 @@ export class LinkRunner {
 
   async #drain(userId: string): Promise<void> {
     const asked = new Set<string>();
-    // Each call takes its time, and what was read for the next may no longer be sent by then.
+    // Every batch reads its rows anew, because during a call the person may have forbidden to send them.
     while (await this.#askNext(userId, asked));
   }
 
-  /** Has the next sessions judged that weren't asked about yet, and answers whether there may be more. */
+  /** Has the next batch of sessions judged, without those in `asked`. Returns whether there may be more of them. */
   async #askNext(userId: string, asked: Set<string>): Promise<boolean> {
     const pool = this.#deps.getPool();
     if (pool.user_id !== userId || pool.items.length === 0) return false;
     const rows = this.#readRows(userId);
-    // Reading two weeks and grouping them each take a good part of what the process may be held up for.
+    // Reading two weeks of rows and grouping them each block the process for a while, so other work goes in between.
     await nextTurn();
     const groups = groupSoloRows(rows);
     await this.#sweep(userId);
@@ -80,12 +85,12 @@ export class LinkRunner {
       .filter((group) => !asked.has(group.group_key))
       .filter((group) => isPending(group, judgments.get(group.group_key), pool, rejudgeFromMs))
       .slice(0, LINK_GROUPS_PER_CALL);
-    if (batch.length === 0 || this.#hasLeft(userId)) return false;
+    if (batch.length === 0 || this.#hasUserChanged(userId)) return false;
     for (const { group_key } of batch) asked.add(group_key);
 
     const items = poolForRequest(pool.items);
     const answer = await this.#deps.client.invoke({ groups: batch.map(({ request }) => request), items });
-    if (!answer || this.#hasLeft(userId)) return false;
+    if (!answer || this.#hasUserChanged(userId)) return false;
     const counts = this.#write(userId, batch, answer.links, pool);
     this.#deps.logger.log({ evt: 'link_batch', n_groups: batch.length, ...counts });
     return counts.write_failed === 0 || counts.judged > 0;
@@ -107,7 +112,7 @@ export class LinkRunner {
     return data;
   }
 
-  /** Once a day: it reads the person's whole history, and drains come every few minutes. */
+  /** Sweeps once a day only: a sweep reads the person's whole history, and drains come every few minutes. */
   async #sweep(scopeUserId: string): Promise<void> {
     const beforeMs = this.#deps.now() - ORPHAN_SWEEP_DAYS * ONE_DAY_MS;
     const beforeDate = new Date(beforeMs).toISOString().slice(0, 10);
@@ -119,7 +124,7 @@ export class LinkRunner {
       this.#deps.logger.log({ evt: 'link_sweep', ...swept.data });
   }
 
-  #hasLeft(userId: string): boolean {
+  #hasUserChanged(userId: string): boolean {
     if (this.#deps.currentUserId() === userId) return false;
     this.#deps.logger.log({ evt: 'link_drain_abandoned', reason: 'user_changed' });
     return true;
@@ -127,7 +132,7 @@ export class LinkRunner {
 
   #write(userId: string, batch: readonly LinkGroup[], links: readonly AnsweredLink[], pool: CandidatePool) {
     const answers = new Map(links.map(({ group_id, ref }) => [group_id, ref]));
-    // Read anew: the person may have unlinked a session while the call ran.
+    // The judgments are read again, because the person may have unlinked a session while the call ran.
     const judgments = this.#readJudgments(userId, batch);
     const judgedAt = this.#deps.now();
     const counts = { answered: answers.size, judged: 0, linked: 0, write_failed: 0 };
@@ -159,7 +164,8 @@ function isPending(
 ): boolean {
   if (!judgment) return true;
   if (judgment.user_locked) return false;
-  // Its ticket is closed or disconnected, and can't be offered again: any answer would take the ticket's time away.
+  // The session's ticket is closed or disconnected, so the request couldn't offer it. Any new answer would take the
+  // session away from that ticket.
   if (judgment.item_ref !== null && !pool.byRef.has(judgment.item_ref)) return false;
   if (judgment.n_blocks < group.block_refs.length) return true;
   return judgment.pool_hash !== pool.hash && group.newest_ms >= rejudgeFromMs;

@@ -106,7 +106,7 @@ function aRunner(...rows: TaskEventRow[]) {
     world,
     invoke,
     log,
-    /** Answers the sessions of each call. */
+    /** Returns the ids of the sessions in each call. */
     async drain(userId = 'ada') {
       invoke.mockClear();
       await Promise.all([runner.drain(userId), runner.drain(userId)]);

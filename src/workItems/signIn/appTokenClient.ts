@@ -16,7 +16,7 @@ import { codeError, needsReconnect, ReconnectRequired } from './signInErrors.ts'
 import type { SignInResult, VendorClient, VendorClientOptions } from './vendorClient.ts';
 
 const REFRESH_SKEW_MS = 5 * ONE_MINUTE_MS;
-/** Those that a person can act on. */
+/** Errors of a sign-in that the person can do something about, and is therefore told. */
 const USER_EXCHANGE_ERRORS = ['bad_verification_code', 'unverified_user_email'];
 const FINAL_REFRESH_ERRORS = new Map([
   ['bad_refresh_token', 'refresh_rejected'],
@@ -41,7 +41,10 @@ export interface AppTokenClient extends VendorClient {
   request(path: string, settings?: CallSettings): Promise<unknown>;
 }
 
-/** By credential file. Of two refreshes at once the second would hold a spent token and end a healthy connection. */
+/**
+ * By credential file, the refresh that is under way. All clients share it: a second refresh would send a token that is
+ * already spent, and so end a healthy connection.
+ */
 const runningRefreshes = new Map<string, Promise<string>>();
 
 /** The code host's API under a token of the registered app, which the person authorizes in the browser. */
@@ -104,7 +107,7 @@ async function callApi(
   }
 }
 
-/** An access token that should work. `staleToken` is one that has just been refused. */
+/** Returns an access token that should work. `staleToken` is one that the code host has just refused. */
 async function ensureFresh(options: AppTokenClientOptions, staleToken?: string): Promise<string> {
   const { tokenStore, source, clock } = options;
   const stored = tokenStore.load(source);
@@ -124,17 +127,21 @@ async function ensureFresh(options: AppTokenClientOptions, staleToken?: string):
   return running;
 }
 
-async function refresh(options: AppTokenClientOptions, spent: string, login: string | null): Promise<string> {
+async function refresh(
+  options: AppTokenClientOptions,
+  refreshToken: string,
+  login: string | null,
+): Promise<string> {
   const { tokenStore, source, log } = options;
-  const answer = await requestRefresh(options, spent).catch(() => null);
+  const answer = await requestRefresh(options, refreshToken).catch(() => null);
   if (!answer?.pair) {
     const final = FINAL_REFRESH_ERRORS.get(answer?.error ?? '');
     log(final ?? 'refresh_unavailable');
     throw final ? new ReconnectRequired(final) : codeError('refresh_unavailable');
   }
-  // No wait between this read and the write: a disconnect or a new sign-in would be undone.
+  // Nothing may be awaited between this read and the write, which could then undo a disconnect or a new sign-in.
   const stored = tokenStore.load(source);
-  if (isAppPair(stored) && stored.refresh_token === spent) {
+  if (isAppPair(stored) && stored.refresh_token === refreshToken) {
     tokenStore.save(source, { ...answer.pair, login });
     log('refresh_ok');
     return answer.pair.access_token;
@@ -144,7 +151,7 @@ async function refresh(options: AppTokenClientOptions, spent: string, login: str
   return stored.access_token;
 }
 
-/** Stores nothing, so a sign-in that fails leaves the credential as it was. */
+/** Signs in and returns the tokens without storing them, so a sign-in that fails leaves the old credential in place. */
 async function signIn(options: AppTokenClientOptions, abandonMs?: number): Promise<AppPair> {
   if (!options.clientId || !options.clientSecret) throw codeError('github_unavailable');
   if (!options.tokenStore.available()) throw new Error('keychain_unavailable');
@@ -185,7 +192,7 @@ async function readLogin(options: AppTokenClientOptions, token: string): Promise
   }
 }
 
-/** One computer holds one living pair: the one that is replaced is revoked. */
+/** Stores the new pair of tokens, and revokes the old one at the code host. */
 function replaceStored(options: AppTokenClientOptions, pair: AppPair): SignInResult {
   const replaced = options.tokenStore.load(options.source);
   options.tokenStore.save(options.source, pair);

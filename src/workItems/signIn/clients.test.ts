@@ -18,7 +18,7 @@ type Meddler = (send: () => Promise<Response>) => Promise<Response>;
 
 const RECONNECT = { name: 'ReconnectRequired' };
 
-/** Clients of one played vendor that share a credential, and a line on which a test can meddle with their refreshes. */
+/** Clients of one played vendor that share a credential. A test can replace the answers to their refreshes. */
 async function aVendor(source: Source) {
   const clock = new JumpingClock(NOW);
   const backend = await startBackend({
@@ -83,7 +83,7 @@ async function aVendor(source: Source) {
         .finally(() => Promise.all(browsing)),
     change: (change: Parameters<typeof vendors.change>[1]) => vendors.change(source, change),
     signIns: async () => (await vendors.signIns())[source],
-    /** The next refresh is made, and its answer waits. */
+    /** The next refresh reaches the vendor, but its answer is held back until the gate opens. */
     holdRefresh() {
       const gate = aGate();
       onRefresh.mockImplementationOnce((send) => send().finally(gate.pass));

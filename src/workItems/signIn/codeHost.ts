@@ -1,4 +1,4 @@
-import { isRecord } from '@workmosaic/shared';
+import { isFilledText, isRecord } from '@workmosaic/shared';
 import { parseJson } from '../../storage/index.ts';
 import type { Clock } from '../../utils/timers.ts';
 import { codeError } from './signInErrors.ts';
@@ -15,7 +15,7 @@ export interface CodeHost {
   fetch?: typeof fetch;
 }
 
-/** The stored credential. A time is in epoch milliseconds; null means never. */
+/** The stored credential. The times are epoch milliseconds, or null for tokens that never expire. */
 export interface AppPair {
   kind: 'github_app';
   access_token: string;
@@ -47,7 +47,7 @@ export async function send(host: CodeHost, url: URL, init: RequestInit) {
   }
 }
 
-/** Asks the token endpoint. Its refusals come with any status, so the body decides. */
+/** Asks the token endpoint for a pair of tokens. A refusal can come with any HTTP status, so the body decides. */
 export async function requestPair(host: CodeHost, fields: Record<string, string>): Promise<TokenAnswer> {
   const response = await send(host, new URL('login/oauth/access_token', host.oauthBase), {
     method: 'POST',
@@ -56,8 +56,8 @@ export async function requestPair(host: CodeHost, fields: Record<string, string>
   }).catch(() => null);
   const body = parseJson(response?.text);
   if (!isRecord(body)) throw codeError('github_unavailable');
-  if (isFilled(body.error)) return { error: body.error };
-  if (!response?.ok || !isFilled(body.access_token)) throw codeError('github_unavailable');
+  if (isFilledText(body.error)) return { error: body.error };
+  if (!response?.ok || !isFilledText(body.access_token)) throw codeError('github_unavailable');
   const after = (seconds: unknown) =>
     Number(seconds) > 0 ? host.clock.now() + Number(seconds) * 1000 : null;
   return {
@@ -65,7 +65,7 @@ export async function requestPair(host: CodeHost, fields: Record<string, string>
       kind: 'github_app',
       access_token: body.access_token,
       access_expires_at: after(body.expires_in),
-      refresh_token: isFilled(body.refresh_token) ? body.refresh_token : null,
+      refresh_token: isFilledText(body.refresh_token) ? body.refresh_token : null,
       refresh_expires_at: after(body.refresh_token_expires_in),
       login: null,
     },
@@ -77,7 +77,7 @@ export function requestRefresh(host: CodeHost, refreshToken: string): Promise<To
   return requestPair(host, { grant_type: 'refresh_token', refresh_token: refreshToken });
 }
 
-/** True when the code host confirms it. Never fails. */
+/** Returns whether the code host has confirmed the revocation. Never throws. */
 export async function revokeToken(host: CodeHost, accessToken: string): Promise<boolean> {
   try {
     const url = new URL(`applications/${encodeURIComponent(host.clientId)}/token`, host.apiBase);
@@ -96,7 +96,7 @@ export async function revokeToken(host: CodeHost, accessToken: string): Promise<
   }
 }
 
-/** Ends a stored pair at the code host. That takes a living access token, so an expired one is renewed first. */
+/** Revokes a stored pair of tokens. That needs a valid access token, so an expired one is renewed first. */
 export async function revokePair(state: unknown, host: CodeHost): Promise<boolean> {
   if (!isAppPair(state) || !host.clientId || !host.clientSecret) return false;
   const { access_token, access_expires_at, refresh_token, refresh_expires_at } = state;
@@ -106,8 +106,4 @@ export async function revokePair(state: unknown, host: CodeHost): Promise<boolea
   }
   const renewed = await requestRefresh(host, refresh_token).catch(() => null);
   return renewed?.pair ? revokeToken(host, renewed.pair.access_token) : false;
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }

@@ -30,7 +30,7 @@ export interface Loopback {
   close(): void;
 }
 
-/** Ties the browser's return to the sign-in that sent it away. */
+/** A random value that ties the browser's return to the sign-in that opened the browser. */
 export function makeOAuthState(): string {
   return randomBytes(16).toString('hex');
 }
@@ -51,7 +51,7 @@ export async function startLoopback(options: LoopbackOptions): Promise<Loopback>
     if (url.split('?', 1)[0] !== path) return void response.writeHead(404).end();
     const query = new URLSearchParams(url.slice(path.length));
     const [error, given] = [query.get('error'), query.get('code')];
-    // Ahead of the state, which vendors may leave out of a refusal: it can only end a sign-in, never grant one.
+    // An error counts even without the state, which vendors may leave out of a refusal: it can only end a sign-in.
     if (error) return sendPage(response, 'failed', () => fail(error.replace(/[^A-Za-z_]/g, '')));
     const state = expectedState();
     if (!given || !state || query.get('state') !== state) return sendPage(response, 'failed');
@@ -72,7 +72,7 @@ export async function startLoopback(options: LoopbackOptions): Promise<Loopback>
   };
 }
 
-/** What follows may close the listener, so it waits until the page is on its way. */
+/** `afterwards` may close the listener, so it is called only when the page has been sent. */
 function sendPage(response: ServerResponse, page: keyof typeof PAGES, afterwards = () => {}): void {
   const { status, text } = PAGES[page];
   response.once('close', afterwards);

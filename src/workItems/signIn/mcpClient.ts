@@ -7,7 +7,7 @@ import { createOAuthProvider, type OAuthProvider } from './oauthProvider.ts';
 import { ReconnectRequired } from './signInErrors.ts';
 import { parseToolResult } from './toolResult.ts';
 import { MCP_CALL_TIMEOUT_MS, type VendorClient, type VendorClientOptions } from './vendorClient.ts';
-import { createVendorLine } from './vendorLine.ts';
+import { createVendorRequests } from './vendorRequests.ts';
 
 export interface McpClientOptions extends VendorClientOptions {
   /** The vendor's MCP endpoint. */
@@ -24,35 +24,38 @@ export interface McpClient extends VendorClient {
 
 type Connection = ReturnType<typeof prepareConnection>;
 
-/** By credential file, the end of the last call that was begun with it. */
+/** By credential file, a promise that resolves when the newest call with that credential has ended. */
 const lastCalls = new Map<string, Promise<unknown>>();
 
-/** A vendor's hosted MCP server, where this program registers itself at each sign-in. */
+/** A client of a vendor's hosted MCP server, where this program registers itself at each sign-in. */
 export function createMcpClient(given: McpClientOptions): McpClient {
   const options = { clientName: 'Workmosaic', timeoutMs: MCP_CALL_TIMEOUT_MS, ...given };
   let connection: Connection | null = null;
 
-  async function inTime<Answer>(work: Promise<Answer>): Promise<Answer> {
+  async function withTimeLimit<Answer>(work: Promise<Answer>): Promise<Answer> {
     const answer = await within(options.timeoutMs, work, options.clock);
     if (answer === TIMED_OUT) throw new Error('timed_out');
     return answer;
   }
 
-  /** Any call may spend the refresh token, so those of all clients with one credential take turns. */
-  function inTurn<Answer>({ provider, line }: Connection, call: () => Promise<Answer>): Promise<Answer> {
+  /** Any call may spend the refresh token, so all clients with the same credential take turns with their calls. */
+  function callInTurn<Answer>(
+    { provider, requests }: Connection,
+    call: () => Promise<Answer>,
+  ): Promise<Answer> {
     const key = options.tokenStore.key(options.source);
     const turn = Promise.resolve(lastCalls.get(key)).then(() => {
       provider.reload();
-      return inTime(call());
+      return withTimeLimit(call());
     });
     lastCalls.set(key, turn.then(ignore, ignore));
-    return turn.catch((error: unknown) => Promise.reject(line.explain(error)));
+    return turn.catch((error: unknown) => Promise.reject(requests.explain(error)));
   }
 
-  async function use<Answer>(call: (client: Client) => Promise<Answer>): Promise<Answer> {
+  async function callClient<Answer>(call: (client: Client) => Promise<Answer>): Promise<Answer> {
     const used = connection;
     if (!used) throw new Error('not_connected');
-    return inTurn(used, () => call(used.client));
+    return callInTurn(used, () => call(used.client));
   }
 
   async function close(): Promise<void> {
@@ -64,7 +67,7 @@ export function createMcpClient(given: McpClientOptions): McpClient {
   async function attach(provider: OAuthProvider): Promise<void> {
     const next = prepareConnection(options, provider);
     try {
-      await inTurn(next, next.open);
+      await callInTurn(next, next.open);
       connection = next;
     } catch (error) {
       await next.close();
@@ -72,7 +75,10 @@ export function createMcpClient(given: McpClientOptions): McpClient {
     }
   }
 
-  /** A server that wants no sign-in is simply connected; any other makes the library open the browser. */
+  /**
+   * Returns the connection of a server that wants no sign-in. For any other server the MCP library opens the browser;
+   * the answer is then null, and the new tokens are stored.
+   */
   async function signIn(abandonMs?: number): Promise<Connection | null> {
     const provider = createOAuthProvider({ ...options, interactive: true });
     const loopback = await startLoopback({
@@ -84,13 +90,13 @@ export function createMcpClient(given: McpClientOptions): McpClient {
     const probe = prepareConnection(options, provider);
     let isConnected = false;
     try {
-      isConnected = await inTime(probe.open()).then(
+      isConnected = await withTimeLimit(probe.open()).then(
         () => true,
         (error: unknown) => (error instanceof UnauthorizedError ? false : Promise.reject(error)),
       );
       if (isConnected) return probe;
       const code = await loopback.code;
-      await inTime(probe.transport.finishAuth(code));
+      await withTimeLimit(probe.transport.finishAuth(code));
       return null;
     } finally {
       if (!isConnected) await probe.close();
@@ -108,34 +114,34 @@ export function createMcpClient(given: McpClientOptions): McpClient {
     async connectInteractive({ abandonMs } = {}) {
       await close();
       connection = await signIn(abandonMs);
-      // From here on like a sync, which can't send the browser to a listener that is gone.
+      // Connects like a sync, which never opens the browser: the listener for the browser's return is closed.
       if (!connection) await attach(createOAuthProvider({ ...options, interactive: false }));
       return {};
     },
 
     callTool: async (name, args = {}) =>
-      parseToolResult(await use((client) => client.callTool({ name, arguments: args }))),
-    listTools: async () => (await use((client) => client.listTools())).tools,
+      parseToolResult(await callClient((client) => client.callTool({ name, arguments: args }))),
+    listTools: async () => (await callClient((client) => client.listTools())).tools,
     close,
   };
 }
 
 function prepareConnection(options: McpClientOptions & { clientName: string }, provider: OAuthProvider) {
   const endpoint = new URL(options.url);
-  const line = createVendorLine(endpoint, options.fetch ?? fetch);
+  const requests = createVendorRequests(endpoint, options.fetch ?? fetch);
   const transport = new StreamableHTTPClientTransport(endpoint, {
     authProvider: provider,
-    fetch: line.fetch,
+    fetch: requests.fetch,
   });
   const client = new Client({ name: options.clientName, version: '1' }, { capabilities: {} });
   return {
     provider,
-    line,
+    requests,
     transport,
     client,
     open: () => client.connect(transport),
     async close() {
-      line.close();
+      requests.close();
       await client.close().catch(ignore);
     },
   };

@@ -22,7 +22,7 @@ export interface OAuthProvider extends OAuthClientProvider {
   setRedirectUrl(url: string): void;
   expectedState(): string | undefined;
   hasTokens(): boolean;
-  /** Takes over what is stored now, which another client may have renewed. */
+  /** Reads the stored credential again, because another client may have renewed it. */
   reload(): void;
 }
 
@@ -33,9 +33,9 @@ export interface OAuthProvider extends OAuthClientProvider {
 export function createOAuthProvider(options: OAuthProviderOptions): OAuthProvider {
   const { source, tokenStore, interactive, scope } = options;
   const load = () => tokenStore.load(source) as SignInState | null;
-  // Also for a sign-in, which must not open the browser when it couldn't store what comes back.
-  const atStart = load();
-  let held: SignInState = (!interactive && atStart) || {};
+  // A sign-in loads the credential too, only to fail here, before the browser opens, when no tokens could be stored.
+  const storedAtStart = load();
+  let held: SignInState = (!interactive && storedAtStart) || {};
   let state: string | undefined;
   let verifier: string | undefined;
   let discovery: OAuthDiscoveryState | undefined;
@@ -74,7 +74,7 @@ export function createOAuthProvider(options: OAuthProviderOptions): OAuthProvide
     },
     saveClientInformation: (client) => save({ client, redirect_url: redirectUrl() }),
     tokens: () => held.tokens,
-    // With the registration that they were issued to: a second sign-in may have stored its own meanwhile.
+    // Saves the tokens with the registration they were issued to: another sign-in may have stored its own meanwhile.
     saveTokens: (tokens) => save({ ...held, tokens }),
     saveCodeVerifier(given) {
       verifier = given;

@@ -1,6 +1,6 @@
 const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
 
-/** A vendor's server names the address, and the system would start a program for any other scheme than the web's. */
+/** Opens web addresses only. The address comes from a vendor's server, and other schemes could start a program. */
 export async function openSignInPage(
   openExternal: (url: string) => Promise<void>,
   address: string,

@@ -16,7 +16,7 @@ export function createTokenStore(folder: string, encryption: StringEncryption) {
   return {
     available: () => encryption.isAvailable(),
 
-    /** The same for every store over this credential, so that its users can take turns. */
+    /** Names a credential. Every store over the same file gives the same name, so that its users can take turns. */
     key: pathOf,
 
     /** Null also for a file that is damaged or was encrypted on another computer. */

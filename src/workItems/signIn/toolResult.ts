@@ -9,7 +9,7 @@ export function parseToolResult(result: unknown): unknown {
     .filter((entry) => entry?.type === 'text')
     .map((entry) => entry.text);
   if (result.isError) {
-    // Beside the message, which may be logged: a vendor's complaint can quote a ticket.
+    // A vendor's complaint can quote a ticket, so it is kept out of the message, which may be logged.
     const detail = cutText(oneLine(texts.join(' ')), DETAIL_CHARS);
     throw Object.assign(new Error('tool_error'), detail && { detail });
   }

@@ -9,9 +9,9 @@ export interface SignInResult {
   notice?: 'token_replaced';
 }
 
-/** What both kinds of client offer. One lives for one sync or one connect. */
+/** What both kinds of client offer. A client is made for one sync or one connect, and closed after it. */
 export interface VendorClient {
-  /** With what is stored; never opens the browser, and throws `ReconnectRequired` when it would have to. */
+  /** Connects with the stored credential. Throws `ReconnectRequired` where only a new sign-in would help. */
   connect(): Promise<void>;
   connectInteractive(options?: { abandonMs?: number }): Promise<SignInResult>;
   close(): Promise<void>;

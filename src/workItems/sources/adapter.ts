@@ -28,17 +28,17 @@ export interface AppAuth {
   installUrl?: string;
 }
 
-/** How one vendor's tickets become work items. It keeps nothing, writes nothing and catches no failure of its client. */
+/** Reads one vendor's tickets as work items. An adapter keeps no state, and lets its client's failures through. */
 export interface SourceAdapter<Client, Auth = SignInAuth | AppAuth> {
   readonly id: string;
   readonly displayName: string;
-  /** From the configuration, which is complete only after the start: read it at each use. */
+  /** Read this at each use: it comes from the configuration, which is complete only after the program's start. */
   readonly auth: Auth;
-  /** Lower than the default where items seldom have a body. */
+  /** The words that a title needs if its item has no body. Lower than the default where items seldom have one. */
   readonly populatedTitleWords?: number;
-  /** Always asks the vendor, and so proves that the credential reads. */
+  /** Always asks the vendor, which proves that the credential works. */
   listWorkspaces(client: Client): Promise<Workspace[]>;
-  /** What is assigned to the person: open, or finished lately. */
+  /** The items that are assigned to the person and either open or finished lately. */
   listItems(client: Client, workspace: Workspace | undefined, nowMs: number): Promise<WorkItem[]>;
   access?(client: Client): Promise<SourceAccess>;
 }

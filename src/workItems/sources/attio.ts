@@ -6,7 +6,7 @@ import { parseToon } from './parseToon.ts';
 import { flatten, idOf, NAME_CAP, readPages, requireList, TITLE_CAP, timeOf } from './vendorData.ts';
 
 const KEY_FALLBACK_CHARS = 32;
-/** The server refuses more. */
+/** The vendor's server refuses larger pages. */
 const PAGE_SIZE = 10;
 
 export const attio: SourceAdapter<ToolCaller, SignInAuth> = {
@@ -18,7 +18,7 @@ export const attio: SourceAdapter<ToolCaller, SignInAuth> = {
     return { mode: 'signin', url: vendorMcpUrl('attio') };
   },
 
-  /** Its id is the person's in the workspace: the query for tasks knows no "me". */
+  /** The workspace gets the person's member id as its `id`, because the query for tasks needs it and knows no "me". */
   async listWorkspaces(client) {
     const me = readResult(await client.callTool('whoami', {}));
     const id = idOf(me.workspace_member_id) || idOf(recordOf(me.workspace_member).id);
@@ -52,7 +52,7 @@ function readResult(result: unknown): Record<string, unknown> {
   return isRecord(result) ? result : parseToon(result);
 }
 
-/** A task has only its text. That serves as its key too: an invented one could be looked up nowhere. */
+/** A task has no title or key of its own, so its text serves as both: nobody could look up an invented key. */
 function normalizeTask(task: unknown): WorkItem | null {
   if (!isRecord(task)) return null;
   const [id, text] = [idOf(task.task_id), flatten(task.content, TITLE_CAP)];

@@ -54,18 +54,18 @@ export const github: SourceAdapter<ApiReader, AppAuth> = {
     return { installations: installations.length, suspended: suspended.length };
   },
 
-  /** Repository by repository: to an app's token, the routes across repositories answer nothing, without an error. */
+  /** Asks for each repository: with an app's token, the vendor's routes across repositories return an empty list. */
   async listItems(client, workspace, nowMs) {
     if (!workspace?.id) throw new Error('no_workspace');
     const cutoffMs = doneCutoffMs(nowMs);
-    const mine = `assignee=${encodeURIComponent(workspace.id)}&per_page=${ISSUE_PAGE_SIZE}`;
+    const myIssues = `assignee=${encodeURIComponent(workspace.id)}&per_page=${ISSUE_PAGE_SIZE}`;
     const held: WorkItem[] = [];
     for (const { name, touchedMs } of scannableRepos(await listRepos(client))) {
       if (held.length >= SYNC_MAX_ITEMS) break;
       const passes = ['state=open'];
       if (touchedMs >= cutoffMs) passes.push(`state=closed&since=${new Date(cutoffMs).toISOString()}`);
       for (const pass of passes) {
-        for (const issue of requireList(await client.request(`repos/${name}/issues?${mine}&${pass}`))) {
+        for (const issue of requireList(await client.request(`repos/${name}/issues?${myIssues}&${pass}`))) {
           const item = normalizeIssue(issue, name);
           // `since` goes by the last update, not by the closing.
           if (item && isOpenOrRecent(item, nowMs)) held.push(item);
@@ -87,7 +87,7 @@ async function listRepos(client: ApiReader): Promise<unknown[]> {
   return repos;
 }
 
-/** Those with open issues, the most recently touched first. */
+/** The repositories with open issues, the most recently touched first. */
 function scannableRepos(repos: readonly unknown[]): { name: string; touchedMs: number }[] {
   return repos
     .map(recordOf)

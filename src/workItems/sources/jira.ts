@@ -32,7 +32,7 @@ const STATUS_CAT = new Map<unknown, StatusCategory>([
   ['indeterminate', 'in_progress'],
   ['done', 'done'],
 ]);
-/** A blank follows these, or their words would run into the next. */
+/** A space is put after these nodes, or their last word would run into the next one. */
 const SEPARATING_NODES = ['paragraph', 'heading', 'listItem', 'codeBlock', 'blockquote', 'hardBreak'];
 
 export const jira: SourceAdapter<ToolCaller, SignInAuth> = {
@@ -43,7 +43,7 @@ export const jira: SourceAdapter<ToolCaller, SignInAuth> = {
     return { mode: 'signin', url: vendorMcpUrl('jira') };
   },
 
-  /** The vendor lists a site once for each of its products. */
+  /** The vendor lists a site once for each of its products; here it comes once. */
   async listWorkspaces(client) {
     const answer = await client.callTool('getAccessibleAtlassianResources', {});
     const sites = new Map<string, Workspace>();

@@ -9,10 +9,10 @@ import {
   isOpenOrRecent,
   NAME_CAP,
   readPages,
-  refuseError,
   requireList,
   STATUS_CAP,
   TITLE_CAP,
+  throwIfFailure,
   timeOf,
 } from './vendorData.ts';
 
@@ -39,10 +39,10 @@ export const linear: SourceAdapter<ToolCaller, SignInAuth> = {
     return { mode: 'signin', url: vendorMcpUrl('linear') };
   },
 
-  /** A credential reaches exactly one. */
+  /** A credential reaches exactly one workspace. */
   async listWorkspaces(client) {
     const answer = recordOf(await client.callTool('get_workspace', {}));
-    refuseError(answer);
+    throwIfFailure(answer);
     const { id, name, url, urlKey } = isRecord(answer.workspace) ? answer.workspace : answer;
     return [
       {
@@ -84,7 +84,7 @@ function cursorOf({
 function normalizeIssue(issue: unknown): WorkItem | null {
   if (!isRecord(issue)) return null;
   const key = idOf(issue.identifier) || idOf(issue.id);
-  // The key changes when an issue moves to another team.
+  // The key can't be the identity, because it changes when an issue moves to another team.
   const identity = idOf(issue.uuid) || idOf(issue.id);
   if (!key || !identity) return null;
   const state = issue.state || issue.status;

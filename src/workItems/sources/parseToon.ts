@@ -12,7 +12,7 @@ interface Line {
 
 /** key[count]{fields}: value */
 const KEY_LINE = /^([A-Za-z_][\w.-]*)(?:\[(\d+)\])?(?:\{([^}]*)\})?:\s?([^\r]*)$/;
-/** A comma and what follows up to the next, unless that stands in a quoted cell. */
+/** A comma and the cell after it. A quoted cell may itself contain commas. */
 const CELL = /,(\s*"(?:[^"\\]|\\.)*"\s*(?=,|$)|[^,]*)/gs;
 const WORDS = new Map([
   ['', null],
@@ -24,7 +24,8 @@ const EXCERPT_CHARS = 60;
 
 /**
  * Reads the part of the TOON format that the vendor's answers use: maps, counted lists of maps, and tables. Numbers
- * stay texts. What it can't read is an error, never an empty map; the message may quote the vendor and is not to be logged.
+ * stay texts. What it can't read is an error, never an empty map. The error's message must not be logged, since it may
+ * quote the vendor's answer.
  */
 export function parseToon(text: unknown): ToonMap {
   if (typeof text !== 'string' || text.trim() === '') throw new Error('toon_empty');
@@ -50,7 +51,7 @@ export function parseToon(text: unknown): ToonMap {
   function readValue([, , count, fields, value]: (string | undefined)[], column: number): ToonValue {
     if (count !== undefined)
       return fields === undefined ? readList(Number(count)) : readTable(Number(count), fields);
-    // How newer encoders write an empty list; the text "[]" they quote.
+    // Newer encoders write an empty list as [], and put the text "[]" in quotes.
     if (value === '[]') return [];
     if (value) return scalar(value);
     const next = lines[position];

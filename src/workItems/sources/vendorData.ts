@@ -10,7 +10,10 @@ export const NAME_CAP = 80;
 export const STATUS_CAP = 40;
 
 const MAX_PAGES = 10;
-/** Far beyond every cap. Marks nested on purpose would otherwise cost a pass over the whole body each. */
+/**
+ * Texts are cut to this length, far above every cap, before they are cleaned. Nested angle brackets would otherwise
+ * cost a pass over the whole body for each level.
+ */
 const READ_CHARS = 10_000;
 
 /**
@@ -38,19 +41,19 @@ export function timeOf(value: unknown): number | null {
 
 const ERROR_FIELDS = ['error', 'errors', 'errorMessages', 'isError'];
 
-/** Some APIs send these with every answer, and leave them empty when all went well. */
+/** Some APIs send the error fields with every answer, and leave them empty when all went well. */
 const isFilled = (value: unknown): boolean =>
   typeof value === 'object' && value !== null ? Object.keys(value).length > 0 : Boolean(value);
 
-/** Vendors report failures as data too. Read as "no tickets", one would empty the person's list. */
-export function refuseError(answer: unknown): void {
+/** Vendors report some failures as ordinary answers. Taken for "no tickets", one would empty the person's list. */
+export function throwIfFailure(answer: unknown): void {
   const fields = recordOf(answer);
   if (ERROR_FIELDS.some((name) => isFilled(fields[name]))) throw new Error('vendor_error');
 }
 
-/** The list that the vendor was asked for, which its answer holds even when there is nothing to list. */
+/** The list that the vendor was asked for. An answer without any list is a failure, and doesn't mean "no tickets". */
 export function requireList(answer: unknown, list: unknown = answer): unknown[] {
-  refuseError(answer);
+  throwIfFailure(answer);
   if (!Array.isArray(list)) throw new Error('bad_answer');
   return list;
 }

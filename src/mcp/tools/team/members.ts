@@ -50,7 +50,7 @@ export class Members {
     return name;
   }
 
-  /** Finds the member's id by an id, else by a name on the roster, else by a name that blocks of former members carry. */
+  /** Finds a member's id by the id itself, else by a name on the roster, else by a name in a former member's blocks. */
   resolveMember(argument: unknown): string {
     const wanted = String(argument ?? '').trim();
     if (wanted === '')

@@ -12,8 +12,8 @@ export interface TeamFile {
 }
 
 /**
- * Null where the file doesn't open. The file is closed after every call: an open handle would go on reading a store that
- * the program has deleted together with the team's key, and on Windows it would prevent the deletion.
+ * Null where the file doesn't open. The file is closed after every call: an open handle would go on reading a store
+ * that the program has deleted together with the team's key, and on Windows it would prevent the deletion.
  */
 export function withFile<Result>(file: string, read: (db: SqliteDatabase) => Result): Result | null {
   const db = openReadOnly(file);

@@ -5,23 +5,23 @@ import { needsReconnect, ReconnectRequired } from './signInErrors.ts';
 const REFUSED = [400, 401];
 
 /**
- * The requests of one MCP connection. The library takes every refresh that fails for a reason to sign in again; this
- * sees the answers, and tells a vendor that refuses the tokens from one that is only out of order.
+ * Sends the requests of one MCP connection and watches the answers. The MCP library asks for a new sign-in after every
+ * refresh that fails, even when the vendor is only unavailable and hasn't refused the tokens.
  */
-export function createVendorLine(endpoint: URL, send: typeof fetch) {
+export function createVendorRequests(endpoint: URL, send: typeof fetch) {
   const closing = new AbortController();
-  /** Of a refresh that has not led to an answer yet. */
+  /** The HTTP status of the last refresh; null again after a call has worked. */
   let refreshStatus: number | null = null;
-  let isOutOfOrder = false;
+  let isUnavailable = false;
 
   async function askAuthorizationServer(target: string | URL, init: RequestInit): Promise<Response> {
-    // After a discovery that failed the library guesses the server's address, and would register anew there.
-    if (isOutOfOrder) throw new Error('authorization_server_unavailable');
+    // After a discovery that failed, the library would guess the authorization server's address and register there.
+    if (isUnavailable) throw new Error('authorization_server_unavailable');
     const response = await send(target, { ...init, signal: closing.signal }).catch((error: unknown) => {
-      isOutOfOrder = true;
+      isUnavailable = true;
       throw error;
     });
-    if (response.status === 429 || response.status >= 500) isOutOfOrder = true;
+    if (response.status === 429 || response.status >= 500) isUnavailable = true;
     if (init.body instanceof URLSearchParams && init.body.has('refresh_token'))
       refreshStatus = response.status;
     return response;
@@ -30,22 +30,23 @@ export function createVendorLine(endpoint: URL, send: typeof fetch) {
   return {
     async fetch(target: string | URL, init: RequestInit = {}): Promise<Response> {
       if (String(target) !== endpoint.href) return askAuthorizationServer(target, init);
-      // The stream of a server's own news: nothing here listens, and it could start a refresh out of turn.
-      const opensNews = init.method === 'GET' && !new Headers(init.headers).has('last-event-id');
-      if (opensNews) return new Response(null, { status: 405 });
+      // The library opens a stream for the server's notifications. Nothing here reads them, and the request could start
+      // a refresh while another client has its turn.
+      const opensNotifications = init.method === 'GET' && !new Headers(init.headers).has('last-event-id');
+      if (opensNotifications) return new Response(null, { status: 405 });
       const response = await send(target, init);
       if (response.ok) refreshStatus = null;
       return response;
     },
 
-    /** What a failure of the library means for the connection. */
+    /** Turns the library's error into the one to report: `ReconnectRequired` only if the vendor refused the tokens. */
     explain(error: unknown): unknown {
       const isRefused = refreshStatus !== null && REFUSED.includes(refreshStatus);
       const isUnauthorized =
         error instanceof UnauthorizedError || (error instanceof StreamableHTTPError && error.code === 401);
       if (!needsReconnect(error))
         return isRefused || isUnauthorized ? new ReconnectRequired('unauthorized') : error;
-      const isUnsure = !isRefused && (isOutOfOrder || refreshStatus !== null);
+      const isUnsure = !isRefused && (isUnavailable || refreshStatus !== null);
       return isUnsure ? new Error('refresh_unavailable') : error;
     },
 
