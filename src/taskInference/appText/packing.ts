@@ -26,7 +26,7 @@ export function newestOf(lines: readonly string[]): Packed {
   return { text: packNewest(lines), lines };
 }
 
-/** Of lines that begin with their senders. */
+/** `newestOf` for lines that begin with their senders. */
 export function newestMessagesOf(lines: readonly string[]): Packed {
   return { text: packNewest(lines, APP_TEXT_MAX_CHARS, authorOf), lines };
 }
@@ -47,7 +47,7 @@ export function packNewest(
     if (used > max) break;
   }
   const from = Math.max(0, Math.min(first, lines.length - 1));
-  // Joined, or parted from the lines before them, secrets would have no known shape any more.
+  // Scrubbed before they are joined, with the lines before them in sight: otherwise secrets lose their known shapes.
   const text = scrubLines(lines, from, lines.length, leadOf).join(SEP);
   return from === first ? text : headOf(text, max);
 }
@@ -92,7 +92,7 @@ export function capHead(text: string, max = APP_TEXT_MAX_CHARS): string {
   return text.length > max ? `${cutText(text, max - 1)}…` : text;
 }
 
-/** The mark comes on top of the budget. */
+/** Keeps the end of a text. The mark of the cut comes on top of `max`. */
 export function capTail(text: string, max = APP_TEXT_MAX_CHARS): string {
   return text.length > max ? `…${text.slice(-max).replace(/^[\uDC00-\uDFFF]/, '')}` : text;
 }

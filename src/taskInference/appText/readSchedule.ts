@@ -20,7 +20,7 @@ const WHY_RANK: readonly (ReadCause | null)[] = [null, 'view', 'sent', 'finished
 export interface SeenView {
   /** The window's title, as `viewOf` gives it. */
   view: string;
-  /** Many applications show every conversation under their own name. */
+  /** Whether that title names a conversation: many applications show all of theirs under their own name. */
   isNamed: boolean;
   /** How many views had been opened when the read began. */
   viewsOpened: number;
@@ -41,7 +41,7 @@ export interface ReadHistory {
   /** The view at the last tick, and when a read was last tried. */
   tickView: string | null;
   kickedView: string;
-  /** As often as the application's watcher has told of one. */
+  /** How often the application's watcher has told that another view was opened. */
   viewsOpened: number;
 }
 
@@ -59,7 +59,10 @@ export function isSameView(a: SeenView | null, b: SeenView): boolean {
   return a !== null && a.view === b.view && (b.isNamed || a.viewsOpened === b.viewsOpened);
 }
 
-/** Something else was opened since, under a title that doesn't tell whether it is another conversation. */
+/**
+ * Whether something else was opened since the latest read, under a title that doesn't tell whether it is another
+ * conversation.
+ */
 export function isInDoubt({ latest, viewsOpened }: ReadHistory): boolean {
   return latest !== null && !latest.isNamed && latest.viewsOpened !== viewsOpened;
 }
@@ -75,7 +78,7 @@ export function noteTick(history: ReadHistory, view: string, now: number): 'titl
   }
   const { latest, degraded } = history;
   if (degraded && isWithin(now, degraded.at, retryWaitMs(degraded.n))) return null;
-  // A read of another conversation is none of this one, which could not be read so far.
+  // An earlier read of another conversation doesn't count for this one, which could not be read so far.
   const isElsewhere = isInDoubt(history) || (degraded !== null && latest?.view !== view);
   return latest && !isElsewhere && isWithin(now, latest.at, REFRESH_MS) ? null : 'poll';
 }
@@ -88,7 +91,10 @@ function retryWaitMs(degradedReads: number): number {
   return Math.min(DEGRADED_RETRY_MAX_MS, DEGRADED_RETRY_MS * 2 ** (degradedReads - 1));
 }
 
-/** In either direction: a clock that was set back must not make a wait last. */
+/**
+ * Whether two instants lie less than a period apart. In either direction, since a clock that was set back must not
+ * make a wait last.
+ */
 export function isWithin(now: number, then: number, periodMs: number): boolean {
   return Math.abs(now - then) < periodMs;
 }

@@ -3,7 +3,7 @@ import { startQuietly } from '../engine/engine.ts';
 import { type AppVersionFn, fillInVersion } from './appVersion.ts';
 import type { EventLog } from './extractResult.ts';
 
-/** About an hour of use. */
+/** Reads in a row without any sender that count as drift: about an hour of use. */
 export const SENDER_MISS_STREAK = 30;
 export const WEB_SENDER_MIN_ROWS = 50;
 /** The sites on which extensions name the author of each turn. */

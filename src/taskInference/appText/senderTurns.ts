@@ -10,7 +10,7 @@ export type Senders = readonly (readonly [heading: string, sender: string])[];
 /** A turn's age, which is no part of it. */
 export const RELATIVE_AGO_RE = /^(just now|yesterday|\d+\s+(second|minute|hour|day|week|month)s?\s+ago)$/i;
 
-/** Their inner labels stay out of messages; the text area holds what was not sent yet. */
+/** Elements whose texts are no part of a message: labels of controls, and what the person has typed but not sent. */
 const SENDER_HEADING_SKIP_ROLES: ReadonlySet<string> = new Set([
   'AXLink',
   'AXTextArea',
@@ -148,7 +148,7 @@ export function senderTurnLines(nodes: readonly WinNode[], options: SenderTurnOp
   });
 }
 
-/** Outermost first. */
+/** The nodes around one, outermost first. */
 function ancestors(nodes: readonly WinNode[], index: number): WinNode[] {
   return nodes.slice(0, index).filter((node) => node.subtreeEnd > index);
 }

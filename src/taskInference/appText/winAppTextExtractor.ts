@@ -99,7 +99,7 @@ export function winAuthoredKeyOf(appName: string): string | null {
   return winAppConfig(appName)?.lines?.authored ? appName.toLowerCase() : null;
 }
 
-/** Nothing at all where the add-on's defaults do. */
+/** How the add-on has to read an application; undefined where its defaults fit. */
 export function winReadOpts(appName: string): UiaReadOptions | undefined {
   const app = winAppConfig(appName);
   const options: UiaReadOptions = {

@@ -90,7 +90,7 @@ export class CodingBinder {
     }
     if (!this.options.isTracked(span)) return;
 
-    this.followTurn();
+    this.forgetPreviousPerson();
     open.reader ??= this.createReader(span, connectors);
     const from = span.first_opened_at - TOLERANCE_MS;
     const prompts = open.reader.prompts({ from, to: span.last_active_at + TOLERANCE_MS }, now);
@@ -120,7 +120,7 @@ export class CodingBinder {
     this.ledger.flush();
   }
 
-  private followTurn(): void {
+  private forgetPreviousPerson(): void {
     const turnBegan = this.options.turnBegan();
     if (turnBegan === this.turnBegan) return;
     this.turnBegan = turnBegan;
@@ -134,7 +134,7 @@ export class CodingBinder {
     return new SpanReader({ connectors, context, wsl, wasTracked, sqliteOpen, onSqliteError });
   }
 
-  /** On every tick anew: a change of the window's title overwrites the text. */
+  /** Puts the prompts on the span. Done on every tick, because a change of the window's title overwrites the text. */
   private bind(
     span: CodingSpan,
     prompts: readonly BoundPrompt[],
@@ -190,7 +190,7 @@ export class CodingBinder {
   }
 }
 
-/** What is unknown leaves the span as it is. */
+/** Writes what is known on the span, and leaves the rest of it as it is. */
 function stamp(span: CodingSpan, sessionKey: string | null | undefined, text: string): void {
   if (sessionKey) span.agent_session_key = sessionKey;
   if (text) span.surface_text = text;

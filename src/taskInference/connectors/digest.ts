@@ -52,7 +52,7 @@ function headOf(text: string): string {
   return text.length > SCRUB_INPUT_CAP ? text.slice(0, SCRUB_INPUT_CAP).replace(/(?<!\S)\S+$/, '') : text;
 }
 
-/** As many as a span keeps, oldest first. */
+/** The newest prompts, as many as a span keeps, oldest first. */
 export function newestPrompts<Event extends Prompt>(prompts: readonly Event[]): Event[] {
   return prompts.toSorted((a, b) => (a.ts ?? 0) - (b.ts ?? 0)).slice(-PROMPT_RING_SIZE);
 }

@@ -82,7 +82,7 @@ export class WslTranscripts {
     return listing;
   }
 
-  /** Most computers have no WSL. */
+  /** A command that fails answers nothing: most computers have no WSL. */
   private run(args: string[], encoding: 'utf8' | 'utf16le'): Promise<string> {
     return executeCommand(this.tools, 'wsl.exe', args, { timeoutMs: TIMEOUT_MS, encoding }).catch(() => '');
   }

@@ -32,7 +32,7 @@ export interface SentStats {
   verbs: number;
 }
 
-export interface DeltaSeam {
+export interface JoinedEvidence {
   readonly stats: SentStats;
   resendDue(span: EvidenceSpan): boolean;
   typedIn(span: EvidenceSpan): boolean;
@@ -42,7 +42,7 @@ export interface DeltaSeam {
 }
 
 /** Hands joined lines to the spans of labeling calls, each line once. Its only state is the lines' `sent`. */
-export function createDeltaEvidence(options: DeltaEvidenceOptions): DeltaSeam {
+export function createDeltaEvidence(options: DeltaEvidenceOptions): JoinedEvidence {
   const { noOther = false, noClickVerbs = false, resend = true, cap } = options;
   const linesBySurface = groupBy(options.deltas, (line) => line.surface_identity);
   const snapshotsBySurface = groupBy(options.snapshots, (snapshot) => snapshot.surface_identity);
@@ -116,7 +116,7 @@ export function createDeltaEvidence(options: DeltaEvidenceOptions): DeltaSeam {
   };
 }
 
-/** The span that carries a line, of its surface's spans by their ends. A line from the future waits. */
+/** Which of a surface's spans, given in the order of their ends, carries a line. A line from the future waits. */
 function hostAmong(spans: readonly EvidenceSpan[], line: JoinedLine, now: number): EvidenceSpan | undefined {
   const own = spans.find((span) => span.span_id === line.span_id);
   if (own || line.t > now) return own;

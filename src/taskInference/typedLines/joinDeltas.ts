@@ -15,7 +15,7 @@ const LINES_PER_TURN = 1000;
 interface Placed {
   /** When it happened. */
   t: number;
-  /** Null for a web row that no span holds: it rides its surface's next span. */
+  /** Null for a web row that no span holds: the next span of its surface takes it along. */
   span_id: string | null;
   surface_identity: string | null;
 }
@@ -143,7 +143,7 @@ export function joinDeltas({ rows, spans, selfNames = [] }: JoinInputs): Join {
   };
   const deltas: JoinedLine[] = [];
   for (const row of lines) {
-    // Also without a span: the line is then ready for the join that finds one.
+    // Made even when no span is found: the line is then ready for a later join that finds one.
     const line = lineOf(row);
     const placed = place(row);
     if (!placed || !line.text) continue;
@@ -195,7 +195,7 @@ function sortBy<Item>(items: Item[], timeOf: (item: Item) => number): void {
   if (!isSorted) items.sort((a, b) => timeOf(a) - timeOf(b));
 }
 
-/** Searches by halving: every line of the person's asks. */
+/** Searches by halving, since it is called for every line that the person typed. */
 function latestClick(clicks: readonly ClickRow[] | undefined, ts: number, withinMs: number): ClickRow | null {
   if (!clicks) return null;
   let low = 0;

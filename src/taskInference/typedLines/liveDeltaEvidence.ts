@@ -4,7 +4,7 @@ import { tailEventBatches } from '../../utils/jsonlTail.ts';
 import type { DeltaEvidence } from '../engine/engine.ts';
 import type { Span } from '../engine/span.ts';
 import { selfMatcher } from './authorship.ts';
-import { createDeltaEvidence, type DeltaSeam, type SentStats, SNAPSHOT_HEAD } from './deltaEvidence.ts';
+import { createDeltaEvidence, type JoinedEvidence, type SentStats, SNAPSHOT_HEAD } from './deltaEvidence.ts';
 import { type DeltaRow, rowKey } from './deltaRow.ts';
 import { type JoinedLine, type JoinRow, joinDeltas } from './joinDeltas.ts';
 import { SENT_FILE, SENT_KEEP_MS, SentLines } from './sentLines.ts';
@@ -31,7 +31,7 @@ export interface LiveDeltaEvidenceOptions {
 type HeldRow = JoinRow & Pick<DeltaRow, 'user_id'> & Required<Pick<JoinRow, 'memo'>>;
 
 interface Built {
-  seam: DeltaSeam;
+  evidence: JoinedEvidence;
   counts: Record<string, number>;
 }
 
@@ -47,8 +47,8 @@ export class LiveDeltaEvidence implements DeltaEvidence {
   readonly #firedSpans = new Map<string, Span>();
   /** The lines of the labeling call that is out. */
   #inFlight: JoinedLine[] = [];
-  /** The seam of the last labeling call. */
-  #stamped: DeltaSeam | null = null;
+  /** The evidence of the last labeling call. */
+  #stamped: JoinedEvidence | null = null;
   #loading: Promise<unknown> = Promise.resolve();
 
   constructor(options: LiveDeltaEvidenceOptions) {
@@ -78,17 +78,17 @@ export class LiveDeltaEvidence implements DeltaEvidence {
   }
 
   resendDue(span: Span): boolean {
-    return this.#build([span]).seam.resendDue(span);
+    return this.#build([span]).evidence.resendDue(span);
   }
 
   typedIn(span: Span): boolean {
-    return this.#build([span]).seam.typedIn(span);
+    return this.#build([span]).evidence.typedIn(span);
   }
 
   stamp(batch: Span[], now: number): void {
-    const { seam, counts } = this.#build(batch);
-    this.#stamped = seam;
-    seam.stamp(batch, now);
+    const { evidence, counts } = this.#build(batch);
+    this.#stamped = evidence;
+    evidence.stamp(batch, now);
     const stamped = batch.filter((span) => span._deltaText).length;
     this.#options.logger?.log({ evt: 'delta_join', ...counts, batch: batch.length, stamped });
   }
@@ -97,7 +97,7 @@ export class LiveDeltaEvidence implements DeltaEvidence {
     this.#inFlight = this.#inFlight.concat(this.#stamped?.noteSent(spanIds) ?? []);
   }
 
-  /** Only an answer spends lines: the person's words must not be lost to a call that failed. */
+  /** Lines count as sent only once the call was answered: the person's words must not be lost to one that failed. */
   noteAnswer(isAnswered: boolean): void {
     const lines = this.#inFlight;
     this.#inFlight = [];
@@ -110,7 +110,7 @@ export class LiveDeltaEvidence implements DeltaEvidence {
   async #load(): Promise<void> {
     const now = this.#options.now();
     const rows = await this.#readLedger(now - ROW_WINDOW_MS);
-    // The keys first: a call in between would otherwise carry old lines again.
+    // The keys of sent lines come first: a labeling call in between would otherwise carry old lines again.
     const sent = this.#sent.load(now);
     await this.#sent.flush();
     // The recorder has been handing rows over while the ledger was read.
@@ -183,7 +183,7 @@ export class LiveDeltaEvidence implements DeltaEvidence {
     }
 
     return {
-      seam: createDeltaEvidence({ deltas: lines, snapshots, cap: LIVE_CAP }),
+      evidence: createDeltaEvidence({ deltas: lines, snapshots, cap: LIVE_CAP }),
       counts: {
         rows: stats.rows,
         lines: lines.length,

@@ -14,7 +14,7 @@ interface SentRecord {
 /** The keys of the lines that a labeling call has carried, kept across launches so that none goes out twice. */
 export class SentLines {
   readonly #filePath: string;
-  /** With their lines' times, about in that order. */
+  /** Each key with its line's time, about in the order of the times. */
   readonly #keys = new Map<string, number>();
   #queue: Promise<unknown> = Promise.resolve();
 
@@ -36,7 +36,7 @@ export class SentLines {
     this.#enqueue(append).catch(() => {});
   }
 
-  /** The program may run for weeks. */
+  /** Drops the keys of old lines, since the program may run for weeks. */
   forgetBefore(start: number): void {
     for (const [key, ts] of this.#keys) {
       if (ts >= start) return;

@@ -108,7 +108,10 @@ async function probeTranscripts(
   };
 }
 
-/** Another session or a schedule started it. An unstamped turn may be the person's, whose stamp has vanished. */
+/**
+ * Whether nobody typed in a transcript, because another session or a schedule started it. An unstamped turn may be
+ * the person's, whose stamp has vanished.
+ */
 function isAgentOnly({ candidates, injected = 0, unstamped = 0 }: TranscriptStats): boolean {
   return candidates === 0 && injected > 0 && unstamped === 0;
 }
