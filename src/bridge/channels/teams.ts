@@ -16,7 +16,7 @@ export interface MemberDays extends TeamDays {
   memberUserId: string;
 }
 
-/** Of a saved report by its id, or of the editor's fields. `force` asks for a new rendering. */
+/** Names a saved report by its id, or gives the editor's fields. `force` asks for a new rendering. */
 export interface ReportPreviewRequest {
   teamId: string;
   reportId?: string | null;
@@ -54,7 +54,7 @@ export interface TeamsChannels {
   'teams:deleteTeam': (teamId: string) => WipeReply;
   'teams:cleanupLocal': () => WipeReply;
   'teams:cleanupTeam': (teamId: string) => WipeReply;
-  /** By the files alone, so it answers at once and without a network. */
+  /** Answered from this computer's files alone, at once and without a network. */
   'teams:isLocalOwner': () => { success: true; isOwner: boolean };
   /** Answers when the newest days have been fetched. */
   'teams:kickIngest': () => { success: true };
@@ -84,7 +84,7 @@ export interface TeamsChannels {
   'teams:runsForRange': (days: MemberDays) => RunsForRange;
   /** 31 days at most; whatever is wrong reads as empty. */
   'teams:memberDone': (days: MemberDays) => MemberDone;
-  'teams:getPreview': (of?: {
+  'teams:getPreview': (request?: {
     teamId?: string | null;
     localDate?: string | null;
     displayName?: string | null;
