@@ -24,9 +24,9 @@ interface MemberViewProps {
   teamId?: string;
   member: RosterMember;
   week: TeamWeek;
-  /** The viewer's, in which all times are shown. */
+  /** The viewer's time zone, in which all times are shown. */
   timezone: string;
-  /** The day that the calendar is at. It stays from one member to the next. */
+  /** The day that the calendar shows, kept from one member to the next. */
   anchor: string;
   onAnchorChange: (dayKey: string) => void;
   onBack: () => void;
@@ -43,7 +43,7 @@ function linksOf(blocks: readonly TeamBlockRow[]): Map<string, WorkItemLink> {
   );
 }
 
-/** The calendar keeps what it has read by these readers, and reads again whenever it is given another. */
+/** Memoized, because the calendar reads everything again whenever it is given a new function. */
 function useMemberReaders(teamId: string | undefined, memberUserId: string) {
   return useMemo(() => {
     const teams = desktopApi()?.teams;
@@ -55,7 +55,7 @@ function useMemberReaders(teamId: string | undefined, memberUserId: string) {
   }, [teamId, memberUserId]);
 }
 
-/** One member's days, to be looked at only. */
+/** One member's days, without any way to edit them. */
 export function MemberView({
   teamId,
   member,

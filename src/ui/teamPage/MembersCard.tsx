@@ -22,18 +22,18 @@ export interface MemberLine {
   covered: boolean;
 }
 
-interface Opens {
+interface OpenProps {
   onOpen: (memberUserId: string) => void;
 }
 
 export function MembersCard({
   lines,
-  returnsFrom,
+  lastOpenedId,
   onOpen,
-}: Opens & { lines: readonly MemberLine[]; returnsFrom?: string }) {
+}: OpenProps & { lines: readonly MemberLine[]; lastOpenedId?: string }) {
   const [filter, setFilter] = useState('');
   const [pages, setPages] = useState(1);
-  const [focusedId, setFocusedId] = useState(returnsFrom);
+  const [focusedId, setFocusedId] = useState(lastOpenedId);
   const wanted = filter.trim();
   const matching = lines.filter(({ member }) => member.name.toLowerCase().includes(wanted.toLowerCase()));
   const shown = matching.slice(0, pages * MEMBER_PAGE_SIZE);
@@ -71,7 +71,7 @@ export function MembersCard({
 }
 
 /** A person of the team with their time; drawn again only when something about them changes. */
-const TeamMemberRow = memo(function TeamMemberRow(props: MemberLine & Opens & { takesFocus: boolean }) {
+const TeamMemberRow = memo(function TeamMemberRow(props: MemberLine & OpenProps & { takesFocus: boolean }) {
   const { member, status, stats } = props;
   return (
     <button

@@ -1,16 +1,19 @@
 import { toast } from 'sonner';
 import type { PendingInvite } from '../../bridge/channels/teams.ts';
 import { Button } from '../kit/index.ts';
-import { explaining, TeamAvatar, useTeamAction } from '../teams/index.ts';
+import { TeamAvatar, useTeamAction, withReason } from '../teams/index.ts';
 import { formatLongDate } from '../time/index.ts';
 import { SectionCard } from './SectionCard.tsx';
 
-interface Changes {
+interface ChangeProps {
   /** Completes when the invitations have been read again. */
   onChanged: () => Promise<unknown>;
 }
 
-export function PendingInvitesCard({ invites, onChanged }: Changes & { invites: readonly PendingInvite[] }) {
+export function PendingInvitesCard({
+  invites,
+  onChanged,
+}: ChangeProps & { invites: readonly PendingInvite[] }) {
   if (invites.length === 0) return null;
   return (
     <SectionCard title="Invited, not signed in yet">
@@ -26,13 +29,13 @@ export function PendingInvitesCard({ invites, onChanged }: Changes & { invites: 
 function InviteRow({
   invite: { id, email, invited_at, emailed_at },
   onChanged,
-}: Changes & { invite: PendingInvite }) {
+}: ChangeProps & { invite: PendingInvite }) {
   const { run, running, busy } = useTeamAction({ toasts: true });
   const resend = () =>
     run({
       name: 'invite_resent',
       call: (teams) => teams.resendMemberInvite(id),
-      explain: explaining("Couldn't resend."),
+      explain: withReason("Couldn't resend."),
       onDone({ sent }) {
         toast(sent ? 'Invite sent again.' : 'Already sent today. Try again tomorrow.');
         return onChanged();
@@ -42,7 +45,7 @@ function InviteRow({
     run({
       name: 'invite_revoked',
       call: (teams) => teams.revokeMemberInvite(id),
-      explain: explaining("Couldn't revoke."),
+      explain: withReason("Couldn't revoke."),
       onDone: onChanged,
     });
   return (

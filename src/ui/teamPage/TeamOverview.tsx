@@ -23,11 +23,11 @@ interface TeamOverviewProps {
   members: readonly RosterMember[];
   timezone: string;
   /** The member whose week was open last. */
-  returnsFrom?: string;
+  lastOpenedId?: string;
   onOpenMember: (memberUserId: string) => void;
 }
 
-/** Those who need attention first; else the order stays, so that nothing jumps. */
+/** Members who need attention come first. The others keep their order, so that no line jumps. */
 function useMemberLines({ week, members, timezone }: TeamOverviewProps): MemberLine[] {
   const { blocks } = week.data ?? STABLE_EMPTY_LISTS;
   const { fromDate, toDate } = week.range;
@@ -58,7 +58,7 @@ export function TeamOverview(props: TeamOverviewProps) {
     Tasks: sumOf(lines, ({ stats }) => stats?.tasks ?? 0),
     Members: roster.length,
   };
-  const needy = lines.filter(({ status }) => status.warn).length;
+  const needAttention = lines.filter(({ status }) => status.warn).length;
   const team = entry?.owned ?? entry?.managed;
 
   return (
@@ -91,16 +91,16 @@ export function TeamOverview(props: TeamOverviewProps) {
           onChanged={refreshTeams}
         />
       )}
-      {needy > 0 && (
+      {needAttention > 0 && (
         <p className="flex items-center gap-2 px-4 text-warn">
           <StatusDot tone="amber" />
-          {needy === 1 ? '1 member needs attention' : `${needy} members need attention`}
+          {needAttention === 1 ? '1 member needs attention' : `${needAttention} members need attention`}
         </p>
       )}
       <PendingInvitesCard invites={invites} onChanged={week.refresh} />
       {!week.data && <Placeholder className="h-48" />}
       {lines.length > 0 && (
-        <MembersCard lines={lines} returnsFrom={props.returnsFrom} onOpen={props.onOpenMember} />
+        <MembersCard lines={lines} lastOpenedId={props.lastOpenedId} onOpen={props.onOpenMember} />
       )}
     </>
   );

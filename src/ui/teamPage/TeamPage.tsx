@@ -14,7 +14,7 @@ import { buildTeamRoster } from './roster.ts';
 import { TeamOverview } from './TeamOverview.tsx';
 import { useTeamWeek } from './useTeamWeek.ts';
 
-/** It brings the calendar along, which the overview can do without. */
+/** Loaded on demand, because it brings the calendar along, which the overview doesn't need. */
 const loadMemberView = () => import('./MemberView.tsx');
 
 /** The page of a team's readers. Until the backend has answered, a key on this computer is reason enough to show it. */
@@ -30,7 +30,7 @@ export function TeamPage({ routeTeamId }: { routeTeamId?: string }) {
   return <TeamDashboard teamId={routeTeamId ?? entry?.team_id} entry={entry} />;
 }
 
-/** The Team tab asks for the dialog through the location, which then forgets it. */
+/** Opens the dialog when the Team tab leads here with `invite` in the location's state, which is then cleared. */
 function useInviteDialog() {
   const { state, pathname } = useLocation();
   const navigate = useNavigate();
@@ -107,7 +107,7 @@ function TeamDashboard({ teamId, entry }: { teamId?: string; entry?: TeamEntry }
       {!member && !isEmpty && (week.data || !week.failed) && (
         <TeamOverview
           {...{ entry, week, members, timezone }}
-          returnsFrom={lastOpened.current}
+          lastOpenedId={lastOpened.current}
           onOpenMember={openMember}
         />
       )}

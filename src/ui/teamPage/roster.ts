@@ -7,7 +7,7 @@ import { formatLastSeen, localDateInZone, relativeTimeAgo } from '../time/index.
 export interface RosterMember {
   memberUserId: string;
   name: string;
-  /** Known only by the blocks that they left. */
+  /** Has left the team, and is known only by stored blocks. */
   former: boolean;
   joinedAt: string | null;
   lastStagedAt: string | null;

@@ -22,7 +22,7 @@ function Routed() {
   const { teamId } = useParams();
   return <TeamPage key={teamId} routeTeamId={teamId} />;
 }
-/** Leads to the page once; whoever is sent back stays. */
+/** Leads to the page once: after a redirect back here it stays. */
 const Start = ({ path }: { path: string }) =>
   useLocation().key === 'default' ? <Navigate to={path} /> : null;
 const Path = () => <p>at {useLocation().pathname}.</p>;

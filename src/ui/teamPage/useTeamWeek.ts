@@ -16,23 +16,23 @@ export function useTeamWeek(teamId: string | undefined) {
     { onFocus: true },
   );
 
-  const moveOn = useCallback(() => {
+  const followToday = useCallback(() => {
     const now = lastSevenDaysRange();
     setRange((shown) => (shown.toDate === now.toDate ? shown : now));
     setRevision((count) => count + 1);
   }, []);
   useEffect(() => {
-    window.addEventListener('focus', moveOn);
-    return () => window.removeEventListener('focus', moveOn);
-  }, [moveOn]);
+    window.addEventListener('focus', followToday);
+    return () => window.removeEventListener('focus', followToday);
+  }, [followToday]);
 
-  /** Has the newest days fetched first. Never fails. */
+  /** Fetches the newest days from the relay, then reads the store again. Never fails. */
   const refresh = async () => {
     setRefreshing(true);
     await desktopApi()
       ?.teams.kickIngest()
       .catch(() => undefined);
-    moveOn();
+    followToday();
     await Promise.all([week.refresh(), refreshTeams()]);
     setRefreshing(false);
   };

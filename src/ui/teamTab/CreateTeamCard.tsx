@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { Button, Row, RowCard, TextField } from '../kit/index.ts';
 import { ErrorLine, KEYCHAIN_UNAVAILABLE_MESSAGE, useTeamAction } from '../teams/index.ts';
-import type { Refreshes } from './refresh.ts';
+import type { RefreshProps } from './refresh.ts';
 
 const TEAM_NAME_MAX = 80;
 
-export function CreateTeamCard({ keychainBlocked, onRefresh }: Refreshes & { keychainBlocked: boolean }) {
+export function CreateTeamCard({ keychainBlocked, onRefresh }: RefreshProps & { keychainBlocked: boolean }) {
   const [name, setName] = useState('');
   const { run, busy, error } = useTeamAction();
   const create = () =>

@@ -10,7 +10,7 @@ import {
 } from '../teams/index.ts';
 import { TeamAdvancedSection, TeamContextCard, TeamHeaderCard } from './cards.tsx';
 import { managerView, ownerOf } from './managerView.ts';
-import type { Refreshes } from './refresh.ts';
+import type { RefreshProps } from './refresh.ts';
 import { TeamLogoEditor } from './TeamLogoEditor.tsx';
 import { TeamPeopleList } from './TeamPeopleList.tsx';
 
@@ -32,7 +32,9 @@ function statusOf(managed: ManagedTeam) {
   }[managerView(managed)];
 }
 
-export function ManagerTeamPanel(props: Refreshes & { managed: ManagedTeam; onInviteMembers: () => void }) {
+export function ManagerTeamPanel(
+  props: RefreshProps & { managed: ManagedTeam; onInviteMembers: () => void },
+) {
   const { managed, onRefresh } = props;
   const { team_id: teamId, name, members } = managed;
   const { run, busy, error } = useTeamAction();

@@ -10,16 +10,16 @@ import {
   useTeamAction,
 } from '../teams/index.ts';
 import { formatShortDate } from '../time/index.ts';
-import type { Refreshes } from './refresh.ts';
+import type { RefreshProps } from './refresh.ts';
 import { SharePreviewDialog } from './SharePreviewDialog.tsx';
 
 const DISPLAY_NAME_MAX = 60;
 const KEY_FAILING =
   " The key isn't working right now, so your activity is processed on Workmosaic's account.";
 
-interface MemberTeamPanelProps extends Refreshes {
+interface MemberTeamPanelProps extends RefreshProps {
   membership: Membership;
-  /** This team's owner is the one whose account would process the member's activity. */
+  /** Whether this team decides which AI account processes the member's activity: the team joined first does. */
   showAi: boolean;
 }
 

@@ -23,12 +23,12 @@ import {
   promotion,
 } from './ownerConfirmations.ts';
 import { ReassignDialog } from './ReassignDialog.tsx';
-import type { Refreshes } from './refresh.ts';
+import type { RefreshProps } from './refresh.ts';
 import { SharePreviewDialog } from './SharePreviewDialog.tsx';
 import { TeamLogoEditor } from './TeamLogoEditor.tsx';
 import { type OwnerActions, TeamPeopleList } from './TeamPeopleList.tsx';
 
-interface OwnerTeamPanelProps extends Refreshes {
+interface OwnerTeamPanelProps extends RefreshProps {
   owned: OwnedTeam;
   keyHealth: TeamKeyHealth | null;
   otherTeams: readonly OwnedTeam[];
@@ -55,14 +55,14 @@ export function OwnerTeamPanel({
   const [reassigned, setReassigned] = useState<TeamMember>();
 
   const ask = (asked: Confirmation) => confirmation.ask({ ...asked, onDone: onRefresh });
-  // A refusal there means that the row has changed.
+  // A refusal means that the row shows an old state: then too the teams are read again.
   const runOnRow = (id: string, action: TeamAction) =>
     run({ ...action, onDone: onRefresh, onRefused: onRefresh }, id);
   const onJoined = () => {
     toast.success('Joined. Your timeline starts sharing from today.');
     return onRefresh();
   };
-  // The team is gone all the same, and this panel goes with it.
+  // With this error the team is deleted all the same. This panel disappears, so a toast shows the error.
   const onDeletionRefused = (code: string) => {
     if (code !== 'local_wipe_incomplete') return;
     toast.error(teamErrorMessage(code));
@@ -82,7 +82,7 @@ export function OwnerTeamPanel({
     makeManager: (member) => ask(promotion(owned, member)),
     removeMember: (member) => ask(memberRemoval(owned, member)),
     reassignMember: otherTeams.length > 0 ? setReassigned : undefined,
-    // With the very key whose code is on the screen.
+    // Sends the very key whose code the owner has compared on the screen.
     confirmManager: ({ id, device_public_key }) =>
       runOnRow(id, {
         name: 'manager_confirmed',

@@ -3,9 +3,9 @@ import { RadioGroup } from 'radix-ui';
 import { useState } from 'react';
 import type { OwnedTeam, TeamMember } from '../../bridge/channels/teams.ts';
 import { ConfirmActionDialog } from '../teams/index.ts';
-import type { Refreshes } from './refresh.ts';
+import type { RefreshProps } from './refresh.ts';
 
-interface ReassignDialogProps extends Refreshes {
+interface ReassignDialogProps extends RefreshProps {
   member: TeamMember;
   from: OwnedTeam;
   otherTeams: readonly OwnedTeam[];

@@ -7,8 +7,8 @@ import {
   activeTimeLabel,
   captureTeamsAction,
   ErrorLine,
-  explaining,
   weekdayChipClass,
+  withReason,
 } from '../teams/index.ts';
 import { formatDateKeyShort, formatTimeInZone } from '../time/index.ts';
 import { useRequest } from '../useRequest.ts';
@@ -65,7 +65,7 @@ export function SharePreviewDialog({ teamId, onClose }: { teamId: string; onClos
         {loading && <p className="text-soft">Loading...</p>}
         {!loading && !preview && (
           <ErrorLine>
-            {explaining("Can't load the preview right now.")(answer?.success ? undefined : answer?.error)}
+            {withReason("Can't load the preview right now.")(answer?.success ? undefined : answer?.error)}
           </ErrorLine>
         )}
         {preview && <p className="text-soft empty:hidden">{noticeOf(preview)}</p>}

@@ -1,13 +1,13 @@
 import type { TeamsState } from '../../bridge/channels/teams.ts';
 import { Button, Row, RowCard } from '../kit/index.ts';
 import { explainCleanup, useConfirmation } from '../teams/index.ts';
-import type { Refreshes } from './refresh.ts';
+import type { RefreshProps } from './refresh.ts';
 
 /** Nothing removes a team's key by itself: it may be another account's only copy. */
 export function StaleTeamCard({
   team,
   onRefresh,
-}: Refreshes & { team: TeamsState['staleOwnerTeams'][number] }) {
+}: RefreshProps & { team: TeamsState['staleOwnerTeams'][number] }) {
   const { ask, dialog } = useConfirmation();
   const name = team.name || 'A team';
   const remove = () =>

@@ -14,7 +14,7 @@ import {
   useTeamAction,
 } from '../teams/index.ts';
 import { timeAgo } from '../time/index.ts';
-import type { Refreshes } from './refresh.ts';
+import type { RefreshProps } from './refresh.ts';
 
 function statusOf(ai: TeamAiKey | null): ReactNode {
   if (!ai) return "AI runs on Workmosaic's account";
@@ -33,13 +33,13 @@ function AiKeyTestResults({ results }: { results: readonly AiKeyTestResult[] }) 
 }
 
 /** One key serves all of an owner's teams, so the first stands for them. */
-export function OwnedTeamCards({ state, onRefresh }: Refreshes & { state: TeamsState }) {
+export function OwnedTeamCards({ state, onRefresh }: RefreshProps & { state: TeamsState }) {
   const [first] = state.owned;
   return first && <TeamAiKeyCard owned={first} onRefresh={onRefresh} />;
 }
 
 /** Whose account pays for the AI of the owner's teams. A typed key is held only until it is saved or given up. */
-function TeamAiKeyCard({ owned: { ai }, onRefresh }: Refreshes & { owned: OwnedTeam }) {
+function TeamAiKeyCard({ owned: { ai }, onRefresh }: RefreshProps & { owned: OwnedTeam }) {
   const [mode, setMode] = useState<'idle' | 'form' | 'failed'>('idle');
   const [key, setKey] = useState('');
   const [results, setResults] = useState<readonly AiKeyTestResult[]>([]);

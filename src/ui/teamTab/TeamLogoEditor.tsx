@@ -2,7 +2,7 @@ import { LoaderCircle, Pencil } from 'lucide-react';
 import { type ChangeEvent, useRef } from 'react';
 import { toast } from 'sonner';
 import { cx, Menu } from '../kit/index.ts';
-import { explaining, TeamLogo, useTeamAction } from '../teams/index.ts';
+import { TeamLogo, useTeamAction, withReason } from '../teams/index.ts';
 
 const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp'];
 const MAX_FILE_BYTES = 10 * 1024 * 1024;
@@ -38,7 +38,7 @@ export function TeamLogoEditor({ teamId, name, logoUrl, editable, onChanged }: T
 
   const upload = ({ target }: ChangeEvent<HTMLInputElement>) => {
     const file = target.files?.[0];
-    // Or the same file could not be picked again.
+    // Emptied, or picking the same file again would raise no event.
     target.value = '';
     if (!file) return;
     if (!IMAGE_TYPES.includes(file.type)) return toast.error('Use a PNG, JPEG or WebP image.');
@@ -49,7 +49,7 @@ export function TeamLogoEditor({ teamId, name, logoUrl, editable, onChanged }: T
         const image = await resizeLogoToWebp(file);
         return teams.setLogo(teamId, new Uint8Array(await image.arrayBuffer()), image.type);
       },
-      explain: (code) => (code ? explaining("Couldn't upload the logo.")(code) : "Couldn't read that image."),
+      explain: (code) => (code ? withReason("Couldn't upload the logo.")(code) : "Couldn't read that image."),
       onDone: onChanged,
     });
   };
@@ -57,7 +57,7 @@ export function TeamLogoEditor({ teamId, name, logoUrl, editable, onChanged }: T
     run({
       name: 'logo_cleared',
       call: (teams) => teams.clearLogo(teamId),
-      explain: explaining("Couldn't remove the logo."),
+      explain: withReason("Couldn't remove the logo."),
       onDone: onChanged,
     });
   const choose = () => chooser.current?.click();

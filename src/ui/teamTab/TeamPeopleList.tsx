@@ -28,7 +28,7 @@ export interface OwnerActions {
   stopSharingMine(): void;
   makeManager(member: TeamMember): void;
   removeMember(member: TeamMember): void;
-  /** Only where there is another team. */
+  /** Absent when there is no other team to move the member to. */
   reassignMember?(member: TeamMember): void;
   confirmManager(manager: TeamManager): void;
   removeManager(manager: TeamManager): void;

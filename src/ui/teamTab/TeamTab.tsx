@@ -11,7 +11,7 @@ import { ManagerTeamPanel } from './ManagerTeamPanel.tsx';
 import { MemberTeamPanel } from './MemberTeamPanel.tsx';
 import { OrganizationNameRow } from './OrganizationNameRow.tsx';
 import { OwnerTeamPanel } from './OwnerTeamPanel.tsx';
-import type { Refreshes } from './refresh.ts';
+import type { RefreshProps } from './refresh.ts';
 import { StaleTeamCard } from './StaleTeamCard.tsx';
 import { OwnedTeamCards } from './TeamAiKeyCard.tsx';
 import { TeamListCard } from './TeamListCard.tsx';
@@ -78,7 +78,7 @@ function AccountTeams({ onClose }: TeamTabProps) {
   );
 }
 
-/** The control that led to a view goes away with the view before it, and the keyboard would be left nowhere. */
+/** Focuses the start of each new view: the control that led there is gone, and the keyboard would be left nowhere. */
 function useFocusOnChange(view: string) {
   const start = useRef<HTMLDivElement>(null);
   const shown = useRef(view);
@@ -89,7 +89,7 @@ function useFocusOnChange(view: string) {
   return start;
 }
 
-type ViewProps = Refreshes & TeamTabProps & { state: TeamsState };
+type ViewProps = RefreshProps & TeamTabProps & { state: TeamsState };
 
 /** The list of teams, one team, or the form for a new one. After a failed read only what is open stays. */
 function TeamViews({ isCurrent, ...props }: ViewProps & { isCurrent: boolean }) {
@@ -98,7 +98,7 @@ function TeamViews({ isCurrent, ...props }: ViewProps & { isCurrent: boolean }) 
   const [opened, open] = useState<{ teamId: string } | 'new' | null>(null);
   const entries = mergeTeamRoles(state);
   const entry = opened && opened !== 'new' && entries.find(({ team_id }) => team_id === opened.teamId);
-  // The team was deleted or left.
+  // The open team was deleted or left: back to the list.
   if (entry === undefined) open(null);
   const isList = !entry && opened !== 'new';
   const start = useFocusOnChange(entry ? entry.team_id : `${isList} ${entries.length > 0}`);
@@ -149,7 +149,7 @@ function TeamViews({ isCurrent, ...props }: ViewProps & { isCurrent: boolean }) 
   );
 }
 
-/** What waits for the person's word. An owner can't manage, so isn't asked to. */
+/** Invitations and leftover teams, which wait for a decision. An owner can't also manage, so isn't invited to. */
 function Requests({ state, onRefresh }: ViewProps) {
   return (
     <>

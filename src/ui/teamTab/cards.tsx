@@ -47,7 +47,7 @@ export function TeamHeaderCard({ name, mark, subtitle, people, children }: TeamH
   );
 }
 
-/** Keeps what is typed, whatever is read of the team meanwhile. */
+/** Keeps the typed text while the teams are read again. */
 export function TeamContextCard(props: { teamId: string; context: string | null; onSaved: () => unknown }) {
   const [text, setText] = useState(props.context ?? '');
   const save = async (context: string) => {

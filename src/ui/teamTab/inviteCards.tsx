@@ -2,7 +2,7 @@ import { toast } from 'sonner';
 import type { ManagerInvite, MemberInvite } from '../../bridge/channels/teams.ts';
 import { Button, Row, RowCard } from '../kit/index.ts';
 import { ErrorLine, type TeamAction, useTeamAction } from '../teams/index.ts';
-import type { Refreshes } from './refresh.ts';
+import type { RefreshProps } from './refresh.ts';
 
 interface InviteCardProps {
   invite: ManagerInvite;
@@ -37,7 +37,7 @@ function InviteCard({ invite, offer, accept, decline }: InviteCardProps) {
   );
 }
 
-export function MemberInviteCard({ invite, onRefresh }: Refreshes & { invite: MemberInvite }) {
+export function MemberInviteCard({ invite, onRefresh }: RefreshProps & { invite: MemberInvite }) {
   const onJoined = () => {
     toast.success(`Joined ${invite.team_name}. Your timeline starts sharing from today.`);
     return onRefresh();
@@ -62,7 +62,7 @@ export function MemberInviteCard({ invite, onRefresh }: Refreshes & { invite: Me
   );
 }
 
-export function ManagerInviteCard({ invite, onRefresh }: Refreshes & { invite: ManagerInvite }) {
+export function ManagerInviteCard({ invite, onRefresh }: RefreshProps & { invite: ManagerInvite }) {
   return (
     <InviteCard
       invite={invite}

@@ -11,7 +11,7 @@ import {
   useTeamAction,
 } from '../teams/index.ts';
 import { CardHeading } from './cards.tsx';
-import type { Refreshes } from './refresh.ts';
+import type { RefreshProps } from './refresh.ts';
 
 export function TeamSetupChecklist(props: { owned: OwnedTeam; myId?: string; onInviteMembers: () => void }) {
   const { members, invites, managers, context } = props.owned;
@@ -73,7 +73,7 @@ export function KeyWarning({ keyHealth, onFix }: { keyHealth: TeamKeyHealth | nu
   );
 }
 
-export function AddManagerPopover({ owned, onRefresh }: Refreshes & { owned: OwnedTeam }) {
+export function AddManagerPopover({ owned, onRefresh }: RefreshProps & { owned: OwnedTeam }) {
   const [typed, setTyped] = useState('');
   const { run, busy } = useTeamAction({ toasts: true });
   const address = typed.trim();

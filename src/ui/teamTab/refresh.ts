@@ -1,4 +1,4 @@
-export interface Refreshes {
+export interface RefreshProps {
   /** Reads the teams again, and completes when they are shown. */
   onRefresh: () => Promise<unknown>;
 }

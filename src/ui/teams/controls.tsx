@@ -21,7 +21,7 @@ export function ErrorLine({ children }: { children: ReactNode }) {
 
 interface OptionsMenuProps {
   label: string;
-  /** Those that don't apply are false. */
+  /** An entry that doesn't apply is false. */
   items: readonly (MenuEntry | false | null | undefined)[];
   disabled?: boolean;
 }
@@ -47,7 +47,7 @@ export interface Confirmation extends TeamAction {
   text: string;
   confirmLabel: string;
   destructive?: boolean;
-  /** Has to be typed exactly. */
+  /** A text that has to be typed exactly before the request can run. */
   typeToConfirm?: string;
 }
 

@@ -29,7 +29,7 @@ function colourOf(id: string): string {
   return `hsl(${hue} 48% ${hue > 20 && hue < 208 ? 32 : 44}%)`;
 }
 
-export interface AvatarOf {
+export interface AvatarPerson {
   /** The user id gives a person their colour; without one the avatar is neutral. */
   id?: string | null;
   name?: string;
@@ -37,7 +37,9 @@ export interface AvatarOf {
 }
 
 /** `children` stand in place of the initials. */
-export function TeamAvatar(props: AvatarOf & { className?: string; title?: string; children?: ReactNode }) {
+export function TeamAvatar(
+  props: AvatarPerson & { className?: string; title?: string; children?: ReactNode },
+) {
   const { id, name = '', src, className = 'size-8', title, children } = props;
   const picture = usePicture(src, 'size-full object-cover');
   const isColoured = id && !picture;
@@ -63,7 +65,7 @@ export function AvatarStack({
   limit,
   size = 'size-8',
 }: {
-  people: readonly AvatarOf[];
+  people: readonly AvatarPerson[];
   limit: number;
   size?: string;
 }) {
@@ -108,7 +110,7 @@ const chipLooks = {
   muted: 'bg-hover text-soft',
 };
 
-/** Orange is the owner's, amber that of a manager who isn't confirmed yet. */
+/** Orange marks the owner; amber marks what is pending or paused. */
 export function RoleChip({
   tone = 'muted',
   children,
@@ -130,12 +132,12 @@ export function RoleChip({
 
 const dotLooks = { green: 'bg-good', amber: 'bg-warn', gray: 'bg-faint/50' };
 
-/** How somebody stands, beside words that say it. */
+/** A colour beside the words that say the same: screen readers pass it over. */
 export function StatusDot({ tone }: { tone: MemberPresence['tone'] }) {
   return <span aria-hidden className={cx('inline-block size-[7px] shrink-0 rounded-full', dotLooks[tone])} />;
 }
 
-/** Active seconds, a bar for each day. */
+/** A bar for each day, given in active seconds. */
 export function ActivitySparkline({ days }: { days?: readonly number[] }) {
   if (!days) return null;
   const scale = Math.max(1, ...days);

@@ -3,12 +3,13 @@ import {
   groupBy,
   ONE_MINUTE_MS,
   shiftDateKey,
+  sumOf,
   TASK_INFERENCE_CONFIG,
 } from '@workmosaic/shared';
 import { noonOfDate, todayDateKey } from '../time/index.ts';
 import type { ActivityItem, TaskRow } from '../timeline/index.ts';
 
-/** A stretch of a member's day, as the team's data holds it. */
+/** A block of a member's day, as the team's store holds it. */
 export interface TeamBlock {
   id: string;
   member_user_id: string;
@@ -17,7 +18,7 @@ export interface TeamBlock {
   end_ms: number;
   title: string;
   active_minutes: number;
-  /** Absent in what older versions sent. */
+  /** Absent in blocks from older versions. */
   active_seconds?: number | null;
   description?: string | null;
   surfaces?: string[] | null;
@@ -64,9 +65,9 @@ export function adaptTeamBlock(block: TeamBlock): TaskRow {
 export const teamBlocksToTaskEvents = (blocks: readonly TeamBlock[]): TaskRow[] => blocks.map(adaptTeamBlock);
 
 export const totalActiveMinutes = (blocks: readonly ActiveTime[]): number =>
-  Math.round(blocks.reduce((sum, block) => sum + Math.max(0, memberActiveSeconds(block)), 0) / 60);
+  Math.round(sumOf(blocks, (block) => Math.max(0, memberActiveSeconds(block))) / 60);
 
-/** The time at the computer by the clock, short breaks included. What two members worked at once counts twice. */
+/** The time at the computer by the clock, short breaks included, added up over the members. */
 export function mergedWorkMinutes(blocks: readonly TeamBlock[]): number {
   const active = blocks.filter((block) => memberActiveSeconds(block) > 0);
   let workedMs = 0;
@@ -85,20 +86,13 @@ export function mergedWorkMinutes(blocks: readonly TeamBlock[]): number {
 export function memberMinutesAndTasks(
   blocks: readonly (ActiveTime & Pick<TeamBlock, 'member_user_id'>)[],
 ): Map<string, { minutes: number; tasks: number }> {
-  const activeByMember = new Map<string, number[]>();
-  for (const block of blocks) {
-    const seconds = memberActiveSeconds(block);
-    if (!(seconds > 0)) continue;
-    const own = activeByMember.get(block.member_user_id);
-    if (own) own.push(seconds);
-    else activeByMember.set(block.member_user_id, [seconds]);
-  }
+  const active = blocks.filter((block) => memberActiveSeconds(block) > 0);
   return new Map(
-    [...activeByMember].map(([id, seconds]) => [
+    [...groupBy(active, (block) => block.member_user_id)].map(([id, own]) => [
       id,
       {
-        minutes: Math.round(seconds.reduce((sum, value) => sum + value, 0) / 60),
-        tasks: seconds.filter((value) => value >= TASK_INFERENCE_CONFIG.GLANCE_SEC).length,
+        minutes: Math.round(sumOf(own, memberActiveSeconds) / 60),
+        tasks: own.filter((block) => memberActiveSeconds(block) >= TASK_INFERENCE_CONFIG.GLANCE_SEC).length,
       },
     ]),
   );

@@ -50,7 +50,7 @@ export const TEAM_ERROR_MESSAGES = messagesOf({
 /** A call that reached nobody fails with the network's own words, in place of a code. */
 const NETWORK_FAILURE = /fetch failed|network|time.?out|abort/i;
 
-/** A code is shown only when nobody has worded it and it looks like one: anything else could be text from elsewhere. */
+/** The sentence for an error. An unknown one is quoted only in the form of a code: other texts could say anything. */
 export function teamErrorMessage(code: string | null | undefined): string {
   const known = TEAM_ERROR_MESSAGES.get(code ?? '');
   if (known) return known;
@@ -60,14 +60,14 @@ export function teamErrorMessage(code: string | null | undefined): string {
     : 'Something went wrong. Try again.';
 }
 
-/** For a failure that stands apart from its control: what failed, then why. */
-export const explaining = (failure: string) => (code?: string) =>
+/** Words a failure as what failed, then why, for messages that stand apart from their control. */
+export const withReason = (failure: string) => (code?: string) =>
   code ? `${failure} ${teamErrorMessage(code).replace('Something went wrong. ', '')}` : failure;
 
 export const LEAVE_TEAM_NOTICE =
   "If you leave, sharing stops. Data already on the team owner's computer stays there. Removing it is between you and the team owner.";
 
-/** What the provider says of a failing key. */
+/** A sentence for each reason that the AI provider gives for refusing a key. */
 export const AI_KEY_ERRORS = messagesOf({
   key_rejected: 'The key was rejected.',
   model_forbidden: 'The key cannot use this model.',
@@ -103,4 +103,4 @@ export const ORGANIZATION_NAME_MAX = 80;
 export const TEAM_CONTEXT_MAX_CHARS = 2000;
 
 export const explainCleanup = (code?: string): string =>
-  code === 'team_exists' ? teamErrorMessage(code) : explaining('Cleanup failed.')(code);
+  code === 'team_exists' ? teamErrorMessage(code) : withReason('Cleanup failed.')(code);

@@ -6,7 +6,7 @@ import { messagesOf, teamErrorMessage } from './messages.ts';
 /** Weekdays are numbers, 0 being Sunday. */
 export { WEEKDAY_NAMES, WEEKDAY_SHORT_NAMES as WEEKDAY_SHORT };
 export const WEEKDAYS_MON_FRI: readonly number[] = [1, 2, 3, 4, 5];
-/** As the report editor shows them. */
+/** The weekdays in the order in which the report editor shows them. */
 export const WEEKDAY_ORDER: readonly number[] = [1, 2, 3, 4, 5, 6, 0];
 
 export const newReportDefinition = (): ReportDefinition => ({
@@ -43,7 +43,7 @@ export const REPORT_RECIPIENTS_MAX = 10;
 export const TOO_MANY_RECIPIENTS = `A report can have up to ${REPORT_RECIPIENTS_MAX} recipients.`;
 const ADDRESS_MAX = 320;
 
-/** The first thing that is wrong, or null. */
+/** The sentence for the first fault, or null. */
 export function validateReportDefinition(report: ReportDefinition): string | null {
   const { recipients, cadence, weekdays } = report;
   const name = report.name.trim();
@@ -57,7 +57,7 @@ export function validateReportDefinition(report: ReportDefinition): string | nul
   return report.brief.length > REPORT_BRIEF_MAX ? reportErrorMessage('brief_too_long') : null;
 }
 
-/** The new addresses in a typed text, and what was meant as one but is none. Names are passed over. */
+/** The new addresses in a typed text, and the words that look like a mistyped address. Names are left out. */
 export function parseRecipientEmails(text: string, existing: readonly string[]) {
   const known = new Set(existing.map((address) => address.toLowerCase()));
   const isSound = (address: string) => address.split('@').length === 2 && address.length <= ADDRESS_MAX;
@@ -166,7 +166,7 @@ export function reportErrorMessage(code: string | null | undefined): string {
   return /^sendgrid_\d{3}$/.test(code ?? '') ? SEND_FAILED : teamErrorMessage(code);
 }
 
-/** A chip of the report editor, for a weekday, a cadence or a member. */
+/** The classes of a chip that is picked by a click, such as a weekday, a member or a date. */
 export const weekdayChipClass = (selected: boolean): string =>
   `inline-flex h-7 items-center rounded-full px-2.5 font-medium text-12 transition-colors duration-150 ${
     selected ? 'bg-text text-ground' : 'bg-hover text-soft hover:text-text'

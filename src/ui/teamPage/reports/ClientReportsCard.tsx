@@ -19,8 +19,13 @@ import {
 import { relativeTimeAgo } from '../../time/index.ts';
 import { SectionCard } from '../SectionCard.tsx';
 import { ReportEditorDialog } from './ReportEditorDialog.tsx';
-import { previewing, ReportPreviewDialog, replacing, type ShownPreview } from './ReportPreviewDialog.tsx';
-import { explainAs, type ReportTeam } from './reportTeam.ts';
+import {
+  previewAction,
+  ReportPreviewDialog,
+  replaceIfOpen,
+  type ShownPreview,
+} from './ReportPreviewDialog.tsx';
+import { explainReportError, type ReportTeam } from './reportTeam.ts';
 
 const addressesOf = ({ recipients }: TeamReport) => recipients.map(({ email }) => email);
 
@@ -34,7 +39,10 @@ export function ClientReportsCard({ reports, ...team }: ReportTeam & { reports: 
 
   const showPreview = (report: TeamReport) =>
     run(
-      previewing({ request: { teamId, reportId: report.id }, recipients: addressesOf(report) }, setPreview),
+      previewAction(
+        { request: { teamId, reportId: report.id }, recipients: addressesOf(report) },
+        setPreview,
+      ),
       `preview ${report.id}`,
     );
   const sendNow = (report: TeamReport) => {
@@ -49,7 +57,7 @@ export function ClientReportsCard({ reports, ...team }: ReportTeam & { reports: 
       );
       return onChanged();
     };
-    const explain = explainAs('send_failed');
+    const explain = explainReportError('send_failed');
     return run(
       { name: 'report_sent_now', call: (teams) => teams.sendReportNow(report.id), explain, onDone },
       `send ${report.id}`,
@@ -127,7 +135,7 @@ export function ClientReportsCard({ reports, ...team }: ReportTeam & { reports: 
       {preview && (
         <ReportPreviewDialog
           preview={preview}
-          onRerun={(next) => setPreview(replacing(next))}
+          onRerun={(next) => setPreview(replaceIfOpen(next))}
           onClose={() => setPreview(undefined)}
         />
       )}

@@ -15,7 +15,12 @@ import {
   useTeamAction,
   validateReportDefinition,
 } from '../../teams/index.ts';
-import { previewing, ReportPreviewDialog, replacing, type ShownPreview } from './ReportPreviewDialog.tsx';
+import {
+  previewAction,
+  ReportPreviewDialog,
+  replaceIfOpen,
+  type ShownPreview,
+} from './ReportPreviewDialog.tsx';
 import { MembersField, RecipientsField, ScheduleField } from './reportFields.tsx';
 import type { ReportTeam } from './reportTeam.ts';
 
@@ -83,7 +88,7 @@ export function ReportEditorDialog(props: ReportTeam & { report?: TeamReport; on
     const finished = draft.finish();
     if (!finished) return;
     const request = { teamId, definition: { ...finished, tz: zone }, force: false };
-    void run(previewing({ request }, setPreview), 'preview');
+    void run(previewAction({ request }, setPreview), 'preview');
   };
 
   const previewLabel =
@@ -159,7 +164,7 @@ export function ReportEditorDialog(props: ReportTeam & { report?: TeamReport; on
       {preview && (
         <ReportPreviewDialog
           preview={preview}
-          onRerun={(next) => setPreview(replacing(next))}
+          onRerun={(next) => setPreview(replaceIfOpen(next))}
           onClose={() => setPreview(undefined)}
         />
       )}

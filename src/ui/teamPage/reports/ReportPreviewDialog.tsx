@@ -9,7 +9,7 @@ import {
   useTeamAction,
 } from '../../teams/index.ts';
 import { formatLocalTime } from '../../time/index.ts';
-import { explainAs } from './reportTeam.ts';
+import { explainReportError } from './reportTeam.ts';
 
 /** A link would replace the frame's content. Aimed at a new window, which the sandbox refuses, it does nothing. */
 const LINKS_LEAD_NOWHERE = '<base target="_blank">';
@@ -21,18 +21,18 @@ export interface ShownPreview extends ReportPreview {
 
 type Show = (preview: ShownPreview) => void;
 
-/** Renders a report. Only a rendering that was really made is counted. */
-export function previewing(
-  of: Pick<ShownPreview, 'request' | 'recipients'>,
+/** The action that renders a report's preview. Analytics count only new renderings, none that was kept. */
+export function previewAction(
+  report: Pick<ShownPreview, 'request' | 'recipients'>,
   show: Show,
 ): TeamAction<AnswerOf<'teams:previewReport'>> {
   return {
-    call: (teams) => teams.previewReport(of.request),
-    explain: explainAs('preview_failed'),
+    call: (teams) => teams.previewReport(report.request),
+    explain: explainReportError('preview_failed'),
     onRefused: () => captureTeamsAction('report_previewed', false),
     onDone(preview) {
       if (!preview.cached) captureTeamsAction('report_previewed', true);
-      show({ ...of, ...preview });
+      show({ ...report, ...preview });
     },
   };
 }
@@ -40,7 +40,7 @@ export function previewing(
 export function ReportPreviewDialog(props: { preview: ShownPreview; onRerun: Show; onClose: () => void }) {
   const { html, madeAt, request, recipients } = props.preview;
   const { run, busy, error } = useTeamAction();
-  const rerun = () => run(previewing({ request: { ...request, force: true }, recipients }, props.onRerun));
+  const rerun = () => run(previewAction({ request: { ...request, force: true }, recipients }, props.onRerun));
   const facts = [
     madeAt && `Made ${formatLocalTime(madeAt)}`,
     recipients && `Sent to ${reportRecipientsLabel(recipients)}`,
@@ -65,7 +65,7 @@ export function ReportPreviewDialog(props: { preview: ShownPreview; onRerun: Sho
       onClose={props.onClose}
       footer={footer}
     >
-      {/* It is made of other people's words: it may run nothing and reach nothing of the page. */}
+      {/* The report quotes other people's texts: the frame may run no script and reach nothing of the page. */}
       <iframe
         title="The report as it is mailed"
         sandbox=""
@@ -79,5 +79,5 @@ export function ReportPreviewDialog(props: { preview: ShownPreview; onRerun: Sho
   );
 }
 
-/** A rendering that ends after its dialog was closed doesn't open it again. */
-export const replacing = (next: ShownPreview) => (shown: ShownPreview | undefined) => shown && next;
+/** Shows a new rendering only while the dialog is open: one that ends later must not open it again. */
+export const replaceIfOpen = (next: ShownPreview) => (shown: ShownPreview | undefined) => shown && next;

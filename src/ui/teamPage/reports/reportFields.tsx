@@ -13,7 +13,7 @@ import type { ReportTeam } from './reportTeam.ts';
 
 const COMMIT_KEYS = ['Enter', ',', ' ', 'Tab'];
 
-interface Edits {
+interface EditProps {
   report: ReportDefinition;
   onChange: (changes: Partial<ReportDefinition>) => void;
 }
@@ -52,7 +52,7 @@ function Chip(props: { pressed: boolean; onPress: () => void; children: ReactNod
 const toggled = <Item,>(items: readonly Item[], item: Item) =>
   items.includes(item) ? items.filter((each) => each !== item) : [...items, item];
 
-interface RecipientsProps extends Edits {
+interface RecipientsProps extends EditProps {
   /** What is typed and not yet an address. */
   typed: string;
   onType: (text: string) => void;
@@ -71,7 +71,7 @@ export function RecipientsField({
   const id = useId();
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Backspace' && typed === '') onChange({ recipients: recipients.slice(0, -1) });
-    // Shift and Tab always leave, so that what is no address can't hold the keyboard here.
+    // Shift+Tab always leaves the field, or a text that is no address would hold the keyboard here.
     if (!COMMIT_KEYS.includes(event.key) || !typed.trim() || event.shiftKey) return;
     event.preventDefault();
     onCommit();
@@ -111,7 +111,7 @@ export function RecipientsField({
   );
 }
 
-export function MembersField({ report, onChange, members }: Edits & Pick<ReportTeam, 'members'>) {
+export function MembersField({ report, onChange, members }: EditProps & Pick<ReportTeam, 'members'>) {
   const ids = report.member_user_ids;
   return (
     <Field label="Members">
@@ -137,7 +137,7 @@ export function MembersField({ report, onChange, members }: Edits & Pick<ReportT
   );
 }
 
-export function ScheduleField({ report, onChange, zone }: Edits & { zone: string }) {
+export function ScheduleField({ report, onChange, zone }: EditProps & { zone: string }) {
   const { cadence, weekdays } = report;
   const isDaily = cadence === 'daily';
   const dailyDays = useRef<readonly number[]>([]);
