@@ -21,7 +21,7 @@ export function createTeamStores(places: TeamPlaces, log: LoopLog) {
     open.delete(teamId);
   }
 
-  /** Removes keys of teams that the account no longer manages. An owner's may share the computer with a manager's. */
+  /** Removes a manager's leftover keys, but not for an owner, whose computer a manager may use too. */
   function reconcileManagedCopies({ owned, managed, knowsManagers }: MyTeams): void {
     const keep = {
       keepTeamIds: managed.map(({ team_id }) => team_id),
