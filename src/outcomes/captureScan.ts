@@ -9,17 +9,17 @@ import { parseRemoteUrl } from './remoteUrl.ts';
 import { type DiscoveryStats, discoverGitDirs, type ScanRoot } from './repoDiscovery.ts';
 import {
   machineLocalShas,
+  otherBranchHeads,
   pushesByBranch,
-  remoteHeads,
   remoteReflogs,
   resolvePushCommits,
 } from './repository.ts';
 import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
-/** One slow answer may be a huge push. After this many in a row the repository hangs, and would use up the budget. */
-const TIME_OUTS_OF_A_HANG = 2;
+/** One time-out may come from a huge push. After this many in a row, git seems to hang and the repository is left. */
+const MAX_TIME_OUTS_IN_A_ROW = 2;
 
-/** Every push of months is written again, which at once would hold up the process. */
+/** Each scan writes the pushes of months again. All at once they would block the program. */
 const WRITES_PER_TURN = 100;
 
 const UNMEASURED: Measurement = { observed_coding_seconds: null, unjudged_seconds: 0, bracket: null };
@@ -32,7 +32,7 @@ export interface ScanOptions {
   measure: (times: PushTimes) => Measurement | null;
   localDateOf: (instantMs: number) => string;
   userId: string | null;
-  /** Whether this person had the computer then. What was committed or pushed at other times isn't theirs. */
+  /** Whether this person's account was in use at an instant. Commits and pushes of other times aren't theirs. */
   wasTheirTurn: (instantMs: number) => boolean;
   /** The repository to begin with; those that sort before it come last. */
   startAt?: string | null;
@@ -42,7 +42,7 @@ export interface ScanOptions {
 
 export interface ScanStats {
   repos: number;
-  /** Those with pushes and with a commit made here. */
+  /** Repositories with pushes and with a commit made on this machine. */
   reposWithPushes: number;
   pushesSeen: number;
   pushesNotMine: number;
@@ -67,11 +67,11 @@ interface Scan extends Pick<ScanResult, 'units' | 'stats'> {
   runGit: RunGit;
   options: ScanOptions;
   startedAt: number;
-  /** Notes it in the statistics, too. */
+  /** Also sets `budgetExhausted` in the statistics. */
   isOutOfTime(): boolean;
 }
 
-/** Reads every push of every repository anew; the store makes that idempotent. All writes come after all reading. */
+/** Reads all pushes of all repositories each time, and then writes them; the store recognises those that it has. */
 export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> {
   const { roots, runGit, store, startAt, budgetMs = SCAN_DEFAULTS.SCAN_BUDGET_MS, clock } = options;
   const startedAt = clock.now();
@@ -116,7 +116,7 @@ async function scanRepository(scan: Scan, gitDir: string): Promise<void> {
   const reflogs = await remoteReflogs(gitDir);
   const pushes = pushesByBranch(reflogs);
   if (pushes.size === 0) return;
-  // Without a commit made here it is somebody else's project, and worth no git call.
+  // A repository without a commit made on this machine is somebody else's project, so git is not started for it.
   const localShas = await machineLocalShas(gitDir);
   if (localShas.size === 0) return;
   stats.reposWithPushes++;
@@ -133,14 +133,14 @@ async function scanRepository(scan: Scan, gitDir: string): Promise<void> {
     return;
   }
   const { provider, owner } = remote;
-  const headsBeside = remoteHeads(reflogs);
+  const headsOfOthers = otherBranchHeads(reflogs);
 
   for (const [ref, events] of pushes) {
     for (const [at, push] of events.entries()) {
-      if (timeOuts >= TIME_OUTS_OF_A_HANG || scan.isOutOfTime()) return;
+      if (timeOuts >= MAX_TIME_OUTS_IN_A_ROW || scan.isOutOfTime()) return;
       stats.pushesSeen++;
       const carried = wasTheirTurn(push.ts)
-        ? await resolvePushCommits(git, push, localShas, (beforeMs) => headsBeside(ref, beforeMs))
+        ? await resolvePushCommits(git, push, localShas, (beforeMs) => headsOfOthers(ref, beforeMs))
         : [];
       const commits = carried.filter(({ authored_at }) => wasTheirTurn(authored_at));
       if (commits.length === 0) {

@@ -18,7 +18,7 @@ const GIT_ENVIRONMENT: Environment = {
   SSH_ASKPASS: '',
   GIT_OPTIONAL_LOCKS: '0',
   GIT_CONFIG_NOSYSTEM: '1',
-  // A missing commit would be fetched with whatever program the repository names.
+  // Otherwise git would fetch a missing commit with whatever program the repository names.
   GIT_NO_LAZY_FETCH: '1',
   GIT_ALLOW_PROTOCOL: '',
 };
@@ -29,10 +29,10 @@ const GIT_ENVIRONMENT: Environment = {
  */
 const GIT_SETTINGS = [
   'log.showSignature=false',
-  // The mailmap may be named as a file of the index, and whoever reads that starts the monitor.
+  // A repository can name a file of its index as the mailmap, and reading the index starts its file monitor.
   'log.mailmap=false',
   'core.fsmonitor=false',
-  // For a git that doesn't know GIT_NO_LAZY_FETCH: it takes in bundles before it asks whether the protocol is allowed.
+  // For a git too old for GIT_NO_LAZY_FETCH, which would load bundles before it checks the allowed protocols.
   'fetch.bundleURI=',
   'core.hooksPath=/dev/null',
   'i18n.logOutputEncoding=UTF-8',

@@ -1,7 +1,7 @@
 /**
  * Git pushes as outcomes: finds the person's repositories, keeps each push that carries commits made on this
- * machine, and measures the coding time before it. Nothing happens without `read_git_history`, and whoever reads
- * the store's file tests that setting too.
+ * machine, and measures the coding time before it. Nothing happens without `read_git_history`; code that
+ * reads the store's file must check that setting too.
  */
 
 export { indexLedger, OutcomeCapture } from './outcomeCapture.ts';

@@ -23,7 +23,7 @@ export interface OutcomeCaptureOptions {
   localDateOf: (instantMs: number) => string;
   getSpanStore: () => { readAll(): readonly Span[] } | null;
   getUserId: () => string | null;
-  /** Who had the computer at an instant. */
+  /** Whose account was in use at an instant. */
   userAt: (instantMs: number) => string | null;
   logger?: { log(record: { evt: string } & Record<string, unknown>): void };
   clock: Clock;
@@ -31,14 +31,14 @@ export interface OutcomeCaptureOptions {
 
 export type PassSummary = ScanStats & { at: number; ms: number };
 
-/** What it judges is written nowhere: the ledger's spans are shared, and a better rule may read them better later. */
+/** Judges which spans are coding. The result is not stored, so that a better rule can judge old spans anew. */
 export function indexLedger(spans: readonly Span[], userId: string | null): SpanIndex {
   return buildSpanIndex(spans, userId, (span) => judgeCoding(span, hasExtractedAppText));
 }
 
-/** Captures on a cadence, and not when somebody asks: a push that git has expired from its reflog is lost for good. */
+/** Reads pushes at regular intervals, not only when they are shown: git deletes old reflog entries for good. */
 export class OutcomeCapture {
-  /** Opened by the first pass with consent, so that without it there is no file. */
+  /** Opened by the first pass with consent, so that no file exists without it. */
   store: OutcomeStore | null = null;
   lastRun: PassSummary | null = null;
   readonly #options: OutcomeCaptureOptions;
@@ -46,7 +46,7 @@ export class OutcomeCapture {
   #timers: Stop[] = [];
   #running: Promise<PassSummary | null> | null = null;
   #resumeAt: string | null = null;
-  /** Whose rows `lastRun` wrote. */
+  /** The account whose pushes `lastRun` wrote. */
   #lastUserId: string | null = null;
 
   constructor(options: OutcomeCaptureOptions) {
@@ -85,14 +85,14 @@ export class OutcomeCapture {
       return null;
     } finally {
       this.#running = null;
-      // The store stays open for the life of the process; until then its rows would lie in the log alone.
+      // The store stays open as long as the program runs. Without this, new rows would stay in its log all that time.
       this.store?.checkpoint();
     }
   }
 
   /**
-   * Brings the pushes of a day that is over into the store, and answers whether that worked. What got done on a day is
-   * written once, often hours before the next pass would find the afternoon's pushes.
+   * Writes the pushes of a day that is over to the store, and resolves to whether that worked. The list of what got
+   * done on a day is written only once, often hours before the next regular pass would find the afternoon's pushes.
    */
   async catchUpOn(day: string): Promise<boolean> {
     await this.#running?.catch(() => null);
@@ -105,7 +105,7 @@ export class OutcomeCapture {
   async #pass(): Promise<PassSummary | null> {
     const { computer, userDataDir, localDateOf, getSpanStore, getUserId, userAt, logger } = this.#options;
     const at = this.#clock.now();
-    // The disk may have been full at the last try.
+    // A store that didn't open is tried again at each pass, as the disk may have been full.
     if (!this.store?.available) this.store = new OutcomeStore({ userDataDir });
     if (!this.store.available) return this.#skip('store_degraded');
     const userId = getUserId();

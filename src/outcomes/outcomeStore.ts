@@ -11,7 +11,7 @@ import {
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { hydrate, OUTCOME_STORE_FILE, type OutcomeRecord, type OutcomeRow } from './outcomeRecord.ts';
 
-// The account leads the key: one machine has one git history, but may carry two accounts.
+// The key begins with the account: people who share a machine may have pushed from the same repositories.
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS work_outcomes (
     user_id TEXT NOT NULL DEFAULT '',
@@ -37,7 +37,7 @@ const SCHEMA = `
   CREATE INDEX IF NOT EXISTS work_outcomes_pushed_idx ON work_outcomes (user_id, pushed_at DESC);`;
 
 const STATEMENTS = {
-  // The facts of a push stay as first written, and a pass that measured nothing leaves a measurement standing.
+  // A push that is written again keeps its first facts, and its measurement unless there is a new one.
   upsert: `
     INSERT INTO work_outcomes (
       user_id, type, provider, owner, repo, ref, head, commits, pushed_at, change_id, state,
@@ -113,7 +113,7 @@ export class OutcomeStore {
     return result;
   }
 
-  /** Without a transaction around them: a record that is refused costs no other. */
+  /** Not in one transaction, so that a refused record doesn't undo the others. */
   upsertMany(records: readonly NewOutcome[]): { written: number; failed: number } {
     const written = records.filter((record) => this.upsert(record).success).length;
     return { written, failed: records.length - written };

@@ -1,6 +1,6 @@
 import type { Bracket, Measurement } from './outcomeRecord.ts';
 
-/** Independent of the timeline's thresholds: they answer another question, on another timescale. */
+/** Not derived from the timeline's thresholds: the work on a push goes on across pauses of hours. */
 export const OUTCOME_CONSTANTS = Object.freeze({ IDLE_GAP_SEC: 14_400, MAX_LOOKBACK_SEC: 259_200 });
 
 export interface LedgerSpan {
@@ -15,7 +15,7 @@ export interface SpanInterval extends Bracket {
   sec: number;
 }
 
-/** Each list by `from`, ascending. */
+/** The spans of coding, and those that can't be judged. Each list is sorted by `from`. */
 export interface SpanIndex {
   coding: SpanInterval[];
   unjudged: SpanInterval[];
@@ -23,7 +23,7 @@ export interface SpanIndex {
 
 export interface PushTimes {
   pushedAt: number;
-  /** The push before it on the same branch. */
+  /** The previous push to the same branch. */
   prevPushAt?: number | null;
   gapSec?: number;
   lookbackSec?: number;
@@ -31,7 +31,7 @@ export interface PushTimes {
 
 const isTime = (value: unknown): value is number => Number.isFinite(value);
 
-/** The ledger is shared by every account on the machine; a span of nobody counts for everybody. */
+/** The ledger holds the spans of every account on the machine. A span without an account counts for all of them. */
 export function buildSpanIndex<Span extends LedgerSpan>(
   spans: readonly Span[],
   userId?: string | null,
@@ -62,8 +62,8 @@ function lastAtOrBefore(intervals: readonly SpanInterval[], instant: number): nu
 }
 
 /**
- * From where the nearest stretch of coding began until the push, never back past the previous push or the look-back.
- * Commit dates give no floor: the first commit of a batch usually stands at the end of the work.
+ * The time from the start of the last stretch of coding until the push. It begins no earlier than the previous push and
+ * the look-back. Commit dates don't limit it: the first commit of a batch is usually made at the end of the work.
  */
 export function computeBracket(times: PushTimes, coding: readonly SpanInterval[]): Bracket | null {
   const { IDLE_GAP_SEC, MAX_LOOKBACK_SEC } = OUTCOME_CONSTANTS;
@@ -76,7 +76,7 @@ export function computeBracket(times: PushTimes, coding: readonly SpanInterval[]
     if (chainStart - coding[at].to >= gapSec * 1000) break;
     chainStart = coding[at].from;
   }
-  // A clock that was set back stamps the previous push later than this one.
+  // If the clock was set back, the previous push has a later time than this one.
   return { from: Math.min(Math.max(chainStart, floor), pushedAt), to: pushedAt };
 }
 

@@ -1,12 +1,12 @@
 export const ZERO_SHA = '0'.repeat(40);
 
-/** Anchored at both ends: the name may hold blanks, the message tabs. The bounds refuse a damaged line cheaply. */
+/** The name may contain spaces, and the message tabs. The length limits make a damaged line fail fast. */
 const LINE_RE = /^([0-9a-f]{40}) ([0-9a-f]{40}) (.{0,999}?) <([^>]{0,999})> (\d{1,11}) [+-]\d{4}\t(.*)$/s;
 
-/** By the operation and not by the verb: `pull` with rebase replays the person's own commits under "pull". */
+/** Operations that make a commit, whatever the verb before them: a `pull` may rebase the person's own commits. */
 const MINTING_OP_RE = /\((?:pick|squash|fixup|reword|amend|merge|cherry-pick|revert|continue|edit)\)\s*:/;
 const MINTING_VERB_RE = /^(?:commit|cherry-pick|revert|am)\b[^:]*:/;
-/** The other end of a merge, a fast-forward, only moves onto somebody else's commit. */
+/** A merge that made a commit. A fast-forward makes none: it only moves the branch to somebody else's commit. */
 const REAL_MERGE_RE = /^(?:[^:]|:\S)*:\s.*Merge made by/s;
 
 export interface ReflogEntry {
@@ -36,7 +36,7 @@ export function isPushEntry(message: string): boolean {
   return message.includes('update by push');
 }
 
-/** Rewrites count too: the id that a rebase or an amend makes is the one that gets pushed. */
+/** Whether the entry made a commit. Rewrites count too: a push carries the ids that a rebase or an amend made. */
 export function createsCommit(message: string): boolean {
   return MINTING_OP_RE.test(message) || MINTING_VERB_RE.test(message) || REAL_MERGE_RE.test(message);
 }
@@ -46,7 +46,7 @@ export function collectLocalShas(text: string, shas = new Set<string>()): Set<st
   return shas;
 }
 
-/** In the order in which they happened, which is the file's: the stamps are only what the clock said. */
+/** The pushes in the order of the file, which is the true one: time stamps are wrong when the clock was changed. */
 export function pushEvents(text: string): PushEvent[] {
   return parseReflog(text)
     .filter(({ msg }) => isPushEntry(msg))

@@ -4,17 +4,20 @@ const PROVIDER_BY_HOST: ReadonlyMap<string, string> = new Map([
   ['bitbucket.org', 'bitbucket'],
 ]);
 
-/** Taken out first. Whatever at sign is left may end a password with a slash in it, and no form below takes one. */
+/**
+ * The user name and password of a URL, which are removed first. An at sign that is still there may follow a password
+ * that contains a slash, so the patterns below refuse it.
+ */
 const LOGIN_RE = /(?<=:\/\/)[^@/]*@/;
-/** After the name of a helper program, if any, as in "https::https://…". A path may begin with an at sign. */
+/** A URL, perhaps after the name of a git helper, as in "https::https://…". Its path may begin with an at sign. */
 const URL_RE = /^(?:[\w+.-]+::)*[a-z][a-z\d+.-]*:\/\/([\w.-]+)(?::\d+)?\/(@?[^@?#]*)(?:[?#][^@]*)?$/i;
-/** Not for a URL that the form above missed. */
+/** The short form "user@host:path". It must not match a URL that `URL_RE` refused. */
 const SCP_RE = /^(?:[\w.-]+@)?([\w.-]+):(?!\/\/[^/])([^@?]*)(?:\?[^@]*)?$/;
 
 export interface Remote {
   provider: string;
   host: string;
-  /** Holds "/" for nested groups. */
+  /** Contains "/" for nested groups. */
   owner: string;
   repo: string;
 }

@@ -14,7 +14,7 @@ export const DISCOVERY_DEFAULTS = Object.freeze({
   MAX_ROOTS: 200,
 });
 
-/** Dependency trees, caches, media libraries, and the system's folders with their mounts and refusals. */
+/** Folders that are never entered: dependencies, caches, media libraries, and the system's own. */
 const PRUNE: ReadonlySet<string> = new Set([
   ...['node_modules', '.git', 'Library', '.Trash', 'Applications', 'Pictures', 'Movies', 'Music', '.cache'],
   ...['.npm', '.yarn', '.pnpm-store', '.gradle', '.m2', '.rustup', '.nvm', '.bun', 'venv', '.venv', 'env'],
@@ -22,15 +22,15 @@ const PRUNE: ReadonlySet<string> = new Set([
   ...['.parcel-cache', 'DerivedData', '.docker', '.terraform', 'AppData'],
 ]);
 
-/** "Users" too: the home folder is a root of its own, and the other homes are not the person's. */
+/** Folders that are skipped at the root of a drive. "Users" too, as the person's home folder is a root of its own. */
 const DRIVE_ROOT_SKIP: ReadonlySet<string> = new Set([
   ...['Windows', 'Program Files', 'Program Files (x86)', 'ProgramData', 'Users', '$Recycle.Bin'],
   ...['System Volume Information', 'Recovery', 'PerfLogs', 'WindowsApps', 'WpSystem'],
 ]);
 
 /**
- * So many folders are listed ahead of their turn: one at a time, a busy machine spends the budget on waiting. Not
- * directly under a root, where mounts and guarded folders lie that may each keep a thread of the file system forever.
+ * How many folders are listed at once, because one at a time takes too long on a busy machine. Folders directly under a
+ * root are still listed singly: some are mounts or guarded, and may each block a thread of the file system forever.
  */
 const LISTED_AHEAD = 16;
 
@@ -46,7 +46,7 @@ export interface ScanRoot {
 export interface DiscoveryStats {
   /** Folders listed. */
   visited: number;
-  /** `.git` entries that led to a git folder, before worktrees are folded. */
+  /** `.git` entries that led to a git folder. Each worktree of a repository counts. */
   found: number;
   worktreeFiles: number;
   depthCapped: boolean;
@@ -56,7 +56,7 @@ export interface DiscoveryStats {
 }
 
 export interface Discovery {
-  /** The common folders, sorted. */
+  /** The git folder of each repository, sorted. Its worktrees share it. */
   gitDirs: string[];
   stats: DiscoveryStats;
 }
@@ -93,7 +93,7 @@ export async function discoverGitDirs({
   const counts = { visited: 0, found: 0, worktreeFiles: 0 };
   const limits = { depthCapped: false, budgetExhausted: false, rootCapped: false };
 
-  async function collect(path: string, entry: Dirent): Promise<void> {
+  async function addRepository(path: string, entry: Dirent): Promise<void> {
     const kind = entry.isDirectory() || entry.isFile() ? entry : await stat(path).catch(() => null);
     if (kind?.isFile()) counts.worktreeFiles++;
     const gitDir = kind?.isDirectory() ? path : kind?.isFile() && (await resolveGitFile(path));
@@ -115,8 +115,8 @@ export async function discoverGitDirs({
     if (!entries) return;
     counts.visited++;
     const git = entries.find(({ name }) => name === '.git');
-    if (git) await collect(join(dir, git.name), git);
-    // On into a repository's working tree: coding agents keep their linked worktrees there.
+    if (git) await addRepository(join(dir, git.name), git);
+    // The search goes on inside a working tree, because coding agents keep linked worktrees there.
     const folders = entries
       .filter((entry) => entry.isDirectory() && !PRUNE.has(entry.name))
       .filter(({ name }) => !(root.drive && depth === 0 && DRIVE_ROOT_SKIP.has(name)))

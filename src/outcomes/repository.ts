@@ -17,8 +17,8 @@ const SEPARATOR = '\x1f';
 const ORIGIN = 'origin/';
 
 /**
- * The commits made in any working copy of the repository. A HEAD reflog is never pushed or fetched, so it tells
- * this where the author's address can't: without a configured one, a person commits under many.
+ * The commits made on this machine, in any working copy of the repository. They are known by the HEAD reflogs, which
+ * are never pushed or fetched. Author addresses can't tell: many people commit under several.
  */
 export async function machineLocalShas(commonDir: string): Promise<Set<string>> {
   const worktrees = (await listFolder(join(commonDir, 'worktrees'))) ?? [];
@@ -29,7 +29,7 @@ export async function machineLocalShas(commonDir: string): Promise<Set<string>> 
   return shas;
 }
 
-/** The text of each remote branch's reflog, by names such as "origin/main". One with more slashes lies in folders. */
+/** The text of each remote branch's reflog, by names such as "origin/main". Slashes in a name are folders. */
 export async function remoteReflogs(commonDir: string): Promise<Map<string, string>> {
   const reflogs = new Map<string, string>();
   async function read(dir: string, prefix: string): Promise<void> {
@@ -43,7 +43,7 @@ export async function remoteReflogs(commonDir: string): Promise<Map<string, stri
   return reflogs;
 }
 
-/** Only those to "origin", whose name the branches come without. */
+/** The pushes to the remote "origin", by branch names such as "main". */
 export function pushesByBranch(reflogs: ReadonlyMap<string, string>): Map<string, PushEvent[]> {
   const pushes = new Map<string, PushEvent[]>();
   for (const [branch, reflog] of reflogs) {
@@ -54,19 +54,22 @@ export function pushesByBranch(reflogs: ReadonlyMap<string, string>): Map<string
   return pushes;
 }
 
-/** Tells what all other branches had pointed to before a moment, as far as this computer knew; the newest first. */
-export function remoteHeads(
+/**
+ * Returns a function that lists the commits to which all other remote branches had pointed before a moment, as far as
+ * this computer knew. The newest come first.
+ */
+export function otherBranchHeads(
   reflogs: ReadonlyMap<string, string>,
 ): (branch: string, beforeMs: number) => string[] {
   const histories = [...reflogs].map(([name, reflog]) => {
-    // Another remote tells what was taken over from there. Pushes to it are recorded nowhere.
+    // Of other remotes only what was fetched counts: pushes to them are no outcomes, and must not hide a later one.
     const entries = parseReflog(reflog).filter(({ msg }) => name.startsWith(ORIGIN) || !isPushEntry(msg));
     return { name, entries };
   });
   return (branch, beforeMs) => {
     const heads = histories.flatMap(({ name, entries }) => {
       const earlier = name === ORIGIN + branch ? [] : entries.filter(({ ts }) => ts < beforeMs);
-      // The last one holds those before it, except what was pushed and then replaced by force.
+      // A branch's last commit contains the earlier ones, except those that a forced push replaced.
       return earlier.filter((entry) => entry === earlier.at(-1) || isPushEntry(entry.msg));
     });
     const shas = heads.sort((a, b) => b.ts - a.ts).map(({ next }) => next);
@@ -74,7 +77,7 @@ export function remoteHeads(
   };
 }
 
-/** The commits made here that a push carried, newest first. `headsBefore` tells of the other branches. */
+/** The commits made here that a push carried, newest first. `headsBefore` lists the heads of the other branches. */
 export async function resolvePushCommits(
   git: (args: readonly string[]) => Promise<string | null>,
   { old, next, ts }: Pick<PushEvent, 'old' | 'next' | 'ts'>,
@@ -83,16 +86,16 @@ export async function resolvePushCommits(
 ): Promise<Commit[]> {
   const log = (...range: string[]) => git(['log', LOG_FORMAT, ...range]);
   if (old !== ZERO_SHA) return commitsOf(await log(`${old}..${next}`), localShas);
-  // Git may have cleared away an old head.
+  // Some heads may be missing, as git deletes old commits.
   const limits = [`--max-count=${SCAN_DEFAULTS.FIRST_PUSH_COMMIT_CAP}`, '--ignore-missing'];
   const logWithout = (heads: readonly string[]) => log(...limits, next, ...heads.map((sha) => `^${sha}`));
-  // Less what the branch was cut from, and what was merged into it since.
+  // The push didn't carry the commits that the branch started from, nor those merged into it from other branches.
   const known = headsBefore(ts);
   let carried = await logWithout(known);
-  // Reflogs know only the second. Of two branches pushed within one, that which the other was cut from came first.
+  // Reflog times are whole seconds. If two branches were pushed within one, the older branch counts as the first.
   const below = headsBefore(ts + 1).filter((sha) => carried?.includes(`\n${sha}`));
   if (below.length > 0) carried = await logWithout([...below, ...known]);
-  // The remote had all of it on another branch. The new one still counts for its head.
+  // If another remote branch had all the commits already, the push still counts, with its last commit.
   return commitsOf(carried === '' ? await log('--max-count=1', next) : carried, localShas);
 }
 

@@ -1,9 +1,9 @@
 export const SCAN_DEFAULTS = Object.freeze({
   GIT_TIMEOUT_MS: 5000,
-  /** The most commits that the push of a new branch can carry. */
+  /** The most commits that are counted for the first push of a branch. */
   FIRST_PUSH_COMMIT_CAP: 200,
-  /** A command line on Windows has room for some 700 commits' names. */
+  /** The most commit ids that git is given at once. A command line on Windows has room for some 700. */
   REMOTE_HEADS_CAP: 500,
-  /** Discovery included. */
+  /** For a whole scan, the search for repositories included. */
   SCAN_BUDGET_MS: 60_000,
 });

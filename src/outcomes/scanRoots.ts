@@ -19,7 +19,7 @@ export async function listFixedDrives(tools: Tools): Promise<string[]> {
     .map((drive) => `${drive.toUpperCase()}\\`);
 }
 
-/** The home folder goes first, so that it is the one that gets the budget. */
+/** The home folder comes first, because the time may run out before the drives are searched. */
 export async function scanRoots(home: string, os: OsName, tools: Tools): Promise<ScanRoot[]> {
   const drives = os === 'win32' ? await listFixedDrives(tools) : [];
   const maxDepth = DISCOVERY_DEFAULTS.DRIVE_DEPTH;

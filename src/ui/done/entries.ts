@@ -32,7 +32,7 @@ export interface DoneRow {
 
 const OTHER_WORK = 'Other work';
 
-/** The latest time in the entry's evidence. */
+/** The latest time in the entry's evidence, as a minute of the day; -1 when there is none. */
 export const doneEntryMinute = (entry: Pick<DoneEntry, 'evidence'>): number =>
   Math.max(-1, ...entry.evidence.map(({ time }) => parseClockMinutes(time)));
 
@@ -82,7 +82,7 @@ export interface DoneGroup {
   entries: DoneRow[];
 }
 
-/** The groups that hold something, each by day and time. */
+/** The groups that have entries, each sorted by day and time. */
 export function groupDoneEntries(rows: readonly DoneRow[]): DoneGroup[] {
   const ordered = rows.toSorted((a, b) => (a.day === b.day ? a.minutes - b.minutes : a.day < b.day ? -1 : 1));
   return DONE_KINDS.map((kind) => ({

@@ -9,7 +9,7 @@ export const DONE_KINDS = [
 
 export type DoneKind = (typeof DONE_KINDS)[number]['key'];
 
-/** What stands behind the count in "This week: …". */
+/** Words the count of each group for the line "This week: …". */
 export const DONE_KIND_SUMMARIES: Readonly<Record<DoneKind, (count: number) => string>> = {
   met: (count) => `${count} ${count === 1 ? 'meeting held' : 'meetings held'}`,
   sent: (count) => `${count} ${count === 1 ? 'message sent' : 'messages sent'}`,

@@ -2,7 +2,10 @@ import { desktopApi } from '../desktopApi.ts';
 import { type Request, useRequest } from '../useRequest.ts';
 import type { DoneEntry } from './entries.ts';
 
-/** The finished work of a day; read again with a new refresh key, and on focus: no row changes when it is written. */
+/**
+ * The finished work of a day. It is read again when `refreshKey` changes and when the window gets the focus, because
+ * writing it changes no row of the timeline.
+ */
 export function useDayDoneEntries(localDate: string, refreshKey = ''): Request<DoneEntry[]> {
   return useRequest(localDate || null, () => readDay(localDate), { refreshKey, onFocus: true });
 }
