@@ -11,7 +11,7 @@ import type { RUN_FIELDS, TaskEventRow } from '../bridge/storeRows.ts';
 import { parseJson } from '../storage/index.ts';
 import { byText } from '../utils/byText.ts';
 
-/** What the lens reads of a row. */
+/** What the grouping into runs reads of a row. */
 export type RunRow = Partial<Pick<TaskEventRow, Exclude<(typeof RUN_FIELDS)[number], 'surfaces'>>> & {
   /** A list, or its JSON text. */
   surfaces?: unknown;
@@ -68,7 +68,7 @@ const TOKEN_CHARS = 6;
 const TOKEN_MIN_CHARS = 3;
 const STOP_WORDS = new Set(['the', 'and', 'for', 'with']);
 
-/** One row as the lens sees it; times in epoch milliseconds. */
+/** One row as the grouping into runs sees it; times in epoch milliseconds. */
 export interface RunBlock {
   id: string | null;
   start: number;
@@ -81,7 +81,7 @@ export interface RunBlock {
   localDate: string | null;
 }
 
-/** A stretch of related attention that the person came back to in time. */
+/** Rows of related work that are read as one, across short interruptions. */
 export interface Run {
   idx: number;
   members: RunBlock[];
@@ -140,7 +140,7 @@ export function collapseToRuns(rows: readonly RunRow[], overrides: Partial<Dials
   const made: Run[] = [];
   const joined = blocks.map((block) => {
     const run = bestRun(made, block, rules) ?? openRun(made, block);
-    join(run, block);
+    addBlock(run, block);
     return run;
   });
   const runs = dials.postMerge ? fuseOverlapping(made) : made;
@@ -240,8 +240,8 @@ function strength(block: RunBlock, run: Run, rules: JoinRules): 0 | 1 | 2 | 3 {
     some(block.keys, (key) => run.keys.has(key) && !(guard === 'denylist' && hubs.has(key)));
   const sharesWords = () =>
     tokenAnchor === 'dominant'
-      ? meets(block.tokens, run.dominantTokens)
-      : run.memberTokens.some((tokens) => meets(block.tokens, tokens));
+      ? sharesAny(block.tokens, run.dominantTokens)
+      : run.memberTokens.some((tokens) => sharesAny(block.tokens, tokens));
   if (guard === 'host-only') return sharesPlace() ? 2 : 0;
   if (guard === 'two-signal') return sharesPlace() && sharesWords() ? 2 : 0;
   if (sharesPlace()) return 2;
@@ -253,7 +253,7 @@ function some<Value>(values: Iterable<Value>, test: (value: Value) => boolean): 
   return false;
 }
 
-function meets(a: ReadonlySet<string>, b: ReadonlySet<string>): boolean {
+function sharesAny(a: ReadonlySet<string>, b: ReadonlySet<string>): boolean {
   return some(a, (value) => b.has(value));
 }
 
@@ -278,7 +278,7 @@ function openRun(runs: Run[], { start }: RunBlock): Run {
   return run;
 }
 
-function join(run: Run, block: RunBlock): void {
+function addBlock(run: Run, block: RunBlock): void {
   const { title, tokens } = block;
   const isNamed = !isReservedName(title);
   run.members.push(block);
@@ -325,7 +325,8 @@ function fuseOnePair(runs: Run[]): boolean {
 
 function isSameWork(a: Run, b: Run): boolean {
   return (
-    some(a.titles, (title) => !isReservedName(title) && b.titles.has(title)) || meets(a.sessions, b.sessions)
+    some(a.titles, (title) => !isReservedName(title) && b.titles.has(title)) ||
+    sharesAny(a.sessions, b.sessions)
   );
 }
 

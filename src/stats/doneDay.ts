@@ -36,7 +36,7 @@ export function toDoneEntry(stored: unknown): DatedDoneEntry {
   return { ...row, evidence: Array.isArray(evidence) ? evidence.filter(Boolean) : [] };
 }
 
-/** An entry with the evidence that may be told; null where it rests on no other. */
+/** An entry with only the evidence that may be told; null when it had some, and none of it may. */
 export function withTellable<Entry extends { evidence: EvidenceItem[] }>(
   entry: Entry,
   mayTell: (item: EvidenceItem) => boolean,

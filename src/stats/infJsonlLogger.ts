@@ -6,7 +6,9 @@ import type { JsonlRecord } from '../utils/jsonlTail.ts';
 /** One generation holds weeks: the engine writes about 450 KB a day. */
 export const MAX_BYTES = 16 * 1024 * 1024;
 
-/** Longer than any call takes that was made for the person before. */
+/**
+ * For how long lines belong to nobody after another person signed in: longer than any call made for the one before.
+ */
 const HANDOVER_MS = 3 * ONE_MINUTE_MS;
 const LABEL = 'taskInference logger';
 
@@ -56,7 +58,10 @@ export class InfJsonlLogger {
     }
   }
 
-  /** Nobody for a while after another person signed in: the work of the one before is still being wound up. */
+  /**
+   * Whose line this is. Nobody's for a while after another person signed in, while work for the one before still
+   * ends.
+   */
   #owner(): string | undefined {
     const userId = this.#getUserId();
     if (userId === null) return undefined;

@@ -19,13 +19,16 @@ export class OpenVisit {
     this.ledger = ledger;
   }
 
-  /** Takes the place of what was kept before. Survives the process; a power failure may cost the last half minute. */
+  /**
+   * Stores the open visit in place of the one stored before. Survives the process; a power failure may cost the last
+   * half minute.
+   */
   keep(span: Span): void {
     this.keptId = span.span_id;
     this.write([...this.ledger.unwritten(), span]);
   }
 
-  /** The visit came to nothing. */
+  /** Drops the visit: it was only a glance, or its person has signed out. */
   forget({ span_id }: Pick<Span, 'span_id'>): void {
     if (this.keptId !== span_id) return;
     this.keptId = null;
@@ -35,7 +38,7 @@ export class OpenVisit {
   /** Brings what the last process left behind into the ledger, unless it got there by itself. */
   async takeUp(): Promise<void> {
     for (const left of this.read()) {
-      // Mostly one of the last lines, in a ledger of years.
+      // Searched from the end: it is mostly one of the last lines, in a ledger of years.
       const isThere = this.ledger.readAll().findLast(({ span_id }) => span_id === left.span_id) !== undefined;
       if (!isThere) await this.ledger.append(left);
     }

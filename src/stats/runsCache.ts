@@ -3,7 +3,7 @@ import type { RunRow } from './collapseToRuns.ts';
 
 export { FINGERPRINT_FIELDS };
 
-// No captured text holds these, so that different rows never read the same.
+// Separators that no captured text holds, so that different rows never give the same fingerprint.
 const FIELD_END = '\u0001';
 const ROW_END = '\u0002';
 const SURFACE_END = '\u0003';

@@ -163,7 +163,7 @@ function renameRows(deps: SpansHandlerDeps, { ids, title }: ArgumentsOf<'tasks:r
   if (!result.success) return refused(result.error || 'write_failed');
   const correction = result.changed > 0 ? correctionOf(before, title, deps.now()) : null;
   if (correction) deps.getUserContextStore()?.noteCorrection(userId, correction);
-  // Nobody reads a final row again by itself.
+  // Caches and pages never read a final row again by themselves, so they are told.
   const router = deps.getSettingsManager()?.getCommandRouter();
   for (const row of store.selectByIds({ userId, ids }).data) router?.noteTaskRenamed(row);
   return { success: true, changed: result.changed };

@@ -42,7 +42,7 @@ export interface StatsCacheDeps {
   now?: () => number;
 }
 
-/** A store that isn't wired reads as empty. */
+/** What is read where there is no store. */
 const EMPTY_READ: Readonly<ReadResult<never[]>> = Object.freeze({ data: [], error: null });
 
 /** Writes that arrived while a prime waited for the account or read. */
@@ -87,7 +87,10 @@ export class StatsCache {
 
   // Reading
 
-  /** Nothing of a person who is no longer signed in. The lists are the cache's own: copy what you keep. */
+  /**
+   * All that is in memory, or nothing once its person is no longer signed in. The lists are the cache's own: copy
+   * what you keep.
+   */
   getSnapshot(): Omit<StatsSnapshot, 'userId'> {
     const { isPrimed } = this;
     if (this.#primedFor !== null && !isPrimed) {
@@ -272,7 +275,7 @@ export class StatsCache {
     }
   }
 
-  /** Goes with every `appendBlockEvent`. */
+  /** Has to be called with every `appendBlockEvent`. */
   incrementLifetime(): void {
     if (this.#prime) this.#prime.queues.lifetime += 1;
     else if (this.#countedAhead > 0) this.#countedAhead -= 1;
@@ -293,7 +296,7 @@ export class StatsCache {
     else this.#tasks.remove(row.id);
   }
 
-  /** The rows that are still being derived, all of them anew. */
+  /** Replaces all rows that are still being derived. */
   replaceTaskTail(_userId: string | null, tailRows: readonly TaskEventRow[]): void {
     const tail = Array.isArray(tailRows) ? tailRows : [];
     for (const month of new Set(tail.map(monthOf))) this.invalidateColdMonth(month);
@@ -349,7 +352,7 @@ export class StatsCache {
     return this.#deps.authManager?.getSession()?.user?.id || null;
   }
 
-  /** The block store on this person's file. One that stays open on somebody else's is none. */
+  /** The block store on this person's file. Null while it stays open on somebody else's. */
   #blockStoreOf(userId: string): StatsCacheDeps['blockStore'] {
     const { blockStore } = this.#deps;
     return blockStore?.ensureUser(userId) || blockStore?.isOpen() === false ? blockStore : null;
@@ -378,7 +381,7 @@ function throwFirst(
   throw new Error(`prime ${failed.name}: ${message}`);
 }
 
-/** A row that was queued may have changed after it was read. */
+/** Of a row that was both read and queued, the queued version is newer. */
 function mergeById<Row extends { id: string; occurred_at: string }>(
   read: readonly Row[],
   queued: readonly Row[],
@@ -407,7 +410,7 @@ function logFullWindow(
   logAppError(event, { reason, cap, window_rows: sourceCount, oldest_kept: last?.local_date ?? null });
 }
 
-/** Months of two people never meet, not even while the account changes. */
+/** The person is part of the key, so that nobody gets another's months while the account changes. */
 function monthKey(userId: string | null, month: string): string {
   return `${userId} ${month}`;
 }

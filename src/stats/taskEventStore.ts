@@ -193,7 +193,7 @@ export class TaskEventStore {
     return this.#writeWatermark('seedWatermark', userId, watermarkMs);
   }
 
-  /** For a rebuild of history; the live road raises the watermark inside `syncTimeline`. */
+  /** For a rebuild of history. The running engine raises the watermark by `syncTimeline`. */
   raiseWatermark(userId: string, watermarkMs: number): WriteResult {
     return this.#writeWatermark('raiseWatermark', userId, watermarkMs);
   }

@@ -65,7 +65,10 @@ export class TaskWindow {
     this.#rows = null;
   }
 
-  /** A final row keeps its id against a row of the tail. Afterwards all rows are in order. */
+  /**
+   * Replaces all rows of the tail. New ones whose id a final row has already are left out. Afterwards all rows are in
+   * order.
+   */
   replaceTail(rows: readonly TaskEventRow[]): void {
     this.#tail = newestFirst(rows.filter(({ id }) => !this.#finalIds.has(id)));
     if (!this.#isFinalInOrder) newestFirst(this.#final);

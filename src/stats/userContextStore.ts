@@ -146,7 +146,7 @@ export class UserContextStore {
     return join(this.#folder, `${userId.replace(/[^A-Za-z0-9._-]/g, '_')}.json`);
   }
 
-  /** Whoever only reads does without a file that can't be read. */
+  /** For those who only read: a file that can't be read counts as empty. */
   #read(userId: string): ContextFile {
     try {
       return this.#load(userId);

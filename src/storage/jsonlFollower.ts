@@ -36,16 +36,16 @@ export class JsonlFollower {
     try {
       size = statSync(this.#filePath).size;
       if (size === this.#seenBytes) return;
-      this.#notice(size);
+      this.#resetIfShrunk(size);
     } catch (error) {
-      if (this.#noticeMissing(error)) return;
+      if (this.#resetIfMissing(error)) return;
       // Without a size nothing tells whether there is more, so the read finds out.
     }
     let file: number;
     try {
       file = openSync(this.#filePath, 'r');
     } catch (error) {
-      if (this.#noticeMissing(error)) return;
+      if (this.#resetIfMissing(error)) return;
       throw error;
     }
     try {
@@ -74,13 +74,13 @@ export class JsonlFollower {
     try {
       file = await open(this.#filePath, 'r');
     } catch (error) {
-      if (this.#noticeMissing(error)) return;
+      if (this.#resetIfMissing(error)) return;
       throw error;
     }
     try {
       const { size } = await file.stat();
       if (size === this.#seenBytes) return;
-      this.#notice(size);
+      this.#resetIfShrunk(size);
       let buffer: Buffer<ArrayBuffer> | null = this.#bufferFor(size);
       while (buffer !== null) {
         const from = this.#parsedBytes;
@@ -92,7 +92,7 @@ export class JsonlFollower {
     }
   }
 
-  #notice(size: number): void {
+  #resetIfShrunk(size: number): void {
     if (size < this.#parsedBytes) this.#reset();
   }
 
@@ -101,7 +101,7 @@ export class JsonlFollower {
     return Buffer.allocUnsafe(Math.min(CHUNK_BYTES, size - this.#parsedBytes + 1));
   }
 
-  #noticeMissing(error: unknown): boolean {
+  #resetIfMissing(error: unknown): boolean {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return false;
     if (this.#parsedBytes > 0) this.#reset();
     return true;

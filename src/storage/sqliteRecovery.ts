@@ -79,7 +79,7 @@ export function openWithRecovery({ filePath, DB, migrate, onEvent = () => {} }: 
     onEvent('quarantine', { tier, dir, ...summaryOf(result) });
     return result.moved.length;
   };
-  // The look at a file leaves an empty log beside it; there is nothing in that to blame or to keep.
+  // `probeFile` leaves an empty log beside a file, which can't be to blame for damage and needs no keeping.
   const hadSidecars = SIDECAR_SUFFIXES.some((suffix) => existsSync(filePath + suffix));
   // SQLite deletes a log without a main file. Who took that away, such as a virus scanner, may bring it back.
   if (bytesIn(filePath) === 0 && bytesIn(`${filePath}-wal`) > 0) setAside('sidecars');
@@ -112,7 +112,7 @@ function summaryOf({ moved, failed }: MoveResult): Record<string, unknown> {
   return { moved: moved.length, failed: failed.length, ...(message && { message }) };
 }
 
-/** None where there is no file; not a number where nobody can tell. */
+/** The size of a file: 0 where there is none, NaN where it can't be told. */
 function bytesIn(path: string): number {
   try {
     return statSync(path, { throwIfNoEntry: false })?.size ?? 0;

@@ -38,8 +38,11 @@ export class StoreFile<Name extends string> {
   #degraded: DegradedRecord | null = null;
   #recoveredAfter: RecoveryTier | null = null;
   #closed = false;
-  /** The file that did not open. A full disk may get room, and a program that holds the file may let go. */
-  #shut: { filePath: string; folderMode?: number } | null = null;
+  /**
+   * The file that did not open, to be tried again: a full disk may get room, and a program that holds the file may
+   * let go.
+   */
+  #unopened: { filePath: string; folderMode?: number } | null = null;
 
   constructor(about: StoreDescription<Name>) {
     this.#about = about;
@@ -56,11 +59,14 @@ export class StoreFile<Name extends string> {
     return this.#closed;
   }
 
-  /** Another try at a file that did not open neither waits for it nor says so again. */
+  /**
+   * Opens the store's file. Another try at one that did not open neither waits for a lock nor reports the failure
+   * again.
+   */
   open(filePath: string, folderMode?: number): void {
     const { prefix, slug, engine, migrate, statements } = this.#about;
     if (engine === null) return;
-    const isRetry = this.#shut?.filePath === filePath;
+    const isRetry = this.#unopened?.filePath === filePath;
     try {
       mkdirSync(dirname(filePath), { recursive: true, mode: folderMode });
     } catch (error) {
@@ -80,7 +86,7 @@ export class StoreFile<Name extends string> {
     this.#db = opened.db;
     this.#degraded = opened.degraded;
     this.#recoveredAfter = opened.recoveredAfter;
-    this.#shut = opened.db === null ? { filePath, folderMode } : null;
+    this.#unopened = opened.db === null ? { filePath, folderMode } : null;
   }
 
   /** Lets go of the file; another one may be opened. */
@@ -91,10 +97,10 @@ export class StoreFile<Name extends string> {
       // Already closed.
     }
     this.#db = null;
-    this.#shut = null;
+    this.#unopened = null;
   }
 
-  /** For good. */
+  /** Lets go of the file, and opens no other from then on. */
   close(): void {
     this.release();
     this.#closed = true;
@@ -118,7 +124,8 @@ export class StoreFile<Name extends string> {
     refusal: string | false,
     run: (sql: Record<Name, SqliteStatement>, db: SqliteDatabase) => Extra,
   ): WriteResult<Extra> {
-    if (this.#shut && !this.#degraded?.corrupt) this.open(this.#shut.filePath, this.#shut.folderMode);
+    if (this.#unopened && !this.#degraded?.corrupt)
+      this.open(this.#unopened.filePath, this.#unopened.folderMode);
     if (this.#db === null) return failed('sqlite_unavailable');
     if (refusal) return failed(refusal);
     try {
@@ -128,7 +135,7 @@ export class StoreFile<Name extends string> {
     }
   }
 
-  /** `none` stands for an answer wherever there is none. */
+  /** Runs a read. Answers `none` where there is no open file, or where the read fails. */
   read<Data>(none: Data, run: (sql: Record<Name, SqliteStatement>) => Data): ReadResult<Data> {
     if (this.#db === null) return { data: none, error: this.#closed ? { message: 'sqlite_closed' } : null };
     try {
