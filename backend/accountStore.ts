@@ -4,14 +4,14 @@ import { type Backend, type Body, Refusal } from './backend.ts';
 
 const ACCESS_TOKEN_SEC = 3600;
 /**
- * A consumed refresh token presented again this soon was lost on its way and gets its successor once more. Longer
- * than the program waits for an answer before it asks again: a slow answer would end the session otherwise.
+ * A used refresh token that comes again this soon gets the same successor once more, as the first answer was probably
+ * lost. The time is longer than the program waits before it asks again, or a slow answer would end the session.
  */
 const REUSE_MS = 30_000;
 const MAIL_CODE_MS = ONE_HOUR_MS;
 const PROVIDER_CODE_MS = 300_000;
 const WRONG_TRIES_MS = ONE_HOUR_MS;
-/** For each address, within that time. A code has a million values; a password has more, and is mistyped more often. */
+/** For each address, within `WRONG_TRIES_MS`. Passwords get more, as they have more values and more typing errors. */
 const MOST_WRONG_TRIES = { code: 5, password: 10 };
 
 export interface User {
@@ -50,8 +50,8 @@ const invalidGrant = (code: string, description: string) =>
   });
 
 /**
- * People and their sessions. A session is a family of refresh tokens of which only the newest counts: a refresh
- * consumes the one it is made with, and a consumed one that comes back ends the family, for it may be stolen.
+ * People and their sessions. A session is a family of refresh tokens of which only the newest is valid, as each refresh
+ * replaces the token that it was asked with. A used token that comes back ends the session, for it may be stolen.
  */
 export function createAccountStore({ db, now, signAccessToken }: Backend) {
   db.exec(`
@@ -67,7 +67,7 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
       token TEXT PRIMARY KEY, family TEXT NOT NULL REFERENCES auth_families (id) ON DELETE CASCADE,
       used_at INTEGER, successor TEXT
     );
-    -- Its tries stay 0: wrong ones are counted below.
+    -- The column tries is no longer used: auth_wrong_tries counts them.
     CREATE TABLE IF NOT EXISTS auth_mail_codes (
       email TEXT PRIMARY KEY COLLATE NOCASE, code TEXT NOT NULL, sent_at INTEGER NOT NULL, tries INTEGER NOT NULL
     );
@@ -111,7 +111,7 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
     id: user.id,
     email: user.email,
     created_at: new Date(user.created_at).toISOString(),
-    // Under both names, as outside providers hand it over.
+    // Outside sign-in providers send the name under both keys.
     user_metadata: user.name ? { name: user.name, full_name: user.name } : {},
   });
 
@@ -197,10 +197,10 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
   // --- proofs of identity -----------------------------------------------------------------------------------
 
   /**
-   * The address’s user if `isRight`. After too many wrong tries nothing is right until some time has passed. They count
-   * for the address: if they counted for one code, whoever asks for another could go on guessing.
+   * The user with this address, if their code or password is right. After too many wrong tries all are refused for some
+   * time. The tries are counted for the address and not for a code, or each new code would allow further guesses.
    */
-  const prove = (
+  const checkProof = (
     email: string,
     proof: keyof typeof MOST_WRONG_TRIES,
     isRight: (user: User) => boolean,
@@ -225,7 +225,7 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
   };
 
   const checkPassword = (email: string, password: string): User => {
-    const user = prove(
+    const user = checkProof(
       email,
       'password',
       (known) => known.password !== null && passwordFits(password, known.password),
@@ -241,10 +241,10 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
     return code;
   };
 
-  /** Whoever types the mailed code owns the address. It works once. */
+  /** Confirms the address too, since only its owner can know the mailed code. A code works once. */
   const redeemMailCode = (email: string, code: string): User => {
     const spend = db.prepare('DELETE FROM auth_mail_codes WHERE email = ? AND code = ? AND sent_at >= ?');
-    const user = prove(
+    const user = checkProof(
       email,
       'code',
       () => spend.run(email, code, now() - MAIL_CODE_MS).changes > 0,

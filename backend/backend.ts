@@ -22,13 +22,13 @@ export class Refusal extends Error {
   }
 }
 
-/** What a request holds, once it is known to have the schema's form; else a refusal that names what is wrong. */
+/** The value, if it fits the schema. Otherwise throws a refusal that names the first fault. */
 export function checked<Value>(schema: ZodType<Value>, given: unknown): Value {
   const { success, data, error } = schema.safeParse(given ?? {});
   if (success) return data;
   const [{ path, message: fault }] = error.issues;
   const message = `${path.join('.') || 'body'}: ${fault}`;
-  // The clients of procedures, functions and accounts each read a field of their own.
+  // The clients of procedures, functions and accounts each read the message from a different field.
   throw new Refusal(400, { code: '22023', message, error: message, msg: message });
 }
 
@@ -36,7 +36,7 @@ export interface BucketRules {
   /** Anybody may fetch its objects by their public address. */
   isPublic: boolean;
   maxBytes: number;
-  /** The content types that it takes. */
+  /** The content types that may be uploaded. */
   types: readonly string[];
   /** Whether the person may upload, list and remove the object at this path. */
   mayManage(caller: Caller, path: string): boolean;
@@ -45,24 +45,24 @@ export interface BucketRules {
 export interface TableRules {
   /** The column that names the row's person; a signed-in person sees and changes only rows of their own. */
   owner?: string;
-  /** Rows that anybody may read, signed in or not, as an SQL condition; none without it. */
+  /** An SQL condition for the rows that anybody may read, signed in or not. Without it there are none. */
   publicRows?: string;
-  /** Columns that hold JSON text in SQLite and cross as values. */
+  /** Columns that hold JSON text in SQLite and are sent and received as values. */
   json?: string[];
-  /** Columns that hold 0 or 1 in SQLite and cross as true or false. */
+  /** Columns that hold 0 or 1 in SQLite and are sent and received as true or false. */
   booleans?: string[];
-  /** Changes through the data client; all by default. */
+  /** The changes that the data client may make. All by default. */
   allow?: ('insert' | 'update' | 'delete')[];
 }
 
-/** What an endpoint module adds itself to. One is called once, when the backend starts. */
+/** What an endpoint module gets to add its endpoints with. Each module is called once, when the backend starts. */
 export interface Backend {
   /** The one SQLite file of the backend. Create your tables with `CREATE TABLE IF NOT EXISTS`. */
   readonly db: Database.Database;
   /** The address that requests reach, known once the backend listens. */
   readonly url: () => string;
   readonly now: () => number;
-  /** Everything that is neither function, procedure, table nor bucket: Express routes, which use `checked`. */
+  /** For Express routes, where none of the kinds below fits. They check their input with `checked`. */
   readonly http: Express;
   /** `POST /functions/v1/<name>` for a signed-in person; the answer is sent as JSON. */
   edgeFunction<Given>(
@@ -70,7 +70,7 @@ export interface Backend {
     schema: ZodType<Given>,
     answer: (caller: Caller, body: Given) => unknown,
   ): void;
-  /** The same for whoever has the program's public key, signed in or not. */
+  /** `POST /functions/v1/<name>` for anybody who has the program's public key, signed in or not. */
   openFunction<Given>(name: string, schema: ZodType<Given>, answer: (body: Given) => unknown): void;
   /**
    * `POST /rest/v1/rpc/<name>` for a signed-in person, the data client's `rpc`. It runs in one transaction, so it
@@ -88,9 +88,9 @@ export interface Backend {
   /** The signed-in person behind a request, or a refusal with status 401. */
   callerOf(request: Request): Caller;
   signAccessToken(claims: AccessClaims): string;
-  /** Puts a mail on the page `/mails`; nothing is ever sent. `html` is shown in place of the text, as it is: escape it. */
+  /** Puts a mail on the page `/mails`; nothing is ever sent. `html` replaces the text there unchanged, so escape it. */
   mail(mail: { to: string; subject: string; text: string; html?: string; sentAt?: number }): void;
-  /** For mails that wait for a time. This backend has no timers: what is due is sent when somebody looks. */
+  /** Calls `sendDue` whenever the mails are read, to add those that are due by then: the backend has no timers. */
   beforeMailsAreRead(sendDue: () => void): void;
 }
 

@@ -9,7 +9,7 @@ const Removal = z.object({ prefixes: z.array(z.string()) });
 const refusal = (status: number, error: string, message: string) =>
   new Refusal(status, { statusCode: String(status), error, message });
 
-/** Answers the data client's `storage.from(name)`. The objects lie in the one SQLite file, never at a path. */
+/** Answers the data client's `storage.from(name)`. The objects are kept in the SQLite file, not as files. */
 export function serveBucket({ db, http, callerOf }: Backend, name: string, rules: BucketRules): void {
   db.exec(`CREATE TABLE IF NOT EXISTS storage_objects (
     bucket TEXT NOT NULL, path TEXT NOT NULL, type TEXT NOT NULL, bytes BLOB NOT NULL, PRIMARY KEY (bucket, path)
@@ -56,7 +56,7 @@ export function serveBucket({ db, http, callerOf }: Backend, name: string, rules
     response.json([...names].map((name) => ({ name })));
   });
 
-  // As with rows of a table, what isn't the caller's is passed over without a word.
+  // Objects that the caller may not manage are skipped without an error, as rows of a table are.
   http.delete(`${objects}/${name}`, (request, response) => {
     const caller = callerOf(request);
     const remove = db.prepare('DELETE FROM storage_objects WHERE bucket = ? AND path = ?');
@@ -69,7 +69,7 @@ export function serveBucket({ db, http, callerOf }: Backend, name: string, rules
   http.get(`${objects}/public/${name}/*path`, (request, response) => {
     const object = rules.isPublic && find(pathOf(request));
     if (!object) throw refusal(404, 'not_found', 'Object not found');
-    // It is served under the same name as the mails: whatever it holds must not run.
+    // Objects have the same origin as the page of mails, so no script in them may run.
     response.set({ 'X-Content-Type-Options': 'nosniff', 'Content-Security-Policy': 'sandbox' });
     response.type(object.type).send(object.bytes);
   });

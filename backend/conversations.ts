@@ -10,9 +10,9 @@ interface Conversation {
   stems: Set<string>;
 }
 
-/** Tells by their words which prompts belong to one piece of work: a request doesn't say in which chat it was typed. */
+/** Finds prompts of the same work by their words, since a request doesn't say in which chat a prompt was typed. */
 export class Conversations {
-  /** The one last spoken in first. */
+  /** The conversation with the latest prompt comes first. */
   private known: Conversation[] = [];
 
   constructor(runningTasks: readonly { label: string; evidence?: string }[]) {
@@ -22,23 +22,23 @@ export class Conversations {
     }
   }
 
-  /** The label of the work that the prompts go on with; `ownLabel` when they begin a new one. */
+  /** The label of the work that the prompts continue, or `ownLabel` if they begin something new. */
   labelOf(place: string, prompts: string, ownLabel: string): string {
     const stems = stemsOf(prompts);
     const sharedWith = (other: Conversation) => [...stems].filter((stem) => other.stems.has(stem)).length;
     const [closest] = this.known
-      .filter((each) => groundOf(each.place) === groundOf(place))
+      .filter((each) => projectOf(each.place) === projectOf(place))
       .sort((a, b) => sharedWith(b) - sharedWith(a));
-    const goesOn = closest && (sharedWith(closest) > 0 || stems.size < OWN_SUBJECT_WORDS);
-    const conversation = goesOn ? closest : { place, label: ownLabel, stems };
+    const continuesClosest = closest && (sharedWith(closest) > 0 || stems.size < OWN_SUBJECT_WORDS);
+    const conversation = continuesClosest ? closest : { place, label: ownLabel, stems };
     for (const stem of stems) conversation.stems.add(stem);
     this.known = [conversation, ...this.known.filter((each) => each !== conversation)];
     return conversation.label;
   }
 }
 
-/** A conversation about "Terminal (webapp)" may go on in "Code (webapp)". */
-function groundOf(place: string): string {
+/** The project in brackets, if any: work in "Terminal (webapp)" may continue in "Code (webapp)". */
+function projectOf(place: string): string {
   return /\(.+\)$/.exec(place)?.[0] ?? place;
 }
 

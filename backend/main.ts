@@ -8,10 +8,10 @@ const backend = await startBackend({
   port: values.port ? Number(values.port) : undefined,
   dataFolder: resolve(values.data ?? '.data/workbench/backend'),
 });
-// A program that started it tells the address itself.
+// A program that starts the backend prints the address itself.
 if (!process.send) console.log(`Local backend: ${backend.url}\nIts mails:     ${backend.url}/mails`);
 const end = () => void backend.stop().then(() => process.exit(0));
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end);
-// The program that started it is gone, however that ended, perhaps before this one was ready.
+// The backend ends with the program that started it, even if that one ended before the backend was ready.
 process.once('disconnect', end);
 if (process.connected === false) end();

@@ -38,7 +38,7 @@ export async function startBackend({
   const db = openDatabase(dataFolder);
   const http = express();
   const server = createServer(http);
-  // Clients close their idle connections: closed from here, one can break under a request that is just being sent.
+  // Clients close idle connections themselves. If the server did, a request that is just being sent could fail.
   server.keepAliveTimeout = 0;
   const url = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const secret = tokenSecret(db);
@@ -148,7 +148,7 @@ function openIfSound(path: string): Database.Database | null {
   return null;
 }
 
-/** Signs access tokens; made with the database, so that sessions outlive a restart. */
+/** The key that signs access tokens. It is kept in the database, so that sessions survive a restart. */
 function tokenSecret(db: Database.Database): string {
   db.exec('CREATE TABLE IF NOT EXISTS backend_secrets (name TEXT PRIMARY KEY, value TEXT NOT NULL)');
   db.prepare('INSERT OR IGNORE INTO backend_secrets VALUES (?, ?)').run(
@@ -159,7 +159,7 @@ function tokenSecret(db: Database.Database): string {
     .value;
 }
 
-/** A web page whose own name was pointed at this machine must not read the mails. */
+/** Refuses other host names: a web page can point its own domain at this machine, and would then read the mails. */
 function onlyLoopbackNames(request: Request, _response: Response, next: NextFunction): void {
   const name = (request.headers.host ?? '').replace(/:\d+$/, '');
   if (!['127.0.0.1', 'localhost', '[::1]'].includes(name))
@@ -167,7 +167,7 @@ function onlyLoopbackNames(request: Request, _response: Response, next: NextFunc
   next();
 }
 
-/** The programming interface answers pages of any origin, as the hosted one does; the backend's own pages do not. */
+/** Web pages of any origin may call the API, as with the hosted service, but not send the backend's own forms. */
 function allowPages(request: Request, response: Response, next: NextFunction): void {
   if (/^\/(auth|rest|functions|storage)\/v1\/(?!authorize)/i.test(request.path)) {
     response.set({

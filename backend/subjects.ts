@@ -4,7 +4,8 @@ import { asPrompts, windowTextOf } from './windowText.ts';
 
 /**
  * What the program sends about one visit, or about one call with everything shown during it.
- * An odd detail is dropped: refused, its visit would come back with every batch and keep all others unnamed.
+ * A malformed detail is dropped and not refused: the program would send the visit again with every later batch, so that
+ * no visit would ever get a name.
  */
 export const Artifact = z.object({
   span_id: z.string(),
@@ -23,14 +24,14 @@ export interface Subject {
   own: string | null;
   /** Names the kind of work, the same on every visit to the place. */
   general: string;
-  /** Whether the visit may start a task under its own name; it joins a running one either way. */
+  /** Whether the visit may start a task under its own name. It may join a running one in any case. */
   startsOwn: boolean;
-  /** On the way to something else: a search, a folder, an empty tab. */
+  /** Whether the visit was only on the way to something else, as a search, a folder or an empty tab is. */
   passesBy: boolean;
   place: string;
   /** What was in front, for the sentence that tells what the task is about. */
   shown: string;
-  /** The person's own words to an agent, where they are what is shown. */
+  /** The person's prompts to an AI agent, if there was no title and `shown` is taken from them. */
   asked: string | null;
   /** The last thing that the person wrote there, or else that the window showed. */
   quote: string | null;
@@ -62,7 +63,7 @@ const KINDS: readonly { name: string; places: RegExp }[] = [
   { name: 'Watching YouTube', places: /^youtube\.com$/i },
 ];
 
-/** Kinds of place where each conversation is a piece of work, once its text says that it is more than a glance. */
+/** Kinds of work in which a conversation may be a task of its own, if its text shows that it was more than a glance. */
 const CHATS = /messages$/i;
 const CONVERSATION_KIND = / \((dm|group dm|private)\)$/i;
 const NOTE_VAULT = / - [^-]+ - Obsidian v?[\d.]+$/;
@@ -73,7 +74,7 @@ const CODE_SITE_SECTIONS = /^(settings|notifications|orgs|marketplace|topics|fea
 const SEARCHES = /^(google\.[a-z.]+|bing\.com|duckduckgo\.com|ecosia\.org|kagi\.com|search\..+)$/;
 const LOCAL_SITES = /^(localhost|127\.0\.0\.1|\[::1\]|.+\.(local|test|localhost))$/;
 
-/** Programs whose reported name nobody uses. */
+/** What people call programs whose names in the system are different. */
 const PROGRAM_NAMES: Readonly<Record<string, string>> = {
   winword: 'Word',
   excel: 'Excel',
@@ -103,7 +104,7 @@ const TITLE_SEPARATOR = /\s[-–—|·•]\s/;
 const FILE_NAME = /\.[a-z][a-z0-9]{0,9}$/i;
 const DOCUMENT_EXTENSION = /\.(docx?|xlsx?|pptx?|pages|numbers|key|pdf|md|txt|csv|mp4|mov|mkv|mp3)$/i;
 const MAX_NAME_LENGTH = 60;
-/** No name needs more of a title, and no pattern here has to walk through more. */
+/** Longer titles are cut, so that no pattern here takes long. */
 const MAX_TITLE_LENGTH = 500;
 
 export function subjectOf(given: Artifact): Subject {
@@ -113,7 +114,7 @@ export function subjectOf(given: Artifact): Subject {
   return url?.hostname ? pageSubject(artifact, url) : appSubject(artifact);
 }
 
-/** "Email", "Calendar": a name that anybody's tasks have. */
+/** Whether a name only tells a kind of work, such as "Email" or "Calendar". */
 export function isKindOfWork(name: string): boolean {
   return KINDS.some((kind) => kind.name === name);
 }
@@ -122,7 +123,7 @@ export const isChat = (kindOfWork: string): boolean => CHATS.test(kindOfWork);
 
 export const isCodeSite = (host: string): boolean => CODE_SITES.test(host);
 
-/** As people write it: "launch (Channel)" is "#launch". */
+/** The name as people write it: "#launch" for "launch (Channel)". */
 export function conversationName(titlePart: string): string {
   return titlePart.replace(/^#?(.*) \(channel\)$/i, '#$1').replace(CONVERSATION_KIND, '');
 }
@@ -157,7 +158,8 @@ function appSubject({ app = '', title, surface_text }: Artifact): Subject {
   if (PASSING_APPS.test(app)) return subject({ general, place, shown: parts[0], passesBy: true });
 
   const prompts = read ? asPrompts(read) : surface_text;
-  const asked = parts.length === 0 && !prompts?.startsWith(`${app} — `) ? askedIn(prompts) : undefined;
+  const asked =
+    parts.length === 0 && !prompts?.startsWith(`${app} — `) ? subjectOfPrompts(prompts) : undefined;
   if (asked) {
     const { name, words, project } = asked;
     const where = project ? `${place} (${project})` : place;
@@ -169,7 +171,7 @@ function appSubject({ app = '', title, surface_text }: Artifact): Subject {
     return subject({ own: projectName(project), general, startsOwn: true, place, shown: file ?? project });
   }
   if (TERMINALS.test(app)) {
-    // The title may as well be a running program, so it only joins a project that is known.
+    // The title may name a running program and no project, so the visit can only join a task that is known.
     return subject({
       own: projectName(lastFolder(parts[0])),
       general,
@@ -253,7 +255,7 @@ function projectName(project: string | undefined): string | undefined {
   return project?.replace(/ [([].*$/, '');
 }
 
-/** Terminals show a path, or a user and machine before it. */
+/** The last folder of a terminal's title, which is a path, perhaps after the names of user and machine. */
 function lastFolder(part: string | undefined): string | undefined {
   return part
     ?.replace(/^\S+@\S+:\s*/, '')
@@ -261,9 +263,9 @@ function lastFolder(part: string | undefined): string | undefined {
     .findLast(Boolean);
 }
 
-/** What the person wrote, with its first sentence as a name. A prompt may stand behind its folder in brackets. */
-function askedIn(text = ''): { name: string; words: string; project?: string } | undefined {
-  // The newest comes first; the oldest says what it began with.
+/** The person's prompts, named by the first sentence of the oldest. A prompt may begin with its folder in brackets. */
+function subjectOfPrompts(text = ''): { name: string; words: string; project?: string } | undefined {
+  // The newest prompt comes first. The oldest tells what the work is about.
   const prompts = text.split('  ·  ').map((piece) => /^(?:\[([^\]:]+)\] )?(.*)$/s.exec(piece)!);
   const [, project, oldest] = prompts.at(-1)!;
   const sentence = oldest

@@ -2,7 +2,7 @@ import { Refusal } from './backend.ts';
 
 /**
  * The part of the hosted service's table language that the data client speaks: choosing columns, comparing,
- * ordering and cutting. Column names are taken only from the table itself and values are always bound.
+ * ordering and limiting. Column names are taken only from the table itself and values are always bound.
  */
 
 export interface Condition {
@@ -47,7 +47,7 @@ function compare(column: string, condition: string): Condition {
     return { sql: `${column} IS ${value}`, values: [] };
   }
   if (operator === 'in') {
-    const values = listOf(operand);
+    const values = valuesOfList(operand);
     return { sql: `${column} IN (${values.map(() => '?').join(',')})`, values };
   }
   if (!Object.hasOwn(COMPARE, operator)) throw new Refusal(400, { message: `unknown operator ${operator}` });
@@ -55,13 +55,13 @@ function compare(column: string, condition: string): Condition {
   return { sql: `${column} ${COMPARE[operator]} ?`, values: [value] };
 }
 
-/** `(a,"b, c")`: quoted where a value holds what the list is made of. */
-function listOf(operand: string): unknown[] {
+/** Reads a list such as `(a,"b, c")`, where values with a comma are quoted. */
+function valuesOfList(operand: string): unknown[] {
   const items = operand.slice(1, -1).matchAll(/"((?:[^"\\]|\\.)*)"|([^,]+)/g);
   return [...items].map(([, quoted, plain]) => toBound(quoted?.replace(/\\(.)/g, '$1') ?? plain));
 }
 
-/** SQLite has no truth values of its own. */
+/** SQLite keeps true and false as 1 and 0. */
 function toBound(text: string): unknown {
   if (text === 'true') return 1;
   return text === 'false' ? 0 : text;

@@ -16,14 +16,14 @@ const Window = z.object({
   offset: z.coerce.number().int().default(0),
 });
 
-/** The hosted database's codes for what SQLite refuses; anything else that it refuses is a wrong value. */
+/** The hosted database's error codes for SQLite's conflicts. Every other refused change is due to a wrong value. */
 const CONFLICTS: Record<string, string> = {
   SQLITE_CONSTRAINT_PRIMARYKEY: '23505',
   SQLITE_CONSTRAINT_UNIQUE: '23505',
   SQLITE_CONSTRAINT_FOREIGNKEY: '23503',
 };
 
-/** Answers the data client's requests for one table, each person their own rows. */
+/** Answers the data client's requests for one table. People reach only their own rows, and read public ones. */
 export function serveTable(db: Database.Database, name: string, rules: TableRules) {
   const columns = new Set(
     (db.pragma(`table_info("${name}")`) as { name: string }[]).map((column) => column.name),
@@ -47,7 +47,7 @@ export function serveTable(db: Database.Database, name: string, rules: TableRule
     return row;
   };
 
-  /** Which rows a person may reach: their own, and to read also what is public. */
+  /** The rows that a request may reach: the person's own, and if it only reads, the public ones too. */
   const reachable = (request: Request, caller: Caller | null): Condition => {
     const allowed: Condition[] = [];
     if (rules.owner && caller) allowed.push({ sql: `${column(rules.owner)} = ?`, values: [caller.id] });
@@ -86,7 +86,7 @@ export function serveTable(db: Database.Database, name: string, rules: TableRule
     return { status: 200, rows: rows.map(fromSql), range };
   };
 
-  /** What becomes of a row that is there already; somebody else's stays as it is. */
+  /** What an insert does if the row exists already. Another person's row is never changed. */
   const onConflict = (request: Request, keys: string[]): string => {
     if (prefers(request, 'resolution=ignore-duplicates')) return 'ON CONFLICT DO NOTHING';
     if (!prefers(request, 'resolution=merge-duplicates')) return '';
@@ -166,7 +166,7 @@ export function serveTable(db: Database.Database, name: string, rules: TableRule
   };
 }
 
-/** The statement is made from the request: where SQLite won't take it or its values, the request is at fault. */
+/** The statement is made from the request, so if SQLite refuses it or its values, the request is at fault. */
 function asRefusal(error: unknown): unknown {
   if (!(error instanceof Database.SqliteError) || !/^SQLITE_(CONSTRAINT|MISMATCH|ERROR)/.test(error.code))
     return error;
@@ -178,9 +178,9 @@ function queryOf(request: Request): URLSearchParams {
   return new URL(request.originalUrl, 'http://local').searchParams;
 }
 
-/** The data client says in a header what it wants beside the rows. */
-function prefers(request: Request, wish: string): boolean {
-  return String(request.headers.prefer ?? '').includes(wish);
+/** Whether the data client asked for an option, which it does in the header `Prefer`. */
+function prefers(request: Request, option: string): boolean {
+  return String(request.headers.prefer ?? '').includes(option);
 }
 
 function notYours(table: string): Refusal {

@@ -1,7 +1,7 @@
-/** What was read from a window or typed on a page, as the program sends it. */
+/** Reads the text that the program sends of a window or page: what it showed, and what the person typed there. */
 
 const SEPARATOR = '  ·  ';
-/** A line typed since the last call, perhaps behind the button that sent it. */
+/** A line that the person typed, perhaps after the name of the button that sent it, as in `you: Send "Hello"`. */
 const TYPED = /^you: (?:[^"]{1,40} ("(?:[^"\\]|\\.)*")|(.*))$/;
 const OWN_TURN = /^You: /;
 const SENDER = /^[^:]{1,40}: /;
@@ -9,7 +9,7 @@ const SENDER = /^[^:]{1,40}: /;
 export interface WindowText {
   /** What the person wrote, oldest first. */
   typed: string[];
-  /** What else the window showed, without its senders. */
+  /** The window's other lines, without the names of their senders. */
   shown: string[];
 }
 
@@ -21,7 +21,7 @@ export function windowTextOf(text: string | undefined, app: string): WindowText 
     .flatMap((line) => (TYPED.test(line) ? line : line.split(SEPARATOR)));
   if (lines.length === 0) return null;
   const typed = lines.flatMap(typedText);
-  // An assistant's window is sent newest turn first.
+  // The messages of an AI chat come newest first.
   const ownTurns = lines.filter((line) => OWN_TURN.test(line)).reverse();
   const withoutSender = (line: string) => line.replace(SENDER, '');
   return {

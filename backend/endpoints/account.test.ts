@@ -20,7 +20,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** Answers the status. */
+/** Returns the HTTP status. */
 const post = async (path: string, body: object): Promise<number> => {
   const headers = { 'content-type': 'application/json' };
   return (
@@ -43,7 +43,7 @@ it.each([
   { proof: 'password', mostTries: 10, right: async () => PASSWORD, type: typePassword, wrongStatus: 400 },
 ])('lets nobody guess a $proof without end', async ({ mostTries, right, type, wrongStatus }) => {
   const mistype = async (times: number) => {
-    // Another code each time, and another spelling of the same address.
+    // A new code and another spelling of the address don't reset the count of wrong tries.
     for (let time = 0; time < times; time++) {
       await right();
       expect(await type('wrong', ADDRESS.toUpperCase())).toBe(wrongStatus);

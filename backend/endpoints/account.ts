@@ -5,7 +5,7 @@ import { accountPages } from './accountPages.ts';
 
 const SHORTEST_PASSWORD = 6;
 
-/** A text that is missing is refused by whatever it should have proved, in that proof's own words. */
+/** A missing text counts as empty, so that the check that needs it refuses it with its own message. */
 const text = z.string().default('');
 const Proofs = z.object({
   email: text,
@@ -22,7 +22,7 @@ export function accountEndpoints(backend: Backend): void {
   const accounts = createAccountStore(backend);
   backend.table('user_settings', { owner: 'user_id', allow: ['update'] });
 
-  const mailCode = (email: string): void => {
+  const sendCode = (email: string): void => {
     const code = accounts.createMailCode(email);
     const link = `${backend.url()}/auth/v1/verify?${new URLSearchParams({ email, token: code })}`;
     backend.mail({
@@ -57,7 +57,7 @@ export function accountEndpoints(backend: Backend): void {
     const user = known ?? accounts.createUser(email);
     accounts.setPassword(user, password);
     if (accounts.asksForConfirmation()) {
-      mailCode(email);
+      sendCode(email);
       response.json({ user: accounts.publicRecord(user) });
     } else {
       accounts.confirm(user);
@@ -73,13 +73,13 @@ export function accountEndpoints(backend: Backend): void {
       }
       accounts.createUser(email);
     }
-    mailCode(email);
+    sendCode(email);
     response.json({});
   });
 
   http.post('/auth/v1/resend', (request, response) => {
     const user = accounts.findUser('email', mailAddress(request.body));
-    if (user && user.confirmed_at === null) mailCode(user.email);
+    if (user && user.confirmed_at === null) sendCode(user.email);
     response.json({});
   });
 

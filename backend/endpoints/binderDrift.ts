@@ -9,7 +9,7 @@ const DriftReport = z.object({
   details: z.array(z.looseObject({ agent: z.string(), status: z.string(), reason: z.string().optional() })),
 });
 
-/** What programs tell of formats that they can no longer read. Every report is kept; an alarming one is mailed. */
+/** Reports of agents' file formats that the program can't read any more. Reports that name agents are also mailed. */
 export function binderDriftEndpoints({ db, http, now, edgeFunction, mail }: Backend): void {
   db.exec(`CREATE TABLE IF NOT EXISTS binder_drift_reports (
     id INTEGER PRIMARY KEY, received_at INTEGER NOT NULL, user_id TEXT NOT NULL, report TEXT NOT NULL

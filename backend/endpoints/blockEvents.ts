@@ -1,6 +1,6 @@
 import type { Backend } from '../backend.ts';
 
-/** The blocks of earlier versions, which kept them here: a device reads a person's last months once. */
+/** The distractions that earlier versions blocked and stored here. Each device reads a person's last months once. */
 export function blockEventsEndpoints({ db, table }: Backend): void {
   db.exec(`CREATE TABLE IF NOT EXISTS block_events (
     id TEXT PRIMARY KEY, user_id TEXT NOT NULL REFERENCES auth_users (id) ON DELETE CASCADE,

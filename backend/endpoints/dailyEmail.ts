@@ -18,7 +18,7 @@ interface Staged {
   recap: string;
 }
 
-/** One recap for each person and day. It waits for its time; once sent, only the fact is kept. */
+/** Keeps one recap for each person and day until its send time. After that only a note remains that it was sent. */
 export function dailyEmailEndpoints({
   db,
   now,
@@ -80,7 +80,7 @@ export function dailyEmailEndpoints({
   });
 }
 
-/** The morning after the day, by the clocks there, also when they were changed in the night. */
+/** The send time on the next day, in the recap's time zone, also when the clocks are changed in between. */
 function sendTimeOf({ local_date, tz, send_time }: Recap): number {
   const shown = Date.parse(`${shiftDateKey(local_date, 1)}T${send_time}Z`);
   const byOffsetAt = (instantMs: number) => shown - zoneOffsetMinutes(instantMs, tz) * ONE_MINUTE_MS;

@@ -111,7 +111,7 @@ function unpack(packed: string): string {
   return text;
 }
 
-/** Anybody can send a bundle, and the program puts a word in place of what it couldn't read. */
+/** Expects no form of the bundle: anybody can send one, and the program sends a word for a part that it can't read. */
 function describeReport(report: StoredReport): string {
   const { snapshot, logs }: Body = JSON.parse(report.bundle) ?? {};
   const facts = {

@@ -17,7 +17,7 @@ import { vendorEndpoints } from './vendors.ts';
 
 /** Every subsystem's endpoints: one module each, added here by one line. */
 export const endpointModules: EndpointModule[] = [
-  // Ahead of the welcome page, whose visits it notes.
+  // Before `accountEndpoints`, which answers the welcome page: telemetry counts the visits to it.
   telemetryEndpoints,
   accountEndpoints,
   settingsEndpoints,

@@ -3,7 +3,7 @@ import type { Backend } from '../backend.ts';
 import { Conversations } from '../conversations.ts';
 import { Artifact, type Subject, subjectOf } from '../subjects.ts';
 
-/** Names every visit that it fits, in place of the rules: by application, title, address or text. */
+/** A label for every visit that has `match` in its application, title, address or text. The rules don't apply to it. */
 export interface FixedLabel {
   match: string;
   label: string;
@@ -57,7 +57,7 @@ export function nameTasks(
   return [...tasks].map(([label, members]) => ({
     label,
     evidence: members.find(({ fixed }) => fixed?.evidence)?.fixed?.evidence ?? describe(members),
-    continuation_of: goesOn(members, running.has(label)) ? label : null,
+    continuation_of: continuesTask(members, running.has(label)) ? label : null,
     span_ids: members.map(({ artifact }) => artifact.span_id),
   }));
 }
@@ -69,10 +69,10 @@ interface Visit {
 }
 
 /**
- * One name is one task, also when the program didn't offer it; it begins a task that it doesn't know. A new call of an
- * application is nobody's continuation, even under the name that each of them gets.
+ * Whether the visits continue the task of the same name. If the program knows no such task, it begins one. A call in an
+ * application never continues another, although all calls there may have the same name.
  */
-function goesOn(members: readonly Visit[], isRunning: boolean): boolean {
+function continuesTask(members: readonly Visit[], isRunning: boolean): boolean {
   const calls = members.filter(({ artifact }) => artifact.call);
   return calls.length === 0 || (isRunning && calls.every(({ artifact }) => artifact.url));
 }
@@ -116,7 +116,7 @@ function isPassing({ artifact, subject }: Visit): boolean {
   return subject.passesBy && (artifact.active_seconds ?? 0) < PASSING_SEC;
 }
 
-/** A passing visit was on the way to what came next. */
+/** The name of the next named visit, as a passing visit was on the way there; else of the one before. */
 function nearestName(names: readonly (string | null)[], index: number): string | null {
   return names.slice(index).find(Boolean) ?? names.slice(0, index).findLast(Boolean) ?? null;
 }

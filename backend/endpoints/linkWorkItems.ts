@@ -10,11 +10,11 @@ const LinkRequest = z.object({ groups: z.array(Group).max(25), items: z.array(It
 type Group = z.infer<typeof Group>;
 type Item = z.infer<typeof Item>;
 
-/** One word in common is chance. */
+/** A single word in common may be chance. */
 const MIN_SHARED_WORDS = 2;
-/** A key says more than any likeness of words. */
+/** An item's key in a title counts as much as this many words in common. */
 const KEY_WEIGHT = 20;
-/** Of the session's time: a glance at a ticket doesn't make the session that ticket's. */
+/** The share of the session's time that must fit the item, so that a glance at a ticket isn't enough. */
 const MIN_SHARE = 0.25;
 const EMPTY_WORDS = new Set(
   'and are but each for from how its not should that the this what when why with'.split(' '),
@@ -54,7 +54,7 @@ export function chooseItem({ blocks }: Group, items: readonly Item[]): string | 
   return best.ref;
 }
 
-/** BIL-14 is not named by BIL-142. */
+/** Whether the text contains the key as a whole: "BIL-142" doesn't contain "BIL-14". */
 function namesKey(text: string, key: string): boolean {
   const escaped = key.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
   return key !== '' && new RegExp(`(?<![a-z0-9])${escaped}(?![a-z0-9])`, 'i').test(text);

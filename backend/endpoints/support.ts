@@ -17,8 +17,8 @@ const NO_TOPIC =
 
 const words = (text: string) => text.toLowerCase().match(/\p{L}+/gu) ?? [];
 
-const POINTING = new Set(words('it that this there them'));
-const SMALL = new Set(
+const POINTING_WORDS = new Set(words('it that this there them'));
+const FILLER_WORDS = new Set(
   words(
     'and are can change could do does find how i is me off ok on open please set so the then to turn up what where',
   ),
@@ -26,8 +26,8 @@ const SMALL = new Set(
 
 /** "Where is that?" asks for more about the question before it; a word of its own makes it a new question. */
 const isFollowUp = (text: string) =>
-  words(text).some((word) => POINTING.has(word)) &&
-  words(text).every((word) => POINTING.has(word) || SMALL.has(word));
+  words(text).some((word) => POINTING_WORDS.has(word)) &&
+  words(text).every((word) => POINTING_WORDS.has(word) || FILLER_WORDS.has(word));
 
 /** The topic with the most cues among the words of a text. */
 function topicOf(text: string): HelpTopic | undefined {

@@ -4,7 +4,7 @@ import { type Backend, checked, Refusal } from '../backend.ts';
 import { NAVIGATION, sendPage } from '../page.ts';
 
 const EVENTS_KEPT = 1000;
-/** Every event has these. */
+/** Every event has these properties, so the page doesn't list them. */
 const COMMON_PROPERTIES = ['distinct_id', 'platform', 'process', 'device_id', 'app_version'];
 
 const AnalyticsEvent = z.object({

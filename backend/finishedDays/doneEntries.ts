@@ -1,4 +1,4 @@
-/** What got done in one thread's day, read from its text by plain rules. */
+/** Lists what got done in a thread on one day. Reads the thread's text by plain rules, in place of a model. */
 import { cutText, groupBy, pluralize } from '@workmosaic/shared';
 import { stemsOf } from '../conversations.ts';
 import { capitalize, conversationName, isChat, isCodeSite, subjectOf } from '../subjects.ts';
@@ -30,6 +30,7 @@ interface Item {
   id: string;
   /** An application or a host, perhaps with a title. */
   place: string;
+  /** What the person did, as the text words it: "you wrote", "you clicked" … */
   act: string;
   text: string;
 }
@@ -48,14 +49,17 @@ export function doneEntriesOf(input: string): DoneEntry[] | null {
   const lines = input.split('\n');
   const items = itemsOf(lines);
   if (items.length === 0) return null;
-  const told = [...groupBy(items, (item) => item.place)].flatMap(([place, own]) =>
-    entriesAt(placeOf(place), own),
+  const entries = [...groupBy(items, (item) => item.place)].flatMap(([place, itemsOfPlace]) =>
+    entriesAt(placeOf(place), itemsOfPlace),
   );
-  const own = [lines[0], ...items.map(({ text }) => text)].join(' ');
-  return [...told, ...pushEntries(lines, own)].map((entry) => ({ ...entry, title: shorten(entry.title) }));
+  const threadText = [lines[0], ...items.map(({ text }) => text)].join(' ');
+  return [...entries, ...pushEntries(lines, threadText)].map((entry) => ({
+    ...entry,
+    title: shorten(entry.title),
+  }));
 }
 
-/** A place is printed only where it changes. */
+/** The text names a place only where it changes, so an item without one has that of the item before. */
 function itemsOf(lines: readonly string[]): Item[] {
   const items: Item[] = [];
   for (const line of lines) {
@@ -90,7 +94,7 @@ function entryOf(kind: DoneEntry['kind'], title: string, items: readonly Item[])
   return items.length > 0 ? [{ kind, title, evidence: items.map(({ id }) => id) }] : [];
 }
 
-/** What the person reports as finished is quoted; of any other message only the place is told. */
+/** Quotes the messages that report finished work. For all others together, one entry only names the place. */
 function lineEntries(place: Place, lines: readonly Item[], replies: readonly Item[]): DoneEntry[] {
   if (lines.length === 0) return [];
   if (ASSISTANTS.test(place.source)) {
@@ -98,10 +102,10 @@ function lineEntries(place: Place, lines: readonly Item[], replies: readonly Ite
     return entryOf('progress', `Asked ${place.name}: ${question}`, lines);
   }
   const reports = lines.flatMap((line) => entryOf('done', reportOf(line), reportOf(line) ? [line] : []));
-  return reports.length > 0 ? reports : entryOf('progress', writingAt(place, replies), lines);
+  return reports.length > 0 ? reports : entryOf('progress', conversationTitle(place, replies), lines);
 }
 
-function writingAt({ source, name, shown, isChat }: Place, replies: readonly Item[]): string {
+function conversationTitle({ source, name, shown, isChat }: Place, replies: readonly Item[]): string {
   if (!shown) return `Wrote in ${name}`;
   if (!isChat) return `${isCodeSite(source) ? 'Commented on' : 'Wrote in'} “${shown}”`;
   if (!shown.startsWith('#')) return `Talked with ${shown} on ${name}`;
@@ -120,19 +124,19 @@ function reportOf({ text }: Item): string {
 
 function clickEntry(subject: string, click: Item, hasLines: boolean): DoneEntry[] {
   const [, verb, rest] = /^"(\p{L}+)([^"(\u202A]*)/u.exec(click.text) ?? [];
-  // The line that it sent tells more.
+  // The entry for the sent message tells more than one for the click on Send.
   if (!verb || (hasLines && /^send$/i.test(verb))) return [];
   const past = IRREGULAR_PAST[verb.toLowerCase()] ?? capitalize(verb.replace(/e?$/, 'ed'));
   return entryOf('done', `${past}${rest.trim() ? `${rest.trimEnd()}:` : ''} ${subject}`, [click]);
 }
 
-/** A push is the thread's when its commits and the thread share words. */
+/** The pushes that were made for the thread: those given to it, or else those whose commits share words with it. */
 function pushEntries(lines: readonly string[], threadText: string): DoneEntry[] {
-  const spoken = stemsOf(threadText);
-  const areItsOwn = lines.includes('Pushes from this thread:');
+  const threadStems = stemsOf(threadText);
+  const areGivenToThread = lines.includes('Pushes from this thread:');
   return lines.flatMap((line): DoneEntry[] => {
     const [, id, repo, subjects] = PUSH.exec(line) ?? [];
-    if (!id || !(areItsOwn || [...stemsOf(subjects)].some((stem) => spoken.has(stem)))) return [];
+    if (!id || !(areGivenToThread || [...stemsOf(subjects)].some((stem) => threadStems.has(stem)))) return [];
     const [first, ...later] = subjects.split('"; "').reverse();
     const more = later.length > 0 ? ` and ${pluralize(later.length, 'more commit')}` : '';
     return [{ kind: 'done', title: `Pushed “${first}”${more} to ${repo}`, evidence: [id] }];

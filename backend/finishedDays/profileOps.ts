@@ -1,4 +1,4 @@
-/** What two weeks of work tell about a person, by plain rules. The program checks each proposal again. */
+/** Proposes profile entries from two weeks of work, by plain rules. The program checks each proposal again. */
 import { groupBy, isReservedName, sumOf } from '@workmosaic/shared';
 import { z } from 'zod';
 import { bareName, isKindOfWork } from '../subjects.ts';
@@ -6,7 +6,7 @@ import { bareName, isKindOfWork } from '../subjects.ts';
 const MAX_OPS = 3;
 const WORKSTREAM_HOURS = 3;
 const WORKSTREAM_DAYS = 3;
-/** Of a person or a term. */
+/** The number of days on which a person or a term must come up. */
 const RECURRING_DAYS = 2;
 /** "Kick-off with Northwind", "One-on-one with Grace Hopper" */
 const PARTNER = /\bwith (\p{Lu}[\p{L}'-]+(?: \p{Lu}[\p{L}'-]+)?)/u;
@@ -37,7 +37,7 @@ interface Addition {
   evidence: string[];
 }
 
-const names = (text: string, name: string) =>
+const mentions = (text: string, name: string) =>
   bareName(name) !== '' && bareName(text).includes(bareName(name));
 const threadText = ({ where, labels }: Thread) => [where, ...labels].join(' ');
 const idsOf = (cited: readonly { id: string }[]) => cited.map(({ id }) => id);
@@ -48,18 +48,18 @@ export function suggestProfile(request: ProfileRequest) {
   const known = [own, ...declined, ...entries.map(({ text }) => text)];
   const ops: Addition[] = [];
   for (const op of [...workstreams(threads), ...partners(threads), ...terms(request)]) {
-    if (![...known, ...ops.map(({ name }) => name)].some((text) => names(text, op.name))) ops.push(op);
+    if (![...known, ...ops.map(({ name }) => name)].some((text) => mentions(text, op.name))) ops.push(op);
   }
   const assignments = threads.flatMap(({ id, labels }) => {
     const entry = entries.find(
-      ({ kind, text }) => kind === 'workstream' && labels.some((label) => names(text, label)),
+      ({ kind, text }) => kind === 'workstream' && labels.some((label) => mentions(text, label)),
     );
     return entry ? [{ thread: id, entry: entry.id }] : [];
   });
   return { ops: ops.slice(0, MAX_OPS), assignments };
 }
 
-/** By the task that most of each thread was named after, where that names a piece of work. */
+/** The threads by the task that took most of their time. Tasks that only name a kind of work are left out. */
 function byTask(threads: readonly Thread[]): [string, Thread[]][] {
   const tasks = [...groupBy(threads, ({ labels }) => labels[0] ?? '')];
   return tasks.filter(([task]) => task && !isReservedName(task) && !isKindOfWork(task));
@@ -87,7 +87,7 @@ function partners(threads: readonly Thread[]): Addition[] {
     ),
   );
   return [...met].flatMap((name): Addition[] => {
-    const own = threads.filter((thread) => names(threadText(thread), name));
+    const own = threads.filter((thread) => mentions(threadText(thread), name));
     if (daysOf(own) < RECURRING_DAYS) return [];
     return [
       {
@@ -101,7 +101,7 @@ function partners(threads: readonly Thread[]): Addition[] {
   });
 }
 
-/** The person's own names for their work, then what they come back to. */
+/** The names that the person gave to tasks, then the tasks that come up on several days. */
 function terms({ threads, corrections }: ProfileRequest): Addition[] {
   const term = (name: string, text: string, evidence: string[]): Addition => ({
     op: 'add',
@@ -111,13 +111,13 @@ function terms({ threads, corrections }: ProfileRequest): Addition[] {
     evidence,
   });
   const renamed = [...groupBy(corrections, ({ to }) => to)].flatMap(([name, own]) => {
-    const seen = threads.filter((thread) => names(threadText(thread), name));
+    const seen = threads.filter((thread) => mentions(threadText(thread), name));
     if (own.length + daysOf(seen) < RECURRING_DAYS) return [];
     return term(name, `${name}: the user's name for ${own[0].from}`, idsOf([...own, ...seen]));
   });
   const recurring = byTask(threads)
-    // "#webapp on Slack" is a place, no term.
-    .filter(([name, own]) => own.some(({ days }) => days >= RECURRING_DAYS) && !names(name, placesOf(own)))
+    // A task such as "#webapp on Slack" is named after a place, and is no term.
+    .filter(([name, own]) => own.some(({ days }) => days >= RECURRING_DAYS) && !mentions(name, placesOf(own)))
     .map(([name, own]) => term(name, `${name}: comes up regularly in ${placesOf(own)}`, idsOf(own)));
   return [...renamed, ...recurring];
 }

@@ -84,7 +84,7 @@ export function recapMail({ local_date, tz, blocks, recap }: Recap) {
   return { subject: `Your ${formatDayWithoutYear(local_date)}: ${active}${done}`, text, html };
 }
 
-/** A task may have had several threads. Its heading tells the same time as the list below. */
+/** Puts the threads of a task under one heading, with the same time as in the list of tasks at the end of the mail. */
 function byTask(threads: readonly Thread[], minutesOf: ReadonlyMap<string, number>): Thread[] {
   return [...groupBy(threads, ({ label }) => label)].map(([label, own]) => ({
     label,

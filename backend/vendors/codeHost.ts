@@ -31,7 +31,7 @@ export function playCodeHost(vendor: PlayedVendor): void {
     });
   });
 
-  // Refusals too have status 200 there.
+  // A code host answers with status 200 even if it refuses the token.
   routes.post('/login/oauth/access_token', express.urlencoded(), (request, response) => {
     response.json(answerTokenRequest(vendor, request.body ?? {}));
   });

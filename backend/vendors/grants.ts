@@ -7,7 +7,7 @@ const ACCESS_MS = 8 * ONE_HOUR_MS;
 export const newSecret = (): string => randomBytes(24).toString('hex');
 export const digestOf = (secret: string): string => createHash('sha256').update(secret).digest('base64url');
 
-/** The token pairs that one played vendor has issued, kept as digests. A refresh spends its whole pair. */
+/** The token pairs that one played vendor has issued, kept as digests. A refresh ends both old tokens. */
 export function createGrants({ db, now }: Backend, vendor: TicketSource) {
   db.exec(`CREATE TABLE IF NOT EXISTS vendor_grants (
     vendor TEXT NOT NULL, client_id TEXT NOT NULL, access TEXT NOT NULL, refresh TEXT NOT NULL, expires_at INTEGER NOT NULL
@@ -35,7 +35,7 @@ export function createGrants({ db, now }: Backend, vendor: TicketSource) {
       return spent.changes > 0 ? issue(clientId) : null;
     },
 
-    /** Of a living access token. */
+    /** The grant of an access token that is still valid. */
     find: (token: string) =>
       db
         .prepare<unknown[], { client_id: string; expires_at: number }>(

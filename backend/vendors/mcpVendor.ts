@@ -15,7 +15,10 @@ import type { PlayedVendor } from './playedVendor.ts';
 
 export type AddTools = (server: McpServer, vendor: PlayedVendor) => void;
 
-/** A vendor's hosted MCP server. Registration, PKCE and the protocol are the MCP library's own. `root` serves the top of the host. */
+/**
+ * A vendor's hosted MCP server. The MCP library does registration, PKCE and the protocol. `root` serves addresses that
+ * must lie at the top of the host.
+ */
 export function playMcpVendor({ db }: Backend, root: Router, vendor: PlayedVendor, addTools: AddTools): void {
   const provider = createAuthorizationServer(db, vendor);
   const [issuerUrl, endpoint] = [new URL(vendor.url), new URL(`${vendor.url}/mcp`)];
@@ -30,7 +33,7 @@ export function playMcpVendor({ db }: Backend, root: Router, vendor: PlayedVendo
     }),
   );
 
-  // The library's router takes itself for the only one on its host, so where it lies is told here.
+  // The library's router expects a host of its own. Here it lies under a path, which these answers make known.
   const resourceMetadataUrl = getOAuthProtectedResourceMetadataUrl(endpoint);
   root.get(new URL(resourceMetadataUrl).pathname, (_request, response) => {
     response.json({ resource: endpoint.href, authorization_servers: [vendor.url] });
@@ -68,7 +71,7 @@ function createAuthorizationServer(db: Backend['db'], vendor: PlayedVendor): OAu
     'CREATE TABLE IF NOT EXISTS vendor_clients (client_id TEXT PRIMARY KEY, vendor TEXT NOT NULL, client TEXT NOT NULL)',
   );
 
-  function allowedBy(code: string, { client_id }: OAuthClientInformationFull) {
+  function authorizationOf(code: string, { client_id }: OAuthClientInformationFull) {
     const allowed = codes.get(code);
     if (allowed?.clientId !== client_id) throw new InvalidGrantError('Unknown code');
     return allowed;
@@ -84,7 +87,7 @@ function createAuthorizationServer(db: Backend['db'], vendor: PlayedVendor): OAu
         return stored ? JSON.parse(String(stored)) : undefined;
       },
       registerClient(given) {
-        // The library has given it an id by now.
+        // The library has added the client's id by now.
         const client = given as OAuthClientInformationFull;
         db.prepare('INSERT INTO vendor_clients VALUES (?, ?, ?)').run(
           client.client_id,
@@ -98,10 +101,10 @@ function createAuthorizationServer(db: Backend['db'], vendor: PlayedVendor): OAu
     authorize: async ({ client_id }, params, response) =>
       vendor.askConsent(response, { ...params, clientId: client_id }),
 
-    challengeForAuthorizationCode: async (client, code) => allowedBy(code, client).codeChallenge,
+    challengeForAuthorizationCode: async (client, code) => authorizationOf(code, client).codeChallenge,
 
     async exchangeAuthorizationCode(client, code, _verifier, redirectUri) {
-      if (allowedBy(code, client).redirectUri !== redirectUri)
+      if (authorizationOf(code, client).redirectUri !== redirectUri)
         throw new InvalidGrantError('Another redirect address');
       codes.delete(code);
       return grants.issue(client.client_id);
@@ -116,7 +119,7 @@ function createAuthorizationServer(db: Backend['db'], vendor: PlayedVendor): OAu
     async verifyAccessToken(token) {
       const grant = grants.find(token);
       if (!grant) throw new InvalidTokenError('Expired or revoked');
-      // The library compares with the real time, and the backend's may be a recorded day's.
+      // The library would compare with the real time, but the backend's clock may show another day.
       return { token, clientId: grant.client_id, scopes: [], expiresAt: Number.POSITIVE_INFINITY };
     },
   };

@@ -15,7 +15,7 @@ import { attioTools, jiraTools, linearTools } from './vendorTools.ts';
 
 const TOOLS: Record<McpTicketSource, AddTools> = { linear: linearTools, jira: jiraTools, attio: attioTools };
 
-/** How a vendor meets every request, until another condition is chosen. */
+/** The ways in which a played vendor can answer all requests. One is chosen on the page of ticket sources. */
 const CONDITIONS = {
   working: (_request, _response, next) => next(),
   down: (_request, response) => void response.status(503).send('Service unavailable'),
@@ -34,7 +34,7 @@ const Change = z.object({
 });
 export type VendorChange = z.infer<typeof Change>['change'];
 
-/** The four sources of work items, and the page on which their tokens are ended and their troubles chosen. */
+/** The played ticket sources, and the page on which a developer ends their sign-ins and lets them fail. */
 export function playVendors(backend: Backend): Router {
   const root = Router();
   const conditions = new Map<TicketSource, Condition>();

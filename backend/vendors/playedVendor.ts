@@ -18,20 +18,20 @@ export type PlayedVendor = ReturnType<typeof createPlayedVendor>;
 
 const Decision = z.object({ request: z.string(), decision: z.enum(['allow', 'deny']) });
 
-/** What the four have in common: tickets with their pages, a consent page, and the codes and tokens that follow from it. */
+/** What all played vendors have in common: pages for their tickets, a consent page, and the codes and tokens. */
 export function createPlayedVendor(backend: Backend, id: TicketSource) {
   const path = `${PLAYED_VENDORS_PATH}/${id}`;
   const name = VENDOR_NAMES[id];
   const tickets = ticketsOf(id);
-  const asked = new Map<string, Authorization>();
+  const waitingForConsent = new Map<string, Authorization>();
   const codes = new Map<string, Authorization>();
   const routes = Router();
 
   routes.post('/consent', express.urlencoded(), (request, response) => {
     const { request: requestId, decision } = checked(Decision, request.body);
-    const authorization = asked.get(requestId);
+    const authorization = waitingForConsent.get(requestId);
     if (!authorization) throw new Refusal(400, 'This request has been answered already');
-    asked.delete(requestId);
+    waitingForConsent.delete(requestId);
     const back = new URL(authorization.redirectUri);
     if (decision === 'allow') {
       const code = newSecret();
@@ -69,14 +69,14 @@ export function createPlayedVendor(backend: Backend, id: TicketSource) {
     tickets,
     grants: createGrants(backend, id),
     routes,
-    /** By code, what the person has allowed. Whoever redeems a code deletes it. */
+    /** The authorizations that the person has allowed, by code. Delete the code once it is exchanged for tokens. */
     codes,
 
     askConsent(response: Response, authorization: Authorization): void {
       if (new URL(authorization.redirectUri).hostname !== '127.0.0.1')
         throw new Refusal(400, 'Not a loopback address');
       const requestId = newSecret();
-      asked.set(requestId, authorization);
+      waitingForConsent.set(requestId, authorization);
       sendPage(response, {
         title: `Connect ${name}`,
         content: `<h1>Connect ${name}</h1>

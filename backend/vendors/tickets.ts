@@ -18,11 +18,11 @@ export interface Ticket {
   title: string;
   body: string;
   state: 'todo' | 'started' | 'done';
-  /** Since its last change, so that none ever grows old. */
+  /** The time since the last change. It is fixed, so that the tickets always look recent. */
   ageHours: number;
 }
 
-type Line = [
+type TicketFields = [
   project: string,
   number: number,
   state: Ticket['state'],
@@ -31,7 +31,7 @@ type Line = [
   body?: string,
 ];
 
-const LINES: Record<TicketSource, Line[]> = {
+const TICKETS: Record<TicketSource, TicketFields[]> = {
   github: [
     [
       'acme/webapp',
@@ -86,7 +86,7 @@ const LINES: Record<TicketSource, Line[]> = {
 };
 
 export function ticketsOf(vendor: TicketSource): Ticket[] {
-  return LINES[vendor].map(([project, number, state, ageHours, title, body = '']) => ({
+  return TICKETS[vendor].map(([project, number, state, ageHours, title, body = '']) => ({
     project,
     number,
     state,

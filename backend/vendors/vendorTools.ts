@@ -50,7 +50,7 @@ export const jiraTools: AddTools = (server, { tickets, url, now }) => {
   const categories = { todo: 'new', started: 'indeterminate', done: 'done' };
   const site = { id: 'acme', name: WORKSPACE, url };
   const sandbox = { id: 'acme-sandbox', name: `${WORKSPACE} sandbox`, url };
-  // A site comes once for each of its products.
+  // The hosted service lists a site once for each of its products.
   server.registerTool('getAccessibleAtlassianResources', {}, () => asJson([site, site, sandbox]));
 
   const inputSchema = {
@@ -85,7 +85,7 @@ export const jiraTools: AddTools = (server, { tickets, url, now }) => {
   );
 };
 
-/** Its answers are TOON text. */
+/** This vendor answers with TOON text in place of JSON. */
 export const attioTools: AddTools = (server, { tickets, now }) => {
   server.registerTool('whoami', {}, () =>
     asText(`workspace_member_id: ${PERSON.id}\nworkspace_name: ${WORKSPACE}`),

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { Backend, Caller } from '../../backend.ts';
-import { isAddress, type Manager, OfTeam, PublicKey, refuse, type TeamTables } from './tables.ts';
+import { isAddress, type Manager, PublicKey, refuse, TeamArgs, type TeamTables } from './tables.ts';
 
-const OfManager = z.object({ p_manager_id: z.string() });
-/** 32 bytes in a sealed box. */
+const ManagerArgs = z.object({ p_manager_id: z.string() });
+/** A sealed box with a key of 32 bytes, in Base64. */
 const WrappedKey = z.base64().length(108);
 
 /** A manager's way from the invitation to the team's key, which passes through here sealed. */
@@ -27,11 +27,11 @@ export function managerEndpoints({ procedure, edgeFunction, mail }: Backend, tab
     return run(sql, id, teamId, email) > 0 ? { manager_id: id } : refuse('already_invited');
   }
 
-  procedure('invite_manager', OfTeam.extend({ p_email: z.string() }), (caller, args) =>
+  procedure('invite_manager', TeamArgs.extend({ p_email: z.string() }), (caller, args) =>
     invite(caller, asOwner(caller, args.p_team_id).id, args.p_email),
   );
 
-  procedure('invite_member_as_manager', OfTeam.extend({ p_member_user_id: z.string() }), (caller, args) => {
+  procedure('invite_member_as_manager', TeamArgs.extend({ p_member_user_id: z.string() }), (caller, args) => {
     const { id } = asOwner(caller, args.p_team_id);
     return invite(caller, id, tables.member(id, args.p_member_user_id).email);
   });
@@ -50,23 +50,27 @@ export function managerEndpoints({ procedure, edgeFunction, mail }: Backend, tab
     return { sent: true };
   });
 
-  // Also from another computer of a confirmed manager: a new key needs a new confirmation.
-  procedure('accept_manager_invite', OfManager.extend({ p_device_public_key: PublicKey }), (caller, args) => {
-    const accepted = run(
-      `UPDATE team_managers SET status = 'accepted', device_public_key = ?, wrapped_team_key = NULL, confirmed_at = NULL
+  // A confirmed manager can accept again on another computer. Its new key needs a new confirmation.
+  procedure(
+    'accept_manager_invite',
+    ManagerArgs.extend({ p_device_public_key: PublicKey }),
+    (caller, args) => {
+      const accepted = run(
+        `UPDATE team_managers SET status = 'accepted', device_public_key = ?, wrapped_team_key = NULL, confirmed_at = NULL
        WHERE id = ? AND email = ?`,
-      args.p_device_public_key,
-      args.p_manager_id,
-      caller.email,
-    );
-    if (accepted === 0) refuse('invite_not_found');
-    if (tables.ownsAny(caller)) refuse('owns_team');
-    return { manager_id: args.p_manager_id };
-  });
+        args.p_device_public_key,
+        args.p_manager_id,
+        caller.email,
+      );
+      if (accepted === 0) refuse('invite_not_found');
+      if (tables.ownsAny(caller)) refuse('owns_team');
+      return { manager_id: args.p_manager_id };
+    },
+  );
 
   procedure(
     'confirm_manager',
-    OfManager.extend({
+    ManagerArgs.extend({
       p_wrapped_team_key: WrappedKey,
       p_device_public_key: PublicKey,
       p_team_public_key: PublicKey,
@@ -85,25 +89,25 @@ export function managerEndpoints({ procedure, edgeFunction, mail }: Backend, tab
     },
   );
 
-  procedure('remove_manager', OfManager, (caller, { p_manager_id }) => {
+  procedure('remove_manager', ManagerArgs, (caller, { p_manager_id }) => {
     run('DELETE FROM team_managers WHERE id = ?', managerOfOwnTeam(caller, p_manager_id).id);
   });
 
-  procedure('leave_as_manager', OfTeam, (caller, { p_team_id }) => {
+  procedure('leave_as_manager', TeamArgs, (caller, { p_team_id }) => {
     const left = run('DELETE FROM team_managers WHERE team_id = ? AND email = ?', p_team_id, caller.email);
     if (left === 0) refuse('manager_not_found');
   });
 
   procedure(
     'rotate_team_key',
-    OfTeam.extend({
+    TeamArgs.extend({
       p_public_key: PublicKey,
       p_manager_keys: z.array(z.object({ manager_id: z.string(), wrapped_team_key: WrappedKey })).default([]),
     }),
     (caller, args) => {
       const { id } = asOwner(caller, args.p_team_id);
       run('UPDATE teams SET public_key = ? WHERE id = ?', args.p_public_key, id);
-      // No reader can open them any more, and the members stage their days anew.
+      // Readers can't open bundles that were sealed for the old key. The members send their days anew.
       run('DELETE FROM team_bundles WHERE team_id = ?', id);
       run('UPDATE team_managers SET wrapped_team_key = NULL WHERE team_id = ?', id);
       for (const { manager_id, wrapped_team_key } of args.p_manager_keys) {
@@ -111,7 +115,7 @@ export function managerEndpoints({ procedure, edgeFunction, mail }: Backend, tab
           "UPDATE team_managers SET wrapped_team_key = ? WHERE id = ? AND team_id = ? AND status = 'active'";
         run(sql, wrapped_team_key, manager_id, id);
       }
-      // Confirmed on another computer while this one was sealing.
+      // Managers who were confirmed on another computer during the rotation got no key, and must be confirmed again.
       run(
         `UPDATE team_managers SET status = 'accepted', confirmed_at = NULL
          WHERE team_id = ? AND status = 'active' AND wrapped_team_key IS NULL`,

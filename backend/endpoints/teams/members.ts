@@ -2,15 +2,15 @@ import { randomUUID } from 'node:crypto';
 import { ONE_DAY_MS } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { Backend, Caller } from '../../backend.ts';
-import { isAddress, nameOf, OfTeam, refuse, type TeamTables } from './tables.ts';
+import { isAddress, nameOf, refuse, TeamArgs, type TeamTables } from './tables.ts';
 
 const INVITES_AT_ONCE = 500;
 const DISPLAY_NAME_MAX_CHARS = 60;
 const SETUP_MAX_CHARS = 4096;
 
-const OfInvite = z.object({ p_invite_id: z.string() });
-const Named = { p_display_name: z.string() };
-const OfMember = { p_member_user_id: z.string() };
+const InviteArgs = z.object({ p_invite_id: z.string() });
+const DisplayNameArg = { p_display_name: z.string() };
+const MemberArg = { p_member_user_id: z.string() };
 
 interface Invite {
   id: string;
@@ -44,7 +44,7 @@ export function memberEndpoints({ procedure, edgeFunction, mail, now }: Backend,
     return { team_id: teamId };
   }
 
-  /** What the member staged goes with them. */
+  /** The database deletes the days that the member sent along with the member. */
   function dropMember(teamId: string, userId: string): void {
     if (run('DELETE FROM team_members WHERE team_id = ? AND user_id = ?', teamId, userId) === 0)
       refuse('not_a_member');
@@ -69,7 +69,7 @@ export function memberEndpoints({ procedure, edgeFunction, mail, now }: Backend,
     return added > 0 ? { status: 'invited', invite_id: id } : { status: 'already_invited' };
   }
 
-  procedure('invite_members', OfTeam.extend({ p_emails: z.array(z.string()) }), (caller, args) => {
+  procedure('invite_members', TeamArgs.extend({ p_emails: z.array(z.string()) }), (caller, args) => {
     const { id } = asEditor(caller, args.p_team_id);
     if (args.p_emails.length > INVITES_AT_ONCE) refuse('too_many');
     return args.p_emails
@@ -102,7 +102,7 @@ export function memberEndpoints({ procedure, edgeFunction, mail, now }: Backend,
     }),
   );
 
-  procedure('revoke_member_invite', OfInvite, (caller, { p_invite_id }) => {
+  procedure('revoke_member_invite', InviteArgs, (caller, { p_invite_id }) => {
     asEditor(caller, (findInvite(p_invite_id) ?? refuse('invite_not_found')).team_id);
     run('DELETE FROM team_member_invites WHERE id = ?', p_invite_id);
   });
@@ -111,15 +111,15 @@ export function memberEndpoints({ procedure, edgeFunction, mail, now }: Backend,
     one<Invite>('SELECT * FROM team_member_invites WHERE id = ? AND email = ?', id, caller.email) ??
     refuse('invite_not_found');
 
-  procedure('decline_member_invite', OfInvite, (caller, { p_invite_id }) => {
+  procedure('decline_member_invite', InviteArgs, (caller, { p_invite_id }) => {
     run('DELETE FROM team_member_invites WHERE id = ?', ownInvite(caller, p_invite_id).id);
   });
 
-  procedure('accept_member_invite', OfInvite.extend(Named), (caller, args) =>
+  procedure('accept_member_invite', InviteArgs.extend(DisplayNameArg), (caller, args) =>
     join(ownInvite(caller, args.p_invite_id).team_id, caller, args.p_display_name),
   );
 
-  procedure('join_own_team', OfTeam.extend(Named), (caller, args) =>
+  procedure('join_own_team', TeamArgs.extend(DisplayNameArg), (caller, args) =>
     join(asOwner(caller, args.p_team_id).id, caller, args.p_display_name),
   );
 
@@ -128,34 +128,34 @@ export function memberEndpoints({ procedure, edgeFunction, mail, now }: Backend,
     run(`UPDATE team_members SET ${column} = ? WHERE team_id = ? AND user_id = ?`, value, teamId, caller.id);
   }
 
-  procedure('set_member_display_name', OfTeam.extend(Named), (caller, args) =>
+  procedure('set_member_display_name', TeamArgs.extend(DisplayNameArg), (caller, args) =>
     setOwn(caller, args.p_team_id, 'display_name', displayName(args.p_display_name)),
   );
 
   procedure(
     'report_member_setup',
-    OfTeam.extend({ p_setup: z.record(z.string(), z.unknown()) }),
+    TeamArgs.extend({ p_setup: z.record(z.string(), z.unknown()) }),
     (caller, args) => {
       const setup = JSON.stringify(args.p_setup);
       setOwn(caller, args.p_team_id, 'setup', setup.length <= SETUP_MAX_CHARS ? setup : refuse('bad_setup'));
     },
   );
 
-  procedure('leave_team', OfTeam, (caller, { p_team_id }) => dropMember(p_team_id, caller.id));
+  procedure('leave_team', TeamArgs, (caller, { p_team_id }) => dropMember(p_team_id, caller.id));
 
-  procedure('remove_member', OfTeam.extend(OfMember), (caller, args) =>
+  procedure('remove_member', TeamArgs.extend(MemberArg), (caller, args) =>
     dropMember(asOwner(caller, args.p_team_id).id, args.p_member_user_id),
   );
 
   procedure(
     'reassign_member',
-    z.object({ p_from_team_id: z.string(), p_to_team_id: z.string(), ...OfMember }),
+    z.object({ p_from_team_id: z.string(), p_to_team_id: z.string(), ...MemberArg }),
     (caller, { p_from_team_id, p_to_team_id, p_member_user_id: id }) => {
       const [from, to] = [asOwner(caller, p_from_team_id), asOwner(caller, p_to_team_id)];
       const { email, display_name, joined_at } = member(from.id, id);
       if (from.id === to.id) return;
       dropMember(from.id, id);
-      // With the day of joining, so that the recent days follow the member.
+      // The member keeps the time of joining, so that the new team gets their recent days too.
       join(to.id, { id, email }, display_name, joined_at);
     },
   );

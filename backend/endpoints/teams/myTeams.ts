@@ -96,7 +96,7 @@ export function myTeamsEndpoint({ procedure }: Backend, tables: TeamTables): voi
       owned_teams: all<Team>('SELECT * FROM teams WHERE owner_id = ? ORDER BY rowid', caller.id).map(owned),
       memberships: memberships(caller),
       managed_teams: managedTeams,
-      // By this member a program knows that the list can be trusted for removing keys.
+      // Only if the answer has `managed` does the program remove the keys of teams that are missing in it.
       managed: managedTeams[0] ?? null,
       manager_invites: managerRows.filter(({ status }) => status === 'invited').map(invitation),
       member_invites: all<{ id: string; team_id: string; had_account: number }>(

@@ -1,14 +1,14 @@
 import { daysBetweenKeys, shiftDateKey } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { Backend } from '../../backend.ts';
-import { OfTeam, refuse, type TeamTables } from './tables.ts';
+import { refuse, TeamArgs, type TeamTables } from './tables.ts';
 
 const PAGE_LIMIT = 1000;
 /** A bundle within its budget, sealed and written as Base64, with room to spare. */
 const CIPHERTEXT_MAX_CHARS = 512 * 1024;
 /** A member stages seven days, in a zone that may be a day ahead of UTC or behind it. */
 const STAGED_DAYS = { back: 7, ahead: 1 };
-/** For a reader whose computer was off for weeks. */
+/** Bundles are kept this long for readers whose computers are off for weeks. */
 const KEPT_DAYS = 60;
 
 /** In UTC with microseconds, so that stamps compare as text. */
@@ -24,14 +24,14 @@ export function relayEndpoints({ procedure, now }: Backend, tables: TeamTables):
 
   procedure(
     'stage_team_bundle',
-    OfTeam.extend({ p_local_date: z.string(), p_ciphertext: z.string().min(1) }),
+    TeamArgs.extend({ p_local_date: z.string(), p_ciphertext: z.string().min(1) }),
     (caller, { p_team_id: teamId, p_local_date: date, p_ciphertext: ciphertext }) => {
       tables.member(teamId, caller.id);
       const today = nowIso().slice(0, 10);
       const age = z.iso.date().safeParse(date).success ? daysBetweenKeys(date, today) : refuse('bad_date');
       if (age > STAGED_DAYS.back || -age > STAGED_DAYS.ahead) refuse('bad_date');
       if (ciphertext.length > CIPHERTEXT_MAX_CHARS) refuse('bundle_too_large');
-      // Later than every stamp before it, also when the clock was set back: readers go by them.
+      // Each bundle's time is later than all before, even if the clock was set back: readers fetch what is newer.
       const { micros } = one<{ micros: number }>(
         'UPDATE teams SET last_staged_us = max(last_staged_us + 1, ?) WHERE id = ? RETURNING last_staged_us AS micros',
         Math.floor(now()) * 1000,
@@ -56,7 +56,7 @@ export function relayEndpoints({ procedure, now }: Backend, tables: TeamTables):
 
   procedure(
     'fetch_team_bundles',
-    OfTeam.extend({ p_since: z.iso.datetime({ offset: true }).nullish() }),
+    TeamArgs.extend({ p_since: z.iso.datetime({ offset: true }).nullish() }),
     (caller, { p_team_id, p_since }) =>
       all(
         `SELECT member_user_id, local_date, ciphertext, staged_at FROM team_bundles

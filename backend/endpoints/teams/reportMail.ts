@@ -38,7 +38,7 @@ interface Section {
   remarks: string[];
 }
 
-/** Of an entry that comes up on several days the last word counts; work without a thread comes last. */
+/** A member's part of the report. An entry of several days is listed once, as it was on the last of them. */
 function sectionOf({ name, entries, pending_from, active }: NamedMember): Section {
   const latest = [...new Map(entries.map((entry) => [`${entry.thread}\n${entry.title}`, entry])).values()];
   const threads = [...new Set(latest.map(({ thread }) => thread))].sort((a, b) => Number(!a) - Number(!b));

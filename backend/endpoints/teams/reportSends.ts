@@ -5,7 +5,7 @@ import { type NamedMember, ReportInputs, writeReport } from './reportMail.ts';
 import { REPORT_MEMBERS_MAX, type Report, reportAsEditor, saveReport } from './reports.ts';
 import { refuse, type TeamTables } from './tables.ts';
 
-/** So far a reader's clock may be ahead. One that is set to next week must not use up the windows until then. */
+/** How far a reader's clock may be ahead. A clock set to next week must not mark the windows until then as sent. */
 const CLOCK_TOLERANCE_MS = 5 * ONE_MINUTE_MS;
 
 const Send = ReportInputs.extend({ report_id: z.string(), kind: z.enum(['scheduled', 'now']) });
@@ -21,7 +21,7 @@ const Preview = ReportInputs.extend({
 
 /** Writes a client report from what a reader's computer hands in, and mails each scheduled window once. */
 export function reportSendEndpoint({ db, edgeFunction, mail, now }: Backend, tables: TeamTables): void {
-  /** Those who are still on the team; or why there is nobody to report on. */
+  /** The chosen members who are still on the team, or a code that says why there are none. */
   function membersOf(
     teamId: string,
     chosen: string[],
@@ -40,7 +40,7 @@ export function reportSendEndpoint({ db, edgeFunction, mail, now }: Backend, tab
     return inputs.excluded_user_ids.length > 0 ? 'no_entries' : 'no_members';
   }
 
-  /** The copy to whoever made a report ends when they no longer read the team. */
+  /** The address of the report's creator, if they want a copy and may still read the team. */
   function copyOf(teamId: string, { cc_creator, created_by_email }: Report): string[] {
     const creator = tables.account(created_by_email);
     return cc_creator && creator && tables.isEditor(creator, teamId) ? [created_by_email] : [];
@@ -67,7 +67,7 @@ export function reportSendEndpoint({ db, edgeFunction, mail, now }: Backend, tab
     if (body.kind === 'scheduled') {
       if (!report.enabled) return { skipped: 'report_disabled' };
       if (startMs < Date.parse(report.last_period_end ?? '')) return { skipped: 'already_sent' };
-      // Also a window with nobody in it is over, or it would hold up those after it.
+      // A window without members is marked as sent as well, or it would hold up the later ones.
       report.last_period_end = body.period_end;
       report.horizons = horizonsAfter(body.members);
       saveReport(tables, team.id, report);

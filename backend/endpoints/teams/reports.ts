@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isTimeZone } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { Backend, Caller } from '../../backend.ts';
-import { isAddress, OfTeam, refuse, type TeamTables } from './tables.ts';
+import { isAddress, refuse, TeamArgs, type TeamTables } from './tables.ts';
 
 export const REPORT_MEMBERS_MAX = 100;
 const REPORTS_OF_AN_OWNER = 200;
@@ -22,7 +22,7 @@ const Definition = z.object({
   updated_at: z.string().nullish(),
 });
 
-/** The editor has a sentence for each. */
+/** The codes for wrong fields. The program's report editor has a message for each. */
 const REFUSALS: Partial<Record<PropertyKey, string>> = {
   name: 'bad_name',
   recipients: 'bad_recipients',
@@ -81,7 +81,7 @@ export function reportEndpoints({ procedure, now }: Backend, tables: TeamTables)
     };
   }
 
-  procedure('upsert_team_report', OfTeam.extend({ p_report: z.unknown() }), (caller, args) => {
+  procedure('upsert_team_report', TeamArgs.extend({ p_report: z.unknown() }), (caller, args) => {
     const team = tables.asEditor(caller, args.p_team_id);
     const { data: given, error } = Definition.safeParse(args.p_report);
     if (!given) return refuse(REFUSALS[error.issues[0].path[0]] ?? 'bad_report');
@@ -89,7 +89,7 @@ export function reportEndpoints({ procedure, now }: Backend, tables: TeamTables)
       ? (reportsOf(tables, team.id).find(({ id }) => id === given.id) ?? refuse('report_not_found'))
       : null;
     if (before && given.updated_at && given.updated_at !== before.updated_at) refuse('stale');
-    // One who has left may stay listed, or the report couldn't even be paused.
+    // Members who have left the team may stay in the list, or the report couldn't even be paused.
     const known = all<{ user_id: string }>('SELECT user_id FROM team_members WHERE team_id = ?', team.id)
       .map(({ user_id }) => user_id)
       .concat(before?.member_user_ids ?? []);

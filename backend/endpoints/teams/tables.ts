@@ -20,7 +20,7 @@ export interface Manager {
   confirmed_at: string | null;
 }
 
-export const OfTeam = z.object({ p_team_id: z.string() });
+export const TeamArgs = z.object({ p_team_id: z.string() });
 export const PublicKey = z.string().regex(/^[A-Za-z0-9+/]{43}=$/);
 
 /** Procedures' clients read the code from `message`, functions' clients from `error`. */
@@ -31,7 +31,7 @@ export function refuse(code: string): never {
 export const isAddress = (email: string): boolean =>
   email.length <= 254 && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email);
 
-/** A name, trimmed, or the refusal. */
+/** The trimmed name. Refuses one that is empty or too long. */
 export const nameOf = (given: string, maxChars: number, code: string): string =>
   given.trim() !== '' && given.trim().length <= maxChars ? given.trim() : refuse(code);
 
@@ -71,12 +71,12 @@ export function createTeamTables({ db, now }: Backend) {
 
   const all = <Row>(sql: string, ...values: unknown[]) => db.prepare(sql).all(...values) as Row[];
   const one = <Row>(sql: string, ...values: unknown[]) => db.prepare(sql).get(...values) as Row | undefined;
-  /** Answers how many rows changed. */
+  /** Returns how many rows changed. */
   const run = (sql: string, ...values: unknown[]) => db.prepare(sql).run(...values).changes;
 
   const findTeam = (teamId: string) => one<Team>('SELECT * FROM teams WHERE id = ?', teamId);
 
-  /** The owner, and the managers whom the owner has confirmed. */
+  /** Whether the caller is the team's owner or a manager whom the owner has confirmed. */
   const isEditor = (caller: Pick<Caller, 'id' | 'email'>, teamId: string): boolean =>
     findTeam(teamId)?.owner_id === caller.id ||
     one<Manager>('SELECT * FROM team_managers WHERE team_id = ? AND email = ?', teamId, caller.email)

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import type { Backend } from '../../backend.ts';
-import { nameOf, OfTeam, PublicKey, refuse, type TeamTables } from './tables.ts';
+import { nameOf, PublicKey, refuse, TeamArgs, type TeamTables } from './tables.ts';
 
 const NAME_MAX_CHARS = 80;
 const CONTEXT_MAX_CHARS = 2000;
@@ -27,7 +27,7 @@ export function teamEndpoints({ procedure, bucket }: Backend, tables: TeamTables
     return { team_id: id };
   });
 
-  procedure('delete_team', OfTeam, (caller, { p_team_id }) => {
+  procedure('delete_team', TeamArgs, (caller, { p_team_id }) => {
     const { id } = asOwner(caller, p_team_id);
     run('DELETE FROM teams WHERE id = ?', id);
     run('DELETE FROM storage_objects WHERE bucket = ? AND path LIKE ?', LOGO_BUCKET, `${id}/%`);
@@ -36,7 +36,7 @@ export function teamEndpoints({ procedure, bucket }: Backend, tables: TeamTables
 
   procedure(
     'set_team_context',
-    OfTeam.extend({ p_context: z.string() }),
+    TeamArgs.extend({ p_context: z.string() }),
     (caller, { p_team_id, p_context }) => {
       const { id } = asEditor(caller, p_team_id);
       if (p_context.length > CONTEXT_MAX_CHARS) refuse('context_too_long');
@@ -54,7 +54,7 @@ export function teamEndpoints({ procedure, bucket }: Backend, tables: TeamTables
 
   procedure(
     'set_team_logo',
-    OfTeam.extend({ p_path: z.string().nullable() }),
+    TeamArgs.extend({ p_path: z.string().nullable() }),
     (caller, { p_team_id, p_path }) => {
       const { id } = asEditor(caller, p_team_id);
       if (p_path !== null && teamOfLogo(p_path) !== id) refuse('bad_path');
