@@ -1,10 +1,10 @@
 interface ComparableName {
   name: string;
-  /** With a space on either side of each, so that one text holds another only as whole words. */
+  /** The name's words, each between two spaces, so that a search for one name in another finds whole words only. */
   words: string;
 }
 
-/** Every change of focus compares whole lists, whose entries hardly ever change. */
+/** Prepared names are kept, because every change of focus compares whole lists, whose entries hardly ever change. */
 const knownNames = new Map<string, ComparableName>();
 const MOST_KNOWN_NAMES = 10_000;
 

@@ -1,8 +1,8 @@
 import { shiftDateKey } from './time/index.ts';
 
 /**
- * By member, the day after which the next client report goes on. A member whose very first day was still open has
- * covered nothing, and gets the day before it: or that day would never be reported.
+ * By member, the last day that client reports have covered: the next report begins after it. A member whose very
+ * first day was still open has no covered day and gets the day before that first one, or it would never be reported.
  */
 export function horizonsAfter(
   members: readonly { user_id: string; covered_through: string | null; pending_from: string | null }[],

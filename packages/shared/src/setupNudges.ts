@@ -1,4 +1,4 @@
-/** From this much of a day in a browser without the extension, the person is told. */
+/** After this much time of a day in a browser without the extension, the person is told. */
 export const BROWSER_GAP_TOAST_MIN_SEC = 600;
 
 /** The work context is asked for once the person has seen what the timeline is good for. */
@@ -8,7 +8,7 @@ export function gapMinutes(gapSec: number): number {
   return Math.max(1, Math.round(gapSec / 60));
 }
 
-/** Of the system's notice and of the page's toast alike. */
+/** The words of both the system's notification and the page's toast. */
 export function browserGapTexts(browser: string, gapSec: number): { title: string; body: string } {
   return {
     title: `Workmosaic can't see your ${browser} browsing`,

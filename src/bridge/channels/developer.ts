@@ -1,5 +1,4 @@
-type Failure = { success: false; error: string };
-type Reply<Fields = unknown> = ({ success: true } & Fields) | Failure;
+import type { Outcome } from '@workmosaic/shared';
 
 /** A number, or what was typed into a field for one. */
 export type TypedNumber = number | string | null;
@@ -13,35 +12,35 @@ export interface AllowanceState {
 export interface DeveloperChannels {
   'dev:isAvailable': () => boolean;
   /** Erases the signed-in person's statistics, here and at the backend. */
-  'dev:clearAllStats': () => Reply;
-  'dev:getBlocks': () => Reply<{ blocksLeft: number; dailyQuota: number }>;
+  'dev:clearAllStats': () => Outcome;
+  'dev:getBlocks': () => Outcome<{ blocksLeft: number; dailyQuota: number }>;
   /** Answers the values that it applied. */
   'dev:setBlocks': (
     blocksLeft?: TypedNumber,
     dailyQuota?: TypedNumber,
-  ) => Reply<{ blocks_left?: number; daily_quota?: number }>;
-  'dev:forceRollover': () => Reply<AllowanceState & { daily_quota: number }>;
-  'dev:sendDailyEmailNow': () => Reply;
-  'dev:resetWhatsNew': () => Reply;
-  'dev:resetProductTour': () => Reply;
-  'dev:resetSetupNudges': () => Reply;
-  'dev:seedBrowserGap': (browser?: string | null, gapSec?: TypedNumber) => Reply;
+  ) => Outcome<{ blocks_left?: number; daily_quota?: number }>;
+  'dev:forceRollover': () => Outcome<AllowanceState & { daily_quota: number }>;
+  'dev:sendDailyEmailNow': () => Outcome;
+  'dev:resetWhatsNew': () => Outcome;
+  'dev:resetProductTour': () => Outcome;
+  'dev:resetSetupNudges': () => Outcome;
+  'dev:seedBrowserGap': (browser?: string | null, gapSec?: TypedNumber) => Outcome;
   /** Without a browser the sample asks for the Accessibility permission. */
-  'dev:showSetupWindow': (browser?: string | null) => Reply;
-  'debug:simulateBlocksReset': () => Reply<{
+  'dev:showSetupWindow': (browser?: string | null) => Outcome;
+  'debug:simulateBlocksReset': () => Outcome<{
     prev: AllowanceState & { last_streak_date: number; last_active_day: string | null };
     after: AllowanceState & { last_active_day: string | null };
     rolled: boolean;
     reason?: string;
   }>;
-  'debug:setLastBlocksReset': (hoursAgo: number) => Reply<{ last_streak_date: number }>;
+  'debug:setLastBlocksReset': (hoursAgo: number) => Outcome<{ last_streak_date: number }>;
   'debug:blocksStatus': () =>
     | (AllowanceState & {
         last_streak_date: number;
         hours_since_reset: number | null;
         today_blocked_count: number;
       })
-    | Failure;
+    | { success: false; error: string };
   /** `files` names the archive's entries. */
-  'deltas:export': () => Reply<{ path: string; files: string[] }> | { success: false; canceled: true };
+  'deltas:export': () => Outcome<{ path: string; files: string[] }> | { success: false; canceled: true };
 }

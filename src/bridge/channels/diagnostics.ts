@@ -7,7 +7,7 @@ export type CountsByDay = Record<string, number>;
 /** What the pages hold of the timeline, which only they can tell. */
 export interface PageCounts {
   renderer_rows_by_day?: CountsByDay;
-  /** Their first snapshot has arrived. */
+  /** Whether the pages have received their first snapshot. */
   renderer_primed?: boolean;
 }
 
@@ -89,7 +89,7 @@ export interface SelfCheck {
 export interface ConnectedExtension {
   transport: 'rest' | 'socket';
   browser: string;
-  /** Extensions don't tell theirs. */
+  /** Always null: extensions don't report their version. */
   version: null;
   /** Epoch milliseconds. */
   connected_at: number;

@@ -9,7 +9,7 @@ export interface EvidenceItem {
   surface_identity?: string | null;
   surface_title?: string | null;
   app?: string | null;
-  /** Of a push: its display path and commit page. */
+  /** For a git push: the repository's display path, and the address of the commit's page. */
   repo?: string | null;
   url?: string | null;
 }

@@ -1,4 +1,4 @@
-type Failure = { success: false; error: string };
+import type { Outcome } from '@workmosaic/shared';
 
 /** Today's time in a browser that has no extension, and whose pages therefore went unrecorded. */
 export interface BrowserGap {
@@ -14,7 +14,7 @@ export interface BlindSpotFigures {
   minMinutesPerDay: number;
 }
 
-/** What the pages can't find out themselves. Whether it is worth a nudge is theirs to say. */
+/** The figures by which the pages decide which setup nudges to show, and which only the background process knows. */
 export interface SetupSignals {
   /** The largest first. */
   browserGaps: BrowserGap[];
@@ -54,12 +54,14 @@ export interface AccountConversion {
 export interface SupportChannels {
   'ads:uploadAccountConversion': (
     conversion: AccountConversion,
-  ) => { success: boolean; data?: { skipped?: boolean; reason?: string } } | Failure;
+  ) =>
+    | { success: boolean; data?: { skipped?: boolean; reason?: string } }
+    | { success: false; error: string };
   'setup:getItems': () => { items: SetupItem[] };
   'setup:dismiss': () => { success: true };
   'setup:actionTaken': () => { success: true };
   'setup:openExtensions': () => { success: true };
   'setupNudges:getState': () => SetupSignals;
   /** Each member of the patch replaces the stored one; the others stay. */
-  'setupNudges:patchState': (patch: SetupNudgeState) => { success: true } | Failure;
+  'setupNudges:patchState': (patch: SetupNudgeState) => Outcome;
 }

@@ -30,7 +30,7 @@ export function normalizeUrl(address: string): string {
   page.password = '';
   page.pathname = withoutEndSlashes(page.pathname.replace(/;[a-z]*sess(ion)?id=[^/;]*/gi, ''));
   const members = keepPageMembers(page.search.slice(1));
-  // A question mark of its own: the first one would be taken for the one that begins the query.
+  // `search` drops one question mark at the start, which may belong to the first member: this one takes its place.
   page.search = members && `?${members}`;
   page.hash = normalizeRoute(page.hash);
   return page.href;

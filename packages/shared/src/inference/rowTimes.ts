@@ -10,7 +10,7 @@ export interface RowTimes {
   duration_minutes?: unknown;
 }
 
-/** How long the person worked on it, breaks left out; undefined for a row that doesn't say. */
+/** How long the person worked during the row, breaks left out; undefined for a row that doesn't say. */
 export function statedActiveSeconds({ active_seconds, duration_minutes }: RowTimes): number | undefined {
   if (typeof active_seconds === 'number') return active_seconds;
   return typeof duration_minutes === 'number' ? duration_minutes * 60 : undefined;
@@ -18,7 +18,7 @@ export function statedActiveSeconds({ active_seconds, duration_minutes }: RowTim
 
 export const activeSecondsOf = (row: RowTimes): number => statedActiveSeconds(row) ?? 0;
 
-/** Both ends may stand in quotes, and either bracket may close it. */
+/** Finds the end in `[start,end)`. Either end may stand in quotes, and the last bracket may be of either kind. */
 const WINDOW_END = /^\s*[[(][^,]+,\s*"?([^",)\]]+?)"?\s*[\])]/;
 
 /** When a row ended by the clock, as its window states it. */

@@ -23,7 +23,7 @@ export type ActivityEntryCheck =
   { ok: true; reason: null; entry: ActivityEntry } | { ok: false; reason: string; entry: null };
 
 const TEXT_FIELDS = ['url', 'app', 'title', 'extract_text', 'focus_start', 'focus_end'] as const;
-/** Far beyond any that tells something; a page decides what its title and address are. */
+/** Far longer than any useful title. Pages choose their titles and addresses, so both need a limit. */
 export const LONGEST_TITLE = 2000;
 const LONGEST = { title: LONGEST_TITLE, url: 8192, app: 200 } as const;
 const SECONDS_FIELDS = ['input_active_seconds', 'media_active_seconds'] as const;

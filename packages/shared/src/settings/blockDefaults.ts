@@ -1,4 +1,7 @@
-/** Apart from the other defaults: the blocker needs only these, and asking for the host's zone would delay its paint. */
+/**
+ * In a file apart from the other defaults, because the blocker's page needs only these: the others ask for the host's
+ * time zone, which would delay its first paint.
+ */
 export const DEFAULT_DAILY_QUOTA = 5;
 
 /** The counters of blocks before any were read. */

@@ -89,9 +89,15 @@ export type Settings = CommonSettings & {
   enforce_blocking_when_closed: boolean;
   /** The account whose data the object holds. */
   last_user_id: string | null;
-  /** True while an account switch has not got its settings yet: the account's keys are nobody's until then. */
+  /**
+   * True from an account switch until the new account's settings have arrived. Until then the account's keys hold
+   * defaults that belong to nobody.
+   */
   account_switch_pending?: boolean;
-  /** Who gave up their streak on this device, for as long as their account's row hasn't heard of it. */
+  /**
+   * The id of the person who gave up their streak on this device, until their account's row on the backend says so
+   * too.
+   */
   streak_voided_by?: string;
   whats_new_seen_version: string | null;
   product_tour_state: 'pending' | 'seen' | null;

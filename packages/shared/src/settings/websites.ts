@@ -1,3 +1,4 @@
+import { isWebAddress } from '../isWebAddress.ts';
 import { withoutWww } from '../withoutWww.ts';
 
 /** A lower-case host with at least one dot and a last label of two to six letters; no port. */
@@ -11,7 +12,7 @@ const withoutScheme = (text: string) =>
 
 const beforeQuery = (text: string) => text.split(/[?#]/, 1)[0];
 
-/** What stands where a website's host would, whether or not it is one. */
+/** The part of a text where a website's host would stand, whether or not it is a host. */
 export function websiteHostPart(text: string): string {
   return beforeQuery(withoutScheme(text)).split('/', 1)[0];
 }
@@ -27,7 +28,5 @@ export function normalizeBlockPattern(text: string): string | null {
   return [host, ...segments.filter((segment) => segment !== '')].join('/');
 }
 
-/** Whether a text is a web address that the system may be asked to open; a store's own scheme is none. */
-export function isHttpUrl(text: unknown): text is string {
-  return typeof text === 'string' && URL.canParse(text) && /^https?:$/.test(new URL(text).protocol);
-}
+/** The rule of `isWebAddress` under the name by which screens and the extensions' store links know it. */
+export const isHttpUrl = isWebAddress;
