@@ -35,7 +35,7 @@ export const COUNTERS: readonly string[] = [
 const without = (settings: Partial<Settings>, isLeftOut: (key: string) => boolean): Partial<Settings> =>
   Object.fromEntries(Object.entries(settings).filter(([key]) => !isLeftOut(key)));
 
-/** What of a change goes to the account's row. */
+/** The part of a change that is sent to the account's row on the backend. */
 export function backendPayload(changes: Partial<Settings>): Partial<Settings> {
   return without(changes, (key) => ROW_KEYS.includes(key) || DEVICE_KEYS.has(key));
 }
@@ -44,7 +44,10 @@ export function withoutCounters(changes: Partial<Settings>): Partial<Settings> {
   return without(changes, (key) => COUNTERS.includes(key));
 }
 
-/** What of the account's row goes into the settings. `blocks_left` may: the device derives it anew at once. */
+/**
+ * The part of the account's row that goes into the settings. `blocks_left` is let in because the device derives it
+ * anew at once.
+ */
 export function accountKeysOf(row: Partial<Settings>): Partial<Settings> {
   return without(row, (key) => ROW_KEYS.includes(key) || (DEVICE_KEYS.has(key) && key !== 'blocks_left'));
 }
@@ -61,7 +64,7 @@ export function resetAccountKeys(
   const keys = [...SYNCABLE_FIELDS, ...LOCAL_PER_USER_FIELDS].filter((key) => key in defaults);
   const reset = Object.fromEntries(keys.map((key) => [key, structuredClone(defaults[key])]));
   Object.assign(settings, normalize({ ...reset, no_scan_list: copyOfDefaultRows() }));
-  // No default has it, yet it is synced: the next account says for itself whether notices were confirmed.
-  // False and not absent, for windows merge what they are told into what they hold.
+  // The defaults lack this key, yet it is synced: each account says for itself whether notices were confirmed. It is
+  // set to false and not removed, because windows merge changed settings into those they have.
   settings.notifications_permission_confirmed = false;
 }

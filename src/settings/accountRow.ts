@@ -13,7 +13,10 @@ export interface SettingsBackend {
   ): PromiseLike<{ data: unknown; error: { message: string } | null }>;
 }
 
-/** A message of maintenance, say, that arrives as an ordinary answer. Taken for a row, it would leave only defaults. */
+/**
+ * Tells a row from other ordinary answers, such as a maintenance message: read as a row, that would leave only
+ * defaults.
+ */
 const isRow = (answer: unknown): answer is Partial<Settings> =>
   isRecord(answer) && SYNCABLE_FIELDS.some((key) => key in answer);
 
@@ -45,7 +48,7 @@ export class AccountRow {
       let row: unknown;
       do {
         writesSeen = this.writes;
-        // A row from before the person's own last edit would undo it.
+        // A row read before the person's own last edit has arrived would undo it.
         if (this.lastWriter === userId) await writesSeen;
         if (!backend || this.sessionUserId() !== userId) return null;
         const answer = await backend.rpc('get_or_create_app_settings', {
@@ -63,7 +66,10 @@ export class AccountRow {
     }
   }
 
-  /** Merges the changes into the person's row, behind every write asked for before. */
+  /**
+   * Merges the changes into the person's row, behind every write asked for before. `isForeign` says that the settings
+   * in memory aren't the person's yet; such changes are refused.
+   */
   merge(userId: string | null, changes: Partial<Settings>, isForeign = false): Promise<BackendWriteResult> {
     // Copied now: the lists in memory may be another person's by the time the write has its turn.
     const payload = structuredClone(backendPayload(changes));

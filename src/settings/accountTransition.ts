@@ -13,7 +13,7 @@ import { type Sending, UnsentChanges } from './unsentChanges.ts';
 const RETRY_MS = 60_000;
 /** A person who signs in waits for the settings; on a slow network the row comes with a later try. */
 const ROW_PATIENCE_MS = 15_000;
-/** The start of the program waits for nobody that long; a row that comes later is applied all the same. */
+/** The program's start waits no longer than this for the row; a row that comes later is applied all the same. */
 const START_PATIENCE_MS = 1500;
 
 /** What moving between accounts needs of the settings manager. */
@@ -37,23 +37,23 @@ export interface AccountSyncOptions {
   timers?: Timers;
 }
 
-/** One sign-in's way to its own settings. Compared by identity: a newer one makes it void. */
+/** One change from an account to the next. Compared by identity: a newer switch makes it void. */
 interface Switch {
   readonly userId: string;
-  /** The previous account was left before; only the new one's row is still missing. */
+  /** The previous account's settings are gone already; only the new account's row is still missing. */
   readonly isRetry: boolean;
 }
 
 /**
  * Moves the settings from one account to the next and keeps them in step with the account's row on the backend.
  *
- * Two rules keep two people apart. The previous account's values leave memory in the very moment in which the next
- * person is signed in; from then until that person's row has been applied they are nobody's,
- * `account_switch_pending` says so (on disk too), and nothing is written to any row. And whatever waited, for the
- * network or for the disk, looks again whose turn it is before it changes anything.
+ * Two rules keep two people's settings apart. First, the previous account's values leave memory at the very moment of
+ * the next person's sign-in. Until that person's row has been applied, the settings belong to nobody:
+ * `account_switch_pending` says so (on disk too), and nothing is written to any row. Second, code that has waited for
+ * the network or the disk checks again who is signed in before it changes anything.
  *
- * The row is the truth, but for what the person changed and it hasn't heard of: that is kept for their account alone,
- * stands over every row that is read, and is sent until the row has it.
+ * The row on the backend decides about every setting, except for changes that it hasn't received yet. These are kept
+ * for their own account, replace the values of every row that is read, and are sent until the row has them.
  */
 export class AccountSync {
   readonly unsent = new UnsentChanges();
@@ -65,7 +65,7 @@ export class AccountSync {
   private chain: Promise<unknown> = Promise.resolve();
   /** The newest switch, until it is over. */
   private underWay: Switch | null = null;
-  /** The person for whom this process last left the account before. */
+  /** The id of the person for whom this process last dropped the previous account's settings. */
   private leftFor: string | null = null;
   private stopRetry: Stop | null = null;
   private stopWaitingForRow: Stop = () => {};
@@ -82,18 +82,21 @@ export class AccountSync {
 
   // --- switching accounts -----------------------------------------------------------------------------------
 
-  /** Whether a session of this person calls for a switch: compares with where the settings are going, not were. */
+  /**
+   * Whether this person's session calls for a switch. While a switch is under way, the account that it leads to
+   * counts.
+   */
   needsTransition(userId: string): boolean {
     if (this.underWay) return userId !== this.underWay.userId;
-    return this.isNobodys() || userId !== this.owner.settings.last_user_id;
+    return this.awaitsAccountRow() || userId !== this.owner.settings.last_user_id;
   }
 
   /** Call it in the moment of the sign-in. Settles once the switch is over, behind those before it; never fails. */
   transitionToUser(userId: string): Promise<void> {
-    const isRetry = this.isNobodys() && this.leftFor === userId;
+    const isRetry = this.awaitsAccountRow() && this.leftFor === userId;
     const move: Switch = { userId, isRetry };
     this.underWay = move;
-    // Nobody waits for the row of a person who is signed in no more.
+    // The wait for another person's row is over: they are no longer signed in.
     this.stopWaitingForRow();
     if (!isRetry) this.leaveAccount(userId);
     return this.enqueue(() => this.enterAccount(move));
@@ -110,9 +113,9 @@ export class AccountSync {
   async retryFailed(): Promise<void> {
     if (this.underWay) return;
     const userId = this.row.sessionUserId();
-    if (userId && this.isNobodys()) await this.transitionToUser(userId);
+    if (userId && this.awaitsAccountRow()) await this.transitionToUser(userId);
     else if (userId) this.sendUnsent();
-    else if (this.isNobodys() || !this.unsent.isEmpty) this.scheduleRetry();
+    else if (this.awaitsAccountRow() || !this.unsent.isEmpty) this.scheduleRetry();
   }
 
   /** Runs after everything queued before, which never fails. */
@@ -129,7 +132,7 @@ export class AccountSync {
     this.leftFor = userId;
     this.resetSyncableFieldsToDefaults();
     unsent.forgetSignedOut();
-    // Without a network, too, the person finds what they last chose here.
+    // Without a network the person still finds what they last changed on this device.
     Object.assign(owner.settings, owner.normalizeSettings(unsent.over(userId, owner.settings)));
     owner._reconcileNoScanFromSync();
     try {
@@ -161,8 +164,9 @@ export class AccountSync {
     if (isVoid()) return;
     this.underWay = null;
     router?.endTransition();
-    if (this.isNobodys()) this.scheduleRetry();
-    // Behind the gate's reopening: a new account's row says "UTC", and the correction is a command like any other.
+    if (this.awaitsAccountRow()) this.scheduleRetry();
+    // Only after `endTransition`: a new account's row says "UTC", and the router refuses the command that corrects it
+    // until then.
     await this.owner.ensureTimezoneMatchesSystem().catch((error) => {
       console.error('[SettingsManager] time-zone check after the account switch failed:', error);
     });
@@ -181,7 +185,7 @@ export class AccountSync {
     if (isCurrent()) this.tellEverybody();
   }
 
-  /** Windows and extensions go on with the defaults: what they still show is the previous person's. */
+  /** Tells windows and extensions the defaults, because they still show the previous person's settings. */
   private switchFailed(stage: 'pull' | 'threw'): void {
     console.error('[SettingsManager] account switch: the settings could not be pulled');
     logAppError('account_transition_failed', { stage });
@@ -195,7 +199,7 @@ export class AccountSync {
     settings.account_switch_pending = true;
   }
 
-  private isNobodys(): boolean {
+  private awaitsAccountRow(): boolean {
     return this.owner.settings.account_switch_pending === true;
   }
 
@@ -209,8 +213,8 @@ export class AccountSync {
 
   private tellEverybody(): void {
     const { localServer, mainWindow } = this.collaborators;
-    // Windows merge what they are told into what they hold: they would keep a mark that is only left out.
-    const settings = { ...this.owner.settings, account_switch_pending: this.isNobodys() };
+    // Windows merge these into the settings they have: if the mark were left out here, it would stay set there.
+    const settings = { ...this.owner.settings, account_switch_pending: this.awaitsAccountRow() };
     try {
       if (localServer) localServer._notifyWindowsOfSettings(settings);
       else if (mainWindow?.isDestroyed() === false) mainWindow.push('settings-changed', settings);
@@ -248,7 +252,7 @@ export class AccountSync {
   private async pull(): Promise<boolean> {
     const userId = this.userInForce();
     const isCurrent = () => !this.underWay && this.row.sessionUserId() === userId;
-    // Somebody else's settings, or nobody's: the sign-in event that follows runs the switch.
+    // The settings are somebody else's or nobody's: the sign-in event that follows starts the switch.
     if (!userId || !isCurrent()) return false;
     const row = await this.waitForRow(userId);
     if (row === null || !(await this.applyRow(userId, row, isCurrent))) return false;
@@ -266,20 +270,20 @@ export class AccountSync {
     return null;
   }
 
-  /** Lays the row over the settings, and over it what only this device knows. */
+  /** Copies the row into the settings, but keeps the changes that the row hasn't received yet. */
   private async applyRow(userId: string, row: Partial<Settings>, isCurrent: () => boolean): Promise<boolean> {
     const { owner, unsent } = this;
     const { settings } = owner;
     if (!isCurrent()) return false;
     try {
       const wasOnboarded = settings.onboarding_completed === true;
-      // Another device has counted on since: what this one counted before is no news.
+      // Another device has begun a later day: what this device counted and hasn't sent is out of date.
       if ((row.last_active_day ?? '') > (settings.last_active_day ?? '')) unsent.forget(userId, COUNTERS);
       if (settings.streak_voided_by === userId) {
         if (row.streak === 0) delete settings.streak_voided_by;
         else unsent.note(userId, { streak: 0 });
       }
-      // Breaks are taken on one device and never written to the row: its own one goes on.
+      // Breaks are taken on one device and never written to the row: a break running on this device goes on.
       const { current_break: _, ...withoutBreak } = row;
       await owner.updateFromRemote({
         ...(owner.isOnBreak() ? withoutBreak : row),
@@ -303,7 +307,7 @@ export class AccountSync {
     }
   }
 
-  // --- what the row hasn't heard of -----------------------------------------------------------------------------
+  // --- changes that the row hasn't received ---------------------------------------------------------------------
 
   /**
    * Merges changed settings into the row of the person signed in now. One write follows the other. Call it in the
@@ -318,10 +322,10 @@ export class AccountSync {
 
   private noteUnsent(userId: string | null, changes: Partial<Settings>): void {
     const { owner, unsent } = this;
-    // Counted without the account's own numbers, a count says nothing about it.
+    // A count that didn't start from the account's own numbers says nothing about the account.
     const choices = withoutCounters(changes);
     if (userId !== null && this.holdsSettingsOf(userId)) unsent.note(userId, changes);
-    else if (!this.isNobodys()) {
+    else if (!this.awaitsAccountRow()) {
       if (userId === null && owner.settings.last_user_id) unsent.note(null, choices);
     } else if (userId !== null && userId === this.leftFor) {
       unsent.note(userId, choices, owner.normalizeSettings(owner.getDefaults()));
@@ -348,23 +352,23 @@ export class AccountSync {
     isForeign = false,
   ): Promise<BackendWriteResult> {
     const sending = this.unsent.startSending(userId, Object.keys(changes));
-    let isHeard = false;
+    let isReceived = false;
     try {
       const result = await this.row.merge(userId, changes, isForeign);
-      isHeard = result.success;
+      isReceived = result.success;
       return result;
     } finally {
-      await this.sendingEnded(userId, sending, isHeard);
+      await this.finishSending(userId, sending, isReceived);
     }
   }
 
-  private async sendingEnded(userId: string | null, sending: Sending, isHeard: boolean): Promise<void> {
+  private async finishSending(userId: string | null, sending: Sending, isReceived: boolean): Promise<void> {
     if (sending.length === 0) return;
     const { settings } = this.owner;
-    this.unsent.endSending(userId, sending, isHeard);
-    if (!isHeard) return this.scheduleRetry();
-    const isStreakHeard = sending.some(([key]) => key === 'streak');
-    if (isStreakHeard && settings.streak_voided_by === userId) delete settings.streak_voided_by;
+    this.unsent.endSending(userId, sending, isReceived);
+    if (!isReceived) return this.scheduleRetry();
+    const isStreakReceived = sending.some(([key]) => key === 'streak');
+    if (isStreakReceived && settings.streak_voided_by === userId) delete settings.streak_voided_by;
     // The backend answers: the rest need not wait for the next retry.
     this.sendUnsent();
     await this.owner.persistChanges();
@@ -375,7 +379,10 @@ export class AccountSync {
     this.owner.settings.streak_voided_by = this.row.sessionUserId() ?? undefined;
   }
 
-  /** Whoever is signed in, if the settings here are theirs. What was changed after they signed out is theirs too. */
+  /**
+   * The id of the signed-in person, if the settings in memory are theirs. Changes made while nobody was signed in
+   * then become theirs too.
+   */
   private userInForce(): string | null {
     const userId = this.row.sessionUserId();
     if (!userId || !this.holdsSettingsOf(userId)) return null;
@@ -383,10 +390,12 @@ export class AccountSync {
     return userId;
   }
 
-  /** Without a last account (a fresh install, or one from before accounts were noted) they count as theirs. */
+  /**
+   * Settings without a last account (a fresh install, or one from before accounts were noted) count as this person's.
+   */
   private holdsSettingsOf(userId: string): boolean {
     const { last_user_id } = this.owner.settings;
-    return !this.isNobodys() && (!last_user_id || last_user_id === userId);
+    return !this.awaitsAccountRow() && (!last_user_id || last_user_id === userId);
   }
 }
 

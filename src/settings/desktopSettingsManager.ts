@@ -56,7 +56,10 @@ const DEFAULT_AI_CACHE_MINUTES = 10;
 const LONGEST_AI_CACHE_MINUTES = 24 * 60;
 /** A person who starts over waits for the restart: the backend gets this long to hear of it. */
 const RESET_WRITE_LIMIT_MS = 4000;
-/** The same for keys that belong to the account although their writers go past the router, some of them at a quit. */
+/**
+ * Keys of the account that are also written with `update`, past the router, sometimes at a quit. That waits no longer
+ * than this for the backend.
+ */
 const UPDATED_ACCOUNT_KEYS = ['streak', 'notifications_permission_confirmed'] as const;
 const UPDATE_WRITE_LIMIT_MS = 2000;
 
@@ -441,7 +444,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
 
   isAppInNoScanList(appName: string | null | undefined): boolean {
     if (!appName) return false;
-    // "Battle.net" reads like a website, and stands among those once it is allowed.
+    // "Battle.net" reads like a website, so an allowed application of such a name stands in the website allowlist.
     const isNamedLikeAllowedSite = this.getWebsiteAllowlist().some((site) => isSameApp(site, appName));
     return isNamedLikeAllowedSite || isInNoScanList(this.settings.no_scan_list, appName);
   }
@@ -574,7 +577,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   getAIClassificationLevel(): AiClassificationLevel {
     const { ai_classification_level: level, experimental_ai_enabled } = this.settings;
     if (AI_LEVELS.includes(level)) return level as AiClassificationLevel;
-    // "visual" was a stage above today's highest.
+    // Earlier versions had a level "visual" above today's highest.
     if ((level as string) === 'visual') return 'app_name_title';
     return experimental_ai_enabled ? 'app_name_title' : 'off';
   }

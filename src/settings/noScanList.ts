@@ -135,7 +135,8 @@ export function applyDefaultWaves(list: NoScanRow[], wavesApplied: number): void
 /** Whether blocking leaves an application alone. */
 export function isInNoScanList(list: readonly NoScanRow[], appName: string): boolean {
   const entries = list.filter(({ type }) => type !== 'website').map(keyOf);
-  // Windows names a program by its file ("WindowsTerminal"), and some browsers add the word to a short name.
+  // Windows names a program by its file ("WindowsTerminal"), and some browsers add the word "Browser" to a short
+  // name.
   const spelledOut = appName.replace(/(?<=[a-z])(?=[A-Z])/g, ' ').replace(/[ -]browser$/i, '');
   return isAppListed(entries, appName) || (spelledOut !== appName && isAppListed(entries, spelledOut));
 }

@@ -11,8 +11,8 @@ const OBJECTS: ReadonlySet<string> = new Set<keyof Settings>([
 const isText = (value: unknown) => typeof value === 'string';
 
 /**
- * What can be used of stored settings, which a person may have edited by hand: a value that nobody here could read
- * is left out, in a list only the item. A stored null stands.
+ * The usable part of stored settings, which a person may have edited by hand: a value of the wrong kind is left out,
+ * and of a list only the wrong items. A stored null is kept.
  */
 export function readableSettings(stored: object): Partial<Settings> {
   const entries = Object.entries(stored).map(([key, value]) => {
@@ -27,15 +27,15 @@ export function readableSettings(stored: object): Partial<Settings> {
 }
 
 /**
- * The first key of a change from outside the program whose value nobody here could read, or null. Keys that this
- * version does not know pass: they may be a later one's.
+ * The first key of a change from outside the program whose value is of the wrong kind, or null. Keys that this
+ * version does not know pass: a later version may have added them.
  */
 export function malformedSetting(updates: Readonly<Record<string, unknown>>): string | null {
   return Object.keys(updates).find((key) => !isReadable(key, updates[key])) ?? null;
 }
 
 function isReadable(key: string, value: unknown): boolean {
-  // Copied into the live object, it would change what every absent key reads as.
+  // Copied into the live object, this key would replace the object's prototype.
   if (key === '__proto__') return false;
   if (!Object.hasOwn(DESKTOP_DEFAULTS, key)) return true;
   if (key === 'timezone') return typeof value === 'string' && isTimeZone(value);

@@ -85,7 +85,7 @@ it('keeps what was changed in an outage over a restart, and leaves all else to t
   expect(after.getSettings()).toMatchObject({ ...changed, daily_quota: 9 });
   expect(backend.rows.ann).toMatchObject({ ...changed, daily_quota: 9 });
 
-  // Heard once, it is the row's again.
+  // The row has received the value, so from now on the row decides about it again.
   ann.daily_email_enabled = true;
   await aMinute();
   expect((await start('ann')).getSettings().daily_email_enabled).toBe(true);

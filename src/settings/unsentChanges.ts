@@ -3,13 +3,13 @@ import { isRecord, type Settings } from '@workmosaic/shared';
 import { indexIgnoringCase } from './routedLists.ts';
 import { readableSettings } from './settingsFromOutside.ts';
 
-/** Where changes wait that were made while nobody was signed in. */
+/** Stands for an account's id with changes that were made while nobody was signed in. */
 const SIGNED_OUT = '';
 
 /** One key as its latest change left it. Compared by identity: a newer change of the key is another object. */
 interface Change {
   readonly value: unknown;
-  /** The account's own list wasn't known at the time: the value holds only what joins it. */
+  /** True when the account's own list wasn't known: the value then holds only the items to add to it. */
   readonly isAddition: boolean;
   isUnderWay: boolean;
 }
@@ -24,19 +24,20 @@ const withAdditions = (list: unknown, additions: unknown): string[] => {
 };
 
 /**
- * The changed settings that an account's row on the backend hasn't heard of, each account's apart. They are stored
- * in the settings file, so that a change and its being unsent reach the disk in one write, but never stand in the
- * live settings, which the next person's windows are shown.
+ * The changed settings that an account's row on the backend hasn't received yet, each account's apart. They are
+ * stored in the settings file, so that a change and its being unsent reach the disk in one write, but are never part
+ * of the live settings, which the next person's windows are shown.
  */
 export class UnsentChanges {
   private readonly accounts = new Map<string, Map<string, Change>>();
 
   /**
-   * `defaults` are what was shown where the account's own settings could not be read yet. A value that only confirms
-   * them is no choice: it may come along with another one, as "no Lockdown" does with "friendly".
+   * `defaults` are given when the account's own settings could not be read yet, and the person saw these in their
+   * place. A value that equals its default is then no choice: it may come along with another one, as "no Lockdown"
+   * does with "friendly".
    */
   note(userId: string | null, changes: Partial<Settings>, defaults?: Settings): void {
-    const account = this.of(userId);
+    const account = this.changesOf(userId);
     for (const [key, value] of Object.entries(structuredClone(changes))) {
       const shown: unknown = defaults?.[key as keyof Settings];
       if (defaults && !account.has(key) && isDeepStrictEqual(value, shown)) continue;
@@ -51,18 +52,18 @@ export class UnsentChanges {
     }
   }
 
-  /** The account's unsent keys, as they stand over its row or over what is shown in its place. */
+  /** The account's unsent settings, to replace those of its row or of the defaults that are shown without a row. */
   over(userId: string, row: Partial<Settings>): Partial<Settings> {
-    const entries = [...this.of(userId)].map(([key, { value, isAddition }]) => [
+    const entries = [...this.changesOf(userId)].map(([key, { value, isAddition }]) => [
       key,
       isAddition ? withAdditions(row[key as keyof Settings], value) : structuredClone(value),
     ]);
     return Object.fromEntries(entries);
   }
 
-  /** The same over a row just read; what the row has already is unsent no more. */
+  /** `over` for a row that was just read. Changes that the row has already are unsent no more. */
   overRead(userId: string, row: Partial<Settings>): Partial<Settings> {
-    const account = this.of(userId);
+    const account = this.changesOf(userId);
     const settings = this.over(userId, row);
     for (const [key, value] of Object.entries(settings)) {
       if (isDeepStrictEqual(value, row[key as keyof Settings])) account.delete(key);
@@ -72,12 +73,12 @@ export class UnsentChanges {
   }
 
   forget(userId: string, keys: readonly string[]): void {
-    for (const key of keys) this.of(userId).delete(key);
+    for (const key of keys) this.changesOf(userId).delete(key);
   }
 
   /** What was changed after a sign-out belongs to who comes back to the same settings. */
   adoptSignedOut(userId: string): void {
-    for (const [key, change] of this.of(SIGNED_OUT)) this.of(userId).set(key, change);
+    for (const [key, change] of this.changesOf(SIGNED_OUT)) this.changesOf(userId).set(key, change);
     this.forgetSignedOut();
   }
 
@@ -87,23 +88,25 @@ export class UnsentChanges {
 
   // --- sending ------------------------------------------------------------------------------------------------
 
-  /** What nobody is sending yet, each key by itself: one that the backend refuses keeps no other from the row. */
+  /**
+   * The changes that aren't being sent yet, one key at a time: a key that the backend refuses then holds up no other.
+   */
   waiting(userId: string): Partial<Settings>[] {
-    const idle = [...this.of(userId)].filter(([, { isUnderWay }]) => !isUnderWay);
+    const idle = [...this.changesOf(userId)].filter(([, { isUnderWay }]) => !isUnderWay);
     return idle.map(([key, { value }]) => ({ [key]: value }));
   }
 
   startSending(userId: string | null, keys: readonly string[]): Sending {
-    const sending = [...this.of(userId)].filter(([key]) => keys.includes(key));
+    const sending = [...this.changesOf(userId)].filter(([key]) => keys.includes(key));
     for (const [, change] of sending) change.isUnderWay = true;
     return sending;
   }
 
-  endSending(userId: string | null, sending: Sending, isHeard: boolean): void {
-    const account = this.of(userId);
+  endSending(userId: string | null, sending: Sending, isReceived: boolean): void {
+    const account = this.changesOf(userId);
     for (const [key, change] of sending) {
       change.isUnderWay = false;
-      if (isHeard && account.get(key) === change) account.delete(key);
+      if (isReceived && account.get(key) === change) account.delete(key);
     }
   }
 
@@ -113,7 +116,10 @@ export class UnsentChanges {
     return [...this.accounts.values()].every(({ size }) => size === 0);
   }
 
-  /** Each account's changes: whole values, and apart from them what joins a list. */
+  /**
+   * Each account's changes as the settings file keeps them: whole values, and apart from these the items to add to a
+   * list.
+   */
   stored(): Record<string, { changed: object; added: object }> {
     const valuesOf = (account: Map<string, Change>, wanted: boolean) =>
       Object.fromEntries(
@@ -135,13 +141,14 @@ export class UnsentChanges {
       ] as const) {
         const readable = readableSettings(isRecord(values) ? values : {});
         for (const [key, value] of Object.entries(readable)) {
-          if (!isAddition || Array.isArray(value)) this.of(userId).set(key, aChange(value, isAddition));
+          if (!isAddition || Array.isArray(value))
+            this.changesOf(userId).set(key, aChange(value, isAddition));
         }
       }
     }
   }
 
-  private of(userId: string | null): Map<string, Change> {
+  private changesOf(userId: string | null): Map<string, Change> {
     const id = userId ?? SIGNED_OUT;
     const account = this.accounts.get(id) ?? new Map<string, Change>();
     this.accounts.set(id, account);
