@@ -1,19 +1,19 @@
 import { browserNamesMatch, isRecord, trimmedTextOf } from '@workmosaic/shared';
 
-/** How long after its install page was opened an extension may connect for the first time. */
+/** An extension that connects this soon after an install page was opened is taken for the one installed there. */
 export const HINT_TTL_MS = 90_000;
 
 const CHROME = 'Google Chrome';
 
-/** Browsers whose extension takes itself for one in Google Chrome. */
+/** Browsers in which the extension believes that it runs in Google Chrome. */
 export const CHROME_AMBIGUOUS: readonly string[] = ['Comet', 'Atlas', 'Dia', 'Chromium'];
 
-/** Browsers whose install page was opened lately, and until when (epoch ms) that says something. */
+/** By browser in which an install page was opened lately, the time (epoch ms) until which this hint counts. */
 const pendingBrowserHints = new Map<string, number>();
 
 /**
- * Notes that the person is about to install the extension in this browser. Only for browsers that report Google
- * Chrome: another one names itself, and its unused hint would be taken for the next extension that does not.
+ * Notes that the person is about to install the extension in this browser. Only browsers that report Google Chrome need
+ * such a hint. In any other the extension names the browser, and the unused hint would be given to the next extension.
  */
 export function markBrowserOpenedForInstall(browser: unknown, nowMs: number = Date.now()): void {
   if (typeof browser !== 'string') return;
@@ -36,7 +36,7 @@ interface Surroundings {
   getRunningBrowsers(): readonly string[];
 }
 
-/** The browser that an extension runs in: as it was resolved before, as it reports, or as the surroundings tell. */
+/** The browser that an extension runs in: as resolved by an earlier handshake, as reported, or as the hints suggest. */
 export function resolveBrowser(
   extensionInfo: unknown,
   fallback: string,
@@ -53,7 +53,7 @@ export function resolveBrowser(
   return takePendingBrowserHint(nowMs) ?? onlyAmbiguousBrowser(getRunningBrowsers) ?? CHROME;
 }
 
-/** The one running browser that can be meant, as long as Google Chrome itself does not run. */
+/** The only running browser that reports Google Chrome, or null if there are several or Google Chrome itself runs. */
 function onlyAmbiguousBrowser(getRunningBrowsers: Surroundings['getRunningBrowsers']): string | null {
   try {
     const running = getRunningBrowsers();

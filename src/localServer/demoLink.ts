@@ -12,14 +12,14 @@ interface Needs {
   clients: ExtensionClients;
   timers: Timers;
   getMainWindow(): AppWindow | null;
-  /** Never fails. */
+  /** Never throws. */
   push(channel: string, payload?: unknown): void;
 }
 
 /** The onboarding's live demo: extensions block a page for certain, and onboarding sees the block. */
 export class DemoLink {
   private readonly needs: Needs;
-  private stopArmed: Stop | null = null;
+  private stopDemoTimer: Stop | null = null;
   private readonly pendingReveals = new Set<Stop>();
 
   constructor(needs: Needs) {
@@ -27,41 +27,41 @@ export class DemoLink {
   }
 
   get demoArmed(): boolean {
-    return this.stopArmed !== null;
+    return this.stopDemoTimer !== null;
   }
 
-  /** The patterns travel along, so that no extension has to wait for the settings that will hold them. */
+  /** Sends the patterns to block along with the demo, so that no extension has to wait for the settings with them. */
   armDemo({ patterns = [], beat = 1 }: { patterns?: string[]; beat?: number } = {}): { ok: boolean } {
     const { clients, timers } = this.needs;
     const data = { patterns, beat };
     const reached =
       clients.emitToRecordedSockets('demo:arm', data) + clients.queueForPolling({ type: 'demoArm', data });
-    this.endArmed();
+    this.endDemo();
     if (reached > 0) {
-      this.stopArmed = timers.after(LONGEST_DEMO_MS, () => {
-        this.stopArmed = null;
+      this.stopDemoTimer = timers.after(LONGEST_DEMO_MS, () => {
+        this.stopDemoTimer = null;
       });
     }
     return { ok: this.demoArmed };
   }
 
   disarmDemo({ closeTab = false }: { closeTab?: boolean } = {}): void {
-    this.endArmed();
+    this.endDemo();
     const { clients } = this.needs;
     clients.emitToRecordedSockets('demo:disarm', { closeTab });
     clients.queueForPolling({ type: 'demoDisarm', data: { closeTab } });
   }
 
-  /** Also drops a raise of the window that is still to come, which a disarming lets happen. */
+  /** Ends the demo, and also cancels a pending raise of the window, which `disarmDemo` would let happen. */
   stop(): void {
-    this.endArmed();
+    this.endDemo();
     for (const cancel of this.pendingReveals) cancel();
     this.pendingReveals.clear();
   }
 
-  private endArmed(): void {
-    this.stopArmed?.();
-    this.stopArmed = null;
+  private endDemo(): void {
+    this.stopDemoTimer?.();
+    this.stopDemoTimer = null;
   }
 
   /** Shows onboarding a block that an extension reported, while the demo runs. */
@@ -69,7 +69,7 @@ export class DemoLink {
     const window = this.needs.getMainWindow();
     if (!this.demoArmed || !window) return;
     this.needs.push('onboarding:blockFired', { ...block, transport });
-    // An extension that polls reports late: the person comes back by themselves.
+    // An extension that polls reports a block so late that the person has come back to this window by themselves.
     if (transport === 'http') return;
     const cancel = this.needs.timers.after(REVEAL_DELAY_MS, () => {
       this.pendingReveals.delete(cancel);

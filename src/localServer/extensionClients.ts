@@ -13,7 +13,7 @@ export interface HttpClient {
   lastPoll: number;
 }
 
-/** What an extension that polls finds in its next poll, where one with a socket gets a push at once. */
+/** An event for an extension that polls, which finds it in its next poll. Sockets get their events at once. */
 export interface PendingEvent {
   type: 'authSession' | 'claimFocus' | 'demoArm' | 'demoDisarm';
   data: object;
@@ -23,11 +23,11 @@ export interface PendingEvent {
 export class ExtensionClients {
   /** Sockets from the moment they connect, polling extensions from their handshake. */
   readonly connectedClients = new Set<string>();
-  /** One record for each client that shook hands. */
+  /** One record for each client that has made its handshake. */
   readonly connectedExtensions = new Map<string, ExtensionConnection>();
   readonly httpClients = new Map<string, HttpClient>();
   readonly pendingEventsPerClient = new Map<string, PendingEvent[]>();
-  /** Absent while the server does not run. */
+  /** Null while the server does not run. */
   sockets: Server | null = null;
 
   addHttpClient(browser: string, permissions: ExtensionPermissions | null, nowMs: number): string {
@@ -66,7 +66,7 @@ export class ExtensionClients {
     else this.sockets?.emit(event, payload);
   }
 
-  /** Sockets that never shook hands are left out. Answers how many there were. */
+  /** Sends the event to each socket that has made its handshake, and returns how many there were. */
   emitToRecordedSockets(event: string, payload: object): number {
     const live = this.sockets?.of('/').sockets;
     const recorded = [...this.connectedExtensions.keys()].filter((id) => live?.has(id));
@@ -74,7 +74,7 @@ export class ExtensionClients {
     return recorded.length;
   }
 
-  /** Answers for how many extensions the event waits. */
+  /** Returns for how many extensions the event was queued. */
   queueForPolling(event: PendingEvent, isMeant: (browser: string) => boolean = () => true): number {
     let count = 0;
     for (const [clientId, { extensionInfo }] of this.httpClients) {

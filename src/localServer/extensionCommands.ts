@@ -13,7 +13,7 @@ export interface ActivitySink {
   onActivityDelta(payload: unknown): void;
 }
 
-/** What became of a request, in the form of an HTTP answer; a socket gets none and a failure is logged. */
+/** The outcome of a request. Over HTTP it is the answer; a socket gets no answer, and a failure is only logged. */
 export interface Answer {
   success: boolean;
   error?: string;

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { isRecord } from '@workmosaic/shared';
+import { isRecord, orElse, recordOf, recordsOf } from '@workmosaic/shared';
 import type { ExtensionDiskStatus } from '../bridge/channels/extensions.ts';
 import { CHROMIUM_EXTENSION_IDS, FIREFOX_EXTENSION_ID } from './publishedExtensions.ts';
 
@@ -142,31 +142,21 @@ function profileSections(text: string): { path: string; isRelative: boolean }[] 
 }
 
 function probeFirefoxProfile(profile: string): ProbeEntry {
-  const list = readJson(join(profile, 'extensions.json'));
-  const addons: unknown = isRecord(list) ? list.addons : null;
-  const addon = (Array.isArray(addons) ? addons : []).find((each) => each?.id === FIREFOX_EXTENSION_ID);
+  const { addons } = recordOf(readJson(join(profile, 'extensions.json')));
+  const addon = recordsOf(addons).find(({ id }) => id === FIREFOX_EXTENSION_ID);
   if (!addon) return { installed: false, enabled: null };
   return { installed: true, enabled: addon.active === true && addon.userDisabled !== true };
 }
 
 // --- reading --------------------------------------------------------------------------------------------------
 
-const quietly = <T>(read: () => T, otherwise: T): T => {
-  try {
-    return read();
-  } catch {
-    return otherwise;
-  }
-};
-
-const isFolder = (path: string) => quietly(() => statSync(path).isDirectory(), false);
-const isFile = (path: string) => quietly(() => statSync(path).isFile(), false);
-const entriesOf = (path: string) => quietly(() => readdirSync(path), []);
-const readText = (path: string) => quietly(() => readFileSync(path, 'utf8'), '');
-const readJson = (path: string): unknown => quietly(() => JSON.parse(readFileSync(path, 'utf8')), null);
+const isFolder = (path: string) => orElse(() => statSync(path).isDirectory(), false);
+const isFile = (path: string) => orElse(() => statSync(path).isFile(), false);
+const entriesOf = (path: string) => orElse(() => readdirSync(path), []);
+const readText = (path: string) => orElse(() => readFileSync(path, 'utf8'), '');
+const readJson = (path: string): unknown => orElse(() => JSON.parse(readFileSync(path, 'utf8')), null);
 
 /** The record under the keys, or an empty one. */
 function recordAt(value: unknown, ...keys: string[]): Record<string, unknown> {
-  const found = keys.reduce<unknown>((record, key) => (isRecord(record) ? record[key] : null), value);
-  return isRecord(found) ? found : {};
+  return recordOf(keys.reduce<unknown>((record, key) => recordOf(record)[key], value));
 }

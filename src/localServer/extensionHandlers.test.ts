@@ -15,7 +15,7 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
 
-/** The channels of both domains over a running link, or over nothing. */
+/** The channels for extensions and onboarding, with a running local server or with no service at all. */
 function channels(server: LocalServer | null = null, now = Date.now) {
   const fake = createFakePlatform();
   const home = testFolder();

@@ -12,13 +12,13 @@ import { getSafariExtensionState, openSafariExtensionPreferences } from './safar
 
 type Maybe<Service> = Service | null | undefined;
 
-/** Each getter is asked at the moment of a request and answers nothing while its service is absent. */
+/** The getters are called at each request, and return null or undefined while their service is missing. */
 export interface ExtensionHandlerDeps {
   getLocalServer(): Maybe<LocalServer>;
   getExtensionManager(): Maybe<ExtensionManager>;
   getBrowserActions(): Maybe<BrowserActions>;
   platform: { app: Pick<AppHost, 'os' | 'env' | 'paths'>; addons: Pick<NativeAddons, 'load'> };
-  /** The clock of the local server. */
+  /** The local server's clock, by which it later checks how old an install is. */
   now?(): number;
 }
 
@@ -45,7 +45,7 @@ export function registerExtensionHandlers(registry: ChannelRegistry, deps: Exten
       handle: async (_sender, { browser, installLink }) => {
         markBrowserOpenedForInstall(browser, deps.now?.());
         if (!installLink) return { success: false, error: NO_LINK };
-        // The link comes from the backend and goes to the system's opener.
+        // The link comes from the backend, and the system could start a program for another kind of address.
         if (!isHttpUrl(installLink)) return { success: false, error: 'Not a web address' };
         const actions = getBrowserActions();
         return actions

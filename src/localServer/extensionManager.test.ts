@@ -17,7 +17,7 @@ const row = (name: string) => ({
   supports_profiles: true,
 });
 
-/** A manager with this catalogue, what it pushed and what it asked of the link. */
+/** A manager whose catalogue has these browsers, with what it pushed to the window and asked of the local server. */
 async function aManager(...browsers: string[]) {
   const clock = new JumpingClock(Date.parse('2026-03-10T09:00:00Z'));
   const answer = { data: browsers.map(row) as unknown, error: null as { message: string } | null };

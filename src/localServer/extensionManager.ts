@@ -11,7 +11,7 @@ import type { LocalServer } from './localServer.ts';
 const FIRST_CLAIM_DELAY_MS = 5000;
 const DEFAULT_COOLDOWN_MINUTES = 5;
 
-/** The one table read here, through the data client. */
+/** The part of the backend's data client that reads the catalogue of extensions. */
 export interface CatalogueBackend {
   from(table: string): {
     select(columns: string): PromiseLike<{ data: unknown; error: { message: string } | null }>;
@@ -25,7 +25,7 @@ export interface ExtensionManagerOptions {
   clock?: Clock;
 }
 
-/** Knows for which browsers there is an extension and which of them the person uses. One serves the process. */
+/** Knows for which browsers there is an extension, and which of them the person has used since the program's start. */
 export class ExtensionManager {
   cachedExtensions: ExtensionCatalogueRow[] = [];
   /** Epoch milliseconds of the last fetch that worked. */
@@ -100,7 +100,7 @@ export class ExtensionManager {
     this.requestClaim(browser, '');
   }
 
-  /** What it finds shows in the link's status; here it is only worth a line. */
+  /** The local server tells the pages whether the window is covered, so the result is only logged here. */
   private requestClaim(browser: string, windowTitle: string): void {
     this.localServer?.requestWindowClaim(browser, windowTitle).then(
       (isCovered) =>

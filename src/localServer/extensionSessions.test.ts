@@ -7,7 +7,7 @@ const backend = createTestBackend();
 const PASSWORD = 'correct horse';
 let people = 0;
 
-/** A program whose person signed up, and the link that it runs. */
+/** A program whose person has signed up, with its local server for extensions. */
 async function signedUp() {
   people += 1;
   const program = await backend.program();
@@ -60,7 +60,7 @@ describe.each(['socket', 'polling'] as const)('an extension by %s', (transport) 
     await eventually(() => expect(first.session).toBeTruthy());
     const userId = auth.getCurrentUser()?.id;
     const { refresh_token } = auth.getSession()!;
-    // Whoever uses a spent token again loses the whole family.
+    // When a spent refresh token is used again, the backend ends every session that came from it.
     await auth.refreshSession();
     await backend.clock.advanceTo(backend.clock.now() + 60_000);
     await fetch(`${backend.url()}/auth/v1/token?grant_type=refresh_token`, {
@@ -85,7 +85,7 @@ it.each([
   const { auth, connect, pushes } = await signedUp();
   const own = (await auth.mintSession())!;
   const extension = await connect({ session: { ...own, ...offer } });
-  // With the whole settings for the window the handshake is over.
+  // The handshake ends when the window has been sent the whole settings.
   const wholeSettings = expect.objectContaining({ blocker_mode: 'strict' });
   await eventually(() => expect(pushes('settings-changed')).toContainEqual(wholeSettings));
   await eventually(() => expect(pushesTo(extension)).toBe(sent));
@@ -115,7 +115,7 @@ it('leaves the extension its session when the backend gives none', async () => {
 });
 
 describe('while the backend takes its time', () => {
-  /** Holds back every session until it is released. */
+  /** Holds back every new session until the test releases it. */
   const slowMint = () => {
     let release = () => {};
     const slow = new Promise<void>((resolve) => {

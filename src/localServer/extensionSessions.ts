@@ -40,7 +40,7 @@ export class ExtensionSessions {
       await account.ensureValidToken();
       const own = account.getSession();
       const session = own?.access_token ? await account.mintSession(own.access_token) : null;
-      // Whoever left meanwhile must not live on in the browser.
+      // If the person has signed out meanwhile, the browser must not stay signed in either.
       return own?.user?.id === account.getSession()?.user?.id ? session : null;
     } catch (error) {
       console.error('[LocalServer] Could not get a session for an extension:', error);
@@ -68,7 +68,7 @@ export class ExtensionSessions {
     clients.queueForPolling({ type: 'authSession', data: { session, reason } });
   }
 
-  /** Settles who is signed in on both sides of a new socket: this program's person, unless its session died. */
+  /** Sends a new socket a session of this program's account, or adopts the extension's if the program's has died. */
   async reconcileSocket(offered: OfferedSession | null, send: (push: object) => void): Promise<void> {
     const account = this.needs.getAccount();
     if (!account) return;
@@ -80,7 +80,7 @@ export class ExtensionSessions {
       const session = await this.mintExtensionSession();
       if (session) send(this.push(session));
     } else if (offered?.refresh_token && account.isSessionDead()) {
-      // The sign-in that this reports gives every extension a session.
+      // Adopting the session counts as a sign-in, after which every extension is sent a session.
       await this.adopt(account, offered, 'socket');
     }
   }
@@ -95,7 +95,7 @@ export class ExtensionSessions {
     return (await this.adopt(account, offered, 'rest')) ? this.mintExtensionSession() : null;
   }
 
-  /** Takes a session that an extension sends on its own account. */
+  /** Takes over a session that an extension sends unasked. */
   async adoptFromSocket(offered: OfferedSession | null): Promise<void> {
     const account = this.needs.getAccount();
     if (account && offered) await this.adopt(account, offered, 'socket');

@@ -31,7 +31,7 @@ interface Needs {
 
 type Fields = Record<string, unknown>;
 type Reply = Answer | (object & { httpStatus?: number });
-/** Gets the fields of the body, or of the query where there is no body. */
+/** Is given the fields of a POST request's body, or of another request's query. */
 type Route = (fields: Fields, request: IncomingMessage) => Reply | Promise<Reply>;
 
 /**
@@ -57,7 +57,7 @@ export function createRequestListener(needs: Needs): RequestListener {
     const [path, query] = (request.url ?? '').split('?', 2);
     const name = `${request.method} ${path}`;
     const open = openRoutes.get(name);
-    // Before the body is read: nobody without the key makes this program hold their data.
+    // The key is checked before the body is read, so that nobody without it can fill this program's memory.
     if (!open && request.headers['x-api-key'] !== needs.apiKey) {
       return refusal(401, 'Invalid or missing API key');
     }
@@ -93,7 +93,7 @@ function send(
   const text = JSON.stringify(body);
   response.writeHead(httpStatus, {
     ...EVERY_ORIGIN,
-    // What a browser keeps of an answer, it may give to a page that would have been refused.
+    // A browser could give a cached answer to a page that the server would refuse.
     'Cache-Control': 'no-store',
     'Content-Type': 'application/json; charset=utf-8',
     'Content-Length': Buffer.byteLength(text),
@@ -103,7 +103,7 @@ function send(
 
 const refusal = (httpStatus: number, error: string): Answer => ({ success: false, error, httpStatus });
 
-/** Fails for what is no JSON; other values than an object count as one without fields. */
+/** Throws for a body that is no JSON. A value other than an object gives no fields. */
 async function readJson(request: IncomingMessage): Promise<Fields> {
   const text = await readText(request);
   const body: unknown = text === '' ? null : JSON.parse(text);
@@ -139,7 +139,7 @@ function discoveryRoutes({ apiKey, getPort, clients, now }: Needs): Record<strin
       connectedClients: clients.connectedClients.size,
     }),
     'GET /info': (_fields, { headers: { origin, 'sec-fetch-mode': mode } }) => {
-      // A page that opens this address in a window names no origin.
+      // Opening this address in a browser window sends no origin, so the fetch mode is checked as well.
       if (mode === 'navigate' || (origin !== undefined && !EXTENSION_ORIGIN.test(origin))) {
         return refusal(403, 'Only browser extensions may connect');
       }
@@ -176,7 +176,7 @@ function commandRoutes({ commands, claims, getAccount }: Needs): Record<string, 
   return {
     'POST /api/command/block-fired': (fields) => commands.fireBlock(fields, contextOf(fields), 'http'),
     'POST /api/command/use-unblock': (fields) => commands.useUnblock(contextOf(fields)),
-    // Older extensions still send it.
+    // Older extensions still send this request.
     'POST /api/command/block-break': () => ({ success: true }),
     'POST /api/activity-entry': (fields) => commands.reportActivity(fields),
     'POST /api/activity-delta': (fields) => commands.reportTypedLines(fields),

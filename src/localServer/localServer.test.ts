@@ -175,7 +175,7 @@ describe('the port', () => {
     await expect(server.start()).rejects.toThrow(
       `No available port found in range ${Math.min(...ports)}-${Math.max(...ports)}`,
     );
-    // Any free one: a port that was given back could go to another process first.
+    // 0 stands for any free port: another process could take a port that the test has just freed.
     ports.push(0);
     await server.start();
     expect(server.isRunning).toBe(true);
@@ -209,7 +209,7 @@ describe('the port', () => {
 });
 
 describe('nobody else gets in:', () => {
-  /** `fetch` would put its own host into the request. */
+  /** Doesn't use `fetch`, which would replace the `host` header. */
   const statusOf = (url: string, path: string, headers: Record<string, string>) =>
     new Promise((resolve, reject) => {
       httpRequest(url + path, { headers }, (answer) => resolve(answer.resume().statusCode))

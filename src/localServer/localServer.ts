@@ -23,13 +23,13 @@ import { SingleListener } from './singleListener.ts';
 import { serveSocket } from './socketEvents.ts';
 import { WindowClaims } from './windowClaims.ts';
 
-/** Extensions look on all of them, whichever is taken. */
+/** Extensions look for the program on all of these ports, so any free one will do. */
 export const PORTS: readonly number[] = Array.from({ length: 11 }, (_, index) => 8090 - index);
 const PRUNE_INTERVAL_MS = 30_000;
 const HTTP_CLIENT_SILENCE_MS = 60_000;
 /** Longer than an extension's pause between polls: a connection closed in between can swallow a request. */
 const KEEP_ALIVE_MS = 75_000;
-/** For a whole request to arrive, from this very machine. */
+/** How long a request may take to arrive as a whole. It comes from the same machine. */
 const REQUEST_LIMIT_MS = 30_000;
 
 export interface ConnectionChange {
@@ -38,7 +38,7 @@ export interface ConnectionChange {
 }
 
 export interface LocalServerOptions {
-  /** Asked with every message: the engine comes later than the server, and goes during a pause. */
+  /** Called with every message, because the inference engine starts after the server and stops during a pause. */
   getActivitySink?(): ActivitySink | null | undefined;
   getRunningBrowsers?(): readonly string[];
   clock?: Clock;
@@ -53,7 +53,7 @@ export interface LocalServerOptions {
 export class LocalServer implements ExtensionServer {
   port: number | null = null;
   isRunning = false;
-  /** Each run has its own; extensions fetch it anew. */
+  /** Every start of the program makes a new key, which the extensions fetch again. */
   readonly apiKey = generateApiKey();
   private readonly clients = new ExtensionClients();
   private readonly claims: WindowClaims;
@@ -182,7 +182,7 @@ export class LocalServer implements ExtensionServer {
     return sockets;
   }
 
-  /** Settles once everything is closed. A request that is under way gets no answer. */
+  /** Resolves once everything is closed. A request that is under way gets no answer. */
   async stop(): Promise<void> {
     const { sockets } = this.clients;
     if (!this.isRunning || !sockets) return;
@@ -235,7 +235,7 @@ export class LocalServer implements ExtensionServer {
     return this.mainWindow?.isDestroyed() === false ? this.mainWindow : null;
   }
 
-  /** Tells the window if it can be told: nothing that happens here waits for a page that just broke down. */
+  /** Pushes to the main window, if there is one. Never throws, so that a crashed page can't disturb the server. */
   private push(channel: string, payload?: unknown): void {
     try {
       this.liveMainWindow()?.push(channel, payload);
@@ -346,7 +346,7 @@ function generateApiKey(): string {
   return randomBytes(32).toString('hex');
 }
 
-/** Never on another interface than loopback. */
+/** Listens on the loopback interface only, so that no other machine can connect. */
 async function listenOnFirstFree(server: HttpServer, ports: readonly number[]): Promise<number> {
   for (const port of ports) {
     try {

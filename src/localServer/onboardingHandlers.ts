@@ -15,7 +15,7 @@ const FILE_NAME = 'onboarding-state.json';
 
 type Maybe<Service> = Service | null | undefined;
 
-/** Each getter is asked at the moment of a request and answers nothing while its service is absent. */
+/** The getters are called at each request, and return null or undefined while their service is missing. */
 export interface OnboardingHandlerDeps {
   getLocalServer(): Maybe<LocalServer>;
   getMainWindow(): Maybe<AppWindow>;
@@ -62,7 +62,7 @@ export function registerOnboardingHandlers(registry: ChannelRegistry, deps: Onbo
       handle: async (_sender, url) => {
         const browser = getLocalServer()?.getPrimaryExtensionBrowser() ?? null;
         const transport = browser?.toLowerCase().includes('safari') ? 'http' : 'ws';
-        // The address comes from the backend and goes to the system's opener.
+        // The address comes from the backend, and the system could start a program for another kind of address.
         const opened = isHttpUrl(url) ? await getBrowserActions()?.openUrlInBrowser(browser, url) : null;
         return { success: opened?.ok ?? false, method: opened?.method ?? 'default', transport };
       },

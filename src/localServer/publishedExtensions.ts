@@ -1,9 +1,9 @@
 /**
- * The ids under which a release of the extension is published. They belong to the release: put the stores' ids
- * here with the first one.
+ * The ids under which the extension is published. These are placeholders: put the stores' ids here with the first
+ * release of the extension.
  */
 
-/** The Chrome Web Store's, which other Chromium browsers install too, that of Edge's store, the unpacked build's. */
+/** In order: the id in the Chrome Web Store, which other Chromium browsers use too, in Edge's store, and unpacked. */
 export const CHROMIUM_EXTENSION_IDS: readonly string[] = [
   'kfjmhiopcnaebdlgkfjmhiopcnaebdlg',
   'pbgdnlaicohkmefjpbgdnlaicohkmefj',

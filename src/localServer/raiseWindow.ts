@@ -3,7 +3,7 @@ import type { Timers } from '../utils/timers.ts';
 
 const ON_TOP_MS = 500;
 
-/** Brings the window over whatever is in front. False when there is none. */
+/** Brings the window in front of all others. False when there is no window. */
 export function raiseWindow(window: AppWindow | null, timers: Timers): boolean {
   if (!window || window.isDestroyed()) return false;
   if (window.isMinimized()) window.restore();

@@ -7,7 +7,7 @@ import { EXTENSION_BUNDLE_ID } from './publishedExtensions.ts';
 const MAX_ATTEMPTS = 3;
 const RETRY_DELAY_MS = 500;
 
-/** The native add-on. The system answers only a program that carries the extension. */
+/** The native add-on. macOS tells about the extension only to the program whose bundle contains it. */
 interface SafariHelper {
   getExtensionState(bundleId: string): { found: boolean; enabled: boolean };
   showExtensionPreferences(bundleId: string): { success: boolean; error?: string };

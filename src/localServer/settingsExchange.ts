@@ -25,13 +25,13 @@ interface Needs {
   claims: WindowClaims;
   sessions: ExtensionSessions;
   clock: Clock;
-  /** Never fails. */
+  /** Never throws. */
   push(channel: string, payload?: unknown): void;
   getRunningBrowsers(): readonly string[];
   notifyStatus(): void;
 }
 
-/** What an extension receives and sends about itself, at its handshake and with every change of the settings. */
+/** Sends extensions the settings, at their handshake and after every change, and records which browser they run in. */
 export class SettingsExchange {
   /** Grows with every change; extensions that poll compare it with the one they have. */
   settingsVersion = 0;
@@ -49,7 +49,7 @@ export class SettingsExchange {
     const { settingsManager, sessions } = this.needs;
     try {
       const resolvedBrowser = this.recordSocket(socket.id, extensionInfo);
-      // The counters that go along are today's. The check never fails.
+      // Begins a new day first if it is time, so that the counters among the settings are today's. This never throws.
       await checkAndRollover(settingsManager);
       const settings = this.readSettings();
       if (!validateSettings(settings)) {
@@ -60,7 +60,7 @@ export class SettingsExchange {
       await sessions.reconcileSocket(offeredSession(authSession), (push) =>
         socket.emit('auth:sessionPush', push),
       );
-      // Read anew: the session may have taken a while, and the person may even have changed.
+      // The settings are read again: the session may have taken a while, and the account may even have changed.
       this.pushSettings(this.readSettings());
     } catch (error) {
       console.error('[LocalServer] Handshake failed:', error);
@@ -69,7 +69,7 @@ export class SettingsExchange {
     }
   }
 
-  /** An extension that never says who it is gets the settings all the same. */
+  /** Sends the settings to an extension that connects but never makes its handshake. */
   sendWithoutHandshake(socket: Socket): void {
     try {
       const settings = copyOf(this.needs.settingsManager.getAllSettings());
@@ -83,7 +83,7 @@ export class SettingsExchange {
     }
   }
 
-  /** The answer to an extension without a socket. */
+  /** Returns the answer to the handshake of an extension that polls. */
   async handshakeRest(fields: Record<string, unknown>, onConnected: (clientId: string) => void) {
     try {
       const connection = this.recordPolling(fields.extensionInfo, onConnected);
@@ -92,7 +92,7 @@ export class SettingsExchange {
         return { httpStatus: 500, success: false, error: 'Settings validation failed' };
       }
       this.pushSettings(data);
-      // Of the same moment as the settings: a change during the wait has to show in the next poll.
+      // Taken at the same moment as the settings, so that a change during the wait below shows in the next poll.
       const { settingsVersion } = this;
       const authSession = await this.needs.sessions.reconcileRest(offeredSession(fields.authSession));
       return { success: true, data, settingsVersion, ...connection, authSession, deltas: true };
@@ -177,7 +177,7 @@ export class SettingsExchange {
 
   // --- polling ------------------------------------------------------------------------------------------------
 
-  /** Null for a client that has to shake hands first. */
+  /** Null for an unknown client, which has to make its handshake first. */
   poll({ since_version, clientId, permissions }: Record<string, unknown>) {
     const { clients, clock } = this.needs;
     const client = typeof clientId === 'string' ? clients.httpClients.get(clientId) : undefined;
@@ -233,7 +233,7 @@ export class SettingsExchange {
   }
 }
 
-/** The check before a send mends what it is given: never the live object. */
+/** `validateSettings` corrects the object that it is given, so it gets a copy and never the live settings. */
 const copyOf = (settings: object): Record<string, unknown> => ({ ...settings });
 
 const permissionsOf = (extensionInfo: unknown): ExtensionPermissions | null =>

@@ -1,6 +1,6 @@
 import type { Stop } from '../platform/platform.ts';
 
-/** One listener at most: the next takes the place of the one before. Its failure reaches nobody. */
+/** Holds one listener at most: a new one replaces the old. What the listener throws is only logged. */
 export class SingleListener<Event> {
   private readonly name: string;
   private listener: ((event: Event) => unknown) | null = null;

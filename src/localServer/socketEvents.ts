@@ -33,7 +33,7 @@ export function serveSocket(socket: Socket, { commands, exchange, sessions, clai
     'activity:delta': (payload) => commands.reportTypedLines(payload),
     'block:fired': (payload) => commands.fireBlock(payload, context, 'ws'),
     'unblock:used': () => commands.useUnblock(context),
-    // Older extensions still send it.
+    // Older extensions still send this event.
     'block:break': () => undefined,
     'open:settings': () => commands.openSettings(),
     'open:bugReport': () => commands.openBugReport(),
@@ -42,8 +42,8 @@ export function serveSocket(socket: Socket, { commands, exchange, sessions, clai
     'window:claimSkip': ({ claimId, reason }) => claims.handleWindowClaimSkip(claimId, reason),
     'auth:sessionFromExtension': ({ session }) => sessions.adoptFromSocket(offeredSession(session)),
   };
-  // Listeners by name are called a moment later, and not at all when the farewell came in with the message: the
-  // last visit before a browser closes would be lost.
+  // Listeners for a single event are called a moment later, and not at all if the disconnect arrived together with the
+  // message. The last visit before a browser closes would be lost.
   socket.onAny(async (event: string, payload: unknown) => {
     if (!socket.connected || !Object.hasOwn(handlers, event)) return;
     try {

@@ -3,8 +3,8 @@ import { isRecord } from '@workmosaic/shared';
 const COUNTERS = ['today_blocked_count', 'weekly_blocked_count', 'lifetime_blocked_count'];
 
 /**
- * Whether settings can be sent to an extension, after mending in the payload what would confuse one. Never hand it
- * the live object.
+ * Whether settings can be sent to an extension. First corrects values in the payload that an extension can't read, so
+ * never pass it the live settings.
  */
 export function validateSettings(payload: unknown): payload is Record<string, unknown> {
   if (!isRecord(payload)) return false;

@@ -5,7 +5,7 @@ import { CLAIM_TIMEOUT_MS } from './windowClaims.ts';
 
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
 
-/** A link whose questions run out at once, and what it last said of unclaimed browsers. */
+/** A local server whose claims can be timed out at once, with the unclaimed browsers that it last told the pages. */
 async function aLink() {
   const link = await startTestLink();
   const { server, clock, pushes } = link;
@@ -14,7 +14,7 @@ async function aLink() {
     timeOut: () => clock.advanceTo(clock.now() + CLAIM_TIMEOUT_MS),
     shown: () =>
       (pushes('extensions-status-changed').at(-1) as { unclaimedBrowsers: string[] }).unclaimedBrowsers,
-    /** Marks a browser that is connected but answers nothing. */
+    /** Has the browser marked as unclaimed, by leaving a claim without an answer. */
     async leaveUnclaimed(browser: string) {
       const claim = server.requestWindowClaim(browser);
       await clock.advanceTo(clock.now() + CLAIM_TIMEOUT_MS);
@@ -61,7 +61,7 @@ describe('a browser window in front', () => {
     const { payload } = await asked;
     const second = server.requestWindowClaim('Google Chrome');
     expect([await first, shown()]).toEqual([false, []]);
-    // The late answer belongs to the first question.
+    // This late answer belongs to the first claim.
     await chrome.claimWindow(payload.claimId);
     await timeOut();
     expect([await second, shown()]).toEqual([false, ['Google Chrome']]);

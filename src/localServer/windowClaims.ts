@@ -21,12 +21,12 @@ interface Needs {
 }
 
 /**
- * Finds browsers with a profile that lacks the extension: when a browser comes to the front, the extension whose
- * profile owns the window answers, or nobody does.
+ * Finds browsers with a profile that lacks the extension. When a browser comes to the front, its extensions are asked
+ * to claim the window; if none does, the window's profile has no extension.
  */
 export class WindowClaims {
   readonly pendingWindowClaims = new Map<string, PendingClaim>();
-  /** The newest question about each browser; only this one can mark it. */
+  /** By browser, the id of its newest claim. Only this one can mark the browser as unclaimed. */
   readonly activeClaimByBrowser = new Map<string, string>();
   readonly unclaimedBrowsers = new Set<string>();
   readonly onUnclaimed = new SingleListener<string>('unclaimed-browser');
@@ -37,7 +37,7 @@ export class WindowClaims {
     this.needs = needs;
   }
 
-  /** Whether the browser's window in front has the extension. False also when a newer question replaced this one. */
+  /** Whether the browser's front window has the extension. Also false when a newer claim has replaced this one. */
   async requestWindowClaim(browser: string, windowTitle = ''): Promise<boolean> {
     const isConnected = this.needs.clients.countFor(browser) > 0;
     // Safari has a single profile, so any extension in it covers every window.
@@ -67,7 +67,7 @@ export class WindowClaims {
     return outcome;
   }
 
-  /** An answer that comes too late, or to a question that was replaced, finds no claim. */
+  /** Ignores an answer that comes too late, or to a claim that was replaced by a newer one. */
   handleWindowClaimed(claimId: unknown): void {
     const claim = typeof claimId === 'string' ? this.end(claimId) : null;
     if (!claim) return;
@@ -75,7 +75,7 @@ export class WindowClaims {
     claim.settle(true);
   }
 
-  /** Older extensions answer for windows that belong to no page. The question runs out by itself. */
+  /** Older extensions send this for windows without a web page. It is ignored, and the claim times out by itself. */
   handleWindowClaimSkip(_claimId: unknown, _reason: unknown): void {}
 
   private end(claimId: string): PendingClaim | null {
@@ -95,8 +95,8 @@ export class WindowClaims {
   }
 
   /**
-   * An extension has shaken hands. Only one more of a browser's profiles than before clears its mark: one that
-   * reconnects says nothing about the profile that lacks it.
+   * Called after each handshake. The browser stops being unclaimed only if more of its extensions are connected than
+   * before, because one that reconnects says nothing about the profile without the extension.
    */
   checkAndClearUnclaimedOnNewConnection(browser: string): void {
     const count = this.needs.clients.countFor(browser);
@@ -113,7 +113,7 @@ export class WindowClaims {
     return [...this.unclaimedBrowsers];
   }
 
-  /** Ends every open question without marking anything. */
+  /** Ends every open claim without marking a browser as unclaimed. */
   stop(): void {
     for (const claimId of [...this.pendingWindowClaims.keys()]) this.end(claimId)?.settle(false);
   }

@@ -19,7 +19,7 @@ export interface ScriptedExtensionOptions {
   session?: object | null;
 }
 
-/** One focused stretch on one page. Seconds of input are the whole stretch unless given. */
+/** One visit to a page. Without `inputSeconds`, the person was active all the time. */
 export interface Visit {
   url: string;
   title?: string;
@@ -65,8 +65,8 @@ const PENDING_EVENTS: Record<string, string> = {
 };
 
 /**
- * Plays the browser extension against the running program, in tests, on recorded days and by hand. Both transports
- * look the same from outside; one that polls hears of news with `poll` alone.
+ * Plays the browser extension against the running program, in tests, on recorded days and by hand. Both transports are
+ * used in the same way, except that an extension that polls receives messages only when `poll` is called.
  */
 export class ScriptedExtension {
   readonly browser: string;
@@ -123,7 +123,7 @@ export class ScriptedExtension {
       socket.once('connect', resolve);
       socket.once('connect_error', reject);
     });
-    // The handshake itself may begin a new day, whose counters come first.
+    // The handshake may begin a new day for the program. Its counters then arrive before the answer.
     const answer = this.next(
       ({ event, payload }) => event === 'settings:error' || payload?.source === 'handshake',
     );
@@ -160,14 +160,14 @@ export class ScriptedExtension {
     return () => this.listeners.delete(listener);
   }
 
-  /** Tells when the program went away. */
+  /** Calls the listener when the program ends the connection. */
   onDisconnect(listener: () => void): void {
     this.socket?.on('disconnect', (reason) => {
       if (reason !== 'io client disconnect') listener();
     });
   }
 
-  /** The next message that fits, from now on. */
+  /** Waits for the next message with this event, or the next one that fits. */
   next(fits: string | ((message: LinkMessage) => boolean)): Promise<LinkMessage> {
     const isWanted = typeof fits === 'string' ? ({ event }: LinkMessage) => event === fits : fits;
     return new Promise((resolve) => {
@@ -179,7 +179,7 @@ export class ScriptedExtension {
     });
   }
 
-  /** Asks for news. False when the program has forgotten this extension, which then has to connect anew. */
+  /** Fetches new messages. False when the program has forgotten this extension, which then has to connect again. */
   async poll(): Promise<boolean> {
     const query = new URLSearchParams({
       clientId: this.clientId ?? '',
@@ -250,7 +250,7 @@ export class ScriptedExtension {
     return this.send('window:claimed', { claimId, action: 'claimed' });
   }
 
-  /** Takes leave. One that polls and is merely forgotten falls silent, as in a browser that closes. */
+  /** Tells the program that the extension leaves. To play a browser that is just closed, stop polling instead. */
   async disconnect(): Promise<void> {
     if (this.socket) this.socket.disconnect();
     else await this.post('/api/disconnect', { clientId: this.clientId });
@@ -272,7 +272,7 @@ function rowOf(action: PageAction) {
   return { kind: 'delta', author: null, text: action.received };
 }
 
-/** Other programs may listen on the same ports. */
+/** Finds the program by its name, because other programs may listen on the same ports. */
 async function findServer(ports: readonly number[]): Promise<{ port: number; apiKey: string }> {
   for (const port of ports) {
     try {
@@ -282,7 +282,7 @@ async function findServer(ports: readonly number[]): Promise<{ port: number; api
       const info: unknown = await answer.json();
       if (isRecord(info) && info.name === SERVER_NAME) return { port, apiKey: String(info.apiKey) };
     } catch {
-      // Nobody there, or somebody else.
+      // Nothing listens on this port, or another program does.
     }
   }
   throw new Error(`Workmosaic does not answer on the ports ${ports[0]} to ${ports.at(-1)}`);
