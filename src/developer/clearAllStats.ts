@@ -4,7 +4,7 @@ import type { DesktopSettingsManager } from '../settings/index.ts';
 import { sessionBlockStore, signedInUser } from '../stats/index.ts';
 import { type DevDeps, localDays, openMainWindow, SUCCESS } from './devDeps.ts';
 
-/** The backend first: when it refuses, nothing here is touched. */
+/** Deletes the person's statistics at the backend first. If that fails, nothing on this computer is touched. */
 export async function clearAllStats(deps: DevDeps, settingsManager: DesktopSettingsManager) {
   const authManager = deps.getAuthManager();
   if (!authManager) return failed('auth_manager_not_initialized');
@@ -13,10 +13,10 @@ export async function clearAllStats(deps: DevDeps, settingsManager: DesktopSetti
   if (!userId) return failed('no_user_id');
   const { error } = await getSupabaseClient().rpc('dev_clear_user_stats', { p_user_id: userId });
   if (error) return failed(`delete_failed: ${error.message}`);
-  // The store of blocks and the counters below would be the next person's.
+  // After a change of account, the block store and the counters below would be the next person's.
   if (signedInUser(authManager)?.id !== userId) return failed('not_authenticated');
 
-  // Rows that stayed here would flow straight back into the statistics.
+  // Rows that stayed on this computer would flow straight back into the statistics.
   const blockStore = sessionBlockStore(deps.getBlockStore(), authManager);
   for (const result of [deps.getTaskEventStore()?.deleteForUser(userId), blockStore?.deleteAll()]) {
     if (result?.error) console.warn('[Dev] A local store was not cleared:', result.error);

@@ -31,7 +31,7 @@ export function registerDeltasHandlers(registry: ChannelRegistry, deps: DeltasDe
   });
 }
 
-/** To where the person says, and nowhere else. */
+/** Writes the person's ledgers into a zip file, at a place that the person chooses. */
 async function exportLedgers(deps: DeltasDeps): Promise<AnswerOf<'deltas:export'>> {
   const { app, dialogs, shell } = deps.platform;
   const userId = signedInUser(deps.getAuthManager())?.id;
@@ -58,7 +58,7 @@ async function exportLedgers(deps: DeltasDeps): Promise<AnswerOf<'deltas:export'
   return { success: true, path, files: entries.map(({ name }) => name) };
 }
 
-/** A ledger holds what everybody at this computer has read and typed. */
+/** The ledger's lines of one person. The file holds what everybody at this computer has read and typed. */
 async function linesOf(userId: string, file: string): Promise<Buffer> {
   const pieces: Buffer[] = [];
   for await (const { events } of tailEventBatches(file, { capBytes: Number.POSITIVE_INFINITY })) {

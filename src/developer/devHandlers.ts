@@ -30,14 +30,14 @@ export function registerDevHandlers(registry: ChannelRegistry, deps: DevDeps) {
 
 function registerDevelopmentHandlers(registry: ChannelRegistry, deps: DevDeps) {
   const withSettings = settingsGuard(deps, 'settings_manager_not_initialized');
-  /** Takes effect with the next load of the pages. */
-  const stamp = (changes: Partial<Settings>) => () =>
+  /** Changes settings without telling the pages, which see the change when they are loaded next. */
+  const changeSilently = (changes: Partial<Settings>) => () =>
     withSettings((manager) => manager.update(changes, { silent: true }).then(() => SUCCESS));
 
   return registerHandlers(registry, {
     'dev:sendDailyEmailNow': () => withSettings(deps.sendDailyEmailNow),
-    'dev:resetWhatsNew': stamp({ whats_new_seen_version: null }),
-    'dev:resetProductTour': stamp({ product_tour_state: 'pending' }),
+    'dev:resetWhatsNew': changeSilently({ whats_new_seen_version: null }),
+    'dev:resetProductTour': changeSilently({ product_tour_state: 'pending' }),
     'dev:showSetupWindow': {
       args: [browserName],
       handle(_sender, browser) {
@@ -61,7 +61,7 @@ function registerDevelopmentHandlers(registry: ChannelRegistry, deps: DevDeps) {
     },
     'dev:resetSetupNudges': () =>
       withSettings(async (manager) => {
-        // Through the router: the pages would write their stale copy back.
+        // The command router also tells the pages, which would otherwise write their stale copy back.
         await manager._dispatchSettingsUpdate({ setup_nudge_state: null });
         deps.getSetupNudges()?.reset();
         return SUCCESS;
@@ -129,7 +129,7 @@ export function registerDebugHandlers(registry: ChannelRegistry, deps: DevDeps) 
   });
 }
 
-/** An empty field is no 0. */
+/** Undefined for an empty field, which must not count as 0. */
 function countOf(typed: TypedNumber | undefined): number | undefined {
   const count = String(typed ?? '').trim() === '' ? Number.NaN : Math.floor(Number(typed));
   return Number.isFinite(count) && count >= 0 ? count : undefined;
@@ -146,7 +146,7 @@ async function setBlocks(
   if (quota !== undefined) update.daily_quota = quota;
   if (blocksLeft !== undefined) {
     update.blocks_left = blocksLeft;
-    // What is left is derived from today's row: set alone, it would not last.
+    // The blocks left are derived from today's stored row. Without a change of that row, they would soon be reset.
     const blockStore = sessionBlockStore(deps.getBlockStore(), deps.getAuthManager());
     const current = manager.settings.daily_quota;
     const dailyQuota = Math.max(blocksLeft, quota ?? current);

@@ -29,7 +29,7 @@ export async function buildZip(entries: readonly ZipEntry[]): Promise<Buffer> {
       u32(crc32(entry.data), packed.length, entry.data.length),
       u16(name.length, 0),
     ];
-    // No comment, the first disk, no attributes.
+    // The zeros mean: no comment, the first disk, no attributes.
     const place = [u16(0, 0, 0), u32(0, sizeOf(files))];
     directory.push(u32(CENTRAL_HEADER), u16(VERSION), ...description, ...place, name);
     files.push(u32(LOCAL_HEADER), ...description, name, packed);
@@ -39,7 +39,7 @@ export async function buildZip(entries: readonly ZipEntry[]): Promise<Buffer> {
   return Buffer.concat([...files, ...directory, ...end]);
 }
 
-/** In the machine's own zone, as readers of archives take it, and to two seconds. */
+/** The time in the computer's own zone, as the zip format wants it, exact to two seconds. */
 export function dosDateTime(mtimeMs: number): { time: number; date: number } {
   const at = new Date(Math.max(mtimeMs, new Date(FIRST_DOS_YEAR, 0, 1).getTime()));
   return {

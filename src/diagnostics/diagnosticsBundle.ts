@@ -7,7 +7,7 @@ import type { AppErrorsLogger } from '../utils/appErrorsLogger.ts';
 import { type JsonlRecord, readTailEventsAsync } from '../utils/jsonlTail.ts';
 import { scrubBundle } from './privacyScrub.ts';
 
-/** The device's own records that go with a report, by the file that each is written to. */
+/** The logs that go with a report, and the file that each is written to. */
 export const LOG_FILES = {
   app_errors: 'app-errors.jsonl',
   task_inference: 'task-inference.jsonl',
@@ -18,7 +18,7 @@ type LogName = keyof typeof LOG_FILES;
 const LOG_NAMES = Object.keys(LOG_FILES) as LogName[];
 
 export const WINDOW_MS = 48 * ONE_HOUR_MS;
-/** The backend refuses a longer one. */
+/** The backend refuses a larger bundle. */
 export const BUNDLE_CAP_BYTES = 5 * 1024 * 1024;
 export const TESTER_TEXT_CAP = 5000;
 const RECORDS_CUT_AT_ONCE = 50;
@@ -29,14 +29,14 @@ const READER_NOTE =
 
 export interface DiagnosticsBundle {
   format: 1;
-  /** The backend's own id is never written into the document. */
+  /** The same in every bundle: the backend gives a report its id only after the upload. */
   report_id: 'export';
   reader_note: string;
   tester_text: string;
   contact: string;
   snapshot: SelfCheck | null;
   logs: Record<LogName, JsonlRecord[]>;
-  /** Lines that were no JSON. */
+  /** By log, how many lines were no JSON. */
   skipped_lines: Record<LogName, number>;
   /** Present when the oldest records had to go. */
   truncated?: true;
@@ -55,7 +55,7 @@ export interface BundleOptions {
 
 /**
  * The one document that a report uploads and an export saves: what the person wrote, the self-check, and the last
- * two days of the device's logs, without anything that is nobody else's business.
+ * two days of the device's logs, all scrubbed of private data.
  */
 export async function buildBundle({
   testerText,
@@ -67,17 +67,17 @@ export async function buildBundle({
   now = Date.now,
 }: BundleOptions): Promise<DiagnosticsBundle> {
   try {
-    // A storm that simply stopped is still only counted in memory.
+    // The error log counts repeated errors in memory. This writes the counts, so that they are part of the report.
     await appErrorsLogger?.flushSuppressed();
   } catch {
-    // The report is worth more than the counts.
+    // A report without these counts is better than none.
   }
   const sinceTs = now() - WINDOW_MS;
   const logs = {} as DiagnosticsBundle['logs'];
   const skipped = {} as DiagnosticsBundle['skipped_lines'];
   for (const name of LOG_NAMES) {
     const filePath = join(logsDir, LOG_FILES[name]);
-    // A storm of errors is what makes a log rotate, so its beginning may stand in the older generation.
+    // Many errors at once make a log rotate, so the first of them may stand in the older file.
     const older = await readTailEventsAsync(`${filePath}.1`, { sinceTs });
     const newer = await readTailEventsAsync(filePath, { sinceTs });
     const records = [...older.events, ...newer.events];
@@ -96,11 +96,11 @@ export async function buildBundle({
     logs: {},
     skipped_lines: skipped,
   }) as DiagnosticsBundle;
-  // Scrubbed before the size is taken: a mark can be longer than the name it stands for.
+  // The size is taken after scrubbing, because a replacement can be longer than the text that it replaces.
   return truncateOldestFirst({ ...head, logs });
 }
 
-/** Two days of records take a while, in which the rest of the program goes on. */
+/** Scrubs in portions, so that two days of records don't block the process. */
 async function scrubRecords(records: JsonlRecord[]): Promise<JsonlRecord[]> {
   const scrubbed: JsonlRecord[] = [];
   for (let from = 0; from < records.length; from += RECORDS_SCRUBBED_AT_ONCE) {
@@ -145,7 +145,7 @@ export function truncateOldestFirst(
   while (bytes > capBytes) {
     const oldest = logWithOldestRecord(logs);
     if (oldest === null) break;
-    // Counted on, not measured anew: serialising the whole document each time would take seconds.
+    // The size is reduced by what was removed. Measuring the whole document each time would take seconds.
     for (const record of logs[oldest].splice(0, RECORDS_CUT_AT_ONCE)) bytes -= byteLength(record) + 1;
   }
   return bundle;

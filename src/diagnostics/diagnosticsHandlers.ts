@@ -16,7 +16,7 @@ export interface DiagnosticsHandlerDeps extends DiagnosticsDeps {
   getMainWindow(): AppWindow | null;
 }
 
-/** A page in trouble must still be able to report it: what is unsound in its counts is left out where they are merged. */
+/** Accepts anything, so that a page in trouble can still report it. `mergeRendererCounts` leaves out unsound counts. */
 const Counts = z.custom<PageCounts | undefined>();
 
 type Channels = Extract<keyof DiagnosticsChannels, `diagnostics:${string}`>;
@@ -60,7 +60,7 @@ export const RENDERER_EVENTS: ReadonlySet<unknown> = new Set([
 
 export const PROPS_CAP_BYTES = 1024;
 
-/** Takes a page's line into the error log, or drops it without a word: a page that fails can't be told anything. */
+/** Writes an error that a page reports into the error log. An unusable report is dropped, and the page isn't told. */
 function acceptPageError(line: unknown): void {
   try {
     const { evt, props } = (line ?? {}) as { evt?: unknown; props?: unknown };
@@ -69,6 +69,6 @@ function acceptPageError(line: unknown): void {
     if (!isRecord(given) || Buffer.byteLength(JSON.stringify(given)) > PROPS_CAP_BYTES) return;
     logAppError(evt as string, given);
   } catch {
-    // No JSON.
+    // The error's properties can't be written as JSON.
   }
 }

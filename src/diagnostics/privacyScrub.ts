@@ -16,12 +16,12 @@ const BLOCKED_FIELDS: ReadonlySet<string> = new Set([
 /** Web addresses, or identities that may be one. */
 const URL_FIELDS: ReadonlySet<string> = new Set(['url', 'surface_identity', 'from', 'to', 'surfaces']);
 
-/** Paths that only have to tell one file from another. */
+/** Paths of which only the last part is kept, which is enough to tell files apart. */
 const BASENAME_FIELDS: ReadonlySet<string> = new Set(['session', 'agent_session_key', 'file']);
 
 export const STRING_CAP = 300;
 
-/** An error's text may quote a whole request. The log may have cut it inside the value. */
+/** Blocked fields in quoted JSON: an error's text may quote a whole request, which the log may have cut in a value. */
 const QUOTED_BLOCKED_FIELD = new RegExp(
   String.raw`"(${[...BLOCKED_FIELDS].join('|')})"\s*:\s*"(?:[^"\\]+|\\.)*"?`,
   'gs',
@@ -30,23 +30,23 @@ const QUOTED_BLOCKED_FIELD = new RegExp(
 /** The sentence behind a task's name may quote what the person typed, which a report promises never to hold. */
 const QUOTATION = /[“"](?:.*[”"]|.*)/s;
 
-/** A folder's name may hold blanks. */
+/** The path in the surface key of a coding agent or of a file. Its folders may have spaces in their names. */
 const CODING_SURFACE = /(#(?:agent|file):)([^#"'\r\n\t]+)/g;
 
 const WHOLE_ADDRESS = /^[a-z][a-z0-9+.-]*:\/\/./i;
-/** The host may be a number in brackets, which end an address everywhere else. */
+/** The host may be an IPv6 address in brackets. Anywhere else, a closing bracket ends the address. */
 const EMBEDDED_ADDRESS = /[a-z][a-z0-9+.-]{0,30}:\/\/(?:[^\s"'<>)\]/]*\[[\da-f:.]+\])?[^\s"'<>)\]]+/gi;
 
 const REPLACEMENTS: readonly (readonly [shape: RegExp, by: string])[] = [
-  // Home folders, by the person's name.
+  // Home folders have the person's name.
   [/\/(Users|home)\/[^/\s"':]+/g, '/$1/[user]'],
-  // Where nothing ends the name, the rest of the line goes with it.
+  // A Windows name may have spaces, so where nothing else ends it, the rest of the line is replaced with it.
   [/[a-z]:\\+Users\\+[^\\"'\r\n\t]+/gi, 'C:\\Users\\[user]'],
   [/\\home\\+[^\\\s"']+/g, '\\home\\[user]'],
   // Coding agents name their folders after a project's path, with hyphens for its separators.
   [/-Users-[\p{L}\p{N}._ ]+/gu, '-Users-[user]'],
   [/-home-[\p{L}\p{N}._]+/gu, '-home-[user]'],
-  // The code of a meeting's room is its whole address.
+  // Whoever knows the code of a meeting's room can join it.
   [/\b(meet:|meet\.google\.com\/)[a-z]{3}-[a-z]{4}-[a-z]{3}\b/gi, '$1[room]'],
   [/\bzoom:\d+/g, 'zoom:[room]'],
   // The parts of a web token, then the code host's credentials.
@@ -97,7 +97,7 @@ function scrubMembers(
   return Object.fromEntries(kept.map(([key, value]) => [key, scrub(value, key)]));
 }
 
-/** Each step works on what the one before left. The cut comes last, or it would hide half a secret from them. */
+/** The text is cut to length last, because the patterns would not recognise a secret that was cut in half. */
 function scrubString(text: string, key: string): string {
   let scrubbed = BASENAME_FIELDS.has(key) ? basenameOf(text) : text;
   if (key === 'evidence') scrubbed = scrubbed.replace(QUOTATION, '“[redacted]”');
@@ -110,7 +110,7 @@ function scrubString(text: string, key: string): string {
   return cutText(scrubbed, STRING_CAP);
 }
 
-/** A broken address is quoted in the very error that it caused, and can't be reduced. */
+/** Shortens an address. One that doesn't parse is hidden as a whole: errors often quote the address that caused them. */
 function hideAddress(address: string): string {
   return reduceAddress(address) ?? '[url]';
 }

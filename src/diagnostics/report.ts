@@ -21,7 +21,7 @@ const CONTACT_CAP = 320;
 export const SUBMIT_TIMEOUT_MS = 15_000;
 const PAGE_DAYS_EXAMINED = 14;
 
-/** Each getter is asked at the moment of a report, and answers nothing while its service is absent. */
+/** The getters are called at each report, and return null or undefined while their service is missing. */
 export interface DiagnosticsDeps {
   platform: {
     app: Pick<AppHost, 'version' | 'os'> & { paths: Pick<AppHost['paths'], 'userData' | 'downloads'> };
@@ -66,7 +66,7 @@ export function buildSnapshot(deps: DiagnosticsDeps): SelfCheck {
   });
 }
 
-/** Puts what the pages hold beside what the store holds. They may send anything; only counts by day are taken. */
+/** Adds the pages' row counts to the store's. Pages may send anything, so only counts by day are taken. */
 export function mergeRendererCounts(snapshot: SelfCheck, renderer: unknown): SelfCheck {
   if (!isRecord(renderer)) return snapshot;
   const { renderer_rows_by_day: days, renderer_primed: primed } = renderer;
@@ -147,7 +147,7 @@ export async function exportDiagnostics(
       ...(parentWindow ? { parent: parentWindow } : {}),
     });
     if (!path) return { success: false, canceled: true };
-    // In place: macOS lets the program write to the path that was chosen, not to one beside it.
+    // Written without a temporary file: macOS allows writing to the path that was chosen, but to none beside it.
     await writeFile(path, stringifyBundleForExport(bundle), { mode: 0o600 });
     shell.revealFile(path);
     return { success: true, path };
@@ -176,7 +176,7 @@ function explain(error: unknown): string {
     return 'The upload timed out. Try again, or use Export diagnostics.';
   }
   const message = messageOf(error);
-  // All that the runtime has to say about a backend out of reach.
+  // This is all that the runtime says when the backend can't be reached.
   return message === 'fetch failed' ? 'Could not send. Try again, or use Export diagnostics.' : message;
 }
 

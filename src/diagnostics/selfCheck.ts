@@ -16,12 +16,12 @@ export const TAIL_PROBE_CAP_BYTES = 2 * 1024 * 1024;
 export const RECENT_ERRORS_COUNT = 20;
 const DAYS_COUNTED = 7;
 
-/** What the block store notes when it has taken over the blocks of earlier versions. */
+/** The key under which the block store notes when it imported the blocks of an earlier version. */
 const IMPORT_STAMP = 'import_v1_done';
 
 type Maybe<Service> = Service | null | undefined;
 
-/** Whatever of the program is there. The snapshot is wanted most when much of it is not. */
+/** The services to check. All are optional, because the check matters most when some of them have failed to start. */
 export interface SelfCheckSources {
   authManager?: Maybe<Pick<AuthManager, 'getSession' | 'sessionState'>>;
   statsCache?: Maybe<Pick<StatsCache, 'getSnapshot' | 'isPrimed'>>;
@@ -47,7 +47,7 @@ export interface SelfCheckSources {
 
 /**
  * Reads each field by itself, so that one broken service never hides the others. Nothing here waits, asks the
- * network or reads a whole ledger. Not scrubbed: a bundle is, as a whole.
+ * network or reads a whole ledger. The result isn't scrubbed, but the bundle that it becomes part of is.
  */
 export function buildSelfCheck(sources: SelfCheckSources = {}): SelfCheck {
   const { authManager, statsCache, blockStore, localServer, settingsManager, build = {} } = sources;
@@ -70,7 +70,7 @@ export function buildSelfCheck(sources: SelfCheckSources = {}): SelfCheck {
     },
     auth: {
       user_id: userId,
-      session_state: sure(() => sessionStates[authManager?.sessionState ?? 'none']),
+      session_state: valueOrError(() => sessionStates[authManager?.sessionState ?? 'none']),
       token_expires_in_sec: probe(() => {
         const expiresAt = session?.expires_at;
         return typeof expiresAt === 'number' ? Math.round(expiresAt - now() / 1000) : null;
@@ -92,7 +92,7 @@ export function buildSelfCheck(sources: SelfCheckSources = {}): SelfCheck {
     },
     pipeline: checkPipeline(sources, readLog),
     extensions: {
-      connected: sure(() => connectedExtensions(localServer)),
+      connected: valueOrError(() => connectedExtensions(localServer)),
       last_handshake_ts: probe(() => {
         const times = connectedExtensions(localServer).map(({ connected_at }) => connected_at);
         return times.length > 0 ? Math.max(...times) : null;
@@ -100,9 +100,9 @@ export function buildSelfCheck(sources: SelfCheckSources = {}): SelfCheck {
     },
     environment: {
       timezone: probe(() => resolveTimezone(settingsManager?.getSettings())),
-      ax_permission: sure(() => accessibilityPermission(sources)),
+      ax_permission: valueOrError(() => accessibilityPermission(sources)),
       settings_version: probe(() => localServer?.settingsVersion),
-      task_inference_enabled: sure(() => sources.assembler?.running === true),
+      task_inference_enabled: valueOrError(() => sources.assembler?.running === true),
     },
     binder_drift: probe(() => sources.driftProbe?.getLastResults()),
     recent_errors: probe(() => readLog('app_errors').slice(-RECENT_ERRORS_COUNT)),
@@ -112,11 +112,11 @@ export function buildSelfCheck(sources: SelfCheckSources = {}): SelfCheck {
 const sessionStates = { active: 'live', dead: 'dead', none: 'none' } as const;
 
 function probe<Value>(read: () => Value): Probed<NonNullable<Value>> {
-  return sure(() => read() ?? null);
+  return valueOrError(() => read() ?? null);
 }
 
-/** For fields that always have a value. */
-function sure<Value>(read: () => Value): Value | 'error' {
+/** For fields that are never null. */
+function valueOrError<Value>(read: () => Value): Value | 'error' {
   return orElse(read, 'error');
 }
 
@@ -139,7 +139,7 @@ function timeOf({ ts }: JsonlRecord): number | null {
   return typeof ts === 'number' ? ts : null;
 }
 
-/** Days with rows that may still change are told apart, or they would read as rows that the pages lack. */
+/** Counts the stored rows by day. Unsettled rows are counted apart, or they would seem to be missing from the pages. */
 function storedDays(
   store: SelfCheckSources['taskEventStore'],
   userId: string | null,

@@ -4,7 +4,7 @@ import { registerHandlers } from '../bridge/handlers.ts';
 import type { AppHost, ChannelRegistry } from '../platform/platform.ts';
 import { callEdgeFunction, isEmptyAnswer, type TokenHolder } from '../utils/callEdgeFunction.ts';
 
-/** A dialog waits for the answer. */
+/** Short, because a dialog waits for the answer. */
 const HELP_TIMEOUT_MS = 15_000;
 
 export interface SupportHandlerDeps {
