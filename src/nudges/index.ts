@@ -1,6 +1,6 @@
 /**
  * What leads a person to the rest of the setup: the count of browsing that no extension recorded, with its notice,
- * and the prompt for members of a team. The rules of the card and the toasts are the pages'.
+ * and the prompt for members of a team. The rules for the setup card and the toasts lie with the pages.
  */
 
 export { SetupNudges } from './setupNudges.ts';

@@ -14,7 +14,7 @@ import { type NudgeSettings, nudgeStateOf, patchNudgeState } from './nudgeState.
 
 const TICK_MS = 5000;
 const GAP_CHECKPOINT_MS = ONE_MINUTE_MS;
-/** About one browser: on two days, and after that once a week. */
+/** Notices about one browser come on two days, and after that once a week. */
 const DAILY_NOTICES = 2;
 const NOTICE_WAIT_DAYS = 7;
 
@@ -26,7 +26,7 @@ export interface SetupNudgesNeeds {
   /** Throws when the notice could not be posted. */
   showNotification(notice: NoticeOptions): void;
   onNotificationClick(): void;
-  /** Told at every step while a browser past the threshold is in use. */
+  /** Called at every tick while a browser is in use whose gap has reached the threshold. */
   onGap(browser: string, gapSec: number): void;
 }
 
@@ -35,7 +35,7 @@ export class SetupNudges {
   private readonly needs: SetupNudgesNeeds;
   private readonly gaps = new Map<string, number>();
   private browserInFront: string | null = null;
-  /** The day that the gaps are of; undefined before the first step. */
+  /** The day that the gaps belong to; undefined before the first tick. */
   private day: string | null | undefined;
   private checkpointAt = Number.NEGATIVE_INFINITY;
   private stopTicking: Stop | null = null;
@@ -58,10 +58,10 @@ export class SetupNudges {
   }
 
   tick(): void {
-    orNextTime(() => this.accrue());
+    ignoreFailure(() => this.accrue());
   }
 
-  /** The largest first. */
+  /** The browsers with unrecorded time, the largest gap first. */
   getBrowserGaps(): BrowserGap[] {
     return [...this.gaps]
       .map(([browser, seconds]) => ({ browser, gapSec: Math.round(seconds) }))
@@ -80,25 +80,25 @@ export class SetupNudges {
     const { settingsManager, powerMonitor, getConnectedBrowsers, onGap, clock } = this.needs;
     const { onboarding_completed, last_active_day } = settingsManager.getSettings();
     if (onboarding_completed !== true) return;
-    this.turnTo(last_active_day ?? null);
+    this.beginDay(last_active_day ?? null);
     const browser = this.browserInFront;
     if (!browser || powerMonitor.getSystemIdleTime() >= TASK_INFERENCE_CONFIG.IDLE_THRESHOLD_SEC) return;
     if (getConnectedBrowsers().some((name) => browserNamesMatch(name, browser))) {
       this.closeIncident(browser);
       return;
     }
-    // By the step and not by the clock, which goes on while the computer sleeps.
+    // Adds the length of a tick, and not the time since the last one, in which the computer may have slept.
     const gapSec = (this.gaps.get(browser) ?? 0) + TICK_MS / 1000;
     this.gaps.set(browser, gapSec);
     if (gapSec >= BROWSER_GAP_TOAST_MIN_SEC) {
-      orNextTime(() => onGap(browser, gapSec));
-      orNextTime(() => this.notify(browser, gapSec));
+      ignoreFailure(() => onGap(browser, gapSec));
+      ignoreFailure(() => this.notify(browser, gapSec));
     }
     if (Math.abs(clock.now() - this.checkpointAt) >= GAP_CHECKPOINT_MS) this.checkpoint();
   }
 
-  /** A process that starts on a day goes on with the gaps that an earlier one left of it. */
-  private turnTo(day: string | null): void {
+  /** Empties the gaps on a new day. After a restart of the program, the saved gaps of the same day are continued. */
+  private beginDay(day: string | null): void {
     if (day === this.day) return;
     const saved = this.day === undefined ? this.state.browser_gap_today : undefined;
     this.day = day;
@@ -107,7 +107,7 @@ export class SetupNudges {
     for (const [browser, seconds] of Object.entries(saved.sec)) this.seed(browser, seconds);
   }
 
-  /** The extension is there. Should it go again, the notices begin anew. */
+  /** Called when the browser's extension is connected. If it is lost again, the notices start from the beginning. */
   private closeIncident(browser: string): void {
     if (this.gaps.delete(browser)) this.checkpoint();
     const { [browser]: incident, ...others } = this.state.os_notif_by_browser ?? {};
@@ -153,11 +153,11 @@ function isNoticeDue(state: SetupNudgeState, browser: string, today: string): bo
   return !isWaiting;
 }
 
-/** A nudge is worth no error: the next step tries again. */
-export function orNextTime(work: () => void): void {
+/** For work that may fail without harm, because the next tick tries it again. */
+export function ignoreFailure(work: () => void): void {
   try {
     work();
   } catch {
-    // Logged every five seconds it would crowd out everything else.
+    // Not logged: a lasting failure would fill the log with a line every five seconds.
   }
 }

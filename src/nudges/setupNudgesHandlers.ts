@@ -18,7 +18,7 @@ const NO_SIGNALS: SetupSignals = {
   ocrBlindSpot: null,
 };
 
-/** The rest of the state is this process's own. */
+/** The members of the state that pages may change. Only this process changes the others. */
 const PagePatch = z.strictObject({
   hidden_rows: z.record(z.string(), z.boolean()).optional(),
   browser_gap_last_toast: z.record(z.string(), z.string()).optional(),
@@ -79,7 +79,7 @@ export function registerSetupNudgesHandlers(registry: ChannelRegistry, deps: Set
         if (!settingsManager) return { success: false, error: 'settings_manager_not_initialized' };
         try {
           await patchNudgeState(settingsManager, patch);
-          // The write tells no window by itself.
+          // Writing the setting doesn't tell the pages by itself.
           const window = deps.getMainWindow();
           if (window?.isDestroyed() === false) {
             window.push('settings-changed', { setup_nudge_state: nudgeStateOf(settingsManager) });

@@ -2,10 +2,10 @@ import { BROWSER_GAP_TOAST_MIN_SEC, browserNamesMatch, ONE_MINUTE_MS } from '@wo
 import type { BrowserGap, SetupItem } from '../bridge/channels/support.ts';
 import type { Stop } from '../platform/platform.ts';
 import type { Clock } from '../utils/timers.ts';
-import { orNextTime } from './setupNudges.ts';
+import { ignoreFailure } from './setupNudges.ts';
 
 export const SETUP_SNOOZE_MS = 30 * ONE_MINUTE_MS;
-/** Long enough for the store's page or the system's settings to stay in front. */
+/** How long the prompt leaves the person alone with the extension store's page or the system's settings. */
 export const SETUP_ACTION_SNOOZE_MS = 5 * ONE_MINUTE_MS;
 export const SETUP_POLL_MS = 15_000;
 
@@ -26,7 +26,7 @@ export interface SetupWindowNeeds {
 
 export type SetupWindowController = ReturnType<typeof createSetupWindowController>;
 
-/** A team relies on its members' timelines: who isn't being recorded is asked in front of everything, until it is fixed. */
+/** Prompts members of a team in the main window until their work is recorded, because the team relies on timelines. */
 export function createSetupWindowController(needs: SetupWindowNeeds) {
   const { clock } = needs;
   /** Null while the prompt is down. */
@@ -56,7 +56,7 @@ export function createSetupWindowController(needs: SetupWindowNeeds) {
   function takeDown(): void {
     if (shownAt === null) return;
     shownAt = null;
-    orNextTime(() => needs.update([]));
+    ignoreFailure(() => needs.update([]));
   }
 
   function snooze(durationMs: number): void {
@@ -73,7 +73,7 @@ export function createSetupWindowController(needs: SetupWindowNeeds) {
 
   function tick(): void {
     if (shownAt === null) {
-      // A browser's gap brings it up only while that browser is in front.
+      // A browser's gap opens the prompt only in `onGap`, while that browser is in front.
       if (mayOpen() && lacksAccessibility(false)) open();
     } else if (clock.now() - shownAt >= SETUP_POLL_MS && !needs.isWindowVisible()) {
       // Hiding the window means "Not now"; one that has only just been shown may still be painting.
@@ -93,7 +93,7 @@ export function createSetupWindowController(needs: SetupWindowNeeds) {
     isOpen: () => shownAt !== null,
     getItems: () => (shownAt === null ? [] : items()),
     start(): void {
-      stopPolling ??= clock.every(SETUP_POLL_MS, () => orNextTime(tick));
+      stopPolling ??= clock.every(SETUP_POLL_MS, () => ignoreFailure(tick));
     },
     stop(): void {
       stopPolling?.();

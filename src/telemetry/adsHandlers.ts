@@ -4,7 +4,7 @@ import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { callEdgeFunction, type TokenHolder } from '../utils/callEdgeFunction.ts';
 
-const given = z.string().min(1);
+const filledText = z.string().min(1);
 
 interface ConversionAnswer {
   success?: boolean;
@@ -20,7 +20,9 @@ export function registerAdsHandlers(
 ) {
   return registerHandlers(registry, {
     'ads:uploadAccountConversion': {
-      args: [z.object({ deviceId: given, userId: given, email: given, eventTimeIso: given })],
+      args: [
+        z.object({ deviceId: filledText, userId: filledText, email: filledText, eventTimeIso: filledText }),
+      ],
       refuse: () => ({ success: false, error: 'Missing required fields' }),
       async handle(_sender, { deviceId, userId, email, eventTimeIso }) {
         const body = {

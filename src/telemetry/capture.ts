@@ -1,4 +1,4 @@
-import { LOCAL_BACKEND_ANON_KEY } from '@workmosaic/shared';
+import { LOCAL_BACKEND_ANON_KEY, orElse } from '@workmosaic/shared';
 import { appConfig } from '../utils/appConfig.ts';
 import { fetchBackend } from '../utils/fetchBackend.ts';
 import { within } from '../utils/within.ts';
@@ -17,7 +17,7 @@ export interface CaptureNeeds {
 
 export type Capture = ReturnType<typeof createCapture>;
 
-/** Sends events under the identity that the pages use. Each call answers whether the event was taken, and never fails. */
+/** Sends events under the identity that the pages use. Calls never throw, and return whether the event was taken. */
 export function createCapture({ appVersion, now, getDeviceId, getUserId }: CaptureNeeds) {
   async function captureFromMain(event: string, properties: Properties = {}): Promise<boolean> {
     const target = analyticsTarget();
@@ -54,7 +54,7 @@ export function createCapture({ appVersion, now, getDeviceId, getUserId }: Captu
   };
 }
 
-/** Without an analytics service, events go to the local backend where that one is in use, and else nowhere. */
+/** Without an analytics service, events go to the local backend, or nowhere when a hosted backend is in use. */
 function analyticsTarget(): { host: string; key: string } | null {
   const { analyticsHost, analyticsKey, supabaseUrl, supabaseAnonKey } = appConfig;
   if (analyticsHost && analyticsKey) return { host: analyticsHost, key: analyticsKey };
@@ -62,9 +62,5 @@ function analyticsTarget(): { host: string; key: string } | null {
 }
 
 export function orNull<Value>(read: () => Value | null | undefined): Value | null {
-  try {
-    return read() ?? null;
-  } catch {
-    return null;
-  }
+  return orElse(read, null) ?? null;
 }

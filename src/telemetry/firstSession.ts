@@ -13,7 +13,7 @@ const TICK_MS = ONE_MINUTE_MS;
 
 export interface FirstSessionNeeds {
   captureFromMain: Capture['captureFromMain'];
-  /** Of the onboarding, in epoch milliseconds. */
+  /** When the onboarding was completed, in epoch milliseconds. */
   completedAt(): number | null;
   /** The state of the installation, in flags and counts. */
   status(): object;
@@ -23,7 +23,10 @@ export interface FirstSessionNeeds {
 
 export type FirstSessionTelemetry = ReturnType<typeof initFirstSessionTelemetry>;
 
-/** Most installations that are given up go silent within minutes of the onboarding. This tells how they stood then. */
+/**
+ * Reports the state of a new installation at several moments after the onboarding. Most installations that are given up
+ * go silent within minutes of it.
+ */
 export function initFirstSessionTelemetry(needs: FirstSessionNeeds) {
   const { captureFromMain, status, clock } = needs;
   const markerPath = join(needs.userDataDir, 'first-session.json');
@@ -60,15 +63,15 @@ export function initFirstSessionTelemetry(needs: FirstSessionNeeds) {
     await writeMarker(markerPath, { completed_at_ms: completedAtMs, checkpoints });
   });
 
-  function arm(): void {
+  function startTicking(): void {
     if (stopTicking || sessionStart() === null) return;
     stopTicking = clock.every(TICK_MS, tick);
     tick();
   }
 
-  arm();
+  startTicking();
   return {
-    noteOnboardingCompleted: arm,
+    noteOnboardingCompleted: startTicking,
     noteMainWindowHidden(): void {
       const completedAtMs = sessionStart();
       if (completedAtMs === null || completedAtMs > clock.now()) return;

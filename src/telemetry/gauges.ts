@@ -23,7 +23,7 @@ export interface GaugeSources {
 
 export type Gauges = ReturnType<typeof collectGauges>;
 
-/** Whether recording works. What can't be read is null; 0 is a day that was read and was empty. */
+/** Numbers that show whether recording works. Null means that a number can't be read, and 0 that the day was empty. */
 export function collectGauges(sources: GaugeSources, today: string) {
   const { authManager, settingsManager, taskEventStore } = sources;
   const userId = signedInUser(authManager)?.id;

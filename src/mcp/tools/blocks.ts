@@ -26,7 +26,7 @@ const itemsOf = (activity: unknown): ActivityItem[] => (Array.isArray(activity) 
 const includesCi = (value: unknown, q: string) =>
   typeof value === 'string' && value.toLowerCase().includes(q);
 
-/** Searches the parsed items, and not their JSON text, whose keys and HTML entities could match. `q` is in lower case. */
+/** Searches the parsed items, because keys and HTML entities of their JSON text could match. `q` is in lower case. */
 function activityMatches(activity: unknown, q: string): boolean {
   return itemsOf(activity).some((item) => includesCi(item?.url, q) || includesCi(artifactKey(item)?.key, q));
 }
