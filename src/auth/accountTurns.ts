@@ -4,7 +4,7 @@ import { messageOf, ONE_DAY_MS } from '@workmosaic/shared';
 import { z } from 'zod';
 import { replaceFileSync } from '../utils/atomicFile.ts';
 
-/** What is older is taken for untracked, so that its pauses needn't be kept. */
+/** Time further back than this counts as untracked, so that older pauses needn't be kept. */
 const UNTRACKED_KEPT_MS = 7 * ONE_DAY_MS;
 
 /** Epoch milliseconds. */
@@ -28,17 +28,17 @@ export interface AccountTurnsNeeds {
   userDataDir: string;
   currentUserId(): string | null;
   /**
-   * Until when the signed-in person keeps the program from looking: infinity where no end is set, null while they
-   * don't, and undefined while that isn't known.
+   * Until when tracking is off for the signed-in person: infinity where no end is set, null while tracking is on, and
+   * undefined while that isn't known.
    */
   untrackedUntil(): number | null | undefined;
   now(): number;
 }
 
 /**
- * Who used this computer when, and when they kept the program from looking. Transcripts, repositories and browsers
- * know neither, so only the time tells whose a prompt, a push or a visit is, and whether it may be read. A turn lasts
- * until somebody else signs in, and the first one reaches back for ever.
+ * Who used this computer when, and when they had tracking off. Transcripts, repositories and browsers know neither,
+ * so only the time tells whose a prompt, a push or a visit is, and whether it may be read. A turn lasts until
+ * somebody else signs in, and the first one reaches back for ever.
  */
 export class AccountTurns {
   readonly #needs: AccountTurnsNeeds;
@@ -66,7 +66,7 @@ export class AccountTurns {
     }
     if (userId !== null && userId !== this.#turns.at(-1)?.userId) {
       const isFirst = this.#turns.length === 0;
-      // Whoever signs in first was signed out until now.
+      // Nobody was signed in before the first sign-in, so nothing has been tracked since the start.
       const untracked = isFirst && this.#startedAt < now ? [{ from: this.#startedAt, to: now }] : [];
       for (const turn of this.#turns) turn.untracked = [];
       this.#turns.push({ userId, from: isFirst ? 0 : now, untracked });
@@ -87,7 +87,7 @@ export class AccountTurns {
     return this.#turns.findLast(({ from }) => from <= instantMs)?.userId ?? null;
   }
 
-  /** Whether all of the time, both ends included, was the current person's, who let the program look. */
+  /** Whether the current person was at the computer, with tracking on, for all of the time, both ends included. */
   wasTracked(fromMs: number, toMs = fromMs): boolean {
     this.follow();
     const turn = this.#turns.at(-1);
@@ -114,7 +114,7 @@ export class AccountTurns {
     this.#isSaved = false;
   }
 
-  /** What a full disk refuses is written at the next question. */
+  /** When the write fails, as on a full disk, the next call of a method tries again. */
   #save(): void {
     try {
       replaceFileSync(this.#path, JSON.stringify(this.#turns));

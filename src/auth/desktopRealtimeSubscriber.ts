@@ -34,7 +34,7 @@ export class DesktopRealtimeSubscriber {
     if (!userId) return console.warn(`${TAG} No user ID; skipping start`);
     if (this.userId === userId) return;
     await this.stop();
-    // Another start was quicker.
+    // Another call of `start` got here first.
     if (this.channels) return;
     const client = transport.getSupabaseClient() as RealtimeClient | null;
     if (!client) return console.warn(`${TAG} No supabase client; skipping start`);

@@ -100,7 +100,7 @@ export function createDeviceId({ app, shell, cwd = process.cwd() }: DeviceIdNeed
         if (!site || getDidOpenInstallSuccess()) return;
         const url = `${site}/install-success?device_id=${encodeURIComponent(initDeviceId())}`;
         shell.openExternal(url).catch(installPageFailed);
-        // Not after the browser has answered: a page that fails to open is not worth a second interruption.
+        // Noted without waiting for the browser: a page that fails to open is not worth a second interruption.
         setDidOpenInstallSuccess();
         if (!app.packaged) console.log('[install-success] Opened', url);
       } catch (error) {

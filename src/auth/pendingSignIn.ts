@@ -1,7 +1,10 @@
 import type { SignInResult } from '../bridge/channels/auth.ts';
 import type { Stop } from '../platform/platform.ts';
 
-/** A sign-in that is out in the browser. The first settling counts and releases everything it held. */
+/**
+ * A sign-in that the person completes in the browser. Its first result counts, and stops everything that was kept
+ * running for it.
+ */
 export class PendingSignIn {
   readonly result: Promise<SignInResult>;
   isSettled = false;
@@ -14,7 +17,7 @@ export class PendingSignIn {
     });
   }
 
-  /** Releases `stop` at the settling, at once when that has been. */
+  /** Calls `stop` as soon as there is a result, which may be at once. */
   hold(stop: Stop): void {
     if (this.isSettled) stop();
     else this.held.push(stop);

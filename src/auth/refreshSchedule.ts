@@ -53,7 +53,10 @@ export class RefreshSchedule {
     this.refreshInterval = null;
   }
 
-  /** After a refresh. One that was under way when the computer fell asleep leaves it to the wake. */
+  /**
+   * Schedules the next refresh after one has succeeded. If the computer has fallen asleep meanwhile, its wake does
+   * that.
+   */
   continue(): void {
     if (!this._systemSuspended) this.start();
   }
@@ -66,7 +69,7 @@ export class RefreshSchedule {
     this.consecutiveTransientFailures = 0;
   }
 
-  /** Answers how many there were in a row. */
+  /** Returns how many failures there have been in a row. */
   noteFailure(isNetworkLevel: boolean): number {
     this._lastFailureWasNetworkLevel = isNetworkLevel;
     this.consecutiveTransientFailures += 1;

@@ -18,7 +18,7 @@ const REFRESH_LIMIT_MS = 15_000;
 const SIGN_OUT_LIMIT_MS = 5000;
 /** Start-up goes on without the answer of a slow backend; the refresh ends behind it. */
 const STARTUP_PATIENCE_MS = 1500;
-/** Differences below this come from the way of the answer, not from a wrong clock. */
+/** Differences below this come from the time that an answer travels, not from a wrong clock. */
 const CLOCK_TOLERANCE_MS = 60_000;
 const PERSIST_RETRY_MS = 30_000;
 
@@ -121,7 +121,7 @@ export class SessionKeeper {
     this.authCallbacks.delete(callback);
   }
 
-  /** Nobody is waited for: what a listener does before its first wait is done when this returns. */
+  /** Doesn't wait for the listeners: only what each does before its first wait is done when this returns. */
   notifyAuthCallbacks(session: AccountSession | null, reason: AuthReason = 'signin'): void {
     for (const callback of this.authCallbacks) {
       try {
@@ -260,7 +260,7 @@ export class SessionKeeper {
     if (wasDead) logAuthEvent({ evt: 'session_recovered', source });
   }
 
-  /** Ends the session on the backend, on this device alone, and then here. */
+  /** Ends this device's session on the backend, while other devices stay signed in, and then drops it here. */
   async signOut(): Promise<void> {
     const order = this.takeOrder();
     const token = this.session?.access_token;
@@ -384,7 +384,7 @@ export class SessionKeeper {
     return false;
   }
 
-  /** The record stays: it says whom to ask for a new sign-in. */
+  /** The stored session stays: it says whom to ask for a new sign-in. */
   private _markSessionDead(atBoot: boolean): void {
     if (this.isSessionDead()) return;
     this.sessionState = 'dead';

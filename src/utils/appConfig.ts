@@ -79,12 +79,12 @@ export const appConfig: AppConfig = {
   },
 };
 
-/** Also one on another port, as tests, recorded days and the demo start it. */
+/** True also for a local backend on another port, as tests, recorded days and the demo start it. */
 export const usesLocalBackend = (): boolean => appConfig.supabaseUrl.startsWith('http://127.0.0.1:');
 
 /**
- * The maker's web site, which welcomes a new installation and confirms mail addresses. Empty when none is
- * configured; beside the local backend, that one serves both pages.
+ * The maker's web site, which welcomes a new installation and confirms mail addresses. The local backend serves both
+ * pages itself; with another backend and no configured site it is empty.
  */
 export function makerSiteUrl(): string {
   const url = configured('MAKER_SITE_URL') || (configured('SUPABASE_URL') ? '' : LOCAL_BACKEND_URL);
@@ -116,7 +116,7 @@ export function vendorMcpUrl(source: keyof typeof VENDOR_MCP_URLS): string {
   );
 }
 
-/** The vendor's answers name no page of a task. */
+/** The address under which Attio shows its tasks: its answers don't name a task's page. */
 export function attioWebBase(): string {
   const played = configured('ATTIO_MCP_URL') ? null : playedVendorUrl('attio');
   return (configured('ATTIO_WEB_URL') || played || 'https://app.attio.com').replace(/\/$/, '');

@@ -8,7 +8,7 @@ const PRIVATE = 0o600;
 const isHeld = (error: unknown) =>
   ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
 const RETRY_AFTER_MS = [10, 20, 50, 100, 200, 400];
-/** The whole process waits meanwhile. */
+/** Fewer tries, because the whole process waits meanwhile. */
 const RETRY_SYNC_AFTER_MS = [10, 20];
 
 async function moveOver(temporary: string, path: string): Promise<void> {

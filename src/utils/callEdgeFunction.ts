@@ -30,7 +30,7 @@ export function isAccountSwitch(error: unknown): boolean {
   return (error as EdgeCallError | null)?.code === 'account_switch';
 }
 
-/** Of a function that tells what it did: without a word, it did nothing. */
+/** Whether an answer is empty. A function that reports its work and answers this has done nothing. */
 export function isEmptyAnswer(answer: unknown): boolean {
   return !isRecord(answer) || Object.keys(answer).length === 0;
 }

@@ -1,16 +1,18 @@
-let opening: Promise<unknown> = Promise.resolve();
+let backendStart: Promise<unknown> = Promise.resolve();
 
-/** For a backend that this program starts itself: only what goes there waits for it. */
+/** Makes every request to the backend wait until this program has started it; other requests don't wait. */
 export function waitForBackend(start: Promise<unknown>): void {
-  opening = start.catch((error: unknown) => console.error('[DESKTOP] The backend did not start:', error));
+  backendStart = start.catch((error: unknown) =>
+    console.error('[DESKTOP] The backend did not start:', error),
+  );
 }
 
 export function backendIsOpen(): Promise<unknown> {
-  return opening;
+  return backendStart;
 }
 
 /** `fetch`, for everything that goes to the backend. */
 export async function fetchBackend(input: RequestInfo | URL, init?: RequestInit): Promise<Response> {
-  await opening;
+  await backendStart;
   return fetch(input, init);
 }

@@ -1,7 +1,9 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Whether the folder is there, or can be made, and takes files: only a file of that name, gone again, proves it. */
+/**
+ * Whether the folder exists, or can be made, and takes files. Only writing a file and removing it again proves that.
+ */
 export function isWritableFolder(folder: string, probeName = '.write-test'): boolean {
   const probe = join(folder, probeName);
   try {

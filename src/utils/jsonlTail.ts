@@ -5,7 +5,7 @@ import { open } from 'node:fs/promises';
 export const JSONL_READ_CAP_BYTES = 8 * 1024 * 1024;
 
 const AGE_PROBE_BYTES = 8 * 1024;
-/** Parsed in a few milliseconds. */
+/** A batch of this size is parsed in a few milliseconds. */
 const BATCH_BYTES = 256 * 1024;
 
 export interface TailLinesOptions {

@@ -8,7 +8,7 @@ export const LOG_MAX_SIZE = 1024 * 1024;
 let logPath: string | null = null;
 let now = Date.now;
 
-/** Names the folder of `blocking.log`, and the clock that dates its lines. Nothing is written before. */
+/** Names the folder of `blocking.log`, and the clock that dates its lines. Until it is called, nothing is logged. */
 export function setLogFolder(folder: string, clockNow = Date.now): void {
   logPath = join(folder, 'blocking.log');
   now = clockNow;

@@ -13,7 +13,10 @@ export async function readJsonList(chunks: AsyncIterable<Uint8Array>): Promise<u
   let parts: Uint8Array[] = [];
   let depth = 0;
   let isInText = false;
-  /** The next byte to look at; past the chunk's end when that was a backslash. */
+  /**
+   * The position of the next byte to look at. After a chunk that ends in a backslash it is 1: the escaped character
+   * comes first in the next chunk.
+   */
   let at = 0;
   let bytesThisTurn = 0;
   for await (const chunk of chunks) {

@@ -23,7 +23,10 @@ export class JumpingClock implements Clock {
   private nowMs: number;
   private readonly isBusy: () => boolean;
   private readonly timers = new Set<Timer>();
-  /** A bundler's, say, which wait for more work. The program's own do one job each, and end with it. */
+  /**
+   * Threads from before the clock, such as a bundler's. These stay alive and wait for more work, while the program's
+   * own threads end with their one job.
+   */
   private readonly olderThreads = new Set(threads);
 
   constructor(startMs: number, isBusy = () => false) {
@@ -60,7 +63,7 @@ export class JumpingClock implements Clock {
     this.nowMs = instantMs;
   }
 
-  /** The process that armed the timers has ended. */
+  /** Forgets every timer, as when the process that armed them has ended. */
   dropTimers(): void {
     this.timers.clear();
   }
