@@ -12,7 +12,7 @@ const DayCounters = z.object({
 });
 const HourCounters = DayCounters.extend({ hour: count, date: z.string() });
 
-/** One damaged record costs only itself. */
+/** Lists and tables from which a damaged record is left out, while the others stay. */
 const listOf = <Item>(item: z.ZodType<Item>) =>
   z
     .array(item.nullable().catch(null))

@@ -94,7 +94,7 @@ export class AnalyticsManager {
     return this.#needs.clock.now() + Math.random();
   }
 
-  /** Behind the focus change that asked for it; records that come meanwhile go into the same write. */
+  /** Writes once the current focus change has been handled; records made until then go into the same write. */
   #save(): void {
     this.#cancelSave ??= this.#needs.clock.after(0, () => this.#write());
   }

@@ -12,7 +12,7 @@ export interface SyncedCounters {
 
 const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);
 
-/** Calendar days, the first so many days from the instant's. */
+/** The keys of consecutive calendar days, beginning `firstOffset` days after the instant's own. */
 function dayKeys(instantMs: number, firstOffset: number, length: number): string[] {
   const from = new Date(instantMs);
   return Array.from({ length }, (_, index) =>

@@ -30,7 +30,7 @@ interface Deps {
 
 /** What the blocker's page asks. */
 export function registerBlockerHandlers(registry: ChannelRegistry, deps: Deps) {
-  const killing = (how: 'killAppGraceful' | 'killAppForce') => ({
+  const killHandler = (how: 'killAppGraceful' | 'killAppForce') => ({
     args: [z.number(), z.string().catch('')] as [z.ZodNumber, z.ZodType<string>],
     refuse: () => false,
     handle: async (_: unknown, pid: number, appName: string) =>
@@ -52,8 +52,8 @@ export function registerBlockerHandlers(registry: ChannelRegistry, deps: Deps) {
       args: [z.string().optional().catch(undefined)],
       handle: (_, triggeringAppName) => listRunningApps(deps, triggeringAppName),
     },
-    'blocker:killApp': killing('killAppGraceful'),
-    'blocker:forceKillApp': killing('killAppForce'),
+    'blocker:killApp': killHandler('killAppGraceful'),
+    'blocker:forceKillApp': killHandler('killAppForce'),
     'blocker:takeBreak': {
       args: [z.number().positive().max(LONGEST_BREAK_MINUTES).optional()],
       refuse: () => false,

@@ -98,7 +98,7 @@ export class DistractionClassifier {
     this.#onResult = onResult;
   }
 
-  /** Whatever isn't given stays as it is. */
+  /** Readers that aren't given stay as they are. */
   setNativeReaders(readers: Partial<NativeReaders>): void {
     const given = Object.entries(readers).filter(([, reader]) => reader !== undefined);
     this.#readers = { ...this.#readers, ...Object.fromEntries(given) };
@@ -210,7 +210,7 @@ export class DistractionClassifier {
 
   #scheduleEvaluation(appName: string, delayMs: number): void {
     this.#cancelEvaluation(appName);
-    // The reader of macOS answers what it read last, and only then reads anew.
+    // Read already now: on macOS the reader returns the title that it read last, and only then reads anew.
     this.#windowTitleOf(appName);
     const stop = this.#clock.after(delayMs, () => {
       this.#pendingEvaluations.delete(appName);

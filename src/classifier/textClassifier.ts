@@ -27,7 +27,7 @@ const titledKeyOf = (appName: string) => `${appName}|title`;
 
 /** The backend's judgement of an application by its name and title, and the memory of earlier ones. */
 export class TextClassifier {
-  /** By the application's exact name, apart for judgements that rest on a title. */
+  /** By the application's exact name. Judgements that rest on a window's title have keys of their own. */
   readonly permanentTextClassifications: JudgementCache;
   /** By name and title. */
   readonly textClassificationCache: JudgementCache;
@@ -66,9 +66,9 @@ export class TextClassifier {
     const startedMs = this.#now();
     const userId = this.#account.getSession()?.user?.id;
     if (!(await this.#account.ensureValidToken())) return { ...SIGNED_OUT, appName, timestamp: this.#now() };
-    // The application was opened by the person before.
+    // Somebody else has signed in during the wait: the application was opened by the previous person.
     if (this.#account.getSession()?.user?.id !== userId) return null;
-    // Only now, since tracking may have been paused during the wait.
+    // The title is read only now, because tracking may have been paused during the wait.
     const windowTitle = readTitle();
 
     const signature = this.#followRules();

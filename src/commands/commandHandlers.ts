@@ -16,7 +16,7 @@ export function registerCommandHandlers(
 ) {
   return registerHandlers<'command:dispatch', unknown>(registry, {
     'command:dispatch': {
-      // The router knows its commands, and passes over what is none.
+      // The router checks commands itself and ignores whatever is none.
       args: [z.unknown()],
       handle: async (_sender, command) => {
         const settingsManager = getSettingsManager();

@@ -225,7 +225,10 @@ export class CommandRouter {
     }
   }
 
-  /** Nobody reports a block twice. It is tried again for the rest of its day, and never under the next account. */
+  /**
+   * A block is reported only once, so a failed write is repeated here: for the rest of the block's day, and never
+   * under another account.
+   */
   private storeBlockLater(row: BlockRow): void {
     const { transitions } = this;
     this.timers.after(BLOCK_RETRY_MS, () => {
@@ -388,7 +391,8 @@ export class CommandRouter {
       (result) => {
         if (result.success || !result.error) return;
         const reason = writeFailureReason(result.error);
-        // Whoever isn't signed in has nothing to write there, and every first start begins a day before anybody is.
+        // Without an account there is no row to write to, and every first start begins a day before anybody has
+        // signed in.
         const isSignedOut = reason === 'not_authenticated';
         if (!isSignedOut || event !== 'day_rollover_failed') logAppError(event, propsOf(reason));
         if (isSignedOut) return;
