@@ -15,8 +15,8 @@ const folder = join(root, 'dist-desktop');
 const readJson = (path: string) => JSON.parse(readFileSync(path, 'utf8'));
 
 /**
- * It carries a build for each system that every newer runtime can load, Electron's too. The project itself has an
- * older one, because this one doesn't run on Node 20.
+ * This version of `better-sqlite3` carries a build for each system that every newer runtime can load, Electron's too.
+ * The project itself uses an older version, because this one doesn't run on Node 20.
  */
 const SQLITE_VERSION = '13.2.0';
 
@@ -36,7 +36,7 @@ async function buildProgram({ packaged }: { packaged: boolean }): Promise<void> 
     rmSync(join(folder, part), { recursive: true, force: true });
     if (existsSync(join(root, part))) cpSync(join(root, part), join(folder, part), { recursive: true });
   }
-  // It starts the bridge by this project's own path.
+  // This launcher starts the bridge by its path in this project, which no other computer has.
   if (packaged) rmSync(join(folder, DEVELOPMENT_BRIDGE_FOLDER), { recursive: true, force: true });
   writeManifest();
 }

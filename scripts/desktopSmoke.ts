@@ -14,7 +14,7 @@ import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { type RunningBackend, startBackend } from '../backend/server.ts';
 import type { McpConnectInfo } from '../src/bridge/channels/mcp.ts';
 import { ScriptedExtension } from '../src/localServer/testing/scriptedExtension.ts';
-import type { Reply, Wish } from './playedShell/start.ts';
+import type { Reply, ShellRequest } from './playedShell/start.ts';
 import { writePackagedBridge } from './tools/bridgeLauncher.ts';
 import { removeFolder } from './tools/removeFolder.ts';
 import { zoneAt } from './tools/zoneAt.ts';
@@ -49,14 +49,14 @@ async function installPackages(folder: string, wanted: object, ...options: strin
   return join(folder, 'node_modules');
 }
 
-/** The newer Node that Electron holds. */
+/** A newer Node, like the one inside Electron. */
 async function installRuntime(place: string): Promise<string> {
   const wanted = { private: true, dependencies: { node: '24' }, allowScripts: { node: true } };
   const packages = await installPackages(join(place, 'runtime'), wanted);
   return join(packages, 'node', 'bin', process.platform === 'win32' ? 'node.exe' : 'node');
 }
 
-/** The program's own, without their scripts: these would fetch what reads this computer's windows. */
+/** The program's own packages, without their install scripts: these would fetch what reads this computer's windows. */
 async function installProgramPackages(place: string): Promise<string> {
   const packages = await installPackages(join(place, 'packages'), manifest, '--ignore-scripts');
   // On a played system, too, SQLite has to run on this one.
@@ -114,7 +114,7 @@ function startProgram(
     cwd: home,
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     serialization: 'advanced',
-    // Whoever waits for something gives up earlier, and says what for.
+    // The single waits below give up earlier, and say what they waited for.
     timeout: 3 * LIMIT_MS,
     killSignal: 'SIGKILL',
     env: {
@@ -139,10 +139,10 @@ function startProgram(
 
   const replies = new EventEmitter();
   program.on('message', (reply: Reply) => replies.emit(String(reply.id), reply));
-  const fulfil = async (wish: Wish) => {
-    // One that has just ended is told of by its end.
-    program.send(wish, () => undefined);
-    const [{ failure, answer }]: Reply[] = await once(replies, String(wish.id));
+  const request = async (wanted: ShellRequest) => {
+    // The error of a program that has just ended is ignored here: `ended` tells of that.
+    program.send(wanted, () => undefined);
+    const [{ failure, answer }]: Reply[] = await once(replies, String(wanted.id));
     if (failure) throw new Error(failure);
     return answer;
   };
@@ -150,8 +150,8 @@ function startProgram(
   return {
     ended,
     output,
-    ask: (ask: string, ...args: unknown[]) => fulfil({ id: ++lastId, ask, args }),
-    clickTray: (click: string) => fulfil({ id: ++lastId, click }),
+    ask: (ask: string, ...args: unknown[]) => request({ id: ++lastId, ask, args }),
+    clickTray: (click: string) => request({ id: ++lastId, click }),
     async stop(): Promise<void> {
       program.kill('SIGKILL');
       await ended;
@@ -161,7 +161,7 @@ function startProgram(
 
 type PlayedProgram = ReturnType<typeof startProgram>;
 
-/** Starts take their time, and so does naming a task. */
+/** Tries again until it succeeds: a start takes its time, and so does naming a task. */
 async function eventually<Result>(look: () => Promise<Result> | Result): Promise<Result> {
   for (const giveUpMs = Date.now() + LIMIT_MS; ; ) {
     try {
@@ -224,7 +224,7 @@ async function tryOut(os: PlayedOs, layout: Layout, home: string, backend: Runni
     isPlayed = true;
   });
   try {
-    // One that has ended answers nothing more.
+    // Once the program has ended, its answers never come, so its end is waited for too.
     const code = await Promise.race([program.ended, played.then(() => program.ended)]);
     assert.ok(isPlayed, `It ended too early, with code ${code}`);
     assert.equal(code, 0, `It quit with code ${code}`);

@@ -10,7 +10,7 @@ import { findChromium } from '../src/platform/workbench/findChromium.mjs';
  */
 const thisFile = fileURLToPath(import.meta.url);
 const root = resolve(thisFile, '../..');
-/** What the bundler asks for. */
+/** The oldest version of Node that the bundler runs on. */
 const OLDEST_NODE = [20, 19];
 
 const chromiumAdvice = `Workmosaic shows its windows in a Chromium browser, and none was found on this computer.

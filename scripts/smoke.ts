@@ -23,14 +23,15 @@ async function playThrough(): Promise<void> {
     await succeeds(async () => {
       if (!(await program.heading(windows[0].id))) throw new Error('The window shows no page');
     });
-    // Without it nobody can sign in. It starts beside the program, and may take a moment longer.
+    // Nobody can sign in without the local backend, which starts beside the program and may take a moment longer.
     await succeeds(() => fetch(LOCAL_BACKEND_URL));
 
     await program.act({ do: 'closeWindow', id: windows[0].id });
     await program.waitFor((state) => state.windows[0]?.state === 'hidden');
 
     const env = { ...process.env, WORKBENCH_DATA: program.dataFolder };
-    // Waited for without blocking: connections to the first one that end meanwhile must not be used again.
+    // Not `spawnSync`: connections to the first program may end meanwhile, and a blocked process would not notice and
+    // use them again.
     const second = spawn(process.execPath, ['scripts/start.mjs'], {
       env,
       stdio: 'inherit',

@@ -39,7 +39,7 @@ async function play({ file, ...troubles }: (typeof TORTURES)[Name]): Promise<Tor
 }
 
 const undisturbed = new Map<Name, Promise<TorturedDay>>();
-/** Whatever the program survives, it has to leave what it leaves of the undisturbed recording. */
+/** After everything that was done to the program, it has to hold the same as after an undisturbed recording. */
 async function problemsOf(name: Name, { problems, timeline, facts, gaps }: TorturedDay): Promise<string[]> {
   const calm = await undisturbed.get(name);
   if (!calm) return problems;

@@ -61,7 +61,10 @@ function busyHome() {
   return { needs, files, ask, tickMs, remove: () => rmSync(home, { recursive: true }) };
 }
 
-/** Every tenth is the person's; the assistant's have 4 kilobytes, and the newest 2,000 of them 50. */
+/**
+ * Every tenth message is the person's. The assistant's messages have 4 kilobytes each, and the newest 2,000 messages
+ * 50.
+ */
 function fillWithBubbles(file: string): Database.Database {
   const db = new Database(file);
   const insert = db.prepare('INSERT INTO cursorDiskKV VALUES (?, ?)');

@@ -13,7 +13,7 @@ import { below, figure, medianMs, timeOf } from '../tools/benchFigures.ts';
 
 const NOW_MS = Date.parse('2026-03-13T18:00:00Z');
 const USER = 'ada';
-/** A scattered day. */
+/** As on a day of many short tasks. */
 const ROWS_PER_DAY = 110;
 
 const snapshots = (count: number) =>
@@ -97,7 +97,7 @@ async function longestHoldMs(run: () => Promise<void>): Promise<number> {
   return longestMs;
 }
 
-/** Of a first drain, which sweeps and links everything, and of the next. */
+/** The longest pause of a first drain, which sweeps and links everything, and that of the next drain. */
 async function drainPausesMs(historyDays: number): Promise<number[]> {
   const folder = mkdtempSync(join(tmpdir(), 'bench-work-items-'));
   const store = new TaskEventStore({ userDataDir: folder });

@@ -20,7 +20,7 @@ const folders: Record<string, string | undefined> = {
   appData: join(home, 'app-data'),
   userData: join(home, 'data'),
   exe: process.execPath,
-  // On a drive that is away.
+  // As when the folder lies on a drive that isn't connected.
   downloads: undefined,
 };
 
@@ -28,7 +28,7 @@ class App extends EventEmitter {
   readonly isPackaged = true;
   readonly #ready = new Promise<void>((resolve) => this.once('ready', () => resolve()));
 
-  /** The program's own code has been loaded. */
+  /** Call it once the program's own code has been loaded. */
   becomeReady(): void {
     life.isReady = true;
     this.emit('ready', {}, {});

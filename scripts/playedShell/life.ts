@@ -9,7 +9,7 @@ export function needsStart(what: string): void {
   if (life.isReady) throw new Error(`${what} can only be used before the app is ready`);
 }
 
-/** The shell sees that a key is there, and reads its `undefined` as a wish. */
+/** The real shell takes a key for given even when its value is undefined, and does something that nobody asked for. */
 export function refuseUndefined(options: object, path = 'options'): void {
   for (const [key, value] of Object.entries(options)) {
     if (value === undefined) throw new TypeError(`${path}.${key} is undefined`);

@@ -15,7 +15,8 @@ process.argv.splice(1);
 
 const { app, BrowserWindow, trayMenu } = await import('./electron.ts');
 
-export type Wish = { id: number } & ({ ask: string; args: unknown[] } | { click: string });
+/** Asks the first page on a channel of its bridge, or clicks an item of the tray's menu. */
+export type ShellRequest = { id: number } & ({ ask: string; args: unknown[] } | { click: string });
 
 export interface Reply {
   id: number;
@@ -23,22 +24,22 @@ export interface Reply {
   failure?: string;
 }
 
-async function fulfil(wish: Wish): Promise<unknown> {
-  if ('click' in wish) {
-    const item = trayMenu.items.find(({ label }) => label === wish.click);
-    if (!item) throw new Error(`The tray has no "${wish.click}"`);
+async function answerRequest(request: ShellRequest): Promise<unknown> {
+  if ('click' in request) {
+    const item = trayMenu.items.find(({ label }) => label === request.click);
+    if (!item) throw new Error(`The tray has no "${request.click}"`);
     return void (item.click as () => void)();
   }
   const page = BrowserWindow.getAllWindows()[0]?.webContents.page;
   if (!page) throw new Error('No page has loaded');
   const api = page.world.desktopAPI as { invoke(channel: string, ...args: unknown[]): Promise<unknown> };
-  return api.invoke(wish.ask, ...wish.args);
+  return api.invoke(request.ask, ...request.args);
 }
 
-process.on('message', (wish: Wish) =>
-  fulfil(wish).then(
-    (answer) => process.send!({ id: wish.id, answer }),
-    (error: Error) => process.send!({ id: wish.id, failure: error.message }),
+process.on('message', (request: ShellRequest) =>
+  answerRequest(request).then(
+    (answer) => process.send!({ id: request.id, answer }),
+    (error: Error) => process.send!({ id: request.id, failure: error.message }),
   ),
 );
 process.once('disconnect', () => process.exit(1));

@@ -25,7 +25,7 @@ export function controlPageAt(url: string) {
     },
     act: async (action: ControlAction) =>
       void (await fetch(`${url}do`, { method: 'POST', body: JSON.stringify(action) })),
-    /** Empty until the page's code has drawn one. */
+    /** The heading that a window shows; empty until its page has drawn one. */
     heading: async (windowId: number) => (await fetch(`${url}window-${windowId}/heading`)).text(),
     usage: async () => (await (await fetch(`${url}usage`)).json()) as Usage,
   };

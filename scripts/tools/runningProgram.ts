@@ -38,7 +38,7 @@ export async function startProgram({ dataFolder, script, log = () => undefined }
     dataFolder: folder,
     ended,
     ...controlPageAt(url),
-    /** Ends what is left of it, whatever state it is in. */
+    /** Ends the program, whatever state it is in. */
     async stop(): Promise<void> {
       program.kill('SIGKILL');
       await ended;
