@@ -103,7 +103,7 @@ async function uploadConversionOnce(deviceId: string, userId: string, email: str
   try {
     if (localStorage.getItem(flag) === 'true') return;
   } catch {
-    // Unreadable storage counts as not uploaded; the other side knows the order by its id.
+    // Unreadable storage counts as not uploaded. A second report does no harm: its receiver knows the order id.
   }
   try {
     const eventTimeIso = new Date().toISOString();

@@ -10,7 +10,7 @@ const LONG_REASON = 80;
 interface Props {
   displayName: string;
   reason: string;
-  /** Stands in place of the sign. */
+  /** The address of a picture that is shown in place of the sign "Blocked". */
   picture?: string;
   blocksLeft: number;
   dailyQuota: number;

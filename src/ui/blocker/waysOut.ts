@@ -7,7 +7,7 @@ const logged = (what: string) => (error: unknown) => console.error(`[BLOCKER] ${
 
 const closeWindow = () => desktopApi()?.closeBlockerWindow().catch(logged('Error closing blocker'));
 
-/** Whatever the allowance answers: with none left, the person got here by typing a phrase. */
+/** The answer doesn't matter: a person with no unblocks left got here by typing a phrase. */
 // biome-ignore lint/correctness/useHookAtTopLevel: a request of the bridge, and no hook
 const spendUnblock = () => desktopApi()?.blocks.useBlock();
 
@@ -34,7 +34,7 @@ export async function closeApplication(appName: string): Promise<void> {
   const api = desktopApi();
   try {
     const running = (appName && (await api?.getRunningApplications(appName))) || [];
-    // macOS knows an application by one name: with a similar one it is another, and stays.
+    // On macOS an application has one name: one of a similar name is another application, and isn't closed.
     const app =
       api?.platform === 'darwin'
         ? running.find(({ name }) => isSameApp(name, appName))

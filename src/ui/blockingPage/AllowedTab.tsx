@@ -7,7 +7,7 @@ import type { GuardAction } from '../lockdown/index.ts';
 import { useAppListsState } from '../state/index.ts';
 import { ListNote, logFailure, Section } from './parts.tsx';
 
-/** Those that can't be removed show once for each label: all browsers are one row. */
+/** The built-in rows. Of those that can't be removed, each label shows once, so that all browsers are one row. */
 const systemRowsOf = (list: readonly NoScanRow[]) =>
   list.filter(
     (row) =>

@@ -22,7 +22,7 @@ interface Props {
 export function FocusCalendarDays({ viewed, todayKey, selectedDay, rowsByDay, onSelect }: Props) {
   const { year, month } = viewed;
   const [leading, length] = [firstWeekdayOfMonth(year, month), daysInMonth(year, month)];
-  /** Counted from the month's first day, and on into its neighbours. */
+  /** Numbered from the month's first day. Numbers outside the month stand for the neighbouring months' days. */
   const days = Array.from({ length: Math.ceil((leading + length) / 7) * 7 }, (_, cell) => cell - leading + 1);
 
   // Room for the longest month, so that the card keeps its height.

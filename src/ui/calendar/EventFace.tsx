@@ -7,17 +7,17 @@ import type { CalendarEvent } from './dayEvents.ts';
 const LINE_PX = 15;
 /** A single line still reads with the room above and below its letters cut off. */
 const LEAST_LINE_PX = 12;
-/** Above a title that has more lines below it, and the gap to the next block. */
+/** The margin above a title that has more lines below it, and the gap to the next block. */
 const AIR_PX = 3;
 const MAX_TITLE_LINES = 3;
 
 interface FaceProps {
   event: CalendarEvent;
-  /** As many as fit into the block as it is drawn. */
+  /** How many lines of text fit into the block. */
   lines: number;
 }
 
-/** A day's events are all made anew when its last task grows. */
+/** Compares what is drawn: when the day's last task grows, all events of the day are new objects. */
 const looksAlike = ({ event: a, lines }: FaceProps, { event: b, ...other }: FaceProps) =>
   lines === other.lines &&
   a.title === b.title &&

@@ -52,7 +52,7 @@ import { type RangeFetcher, useStretchRuns } from './useStretchRuns.ts';
 
 const COPIED_MS = 2000;
 
-/** It draws each of hundreds of blocks anew whenever it is drawn, so all that it is given keeps its identity. */
+/** Draws hundreds of blocks anew whenever a property changes, so all that it is given keeps its identity. */
 const TimeGrid = memo(Calendar<CalendarEvent>);
 
 /** The week's finished work, as one more view of the calendar. */
@@ -112,7 +112,10 @@ interface TaskCalendarProps {
   onSelectBlock: (block: TimelineBlock) => void;
   /** The key of the block whose detail is open. */
   openBlockKey?: string;
-  /** That block whenever it grows or is renamed. Must not open anything: its detail may have been closed just now. */
+  /**
+   * Gets the open block anew whenever it grows or is renamed. Must not open the detail, which may just have been
+   * closed.
+   */
   onOpenBlockChange?: (block: TimelineBlock) => void;
   /** Shows one day, without anything to go elsewhere. */
   today?: boolean;
@@ -121,7 +124,7 @@ interface TaskCalendarProps {
   onDateChange?: (date: Date) => void;
   onViewChange?: (view: TimelineView) => void;
   stretchCanvas?: RangeFetcher;
-  /** The stored rows alone. */
+  /** `tasks` without the live row. */
   landedTasks?: readonly TaskRow[];
   tasksSource?: TasksSource;
   onCopyDay?: (date: Date) => Promise<boolean>;
@@ -152,7 +155,9 @@ function useCalendarEvents(
   }, [days, edits, pending, dayKeys, tasks, timezone, cache, stretchCanvas]);
 }
 
-/** A key is the id of a row, and stays inside its block when another row comes to name that. */
+/**
+ * A block's key is the id of one of its rows. The block may take its key from another row later, but keeps this one.
+ */
 function blockWithKey(events: readonly CalendarEvent[], key: string): TimelineBlock | undefined {
   const blocks = events.map(({ resource }) => resource);
   return (

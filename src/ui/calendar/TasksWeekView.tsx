@@ -25,7 +25,7 @@ export const DONE_KIND_ICONS: Readonly<Record<DoneKind, LucideIcon>> = {
 function useWeekRows(days: readonly string[]): Request<DoneRow[]> {
   const source = useContext(TasksSourceContext);
   const [fromDate, toDate] = [days[0], days[days.length - 1]];
-  // Each person has a source of their own, so this is another subject for another person too.
+  // Each person has a source of their own, so a change of account makes another request too.
   const read = useMemo(
     () => (source && fromDate ? () => source({ fromDate, toDate }) : null),
     [source, fromDate, toDate],

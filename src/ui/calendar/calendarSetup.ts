@@ -28,7 +28,8 @@ const minuteOf = (date: Date) => Math.floor(date.getTime() / 60_000);
 const touches = (event: Bounds, first: Date, last: Date) =>
   event.end.getTime() > midnight(first) && event.start.getTime() < midnight(last, 1);
 
-// Asked for every event and day at each drawing: the package's own answers cost more than the rest of the grid.
+// The grid calls these for every event and day at each drawing. The package's own versions cost more than all the
+// rest.
 Object.assign(CALENDAR_LOCALIZER, {
   // Tasks always have a time of day.
   startAndEndAreDateOnly: () => false,

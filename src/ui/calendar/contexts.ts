@@ -14,6 +14,6 @@ export interface CopyControl {
   week: boolean;
 }
 
-/** The grid draws the toolbar and its views itself and gives them nothing of ours; these do. */
+/** The grid draws the toolbar and the views itself and passes them no properties of ours, so these contexts do. */
 export const CopyControlContext = createContext<CopyControl | null>(null);
 export const TasksSourceContext = createContext<TasksSource | undefined>(undefined);

@@ -67,7 +67,10 @@ export const dayRowsSignature = (rows: readonly TaskRow[]): string => rowsSignat
 
 const dayBuilders = new WeakMap<object, typeof buildDayBlocks>();
 
-/** Builds a day's named blocks anew only when its rows, runs or groups have changed. `reader` gave the latter. */
+/**
+ * Builds a day's named blocks anew only when its rows, runs or groups have changed. `reader` is the function that
+ * reads runs and groups.
+ */
 export function dayBuilderOf(reader: object): typeof buildDayBlocks {
   const builder = dayBuilders.get(reader) ?? createDayBuilder();
   dayBuilders.set(reader, builder);

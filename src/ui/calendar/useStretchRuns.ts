@@ -16,14 +16,14 @@ export type RangeFetcher = (range: DayRange) => Promise<
 export interface StretchRuns {
   /** The days, joined with commas. */
   key: string;
-  /** Of the stored rows that the runs were made from. */
+  /** The signature of the stored rows that the runs were made from. */
   sig: string;
   days: Record<string, DayRun[]>;
   edits: Record<string, StretchGroup[]>;
 }
 
 export const STRETCH_CACHE_MAX_KEYS = 32;
-/** So long the grid stays empty for an answer before it draws the plain rows. */
+/** The grid stays empty for this long while it waits for an answer, and then draws the plain rows. */
 export const STRETCH_PENDING_MS = 150;
 
 /** One cache for each fetcher. Each account has a fetcher of its own, so no answer crosses people. */
@@ -47,8 +47,8 @@ function store(fetcher: RangeFetcher, runs: StretchRuns): void {
 
 const fingerprintOf = ({ days, edits }: Pick<StretchRuns, 'days' | 'edits'>) => JSON.stringify([days, edits]);
 
-/** The fetched runs; the known record where it says the same, so that what is drawn from it isn't built anew. */
-function settled(known: StretchRuns | undefined, next: StretchRuns): StretchRuns {
+/** The fetched runs, or the known record if it says the same: what is drawn from that isn't built anew. */
+function keepIfSame(known: StretchRuns | undefined, next: StretchRuns): StretchRuns {
   if (!known || fingerprintOf(known) !== fingerprintOf(next)) return next;
   return known.sig === next.sig ? known : { ...known, sig: next.sig };
 }
@@ -83,7 +83,7 @@ export function useStretchRuns(
         const answer = await fetcher({ fromDate: days[0], toDate: days[days.length - 1] });
         if (isCurrent && answer) {
           const next = { key, sig: askedSig, days: answer.days ?? {}, edits: answer.edits ?? {} };
-          const runs = settled(cacheOf(fetcher).get(key), next);
+          const runs = keepIfSame(cacheOf(fetcher).get(key), next);
           store(fetcher, runs);
           readKeys.add(key);
           setStored(runs);

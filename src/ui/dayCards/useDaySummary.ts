@@ -24,7 +24,10 @@ export function useDaySummary(
   return useMemo(() => ({ summary, blocks }), [summary, blocks]);
 }
 
-/** Visits are stored long before they are named and change a row, and nothing tells of them. */
+/**
+ * Refreshes every half minute: visits are stored without a push, which comes only when they are named and change a
+ * row.
+ */
 function whileDayRuns(dayStartMs: number, refresh: () => void): () => void {
   const refreshWhenSeen = () => {
     if (!document.hidden && Date.now() < endOfLocalDay(dayStartMs)) refresh();

@@ -40,7 +40,7 @@ export function ticketForTask(
 
 /** What a block was: its time, its tasks and where they happened; and the place to correct it. */
 export function TaskBlockDetail(props: TaskBlockDetailProps) {
-  // Everything typed, opened or pointed at belongs to one block.
+  // The key makes another block start afresh: what was typed, opened or pointed at belongs to one block.
   return <BlockPanes key={props.block.key} {...props} />;
 }
 

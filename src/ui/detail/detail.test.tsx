@@ -31,7 +31,7 @@ function show(block: TimelineBlock, props: Partial<TaskBlockDetailProps> = {}) {
   return userEvent.setup();
 }
 
-/** The one beside the block's own name, which stands before its tasks'. */
+/** The button beside the block's own name, which comes before those of the block's tasks. */
 const renameButton = () => screen.queryAllByRole('button', { name: /^Rename this (stretch|task)$/ }).at(0);
 
 it.each([

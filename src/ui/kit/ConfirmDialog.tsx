@@ -6,7 +6,7 @@ interface ConfirmDialogProps {
   question: string;
   confirmLabel: string;
   onConfirm: () => void;
-  /** Also after a confirmation. */
+  /** Called after a confirmation too. */
   onClose: () => void;
 }
 

@@ -8,7 +8,7 @@ function count(change: 1 | -1): void {
   for (const listener of listeners) listener();
 }
 
-/** For what opens over the page without being a `Dialog`; that counts itself. */
+/** Counts something else than a `Dialog` as an open dialog. A `Dialog` counts itself. */
 export function useCountedAsDialog(isOpen: boolean): void {
   useEffect(() => {
     if (!isOpen) return;
@@ -22,5 +22,5 @@ function subscribe(listener: () => void) {
   return () => void listeners.delete(listener);
 }
 
-/** For what would stand half hidden behind a dialog. */
+/** Whether any dialog is open. Some things stay away meanwhile, which would stand half hidden behind it. */
 export const useIsDialogOpen = (): boolean => useSyncExternalStore(subscribe, () => openDialogs > 0);

@@ -17,7 +17,7 @@ interface Wording {
 /** Runs the action at once, or in Lockdown after a phrase was typed. Its failures are the action's own affair. */
 export type GuardAction = (action: () => unknown, wording?: Wording) => void;
 
-/** Reads for itself, because the blocker's window has no shared state. */
+/** Reads the settings by itself, because the blocker's window has no shared state. */
 function useLockdownSettings() {
   const [isActive, setActive] = useState(false);
   const [phrases, setPhrases] = useState<string[]>([]);

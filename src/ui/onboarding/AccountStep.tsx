@@ -144,5 +144,5 @@ export function AccountStep() {
   );
 }
 
-/** In a low window the error would stand below what is to be seen. */
+/** Scrolls to the error, which stands out of sight in a low window. */
 const showNearest = (element: HTMLElement | null) => void element?.scrollIntoView({ block: 'nearest' });

@@ -8,7 +8,7 @@ import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';
 import { CheckMark, StepHeading } from './stepParts.tsx';
 import { captureStepCompleted } from './steps.ts';
 
-/** Counts the points that are ticked, and once more for the way on. */
+/** How many points are ticked. One more than there are points once the person may go on. */
 function useTicks(): number {
   const [ticks, setTicks] = useState(0);
   useEffect(() => {

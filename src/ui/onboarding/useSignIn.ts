@@ -64,7 +64,7 @@ export function useSignIn(onSession: (session: AccountSession, action: SignInAct
     setError(wordsOf(answer, otherwise));
     capture(event, { reason: answer.refusal?.reason });
   };
-  const submitting = async <Result>(work: () => Promise<Result>) => {
+  const whileSubmitting = async <Result>(work: () => Promise<Result>) => {
     setSubmitting(true);
     setError('');
     return work().finally(() => setSubmitting(false));
@@ -115,12 +115,12 @@ export function useSignIn(onSession: (session: AccountSession, action: SignInAct
     if (!email || !password) return setError('Fill in your email and password');
     if (isSignUp && password.length < MIN_PASSWORD_CHARS)
       return setError('Password must be at least 6 characters');
-    return submitting(() => (isSignUp ? signUp : signIn)(email, password));
+    return whileSubmitting(() => (isSignUp ? signUp : signIn)(email, password));
   };
 
   const withCode = async (email: string, code: string) => {
     if (code.length < CODE_DIGITS) return setError('Enter the 6-digit code from your email');
-    await submitting(async () => {
+    await whileSubmitting(async () => {
       const answer = await ask((auth) => auth.verifyEmailOtp(email, code, 'signup'));
       if (await succeeds(answer, 'email_otp_verified', 'email_otp')) return;
       fail(answer, 'email_otp_verify_failed', "Code didn't match. Check your email and try again.");
@@ -128,7 +128,7 @@ export function useSignIn(onSession: (session: AccountSession, action: SignInAct
   };
 
   const resendCode = (email: string) =>
-    submitting(async () => {
+    whileSubmitting(async () => {
       const { refusal } = await ask((auth) => auth.resendSignupConfirmation(email));
       if (refusal) setError(refusal.reason || 'Could not resend code.');
     });

@@ -6,7 +6,7 @@ export { WORK_CONTEXT_PROMPT } from '../settings/index.ts';
 /** The most characters that the step's field takes. */
 export const WORK_CONTEXT_STEP_MAX = WORK_CONTEXT_MAX_CHARS;
 
-/** What the background process starts a new account's context with; the person wrote none of it. */
+/** Lines that the background process writes into a new account's work context. The person wrote none of them. */
 const NAME_LINES = /^(?:On .+, t|T)he user's name is .+$/gm;
 
 export function logWorkContextFailure(error: unknown): false {

@@ -1,6 +1,6 @@
 import { LOCAL_BACKEND_ANON_KEY, LOCAL_BACKEND_URL } from '@workmosaic/shared';
 
-/** Those of the background's values that everybody may know, by the same names. */
+/** The build's values that everybody may know, by the names that the background process uses too. */
 const given: Readonly<Record<string, string | undefined>> = import.meta.env.BUILD_VALUES ?? {};
 
 /** What a build gives the pages. Without an analytics key no event leaves the page. */

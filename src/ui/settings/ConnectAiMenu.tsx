@@ -17,7 +17,10 @@ const ENTRY_NAMES: Record<McpTarget, string> = { personal: 'workmosaic', team: '
 const optionsOf = (target: McpTarget) => (target === 'team' ? { target } : undefined);
 const logFailure = (error: unknown) => void console.error('[ConnectAiMenu]', error);
 
-/** Whether Claude Desktop is there and knows the endpoint. Its file is the only truth, so every opening asks. */
+/**
+ * Whether Claude Desktop is installed and knows the endpoint. Only its configuration file tells, which may have
+ * changed since, so it is read whenever the menu opens.
+ */
 function useDesktopClient(target: McpTarget) {
   const [client, setClient] = useState<{ installed: boolean; status?: keyof typeof DESKTOP_LABELS }>({
     installed: false,

@@ -1,7 +1,7 @@
+import type { McpTarget } from '../../bridge/channels/mcp.ts';
 import { captureEvent } from '../analytics/index.ts';
 
-/** Whose history an AI client is connected to. */
-export type McpTarget = 'personal' | 'team';
+export type { McpTarget };
 
 /** How the bridge to an AI client is started. */
 export interface McpConnectInfo {

@@ -16,7 +16,7 @@ import { LearnedProfileCard } from './LearnedProfileCard.tsx';
 import { PickCard } from './PickCard.tsx';
 import { WorkContextCard } from './WorkContextCard.tsx';
 
-/** Puts back what is stored, after a choice that could not be. */
+/** Shows the stored settings again after a choice that could not be saved. */
 function useTakeBack() {
   const { loadSettings } = useSettingsState();
   return (error: unknown) => {

@@ -15,7 +15,7 @@ import type { SettingsModalProps } from './SettingsModal.tsx';
 import { DEVELOPER_TAB, SettingsRail } from './SettingsRail.tsx';
 import { SystemTab } from './SystemTab.tsx';
 
-/** Asked at every opening until it is known. */
+/** The program's version, asked for at every opening until it is known. */
 function useVersion(isOpen: boolean): string {
   const [version, setVersion] = useState('');
   useEffect(() => {

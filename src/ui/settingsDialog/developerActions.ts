@@ -8,7 +8,7 @@ const failed = (message?: string) => ({ message: message || 'Failed.', error: tr
 const didNotRun = (reason?: string) => failed(`Did not run: ${reason || 'unknown'}.`);
 const orDash = (value: number | undefined) => value ?? '—';
 
-const reporting =
+const requestAction =
   (
     request: 'clearAllStats' | 'resetSetupNudges' | 'resetProductTour' | 'resetWhatsNew',
     message: string,
@@ -18,16 +18,16 @@ const reporting =
     return answer.success ? { message } : failed(answer.error);
   };
 
-export const clearStatistics = reporting('clearAllStats', 'Cleared.');
-export const resetSetupNudges = reporting(
+export const clearStatistics = requestAction('clearAllStats', 'Cleared.');
+export const resetSetupNudges = requestAction(
   'resetSetupNudges',
   'Reset. Dismissals, toast dates, and gap counters cleared.',
 );
-export const resetProductTour = reporting(
+export const resetProductTour = requestAction(
   'resetProductTour',
   'Re-armed. The tour runs again on the next app reload.',
 );
-export const resetPatchNotes = reporting(
+export const resetPatchNotes = requestAction(
   'resetWhatsNew',
   'Cleared. The patch notes show again on the next app reload.',
 );

@@ -15,7 +15,10 @@ import { WorkContextModal } from './WorkContextModal.tsx';
 
 const eventOf = ({ event, key }: SetupRow) => event ?? { item: key };
 
-/** What is left to set up; nothing while everything is healthy or hidden. Its dialogs outlast it. */
+/**
+ * What is left to set up; nothing while everything is healthy or hidden. A dialog opened from the card stays open
+ * when the card goes.
+ */
 export function SetupCard() {
   const nudges = useSetupNudges();
   const settings = useSettingsState();

@@ -20,7 +20,7 @@ type Nudge = BrowserGapItem | typeof EMAIL;
 
 const eventOf = (nudge: Nudge) => (nudge === EMAIL ? { item: EMAIL } : gapEvent(nudge));
 
-/** Each browser once a day, and after them the e-mail once ever. */
+/** The nudge that may show now: each browser without its extension once a day, then the daily e-mail once ever. */
 function dueNudge(nudges: SetupNudges, today: string, nowMs: number): Nudge | undefined {
   const { browserGapItems, nudgeState, signedIn, dailyEmailOn, onboardingCompletedAt } = nudges;
   if (!browserGapItems) return undefined;

@@ -21,7 +21,7 @@ function useSetupItems() {
   return { item: items?.at(0), clear: () => setItems([]) };
 }
 
-/** The snooze applies whether or not the place opened. */
+/** Notes that the person acted, which snoozes the item, whether or not the place to act in has opened. */
 async function leadTo(opening: Promise<unknown> | undefined): Promise<void> {
   await opening?.catch(() => undefined);
   await desktopApi()?.setup.actionTaken();
@@ -61,7 +61,7 @@ export function SetupWindowPrompt({ suspended = false, onOpenChange }: SetupWind
     );
   }
 
-  // The button's words depend on it.
+  // The button's words depend on the catalogue.
   if (!catalogue) return null;
   const { browser, displayName, iconSrc, safari, store } = describeGap(item, catalogue);
   const onClick = answer({ item: 'browser', browser }, () =>

@@ -12,7 +12,7 @@ import { useRequest } from '../useRequest.ts';
 const NO_CATALOGUE: ExtensionCatalogueRow[] = [];
 
 export interface BrowserGapItem extends BrowserGap {
-  /** Of its row and its toast. */
+  /** Identifies the browser's row in the card, and its toast. */
   key: string;
   displayName: string;
   iconSrc?: string;
@@ -40,7 +40,7 @@ export function installAction({ safari, store }: BrowserGapItem, showSafariGuide
   return store ? { label: 'Install', run: () => openInstallPage(store) } : null;
 }
 
-/** Null until it has been read; empty when it can't be. */
+/** The browsers that the extension is published for. Null until they have been read; empty when they can't be. */
 export function useExtensionCatalogue(isNeeded = true): readonly ExtensionCatalogueRow[] | null {
   const { answer, loading } = useRequest(isNeeded ? 'catalogue' : null, async () => {
     const cached = await desktopApi()?.extensions.getCached();

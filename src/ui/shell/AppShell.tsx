@@ -23,9 +23,9 @@ function readCollapsed(): boolean {
 }
 
 /**
- * Changes when a person leaves or comes: what a page has read, opened or typed until then is nobody else's to see,
- * and what it read for nobody is empty. Null for the moment in which it isn't known yet who is there: a page drawn
- * then would only be drawn again.
+ * The key of the routed page. It changes with the account, so that the page begins anew: the next person sees nothing
+ * that was read, opened or typed before. Null until it is known who is signed in, since a page drawn then would only
+ * be drawn again.
  */
 function useAccountKey(): string | null {
   const { user, isCheckingAuth } = useAuthState();

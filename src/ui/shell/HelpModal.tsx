@@ -13,7 +13,7 @@ export const HELP_TOPICS = ['Bug report', 'Feature request', 'Account question',
 export const BUG_REPORT_MAX_CHARS = 5000;
 const MESSAGE_MAX_CHARS = 10_000;
 const FORGET_AFTER_MS = 200;
-/** The background process answers with sentences, but for services that it doesn't have. */
+/** An error that is a code and no sentence, as the background process answers for a service that it doesn't have. */
 const CODE_PATTERN = /^[a-z0-9_]+$/;
 
 export const DIAGNOSTICS_DISCLOSURE =

@@ -24,7 +24,7 @@ const standIn = createStandIn(state, {
 if (isBlocker) addEventListener('load', () => standIn.push('blocker-classification', sampleVerdict(state)));
 Object.assign(window, { desktopAPI: standIn.api, standIn });
 
-/** The theme arrives all the same, as a change. */
+/** Fails to read the settings. The page learns its theme from a push. */
 async function failSettings(): Promise<never> {
   queueMicrotask(() => standIn.push('settings-changed', { theme, lockdown_enabled: false }));
   throw new Error('The settings could not be read');

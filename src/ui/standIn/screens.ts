@@ -27,7 +27,7 @@ const ALL_STATES: readonly StandInState[] = ['empty', 'ordinary', 'full', 'broke
 const FILLED: readonly StandInState[] = ['ordinary', 'full'];
 
 /** Has the stand-in answer some requests differently. */
-const answering = (answers: Record<string, unknown>) => ({ stand_in_answers: JSON.stringify(answers) });
+const storedAnswers = (answers: Record<string, unknown>) => ({ stand_in_answers: JSON.stringify(answers) });
 const FINISHED_BLOCK = '.rbc-event:not(.is-growing)';
 
 export const SCREENS: readonly Screen[] = [
@@ -53,7 +53,7 @@ export const SCREENS: readonly Screen[] = [
   {
     name: 'status-pills',
     route: '#/',
-    localStorage: answering({
+    localStorage: storedAnswers({
       'tracking:getState': { stopped: true, paused_until: Date.parse('2026-03-11T16:24:00+01:00') },
       'break:getStatus': { isOnBreak: true, remainingTime: 272_000 },
       'agent:getStatus': 'requires-approval',
@@ -62,7 +62,7 @@ export const SCREENS: readonly Screen[] = [
   {
     name: 'tour',
     route: '#/',
-    localStorage: answering({ 'productTour:shouldShow': true }),
+    localStorage: storedAnswers({ 'productTour:shouldShow': true }),
     press: ['.driver-popover-title'],
   },
   ...SETUP_SCREENS,

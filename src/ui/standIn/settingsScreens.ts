@@ -68,7 +68,7 @@ export const SETTINGS_ANSWERS = {
   },
 };
 
-const answering = (answers = {}) => ({
+const storedAnswers = (answers = {}) => ({
   stand_in_answers: JSON.stringify({ ...SETTINGS_ANSWERS, ...answers }),
 });
 const rail = (tab: string) => `[aria-label=Settings] button:text-is("${tab}")`;
@@ -76,7 +76,7 @@ const rail = (tab: string) => `[aria-label=Settings] button:text-is("${tab}")`;
 const settings = (name: string, tab: string, ...press: string[]): Screen => ({
   name: `settings-${name}`,
   route: '#/',
-  localStorage: answering(),
+  localStorage: storedAnswers(),
   press: ['[class] button:text-is("Settings")', rail(tab), ...press],
 });
 
@@ -85,7 +85,7 @@ const step = (name: string, index: number, ...press: string[]): Screen => ({
   query: { step: String(index) },
   states: ['new'],
   darkOnly: true,
-  localStorage: answering({
+  localStorage: storedAnswers({
     'auth:getSession': null,
     'auth:signUp': { success: true, needsConfirmation: true },
   }),
@@ -97,7 +97,7 @@ const ASSISTANT = 'Open the assistant';
 export const SETTINGS_SCREENS: readonly Screen[] = [
   ...['General', 'System', 'Personalization'].map((tab) => ({
     ...settings(tab.toLowerCase(), tab),
-    localStorage: { ...answering(), stand_in_breaks_settings: 'yes' },
+    localStorage: { ...storedAnswers(), stand_in_breaks_settings: 'yes' },
     states: ['ordinary', 'broken'] as const,
   })),
   ...['Extensions', 'Integrations', 'Account', 'Developer'].map((tab) => settings(tab.toLowerCase(), tab)),
@@ -134,6 +134,6 @@ export const SETTINGS_SCREENS: readonly Screen[] = [
   {
     name: 'whats-new',
     route: '#/',
-    localStorage: answering({ 'whatsNew:shouldShow': { show: true, version: '0.1.0' } }),
+    localStorage: storedAnswers({ 'whatsNew:shouldShow': { show: true, version: '0.1.0' } }),
   },
 ];

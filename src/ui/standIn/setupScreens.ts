@@ -11,7 +11,7 @@ const signals: SetupSignals = {
   ocrBlindSpot: null,
 };
 
-/** Of somebody who has been here for some days and has set up little. */
+/** The answers for a person who has used the program for some days and has set up little. */
 export const LITTLE_SET_UP = {
   'platform:checkAccessibilityPermission': true,
   'agent:getStatus': 'enabled',
@@ -39,7 +39,7 @@ const NOTHING_SET_UP = {
   },
 };
 
-/** Waits for the toast. */
+/** Pressed only to wait until the toast shows. */
 const TOAST = '[aria-label] > div > [role=status]';
 
 const home = (name: string, answers: object, press?: string[]): Screen => ({

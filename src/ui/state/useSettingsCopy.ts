@@ -23,7 +23,10 @@ function withFills(stored: Partial<Settings>): Settings {
   };
 }
 
-/** An empty push only says that something changed; the account's allowed applications change this device's list. */
+/**
+ * Whether a push holds all that has changed. An empty one only says that something has, and a change of the account's
+ * allowed applications also changes this device's `no_scan_list`.
+ */
 const tellsEverything = (changes: Partial<Settings>) =>
   Object.keys(changes).length > 0 && (!changes.user_allowed_apps || 'no_scan_list' in changes);
 
@@ -33,18 +36,18 @@ export function useSettingsCopy() {
   const [isLoading, setLoading] = useState(true);
   const [wasRead, setWasRead] = useState(false);
   /** For each read under way, what changed since it was asked: its answer may be older than that. */
-  const overtaking = useRef(new Set<Partial<Settings>>());
+  const changesDuringReads = useRef(new Set<Partial<Settings>>());
 
   /** Changes the copy only. */
   const take = useCallback((changes: Partial<Settings>) => {
-    for (const newer of overtaking.current) Object.assign(newer, changes);
+    for (const newer of changesDuringReads.current) Object.assign(newer, changes);
     setSettings((current) => ({ ...current, ...changes }));
   }, []);
 
   /** Never fails. */
   const reload = useCallback(async () => {
     const newer: Partial<Settings> = {};
-    overtaking.current.add(newer);
+    changesDuringReads.current.add(newer);
     try {
       const api = desktopApi();
       if (!api) return console.warn('[useSettings] No bridge; keeping the defaults');
@@ -55,7 +58,7 @@ export function useSettingsCopy() {
     } catch (error) {
       console.error('[useSettings] Failed to load settings:', error);
     } finally {
-      overtaking.current.delete(newer);
+      changesDuringReads.current.delete(newer);
       setLoading(false);
     }
   }, []);

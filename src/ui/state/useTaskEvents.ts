@@ -11,10 +11,13 @@ type TaskRow = Extract<StatsEvent, { kind: 'task_inserted' }>['row'];
 const newerFirst = (a: TaskRow, b: TaskRow) =>
   a.occurred_at < b.occurred_at ? 1 : -Number(a.occurred_at > b.occurred_at);
 
-/** For the lists that a new tail left in order: how many rows at their head it reached. All below are frozen. */
+/** For each merged list: how many rows at its head may belong to the tail. All rows below are frozen. */
 const headLengths = new WeakMap<TaskRow[], number>();
 
-/** Looks only as far down as the tails reach: every few seconds of work, tens of thousands of rows come by here. */
+/**
+ * Merges only the head of the list, down to where the old or the new tail ends: this runs every few seconds of work,
+ * over tens of thousands of rows.
+ */
 function withNewTail(rows: TaskRow[], tailRows: readonly TaskRow[]): TaskRow[] {
   const oldest = tailRows.toSorted(newerFirst).at(-1);
   let reach = headLengths.get(rows) ?? rows.length;

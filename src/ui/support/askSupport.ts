@@ -1,4 +1,4 @@
-import { isRecord } from '@workmosaic/shared';
+import { isFilledText, isRecord } from '@workmosaic/shared';
 import { desktopApi } from '../desktopApi.ts';
 
 const MOST_EARLIER_MESSAGES = 9;
@@ -17,7 +17,7 @@ export interface Message {
 }
 
 const reply = (content: string, navigate?: Suggestion): Message => ({ role: 'assistant', content, navigate });
-const filledText = (value: unknown) => (typeof value === 'string' && value !== '' ? value : undefined);
+const filledText = (value: unknown) => (isFilledText(value) ? value : undefined);
 
 function suggestionOf(navigate: unknown): Suggestion | undefined {
   if (!isRecord(navigate)) return undefined;

@@ -1,6 +1,6 @@
 const MOST_REMEMBERED = 4096;
 
-/** For a pure rule over texts that is asked about the same few hundred again at every change of a day. */
+/** Keeps the answers of a pure rule over texts. The same few hundred texts are asked about at every change of a day. */
 export function remembered<Answer>(rule: (text: string) => Answer): (text: string) => Answer {
   const answers = new Map<string, Answer>();
   return (text) => {

@@ -1,4 +1,4 @@
-import { ONE_MINUTE_MS } from '@workmosaic/shared';
+import { isPoolTitle, ONE_MINUTE_MS } from '@workmosaic/shared';
 import {
   type BlockSpan,
   categoryLabelOf,
@@ -60,9 +60,6 @@ export interface BlockBreakdown {
   /** Index of the subtask that each span belongs to. */
   taskIndexBySpanId: Map<string, number>;
 }
-
-/** Titles of time that several tasks share. */
-export const isPoolTitle = (title: string): boolean => title === 'Mixed' || title.startsWith('Mostly ');
 
 /** What a block is made of: its tasks with their time, places, words and results. */
 export function breakDownBlock(

@@ -167,7 +167,7 @@ export function mergeBlockInto(seeds: BlockSeed[], target: number, source: numbe
   seeds.splice(source, 1);
 }
 
-/** The length of a short block that a neighbour can absorb; any other waits for ever. */
+/** The length of a short block that a neighbour can absorb; infinite for every other block. */
 function absorbableMs(seeds: readonly BlockSeed[], index: number, options: MergeOptions): number {
   const seed = seeds[index];
   const isAbsorbable =

@@ -29,8 +29,8 @@ interface RowName {
 }
 
 /**
- * The live row keeps its own name, and so may cut a stretch in two. The stretch's name then goes only to a piece that
- * holds some of its largest task.
+ * The rows of a run or named stretch that take its name. The live row keeps its own name, and so may cut a stretch in
+ * two: then only a piece with rows of the stretch's largest task takes the name.
  */
 function namedIds(
   ids: readonly string[],

@@ -28,7 +28,7 @@ function hashesOf(text: string): [number, number] {
   return [a >>> 0, b >>> 0];
 }
 
-/** A row never changes, another takes its place: so each is read once. */
+/** The hashes of each row, by the fields that they cover. A row is never changed in place, so it is hashed once. */
 const hashedByFields = new Map<Fields, WeakMap<TaskRow, [number, number]>>();
 
 export const areSameRows = (a: readonly TaskRow[], b: readonly TaskRow[]): boolean =>

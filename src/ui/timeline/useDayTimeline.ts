@@ -13,11 +13,11 @@ export interface DayTimeline {
   live: TaskRow | null;
   /** The days that are shown. */
   visible: readonly string[];
-  /** Their stored rows, with the live one. */
+  /** The stored rows of the visible days, and the live row. */
   tasks: readonly TaskRow[];
   dayKey: string;
   dayStartMs: number;
-  /** Empty in a week, as are the bounds of a live row of this day. */
+  /** Changes with the day's stored rows. Empty in a week, where the live row's bounds are absent too. */
   daySig: string;
   liveStartMs?: number;
   liveEndMs?: number;

@@ -5,7 +5,7 @@ import { useRequest } from '../useRequest.ts';
 /** One object for every empty answer, so that what depends on it isn't drawn anew. */
 const NO_LINKS: ReadonlyMap<string, WorkItemLink> = new Map();
 
-/** The work items that the days' rows are linked to, by the id of the row. They only adorn: a failure shows none. */
+/** The work items that the days' rows are linked to, by the id of the row. After a failed read no links show. */
 export function useWorkItemLinks(fromDate: string, toDate: string) {
   const read = async () => {
     const answer = await desktopApi()?.workItems.linksForRange({ fromDate, toDate });
