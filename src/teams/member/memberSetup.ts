@@ -15,7 +15,7 @@ import type { MemberIssue, MemberState, SetupReport } from '../../bridge/channel
 export const SETUP_GAP_MIN_SEC = BROWSER_GAP_TOAST_MIN_SEC;
 /** Four missed reports: a running program sends one every quarter of an hour. */
 export const OFFLINE_AFTER_MS = ONE_HOUR_MS;
-/** From then on readers are told, for the program may have been removed. */
+/** After so long without a report readers are told, for the program may have been removed. */
 export const LONG_OFFLINE_MS = 7 * ONE_DAY_MS;
 const MAX_BROWSERS = 8;
 

@@ -32,7 +32,7 @@ function AiKeyTestResults({ results }: { results: readonly AiKeyTestResult[] }) 
   return aiKeyTestFailures(results).map((line) => <ErrorLine key={line}>{line}</ErrorLine>);
 }
 
-/** One key serves all of an owner's teams, so the first stands for them. */
+/** A single card for the AI key: one key serves all of an owner's teams, so the first team stands for them. */
 export function OwnedTeamCards({ state, onRefresh }: RefreshProps & { state: TeamsState }) {
   const [first] = state.owned;
   return first && <TeamAiKeyCard owned={first} onRefresh={onRefresh} />;
