@@ -83,7 +83,7 @@ export class AccountSwitcher {
 
   private async switchAccount(): Promise<void> {
     const { player, held } = this;
-    // The pages may wait for that very answer.
+    // Not while an answer is held back: the pages may wait for that very answer.
     if (!held) await this.look();
     if (Math.random() < 0.3) await this.finishInTerminal();
     this.leaveWindowsOpen();

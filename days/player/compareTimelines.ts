@@ -3,7 +3,7 @@ import type { TimelineEntry } from './timeline.ts';
 import { type Gap, timeOfDay } from './torturedDay.ts';
 
 const STEP_MS = 5000;
-/** What is shorter joins its neighbours in one way or another. */
+/** Shorter differences don't count: so short a stretch may join either of its neighbours. */
 const SHORTEST_MS = TASK_INFERENCE_CONFIG.MIN_CONTIGUOUS_WRITE_SEC * 1000;
 
 /** Tells where two timelines of one day name different tasks, apart from the gaps. */

@@ -66,7 +66,7 @@ export class DayPlayer {
   private visit: RunningVisit | null = null;
   /** What the browser came in front of, and gives way to once the person has left its pages. */
   private behindBrowser: DesktopApplication | null = null;
-  /** Those that ended while no program ran: the extension's socket keeps them. */
+  /** Visits that ended while no program ran: the extension's socket keeps them. */
   private readonly unreported: RunningVisit[] = [];
   private clockErrorMs = 0;
 
@@ -162,7 +162,7 @@ export class DayPlayer {
     await this.signIn(email);
   }
 
-  /** Answers what the event's request was answered. */
+  /** Plays what an event says, and passes on the answer to its request. */
   async happen(event: Happening): Promise<unknown> {
     const { desktop } = this;
     const { input, focus, visit, lock, sleep, call, playing } = event;
@@ -170,7 +170,7 @@ export class DayPlayer {
     if (event.account !== undefined) await this.switchAccount(event.account);
     if (input !== undefined) desktop.setAtKeyboard(input);
     if (focus) this.bringToFront({ name: focus.app, title: focus.title, pid: focus.pid });
-    // Or a long first visit would count as browsing without the extension.
+    // Connects the extension first, or a long first visit would count as browsing without it.
     if (visit) await this.program?.extensionOf(visit.browser);
     if (visit) this.beginVisit(visit);
     await this.converse(event);

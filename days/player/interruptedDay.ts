@@ -59,7 +59,8 @@ const player = new DayPlayer(day, {
 const switcher = options.switchesAccounts ? new AccountSwitcher(player, day, tell) : null;
 
 /** The part of an event that happens at this computer's desktop. */
-const here = (event: DayEvent) => (event.who ? {} : { ...event, prompt: undefined, push: undefined });
+const desktopPartOf = (event: DayEvent) =>
+  event.who ? {} : { ...event, prompt: undefined, push: undefined };
 
 async function begin(): Promise<void> {
   await player.passUntil(fromMs);
@@ -73,7 +74,7 @@ async function live(recorded: DayEvent): Promise<void> {
     goOn = resolve;
     tell({ type: 'reached', event });
   });
-  let answer = await player.happen(here(event));
+  let answer = await player.happen(desktopPartOf(event));
   // After an outage the session is renewed only some minutes later, and the person tries again.
   for (let tries = 0; tries < MOST_TRIES && isRecord(answer) && answer.error === 'no_valid_token'; tries++) {
     await player.passUntil(player.clock.now() + ONE_MINUTE_MS);
@@ -92,7 +93,7 @@ for (const [index, event] of day.events.entries()) {
   if (!player.program && !isOver && (atMs >= fromMs || needsProgram(event) || event.end)) await begin();
   await (switcher ?? player).passUntil(atMs);
   // The desktop is set up again as it was.
-  if (isOver) await player.happen(needsProgram(event) ? { focus: event.focus } : here(event));
+  if (isOver) await player.happen(needsProgram(event) ? { focus: event.focus } : desktopPartOf(event));
   else await live(event);
   if (event.end) break;
 }

@@ -57,7 +57,7 @@ const KINDS = {
 
 type Kind = keyof typeof KINDS;
 export type Facts = Record<Kind, Fact[]>;
-/** Once they are there, they stay as they are. */
+/** Kinds of facts that never change or vanish once they are there. */
 export const LASTING_FACTS: Kind[] = ['done entry', 'push', 'block', "member's day"];
 
 /** Nothing where the file can't be read, as on a full disk. */

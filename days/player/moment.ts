@@ -1,7 +1,7 @@
 import fs, { openSync, readFileSync, writeFileSync } from 'node:fs';
 
 const WIDTH = 16;
-/** Goes on when the program's own writes are refused. */
+/** Taken before `refuseWrites` can replace it, so that it goes on when the program's own writes are refused. */
 const { writeSync } = fs;
 
 /** The instant that a played process has reached, in a file: it outlives the process, however that ends. */

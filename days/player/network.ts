@@ -12,7 +12,7 @@ export class Network {
   holdBack?: (url: string) => Promise<void> | undefined;
   private requestsRunning = 0;
 
-  /** Takes the place of this whole process's requests. */
+  /** Replaces `fetch` for this whole process. */
   constructor(backend: BackendAddress) {
     process.env.SUPABASE_URL = backend.url;
     process.env.SUPABASE_ANON_KEY = backend.anonKey;

@@ -8,7 +8,7 @@ const root = resolve(import.meta.dirname, '../..');
 
 export interface PlayedProcess {
   start(options: object, nodeOptions?: string[]): ChildProcess;
-  /** Once no process runs any more. */
+  /** Has to be called once no process runs any more. */
   remove(): void;
 }
 

@@ -18,7 +18,7 @@ export function watchRequests(problems: string[]): EndpointModule {
         const stray = strayMark(callerOf(request).email, body);
         if (stray) problems.push(`sent to ${request.path} ${stray}`);
       } catch {
-        // Nobody's request.
+        // A request that no signed-in person makes.
       }
       next();
     });

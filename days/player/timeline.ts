@@ -8,7 +8,7 @@ export interface TimelineEntry {
   start: string;
   end: string;
   active_seconds: number;
-  /** Final; the others may still be told anew. */
+  /** Whether the stretch is final. Others may still be derived anew. */
   settled: boolean;
   surfaces: string[];
   /** Whose it is, by id or mail address. */

@@ -132,7 +132,7 @@ export class TorturedDay {
       const life = this.start(fromMs, backend);
       this.life = life;
       life.on('message', (message: LifeMessage) => void this.hear(message));
-      // Only after its last message.
+      // Unlike `exit`, `close` comes only after the process's last message.
       const ended = once(life, 'close');
       if (trouble === null) {
         // Without an account there is nothing to record, so the very first start is left in peace.
@@ -170,7 +170,7 @@ export class TorturedDay {
   }
 
   private async playSurroundings(event: DayEvent): Promise<void> {
-    // The next life will come to this event again.
+    // The next process will come to this event again.
     if (this.life?.killed) return;
     this.isSparing = true;
     // A block has to be kept whatever is going on.
@@ -182,7 +182,7 @@ export class TorturedDay {
   }
 
   private tell(message: TorturerMessage): void {
-    // It may have died by now.
+    // The process may have ended by now, which is no failure.
     this.life?.send(message, () => undefined);
   }
 
@@ -211,7 +211,7 @@ export class TorturedDay {
     return options.program.start(life);
   }
 
-  /** At any moment of what is left of the day. */
+  /** Kills the program at any moment of what is left of the day. */
   private async kill(life: ChildProcess, fromMs: number): Promise<void> {
     const { day, options } = this;
     const leftMs = day.start + day.events.at(-1)!.at - fromMs;
@@ -243,7 +243,7 @@ export class TorturedDay {
     }
     for (const thing of this.lastingThings()) this.settled.add(thing);
     const { start, events } = this.day;
-    // Whoever wants something of the program starts it.
+    // A person who needs the program for something starts it then.
     const neededMs =
       start + (events.slice(this.eventsOver).find(needsProgram)?.at ?? Number.POSITIVE_INFINITY);
     const absenceMs = Math.round(upTo(LONGEST_ABSENCE_MIN)) * ONE_MINUTE_MS;
@@ -286,7 +286,7 @@ export class TorturedDay {
       await wait(upTo(LONGEST_CALM_MS));
       if (this.isSparing || !this.isTroubled) continue;
       if (upTo(1) < 0.5) {
-        // It had no time to write in between.
+        // So soon after the last full disk, the program had no time to write in between.
         const isSameAsLast = this.now() - this.fullDisk.toMs < UNSAVED_MS;
         const fromMs = isSameAsLast ? this.fullDisk.fromMs : this.now();
         this.fullDisk = { fromMs, toMs: Number.POSITIVE_INFINITY };

@@ -9,7 +9,10 @@ export interface WindowTitleReader {
   (appName: string, pid: number | null | undefined): string;
   /** Tells a reader that answers from memory of a title that somebody else has just read. */
   remember?(appName: string, pid: number, title: string): void;
-  /** Such a reader must not tell the next person of the windows of the one before. */
+  /**
+   * For a change of account: a reader that answers from memory must not tell the next person of the last one's
+   * windows.
+   */
   forget?(): void;
 }
 
