@@ -1,21 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it } from 'vitest';
 import { BUNDLE_CAP_BYTES, buildBundle, stringifyBundleForExport, WINDOW_MS } from './diagnosticsBundle.ts';
+import { aLogsFolder } from './testing/aLogsFolder.ts';
 
 const NOW = Date.parse('2026-03-10T12:00:00Z');
-
-function aLogsFolder(files: Record<string, unknown[]>): string {
-  const folder = mkdtempSync(join(tmpdir(), 'wm-logs-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  mkdirSync(folder, { recursive: true });
-  for (const [name, records] of Object.entries(files)) {
-    const lines = records.map((record) => (typeof record === 'string' ? record : JSON.stringify(record)));
-    writeFileSync(join(folder, name), `${lines.join('\n')}\n`);
-  }
-  return folder;
-}
 
 const build = (files: Record<string, unknown[]>, options = {}) =>
   buildBundle({ logsDir: aLogsFolder(files), now: () => NOW, ...options });
@@ -34,7 +21,7 @@ it('holds two days of each log, the older generation first', async () => {
   expect(bundle.skipped_lines).toEqual({ app_errors: 2, task_inference: 0, auth_events: 0 });
 });
 
-it('is written even when the counts of a storm are not', async () => {
+it('is written even when the counts of repeated errors are not', async () => {
   const flushSuppressed = () => Promise.reject(new Error('disk full'));
   const options = { testerText: 'x'.repeat(6000), appErrorsLogger: { flushSuppressed }, logsDir: '/nowhere' };
   expect(await build({}, options)).toMatchObject({

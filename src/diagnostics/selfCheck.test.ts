@@ -1,19 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it } from 'vitest';
 import { buildSelfCheck, type SelfCheckSources } from './selfCheck.ts';
+import { aLogsFolder } from './testing/aLogsFolder.ts';
 
 const NOW = Date.parse('2026-03-10T12:00:00Z');
-
-function aLogsFolder(files: Record<string, object[]>): string {
-  const folder = mkdtempSync(join(tmpdir(), 'wm-logs-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  for (const [name, records] of Object.entries(files)) {
-    writeFileSync(join(folder, name), records.map((record) => `${JSON.stringify(record)}\n`).join(''));
-  }
-  return folder;
-}
 
 const failing = (): never => {
   throw new Error('locked');

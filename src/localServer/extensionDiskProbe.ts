@@ -14,7 +14,7 @@ interface Computer {
 
 /**
  * Reads from the browsers' profile folders whether the extension is installed, also while a browser is closed.
- * Nothing but the extension's own entries is looked at. Never fails: what can't be read is not there.
+ * Nothing but the extension's own entries is looked at. Never throws: what can't be read counts as missing.
  */
 export function probeExtensionDisk(computer: Computer): ExtensionDiskStatus {
   const status: ExtensionDiskStatus = {};
@@ -156,7 +156,7 @@ const entriesOf = (path: string) => orElse(() => readdirSync(path), []);
 const readText = (path: string) => orElse(() => readFileSync(path, 'utf8'), '');
 const readJson = (path: string): unknown => orElse(() => JSON.parse(readFileSync(path, 'utf8')), null);
 
-/** The record under the keys, or an empty one. */
+/** The record that the keys lead to, one inside the other, or an empty record. */
 function recordAt(value: unknown, ...keys: string[]): Record<string, unknown> {
   return recordOf(keys.reduce<unknown>((record, key) => recordOf(record)[key], value));
 }

@@ -111,7 +111,7 @@ export class ExtensionManager {
 
   // --- enforcement --------------------------------------------------------------------------------------------
 
-  /** Looks at every browser again from time to time, if the settings want it. */
+  /** Asks every detected browser for its extension again at regular intervals, if the settings want it. */
   startEnforcement(settingsManager: EnforcementSettings | null | undefined): void {
     this.stopEnforcement();
     const settings = settingsManager?.getSettings();
@@ -126,7 +126,7 @@ export class ExtensionManager {
     this.stopRechecks = null;
   }
 
-  /** Whether the person may be bothered about a missing extension now; a yes uses the moment up. */
+  /** Whether the person may be bothered about a missing extension now. A `true` starts the pause until the next time. */
   shouldEscalateEnforcement(settingsManager: EnforcementSettings): boolean {
     const settings = settingsManager.getSettings();
     if (!settings.onboarding_completed || !settings.extension_enforcement_enabled) return false;

@@ -24,7 +24,7 @@ import {
 
 type Computer = Pick<Platform, 'app' | 'utility'>;
 
-/** Any unknown target reads as none given, which means the person's own history. */
+/** An unknown target counts as none given, which means the person's own history. */
 const Options = z
   .object({ target: z.enum(['personal', 'team']).optional() })
   .optional()
