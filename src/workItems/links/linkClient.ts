@@ -55,9 +55,13 @@ export class LinkClient {
     const startedAt = now();
     this.#resetCountOnNewDay(startedAt);
     const userId = authManager.getCurrentUser()?.id;
-    const refusal = this.#refusal(startedAt, userId, groups.length === 0 || items.length === 0);
-    if (refusal) {
-      logger.log(refusal);
+    const reasonNotToCall = this.#reasonNotToCall(
+      startedAt,
+      userId,
+      groups.length === 0 || items.length === 0,
+    );
+    if (reasonNotToCall) {
+      logger.log(reasonNotToCall);
       return null;
     }
 
@@ -93,7 +97,7 @@ export class LinkClient {
   }
 
   /** The log record that says why no call may go out now; null when one may. */
-  #refusal(nowMs: number, userId: string | undefined, isEmpty: boolean) {
+  #reasonNotToCall(nowMs: number, userId: string | undefined, isEmpty: boolean) {
     const max = this.#options.maxCallsPerDay;
     if (nowMs < this.#cooldownUntil) {
       return {
