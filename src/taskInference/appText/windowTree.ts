@@ -6,8 +6,8 @@
 import { isRecord, recordsOf, textOf } from '@workmosaic/shared';
 
 /** Far beyond any real window. Extraction runs on the main loop, so a larger read is not looked at. */
-export const MAX_NODES = 50_000;
-export const MAX_CHARS = 2_000_000;
+const MAX_NODES = 50_000;
+const MAX_CHARS = 2_000_000;
 
 interface Placed {
   depth: number;

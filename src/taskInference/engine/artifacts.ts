@@ -46,7 +46,7 @@ export function foldCallArtifacts(
   return { artifacts, callGroups };
 }
 
-export function spanToArtifact(
+function spanToArtifact(
   span: Span,
   includeContent = true,
   windowStart: number | null = null,

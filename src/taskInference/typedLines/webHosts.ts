@@ -1,6 +1,6 @@
 import { withoutWww } from '@workmosaic/shared';
 
-export const GMAIL_HOST = 'mail.google.com';
+const GMAIL_HOST = 'mail.google.com';
 
 /** An identity's host without "www.": empty for an application or a bare tab, null for what is no address. */
 export function hostOf(surfaceIdentity: string | null | undefined): string | null {
