@@ -1,4 +1,4 @@
-import { messageOf, type Outcome, oneLine, rankedTotals } from '@workmosaic/shared';
+import { failed, type Outcome, oneLine, rankedTotals } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { ArgumentsOf } from '../bridge/channels.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
@@ -23,18 +23,16 @@ const Rename = z.object({
   name: z.string().overwrite(oneLine).min(1).max(NAME_MAX),
 });
 
-const refused = (error: string): Outcome => ({ success: false, error });
-
 export function registerEditsHandlers(registry: ChannelRegistry, deps: EditsHandlerDeps) {
   return registerHandlers<'tasks:renameGroup' | 'edits:runNow', unknown>(registry, {
     'tasks:renameGroup': {
       args: [Rename],
-      refuse: ({ field }) => refused(field === 'name' ? 'bad_name' : 'bad_args'),
+      refuse: ({ field }) => failed(field === 'name' ? 'bad_name' : 'bad_args'),
       handle: (_sender, edit) => {
         try {
           return rename(deps, edit);
         } catch (error) {
-          return refused(messageOf(error));
+          return failed(error);
         }
       },
     },
@@ -51,15 +49,15 @@ function rename(
 ): Outcome {
   const store = deps.getTaskEventStore();
   const userId = signedInUser(deps.getAuthManager())?.id;
-  if (!store || !userId) return refused('unavailable');
+  if (!store || !userId) return failed('unavailable');
   const groups = store.getDayEdit({ userId, localDate })?.groups ?? [];
-  if (!groups[index]) return refused('no_group');
+  if (!groups[index]) return failed('no_group');
   const { success, error } = store.setDayEdit({
     userId,
     localDate,
     groups: renameGroup(groups, index, name),
   });
-  if (!success) return refused(error || 'write_failed');
+  if (!success) return failed(error || 'write_failed');
 
   // The profile learns from what the person calls their work.
   const [longest] = rankedTotals(

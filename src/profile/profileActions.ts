@@ -1,5 +1,5 @@
 /** What the person can do with their profile. No action waits between reading and writing, so none undoes another. */
-import type { Outcome } from '@workmosaic/shared';
+import { failed, type Outcome } from '@workmosaic/shared';
 import type { ProfileView } from '../bridge/channels/finishedDays.ts';
 import { checkFit } from './checkFit.ts';
 import {
@@ -15,8 +15,6 @@ import {
 } from './profile.ts';
 import { questionFor } from './questionFor.ts';
 
-const refused = (error: string) => ({ success: false, error }) as const;
-
 /** Only an accepted suggestion can be undone, and only until the next change. */
 function save(store: ProfileStore, userId: string, changes: Partial<Profile>): Outcome {
   const { success, error } = store.updateProfile(userId, (profile) => ({
@@ -24,7 +22,7 @@ function save(store: ProfileStore, userId: string, changes: Partial<Profile>): O
     undo: null,
     ...changes,
   }));
-  return success ? { success } : refused(error);
+  return success ? { success } : failed(error);
 }
 
 const withDismissed = ({ dismissed }: Profile, print: string) => [...new Set([...dismissed, print])];
@@ -46,13 +44,13 @@ export function answerSuggestion(
   const profile = readProfile(store, userId);
   const { entries, dismissed } = profile;
   const suggestion = profile.pending.find((each) => each.id === id);
-  if (!suggestion) return refused('not_found');
+  if (!suggestion) return failed('not_found');
   // The question about retiring an entry is "Still working on …?", so there a No applies the suggestion.
   const applied = suggestion.op === 'retire' ? !yes : yes;
   const operation = { ...suggestion, lastSeen: suggestion.evidence?.lastSeen ?? suggestion.lastSeen };
   const misfit =
     applied && checkFit(operation, entries, { ownText: store.get(userId) ?? '', dismissed, today });
-  if (misfit) return refused(misfit);
+  if (misfit) return failed(misfit);
   const changes = applied
     ? { entries: applyOp(entries, operation, { today }), undo: { entries, suggestion } }
     : changesWhenDeclined(profile, suggestion, today);
@@ -77,7 +75,7 @@ function changesWhenDeclined(profile: Profile, suggestion: Suggestion, today: st
 
 export function undoLast(store: ProfileStore, userId: string): Outcome {
   const { undo, pending } = readProfile(store, userId);
-  if (!undo) return refused('nothing_to_undo');
+  if (!undo) return failed('nothing_to_undo');
   const { entries, suggestion } = undo;
   return save(store, userId, {
     entries,
@@ -91,11 +89,11 @@ export function editEntry(
   { entryId, text, today }: { entryId: string; text: string; today: string },
 ): Outcome {
   const { entries } = readProfile(store, userId);
-  if (!liveEntries(entries).some(({ id }) => id === entryId)) return refused('not_found');
+  if (!liveEntries(entries).some(({ id }) => id === entryId)) return failed('not_found');
   const operation = { op: 'edit', ids: [entryId], text };
   // The person may write what they once declined as a suggestion.
   const misfit = checkFit(operation, entries, { ownText: store.get(userId) ?? '', dismissed: [], today });
-  return misfit ? refused(misfit) : save(store, userId, { entries: applyOp(entries, operation, { today }) });
+  return misfit ? failed(misfit) : save(store, userId, { entries: applyOp(entries, operation, { today }) });
 }
 
 export function removeEntry(
@@ -105,7 +103,7 @@ export function removeEntry(
 ): Outcome {
   const profile = readProfile(store, userId);
   const [entry] = entriesByIds(liveEntries(profile.entries), [entryId]);
-  if (!entry) return refused('not_found');
+  if (!entry) return failed('not_found');
   return save(store, userId, {
     entries: applyOp(profile.entries, { op: 'retire', ids: [entryId] }, { today }),
     dismissed: withDismissed(profile, fingerprint(entry.kind, entry.name)),
