@@ -1,3 +1,4 @@
+import { literalPattern } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { Backend } from '../backend.ts';
 
@@ -56,7 +57,7 @@ export function chooseItem({ blocks }: Group, items: readonly Item[]): string | 
 
 /** Whether the text contains the key as a whole: "BIL-142" doesn't contain "BIL-14". */
 function namesKey(text: string, key: string): boolean {
-  const escaped = key.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+  const escaped = literalPattern(key);
   return key !== '' && new RegExp(`(?<![a-z0-9])${escaped}(?![a-z0-9])`, 'i').test(text);
 }
 

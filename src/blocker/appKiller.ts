@@ -1,4 +1,4 @@
-import { messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { literalPattern, messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { OsName, SystemTools, ToolOptions } from '../platform/platform.ts';
 import { logToFile } from '../utils/logToFile.ts';
 import { killProcess } from '../utils/runCommand.ts';
@@ -28,8 +28,6 @@ const tellApplication = (command: 'quit' | 'activate', appName: string) => [
   '--',
   appName,
 ];
-
-const asLiteralPattern = (name: string) => name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 
 /** The only place that ends other applications. None of its operations fails. */
 export function createAppKiller({ os, tools, ownPid, isSharedHost }: AppKillerNeeds) {
@@ -68,7 +66,7 @@ export function createAppKiller({ os, tools, ownPid, isSharedHost }: AppKillerNe
     if (os === 'win32') return byForce ? taskkill(pid, '/T', '/F') : taskkill(pid, '/T');
     if ((await signal(byForce ? '-9' : '-TERM', pid)) || (await isGone(pid))) return true;
     if (appName.trim() === '' || isOwnProgram(appName)) return false;
-    const byName = [...(byForce ? ['-9'] : []), '-x', '--', asLiteralPattern(appName)];
+    const byName = [...(byForce ? ['-9'] : []), '-x', '--', literalPattern(appName)];
     return succeeds(`pkill failed for ${appName}`, 'pkill', byName);
   }
 

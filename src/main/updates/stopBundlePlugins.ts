@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { messageOf } from '@workmosaic/shared';
+import { literalPattern, messageOf } from '@workmosaic/shared';
 import type { SystemTools } from '../../platform/platform.ts';
 
 const END_LIMIT_MS = 1500;
@@ -31,7 +31,7 @@ export function stopBundlePlugins(executable: string, tools: SystemTools): void 
 
 function processesOf(folder: string, tools: SystemTools): number[] {
   // The tool reads a pattern, and a path may hold characters that mean something there.
-  const pattern = folder.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+  const pattern = literalPattern(folder);
   return tools
     .runSync('pgrep', ['-f', pattern], { timeoutMs: END_LIMIT_MS })
     .stdout.split('\n')

@@ -1,4 +1,4 @@
-import { withoutWww } from '@workmosaic/shared';
+import { literalPattern, withoutWww } from '@workmosaic/shared';
 import type { EvidenceItem } from '../../bridge/channels/finishedDays.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { appDisplayName } from '../surfaces/index.ts';
@@ -31,13 +31,11 @@ export function urlHost(url: string | null | undefined): string {
   return withoutWww(URL.parse(url ?? '')?.hostname ?? '');
 }
 
-const escapeForPattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
-
 /** A window title without its counter of unread things and without the application's name behind it. */
 export function cleanPlaceLabel(title: string, app?: string | null): string {
   const label = title.replace(/^\(\d+\)\s*/, '').trim();
   if (!app) return label;
-  const suffix = new RegExp(`\\s+-\\s+${escapeForPattern(app)}(?:\\s+[\\d.]+)?$`, 'i');
+  const suffix = new RegExp(`\\s+-\\s+${literalPattern(app)}(?:\\s+[\\d.]+)?$`, 'i');
   return label.replace(suffix, '').trim();
 }
 
