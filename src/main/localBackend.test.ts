@@ -20,6 +20,7 @@ it.each([
   const isPast = (second: number | null) => second !== null && Date.now() - startMs >= second * 1000;
   const own = {
     signalCode: null,
+    kill: () => true,
     get exitCode() {
       return isPast(endsAfterSec) ? 1 : null;
     },

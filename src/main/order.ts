@@ -98,7 +98,7 @@ export const SERVICE_RELEASES = [
 ] as const;
 
 /** Once the releases above have ended, and with them everything that writes. */
-export const STORE_RELEASES = ['taskEventStore', 'blockStore'] as const;
+export const STORE_RELEASES = ['settingsManager', 'taskEventStore', 'blockStore'] as const;
 
 export type LoadStepName = (typeof AT_LOAD)[number];
 export type StepName = (typeof BEFORE_SERVICES | typeof SERVICES | typeof AFTER_SERVICES)[number];

@@ -141,16 +141,23 @@ it('closes the stores only when the engine’s last write has landed', async () 
   expect(close).toHaveBeenCalledOnce();
 });
 
+it('keeps a setting that was changed right before the end', async () => {
+  const { mainState, program } = await startOnFake();
+  const { settingsManager } = mainState.services;
+  void settingsManager!.update({ read_git_history: true });
+  void settingsManager!.update({ tracking_excluded_apps: ['Signal'] });
+  await program.stop();
+  const stored = JSON.parse(readFileSync(settingsManager!.getSettingsPath(), 'utf8'));
+  expect(stored).toMatchObject({ read_git_history: true, tracking_excluded_apps: ['Signal'] });
+});
+
 it('leaves for an update at once, whatever it shows', async () => {
   const { state, emit, mainState, platform } = await startOnFake();
   mainState.blockerWindow = createBlockerWindow(platform, { appName: 'Chess' }, null);
-  const shutdown = vi.spyOn(mainState.services.taskInference!, 'shutdown');
   emit('updateDownloaded', { version: '2.0.0' });
   await vi.advanceTimersByTimeAsync(100);
-  // The engine's last lines go to a real disk, which no faked clock hurries.
-  await shutdown.mock.results[0].value;
-  await vi.advanceTimersByTimeAsync(500);
-  expect(state.exitCode).toBe(0);
+  // The last lines and settings go to a real disk, which no faked clock hurries.
+  await vi.waitFor(() => expect(state.exitCode).toBe(0));
 });
 
 it.each([
