@@ -50,6 +50,24 @@ it('sends what the channels expect where a member takes something else', async (
   expect(transport.send).toHaveBeenCalledWith('theme:effectiveChanged', true);
 });
 
+it('gives a team’s range whole, though it comes in parts', async () => {
+  const { api, transport } = aPage();
+  const days = { teamId: 'a', fromDate: '2026-03-09', toDate: '2026-03-10' };
+  const next = { memberUserId: 'bob', localDate: '2026-03-10' };
+  const answers: object[] = [
+    { success: true, blocks: [1, 2], roster: [], next },
+    { success: true, blocks: [3], roster: ['ada'] },
+    { success: true, blocks: [1], next },
+    { success: false, error: 'unreadable' },
+  ];
+  transport.invoke.mockImplementation(async () => answers.shift() as never);
+  expect(await api.teams.getTeamRange(days)).toEqual({ success: true, blocks: [1, 2, 3], roster: ['ada'] });
+  expect(transport.invoke.mock.calls).toEqual(
+    [null, next].map((from) => ['teams:getTeamRange', { ...days, from }]),
+  );
+  expect(await api.teams.getTeamRange(days)).toEqual({ success: false, error: 'unreadable' });
+});
+
 it('hands pushes to their subscribers until those are removed', () => {
   const { api, push } = aPage();
   const [kept, dropped, plain] = [vi.fn(), vi.fn(), vi.fn()];

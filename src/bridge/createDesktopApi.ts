@@ -1,3 +1,5 @@
+import { askInParts } from './askInParts.ts';
+import type { Call } from './channels.ts';
 import type { DesktopApi } from './desktopApi.ts';
 import { createFloodGuard } from './floodGuard.ts';
 import {
@@ -57,6 +59,7 @@ export function createDesktopApi(transport: BridgeTransport): DesktopApi {
     edit: (entryId: string, text: string) => transport.invoke('profile:edit', { entryId, text }),
     remove: (entryId: string) => transport.invoke('profile:remove', { entryId }),
   });
+  addMembers('teams', { getTeamRange: askInParts(ask('teams:getTeamRange') as Call<'teams:getTeamRange'>) });
   addMembers('theme', {
     effectiveThemeChanged: (isDark: boolean) => transport.send('theme:effectiveChanged', Boolean(isDark)),
   });

@@ -1,6 +1,6 @@
 import type { DayRange, Outcome } from '@workmosaic/shared';
 import type { AiKeyTestResult, InviteResult, ReportDefinition, TeamReport } from '../teams/records.ts';
-import type { MemberDone, SharePreview, TeamRange, TeamsState } from '../teams/views.ts';
+import type { MemberDone, RangePlace, SharePreview, TeamRange, TeamsState } from '../teams/views.ts';
 import type { RunsForRange } from './timeline.ts';
 
 export type * from '../teams/bundle.ts';
@@ -14,6 +14,14 @@ export interface TeamDays extends DayRange {
 
 export interface MemberDays extends TeamDays {
   memberUserId: string;
+}
+
+/** A big team's weeks are more than one message should carry: `desktopAPI` asks for them part by part. */
+export interface TeamRangeRequest extends TeamDays {
+  /** Leaves out the blocks of everybody else. */
+  memberUserId?: string;
+  /** Where the wanted part begins; null for the first. Absent, everything comes in one answer. */
+  from?: RangePlace | null;
 }
 
 /** Names a saved report by its id, or gives the editor's fields. `force` asks for a new rendering. */
@@ -79,7 +87,7 @@ export interface TeamsChannels {
   'teams:testAiKey': () => Outcome<{ results: AiKeyTestResult[] }>;
   'teams:removeAiKey': () => Outcome;
   /** 31 days at most. */
-  'teams:getTeamRange': (days: TeamDays) => Outcome<TeamRange>;
+  'teams:getTeamRange': (days: TeamRangeRequest) => Outcome<TeamRange>;
   /** 9 days at most; whatever is wrong reads as empty. */
   'teams:runsForRange': (days: MemberDays) => RunsForRange;
   /** 31 days at most; whatever is wrong reads as empty. */

@@ -18,6 +18,10 @@ const Logo = z
   .custom<Uint8Array | ArrayBuffer>((data) => data instanceof ArrayBuffer || ArrayBuffer.isView(data))
   .refine((data) => data.byteLength <= LOGO_MAX_BYTES);
 const TeamDays = z.object({ teamId: TextArgument, fromDate: z.string(), toDate: z.string() });
+const TeamRangeDays = TeamDays.extend({
+  memberUserId: z.string().min(1).optional(),
+  from: z.object({ memberUserId: z.string(), localDate: z.string() }).nullish(),
+});
 const OneMembersDays = TeamDays.extend({ memberUserId: z.string().min(1) });
 const ReportPreview = z.object({
   teamId: TextArgument,
@@ -39,10 +43,10 @@ export function registerContentHandlers(registry: ChannelRegistry, services: Tea
 
   return registerHandlers(registry, {
     'teams:getTeamRange': {
-      args: [TeamDays],
+      args: [TeamRangeDays],
       refuse: () => failed('bad_date'),
-      handle: (_sender, { teamId, ...range }) =>
-        readTeamRange(services.storeFile(teamId), range, services.now()),
+      handle: (_sender, { teamId, ...days }) =>
+        readTeamRange(services.storeFile(teamId), days, services.now()),
     },
     'teams:runsForRange': {
       args: [OneMembersDays],

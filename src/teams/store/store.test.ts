@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import type { TeamRangeRequest } from '../../bridge/channels/teams.ts';
 import { sqliteEngine } from '../../storage/index.ts';
 import { buildDayBundle } from '../bundle/blockBundle.ts';
 import { teamFile } from '../teamFiles.ts';
@@ -9,7 +10,7 @@ import { aRow, NINE_MS } from '../testing/rows.ts';
 import { wipeLocalTeamState, wipeManagedCopies, wipeOwnedTeam } from './localWipe.ts';
 import { readMemberDone } from './memberDone.ts';
 import { readMemberRuns } from './memberRuns.ts';
-import { readTeamRange } from './teamRange.ts';
+import { BLOCKS_A_PART, readTeamRange } from './teamRange.ts';
 import { type IngestedDay, TeamStore } from './teamStore.ts';
 
 const DAY = '2026-03-10';
@@ -90,7 +91,7 @@ it('takes over the file of an earlier version', () => {
   });
 });
 
-it('reads a range, and how far each member’s days reach beyond it', () => {
+it('reads a range, and how far each member’s days reach beyond it', async () => {
   const { store, file } = aStore();
   const done = [{ kind: 'done' as const, title: 'Shipped', thread: '', at: '' }];
   store.replaceRoster(['ada', 'bob', 'cy'].map((user_id) => ({ user_id, joined_at: user_id })));
@@ -98,7 +99,7 @@ it('reads a range, and how far each member’s days reach beyond it', () => {
   store.replaceDay(aDay([60, 0], { done }));
   store.replaceDay(aDay([0], { localDate: '2026-04-02', done: [] }));
   const march = { fromDate: '2026-03-01', toDate: '2026-03-31' };
-  expect(readTeamRange(file, march, NINE_MS)).toMatchObject({
+  expect(await readTeamRange(file, march, NINE_MS)).toMatchObject({
     blocks: [{ id: 'row-0', surfaces: ['app:Code'] }, { id: 'row-60' }, { member_user_id: 'bob' }],
     roster: [
       { blocks_through: '2026-04-02' },
@@ -110,21 +111,52 @@ it('reads a range, and how far each member’s days reach beyond it', () => {
   expect(readMemberDone({ file, memberUserId: 'ada', fromDate: DAY, toDate: '2026-04-09' }).days).toEqual([
     { local_date: DAY, done },
   ]);
-  const faults = ['2026-04-01', '2026-02-28', '2026-3-31', '2026-13-01'].map((toDate) =>
-    readTeamRange(file, { ...march, toDate }, 0),
+  const faults = await Promise.all(
+    ['2026-04-01', '2026-02-28', '2026-3-31', '2026-13-01'].map((toDate) =>
+      readTeamRange(file, { ...march, toDate }, 0),
+    ),
   );
   expect(faults).toMatchObject(
     ['range_too_large', 'bad_range', 'bad_date', 'bad_date'].map((error) => ({ error })),
   );
 });
 
-it('creates no file by reading, and tells a damaged one from an empty team', () => {
+it('reads a big team in parts that hold whole days, and one member’s blocks alone', async () => {
+  const { store, file } = aStore();
+  const [block] = aDay([0]).blocks;
+  const blocks = Array.from({ length: BLOCKS_A_PART * 0.6 }, (_, index) => ({ ...block, id: `${index}` }));
+  const days = ['ada', 'bob'].flatMap((memberUserId) =>
+    ['2026-03-09', DAY, '2026-03-11'].map((localDate) => ({ memberUserId, localDate })),
+  );
+  for (const day of days) store.replaceDay(aDay([], { ...day, blocks }));
+  store.replaceRoster([{ user_id: 'ada' }]);
+  const range = { fromDate: '2026-03-09', toDate: '2026-03-11' };
+  const read = async (wanted: Partial<TeamRangeRequest>) => {
+    const answer = await readTeamRange(file, { ...range, ...wanted }, 0);
+    return answer.success ? answer : expect.fail(answer.error);
+  };
+  const parts = [await read({ from: null })];
+  while (parts[0].next) parts.unshift(await read({ from: parts[0].next }));
+  parts.reverse();
+  expect(parts.map(({ next, roster }) => [next, roster.length])).toEqual([
+    [days[2], 0],
+    [days[4], 0],
+    [undefined, 1],
+  ]);
+  const whole = await read({});
+  expect(whole).toEqual({ ...parts[2], blocks: parts.flatMap((part) => part.blocks) });
+  expect(whole.blocks).toHaveLength(days.length * blocks.length);
+  const ofBob = whole.blocks.filter(({ member_user_id }) => member_user_id === 'bob');
+  expect(await read({ memberUserId: 'bob' })).toEqual({ ...whole, blocks: ofBob });
+});
+
+it('creates no file by reading, and tells a damaged one from an empty team', async () => {
   const folder = aFolder();
   const read = (teamId: string) => readTeamRange(teamFile(folder, teamId), { fromDate: DAY, toDate: DAY }, 0);
-  expect([read('a'), read('../a')]).toMatchObject([{ blocks: [] }, { blocks: [] }]);
+  expect([await read('a'), await read('../a')]).toMatchObject([{ blocks: [] }, { blocks: [] }]);
   expect(readdirSync(folder)).toEqual([]);
   writeFileSync(teamFile(folder, 'a'), 'no database');
-  expect(read('a').success).toBe(false);
+  expect(await read('a')).toMatchObject({ success: false });
 });
 
 it('wipes what is asked for, names what stays, and disconnects the AI client with the last key', () => {

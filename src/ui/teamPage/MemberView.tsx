@@ -69,7 +69,7 @@ export function MemberView({
   const range = memberViewRange(anchor);
   const around = useKeptRequest(
     `${teamId} ${range.fromDate}`,
-    () => desktopApi()?.teams.getTeamRange({ teamId, ...range }),
+    () => desktopApi()?.teams.getTeamRange({ teamId, memberUserId, ...range }),
     {
       refreshKey: week.revision,
     },
