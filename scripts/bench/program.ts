@@ -45,17 +45,18 @@ async function starts(dataFolder: string) {
   // The first start of each makes its browser's profile.
   const [program, browser] = [times.program, times.browser].map((all) => Math.min(...all.slice(1)));
   return [
-    figure('start to the first painted page', program, 'ms'),
-    below('the same, against a bare browser with a static page', program / browser, 'times', 1.5),
+    figure('start to the timeline on the screen', program, 'ms'),
+    below('the same, against a bare browser with a static page', program / browser, 'times', 2),
   ];
 }
 
 async function startMs(dataFolder: string): Promise<number> {
   const program = await startProgram({ dataFolder, script: BUILT_PROGRAM });
   const { windows } = await program.waitFor((state) => state.windows.some(({ paintedAtMs }) => paintedAtMs));
+  const paintedAtMs = await program.timelinePaintedAtMs(windows[0].id);
   await program.stop();
   await delay(500);
-  return windows[0].paintedAtMs! - program.startedMs;
+  return paintedAtMs - program.startedMs;
 }
 
 const STATIC_PAGE = `<!doctype html><p>A page</p><script>

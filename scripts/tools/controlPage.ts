@@ -27,6 +27,9 @@ export function controlPageAt(url: string) {
       void (await fetch(`${url}do`, { method: 'POST', body: JSON.stringify(action) })),
     /** The heading that a window shows; empty until its page has drawn one. */
     heading: async (windowId: number) => (await fetch(`${url}window-${windowId}/heading`)).text(),
+    /** When the first block of the timeline was drawn; waits for it. */
+    timelinePaintedAtMs: async (windowId: number) =>
+      Number(await (await fetch(`${url}window-${windowId}/noted-paint`)).text()),
     usage: async () => (await (await fetch(`${url}usage`)).json()) as Usage,
   };
 }

@@ -10,6 +10,8 @@ const LEAST_LINE_PX = 12;
 /** The margin above a title that has more lines below it, and the gap to the next block. */
 const AIR_PX = 3;
 const MAX_TITLE_LINES = 3;
+/** Has the browser note when a title is drawn: the start of the program is measured up to the first one. */
+const NOTED = { elementtiming: 'timeline' };
 
 interface FaceProps {
   event: CalendarEvent;
@@ -33,6 +35,7 @@ const EventFace = memo(function EventFace({ event, lines }: FaceProps) {
   const face = (
     <>
       <span
+        {...NOTED}
         dir="auto"
         className={cx('block-title', lines > 1 && 'has-air', titleLines > 1 && 'is-wrapped')}
         style={{ WebkitLineClamp: titleLines }}

@@ -41,6 +41,12 @@ const ICON_PX = 40;
 const FRAME_BOUNDARY = 'frame';
 const FRAME_START = `--${FRAME_BOUNDARY}\r\nContent-Type: image/jpeg\r\n\r\n`;
 const inputMethods: readonly string[] = ['dispatchMouseEvent', 'dispatchKeyEvent', 'insertText'];
+/** Waits for the first paint of whatever the page has the browser note. */
+const NOTED_PAINT = `new Promise((painted) => {
+  new PerformanceObserver((list) => {
+    painted(performance.timeOrigin + Math.min(...list.getEntries().map(({ startTime }) => startTime)));
+  }).observe({ type: 'element', buffered: true });
+})`;
 const PLACE_FILE = 'control-page.json';
 
 export function readControlPlace(dataFolder: string): ControlPlace {
@@ -181,6 +187,8 @@ export function createControlServer(needs: ControlNeeds) {
       const heading = await windowOf(Number(headed))?.evaluate(`document.querySelector('h1')?.innerText`);
       return void response.end(String(heading ?? ''));
     }
+    const noted = /^window-(\d+)\/noted-paint$/.exec(path)?.[1];
+    if (noted) return void response.end(String(await windowOf(Number(noted))?.evaluate(NOTED_PAINT)));
     const watched = /^window-(\d+)$/.exec(path)?.[1];
     if (watched) {
       const window = windowOf(Number(watched));
