@@ -239,7 +239,8 @@ function launch(options: BrowserOptions, firstUrl: string): ChildProcess {
     // The profile holds no password, so the browser need not ask for the person's keychain.
     '--password-store=basic',
     '--use-mock-keychain',
-    '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
+    // The last two are pages behind an address bar that no window has. They would load beside the program's own.
+    '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
   ];
   keepOffersOut(options.dataFolder);
   return spawn(program, args, {
