@@ -2,6 +2,7 @@ import { createRoot } from 'react-dom/client';
 import { initAnalytics } from './analytics/index.ts';
 import { readOpening } from './blocker/index.ts';
 import { desktopApi } from './desktopApi.ts';
+import { readFirstAnswers } from './firstAnswers.ts';
 import { headOf, logPageError, ownMessageOf } from './pageErrors.ts';
 import './theme.css';
 
@@ -35,5 +36,7 @@ if (isBlocker) {
     giveWay,
   );
 } else {
-  void import('./frame/index.ts').then(({ App }) => createRoot(container).render(<App />));
+  void Promise.all([import('./frame/index.ts'), readFirstAnswers()]).then(([{ App }, firstAnswers]) =>
+    createRoot(container).render(<App firstAnswers={firstAnswers} />),
+  );
 }

@@ -1,6 +1,6 @@
 import { lazy, Suspense, useEffect, useState } from 'react';
 import { startSessionRecording } from '../analytics/index.ts';
-import { desktopApi } from '../desktopApi.ts';
+import type { FirstAnswers } from '../firstAnswers.ts';
 import { TooltipArea } from '../kit/index.ts';
 import { PermissionGateProvider } from '../permissions/index.ts';
 import { AppProvider } from '../state/index.ts';
@@ -12,30 +12,17 @@ const OnboardingShell = lazy(() =>
   import('./OnboardingShell.tsx').then((module) => ({ default: module.OnboardingShell })),
 );
 
-type Phase = 'checking' | 'onboarding' | 'application';
-
-async function firstPhase(): Promise<Phase> {
-  if (new URLSearchParams(location.search).get('onboarding') === '1') return 'onboarding';
-  try {
-    const completed = await desktopApi()?.isOnboardingCompleted();
-    if (completed !== false) return 'application';
-    startSessionRecording();
-    return 'onboarding';
-  } catch (error) {
-    console.error('[App] Failed to check the onboarding:', error);
-    return 'application';
-  }
-}
+const isOnboardingAsked = () => new URLSearchParams(location.search).get('onboarding') === '1';
 
 /** The main window: a new person's first steps, then the program. */
-export function App() {
-  const [phase, setPhase] = useState<Phase>('checking');
+export function App({ firstAnswers }: { firstAnswers: FirstAnswers }) {
+  const isNew = firstAnswers.onboardingCompleted === false;
+  const [phase, setPhase] = useState(isNew || isOnboardingAsked() ? 'onboarding' : 'application');
   useMotionPause();
-  useEffect(() => void firstPhase().then(setPhase), []);
+  useEffect(() => {
+    if (isNew && !isOnboardingAsked()) startSessionRecording();
+  }, [isNew]);
 
-  if (phase === 'checking') {
-    return <p className="grid h-full place-items-center text-soft">Loading...</p>;
-  }
   return (
     <ErrorBoundary key={phase}>
       <TooltipArea>
@@ -46,7 +33,7 @@ export function App() {
             </Suspense>
           </PermissionGateProvider>
         ) : (
-          <AppProvider>
+          <AppProvider firstAnswers={firstAnswers}>
             <PermissionGateProvider>
               <AppContent />
             </PermissionGateProvider>

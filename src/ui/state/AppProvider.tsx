@@ -1,4 +1,5 @@
 import { type Context, createContext, type ReactNode, useContext, useMemo } from 'react';
+import type { FirstAnswers } from '../firstAnswers.ts';
 import { useAnalytics } from './useAnalytics.ts';
 import { useAppLists } from './useAppLists.ts';
 import { useAuth } from './useAuth.ts';
@@ -11,9 +12,9 @@ import { useTaskEvents } from './useTaskEvents.ts';
 import { useTeamOwner } from './useTeamOwner.ts';
 
 /** Each slice keeps its identity until something in it changes. */
-function useSlices() {
-  const copy = useSettingsCopy();
-  const auth = useAuth();
+function useSlices(first?: FirstAnswers) {
+  const copy = useSettingsCopy(first?.settings);
+  const auth = useAuth(first?.user);
   return {
     settings: useSettings(copy),
     auth,
@@ -22,7 +23,7 @@ function useSlices() {
     blocker: useBlocker(copy),
     analytics: useAnalytics(copy),
     personalization: usePersonalization(copy),
-    taskEvents: useTaskEvents(auth.user?.id),
+    taskEvents: useTaskEvents(auth.user?.id, first?.snapshot),
     teamOwner: useTeamOwner(auth.user?.id),
   };
 }
@@ -59,9 +60,15 @@ export const useLandedTasks = () => useTaskEventsState().tasks;
 /** Every slice at once. Whoever calls it is drawn again at every change of any, every few seconds of work. */
 export const useApp = (): AppState => useProvided(AppContext);
 
+interface AppProviderProps {
+  children: ReactNode;
+  /** With them the pages are complete at their first drawing. */
+  firstAnswers?: FirstAnswers;
+}
+
 /** The one state of the main window's pages: nine slices, each kept current by the background's pushes. */
-export function AppProvider({ children }: { children: ReactNode }) {
-  const slices = useSlices();
+export function AppProvider({ children, firstAnswers }: AppProviderProps) {
+  const slices = useSlices(firstAnswers);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the record is new at every drawing, its slices aren't
   const state = useMemo(() => slices, Object.values(slices));
   let tree = <AppContext value={state}>{children}</AppContext>;

@@ -2,12 +2,13 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { AccountUser, SessionDeadInfo } from '../../bridge/channels/auth.ts';
 import { identifyAnalyticsUser, resetAnalyticsIdentity } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
+import type { EarlyAnswer } from '../firstAnswers.ts';
 
 const POST_AUTH_DELAY_MS = 500;
 
-export function useAuth() {
-  const [isAuthenticated, setAuthenticated] = useState(false);
-  const [user, setUser] = useState<AccountUser | null>(null);
+export function useAuth(early?: EarlyAnswer<AccountUser>) {
+  const [user, setUser] = useState<AccountUser | null>(() => early?.peek() ?? null);
+  const [isAuthenticated, setAuthenticated] = useState(user !== null);
   const [isCheckingAuth, setCheckingAuth] = useState(true);
   const [showAuthModal, setShowAuthModal] = useState(false);
   const [authModalSignUp, setAuthModalSignUp] = useState(false);
@@ -56,11 +57,15 @@ export function useAuth() {
 
     const checkAtStart = async () => {
       try {
-        const signedIn = Boolean(await api.auth.isAuthenticated());
+        const known = early?.take();
+        const signedIn = known !== undefined || Boolean(await api.auth.isAuthenticated());
         if (gone) return;
         setAuthenticated(signedIn);
-        if (!signedIn) return setShowAuthModal(true);
-        await readDeadSession(await readUser());
+        if (!signedIn) {
+          setUser(null);
+          return setShowAuthModal(true);
+        }
+        await readDeadSession(known ?? (await readUser()));
         await identifySession();
       } catch (error) {
         console.error('[useAuth] Failed to check the account:', error);
@@ -103,7 +108,7 @@ export function useAuth() {
       clearTimeout(actionTimer);
       for (const remove of removers) remove();
     };
-  }, []);
+  }, [early]);
 
   const login = useCallback((signUp = false) => {
     setAuthModalSignUp(signUp);

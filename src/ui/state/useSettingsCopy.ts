@@ -1,6 +1,7 @@
 import { DESKTOP_DEFAULTS, isRecord, type Settings } from '@workmosaic/shared';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
+import type { EarlyAnswer } from '../firstAnswers.ts';
 
 const REREAD_DELAY_MS = 100;
 
@@ -31,10 +32,11 @@ const tellsEverything = (changes: Partial<Settings>) =>
   Object.keys(changes).length > 0 && (!changes.user_allowed_apps || 'no_scan_list' in changes);
 
 /** The pages' one copy of the settings, which follows the background's pushes. The slices are views of it. */
-export function useSettingsCopy() {
-  const [settings, setSettings] = useState<Settings>(DESKTOP_DEFAULTS);
-  const [isLoading, setLoading] = useState(true);
-  const [wasRead, setWasRead] = useState(false);
+export function useSettingsCopy(early?: EarlyAnswer<Partial<Settings>>) {
+  const [first] = useState(() => early?.peek());
+  const [settings, setSettings] = useState<Settings>(() => (first ? withFills(first) : DESKTOP_DEFAULTS));
+  const [isLoading, setLoading] = useState(!first);
+  const [wasRead, setWasRead] = useState(Boolean(first));
   /** For each read under way, what changed since it was asked: its answer may be older than that. */
   const changesDuringReads = useRef(new Set<Partial<Settings>>());
 
@@ -64,7 +66,7 @@ export function useSettingsCopy() {
   }, []);
 
   useEffect(() => {
-    void reload();
+    if (!early?.take()) void reload();
     let pending: ReturnType<typeof setTimeout> | undefined;
     const remove = desktopApi()?.onSettingsChanged((payload) => {
       const changes: Partial<Settings> = isRecord(payload) ? payload : {};
@@ -77,7 +79,7 @@ export function useSettingsCopy() {
       clearTimeout(pending);
       remove?.();
     };
-  }, [reload, take]);
+  }, [reload, take, early]);
 
   /** Every read so far has failed: the copy holds only the defaults. */
   const isUnread = !isLoading && !wasRead;

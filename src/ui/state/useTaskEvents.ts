@@ -1,7 +1,9 @@
 import { messageOf } from '@workmosaic/shared';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import type { StatsSnapshot } from '../../bridge/channels/blocking.ts';
 import type { StatsEvent } from '../../bridge/statsEvents.ts';
 import { desktopApi } from '../desktopApi.ts';
+import type { EarlyAnswer } from '../firstAnswers.ts';
 import { headOf, logPageError } from '../pageErrors.ts';
 
 export const TASK_SNAPSHOT_POLL_MS = 60_000;
@@ -64,9 +66,19 @@ const nothingFor = (userId: string | undefined): Served => ({
   failed: false,
 });
 
+const servedTo = (userId: string, { taskEvents, isPrimed }: StatsSnapshot): Served => ({
+  userId,
+  tasks: taskEvents ?? [],
+  primed: Boolean(isPrimed),
+  failed: false,
+});
+
 /** The person's timeline rows as the background process serves them, newest first. */
-export function useTaskEvents(userId: string | undefined) {
-  const [served, setServed] = useState(() => nothingFor(userId));
+export function useTaskEvents(userId: string | undefined, early?: EarlyAnswer<StatsSnapshot>) {
+  const [served, setServed] = useState(() => {
+    const first = early?.peek();
+    return first && userId && first.userId === userId ? servedTo(userId, first) : nothingFor(userId);
+  });
   // The rows of one person must never be drawn for the next one, not even until their own arrive.
   if (served.userId !== userId) setServed(nothingFor(userId));
   const currentUserId = useRef(userId);
@@ -84,12 +96,7 @@ export function useTaskEvents(userId: string | undefined) {
         logPageError('renderer_snapshot_user_mismatch');
         return;
       }
-      setServed({
-        userId: asked,
-        tasks: snapshot.taskEvents ?? [],
-        primed: Boolean(snapshot.isPrimed),
-        failed: false,
-      });
+      setServed(servedTo(asked, snapshot));
     } catch (error) {
       console.error('[useTaskEvents] getSnapshot failed:', error);
       logPageError('renderer_snapshot_failed', { message: headOf(messageOf(error)) });
@@ -98,12 +105,13 @@ export function useTaskEvents(userId: string | undefined) {
   }, []);
 
   useEffect(() => {
+    const first = early?.take();
     if (!userId) return;
-    void readSnapshot();
+    if (first?.userId !== userId) void readSnapshot();
     const onVisibility = () => document.visibilityState === 'visible' && void readSnapshot();
     document.addEventListener('visibilitychange', onVisibility);
     return () => document.removeEventListener('visibilitychange', onVisibility);
-  }, [userId, readSnapshot]);
+  }, [userId, readSnapshot, early]);
 
   useEffect(() => {
     if (!userId || primed) return;

@@ -1,0 +1,35 @@
+import { act, renderHook } from '@testing-library/react';
+import type { ReactNode } from 'react';
+import { expect, it } from 'vitest';
+import { readFirstAnswers } from './firstAnswers.ts';
+import { AppProvider, useApp } from './state/index.ts';
+import { withStandIn } from './testing/testPage.tsx';
+
+const ASKED = ['auth:getCurrentUser', 'settings:get', 'stats:getSnapshot'];
+
+/** What the pages know when they are drawn for the first time. */
+async function firstDrawing(firstAnswers: Awaited<ReturnType<typeof readFirstAnswers>>) {
+  const drawn: ReturnType<typeof useApp>[] = [];
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <AppProvider firstAnswers={firstAnswers}>{children}</AppProvider>
+  );
+  await act(async () => void renderHook(() => drawn.push(useApp()), { wrapper }));
+  const [{ auth, settings, taskEvents }] = drawn;
+  return [auth.user?.id, settings.isLoading, taskEvents.tasks.length > 0];
+}
+
+it('draws the page complete at once, and asks for nothing twice', async () => {
+  const { sent } = withStandIn({}, 'full');
+  expect(await firstDrawing(await readFirstAnswers())).toEqual(['sample-user', false, true]);
+  expect(ASKED.map((channel) => sent(channel).length)).toEqual([1, 1, 1]);
+});
+
+it('asks again for what a push has overtaken before the page could hear it', async () => {
+  const { push, sent } = withStandIn({}, 'full');
+  const firstAnswers = await readFirstAnswers();
+  await push('auth:stateChange', { user: { id: 'sample-user' } });
+  await push('settings-changed', { theme: 'light' });
+  await push('stats:event', { kind: 'cleared' });
+  expect(await firstDrawing(firstAnswers)).toEqual([undefined, true, false]);
+  expect(ASKED.map((channel) => sent(channel).length)).toEqual([2, 2, 2]);
+});

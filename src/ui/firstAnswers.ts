@@ -1,0 +1,98 @@
+import type { Settings } from '@workmosaic/shared';
+import type { AccountUser } from '../bridge/channels/auth.ts';
+import type { StatsSnapshot } from '../bridge/channels/blocking.ts';
+import { desktopApi } from './desktopApi.ts';
+
+/** So long the first drawing waits for them. Without them the page comes up empty, and fills as they arrive. */
+const PATIENCE_MS = 300;
+
+/** What was asked before anybody heard the pushes about it. Absent if it came too late or was overtaken by one. */
+export interface EarlyAnswer<Answer> {
+  peek(): Answer | undefined;
+  /** For whoever hears the pushes from now on. Nobody gets it after that. */
+  take(): Answer | undefined;
+}
+
+export interface FirstAnswers {
+  onboardingCompleted: boolean | undefined;
+  settings: EarlyAnswer<Partial<Settings>>;
+  /** Absent also where nobody is signed in. */
+  user: EarlyAnswer<AccountUser>;
+  snapshot: EarlyAnswer<StatsSnapshot>;
+}
+
+type Subscribe = (listener: () => void) => (() => void) | undefined;
+
+class Early<Answer> implements EarlyAnswer<Answer> {
+  #answer: Answer | undefined;
+  #isOver = false;
+  readonly #unsubscribe: ReturnType<Subscribe>;
+  readonly arrived: Promise<void>;
+
+  constructor(onPush: Subscribe, read: () => Promise<Answer | null | undefined> | undefined) {
+    this.#unsubscribe = onPush(() => this.end());
+    this.arrived = Promise.resolve(read()).then(
+      (answer) => {
+        if (!this.#isOver) this.#answer = answer ?? undefined;
+      },
+      // Whoever misses it reads again, and tells of the failure.
+      () => undefined,
+    );
+  }
+
+  peek(): Answer | undefined {
+    return this.#answer;
+  }
+
+  take(): Answer | undefined {
+    const answer = this.#answer;
+    this.end();
+    return answer;
+  }
+
+  end(): void {
+    this.#isOver = true;
+    this.#answer = undefined;
+    this.#unsubscribe?.();
+  }
+}
+
+async function readOnboarding(): Promise<boolean | undefined> {
+  try {
+    return await desktopApi()?.isOnboardingCompleted();
+  } catch (error) {
+    console.error('[App] Failed to check the onboarding:', error);
+    return undefined;
+  }
+}
+
+/**
+ * Call it while the page's code is still on the way: what the main window shows first is then there as soon as that
+ * is, and is drawn at once instead of piece by piece, each after the question to which the one before has led.
+ */
+export async function readFirstAnswers(): Promise<FirstAnswers> {
+  const api = desktopApi();
+  const settings = new Early<Partial<Settings>>(
+    (listener) => api?.onSettingsChanged(listener),
+    () => api?.getSettings(),
+  );
+  const user = new Early<AccountUser>(
+    (listener) => api?.auth.onAuthStateChange(listener),
+    async () => {
+      const [isSignedIn, user] = await Promise.all([api?.auth.isAuthenticated(), api?.auth.getCurrentUser()]);
+      return isSignedIn ? user : undefined;
+    },
+  );
+  const snapshot = new Early<StatsSnapshot>(
+    (listener) => api?.stats.onEvent(listener),
+    () => api?.stats.getSnapshot(),
+  );
+  const onboardingCompleted = await readOnboarding();
+  const all = [settings, user, snapshot];
+  await Promise.race([
+    Promise.all(all.map(({ arrived }) => arrived)),
+    new Promise((resolve) => setTimeout(resolve, PATIENCE_MS)),
+  ]);
+  for (const early of all) if (early.peek() === undefined) early.end();
+  return { onboardingCompleted, settings, user, snapshot };
+}
