@@ -13,18 +13,27 @@ const fetchOwnPartEarly: Plugin = {
   name: 'fetch-own-part-early',
   transformIndexHtml: {
     order: 'post',
-    handler(_html, { bundle }) {
+    handler(html, { bundle }) {
       if (!bundle) return [];
       const filesOf = (root: string) => {
         const part = Object.values(bundle).find(
           (each) => each.type === 'chunk' && each.moduleIds.some((id) => basename(id) === `${root}.tsx`),
         );
         if (part?.type !== 'chunk') throw new Error(`No part of the pages holds ${root}`);
-        return JSON.stringify([part.fileName, ...part.imports]);
+        const files = new Set([part.fileName]);
+        // It grows while it is gone through: a part's parts have parts of their own.
+        for (const file of files) {
+          const each = bundle[file];
+          if (each.type !== 'chunk') continue;
+          for (const needed of [...each.imports, ...(each.viteMetadata?.importedCss ?? [])])
+            files.add(needed);
+        }
+        return JSON.stringify([...files].filter((file) => !html.includes(file)));
       };
       const children = `
         for (const file of document.body.classList.contains('blocker-mode') ? ${filesOf('BlockerApp')} : ${filesOf('App')}) {
-          const link = { rel: 'modulepreload', crossOrigin: '', href: './' + file };
+          const kind = file.endsWith('.css') ? { rel: 'preload', as: 'style' } : { rel: 'modulepreload' };
+          const link = { ...kind, crossOrigin: '', href: './' + file };
           document.head.append(Object.assign(document.createElement('link'), link));
         }`;
       return [{ tag: 'script', children, injectTo: 'body' }];
