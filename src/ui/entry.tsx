@@ -4,6 +4,7 @@ import { readOpening } from './blocker/index.ts';
 import { desktopApi } from './desktopApi.ts';
 import { readFirstAnswers } from './firstAnswers.ts';
 import { headOf, logPageError, ownMessageOf } from './pageErrors.ts';
+import { visibleDayKeys } from './timeline/index.ts';
 import './theme.css';
 
 function reportRendererError(message: unknown, stack: unknown): void {
@@ -36,7 +37,7 @@ if (isBlocker) {
     giveWay,
   );
 } else {
-  void Promise.all([import('./frame/index.ts'), readFirstAnswers()]).then(([{ App }, firstAnswers]) =>
-    createRoot(container).render(<App firstAnswers={firstAnswers} />),
+  void Promise.all([import('./frame/index.ts'), readFirstAnswers(visibleDayKeys('day', new Date()))]).then(
+    ([{ App }, firstAnswers]) => createRoot(container).render(<App firstAnswers={firstAnswers} />),
   );
 }

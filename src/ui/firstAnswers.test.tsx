@@ -20,13 +20,13 @@ async function firstDrawing(firstAnswers: Awaited<ReturnType<typeof readFirstAns
 
 it('draws the page complete at once, and asks for nothing twice', async () => {
   const { sent } = withStandIn({}, 'full');
-  expect(await firstDrawing(await readFirstAnswers())).toEqual(['sample-user', false, true]);
+  expect(await firstDrawing(await readFirstAnswers(['2026-03-11']))).toEqual(['sample-user', false, true]);
   expect(ASKED.map((channel) => sent(channel).length)).toEqual([1, 1, 1]);
 });
 
 it('asks again for what a push has overtaken before the page could hear it', async () => {
   const { push, sent } = withStandIn({}, 'full');
-  const firstAnswers = await readFirstAnswers();
+  const firstAnswers = await readFirstAnswers(['2026-03-11']);
   await push('auth:stateChange', { user: { id: 'sample-user' } });
   await push('settings-changed', { theme: 'light' });
   await push('stats:event', { kind: 'cleared' });

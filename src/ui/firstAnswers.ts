@@ -1,6 +1,7 @@
 import type { Settings } from '@workmosaic/shared';
 import type { AccountUser } from '../bridge/channels/auth.ts';
 import type { StatsSnapshot } from '../bridge/channels/blocking.ts';
+import type { RunsForRange } from '../bridge/channels/timeline.ts';
 import { desktopApi } from './desktopApi.ts';
 
 /** So long the first drawing waits for them. Without them the page comes up empty, and fills as they arrive. */
@@ -19,6 +20,8 @@ export interface FirstAnswers {
   /** Absent also where nobody is signed in. */
   user: EarlyAnswer<AccountUser>;
   snapshot: EarlyAnswer<StatsSnapshot>;
+  /** Of the days that the first page shows. */
+  stretches: EarlyAnswer<RunsForRange> & { days: readonly string[] };
 }
 
 type Subscribe = (listener: () => void) => (() => void) | undefined;
@@ -70,7 +73,7 @@ async function readOnboarding(): Promise<boolean | undefined> {
  * Call it while the page's code is still on the way: what the main window shows first is then there as soon as that
  * is, and is drawn at once instead of piece by piece, each after the question to which the one before has led.
  */
-export async function readFirstAnswers(): Promise<FirstAnswers> {
+export async function readFirstAnswers(days: readonly string[]): Promise<FirstAnswers> {
   const api = desktopApi();
   const settings = new Early<Partial<Settings>>(
     (listener) => api?.onSettingsChanged(listener),
@@ -87,12 +90,16 @@ export async function readFirstAnswers(): Promise<FirstAnswers> {
     (listener) => api?.stats.onEvent(listener),
     () => api?.stats.getSnapshot(),
   );
+  const stretches = new Early<RunsForRange>(
+    (listener) => api?.edits.onChanged(listener),
+    () => api?.tasks.runsForRange({ fromDate: days[0], toDate: days[days.length - 1] }),
+  );
   const onboardingCompleted = await readOnboarding();
-  const all = [settings, user, snapshot];
+  const all = [settings, user, snapshot, stretches];
   await Promise.race([
     Promise.all(all.map(({ arrived }) => arrived)),
     new Promise((resolve) => setTimeout(resolve, PATIENCE_MS)),
   ]);
   for (const early of all) if (early.peek() === undefined) early.end();
-  return { onboardingCompleted, settings, user, snapshot };
+  return { onboardingCompleted, settings, user, snapshot, stretches: Object.assign(stretches, { days }) };
 }

@@ -1,5 +1,6 @@
 import { act, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
+import type { FirstAnswers } from '../firstAnswers.ts';
 import { TooltipArea } from '../kit/index.ts';
 import { pass, withStandIn } from '../testing/testPage.tsx';
 import { aRow } from '../timeline/testing/testRows.ts';
@@ -7,6 +8,7 @@ import { dayEventLayout } from './calendarSetup.ts';
 import { type CalendarEvent, dayBuilderOf, trimEventOverlaps } from './dayEvents.ts';
 import { JumpToDayPopover } from './JumpToDay.tsx';
 import { ordinalSuffix, TaskCalendar } from './TaskCalendar.tsx';
+import { keepFirstStretches, useStretchFetcher } from './useOwnTimeline.ts';
 import {
   type RangeFetcher,
   STRETCH_CACHE_MAX_KEYS,
@@ -140,6 +142,24 @@ it('waits a moment for the named stretches, and knows those it has seen', async 
   rerender({ keys: [day(4)], shown: [aRow('Plan', '09:00', '10:30')] });
   expect(result.current.runs).toBe(first);
   expect(fetcher).toHaveBeenCalledTimes(4);
+});
+
+it('draws at once what was read ahead of the page, for that person only', async () => {
+  withStandIn();
+  const answer = { days: { [day(4)]: [] }, edits: {}, bandMinActiveSec: 0 };
+  keepFirstStretches({
+    user: { peek: () => ({ id: 'ada' }) },
+    stretches: { days: [day(4)], take: () => answer },
+  } as unknown as FirstAnswers);
+  const firstDrawing = async (userId: string) => {
+    const drawn: ReturnType<typeof useStretchRuns>[] = [];
+    await act(async () => {
+      renderHook(() => drawn.push(useStretchRuns([day(4)], [], useStretchFetcher(userId))));
+    });
+    return drawn[0];
+  };
+  expect(await firstDrawing('ada')).toMatchObject({ runs: { days: answer.days }, pending: false });
+  expect(await firstDrawing('ben')).toEqual({ runs: undefined, pending: true });
 });
 
 it('forgets the stretches that were stored first', async () => {

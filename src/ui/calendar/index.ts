@@ -5,4 +5,4 @@
 export type { TimelineView } from './calendarSetup.ts';
 export type { TasksSource } from './contexts.ts';
 export { TaskCalendar } from './TaskCalendar.tsx';
-export { useStretchFetcher, useTimezone } from './useOwnTimeline.ts';
+export { keepFirstStretches, useStretchFetcher, useTimezone } from './useOwnTimeline.ts';

@@ -1,5 +1,6 @@
 import type { DayRange } from '@workmosaic/shared';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import type { RunsForRange } from '../../bridge/channels/timeline.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { type DayRun, runsRangeSignature, type StretchGroup, type TaskRow } from '../timeline/index.ts';
 
@@ -43,6 +44,15 @@ function store(fetcher: RangeFetcher, runs: StretchRuns): void {
     if (cache.size <= STRETCH_CACHE_MAX_KEYS) break;
     cache.delete(oldest);
   }
+}
+
+/** For the first drawing; whoever draws it reads it again. */
+export function keepAhead(
+  fetcher: RangeFetcher,
+  dayKeys: readonly string[],
+  { days, edits }: RunsForRange,
+): void {
+  store(fetcher, { key: dayKeys.join(','), sig: '', days, edits });
 }
 
 const fingerprintOf = ({ days, edits }: Pick<StretchRuns, 'days' | 'edits'>) => JSON.stringify([days, edits]);

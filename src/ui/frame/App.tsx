@@ -1,5 +1,6 @@
 import { lazy, Suspense, useEffect, useState } from 'react';
 import { startSessionRecording } from '../analytics/index.ts';
+import { keepFirstStretches } from '../calendar/index.ts';
 import type { FirstAnswers } from '../firstAnswers.ts';
 import { TooltipArea } from '../kit/index.ts';
 import { PermissionGateProvider } from '../permissions/index.ts';
@@ -17,7 +18,10 @@ const isOnboardingAsked = () => new URLSearchParams(location.search).get('onboar
 /** The main window: a new person's first steps, then the program. */
 export function App({ firstAnswers }: { firstAnswers: FirstAnswers }) {
   const isNew = firstAnswers.onboardingCompleted === false;
-  const [phase, setPhase] = useState(isNew || isOnboardingAsked() ? 'onboarding' : 'application');
+  const [phase, setPhase] = useState(() => {
+    keepFirstStretches(firstAnswers);
+    return isNew || isOnboardingAsked() ? 'onboarding' : 'application';
+  });
   useMotionPause();
   useEffect(() => {
     if (isNew && !isOnboardingAsked()) startSessionRecording();
