@@ -287,6 +287,8 @@ export class WorkbenchWindow implements AppWindow {
     const setUp = [
       page.send('Page.enable'),
       page.send('Runtime.enable'),
+      // Otherwise the browser reads a whole script again for every error that is made, thrown or not.
+      page.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
       page.send('Runtime.addBinding', { name: SEND_BINDING }),
       page.send('Emulation.setDefaultBackgroundColorOverride', {
         color: backgroundOf(this.options.backgroundColor),
