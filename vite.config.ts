@@ -14,7 +14,7 @@ const fetchOwnPartEarly: Plugin = {
   transformIndexHtml: {
     order: 'post',
     handler(html, { bundle }) {
-      if (!bundle) return [];
+      if (!bundle) return html;
       const filesOf = (root: string) => {
         const part = Object.values(bundle).find(
           (each) => each.type === 'chunk' && each.moduleIds.some((id) => basename(id) === `${root}.tsx`),
@@ -30,13 +30,15 @@ const fetchOwnPartEarly: Plugin = {
         }
         return JSON.stringify([...files].filter((file) => !html.includes(file)));
       };
-      const children = `
-        for (const file of document.body.classList.contains('blocker-mode') ? ${filesOf('BlockerApp')} : ${filesOf('App')}) {
-          const kind = file.endsWith('.css') ? { rel: 'preload', as: 'style' } : { rel: 'modulepreload' };
-          const link = { ...kind, crossOrigin: '', href: './' + file };
-          document.head.append(Object.assign(document.createElement('link'), link));
-        }`;
-      return [{ tag: 'script', children, injectTo: 'body' }];
+      const script = `<script>
+      for (const file of new URLSearchParams(location.search).get('blocker') === 'true' ? ${filesOf('BlockerApp')} : ${filesOf('App')}) {
+        const kind = file.endsWith('.css') ? { rel: 'preload', as: 'style' } : { rel: 'modulepreload' };
+        const link = { ...kind, crossOrigin: '', href: './' + file };
+        document.head.append(Object.assign(document.createElement('link'), link));
+      }
+    </script>`;
+      // Ahead of the styles: a script that comes after them waits until they have arrived.
+      return html.replace('<script type="module"', (entry) => `${script}\n    ${entry}`);
     },
   },
 };

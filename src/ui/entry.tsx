@@ -1,4 +1,3 @@
-import { createRoot } from 'react-dom/client';
 import { initAnalytics } from './analytics/index.ts';
 import { readOpening } from './blocker/index.ts';
 import { desktopApi } from './desktopApi.ts';
@@ -31,13 +30,12 @@ if (isBlocker) {
     reportError(error);
     void desktopApi()?.closeBlockerWindow();
   };
-  Promise.all([import('./blocker/BlockerApp.tsx'), readOpening()]).then(
-    ([{ BlockerApp }, opening]) =>
-      createRoot(container, { onUncaughtError: giveWay }).render(<BlockerApp {...opening} />),
+  Promise.all([import('./blocker/drawBlocker.tsx'), readOpening()]).then(
+    ([{ drawBlocker }, opening]) => drawBlocker(container, opening, giveWay),
     giveWay,
   );
 } else {
   void Promise.all([import('./frame/index.ts'), readFirstAnswers(visibleDayKeys('day', new Date()))]).then(
-    ([{ App }, firstAnswers]) => createRoot(container).render(<App firstAnswers={firstAnswers} />),
+    ([{ drawApp }, firstAnswers]) => drawApp(container, firstAnswers),
   );
 }

@@ -1,7 +1,8 @@
-import { act, renderHook } from '@testing-library/react';
+import { act, render, renderHook, screen } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { expect, it } from 'vitest';
 import { readFirstAnswers } from './firstAnswers.ts';
+import { App } from './frame/App.tsx';
 import { AppProvider, useApp } from './state/index.ts';
 import { withStandIn } from './testing/testPage.tsx';
 
@@ -32,4 +33,12 @@ it('asks again for what a push has overtaken before the page could hear it', asy
   await push('stats:event', { kind: 'cleared' });
   expect(await firstDrawing(firstAnswers)).toEqual([undefined, true, false]);
   expect(ASKED.map((channel) => sent(channel).length)).toEqual([2, 2, 2]);
+});
+
+it('opens the settings that were called for before the pages could hear it', async () => {
+  const { push } = withStandIn({}, 'full');
+  const firstAnswers = await readFirstAnswers(['2026-03-11']);
+  await push('settings:openTab', { tab: 'general' });
+  await act(async () => void render(<App firstAnswers={firstAnswers} />));
+  await screen.findByRole('heading', { name: 'Settings', hidden: true });
 });

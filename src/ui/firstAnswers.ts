@@ -22,6 +22,8 @@ export interface FirstAnswers {
   snapshot: EarlyAnswer<StatsSnapshot>;
   /** Of the days that the first page shows. */
   stretches: EarlyAnswer<RunsForRange> & { days: readonly string[] };
+  /** The tab of the settings that was called for before they could open. For whoever hears the next call. */
+  takeSettingsTab(): string | undefined;
 }
 
 type Subscribe = (listener: () => void) => (() => void) | undefined;
@@ -60,6 +62,23 @@ class Early<Answer> implements EarlyAnswer<Answer> {
   }
 }
 
+function hearSettingsTab() {
+  const api = desktopApi();
+  let called: string | undefined;
+  const stops = [
+    api?.onNavigateToSettings(() => {
+      called = 'general';
+    }),
+    api?.onOpenSettingsTab((payload) => {
+      called = payload?.tab ?? 'extensions';
+    }),
+  ];
+  return () => {
+    for (const stop of stops) stop?.();
+    return called;
+  };
+}
+
 async function readOnboarding(): Promise<boolean | undefined> {
   try {
     return await desktopApi()?.isOnboardingCompleted();
@@ -75,6 +94,7 @@ async function readOnboarding(): Promise<boolean | undefined> {
  */
 export async function readFirstAnswers(days: readonly string[]): Promise<FirstAnswers> {
   const api = desktopApi();
+  const takeSettingsTab = hearSettingsTab();
   const settings = new Early<Partial<Settings>>(
     (listener) => api?.onSettingsChanged(listener),
     () => api?.getSettings(),
@@ -101,5 +121,12 @@ export async function readFirstAnswers(days: readonly string[]): Promise<FirstAn
     new Promise((resolve) => setTimeout(resolve, PATIENCE_MS)),
   ]);
   for (const early of all) if (early.peek() === undefined) early.end();
-  return { onboardingCompleted, settings, user, snapshot, stretches: Object.assign(stretches, { days }) };
+  return {
+    onboardingCompleted,
+    settings,
+    user,
+    snapshot,
+    stretches: Object.assign(stretches, { days }),
+    takeSettingsTab,
+  };
 }

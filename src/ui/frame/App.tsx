@@ -3,6 +3,7 @@ import { startSessionRecording } from '../analytics/index.ts';
 import { keepFirstStretches } from '../calendar/index.ts';
 import type { FirstAnswers } from '../firstAnswers.ts';
 import { TooltipArea } from '../kit/index.ts';
+import { OPEN_SETTINGS_EVENT } from '../navigation/index.ts';
 import { PermissionGateProvider } from '../permissions/index.ts';
 import { AppProvider } from '../state/index.ts';
 import { AppContent } from './AppContent.tsx';
@@ -26,6 +27,12 @@ export function App({ firstAnswers }: { firstAnswers: FirstAnswers }) {
   useEffect(() => {
     if (isNew && !isOnboardingAsked()) startSessionRecording();
   }, [isNew]);
+
+  // The frame below listens by now.
+  useEffect(() => {
+    const tab = firstAnswers.takeSettingsTab();
+    if (tab) window.dispatchEvent(new CustomEvent(OPEN_SETTINGS_EVENT, { detail: { tab } }));
+  }, [firstAnswers]);
 
   return (
     <ErrorBoundary key={phase}>
