@@ -124,12 +124,16 @@ function runTour(
       tour.destroy();
     },
     onDestroyed: () => {
+      removeEventListener('hashchange', leave);
       if (!completed) captureEvent('product_tour_skipped', { step_index: shown });
       onActiveChange(false);
       onEnded();
     },
   });
+  const leave = () => tour.isActive() && tour.destroy();
+  // A notice can bring up another page meanwhile, where there is nothing to point at.
+  addEventListener('hashchange', leave);
   tour.drive();
   onActiveChange(true);
-  return () => tour.isActive() && tour.destroy();
+  return leave;
 }
