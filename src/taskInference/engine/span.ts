@@ -9,7 +9,7 @@ export interface Span extends Omit<LedgerSpan, 'classifier_label'> {
   _resend?: boolean;
   /** Opens or joins a new decision about a place whose binding went stale. */
   _placeExpired?: boolean;
-  /** A labeling call that carried the span got no answer. */
+  /** It was time to name the span, and the backend was away. */
   _unanswered?: boolean;
   /** The lines typed on it that no labeling call has carried yet. */
   _deltaText?: string | null;
