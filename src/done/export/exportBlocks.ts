@@ -41,14 +41,16 @@ export function blocksOf(rows: readonly ExportRow[], nowMs: number): ExportBlock
 }
 
 function toBlock(row: ExportRow, nowMs: number): ExportBlock | null {
-  const { start, end } = rowExtent(row);
-  const activeSec = activeSecondsOf(row);
+  const { start, end: statedEnd } = rowExtent(row);
+  // Seconds of 0 say nothing beside minutes that say more.
+  const activeSec = activeSecondsOf(row) || (row.duration_minutes ?? 0) * 60;
   if (Number.isNaN(start) || !(activeSec > 0)) return null;
   const inProgress = row.is_live === true;
+  const end = inProgress ? nowMs : statedEnd;
   return {
     title: stripInvisible(row.title) || 'Untitled task',
     start,
-    end: inProgress && nowMs > start ? nowMs : end,
+    end: end > start ? end : start + activeSec * 1000,
     activeSec: inProgress ? Math.max(0, (nowMs - start) / 1000) : activeSec,
     description: row.description?.trim() || undefined,
     context: row.evidence?.trim() || undefined,

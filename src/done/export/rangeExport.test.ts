@@ -18,7 +18,7 @@ it('writes a day', () => {
   const rows = [
     aRow('A | B', '09:00', 60, { active_seconds: 3000, evidence: ' Planning ', activity }),
     aRow('Mail', '10:00', 0.5),
-    aRow('Chat', '10:05', 1),
+    aRow('Chat', '10:05', 1, { active_seconds: 0 }),
     aRow('Note', '10:06', 0.5, { source: 'user', description: 'By hand' }),
     aRow('Mail', '10:30', 0.5),
     aRow('No time', '11:00', 0),

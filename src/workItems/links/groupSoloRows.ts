@@ -1,4 +1,4 @@
-import { activeSecondsOf, cutText, groupBy, rowEndMs } from '@workmosaic/shared';
+import { activeSecondsOf, cutText, groupBy, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../../bridge/storeRows.ts';
 import type { BlockRef } from './linkLedger.ts';
 
@@ -45,6 +45,7 @@ export interface LinkGroup {
   request: GroupRequest;
   /** All blocks of the session, also those that the request leaves out: the answer holds for every one. */
   block_refs: BlockRef[];
+  /** When the latest block ended, breaks in it left out. */
   newest_ms: number;
   active_seconds: number;
 }
@@ -83,7 +84,7 @@ function toGroup(rows: readonly SessionRow[], maxBlocks: number): LinkGroup {
       blocks: inOrder.filter((row) => mostActive.has(row)).map(toRequestBlock),
     },
     block_refs: inOrder.map((row) => ({ block_id: row.id, local_date: row.local_date })),
-    newest_ms: Math.max(...rows.map((row) => rowEndMs(row) ?? 0)),
+    newest_ms: Math.max(...rows.map(workedUntilMs)),
     active_seconds,
   };
 }
@@ -107,3 +108,8 @@ const cut = (text: unknown, cap: number) => (typeof text === 'string' ? cutText(
 const startMs = (row: Row) => Date.parse(row.occurred_at) || 0;
 const activeSeconds = (row: Row) => Math.max(0, activeSecondsOf(row));
 const totalSeconds = (rows: readonly Row[]) => rows.reduce((sum, row) => sum + activeSeconds(row), 0);
+
+function workedUntilMs(row: Row): number {
+  const minutes = row.duration_minutes ?? activeSeconds(row) / 60;
+  return Date.parse(row.occurred_at) + Math.max(0, minutes) * ONE_MINUTE_MS || 0;
+}

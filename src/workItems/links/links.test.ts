@@ -25,7 +25,7 @@ function aRow(
     duration_minutes: 5,
     active_seconds: 300,
     source: 'inferred',
-    inference_window: `[${occurred_at},${new Date(Date.parse(occurred_at) + 5 * ONE_MINUTE_MS).toISOString()})`,
+    inference_window: `[${occurred_at},${new Date(Date.parse(occurred_at) + ONE_HOUR_MS).toISOString()})`,
     session_id,
     local_date: occurred_at.slice(0, 10),
     surfaces: null,
