@@ -13,7 +13,7 @@ type Item = z.infer<typeof Item>;
 
 /** A single word in common may be chance. */
 const MIN_SHARED_WORDS = 2;
-/** An item's key in a title counts as much as this many words in common. */
+/** An item's key in a title or an address counts as much as this many words in common. */
 const KEY_WEIGHT = 20;
 /** The share of the session's time that must fit the item, so that a glance at a ticket isn't enough. */
 const MIN_SHARE = 0.25;

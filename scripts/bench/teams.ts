@@ -199,7 +199,7 @@ export async function benchIngest(): Promise<BenchRow[]> {
   ];
 }
 
-/** As a page asks for it; the desktop shell copies every answer like this. */
+/** Reads a range part by part, as a page does. `serialize` copies each answer, as the desktop shell does. */
 async function sendInParts(file: string, range: DayRange): Promise<void> {
   let from: RangePlace | null | undefined = null;
   while (from !== undefined) {
@@ -247,7 +247,7 @@ export function benchRange(): Promise<BenchRow[]> {
     return [
       figure('Read 31 days of 100 members, 124,000 blocks', median(ours), 'ms'),
       atMost('That, against the bare query', median(ours) / median(bare), 'times', 1.5),
-      // Other programs can only add to them.
+      // The least of several runs, because other programs can only make a hold-up longer.
       below('Its longest hold-up of everything else', Math.min(...holds), 'ms', 50),
       below('The same when a page gets them part by part', Math.min(...sendHolds), 'ms', 50),
     ];

@@ -73,7 +73,7 @@ describe('the layer check', () => {
     [FEATURE, "import type { A } from '../settings/index.ts'", 'settings/ stands above stats/'],
     [FEATURE, "import '../auth/authManager.ts'", 'import from src/auth/index.ts'],
     [FEATURE, "await import('../auth/authManager.ts')", 'import from src/auth/index.ts'],
-    [FEATURE, "import '../../packages/shared/src/isRecord.ts'", 'import it from @workmosaic/shared'],
+    [FEATURE, "import '../../packages/shared/src/messageOf.ts'", 'import it from @workmosaic/shared'],
     [FEATURE, "import '../platform/fake/createFakePlatform.ts'", 'only main/ chooses a host'],
     [FEATURE, "import '../helpers/a.ts'", 'src/helpers is on no floor'],
     [FEATURE, 'await import(name)', 'reading cannot follow'],

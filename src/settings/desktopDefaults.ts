@@ -19,7 +19,7 @@ export const ROUTER_ONLY_FIELDS: readonly (keyof Settings)[] = [
   'subjective_block_list',
 ];
 
-/** Keys that may ride a settings update but describe this machine: they never reach the backend. */
+/** Keys that a settings update may contain, but that describe this machine: they are never sent to the backend. */
 export const NON_SYNCABLE_UPDATE_FIELDS: readonly (keyof Settings)[] = [
   'blocks_left',
   'read_coding_agent_history',

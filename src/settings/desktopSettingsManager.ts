@@ -56,11 +56,9 @@ const DEFAULT_AI_CACHE_MINUTES = 10;
 const LONGEST_AI_CACHE_MINUTES = 24 * 60;
 /** A person who starts over waits for the restart: the backend gets this long to hear of it. */
 const RESET_WRITE_LIMIT_MS = 4000;
-/**
- * Keys of the account that are also written with `update`, past the router, sometimes at a quit. That waits no longer
- * than this for the backend.
- */
+/** Keys of the account that are also written with `update`, past the router. */
 const UPDATED_ACCOUNT_KEYS = ['streak', 'notifications_permission_confirmed'] as const;
+/** How long such an `update` waits for the backend. It is short, because some are made while the program ends. */
 const UPDATE_WRITE_LIMIT_MS = 2000;
 
 type TextListKey = 'subjective_block_list' | 'static_block_list' | 'website_allowlist' | 'user_allowed_apps';

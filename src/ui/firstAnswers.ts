@@ -4,25 +4,28 @@ import type { StatsSnapshot } from '../bridge/channels/blocking.ts';
 import type { RunsForRange } from '../bridge/channels/timeline.ts';
 import { desktopApi } from './desktopApi.ts';
 
-/** So long the first drawing waits for them. Without them the page comes up empty, and fills as they arrive. */
+/** How long the first drawing waits for the answers. Without them the page comes up empty, and fills as they arrive. */
 const PATIENCE_MS = 300;
 
-/** What was asked before anybody heard the pushes about it. Absent if it came too late or was overtaken by one. */
+/** An answer from before the page is drawn. Undefined if it came too late, or if a push has outdated it since. */
 export interface EarlyAnswer<Answer> {
   peek(): Answer | undefined;
-  /** For whoever hears the pushes from now on. Nobody gets it after that. */
+  /** Returns the answer for the last time. Call it when you begin to listen for the pushes yourself. */
   take(): Answer | undefined;
 }
 
 export interface FirstAnswers {
   onboardingCompleted: boolean | undefined;
   settings: EarlyAnswer<Partial<Settings>>;
-  /** Absent also where nobody is signed in. */
+  /** Undefined also while nobody is signed in. */
   user: EarlyAnswer<AccountUser>;
   snapshot: EarlyAnswer<StatsSnapshot>;
-  /** Of the days that the first page shows. */
+  /** The runs and named groups of the days that the first page shows. */
   stretches: EarlyAnswer<RunsForRange> & { days: readonly string[] };
-  /** The tab of the settings that was called for before they could open. For whoever hears the next call. */
+  /**
+   * The tab of the settings, if they were to open before the page could do that. Call it when the page listens for the
+   * next such call.
+   */
   takeSettingsTab(): string | undefined;
 }
 
@@ -40,7 +43,7 @@ class Early<Answer> implements EarlyAnswer<Answer> {
       (answer) => {
         if (!this.#isOver) this.#answer = answer ?? undefined;
       },
-      // Whoever misses it reads again, and tells of the failure.
+      // The page then asks again by itself, and reports that failure.
       () => undefined,
     );
   }
@@ -89,8 +92,8 @@ async function readOnboarding(): Promise<boolean | undefined> {
 }
 
 /**
- * Call it while the page's code is still on the way: what the main window shows first is then there as soon as that
- * is, and is drawn at once instead of piece by piece, each after the question to which the one before has led.
+ * Asks for what the main window shows first. Call it while the page's code is still loading: the page is then drawn
+ * complete at once, and not piece by piece as one answer after the other arrives.
  */
 export async function readFirstAnswers(days: readonly string[]): Promise<FirstAnswers> {
   const api = desktopApi();

@@ -1,4 +1,4 @@
-/** For values from another program or computer, whose declared form is only a hope. */
+/** For values from another program or computer, which may have any form, whatever their type declares. */
 
 /** An object with named members: not null, and no list. */
 export function isRecord(value: unknown): value is Record<string, unknown> {

@@ -42,7 +42,7 @@ export function blocksOf(rows: readonly ExportRow[], nowMs: number): ExportBlock
 
 function toBlock(row: ExportRow, nowMs: number): ExportBlock | null {
   const { start, end: statedEnd } = rowExtent(row);
-  // Seconds of 0 say nothing beside minutes that say more.
+  // 0 seconds count as not stated: the minutes are used then.
   const activeSec = activeSecondsOf(row) || (row.duration_minutes ?? 0) * 60;
   if (Number.isNaN(start) || !(activeSec > 0)) return null;
   const inProgress = row.is_live === true;

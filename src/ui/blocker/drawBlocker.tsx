@@ -4,6 +4,6 @@ import { BlockerApp } from './BlockerApp.tsx';
 import type { Opening } from './opening.ts';
 
 export function drawBlocker(container: Element, opening: Opening, onUncaughtError: (error: unknown) => void) {
-  // At once: left to its own schedule, it would miss the frame that is about to be drawn.
+  // Drawn before this returns: by its own schedule, React would miss the browser's next frame.
   flushSync(() => createRoot(container, { onUncaughtError }).render(<BlockerApp {...opening} />));
 }

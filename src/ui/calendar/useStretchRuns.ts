@@ -46,7 +46,7 @@ function store(fetcher: RangeFetcher, runs: StretchRuns): void {
   }
 }
 
-/** For the first drawing; whoever draws it reads it again. */
+/** Stores runs that were read before the page was there: it draws them at once, and then reads them again. */
 export function keepAhead(
   fetcher: RangeFetcher,
   dayKeys: readonly string[],

@@ -28,7 +28,7 @@ export function App({ firstAnswers }: { firstAnswers: FirstAnswers }) {
     if (isNew && !isOnboardingAsked()) startSessionRecording();
   }, [isNew]);
 
-  // The frame below listens by now.
+  // Effects of the frame below run before this one, so it listens for the event by now.
   useEffect(() => {
     const tab = firstAnswers.takeSettingsTab();
     if (tab) window.dispatchEvent(new CustomEvent(OPEN_SETTINGS_EVENT, { detail: { tab } }));

@@ -149,7 +149,7 @@ function TeamViews({ isCurrent, ...props }: ViewProps & { isCurrent: boolean }) 
   );
 }
 
-/** Invitations and leftover teams, which wait for a decision. An owner can't also manage, so isn't invited to. */
+/** Invitations and leftover teams, which wait for a decision. Owners can't manage other teams, so they see no such invitation. */
 function Requests({ state, onRefresh }: ViewProps) {
   return (
     <>

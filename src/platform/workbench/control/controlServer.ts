@@ -41,7 +41,7 @@ const ICON_PX = 40;
 const FRAME_BOUNDARY = 'frame';
 const FRAME_START = `--${FRAME_BOUNDARY}\r\nContent-Type: image/jpeg\r\n\r\n`;
 const inputMethods: readonly string[] = ['dispatchMouseEvent', 'dispatchKeyEvent', 'insertText'];
-/** Waits for the first paint of whatever the page has the browser note. */
+/** Waits until an element with the attribute `elementtiming` is drawn, and tells when the first one was. */
 const NOTED_PAINT = `new Promise((painted) => {
   new PerformanceObserver((list) => {
     painted(performance.timeOrigin + Math.min(...list.getEntries().map(({ startTime }) => startTime)));
