@@ -149,7 +149,7 @@ function TeamViews({ isCurrent, ...props }: ViewProps & { isCurrent: boolean }) 
   );
 }
 
-/** Invitations and leftover teams, which wait for a decision. Owners can't manage other teams, so they see no such invitation. */
+/** What waits for a decision: invitations and leftover teams. Owners see no invitation to manage another team. */
 function Requests({ state, onRefresh }: ViewProps) {
   return (
     <>
