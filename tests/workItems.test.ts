@@ -1,11 +1,15 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { TICKET_SOURCES } from '@workmosaic/shared';
+import { TICKET_SOURCES, type TicketSource } from '@workmosaic/shared';
 import { expect, it, vi } from 'vitest';
+import { ticketsOf } from '../backend/vendors/tickets.ts';
 import { answerConsent, connectSource, playedVendorsAt } from '../days/player/connectSource.ts';
 import type { AnswerOf } from '../src/bridge/channels.ts';
 import { aRunningProgram } from './runningProgram.ts';
 
+/** What a sync finds at each played vendor. */
+const ITEMS_AT: Record<TicketSource, number> = { github: 4, linear: 4, jira: 4, attio: 2 };
+const ITEM_COUNTS = TICKET_SOURCES.map((source) => ITEMS_AT[source]);
 const TODAY = { fromDate: '2026-03-09', toDate: '2026-03-11' };
 
 async function adaAtWork(...sources: string[]) {
@@ -40,14 +44,15 @@ it('connects each source, outlives its tokens, and leaves nothing of it behind',
   const ada = await adaAtWork(...TICKET_SOURCES);
   const changeAll = (change: 'expire' | 'revoke') =>
     Promise.all(TICKET_SOURCES.map((id) => ada.vendors.change(id, change)));
-  expect(await ada.sync()).toEqual([4, 4, 4, 2]);
+  expect(await ada.sync()).toEqual(ITEM_COUNTS);
+  const openTickets = TICKET_SOURCES.flatMap(ticketsOf).filter(({ state }) => state !== 'done');
   expect(await ada.getState()).toMatchObject({
-    pool: { count: 11 },
+    pool: { count: openTickets.length },
     installUrls: { github: expect.any(String) },
   });
 
   await changeAll('expire');
-  expect(await ada.sync()).toEqual([4, 4, 4, 2]);
+  expect(await ada.sync()).toEqual(ITEM_COUNTS);
   const everything = [
     ...filesIn(ada.folder).map((path) => readFileSync(path, 'latin1')),
     JSON.stringify(ada.warnings.mock.calls),
@@ -55,10 +60,10 @@ it('connects each source, outlives its tokens, and leaves nothing of it behind',
   expect(everything.join()).not.toMatch(/(access|refresh)_[0-9a-f]{48}/);
 
   await changeAll('revoke');
-  expect(await ada.sync()).toEqual(Array(4).fill('reconnect_required'));
-  expect(ada.state.opened).toHaveLength(4);
+  expect(await ada.sync()).toEqual(TICKET_SOURCES.map(() => 'reconnect_required'));
+  expect(ada.state.opened).toHaveLength(TICKET_SOURCES.length);
   for (const source of TICKET_SOURCES) await connectSource(ada, source);
-  expect(await ada.sync()).toEqual([4, 4, 4, 2]);
+  expect(await ada.sync()).toEqual(ITEM_COUNTS);
 
   for (const source of TICKET_SOURCES)
     expect(await ada.ask('workItems:disconnect', { source })).toEqual({ success: true });

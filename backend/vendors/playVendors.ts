@@ -55,7 +55,7 @@ export function playVendors(backend: Backend): Router {
     sendPage(response, {
       title: 'Ticket sources',
       content: `${NAVIGATION}<h1>Ticket sources</h1>
-<p>The local backend plays these four. Connect them in Workmosaic's settings, under Integrations, and see here what it does when one of them fails.</p>
+<p>The local backend plays these. Connect them in Workmosaic's settings, under Integrations, and see here what it does when one of them fails.</p>
 ${vendors.map((vendor) => vendorCard(vendor, conditionOf(vendor))).join('')}`,
     });
   });

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { isTimeZone, ONE_DAY_MS } from '@workmosaic/shared';
+import { isTimeZone, ONE_DAY_MS, TICKET_SOURCES } from '@workmosaic/shared';
 import { z } from 'zod';
 import { PLAYED_AGENTS } from '../../src/platform/workbench/playedAgents.ts';
 import { REPOSITORY_NAME } from '../../src/platform/workbench/playedRepositories.ts';
@@ -106,7 +106,7 @@ const happenings = {
   /** What a page asks when the person does something there: the channel, then its arguments. */
   request: z.tuple([z.string().min(1)], z.unknown()),
   /** The source of work items that the person connects, through its consent page. */
-  connect: z.enum(['github', 'linear', 'jira', 'attio']),
+  connect: z.enum(TICKET_SOURCES),
   /** The entry of the tray's menu that the person clicks. */
   tray: z.string().min(1),
   /** The title of the notice that the person clicks. */
