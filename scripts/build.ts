@@ -26,7 +26,7 @@ export function buildPages(values = pageValues()): Promise<unknown> {
 }
 
 /** The page on which a person plays the workbench's computer. */
-export function buildControlPage(): Promise<unknown> {
+function buildControlPage(): Promise<unknown> {
   return build({
     ...quiet,
     root: join(root, 'src', 'platform', 'workbench', 'control', 'page'),

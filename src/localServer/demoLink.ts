@@ -4,7 +4,7 @@ import type { ExtensionClients } from './extensionClients.ts';
 import type { BlockEvent } from './payloads.ts';
 
 /** Ends a demo that no page ended, so that ordinary blocks stop raising the window. */
-export const LONGEST_DEMO_MS = 60_000;
+const LONGEST_DEMO_MS = 60_000;
 /** Leaves the person time to see the page being blocked. */
 const REVEAL_DELAY_MS = 1500;
 

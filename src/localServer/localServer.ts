@@ -24,7 +24,7 @@ import { serveSocket } from './socketEvents.ts';
 import { WindowClaims } from './windowClaims.ts';
 
 /** Extensions look for the program on all of these ports, so any free one will do. */
-export const PORTS: readonly number[] = Array.from({ length: 11 }, (_, index) => 8090 - index);
+const PORTS: readonly number[] = Array.from({ length: 11 }, (_, index) => 8090 - index);
 const PRUNE_INTERVAL_MS = 30_000;
 const HTTP_CLIENT_SILENCE_MS = 60_000;
 /** Longer than an extension's pause between polls: a connection closed in between can swallow a request. */

@@ -3,7 +3,7 @@ import { logAppError } from '../../utils/appErrorsLogger.ts';
 import type { Timers } from '../../utils/timers.ts';
 import { stopBundlePlugins } from './stopBundlePlugins.ts';
 
-export const FIRST_CHECK_MS = 30_000;
+const FIRST_CHECK_MS = 30_000;
 export const POLL_INTERVAL_MS = 6 * 3_600_000;
 
 export interface UpdaterNeeds {

@@ -7,7 +7,7 @@ import { TaskEventStore } from '../taskEventStore.ts';
  * A process for tests to kill: once told to go, it writes to every store without end and says, line by line, what
  * a store has reported as written.
  */
-export const WRITER = { userId: 'ann', tailRows: 12, spansAtOnce: 3 } as const;
+const WRITER = { userId: 'ann', tailRows: 12, spansAtOnce: 3 } as const;
 
 const [userDataDir, run] = process.argv.slice(2);
 const say = (kind: string, id: string | number) => writeSync(1, `${kind} ${id}\n`);

@@ -1,7 +1,7 @@
 import { isDomainName } from '../browsers/index.ts';
 
 /** Characters that all described distractions share: they travel with every request that judges a page. */
-export const SUBJECTIVE_BUDGET = 500;
+const SUBJECTIVE_BUDGET = 500;
 
 export interface SubjectiveBudget {
   used: number;

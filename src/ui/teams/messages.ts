@@ -8,7 +8,7 @@ export const messagesOf = (messages: Record<string, string>): Messages => new Ma
 const genericErrorMessage = (code: string | null | undefined): string =>
   `Something went wrong. (${code || 'unknown'})`;
 
-export const SIGNED_OUT_MESSAGE = "You're signed out. Sign in and try again.";
+const SIGNED_OUT_MESSAGE = "You're signed out. Sign in and try again.";
 
 export const KEYCHAIN_UNAVAILABLE_MESSAGE =
   "Workmosaic can't reach the system keychain, which stores the team key. Restart your Mac and try again.";

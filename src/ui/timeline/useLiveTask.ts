@@ -4,7 +4,7 @@ import { desktopApi } from '../desktopApi.ts';
 import { sameTaskEntry } from './liveTask.ts';
 import type { TaskRow } from './taskRow.ts';
 
-export const LIVE_POLL_MS = 20_000;
+const LIVE_POLL_MS = 20_000;
 
 /**
  * Today's open block, which grows while the window is looked at. It keeps its identity while it says the same, so

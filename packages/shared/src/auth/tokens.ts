@@ -1,5 +1,5 @@
 /** A token is refreshed this long before it expires, so that no request starts with one that dies on the way. */
-export const REFRESH_MARGIN_SEC = 300;
+const REFRESH_MARGIN_SEC = 300;
 
 /** Seconds until a token expires, 0 or less once it has. */
 export function getTokenTimeRemaining(expiresAtSec: number, nowMs = Date.now()): number {

@@ -75,7 +75,7 @@ function isTrackingMember(name: string): boolean {
 }
 
 /** Whether a member of an address is named like a secret. */
-export function isSecretMember(name: string): boolean {
+function isSecretMember(name: string): boolean {
   const bare = name.toLowerCase().replace(/[^a-z0-9]/g, '');
   return SECRET_WORD.test(bare) || SECRET_NAMES.has(bare);
 }
