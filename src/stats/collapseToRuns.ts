@@ -303,7 +303,7 @@ function addMinutes(run: Run, title: string, minutes: number): void {
 
 // Fusing
 
-/** Runs that overlap and hold the same task or session are one stretch that the order of the rows tore apart. */
+/** Runs that overlap and hold the same task or session are one run that the order of the rows tore apart. */
 function fuseOverlapping(made: readonly Run[]): Run[] {
   const runs = [...made].sort((a, b) => a.start - b.start);
   while (fuseOnePair(runs));

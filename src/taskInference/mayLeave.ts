@@ -100,7 +100,7 @@ export class MayLeave {
     return this.#isOn('read_app_text_content') && !isExcludedApp(this.#settings(), app ?? '');
   }
 
-  /** A stretch of the timeline without its excluded places; null where it has no others. */
+  /** A row of the timeline without its excluded places; null where it has no others. */
   timelineRow(row: TaskEventRow): TaskEventRow | null {
     const { surfaces, activity } = row;
     const leavingSurfaces = surfaces?.filter((surface) => !this.isExcludedSurface(surface)) ?? null;

@@ -14,17 +14,17 @@ export function accrueMappedSpan(engine: Engine, entry: SurfaceTaskEntry, span: 
  * out.
  */
 export function pushLabeledSpans(engine: Engine, spans: readonly LabeledSpan[]): void {
-  const wall = engine.watermarkMs;
+  const { watermarkMs } = engine;
   for (const span of spans) {
-    if (wall === null || span.first_opened_at > wall) {
+    if (watermarkMs === null || span.first_opened_at > watermarkMs) {
       engine.tailLabeledSpans.push(span);
       continue;
     }
-    log(engine, span.last_active_at <= wall ? 'late_span_behind_wall' : 'span_straddles_wall', {
+    log(engine, span.last_active_at <= watermarkMs ? 'late_span_behind_wall' : 'span_straddles_wall', {
       session_id: span.session_id,
       surface_key: span.surface_key,
       active_seconds: Math.round(span.active_seconds),
-      behind_sec: Math.round((wall - span.first_opened_at) / 1000),
+      behind_sec: Math.round((watermarkMs - span.first_opened_at) / 1000),
     });
   }
 }

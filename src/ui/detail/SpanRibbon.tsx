@@ -4,7 +4,7 @@ import { formatSeconds } from '../surfaces/index.ts';
 import { formatLocalTime } from '../time/index.ts';
 import { type RibbonSegment, ribbonLegend, type Stretch } from '../timeline/index.ts';
 
-/** A stretch of a task, for a block whose spans aren't on this device. */
+/** A piece of a task, for a block whose spans aren't on this device. */
 export interface FallbackBar extends Stretch {
   key: string;
   color: string;

@@ -3,7 +3,7 @@ import type { TaskEventRow } from '../../bridge/storeRows.ts';
 
 export type { ActivityItem } from '../../bridge/storeRows.ts';
 
-/** A stored stretch of one task, or the open block of today that is not written yet. */
+/** A stored piece of one task, or the open one of today that is not written yet. */
 export interface TaskRow extends Omit<TaskEventRow, 'source'> {
   /** "inferred", or "user" for a row that the person added; absent on rows of somebody else. */
   source?: string;

@@ -20,7 +20,7 @@ export interface TitleShare {
   share: number;
 }
 
-/** One readable stretch of a day, as every timeline draws it. */
+/** One readable piece of a day, as every timeline draws it. */
 export interface TimelineBlock {
   /** Id of the first row with the block's title: the same rows give the same key. */
   key: string;

@@ -15,7 +15,7 @@ export interface LabeledSpan {
   active_seconds: number;
 }
 
-/** A contiguous stretch of one task, or of several tasks too short to stand alone. */
+/** A contiguous piece of one task, or of several tasks too short to stand alone. */
 export interface TimelineBlock {
   task: string;
   /** Absent on a pool. */
