@@ -10,7 +10,7 @@ import { startMicProbe } from './micProbe.ts';
 const withoutAddons = () => createNativeReaders({ os: 'linux', addons: { load: () => null } });
 
 it('the agent probe says which add-ons are missing, and goes on', async () => {
-  const userDataDir = mkdtempSync(join(tmpdir(), 'spike-'));
+  const userDataDir = mkdtempSync(join(tmpdir(), 'probes-'));
   onTestFinished(() => rmSync(userDataDir, { recursive: true }));
   const warn = vi.spyOn(console, 'warn');
   const clock = new JumpingClock(0);
