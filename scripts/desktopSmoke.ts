@@ -14,7 +14,7 @@ import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { type RunningBackend, startBackend } from '../backend/server.ts';
 import type { McpConnectInfo } from '../src/bridge/channels/mcp.ts';
 import { ScriptedExtension } from '../src/localServer/testing/scriptedExtension.ts';
-import type { Reply, ShellRequest } from './playedShell/start.ts';
+import type { Reply, ShellRequest } from './playedElectron/start.ts';
 import { writePackagedBridge } from './tools/bridgeLauncher.ts';
 import { removeFolder } from './tools/removeFolder.ts';
 import { zoneAt } from './tools/zoneAt.ts';
@@ -31,8 +31,8 @@ const TITLE = 'Plan of the spring release';
 const root = resolve(import.meta.dirname, '..');
 const built = join(root, 'dist-desktop');
 const manifest = JSON.parse(readFileSync(join(built, 'package.json'), 'utf8'));
-const playedShell = (file: string) => join(root, 'scripts', 'playedShell', file);
-const surroundings = pathToFileURL(playedShell('surroundings.ts')).href;
+const playedElectron = (file: string) => join(root, 'scripts', 'playedElectron', file);
+const surroundings = pathToFileURL(playedElectron('surroundings.ts')).href;
 
 /** A folder with a blank and a character that browsers and Node write differently into addresses. */
 const FOLDER = 'wm ~';
@@ -93,7 +93,7 @@ function layOut(os: PlayedOs, place: string, runtime: string, packages: string):
   const shell = join(resources, 'node_modules', 'electron');
   mkdirSync(shell, { recursive: true });
   writeFileSync(join(shell, 'package.json'), '{ "type": "module", "exports": "./index.js" }');
-  writeFileSync(join(shell, 'index.js'), `export * from '${pathToFileURL(playedShell('electron.ts'))}';`);
+  writeFileSync(join(shell, 'index.js'), `export * from '${pathToFileURL(playedElectron('electron.ts'))}';`);
 
   writePackagedBridge(dirname(executable), os);
   linkSync(runtime, executable);
@@ -108,7 +108,7 @@ function startProgram(
   backend: RunningBackend,
 ) {
   mkdirSync(home);
-  const program = fork(playedShell('start.ts'), {
+  const program = fork(playedElectron('start.ts'), {
     execPath: executable,
     execArgv: ['--import', surroundings],
     cwd: home,

@@ -3,8 +3,12 @@ import { ONE_MINUTE_MS, shiftDateKey } from '@workmosaic/shared';
 import { createInstaller } from '../../src/platform/workbench/installedApplications.ts';
 import { promptAgent } from '../../src/platform/workbench/playedAgents.ts';
 import { commitAndPush } from '../../src/platform/workbench/playedRepositories.ts';
+import {
+  openConversation,
+  receiveLine,
+  typeLine,
+} from '../../src/platform/workbench/playedWindows/playedApps.ts';
 import { type DesktopApplication, ScriptedDesktop } from '../../src/platform/workbench/scriptedDesktop.ts';
-import { openConversation, receiveLine, typeLine } from '../../src/platform/workbench/windows/playedApps.ts';
 import { formatDayInTz } from '../../src/utils/dayInTz.ts';
 import { JumpingClock } from '../../src/utils/testing/jumpingClock.ts';
 import { connectSource } from './connectSource.ts';

@@ -1,6 +1,6 @@
 import type { AddonFolder, OsName } from '../platform.ts';
+import { type ReadOptions, readWindow, recognizeWindow, walkWindow } from './playedWindows/windowReaders.ts';
 import type { DesktopApplication, ScriptedDesktop } from './scriptedDesktop.ts';
-import { type ReadOptions, readWindow, recognizeWindow, walkWindow } from './windows/windowReaders.ts';
 
 /** The native add-ons' operations, answered from the scripted desktop. */
 export function createScriptedAddon(folder: AddonFolder, desktop: ScriptedDesktop): unknown {

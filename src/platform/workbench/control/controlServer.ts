@@ -9,9 +9,9 @@ import { drawIcon } from '../drawnIcon.ts';
 import { serveFile } from '../pageServer.ts';
 import type { AgentPrompt } from '../playedAgents.ts';
 import type { PlayedPush } from '../playedRepositories.ts';
+import { openConversation, receiveLine, typeLine } from '../playedWindows/playedApps.ts';
 import type { ScriptedDesktop } from '../scriptedDesktop.ts';
 import type { PageInput, WorkbenchWindow } from '../window.ts';
-import { openConversation, receiveLine, typeLine } from '../windows/playedApps.ts';
 import { type ControlAction, type ControlState, toTrayEntries, type Usage } from './controlState.ts';
 
 export interface ControlNeeds {

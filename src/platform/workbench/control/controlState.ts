@@ -2,9 +2,9 @@ import type { AppWindow, MenuItem, OsName } from '../../platform.ts';
 import type { Desk } from '../desk.ts';
 import type { AgentPrompt } from '../playedAgents.ts';
 import type { PlayedPush } from '../playedRepositories.ts';
+import type { Conversation } from '../playedWindows/playedApps.ts';
 import type { DesktopApplication, ScriptedDesktop } from '../scriptedDesktop.ts';
 import type { PageInput } from '../window.ts';
-import type { Conversation } from '../windows/playedApps.ts';
 
 /** What the control page shows: everything around the program at one moment, as plain data. */
 export interface ControlState {

@@ -1,8 +1,14 @@
-import { type Element, listOf } from '../../../platform/workbench/windows/elements.ts';
+import { type Element, listOf } from '../../../platform/workbench/playedWindows/elements.ts';
 import { extractFromWalk } from '../appTextExtractor.ts';
 import { extractFromText } from '../winAppTextExtractor.ts';
 
-export { ax, axText, type Element, uia, uiaText } from '../../../platform/workbench/windows/elements.ts';
+export {
+  ax,
+  axText,
+  type Element,
+  uia,
+  uiaText,
+} from '../../../platform/workbench/playedWindows/elements.ts';
 
 export const SECRET = `ghp_${'quokka'.repeat(6)}`;
 /** Enough for a read not to be thin. */
