@@ -32,10 +32,6 @@ export class NetworkCable {
     };
   }
 
-  get plugged(): boolean {
-    return this.#plugged;
-  }
-
   plug(on: boolean): void {
     this.#plugged = on;
     if (!on) for (const socket of this.#open) socket.destroy(unreachable());
