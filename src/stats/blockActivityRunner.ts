@@ -7,7 +7,8 @@ import type { TaskEventStore } from './taskEventStore.ts';
 
 const DEFAULT_BATCH_SIZE = 20;
 /** The drain serves rows that this process froze, not history. */
-const HORIZON_MS = 48 * ONE_HOUR_MS;
+/** Rows that have been final for longer get no activity any more. */
+export const ACTIVITY_HORIZON_MS = 48 * ONE_HOUR_MS;
 
 type RowStore = Pick<TaskEventStore, 'selectUndescribed' | 'setBlockDescription'>;
 type SpanLedger = Pick<SpanStore, 'readAttributions' | 'spansInWindow'>;
@@ -57,7 +58,7 @@ export class BlockActivityRunner {
   }
 
   #drainAll(userId: string): void {
-    const since = new Date(this.#deps.now() - HORIZON_MS).toISOString();
+    const since = new Date(this.#deps.now() - ACTIVITY_HORIZON_MS).toISOString();
     for (;;) {
       const batch = this.#deps.taskEventStore.selectUndescribed({ userId, limit: this.#batchSize, since });
       if (batch.error) throw new Error(batch.error.message);

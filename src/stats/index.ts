@@ -4,7 +4,7 @@
  */
 
 export { URL_CAP } from './blockActivity.ts';
-export { BlockActivityRunner } from './blockActivityRunner.ts';
+export { ACTIVITY_HORIZON_MS, BlockActivityRunner } from './blockActivityRunner.ts';
 export { runBlockImport } from './blockImport.ts';
 export { BlockStore } from './blockStore.ts';
 export {

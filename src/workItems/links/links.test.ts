@@ -32,7 +32,7 @@ function aRow(
     evidence: null,
     settled: 1,
     description: null,
-    activity: null,
+    activity: [],
     ...fields,
   };
 }
@@ -77,7 +77,11 @@ describe('sessions', () => {
 function aRunner(...rows: TaskEventRow[]) {
   const store = new TaskEventStore({ userDataDir: aFolder() });
   onTestFinished(() => store.close());
-  for (const row of rows) store.insert(row);
+  const insert = (row: TaskEventRow) => {
+    store.insert(row);
+    if (row.activity) store.setBlockDescription({ id: row.id, description: '', activity: row.activity });
+  };
+  for (const row of rows) insert(row);
   const ledger = createLinkLedger((use) => store.withHandle(use));
   const world = {
     ref: 'one' as string | null,
@@ -102,6 +106,7 @@ function aRunner(...rows: TaskEventRow[]) {
   });
   return {
     store,
+    insert,
     ledger,
     world,
     invoke,
@@ -137,17 +142,28 @@ describe('a drain', () => {
   });
 
   it('asks again about a session that has grown, and about a recent one when the pool has moved', async () => {
-    const { drain, links, store, world } = aRunner(
+    const { drain, links, insert, world } = aRunner(
       aRow('a', 'old', 100),
       aRow('b', 'grown', 99),
       aRow('c', 'recent', 47),
     );
     await drain();
-    store.insert(aRow('d', 'grown', 98));
+    insert(aRow('d', 'grown', 98));
     Object.assign(world, { ref: 'two', items: [anItem('one'), anItem('two')] });
     expect([await drain(), links()]).toEqual([[['grown', 'recent']], ['a ONE', 'b TWO', 'd TWO', 'c TWO']]);
     Object.assign(world, { ref: 'invented', items: [anItem('two')] });
     expect([await drain(), links(), await drain()]).toEqual([[['recent']], ['a ONE', 'b TWO', 'd TWO'], []]);
+  });
+
+  it('waits for the activity of a row that has just become final', async () => {
+    const { drain, store } = aRunner(
+      aRow('a', 's', 2),
+      aRow('b', 's', 1, { activity: null }),
+      aRow('c', 'from an older version', 49, { activity: null }),
+    );
+    expect(await drain()).toEqual([['from an older version']]);
+    store.setBlockDescription({ id: 'b', description: '', activity: [] });
+    expect(await drain()).toEqual([['s']]);
   });
 
   it('leaves a ticket its blocks when it is closed', async () => {
@@ -158,14 +174,14 @@ describe('a drain', () => {
   });
 
   it('never links a session again that the person has unlinked, even while its call ran', async () => {
-    const { drain, links, store, world, unlink } = aRunner(aRow('a', 'before', 4), aRow('b', 'during', 3));
+    const { drain, links, insert, world, unlink } = aRunner(aRow('a', 'before', 4), aRow('b', 'during', 3));
     await drain();
     expect([unlink('before'), unlink('unknown')]).toMatchObject([
       { data: { changed: 1 } },
       { data: { changed: 0 } },
     ]);
-    store.insert(aRow('c', 'before', 2));
-    store.insert(aRow('d', 'during', 1));
+    insert(aRow('c', 'before', 2));
+    insert(aRow('d', 'during', 1));
     world.duringCall = () => unlink('during');
     expect([await drain(), links(), await drain()]).toEqual([[['during']], [], []]);
   });
