@@ -27,7 +27,13 @@ export function compareTimelines(
     .map(({ fromMs, toMs, names }) => `${timeOfDay(fromMs)} to ${timeOfDay(toMs)}: ${names}`);
 }
 
+/**
+ * A call in a browser is named after its page. If the program was killed before the extension reported that, only the
+ * browser's window tells of the call, and its title begins with the site's name.
+ */
+const NAME_PREFIX = /^(Mostly )?(Meet - )?/;
+
 function titleAt(entries: readonly TimelineEntry[], ms: number): string | undefined {
   const entry = entries.find(({ start, end }) => Date.parse(start) <= ms && ms < Date.parse(end));
-  return entry?.title.replace(/^Mostly /, '');
+  return entry?.title.replace(NAME_PREFIX, '');
 }
