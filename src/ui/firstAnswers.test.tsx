@@ -16,12 +16,12 @@ async function firstDrawing(firstAnswers: Awaited<ReturnType<typeof readFirstAns
   );
   await act(async () => void renderHook(() => drawn.push(useApp()), { wrapper }));
   const [{ auth, settings, taskEvents }] = drawn;
-  return [auth.user?.id, settings.isLoading, taskEvents.tasks.length > 0];
+  return [auth.user?.id, settings.isLoading || settings.settings.theme, taskEvents.tasks.length > 0];
 }
 
 it('draws the page complete at once, and asks for nothing twice', async () => {
   const { sent } = withStandIn({}, 'full');
-  expect(await firstDrawing(await readFirstAnswers(['2026-03-11']))).toEqual(['sample-user', false, true]);
+  expect(await firstDrawing(await readFirstAnswers(['2026-03-11']))).toEqual(['sample-user', 'dark', true]);
   expect(ASKED.map((channel) => sent(channel).length)).toEqual([1, 1, 1]);
 });
 
@@ -31,7 +31,7 @@ it('asks again for what a push has overtaken before the page could hear it', asy
   await push('auth:stateChange', { user: { id: 'sample-user' } });
   await push('settings-changed', { theme: 'light' });
   await push('stats:event', { kind: 'cleared' });
-  expect(await firstDrawing(firstAnswers)).toEqual([undefined, true, false]);
+  expect(await firstDrawing(firstAnswers)).toEqual([undefined, 'light', false]);
   expect(ASKED.map((channel) => sent(channel).length)).toEqual([2, 2, 2]);
 });
 

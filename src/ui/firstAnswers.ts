@@ -9,6 +9,7 @@ const PATIENCE_MS = 300;
 
 /** An answer from before the page is drawn. Undefined if it came too late, or if a push has outdated it since. */
 export interface EarlyAnswer<Answer> {
+  /** For the first drawing, which can do with the settings of a moment ago. */
   peek(): Answer | undefined;
   /** Returns the answer for the last time. Call it when you begin to listen for the pushes yourself. */
   take(): Answer | undefined;
@@ -29,16 +30,17 @@ export interface FirstAnswers {
   takeSettingsTab(): string | undefined;
 }
 
-type Subscribe = (listener: () => void) => (() => void) | undefined;
+type Subscribe<Answer> = (early: Early<Answer>) => (() => void) | undefined;
 
 class Early<Answer> implements EarlyAnswer<Answer> {
   #answer: Answer | undefined;
+  #changes: Partial<Answer> | undefined;
   #isOver = false;
-  readonly #unsubscribe: ReturnType<Subscribe>;
+  readonly #unsubscribe: ReturnType<Subscribe<Answer>>;
   readonly arrived: Promise<void>;
 
-  constructor(onPush: Subscribe, read: () => Promise<Answer | null | undefined> | undefined) {
-    this.#unsubscribe = onPush(() => this.end());
+  constructor(subscribe: Subscribe<Answer>, read: () => Promise<Answer | null | undefined> | undefined) {
+    this.#unsubscribe = subscribe(this);
     this.arrived = Promise.resolve(read()).then(
       (answer) => {
         if (!this.#isOver) this.#answer = answer ?? undefined;
@@ -48,12 +50,17 @@ class Early<Answer> implements EarlyAnswer<Answer> {
     );
   }
 
+  /** The first drawing shows the answer with these changes; whoever takes over asks again. */
+  change(changes: Partial<Answer> = {}): void {
+    this.#changes = { ...this.#changes, ...changes };
+  }
+
   peek(): Answer | undefined {
-    return this.#answer;
+    return this.#answer && { ...this.#answer, ...this.#changes };
   }
 
   take(): Answer | undefined {
-    const answer = this.#answer;
+    const answer = this.#changes ? undefined : this.#answer;
     this.end();
     return answer;
   }
@@ -99,22 +106,23 @@ export async function readFirstAnswers(days: readonly string[]): Promise<FirstAn
   const api = desktopApi();
   const takeSettingsTab = hearSettingsTab();
   const settings = new Early<Partial<Settings>>(
-    (listener) => api?.onSettingsChanged(listener),
+    // At most starts some change right now. Without the others the page would come up in the wrong theme.
+    (early) => api?.onSettingsChanged((changes) => early.change(changes)),
     () => api?.getSettings(),
   );
   const user = new Early<AccountUser>(
-    (listener) => api?.auth.onAuthStateChange(listener),
+    (early) => api?.auth.onAuthStateChange(() => early.end()),
     async () => {
       const [isSignedIn, user] = await Promise.all([api?.auth.isAuthenticated(), api?.auth.getCurrentUser()]);
       return isSignedIn ? user : undefined;
     },
   );
   const snapshot = new Early<StatsSnapshot>(
-    (listener) => api?.stats.onEvent(listener),
+    (early) => api?.stats.onEvent(() => early.end()),
     () => api?.stats.getSnapshot(),
   );
   const stretches = new Early<RunsForRange>(
-    (listener) => api?.edits.onChanged(listener),
+    (early) => api?.edits.onChanged(() => early.end()),
     () => api?.tasks.runsForRange({ fromDate: days[0], toDate: days[days.length - 1] }),
   );
   const onboardingCompleted = await readOnboarding();
