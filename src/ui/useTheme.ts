@@ -4,6 +4,8 @@ import { desktopApi } from './desktopApi.ts';
 
 function applyTheme(isDark: boolean): void {
   document.documentElement.classList.toggle('dark', isDark);
+  // The page reads it at its next start, before any of this code is there.
+  localStorage.setItem('last_theme', isDark ? 'dark' : 'light');
   desktopApi()?.theme.effectiveThemeChanged(isDark);
 }
 
