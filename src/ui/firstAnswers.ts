@@ -111,7 +111,12 @@ export async function readFirstAnswers(days: readonly string[]): Promise<FirstAn
     () => api?.getSettings(),
   );
   const user = new Early<AccountUser>(
-    (early) => api?.auth.onAuthStateChange(() => early.end()),
+    (early) =>
+      api?.auth.onAuthStateChange(() => {
+        early.end();
+        // They may belong to somebody else now.
+        settings.change();
+      }),
     async () => {
       const [isSignedIn, user] = await Promise.all([api?.auth.isAuthenticated(), api?.auth.getCurrentUser()]);
       return isSignedIn ? user : undefined;

@@ -75,6 +75,15 @@ it('never shows the rows of one person to the next', async () => {
   expect(new Set(seen)).toEqual(new Set(['ada: ', 'ada: hers', 'ben: ', 'cem: ', 'cem: his']));
 });
 
+it('drops the settings of one person when the next signs in, before theirs have arrived', async () => {
+  let stored = { static_block_list: ['chess'] };
+  const { push } = withStandIn({ 'settings:get': () => stored });
+  const result = await settled(useSettingsCopy);
+  stored = { static_block_list: [] };
+  await push('auth:stateChange', { user: { id: 'ben' } });
+  expect(result.current.settings.static_block_list).toEqual([]);
+});
+
 it('asks for the rows until the cache is primed, and says when they could not be read', async () => {
   vi.useFakeTimers();
   const answers = [

@@ -68,16 +68,21 @@ export function useSettingsCopy(early?: EarlyAnswer<Partial<Settings>>) {
   useEffect(() => {
     if (!early?.take()) void reload();
     let pending: ReturnType<typeof setTimeout> | undefined;
-    const remove = desktopApi()?.onSettingsChanged((payload) => {
-      const changes: Partial<Settings> = isRecord(payload) ? payload : {};
-      take(changes);
-      if (tellsEverything(changes)) return;
-      clearTimeout(pending);
-      pending = setTimeout(reload, REREAD_DELAY_MS);
-    });
+    const api = desktopApi();
+    const removers = [
+      api?.onSettingsChanged((payload) => {
+        const changes: Partial<Settings> = isRecord(payload) ? payload : {};
+        take(changes);
+        if (tellsEverything(changes)) return;
+        clearTimeout(pending);
+        pending = setTimeout(reload, REREAD_DELAY_MS);
+      }),
+      // Another person's settings are pushed once the backend has sent them. Those of the one before are gone now.
+      api?.auth.onAuthStateChange((session) => session && void reload()),
+    ];
     return () => {
       clearTimeout(pending);
-      remove?.();
+      for (const remove of removers) remove?.();
     };
   }, [reload, take, early]);
 
