@@ -39,6 +39,7 @@ export const PRODUCT_TOUR_STEPS: readonly TourStep[] = [
 
 export const PRODUCT_TOUR_DELAY_MS = 800;
 const HOME_HASHES = ['', '#', '#/'];
+const isHome = () => HOME_HASHES.includes(location.hash);
 const anchorOf = ({ id }: TourStep) => `[data-tour="${id}"]`;
 
 interface ProductTourProps {
@@ -62,12 +63,14 @@ export function ProductTour({ enabled, onActiveChange, onEnded }: ProductTourPro
       ended = true;
       callbacks.current.onEnded?.();
     };
-    if (!HOME_HASHES.includes(location.hash)) {
+    if (!isHome()) {
       hasActed.current = true;
       return end();
     }
     const start = setTimeout(async () => {
       hasActed.current = true;
+      // Something else has come up meanwhile. The tour then waits for the window's next start.
+      if (!isHome() || document.querySelector('[role=dialog]')) return end();
       desktopApi()
         ?.productTour.markSeen()
         .catch(() => undefined);
@@ -125,14 +128,17 @@ function runTour(
     },
     onDestroyed: () => {
       removeEventListener('hashchange', leave);
+      for (const stop of stops) stop?.();
       if (!completed) captureEvent('product_tour_skipped', { step_index: shown });
       onActiveChange(false);
       onEnded();
     },
   });
   const leave = () => tour.isActive() && tour.destroy();
-  // A notice can bring up another page meanwhile, where there is nothing to point at.
+  // A notice can bring up another page or a dialog meanwhile, where there is nothing to point at.
   addEventListener('hashchange', leave);
+  const api = desktopApi();
+  const stops = [api?.onNavigateToSettings(leave), api?.onOpenSettingsTab(leave), api?.onOpenHelp(leave)];
   tour.drive();
   onActiveChange(true);
   return leave;
