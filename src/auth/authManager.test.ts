@@ -5,6 +5,7 @@ import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestBackend, type Fault } from '../../tests/localAccounts.ts';
 import type { SignInResult } from '../bridge/channels/auth.ts';
+import { fillDisk } from '../utils/testing/fillDisk.ts';
 import { classifyRefreshError } from './refreshFailures.ts';
 import { getSupabaseClient } from './supabaseClient.ts';
 
@@ -165,6 +166,16 @@ describe('staying signed in', () => {
     rmSync(dirname(inTheWay), { recursive: true });
     await live(60_000);
     expect(stored().refresh_token).toBe(auth.getSession()!.refresh_token);
+  });
+
+  it('outlives a program that is killed while the disk is full', async () => {
+    const { auth, userDataDir, live } = await signedUp('crowded@example.com');
+    fillDisk();
+    await live(ONE_HOUR_MS);
+    auth.stopPeriodicRefresh();
+    await clock.advanceTo(clock.now() + ONE_HOUR_MS);
+    const { auth: restarted } = await backend.program({ userDataDir });
+    expect(await restarted.ensureValidToken()).toBe(true);
   });
 
   it('refreshes neither in sleep nor behind a locked screen for long', async () => {

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { fillDisk } from '../utils/testing/fillDisk.ts';
 import { isPrivate } from '../utils/testing/isPrivate.ts';
 import {
   clearPersistedSession,
@@ -90,5 +91,16 @@ it('keeps an imported session where it was until it has been written', () => {
 
   rmSync(join(folder, 'auth-session.json.tmp'), { recursive: true });
   expect(writePersistedSession(session('new'))).toBe(true);
+  expect(readdirSync(folder)).toEqual(['auth-session.json']);
+});
+
+it('writes over the old session on a full disk, and keeps that one if the new one has no room', () => {
+  const folder = folderWith({ 'auth-session.json': session('a rather long token') });
+  initAuthSessionStore(folder);
+  fillDisk();
+  expect(writePersistedSession(session('short'))).toBe(true);
+  expect(readPersistedSession()).toEqual(session('short'));
+  expect(writePersistedSession(session('long'.repeat(5000)))).toBe(false);
+  expect(readPersistedSession()).toEqual(session('short'));
   expect(readdirSync(folder)).toEqual(['auth-session.json']);
 });

@@ -34,7 +34,7 @@ export function writePersistedSession(session: Partial<AccountSession> | null): 
   const record = normalize(session);
   if (!sessionPath || !record) return false;
   try {
-    replaceFileSync(sessionPath, JSON.stringify(record));
+    replaceFileSync(sessionPath, JSON.stringify(record), { isOldSpent: true });
   } catch (error) {
     console.error('[AUTH] Cannot write the session file:', messageOf(error));
     return false;

@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isDiskFull } from './atomicFile.ts';
 
 /**
  * Whether the folder exists, or can be made, and takes files. Only writing a file and removing it again proves that.
@@ -13,6 +14,6 @@ export function isWritableFolder(folder: string, probeName = '.write-test'): boo
     return true;
   } catch (error) {
     // On a full disk what the person has still lies here: another folder would mean to begin anew.
-    return ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '');
+    return isDiskFull(error);
   }
 }

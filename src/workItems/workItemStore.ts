@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isRecord } from '@workmosaic/shared';
 import type { ConnectionRecord } from '../bridge/channels/workItems.ts';
-import { replaceFileSync } from '../utils/atomicFile.ts';
+import { type ReplaceOptions, replaceFileSync } from '../utils/atomicFile.ts';
 import type { ListedWorkItem, WorkItem } from './workItem.ts';
 
 const SCHEMA = 1;
@@ -29,11 +29,7 @@ export function checkSourceName(source: string): void {
   if (!isSourceName(source)) throw new Error(`bad source: ${source}`);
 }
 
-export function writePrivateFile(
-  path: string,
-  content: string | Uint8Array,
-  options?: { flush: boolean },
-): void {
+export function writePrivateFile(path: string, content: string | Uint8Array, options?: ReplaceOptions): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   replaceFileSync(path, content, options);
 }

@@ -4,6 +4,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { vendorEndpoints } from '../../../backend/endpoints/vendors.ts';
 import { startBackend } from '../../../backend/server.ts';
 import { answerConsent, playedVendorsAt } from '../../../days/player/connectSource.ts';
+import { fillDisk } from '../../utils/testing/fillDisk.ts';
 import { JumpingClock } from '../../utils/testing/jumpingClock.ts';
 import { aFolder, aGate, NOW } from '../testing/fixtures.ts';
 import { createAppTokenClient } from './appTokenClient.ts';
@@ -131,6 +132,14 @@ describe.each<Source>(['github', 'linear'])('the client of %s', (source) => {
     const { aClient, onRefresh, openExternal } = await signedInAt(source);
     await Promise.all([aClient().sync(), aClient().sync(), aClient().sync()]);
     expect([onRefresh.mock.calls.length, openExternal.mock.calls.length]).toEqual([1, 1]);
+  });
+
+  it('stays connected when it refreshes on a full disk', async () => {
+    const { aClient, change } = await signedInAt(source);
+    fillDisk();
+    await aClient().sync();
+    await change('expire');
+    await aClient().sync();
   });
 
   it('does not bring back a credential that was removed during a refresh', async () => {

@@ -32,7 +32,7 @@ export function createTokenStore(folder: string, encryption: StringEncryption) {
 
     save(source: string, state: object): void {
       requireEncryption();
-      writePrivateFile(pathOf(source), encryption.encrypt(JSON.stringify(state)));
+      writePrivateFile(pathOf(source), encryption.encrypt(JSON.stringify(state)), { isOldSpent: true });
     },
 
     remove(source: string): void {
