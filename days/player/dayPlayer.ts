@@ -280,8 +280,10 @@ export class DayPlayer {
       const isAwake = this.program !== null && !desktop.asleep;
       const nextMs = isAwake ? Math.min(untilMs, clock.now() + STEP_MS) : untilMs;
       if (this.program) options.onTimePasses?.(nextMs);
-      if (isAwake) await clock.advanceTo(nextMs);
-      else clock.set(nextMs);
+      if (isAwake) {
+        await clock.advanceTo(nextMs);
+        await this.program?.signInAgainIfAsked();
+      } else clock.set(nextMs);
     }
   }
 }

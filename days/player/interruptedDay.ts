@@ -1,4 +1,4 @@
-import { isRecord, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { isRecord } from '@workmosaic/shared';
 import { AccountSwitcher } from './accountSwitcher.ts';
 import { DayPlayer } from './dayPlayer.ts';
 import { momentWriter, readMoment } from './moment.ts';
@@ -6,8 +6,6 @@ import type { BackendAddress } from './network.ts';
 import { fillIn } from './placeholders.ts';
 import { type DayEvent, needsProgram, readRecordedDay } from './recordedDay.ts';
 import { refuseWrites } from './refuseWrites.ts';
-
-const MOST_TRIES = 15;
 
 export interface InterruptedDayOptions {
   path: string;
@@ -75,9 +73,9 @@ async function live(recorded: DayEvent): Promise<void> {
     tell({ type: 'reached', event });
   });
   let answer = await player.happen(desktopPartOf(event));
-  // After an outage the session is renewed only some minutes later, and the person tries again.
-  for (let tries = 0; tries < MOST_TRIES && isRecord(answer) && answer.error === 'no_valid_token'; tries++) {
-    await player.passUntil(player.clock.now() + ONE_MINUTE_MS);
+  // A token that was renewed just before a kill is lost, and this request may be the first to find that out.
+  if (isRecord(answer) && answer.error === 'no_valid_token') {
+    await player.program?.signInAgainIfAsked();
     answer = await player.happen({ request: event.request });
   }
   if (isRecord(answer) && answer.success === false) {

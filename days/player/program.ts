@@ -35,6 +35,7 @@ export class PlayedProgram {
   readonly computer: ReturnType<typeof createFakePlatform>;
   private readonly running: RunningProgram;
   private readonly extensions = new Map<string, ScriptedExtension>();
+  private tokenAtStart: string | null | undefined;
 
   private constructor(needs: ProgramNeeds) {
     const { desktop, clock, folder, home, notices } = needs;
@@ -70,6 +71,7 @@ export class PlayedProgram {
     mkdirSync(needs.folder, { recursive: true });
     const program = new PlayedProgram(needs);
     await program.running.started;
+    program.tokenAtStart = program.refreshToken();
     return program;
   }
 
@@ -132,6 +134,20 @@ export class PlayedProgram {
       if (result.success && result.session?.user) return result.session.user.id;
     }
     return null;
+  }
+
+  /** The program asks for a new sign-in when its session has ended. Does nothing while that doesn't work. */
+  async signInAgainIfAsked(): Promise<void> {
+    const { authManager } = this.services;
+    const ended = authManager?.getSessionDeadInfo();
+    if (!ended) return;
+    // A token that was renewed just before a kill is lost with the program. No other session may end.
+    if (this.refreshToken() !== this.tokenAtStart) throw new Error('The session ended without a kill');
+    await this.signIn(ended.email);
+  }
+
+  private refreshToken(): string | null | undefined {
+    return this.services.authManager?.getSession()?.refresh_token;
   }
 
   async set(settings: object): Promise<void> {
