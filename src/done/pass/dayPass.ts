@@ -1,7 +1,7 @@
 import type { InfJsonlLogger, TaskEventStore } from '../../stats/index.ts';
 import type { MayLeave } from '../../taskInference/index.ts';
 import type { DoneClient, DoneReply } from './doneClient.ts';
-import { type DayOfUser, type DoneRun, insertRun, threadsWithRun } from './doneTables.ts';
+import { answeredThreads, type DayOfUser, type DoneRun, insertRun } from './doneTables.ts';
 import { type Claim, isPushId, type Push, pushReruns } from './pushes.ts';
 import { buildThreadDays, type DayInputs, renderThreadDay, type ThreadDay } from './threadDays.ts';
 import { validateEntries } from './validateEntries.ts';
@@ -37,10 +37,10 @@ export class DayPass {
     // While a call is out, the person may sign out, or exclude or switch off what the next text tells.
     const mayAsk = () => currentUserId() === userId && mayLeave.version === version;
     const dayOfUser = { userId, day: inputs.day };
-    const known = store.withHandle((db) => threadsWithRun(db, dayOfUser));
-    if (!known.success) return false;
-    const { threadDays, pushes } = await buildThreadDays(inputs);
-    const pending = threadDays.filter(({ thread }) => !known.data.has(thread));
+    const answered = store.withHandle((db) => answeredThreads(db, dayOfUser));
+    if (!answered.success) return false;
+    const { threadDays, pushes } = await buildThreadDays(inputs, answered.data);
+    const pending = threadDays.filter(({ thread }) => !answered.data.has(thread));
 
     let written = 0;
     let isAgentMissing = false;

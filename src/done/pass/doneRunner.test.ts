@@ -151,6 +151,19 @@ it('finds the thread of a visit in the timeline when its attribution was lost', 
   expect(desk.titles()).toEqual(['fix']);
 });
 
+it('tells of nothing twice when attributions are lost after the first pass', async () => {
+  const desk = await aDesk([aLine('fix'), aLine('plan', '10')]);
+  desk.add(aRow('Mostly support', '09:00', 90, { session_id: 'pool' }));
+  const { answer } = desk;
+  desk.answer = (input) => (wordsOf(input) === 'plan' ? {} : answer(input));
+  await desk.newRunner().run('ada');
+  truncateSync(join(desk.userDataDir, 'logs', 'task-attributions.jsonl'));
+  desk.answer = answer;
+  await desk.newRunner().run('ada');
+  await desk.newRunner().run('ada');
+  expect([desk.titles(), desk.isReady()]).toEqual([['fix', 'plan'], true]);
+});
+
 it('waits for a day that has a visit without a task, or one ahead of the watermark', async () => {
   const desk = await aDesk([aLine('fix')]);
   const runner = desk.newRunner();
@@ -216,6 +229,23 @@ it('gives a push to the thread that was prompted last before it, and writes no c
   }
   desk.answer = claimAll;
   await runner.run('ada');
+  const entries = desk.taskEventStore.selectDoneEntries('ada', DAY);
+  expect(entries.map(({ title, evidence }) => [title, ...evidence.map(({ time }) => time)])).toEqual([
+    ['early', '09:20'],
+    ['late', '11:00'],
+  ]);
+});
+
+it('tells of no push a second time when only the first claimant could be stored', async () => {
+  const desk = await aDesk([aLine('early', '09', 'Claude'), aLine('late', '10', 'Claude')]);
+  desk.pushTimes = [at('09:20'), at('11:00')];
+  desk.answer = (input) => citing(wordsOf(input), 'P1-P2');
+  const exec = (sql: string) => desk.taskEventStore.withHandle((db) => db.exec(sql));
+  exec(`CREATE TRIGGER full BEFORE INSERT ON done_entries WHEN NEW.title = 'late'
+    BEGIN SELECT RAISE(FAIL, 'disk full'); END`);
+  await desk.newRunner().run('ada');
+  exec('DROP TRIGGER full');
+  await desk.newRunner().run('ada');
   const entries = desk.taskEventStore.selectDoneEntries('ada', DAY);
   expect(entries.map(({ title, evidence }) => [title, ...evidence.map(({ time }) => time)])).toEqual([
     ['early', '09:20'],

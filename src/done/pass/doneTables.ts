@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
+import { groupBy, recordsOf } from '@workmosaic/shared';
 import type { EvidenceItem } from '../../stats/index.ts';
-import type { SqliteDatabase } from '../../storage/index.ts';
+import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
 
 const ENTRY_ID_CHARS = 16;
 
@@ -22,10 +23,23 @@ export interface DoneRun {
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 
-/** The threads that already have an answer for the day. The backend is not asked about them again. */
-export function threadsWithRun(db: SqliteDatabase, { userId, day }: DayOfUser): Set<string> {
-  const sql = 'SELECT session_id FROM done_runs WHERE user_id = ? AND local_date = ?';
-  return new Set(db.prepare<[string, string], string>(sql).pluck().all(userId, day));
+/**
+ * The threads that already have an answer for the day, each with the evidence that its entries cite. The backend is not
+ * asked about them again.
+ */
+export function answeredThreads(db: SqliteDatabase, { userId, day }: DayOfUser): Map<string, EvidenceItem[]> {
+  const rows = db
+    .prepare<[string, string], { session_id: string; evidence: string | null }>(`
+      SELECT session_id, evidence FROM done_runs LEFT JOIN done_entries USING (user_id, local_date, session_id)
+      WHERE user_id = ? AND local_date = ?`)
+    .all(userId, day);
+  const byThread = groupBy(rows, ({ session_id }) => session_id);
+  return new Map(
+    [...byThread].map(([thread, own]) => [
+      thread,
+      own.flatMap(({ evidence }) => recordsOf(parseJson(evidence))),
+    ]),
+  );
 }
 
 /** Stores an answer with all its entries or not at all. A thread that already has one for the day keeps it. */

@@ -7,7 +7,7 @@ import type { DoneSpan, Item, LineItem } from './items.ts';
 import { meetingItems } from './meetings.ts';
 import { editItems, isEditorRow } from './noteEdits.ts';
 import { buildPushes, type Push, type PushRow } from './pushes.ts';
-import { type DoneBlock, type PlacedItem, renderBody } from './threadText.ts';
+import { type DoneBlock, evidenceOf, type PlacedItem, renderBody } from './threadText.ts';
 import { VisitIndex } from './visitIndex.ts';
 
 /** The opening bracket tells the pages and the recap mail to list the thread under "Other work". */
@@ -40,15 +40,33 @@ export interface ThreadDay {
   agent: boolean;
 }
 
-/** The day's pushes, and the threads in which the person did something that can have an outcome, sorted by label. */
+/**
+ * The threads in which the person did something that can have an outcome, sorted by label, and the day's pushes.
+ * `answered` holds the evidence that is listed already, by thread. A power failure can take the attributions by which it
+ * got there: its visits stay in that thread all the same, and its pushes are offered to no other, or one piece of work
+ * would be listed twice.
+ */
 export async function buildThreadDays(
   inputs: DayInputs,
+  answered: ReadonlyMap<string, readonly EvidenceItem[]> = new Map(),
 ): Promise<{ threadDays: ThreadDay[]; pushes: Push[] }> {
   const { day, threadOf, selfNames } = inputs;
   const clock = clockOfZone(inputs.tz);
+  const listedIn = new Map(
+    [...answered].flatMap(([thread, cited]) => cited.map((item) => [evidenceKey(item), thread])),
+  );
+  const placed = await placedItems(inputs);
+  const listedVisits = new Map<string, string>();
+  for (const item of listedIn.size > 0 ? placed : []) {
+    const thread = listedIn.get(evidenceKey(evidenceOf(item, clock)));
+    if (thread !== undefined) listedVisits.set(item.span.span_id, thread);
+  }
   const blocksByThread = groupBy(inputs.blocks, (block) => block.session_id);
-  const itemsByThread = groupBy(await placedItems(inputs), (item) =>
-    item.type === 'meeting' ? item.thread : threadOf.get(item.span.span_id),
+  const itemsByThread = groupBy(
+    placed,
+    (item) =>
+      listedVisits.get(item.span.span_id) ??
+      (item.type === 'meeting' ? item.thread : threadOf.get(item.span.span_id)),
   );
   const threadDays: ThreadDay[] = [];
   for (const [thread, items] of itemsByThread) {
@@ -61,7 +79,13 @@ export async function buildThreadDays(
     threadDays.push({ thread, label, ...text, prompts, agent: prompts.length > 0 });
   }
   threadDays.sort((a, b) => a.label.localeCompare(b.label, 'en'));
-  return { threadDays, pushes: buildPushes(inputs.pushRows, clock) };
+  const pushes = buildPushes(inputs.pushRows, clock).filter(({ item }) => !listedIn.has(evidenceKey(item)));
+  return { threadDays, pushes };
+}
+
+/** The same whenever the evidence is read again. A meeting's text tells its length, which a lost visit changes. */
+function evidenceKey({ time, kind, surface_identity, url, text }: EvidenceItem): string {
+  return JSON.stringify([time, surface_identity, kind === 'meeting' ? kind : (url ?? text)]);
 }
 
 /**

@@ -63,15 +63,27 @@ function renderItems(items: readonly PlacedItem[], clock: ZoneClock) {
   const lines = items.map((item) => {
     counts[item.type] += 1;
     const id = `${PREFIX[item.type]}${counts[item.type]}`;
-    const [time, text, place] = [clock.time24(item.t), itemText(item, clock), placeOf(item.span)];
-    const { surface_type, surface_identity, app } = item.span;
-    const surface_title = titleOf(item.span, STORED_TITLE_CLIP);
-    evidence.set(id, { time, kind: item.type, text, surface_type, surface_identity, surface_title, app });
+    const shown = evidenceOf(item, clock);
+    evidence.set(id, shown);
+    const place = placeOf(item.span);
     const newPlace = place && place !== lastPlace ? ` ${place}` : '';
     lastPlace = place || lastPlace;
-    return `[${id}] ${time}${newPlace} | ${text}`;
+    return `[${id}] ${shown.time}${newPlace} | ${shown.text}`;
   });
   return { lines, evidence };
+}
+
+export function evidenceOf(item: PlacedItem, clock: ZoneClock): EvidenceItem {
+  const { surface_type, surface_identity, app } = item.span;
+  return {
+    time: clock.time24(item.t),
+    kind: item.type,
+    text: itemText(item, clock),
+    surface_type,
+    surface_identity,
+    surface_title: titleOf(item.span, STORED_TITLE_CLIP),
+    app,
+  };
 }
 
 function titleOf({ surface_title }: DoneSpan, cap: number): string {
