@@ -1,4 +1,4 @@
-import { appendFileSync, truncateSync } from 'node:fs';
+import { appendFileSync, statSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
 import { expect, it } from 'vitest';
@@ -151,15 +151,23 @@ it('finds the thread of a visit in the timeline when its attribution was lost', 
   expect(desk.titles()).toEqual(['fix']);
 });
 
-it('tells of nothing twice when attributions are lost after the first pass', async () => {
+it.each<[string, (bytesBeforeRenaming: number) => number]>([
+  ['takes all attributions', () => 0],
+  [
+    'takes the newest attribution, so that an older one counts again',
+    (bytesBeforeRenaming) => bytesBeforeRenaming,
+  ],
+])('tells of nothing twice when a power failure %s', async (_case, bytesLeft) => {
   const desk = await aDesk([aLine('fix'), aLine('plan', '10')]);
+  const attributions = join(desk.userDataDir, 'logs', 'task-attributions.jsonl');
+  const { size } = statSync(attributions);
+  await new SpanStore(desk).appendAttributions([{ span_id: 'fix', session_id: 'renamed' }]);
   desk.add(aRow('Mostly support', '09:00', 90, { session_id: 'pool' }));
   const { answer } = desk;
   desk.answer = (input) => (wordsOf(input) === 'plan' ? {} : answer(input));
   await desk.newRunner().run('ada');
-  truncateSync(join(desk.userDataDir, 'logs', 'task-attributions.jsonl'));
+  truncateSync(attributions, bytesLeft(size));
   desk.answer = answer;
-  await desk.newRunner().run('ada');
   await desk.newRunner().run('ada');
   expect([desk.titles(), desk.isReady()]).toEqual([['fix', 'plan'], true]);
 });

@@ -42,9 +42,9 @@ export interface ThreadDay {
 
 /**
  * The threads in which the person did something that can have an outcome, sorted by label, and the day's pushes.
- * `answered` holds the evidence that is listed already, by thread. A power failure can take the attributions by which it
- * got there: its visits stay in that thread all the same, and its pushes are offered to no other, or one piece of work
- * would be listed twice.
+ * `answered` holds what is listed already, by thread. After a power failure, a visit's newest attribution may be gone,
+ * and an older one or the timeline names another thread: a visit that is listed stays where it is, and a push that is
+ * listed is offered to no other thread.
  */
 export async function buildThreadDays(
   inputs: DayInputs,
@@ -56,6 +56,7 @@ export async function buildThreadDays(
     [...answered].flatMap(([thread, cited]) => cited.map((item) => [evidenceKey(item), thread])),
   );
   const placed = await placedItems(inputs);
+  await setImmediate();
   const listedVisits = new Map<string, string>();
   for (const item of listedIn.size > 0 ? placed : []) {
     const thread = listedIn.get(evidenceKey(evidenceOf(item, clock)));
