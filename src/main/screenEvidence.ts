@@ -15,6 +15,8 @@ import {
 import type { StartupContext } from './feature.ts';
 
 export type ScreenEvidence = ReturnType<typeof buildScreenEvidence>;
+const RETRY_WRITES_MS = 30_000;
+
 type Context = Pick<StartupContext, 'state' | 'built'>;
 
 /** The readers of other applications' windows, and the ledger of what the person typed there and on pages. */
@@ -27,6 +29,7 @@ export function buildScreenEvidence(context: Context, tools: HubTools) {
   const onDrift = () => built.taskInference.getDriftProbe()?.runSoon();
   const senderDrift = new SenderDrift({ logger, onDrift, appVersionFn });
   const { deltaRecorder, deltaEvidence } = buildTypedLines(context, tools);
+  const stopRetrying = clock.every(RETRY_WRITES_MS, () => deltaRecorder.retryWrites());
 
   const reader = createAppTextReader({ platform, axHelper, uiaHelper, logger, timers: clock });
   const appTextBinder = new AppTextBinder({
@@ -75,6 +78,7 @@ export function buildScreenEvidence(context: Context, tools: HubTools) {
     forgetViews: () => deltaRecorder.forgetViews(),
     /** Stops watching at once, and completes when the writes under way have landed. */
     async stop(): Promise<void> {
+      stopRetrying();
       appTextBinder.resetCache();
       ocrBinder.resetCache();
       await Promise.all([deltaRecorder.flush(), deltaEvidence.flush()]);

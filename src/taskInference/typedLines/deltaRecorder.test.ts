@@ -1,7 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { authorOf } from '../appText/extractResult.ts';
 import { scrub } from '../textScrub.ts';
 import { DeltaRecorder } from './deltaRecorder.ts';
@@ -112,4 +112,17 @@ it('writes compact lines in a fixed order, cleaned of secrets', async () => {
     `{"ts":1000,${web},"kind":"confirm","author":null,"text":"Saved","click_ts":5}`,
     '',
   ]);
+});
+
+it('writes later what the disk refused, though no other line comes', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const { recorder, read } = aRecorder();
+  // No line can be written into a folder.
+  mkdirSync(recorder.filePath, { recursive: true });
+  read('Hello');
+  await vi.waitUntil(() => warn.mock.calls.length > 0);
+  rmSync(recorder.filePath, { recursive: true });
+  recorder.retryWrites();
+  await vi.waitUntil(() => existsSync(recorder.filePath) && readFileSync(recorder.filePath, 'utf8') !== '');
+  expect(readFileSync(recorder.filePath, 'utf8')).toContain('"text":"Hello"');
 });

@@ -154,6 +154,11 @@ export class DeltaRecorder {
     return this.#lastWrite;
   }
 
+  /** Tries again what a full disk did not take: hours can pass until the next line. */
+  retryWrites(): void {
+    this.#writer.retry();
+  }
+
   #diff(
     key: string,
     readIdentity: string | null,
