@@ -152,3 +152,25 @@ it.each<[string, Moment[], tracked: number[], untracked: number[]]>([
     JSON.parse(readFileSync(join(userDataDir, 'account-turns.json'), 'utf8')).at(-1).untracked,
   ).toHaveLength(1);
 });
+
+it('tells a new start when tracking was off before it', () => {
+  const userDataDir = aFolder();
+  let [now, until]: [number, number | null] = [100, null];
+  const start = () =>
+    new AccountTurns({
+      userDataDir,
+      currentUserId: () => 'ada',
+      untrackedUntil: () => until,
+      now: () => now,
+    });
+  const turns = start();
+  [now, until] = [300, 500];
+  turns.follow();
+  [now, until] = [900, FOREVER];
+  expect(start().untrackedBeforeStart()).toEqual([{ from: 300, to: 500 }]);
+  now = 1000;
+  expect(start().untrackedBeforeStart()).toEqual([
+    { from: 300, to: 500 },
+    { from: 900, to: 1000 },
+  ]);
+});

@@ -95,6 +95,13 @@ export class AccountTurns {
     return !turn.untracked.some(({ from, to }) => from <= toMs && fromMs < to);
   }
 
+  /** When the current person had tracking off before the program started, as far back as that is kept. */
+  untrackedBeforeStart(): { from: number; to: number }[] {
+    return (this.#turns.at(-1)?.untracked ?? [])
+      .filter(({ from }) => from < this.#startedAt)
+      .map(({ from, to }) => ({ from, to: Math.min(to, this.#startedAt) }));
+  }
+
   #followTracking(until: number | null | undefined, now: number): void {
     const turn = this.#turns.at(-1);
     if (!turn || until === undefined) return;

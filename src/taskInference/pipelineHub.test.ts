@@ -64,6 +64,25 @@ it.each([
   expect(JSON.stringify(desk.events()).includes('private')).toBe(kept.length > 0);
 });
 
+it('records nothing of a pause that ended while the program was off', async () => {
+  const startMs = Date.parse('2026-03-10T09:00:00Z');
+  const pause = { from: startMs - 20 * ONE_MINUTE_MS, to: startMs - 10 * ONE_MINUTE_MS };
+  desk = await Desk.open({
+    startAt: new Date(startMs).toISOString(),
+    deps: { untrackedBeforeStart: () => [pause] },
+  });
+  for (const fromMs of [pause.from, pause.to]) {
+    desk.hub.onActivityEntry({
+      url: 'https://private.example.com/',
+      focus_start: new Date(fromMs).toISOString(),
+      focus_end: new Date(fromMs + 8 * ONE_MINUTE_MS).toISOString(),
+      input_active_seconds: 480,
+    });
+  }
+  await desk.wait(6);
+  expect(desk.ledger().map(({ first_opened_at }) => first_opened_at)).toEqual([pause.to]);
+});
+
 it('takes nothing of a page from before the turn of whoever is signed in', async () => {
   const recordWebDelta = vi.fn();
   const deltaRecorder = { recordWebDelta, recordClick() {}, recordConfirm() {}, forgetViews() {} };

@@ -88,6 +88,7 @@ export class Desk {
       buildCollaborators: () => ({ ...IDLE_COLLABORATORS, ...this.options.collaborators }),
       callEdgeFunctionFn: this.nameTasks as typeof callEdgeFunction,
       turnBegan: () => 0,
+      untrackedBeforeStart: () => [],
       ...this.options.deps,
     });
   }
