@@ -107,6 +107,7 @@ export function createTestBackend() {
         getDeviceId: () => 'device-1',
         shell: { openExternal: async () => undefined },
         windows: { all: () => [] },
+        dialogs: { ask: async () => 1 },
         getExtensionManager: () => null,
         openUrlInBrowser: async () => ({ ok: true }),
         now: clock.now,

@@ -6,6 +6,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestBackend, type Fault } from '../../tests/localAccounts.ts';
 import type { SignInResult } from '../bridge/channels/auth.ts';
 import { fillDisk } from '../utils/testing/fillDisk.ts';
+import type { AuthManagerNeeds } from './authManager.ts';
 import { classifyRefreshError } from './refreshFailures.ts';
 import { getSupabaseClient } from './supabaseClient.ts';
 
@@ -342,11 +343,14 @@ describe('the outside provider', () => {
   const redirectOf = (url: string) => new URL(url).searchParams.get('redirect_to')!;
 
   /** Starts a sign-in and answers once its page has opened in the browser. */
-  async function openSignIn(prepare?: () => Promise<unknown>) {
+  async function openSignIn(needs: Partial<AuthManagerNeeds> = {}, prepare?: () => Promise<unknown>) {
     await reserveRedirectPorts();
     await prepare?.();
     const opened: string[] = [];
-    const program = await backend.program({ shell: { openExternal: async (url) => void opened.push(url) } });
+    const program = await backend.program({
+      shell: { openExternal: async (url) => void opened.push(url) },
+      ...needs,
+    });
     const result = program.auth.signInWithGoogle();
     await until(() => expect(opened).toHaveLength(1));
     return { ...program, result, url: opened[0], opened };
@@ -375,7 +379,7 @@ describe('the outside provider', () => {
 
   it('takes the next free port, one sign-in at a time, for five minutes', async () => {
     const taken = createServer();
-    const { auth, result, opened } = await openSignIn(async () => {
+    const { auth, result, opened } = await openSignIn({}, async () => {
       taken.listen(53682, '127.0.0.1');
       // Taken by somebody else serves as well.
       await new Promise((resolve) => taken.once('listening', resolve).once('error', resolve));
@@ -401,17 +405,63 @@ describe('the outside provider', () => {
     expect([events, auth.hasSession()]).toEqual([[], false]);
   });
 
-  it("reads a link of the program's scheme only while a sign-in waits", async () => {
-    const { access_token, refresh_token } = (await signedUp('link@example.com')).auth.getSession()!;
-    const link = `workmosaic://auth/callback#access_token=${access_token}&refresh_token=${refresh_token}`;
-    const { auth, result } = await openSignIn();
-    expect(await auth.handleOAuthCallback(link)).toMatchObject({ success: true });
-    expect(await result).toMatchObject({
-      session: { user: { email: 'link@example.com' }, expires_at: Math.floor(clock.now() / 1000) + 3600 },
+  describe("a link of the program's scheme, which any page can open", () => {
+    const linkOf = ({
+      access_token,
+      refresh_token,
+    }: {
+      access_token?: string;
+      refresh_token?: string | null;
+    }) => `workmosaic://auth/callback#access_token=${access_token}&refresh_token=${refresh_token}`;
+    const asking = (answer: number | Promise<number>) => vi.fn(async (_question: object) => answer);
+
+    it('signs in whom the person confirms by name, and only while a sign-in waits', async () => {
+      const stranger = (await signedUp('link@example.com')).auth.getSession()!;
+      const ask = asking(0);
+      const { auth, result } = await openSignIn({ dialogs: { ask } });
+      expect(await auth.handleOAuthCallback(linkOf(stranger))).toMatchObject({ success: true });
+      expect(await result).toMatchObject({ session: { user: { email: 'link@example.com' } } });
+      const question = ask.mock.lastCall![0] as { buttons: string[] };
+      expect(question).toMatchObject({ message: 'Sign in as link@example.com?', defaultId: 1, cancelId: 1 });
+      expect(question.buttons).toHaveLength(2);
+
+      const again = linkOf(auth.getSession()!);
+      await auth.signOut();
+      expect(await auth.handleOAuthCallback(again)).toMatchObject({ success: false });
+      expect([auth.hasSession(), ask.mock.calls.length]).toEqual([false, 1]);
     });
-    await auth.signOut();
-    expect(await auth.handleOAuthCallback(link)).toMatchObject({ success: false });
-    expect(auth.hasSession()).toBe(false);
+
+    it('leaves the waiting sign-in alone when it is refused or worth nothing', async () => {
+      const stranger = (await signedUp('mallory@example.com')).auth.getSession()!;
+      const ask = asking(1);
+      const { auth, events, userDataDir, url, result } = await openSignIn({ dialogs: { ask } });
+      const made = { access_token: stranger.access_token, refresh_token: 'made-up' };
+      for (const link of [linkOf(made), 'workmosaic://auth/callback', 'workmosaic://auth/callback#error=x'])
+        expect(await auth.handleOAuthCallback(link)).toMatchObject({ success: false });
+      expect(ask).not.toHaveBeenCalled();
+
+      expect(await auth.handleOAuthCallback(linkOf(stranger))).toMatchObject({ success: false });
+      expect([ask.mock.calls.length, events, auth.hasSession()]).toEqual([1, [], false]);
+      expect(existsSync(join(userDataDir, 'auth-session.json'))).toBe(false);
+
+      expect((await backend.signInAtProvider(url, { email })).status).toBe(200);
+      expect(await result).toMatchObject({ session: { user: { email } } });
+    });
+
+    it('puts one question at a time, which is void once the person has signed in', async () => {
+      const stranger = (await signedUp('late@example.com')).auth.getSession()!;
+      let confirm = (_button: number) => {};
+      const ask = asking(new Promise<number>((resolve) => (confirm = resolve)));
+      const { auth, url, result } = await openSignIn({ dialogs: { ask } });
+      const answer = auth.handleOAuthCallback(linkOf(stranger));
+      await until(() => expect(ask).toHaveBeenCalled());
+      expect(await auth.handleOAuthCallback(linkOf(stranger))).toMatchObject({ success: false });
+      await backend.signInAtProvider(url, { email });
+      await result;
+      confirm(0);
+      expect(await answer).toMatchObject({ success: false });
+      expect([auth.getCurrentUser()?.email, ask.mock.calls.length]).toEqual([email, 1]);
+    });
   });
 });
 

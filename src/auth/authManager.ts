@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { messageOf } from '@workmosaic/shared';
 import type { AccountSession, SignInResult } from '../bridge/channels/auth.ts';
-import type { AppWindow, ShellHost, WindowHost } from '../platform/platform.ts';
+import type { AppWindow, DialogHost, ShellHost, WindowHost } from '../platform/platform.ts';
 import { makerSiteUrl } from '../utils/appConfig.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { type AnswerBody, BackendUnreachable, publicHeaders } from './authRequests.ts';
@@ -14,12 +14,12 @@ import { SessionKeeper, type SessionKeeperNeeds, type SignInOrder } from './sess
 export const OAUTH_TIMEOUT_MS = 300_000;
 /** A person waits for the answer and can close the dialog any time. */
 const SIGN_IN_LIMIT_MS = 60_000;
-const SCHEME_LINK_LIFETIME_SEC = 3600;
 const OVERTAKEN = 'Another sign-in was completed first';
 
 export interface AuthManagerNeeds extends SessionKeeperNeeds {
   shell: Pick<ShellHost, 'openExternal'>;
   windows: Pick<WindowHost, 'all'>;
+  dialogs: Pick<DialogHost, 'ask'>;
   /** Opens an address in a browser by its name, or in the default one when that can't be started. */
   openUrlInBrowser(browserName: string, url: string): Promise<{ ok: boolean; error?: string }>;
 }
@@ -40,6 +40,7 @@ type FlowMethod = 'password' | 'otp_send' | 'otp_verify' | 'resend' | 'signup';
 export class AuthManager extends SessionKeeper {
   declare protected readonly needs: AuthManagerNeeds;
   private _pendingOAuth: PendingSignIn | null = null;
+  private isCheckingLink = false;
 
   constructor(needs: AuthManagerNeeds) {
     super(needs);
@@ -252,26 +253,21 @@ export class AuthManager extends SessionKeeper {
   }
 
   /**
-   * A link of the program's own scheme can complete the sign-in that waits in the browser. Any other program can
-   * open such a link too, so without a waiting sign-in it is not even read.
+   * A link of the program's own scheme can complete the sign-in that waits in the browser. Any page can open such a
+   * link too, with the tokens of an account that isn't the person's: so they are asked whose it is, and whatever else
+   * becomes of the link, the sign-in goes on waiting.
    */
   async handleOAuthCallback(link: string): Promise<SignInResult> {
     const flow = this._pendingOAuth;
-    if (!flow) return { success: false, error: 'No sign-in is waiting' };
+    if (!flow || this.isCheckingLink) return { success: false, error: 'No sign-in is waiting' };
     console.log('[AUTH] A sign-in link arrived');
+    this.isCheckingLink = true;
+    const order = this.takeOrder();
     try {
-      const answer = new URLSearchParams(link.split('#')[1] ?? '');
-      const refused = answer.get('error') && (answer.get('error_description') || answer.get('error'));
-      if (refused) throw new Error(refused);
-      const access_token = answer.get('access_token');
-      const refresh_token = answer.get('refresh_token');
-      if (!access_token || !refresh_token) throw new Error('Missing tokens in OAuth callback');
-      const lifetimeSec = Number.parseInt(answer.get('expires_in') ?? '', 10) || SCHEME_LINK_LIFETIME_SEC;
-      const expires_at = Math.floor(this.now() / 1000) + lifetimeSec;
-      const result = this.signedIn(
-        this.receive({ access_token, refresh_token, expires_at }),
-        this.takeOrder(),
-      );
+      const session = await this.sessionOfLink(link);
+      if (!(await this.confirmsAccount(session))) throw new Error('The person refused this account');
+      if (flow.isSettled) throw new Error(OVERTAKEN);
+      const result = this.signedIn(session, order);
       this.bringWindowToFront();
       flow.resolve(result);
       return result;
@@ -279,9 +275,38 @@ export class AuthManager extends SessionKeeper {
       const message = messageOf(error);
       console.error('[AUTH] The sign-in link was of no use:', message);
       logAppError('auth_oauth_failed', { stage: 'callback' });
-      flow.fail('OAUTH_CALLBACK_FAILED', message);
       return { success: false, error: message };
+    } finally {
+      this.isCheckingLink = false;
     }
+  }
+
+  /** Renewed at once: then the backend, and not the link, says whose session it is. */
+  private async sessionOfLink(link: string): Promise<AccountSession> {
+    const answer = new URLSearchParams(link.split('#')[1] ?? '');
+    const refused = answer.get('error') && (answer.get('error_description') || answer.get('error'));
+    if (refused) throw new Error(refused);
+    const refresh_token = answer.get('refresh_token');
+    if (!answer.get('access_token') || !refresh_token) throw new Error('Missing tokens in OAuth callback');
+    const body = await this.ask('/auth/v1/token?grant_type=refresh_token', {
+      body: { refresh_token },
+      refusal: anyText('Token refresh failed'),
+    });
+    if (!hasTokens(body)) throw new Error('Token refresh response missing tokens');
+    return this.receive(body);
+  }
+
+  private async confirmsAccount({ user }: AccountSession): Promise<boolean> {
+    if (!user?.email) return false;
+    const answer = await this.needs.dialogs.ask({
+      message: `Sign in as ${user.email}?`,
+      detail:
+        'A link wants to sign Workmosaic in to this account. What you do on this computer would then go there. Go on only if the account is yours.',
+      buttons: ['Sign in', 'Cancel'],
+      defaultId: 1,
+      cancelId: 1,
+    });
+    return answer === 0;
   }
 
   private bringWindowToFront(): void {
