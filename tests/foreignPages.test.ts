@@ -6,29 +6,35 @@ import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { expect, it, onTestFinished } from 'vitest';
 import { startBackend } from '../backend/server.ts';
+import { LocalServer } from '../src/localServer/index.ts';
 import { findChromium } from '../src/platform/workbench/findChromium.mjs';
 import { aRunningProgram } from './runningProgram.ts';
 
-/** A page of somebody else, on another port of this machine, in a real browser. */
+/** A page of somebody else on this machine, in a real browser. It stays open when its server has gone. */
 async function aForeignPage() {
   const server = createServer((_, response) =>
     response.setHeader('Content-Type', 'text/html').end('<p>Hello'),
   );
   await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
   const browser = await chromium.launch({ executablePath: findChromium()! });
   onTestFinished(async () => {
     await browser.close();
     server.close();
   });
   const page = await browser.newPage();
-  await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
-  return page;
+  await page.goto(`http://127.0.0.1:${port}/`);
+  const endServer = async () => {
+    server.closeAllConnections();
+    await new Promise((closed) => server.close(closed));
+  };
+  return { page, port, endServer };
 }
 
 it("gives a foreign page neither the extensions' key nor a say at the local backend", async () => {
   const { mainState, backend, signUp } = await aRunningProgram();
   await signUp('ada@example.com');
-  const page = await aForeignPage();
+  const { page } = await aForeignPage();
   const read = (url: string, init?: RequestInit) =>
     page.evaluate(([url, init]) => fetch(url, init).then((answer) => answer.text(), String), [
       url,
@@ -51,6 +57,16 @@ it("gives a foreign page neither the extensions' key nor a say at the local back
   await page.goto(`${backend.url}/sessions`);
   await page.getByRole('button', { name: 'Ask for a confirmation' }).click();
   await page.getByText('They wait until').waitFor();
+});
+
+it('gives the key to no page that another program left open on its port', async () => {
+  const { page, port, endServer } = await aForeignPage();
+  await endServer();
+  const link = new LocalServer({} as never, null, null, { ports: [port] });
+  await link.start();
+  onTestFinished(() => link.stop());
+  const answer = await page.evaluate(`fetch('/info').then((answer) => answer.text())`);
+  expect(answer).toContain('Only browser extensions');
 });
 
 it('logs no failure on a first start, and sets a damaged file of the backend aside', async () => {

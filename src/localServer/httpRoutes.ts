@@ -9,6 +9,7 @@ import type { WindowClaims } from './windowClaims.ts';
 
 const LONGEST_BODY_BYTES = 1024 * 1024;
 const EXTENSION_ORIGIN = /^(chrome|moz|safari-web)-extension:\/\//;
+const ONLY_EXTENSIONS = 'Only browser extensions may connect';
 const EVERY_ORIGIN = {
   'Access-Control-Allow-Origin': '*',
   'Access-Control-Allow-Methods': 'GET,PUT,POST,DELETE,OPTIONS',
@@ -44,6 +45,14 @@ export function isOwnHost({ headers }: IncomingMessage, port: number | null): bo
 }
 
 /**
+ * Whether a page of this machine asks. One that another program served on this very port may still be open: it counts
+ * as a page of this server, and its requests name no origin. An extension is never of the same site.
+ */
+export function isFromLocalPage({ headers }: IncomingMessage): boolean {
+  return ['same-origin', 'same-site'].includes(String(headers['sec-fetch-site']));
+}
+
+/**
  * Every route of the link, without a web framework between: extensions without a socket report each visit here, and
  * the routing of a framework costs several times what a visit does.
  */
@@ -53,6 +62,7 @@ export function createRequestListener(needs: Needs): RequestListener {
 
   const answer = async (request: IncomingMessage): Promise<Reply> => {
     if (!isOwnHost(request, needs.getPort())) return refusal(403, 'Unknown host');
+    if (isFromLocalPage(request)) return refusal(403, ONLY_EXTENSIONS);
     if (request.method === 'OPTIONS') return {};
     const [path, query] = (request.url ?? '').split('?', 2);
     const name = `${request.method} ${path}`;
@@ -141,7 +151,7 @@ function discoveryRoutes({ apiKey, getPort, clients, now }: Needs): Record<strin
     'GET /info': (_fields, { headers: { origin, 'sec-fetch-mode': mode } }) => {
       // Opening this address in a browser window sends no origin, so the fetch mode is checked as well.
       if (mode === 'navigate' || (origin !== undefined && !EXTENSION_ORIGIN.test(origin))) {
-        return refusal(403, 'Only browser extensions may connect');
+        return refusal(403, ONLY_EXTENSIONS);
       }
       return {
         name: 'Workmosaic Desktop Server',

@@ -17,7 +17,7 @@ import { DemoLink } from './demoLink.ts';
 import { ExtensionClients } from './extensionClients.ts';
 import { type ActivitySink, ExtensionCommands } from './extensionCommands.ts';
 import { type ExtensionAccount, ExtensionSessions } from './extensionSessions.ts';
-import { createRequestListener, isOwnHost } from './httpRoutes.ts';
+import { createRequestListener, isFromLocalPage, isOwnHost } from './httpRoutes.ts';
 import { type BreakChange, type LinkSettings, SettingsExchange } from './settingsExchange.ts';
 import { SingleListener } from './singleListener.ts';
 import { serveSocket } from './socketEvents.ts';
@@ -156,7 +156,7 @@ export class LocalServer implements ExtensionServer {
       pingTimeout: 60_000,
     });
     sockets.engine.use((request: IncomingMessage, response: ServerResponse, next: () => void) => {
-      if (isOwnHost(request, this.port)) return next();
+      if (isOwnHost(request, this.port) && !isFromLocalPage(request)) return next();
       response.writeHead(403);
       response.end();
     });
