@@ -4,7 +4,7 @@ import type { AppWindow } from '../platform/platform.ts';
 import { malformedSetting } from '../settings/index.ts';
 import type { Timers } from '../utils/timers.ts';
 import type { DemoLink } from './demoLink.ts';
-import { isBlockEvent } from './payloads.ts';
+import { isBlockEvent, withCutTexts } from './payloads.ts';
 import { raiseWindow } from './raiseWindow.ts';
 
 /** What the inference engine takes from browsers. */
@@ -78,12 +78,12 @@ export class ExtensionCommands {
   }
 
   reportActivity(payload: unknown): Answer {
-    this.needs.getActivitySink()?.onActivityEntry(payload ?? {});
+    this.needs.getActivitySink()?.onActivityEntry(withCutTexts(payload ?? {}));
     return DONE;
   }
 
   reportTypedLines(payload: unknown): Answer {
-    this.needs.getActivitySink()?.onActivityDelta(payload ?? {});
+    this.needs.getActivitySink()?.onActivityDelta(withCutTexts(payload ?? {}));
     return DONE;
   }
 

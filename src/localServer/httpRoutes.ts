@@ -3,11 +3,10 @@ import { isRecord, messageOf } from '@workmosaic/shared';
 import type { ExtensionClients } from './extensionClients.ts';
 import type { Answer, ExtensionCommands } from './extensionCommands.ts';
 import type { ExtensionAccount } from './extensionSessions.ts';
-import { isNestedTooDeeply, offeredSession } from './payloads.ts';
+import { isNestedTooDeeply, LONGEST_MESSAGE_BYTES, offeredSession } from './payloads.ts';
 import type { LinkSettings, SettingsExchange } from './settingsExchange.ts';
 import type { WindowClaims } from './windowClaims.ts';
 
-const LONGEST_BODY_BYTES = 1024 * 1024;
 const EXTENSION_ORIGIN = /^(chrome|moz|safari-web)-extension:\/\//;
 const ONLY_EXTENSIONS = 'Only browser extensions may connect';
 const EVERY_ORIGIN = {
@@ -126,7 +125,7 @@ function readText(request: IncomingMessage): Promise<string> {
     let bytes = 0;
     const collect = (chunk: Buffer) => {
       bytes += chunk.length;
-      if (bytes <= LONGEST_BODY_BYTES) {
+      if (bytes <= LONGEST_MESSAGE_BYTES) {
         chunks.push(chunk);
         return;
       }

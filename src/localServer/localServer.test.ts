@@ -67,6 +67,22 @@ describe.each(TRANSPORTS)('an extension by %s', (transport) => {
     });
   });
 
+  it('loses no time on a page whose text is far too long', async () => {
+    const sink = { onActivityEntry: vi.fn(), onActivityDelta: vi.fn() };
+    const { connect, server, clock } = await startTestLink({ getActivitySink: () => sink });
+    const extension = await connect({ transport });
+    const [startMs, endMs] = [clock.now() - ONE_MINUTE_MS, clock.now()];
+    const text = 'é'.repeat(3_000_000);
+    await extension.visit({ url: 'https://long.example', extract: text, startMs, endMs });
+    await extension.act({ url: 'https://long.example' }, { typed: text }, endMs);
+    await eventually(() => expect(sink.onActivityDelta).toHaveBeenCalled());
+    const [visit, lines] = [sink.onActivityEntry, sink.onActivityDelta].map(({ mock }) => mock.lastCall![0]);
+    expect([visit.input_active_seconds, visit.extract_text.length, lines.rows[0].text.length]).toEqual([
+      60, 20_000, 20_000,
+    ]);
+    expect(server.hasConnectedExtensions()).toBe(true);
+  });
+
   it('leaves the status as soon as it says so', async () => {
     const { connect, server, pushes } = await startTestLink();
     const changes = vi.fn();

@@ -18,6 +18,7 @@ import { ExtensionClients } from './extensionClients.ts';
 import { type ActivitySink, ExtensionCommands } from './extensionCommands.ts';
 import { type ExtensionAccount, ExtensionSessions } from './extensionSessions.ts';
 import { createRequestListener, isFromLocalPage, isOwnHost } from './httpRoutes.ts';
+import { LONGEST_MESSAGE_BYTES } from './payloads.ts';
 import { type BreakChange, type LinkSettings, SettingsExchange } from './settingsExchange.ts';
 import { SingleListener } from './singleListener.ts';
 import { serveSocket } from './socketEvents.ts';
@@ -154,6 +155,8 @@ export class LocalServer implements ExtensionServer {
       serveClient: false,
       pingInterval: 25_000,
       pingTimeout: 60_000,
+      // A longer message ends the connection.
+      maxHttpBufferSize: LONGEST_MESSAGE_BYTES,
     });
     sockets.engine.use((request: IncomingMessage, response: ServerResponse, next: () => void) => {
       if (isOwnHost(request, this.port) && !isFromLocalPage(request)) return next();

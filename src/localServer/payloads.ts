@@ -1,4 +1,4 @@
-import { isRecord } from '@workmosaic/shared';
+import { cutText, isRecord } from '@workmosaic/shared';
 import type { AccountSession } from '../bridge/channels/auth.ts';
 
 /** A session as an extension offers it; without an access token it offers none. */
@@ -23,6 +23,11 @@ const BLOCK_TEXTS = [
   'device_id',
 ];
 
+/** What browsers let the parts of an extension send each other. */
+export const LONGEST_MESSAGE_BYTES = 64 * 1024 * 1024;
+/** Far more than is kept of any text. Pages can be of any length, and all of a text is searched for secrets. */
+const LONGEST_TEXT = 20_000;
+
 /** Far more than any message needs. */
 const DEEPEST_NESTING = 32;
 
@@ -33,6 +38,14 @@ const DEEPEST_NESTING = 32;
 export function isNestedTooDeeply(value: unknown, levelsLeft = DEEPEST_NESTING): boolean {
   if (typeof value !== 'object' || value === null) return false;
   return levelsLeft === 0 || Object.values(value).some((inner) => isNestedTooDeeply(inner, levelsLeft - 1));
+}
+
+/** What a page was reported with, each text cut to a length that can be read in no time. */
+export function withCutTexts(value: unknown): unknown {
+  if (typeof value === 'string') return cutText(value, LONGEST_TEXT);
+  if (Array.isArray(value)) return value.map(withCutTexts);
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, inner]) => [name, withCutTexts(inner)]));
 }
 
 /** Whether the stores can keep what a block event says. Fields may be missing. */
