@@ -10,7 +10,8 @@ import type { FakeWindow } from '../src/platform/fake/fakeWindow.ts';
 import { type RunningManagerOptions, runningManager } from '../src/settings/testing/testManager.ts';
 import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
 
-export interface TestLinkOptions extends Pick<LocalServerOptions, 'getRunningBrowsers' | 'getActivitySink'> {
+export interface TestLinkOptions
+  extends Pick<LocalServerOptions, 'getRunningBrowsers' | 'getActivitySink' | 'people'> {
   clock?: JumpingClock;
   account?: ExtensionAccount;
   settings?: RunningManagerOptions;

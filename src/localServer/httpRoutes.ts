@@ -1,4 +1,5 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
+import type { Socket } from 'node:net';
 import { isRecord, messageOf } from '@workmosaic/shared';
 import type { ExtensionClients } from './extensionClients.ts';
 import type { Answer, ExtensionCommands } from './extensionCommands.ts';
@@ -24,6 +25,7 @@ interface Needs {
   exchange: SettingsExchange;
   claims: WindowClaims;
   getAccount(): ExtensionAccount | null;
+  isSomebodyElses(connection: Socket): Promise<boolean>;
   now(): number;
   tellConnected(clientId: string): void;
   removeClient(clientId: string): void;
@@ -140,18 +142,20 @@ function readText(request: IncomingMessage): Promise<string> {
 const queryFields = (query: string | undefined): Fields =>
   query ? Object.fromEntries(new URLSearchParams(query)) : {};
 
-function discoveryRoutes({ apiKey, getPort, clients, now }: Needs): Record<string, Route> {
+function discoveryRoutes({ apiKey, getPort, clients, isSomebodyElses, now }: Needs): Record<string, Route> {
   return {
     'GET /health': () => ({
       status: 'healthy',
       timestamp: now(),
       connectedClients: clients.connectedClients.size,
     }),
-    'GET /info': (_fields, { headers: { origin, 'sec-fetch-mode': mode } }) => {
+    'GET /info': async (_fields, { headers: { origin, 'sec-fetch-mode': mode }, socket }) => {
       // Opening this address in a browser window sends no origin, so the fetch mode is checked as well.
       if (mode === 'navigate' || (origin !== undefined && !EXTENSION_ORIGIN.test(origin))) {
         return refusal(403, ONLY_EXTENSIONS);
       }
+      // Their extension goes on to the next port, until it finds their own program.
+      if (await isSomebodyElses(socket)) return refusal(403, "This is somebody else's program");
       return {
         name: 'Workmosaic Desktop Server',
         version: '1.0.0',

@@ -267,6 +267,39 @@ describe('nobody else gets in:', () => {
     expect(await statusOf(url, path, Object.fromEntries(filled))).toBe(status);
   });
 
+  /** What the system's tools print of a connection whose other end is a browser of this person or of another. */
+  const seenOnMac = (mine: string, theirs: string, isOurs: boolean) =>
+    `p70\nf21\nn${mine}->${theirs}\n${isOurs ? `p80\nf9\nn${theirs}->${mine}\n` : ''}`;
+  const seenOnWindows = (mine: string, theirs: string) =>
+    `\r\nAktive Verbindungen\r\n\r\n  TCP    ${theirs}    ${mine}    HERGESTELLT     80\r\n  TCP    ${mine}    ${theirs}    HERGESTELLT     70\r\n`;
+  const processes = (session: number) =>
+    `"Workmosaic.exe","70","Console","1","9 K"\r\n"chrome.exe","80","RDP-Tcp#0","${session}","9 K"\r\n`;
+
+  it.each([
+    ['darwin', true, 200],
+    ['darwin', false, 403],
+    ['win32', true, 200],
+    ['win32', false, 403],
+    ['linux', false, 200],
+  ] as const)(
+    'no key for the browser of somebody else on this computer: %s, own %s',
+    async (os, isOurs, status) => {
+      const run = vi.fn(async (tool: string, args: readonly string[]) => {
+        const [mine, theirs] = [`127.0.0.1:${server.port}`, `127.0.0.1:${asking.localPort}`];
+        const stdout =
+          tool === 'lsof' && args.includes(`-iTCP:${asking.localPort}`)
+            ? seenOnMac(mine, theirs, isOurs)
+            : { netstat: seenOnWindows(mine, theirs), tasklist: processes(isOurs ? 1 : 2) }[tool]!;
+        return { code: 0, timedOut: false, stdout, stderr: '' };
+      });
+      const { url, server } = await startTestLink({ people: { os, tools: { run } } });
+      const request = httpRequest(`${url}/info`).end();
+      const [asking] = await once(request, 'socket');
+      const [answer] = await once(request, 'response');
+      expect(answer.resume().statusCode).toBe(status);
+    },
+  );
+
   it.each(['websocket', 'polling'])('no socket without the key, by %s', async (transport) => {
     const { url, server } = await startTestLink();
     const keys = [undefined, 'wrong', { toString: () => server.apiKey }];

@@ -18,6 +18,7 @@ import { ExtensionClients } from './extensionClients.ts';
 import { type ActivitySink, ExtensionCommands } from './extensionCommands.ts';
 import { type ExtensionAccount, ExtensionSessions } from './extensionSessions.ts';
 import { createRequestListener, isFromLocalPage, isOwnHost } from './httpRoutes.ts';
+import { isSomebodyElses, type PeopleSource } from './otherPerson.ts';
 import { LONGEST_MESSAGE_BYTES } from './payloads.ts';
 import { type BreakChange, type LinkSettings, SettingsExchange } from './settingsExchange.ts';
 import { SingleListener } from './singleListener.ts';
@@ -42,6 +43,8 @@ export interface LocalServerOptions {
   /** Called with every message, because the inference engine starts after the server and stops during a pause. */
   getActivitySink?(): ActivitySink | null | undefined;
   getRunningBrowsers?(): readonly string[];
+  /** Asked who it is that wants the key. Without it, everybody on this machine gets an answer. */
+  people?: PeopleSource;
   clock?: Clock;
   /** Tried in order; 0 stands for any free one. */
   ports?: readonly number[];
@@ -66,6 +69,7 @@ export class LocalServer implements ExtensionServer {
   private readonly settingsManager: LinkSettings;
   private readonly clock: Clock;
   private readonly ports: readonly number[];
+  private readonly people: PeopleSource | undefined;
   private mainWindow: AppWindow | null;
   private authManager: ExtensionAccount | null;
   private httpServer: HttpServer | null = null;
@@ -75,13 +79,15 @@ export class LocalServer implements ExtensionServer {
     settingsManager: LinkSettings,
     mainWindow: AppWindow | null = null,
     authManager: ExtensionAccount | null = null,
-    { getActivitySink, getRunningBrowsers, clock = systemClock, ports = PORTS }: LocalServerOptions = {},
+    options: LocalServerOptions = {},
   ) {
+    const { getActivitySink, getRunningBrowsers, people, clock = systemClock, ports = PORTS } = options;
     this.settingsManager = settingsManager;
     this.mainWindow = mainWindow;
     this.authManager = authManager;
     this.clock = clock;
     this.ports = ports;
+    this.people = people;
     const { clients } = this;
     const shared = {
       clients,
@@ -122,6 +128,8 @@ export class LocalServer implements ExtensionServer {
       exchange: this.exchange,
       claims: this.claims,
       getAccount: () => this.authManager,
+      isSomebodyElses: async (connection) =>
+        this.people !== undefined && isSomebodyElses(connection, this.people),
       now: this.clock.now,
       tellConnected: (clientId) => this.connectionListener.tell({ connected: true, clientId }),
       removeClient: (clientId) => this.removeHttpClients([clientId]),
