@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { startBackend } from '../backend/server.ts';
-import { DayPlayer } from '../days/player/dayPlayer.ts';
+import { DayPlayer, type DayPlayerOptions } from '../days/player/dayPlayer.ts';
 import type { Setting } from '../days/player/recordedDay.ts';
 
 export interface SentRequest {
@@ -13,14 +13,21 @@ export interface SentRequest {
 }
 
 /** Somebody who has signed in to the whole program, and every request that it makes. */
-export async function aWatchedPerson({ platform, settings }: Pick<Setting, 'platform' | 'settings'>) {
+export async function aWatchedPerson({
+  platform,
+  settings,
+  ...options
+}: Pick<Setting, 'platform' | 'settings'> & Pick<DayPlayerOptions, 'installsApplications'>) {
   const root = mkdtempSync(join(tmpdir(), 'watched-person-'));
   const folder = join(root, 'user');
   const start = Date.parse('2026-03-10T09:00:00Z');
   let now = () => start;
   const backend = await startBackend({ port: 0, dataFolder: join(root, 'backend'), now: () => now() });
   const realFetch = globalThis.fetch;
-  const player = new DayPlayer({ platform, timezone: 'UTC', start, settings }, { backend, folder });
+  const player = new DayPlayer(
+    { platform, timezone: 'UTC', start, settings },
+    { backend, folder, ...options },
+  );
   now = player.clock.now;
   onTestFinished(async () => {
     await player.quit();

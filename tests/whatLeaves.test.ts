@@ -143,3 +143,54 @@ it.each<[what: string, stop: Happening, kept: Source[]]>([
 ])('keeps what was read before %s and has not left yet', async (_what, stop, kept) => {
   expect(await sourcesSentIn([{ backend: false }, ...WORK, stop, { backend: true }])).toEqual(allBut(kept));
 });
+
+/** By the names that the systems report. */
+const APPLICATIONS = {
+  darwin: ['Code', 'iTerm2', 'Microsoft Word', 'Notizen', 'Slack', 'zoom.us', '\u200eWhatsApp'],
+  win32: [
+    ...[
+      'Code',
+      'Discord',
+      'EpicGamesLauncher',
+      'fstudio',
+      'idea64',
+      'LeagueClientUx',
+      'ms-teams',
+      'notepad++',
+    ],
+    ...['olk', 'POWERPNT', 'steamwebhelper', 'WhatsApp.Root', 'WINWORD', 'Zoom'],
+  ],
+};
+
+it.each(['darwin', 'win32'] as const)(
+  'keeps every application to itself that the list for exclusions offers on %s',
+  async (platform) => {
+    const { player, requests } = await aWatchedPerson({ platform, settings: {}, installsApplications: true });
+    const live = (minutes: number) => player.passUntil(player.clock.now() + minutes * 60_000);
+    const applications = APPLICATIONS[platform];
+    for (const [index, name] of applications.entries()) {
+      // Some were in front before, and those without an entry in the Start menu are offered only then.
+      if (index % 2 === 0 || /^(ms-teams|olk|WhatsApp.Root)$/.test(name))
+        player.desktop.bringToFront({ name });
+      else player.desktop.place({ name });
+      await live(0.1);
+    }
+    const offered = (await player.ask('settings:getExcludableApps')) as { name: string }[];
+    expect(offered).toHaveLength(applications.length);
+    await player.happen(set({ tracking_excluded_apps: offered.map(({ name }) => name) }));
+    await player.happen({ restart: true });
+    for (const app of applications) {
+      await player.happen({ focus: { app, title: `marigold in ${app}` }, input: true });
+      await live(6);
+    }
+    for (const [app, minutes] of [
+      ['Figma', 10],
+      ['Preview', 20],
+    ] as const) {
+      await player.happen({ focus: { app, title: 'Landing juniper' } });
+      await live(minutes);
+    }
+    const sent = requests.map(({ body }) => body).join();
+    expect([sent.includes('juniper'), sent.match(/marigold in [^"]*/g)]).toEqual([true, null]);
+  },
+);

@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { isAppListed, messageOf, ONE_HOUR_MS } from '@workmosaic/shared';
+import { messageOf, ONE_HOUR_MS } from '@workmosaic/shared';
 import type { Stop } from '../platform/platform.ts';
+import { isAppListed } from '../sensing/index.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
 import type { Clock } from '../utils/timers.ts';
 import {

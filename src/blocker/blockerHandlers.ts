@@ -1,11 +1,11 @@
-import { isSameApp, messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { BlockerClassification, RunningApplication } from '../bridge/channels/blocking.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { DistractionClassifier } from '../classifier/index.ts';
 import type { LocalServer } from '../localServer/index.ts';
 import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';
-import type { RunningApps } from '../sensing/index.ts';
+import { findRunningApp, type RunningApps } from '../sensing/index.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 import type { AppKiller } from './appKiller.ts';
 
@@ -78,13 +78,13 @@ async function listRunningApps(deps: Deps, triggeringAppName?: string): Promise<
   if (!runningApps) return [];
   const getDistractionCount = deps.getAppDistractionCount;
   const listed = await runningApps.getRunningApplicationsWithStats({ getDistractionCount });
-  if (!triggeringAppName || listed.some(({ name }) => isSameApp(name, triggeringAppName))) return listed;
+  if (!triggeringAppName) return listed;
+  const triggering = findRunningApp(listed, triggeringAppName);
+  if (triggering) return listed.map((app) => (app === triggering ? { ...app, isTriggering: true } : app));
   const pid = await runningApps.findPidByAppName(triggeringAppName);
   if (pid === null) return listed;
-  return [
-    { name: triggeringAppName, pid, distractionCount: getDistractionCount(triggeringAppName) },
-    ...listed,
-  ];
+  const distractionCount = getDistractionCount(triggeringAppName);
+  return [{ name: triggeringAppName, pid, distractionCount, isTriggering: true }, ...listed];
 }
 
 async function takeBreak(deps: Deps, duration = DEFAULT_BREAK_MINUTES): Promise<boolean> {

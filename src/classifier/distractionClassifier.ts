@@ -1,8 +1,9 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isAppListed, messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { Verdict } from '../bridge/channels/blocking.ts';
 import type { Stop } from '../platform/platform.ts';
+import { isAppListed } from '../sensing/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import type { Clock } from '../utils/timers.ts';
 import type { ClassifierAccount } from './askBackend.ts';

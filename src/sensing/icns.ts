@@ -17,7 +17,7 @@ export function bundleRootOf(path: unknown): string | null {
 export function findIcns(bundlePath: string): string | null {
   const contents = join(bundlePath, 'Contents');
   const resources = join(contents, 'Resources');
-  const named = iconFileName(join(contents, 'Info.plist'));
+  const named = bundleText(bundlePath, 'CFBundleIconFile')?.replace(/(\.icns)?$/, '.icns');
   for (const name of [named, 'AppIcon.icns']) {
     if (name && existsSync(join(resources, name))) return join(resources, name);
   }
@@ -29,12 +29,12 @@ export function findIcns(bundlePath: string): string | null {
   return icon === undefined ? null : join(resources, icon);
 }
 
-/** Only property lists in text form can be read. */
-function iconFileName(plistPath: string): string | null {
+/** What a bundle says of itself, or null. Only property lists in text form can be read. */
+export function bundleText(bundlePath: string, key: string): string | null {
   try {
-    const plist = readFileSync(plistPath, 'utf8');
-    const name = /<key>CFBundleIconFile<\/key>\s*<string>([^<]+)<\/string>/.exec(plist)?.[1];
-    return name ? name.replace(/(\.icns)?$/, '.icns') : null;
+    const plist = readFileSync(join(bundlePath, 'Contents', 'Info.plist'), 'utf8');
+    const text = new RegExp(`<key>${key}</key>\\s*<string>([^<]+)</string>`).exec(plist)?.[1];
+    return text?.replaceAll('&amp;', '&') ?? null;
   } catch {
     return null;
   }

@@ -2,7 +2,6 @@ import { join } from 'node:path';
 import {
   type AiClassificationLevel,
   BaseSettingsManager,
-  isSameApp,
   messageOf,
   type NoScanRow,
   type Schedule,
@@ -12,6 +11,7 @@ import type { TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { ExtensionServer, PushTarget, StatsCacheWriter, TimelineSync } from '../commands/index.ts';
 import { type BackendWriteResult, CommandRouter, type RoutedSettings } from '../commands/index.ts';
 import type { AppHost } from '../platform/platform.ts';
+import { isSameApp } from '../sensing/index.ts';
 import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
 import type { WriteResult } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';

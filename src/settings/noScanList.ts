@@ -1,4 +1,5 @@
-import { isAppListed, type NoScanRow } from '@workmosaic/shared';
+import type { NoScanRow } from '@workmosaic/shared';
+import { isAppListed } from '../sensing/index.ts';
 
 const BROWSERS = [
   'chrome',

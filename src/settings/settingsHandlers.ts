@@ -4,7 +4,7 @@ import type { AppCandidate, SettingsChannels } from '../bridge/channels/settings
 import { type Handlers, registerHandlers } from '../bridge/handlers.ts';
 import type { ExtensionServer, PushTarget } from '../commands/index.ts';
 import type { AppHost, ChannelRegistry } from '../platform/platform.ts';
-import { isBrowserApp } from '../sensing/index.ts';
+import { isBrowserApp, isSameApp, onePerApplication, shownAppName } from '../sensing/index.ts';
 import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
 import { malformedSetting } from './settingsFromOutside.ts';
 
@@ -215,22 +215,26 @@ function appHandlers(deps: SettingsHandlerDeps) {
 }
 
 /**
- * What a person can exclude from tracking: the applications seen so far, by the names that exclusion compares,
- * then the other installed ones. Browsers are left out: their pages are tracked by site.
+ * What a person can exclude from tracking: the applications seen so far, then the other installed ones, each once and
+ * by the name that people know. Browsers are left out: their pages are tracked by site.
  */
 export function excludableApps(
   recorded: readonly string[],
   installed: readonly AppCandidate[],
 ): AppCandidate[] {
-  const seen = new Map<string, string>();
-  for (const name of recorded) {
-    const key = name.toLowerCase();
-    if (!isBrowserApp(name) && !seen.has(key)) seen.set(key, name);
-  }
+  const seen = onePerApplication(recorded.filter((name) => !isBrowserApp(name)));
+  const isSeen = (installedName: string) => seen.some((name) => isSameApp(name, installedName));
+  const shownName = (name: string) => {
+    const ofInstalled = installed.find((app) => isSameApp(app.name, name))?.name ?? name;
+    return shownAppName(ofInstalled.toLowerCase() === name.toLowerCase() ? name : ofInstalled);
+  };
   return [
-    ...[...seen.values()].sort((a, b) => a.localeCompare(b)).map((name) => ({ name, isSuggested: true })),
+    ...seen
+      .map(shownName)
+      .sort((a, b) => a.localeCompare(b))
+      .map((name) => ({ name, isSuggested: true })),
     ...installed
-      .filter(({ name }) => !isBrowserApp(name) && !seen.has(name.toLowerCase()))
+      .filter(({ name }) => !isBrowserApp(name) && !isSeen(name))
       .map(({ name }) => ({ name, isSuggested: false })),
   ];
 }

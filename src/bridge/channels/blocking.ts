@@ -66,6 +66,8 @@ export interface RunningApplication {
   name: string;
   pid: number;
   distractionCount: number;
+  /** It is the one that was asked about, by whichever of its names. */
+  isTriggering?: true;
 }
 
 export interface ClassifierStatus {

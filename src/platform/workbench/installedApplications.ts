@@ -3,17 +3,11 @@ import { dirname, join } from 'node:path';
 import type { OsName } from '../platform.ts';
 import { drawIcon } from './drawnIcon.ts';
 import { roamingOf } from './playedHome.ts';
+import { reportedApplication } from './reportedNames.ts';
+import { shellLink } from './shellLink.ts';
 
 const ICON_PX = 64;
 const VERSION = '1.0';
-
-/** Where browsers install themselves for one person on Windows, by the name of their process. */
-const BROWSER_FOLDERS = new Map([
-  ['chrome', 'Google/Chrome/Application'],
-  ['firefox', 'Mozilla Firefox'],
-  ['msedge', 'Microsoft/Edge/Application'],
-  ['brave', 'BraveSoftware/Brave-Browser/Application'],
-]);
 
 /**
  * Puts the applications of the played desktop into the played person's home, in the form in which the system keeps
@@ -29,12 +23,11 @@ export function createInstaller(os: OsName, home: string): (name: string) => str
   };
 }
 
-function programOf(home: string, name: string): string {
-  const browserFolder = BROWSER_FOLDERS.get(name);
-  return join(home, browserFolder ? `AppData/Local/${browserFolder}` : `Programs/${name}`, `${name}.exe`);
-}
+const programOf = (home: string, name: string) =>
+  join(programsIn(home), reportedApplication('win32', name).place ?? name, `${name}.exe`);
 
-const bundleOf = (home: string, name: string) => join(home, 'Applications', `${name}.app`);
+const bundleOf = (home: string, name: string) =>
+  join(home, 'Applications', `${reportedApplication('darwin', name).place ?? name}.app`);
 
 function installOnMac(_home: string, name: string, bundle: string): void {
   write(
@@ -42,6 +35,7 @@ function installOnMac(_home: string, name: string, bundle: string): void {
     `<?xml version="1.0" encoding="UTF-8"?>
 <plist version="1.0"><dict>
   <key>CFBundleIconFile</key><string>AppIcon</string>
+  <key>CFBundleName</key><string>${name}</string>
   <key>CFBundleShortVersionString</key><string>${VERSION}</string>
 </dict></plist>
 `,
@@ -51,8 +45,14 @@ function installOnMac(_home: string, name: string, bundle: string): void {
 
 function installOnWindows(home: string, name: string, program: string): void {
   write(program, '');
-  write(join(startMenuOf(home), `${name}.lnk`), '');
+  const { shortcut = { name } } = reportedApplication('win32', name);
+  if (shortcut === null) return;
+  const target = shortcut.program ? join(programsIn(home), shortcut.program) : program;
+  write(join(startMenuOf(home), `${shortcut.name}.lnk`), shellLink(target, shortcut.arguments));
 }
+
+/** Where programs install themselves for one person. */
+const programsIn = (home: string) => join(home, 'AppData', 'Local');
 
 const startMenuOf = (home: string) => join(roamingOf(home), 'Microsoft', 'Windows', 'Start Menu', 'Programs');
 

@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { isSameApp } from '../../sensing/appNames.ts';
 import { iconPngFromBundle, pngWidth } from '../../sensing/icns.ts';
 import { createInstalledApps } from '../../sensing/installedApps.ts';
 import { createRunningApps } from '../../sensing/runningApps.ts';
@@ -37,7 +38,8 @@ it.each([
     ...home.paths,
     env: home.env,
   }).getInstalledApplications();
-  expect(installed.map(({ name }) => name).sort()).toEqual(placed);
+  expect(installed).toHaveLength(placed.length);
+  for (const { name } of installed) expect(placed.filter((other) => isSameApp(name, other))).toHaveLength(1);
 
   const [first, second] = [...desktop.applications.values()];
   expect(desktop.front).toBe(first);

@@ -1,8 +1,10 @@
 import { Emitter } from '../emitter.ts';
 import type { ActiveWindow, OsName, PermissionChecks, PowerEvent, PowerMonitor } from '../platform.ts';
+import { reportedApplication } from './reportedNames.ts';
 
 /** An application on the scripted desktop, with the window it shows. */
 export interface DesktopApplication {
+  /** The one that the system reports: on Windows the program's file, on a Mac what stands in the menu bar. */
   name: string;
   title: string;
   pid: number;
@@ -211,7 +213,9 @@ export class ScriptedDesktop {
   activeWindow(): ActiveWindow | null {
     if (!this.#front || this.os !== 'win32') return null;
     const { title, name, pid, path } = this.#front;
-    return { title, owner: { name, processId: pid, path } };
+    // The window library names the owner by what its file says.
+    const { description = name } = reportedApplication(this.os, name);
+    return { title, owner: { name: description, processId: pid, path } };
   }
 
   power(): PowerMonitor {
@@ -238,6 +242,8 @@ export class ScriptedDesktop {
 }
 
 function usualPath(name: string, os: OsName): string {
-  if (os === 'darwin') return `/Applications/${name}.app`;
-  return os === 'win32' ? `C:\\Program Files\\${name}\\${name}.exe` : `/usr/bin/${name.toLowerCase()}`;
+  const { place = name } = reportedApplication(os, name);
+  if (os === 'darwin') return `/Applications/${place}.app`;
+  if (os === 'win32') return `C:\\Program Files\\${place.replaceAll('/', '\\')}\\${name}.exe`;
+  return `/usr/bin/${name.toLowerCase()}`;
 }

@@ -68,12 +68,12 @@ const onWindows: Starter[] = [
     text: ['invoice.ts', 'export function total(lines: Line[])'],
   },
   {
-    name: 'Microsoft Outlook',
+    name: 'OUTLOOK',
     title: 'Inbox - mara@example.com - Outlook',
     text: ['Inbox', 'Contract renewal for March', 'Invoice 2043'],
   },
   {
-    name: 'Microsoft Excel',
+    name: 'EXCEL',
     title: 'Budget 2026.xlsx - Excel',
     text: ['Budget 2026', 'Travel', 'Software', 'Salaries'],
   },

@@ -32,13 +32,13 @@ it('offers its ways out in the dark when nothing can be read, and no stray key t
   expect([sent('blocker:killApp'), sent('blocker:close')]).toEqual([[], [[]]]);
 });
 
-it('closes on macOS only the application itself, and none once that has quit', async () => {
-  const running = [{ name: 'Chess Server', pid: 7, distractionCount: 0 }];
+it('closes only the application itself, and none once that has quit', async () => {
+  const running: object[] = [{ name: 'Chess Server', pid: 7, distractionCount: 0 }];
   const { sent } = await openBlocker({ 'blocker:getRunningApps': () => running });
   const close = () => userEvent.click(screen.getByRole('button', { name: 'Close Chess' }));
   await close();
   expect([sent('blocker:killApp'), sent('blocker:close')]).toEqual([[], [[]]]);
-  running.push({ name: 'Chess', pid: 8, distractionCount: 0 });
+  running.push({ name: 'Chess', pid: 8, distractionCount: 0, isTriggering: true });
   await close();
   expect(sent('blocker:killApp')).toEqual([[8, 'Chess']]);
 });

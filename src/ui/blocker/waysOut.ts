@@ -1,4 +1,3 @@
-import { findRunningApp, isSameApp } from '@workmosaic/shared';
 import { desktopApi } from '../desktopApi.ts';
 
 /** Each of these ends with the window gone, unless the background process fails; none of them fails itself. */
@@ -34,11 +33,7 @@ export async function closeApplication(appName: string): Promise<void> {
   const api = desktopApi();
   try {
     const running = (appName && (await api?.getRunningApplications(appName))) || [];
-    // On macOS an application has one name: one of a similar name is another application, and isn't closed.
-    const app =
-      api?.platform === 'darwin'
-        ? running.find(({ name }) => isSameApp(name, appName))
-        : findRunningApp(running, appName);
+    const app = running.find(({ isTriggering }) => isTriggering);
     if (app) await api?.killApplication(app.pid, app.name);
   } catch (error) {
     logged('Error closing application')(error);
