@@ -92,7 +92,12 @@ export class DayPlayer {
   async begin({ reportedUntilMs = 0 } = {}): Promise<void> {
     const { desktop, clock, home, notices } = this;
     this.program = await PlayedProgram.start({ desktop, clock, home, notices, folder: this.options.folder });
+    if (this.program.isWaitingForFile()) return;
     if (!this.program.isSignedIn()) await this.signIn(this.options.account ?? ACCOUNT);
+    await this.reportMissed(reportedUntilMs);
+  }
+
+  private async reportMissed(reportedUntilMs = 0): Promise<void> {
     for (const visit of this.unreported.splice(0)) {
       if (visit.endsMs > reportedUntilMs) await this.report(visit);
     }
@@ -175,7 +180,7 @@ export class DayPlayer {
     if (input !== undefined) desktop.setAtKeyboard(input);
     if (focus) this.bringToFront({ name: focus.app, title: focus.title, pid: focus.pid });
     // Connects the extension first, or a long first visit would count as browsing without it.
-    if (visit) await this.program?.extensionOf(visit.browser);
+    if (visit && !this.program?.isWaitingForFile()) await this.program?.extensionOf(visit.browser);
     if (visit) this.beginVisit(visit);
     await this.converse(event);
     if (event.prompt) promptAgent({ os: desktop.os, home: this.home }, event.prompt, this.clock.now());
@@ -249,8 +254,8 @@ export class DayPlayer {
     if (!this.visit) return;
     const ended = { ...this.visit, endsMs: this.clock.now() };
     this.visit = null;
-    if (this.program) await this.report(ended);
-    else this.unreported.push(ended);
+    this.unreported.push(ended);
+    if (this.program && !this.program.isWaitingForFile()) await this.reportMissed();
   }
 
   private async report({ browser, seconds: _, endsMs: endMs, ...visit }: RunningVisit): Promise<void> {

@@ -118,6 +118,11 @@ export class PlayedProgram {
     notice.onClick?.();
   }
 
+  /** It waits for a file that can't be read, says so and takes no sign-in. */
+  isWaitingForFile(): boolean {
+    return this.running.state.unreadableFile !== null;
+  }
+
   isSignedIn(): boolean {
     const { authManager } = this.services;
     return authManager?.hasSession() === true && !authManager.isSessionDead();

@@ -59,16 +59,16 @@ it.each([
     found: 'old',
     left: ['auth-session.json'],
   },
-])('finds the session in $case', ({ files, found, left }) => {
+])('finds the session in $case', async ({ files, found, left }) => {
   const folder = folderWith(files);
-  expect(initAuthSessionStore(folder)).toEqual(session(found));
+  expect(await initAuthSessionStore(folder)).toEqual(session(found));
   expect(readdirSync(folder)).toEqual(left);
 });
 
-it('keeps the four fields in one private line', () => {
+it('keeps the four fields in one private line', async () => {
   const folder = folderWith({});
   const user = { id: 'ann', email: 'ann@example.com' };
-  initAuthSessionStore(folder);
+  await initAuthSessionStore(folder);
   const full = { access_token: 'a', refresh_token: '', expires_at: 5, user, expires_in: 3600 };
   expect(writePersistedSession(full)).toBe(true);
   const path = join(folder, 'auth-session.json');
@@ -82,11 +82,11 @@ it('keeps the four fields in one private line', () => {
   expect(readPersistedSession()).toBeNull();
 });
 
-it('keeps an imported session where it was until it has been written', () => {
+it('keeps an imported session where it was until it has been written', async () => {
   const folder = folderWith({ 'supabase_session.json': session('old') });
   // Nothing can be written in the place of a folder.
   mkdirSync(join(folder, 'auth-session.json.tmp', 'full'), { recursive: true });
-  expect(initAuthSessionStore(folder)).toEqual(session('old'));
+  expect(await initAuthSessionStore(folder)).toEqual(session('old'));
   expect(readdirSync(folder)).toContain('supabase_session.json');
 
   rmSync(join(folder, 'auth-session.json.tmp'), { recursive: true });
@@ -94,9 +94,9 @@ it('keeps an imported session where it was until it has been written', () => {
   expect(readdirSync(folder)).toEqual(['auth-session.json']);
 });
 
-it('writes over the old session on a full disk, and keeps that one if the new one has no room', () => {
+it('writes over the old session on a full disk, and keeps that one if the new one has no room', async () => {
   const folder = folderWith({ 'auth-session.json': session('a rather long token') });
-  initAuthSessionStore(folder);
+  await initAuthSessionStore(folder);
   fillDisk();
   expect(writePersistedSession(session('short'))).toBe(true);
   expect(readPersistedSession()).toEqual(session('short'));

@@ -1,8 +1,10 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '@workmosaic/shared';
 import type { AccountSession } from '../bridge/channels/auth.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
+import { onceReleasedSync } from '../utils/heldFiles.ts';
+import { readStoredFile, readStoredFileSync } from '../utils/storedFile.ts';
 
 export const SESSION_FILE = 'auth-session.json';
 /** Sessions of earlier versions: kept by the backend's client library, and before that by the program itself. */
@@ -13,8 +15,11 @@ let sessionPath: string | null = null;
 /** Imported files that must stay until their session has been written in its new place. */
 let importedFiles: string[] = [];
 
-/** Opens the store and answers the session kept there, brought over from an earlier version's files if need be. */
-export function initAuthSessionStore(userDataDir: string): AccountSession | null {
+/**
+ * Opens the store and answers the session kept there, brought over from an earlier version's files if need be. Fails
+ * with `UnreadableFile` when a session is there that can't be read now: its person is still signed in.
+ */
+export async function initAuthSessionStore(userDataDir: string): Promise<AccountSession | null> {
   sessionPath = join(userDataDir, SESSION_FILE);
   importedFiles = [];
   try {
@@ -22,11 +27,11 @@ export function initAuthSessionStore(userDataDir: string): AccountSession | null
   } catch (error) {
     console.error('[AUTH] Cannot create the session folder:', messageOf(error));
   }
-  return readPersistedSession() ?? importLegacySession(userDataDir);
+  return sessionIn(await readStoredFile(sessionPath)) ?? importLegacySession(userDataDir);
 }
 
 export function readPersistedSession(): AccountSession | null {
-  return sessionPath ? readSession(sessionPath) : null;
+  return sessionPath ? sessionIn(readStoredFileSync(sessionPath)) : null;
 }
 
 /** False when there was nothing to write or the file could not be written. */
@@ -43,17 +48,20 @@ export function writePersistedSession(session: Partial<AccountSession> | null): 
   return true;
 }
 
-/** Signing out also ends what an earlier version left behind: the next start would sign the person in with it. */
-export function clearPersistedSession(): void {
-  if (!sessionPath) return;
-  deleteFile(sessionPath);
-  deleteImportedFiles();
+/**
+ * Signing out also ends what an earlier version left behind: the next start would sign the person in with it. False
+ * when a file is left that can't be removed now.
+ */
+export function clearPersistedSession(): boolean {
+  if (!sessionPath) return true;
+  const isDeleted = deleteFile(sessionPath);
+  return deleteImportedFiles() && isDeleted;
 }
 
-function importLegacySession(folder: string): AccountSession | null {
+async function importLegacySession(folder: string): Promise<AccountSession | null> {
   importedFiles = legacyFiles(folder);
   for (const file of importedFiles) {
-    const session = readSession(file);
+    const session = sessionIn(await readStoredFile(file));
     if (!session) continue;
     writePersistedSession(session);
     console.log('[AUTH] Imported the session from', file);
@@ -75,22 +83,24 @@ function legacyFiles(folder: string): string[] {
   ].map((name) => join(folder, name));
 }
 
-function deleteImportedFiles(): void {
-  for (const file of importedFiles) deleteFile(file);
-  importedFiles = [];
+function deleteImportedFiles(): boolean {
+  importedFiles = importedFiles.filter((file) => !deleteFile(file));
+  return importedFiles.length === 0;
 }
 
-function deleteFile(path: string): void {
+function deleteFile(path: string): boolean {
   try {
-    rmSync(path, { force: true });
+    onceReleasedSync(() => rmSync(path, { force: true }));
+    return true;
   } catch (error) {
     console.error('[AUTH] Cannot delete', path, messageOf(error));
+    return false;
   }
 }
 
-function readSession(path: string): AccountSession | null {
+function sessionIn(stored: Uint8Array | null): AccountSession | null {
   try {
-    return normalize(JSON.parse(readFileSync(path, 'utf8')));
+    return stored && normalize(JSON.parse(stored.toString()));
   } catch {
     return null;
   }

@@ -1,4 +1,13 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
@@ -52,6 +61,20 @@ it('keeps what a newer version wrote, and starts anew from a damaged file', () =
   });
   writeFileSync(file, '[]');
   expect(start().getDeviceId()).toHaveLength(36);
+});
+
+it('keeps an identifier that can’t be read for a while', () => {
+  const { start, file } = aDevice();
+  const id = start().initDeviceId();
+  // A folder of that name stands for a file that something else holds.
+  renameSync(file, `${file}.held`);
+  mkdirSync(file);
+  const device = start();
+  device.openInstallSuccessOnce();
+  expect(device.getDeviceId()).toBeNull();
+  rmdirSync(file);
+  renameSync(`${file}.held`, file);
+  expect(device.getDeviceId()).toBe(id);
 });
 
 it('takes the next folder when the first can’t be written to', () => {

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { isRecord, messageOf } from '@workmosaic/shared';
+import { isRecord, messageOf, orElse } from '@workmosaic/shared';
 import type { AppHost, ShellHost } from '../platform/platform.ts';
 import { makerSiteUrl } from '../utils/appConfig.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
-import { isWritableFolder } from '../utils/isWritableFolder.ts';
+import { findFolderFor } from '../utils/findFolderFor.ts';
+import { readStoredFileSync, UnreadableFile } from '../utils/storedFile.ts';
 
 const FILE_NAME = 'device-id.json';
 const PROBE_NAME = '.device-id-write-test';
@@ -39,20 +40,15 @@ export function createDeviceId({ app, shell, cwd = process.cwd() }: DeviceIdNeed
 
   const filePath = (): string => {
     if (path) return path;
-    const folder = candidates.find((candidate) => isWritableFolder(candidate, PROBE_NAME));
+    const folder = findFolderFor(FILE_NAME, candidates, PROBE_NAME);
     if (!folder) throw new Error('Cannot find writable directory for device ID storage');
     path = join(folder, FILE_NAME);
     return path;
   };
 
+  /** Fails while the file is there and can't be read: without its content the device would get another identifier. */
   const load = (): DeviceData => {
-    if (data) return data;
-    try {
-      data = existsSync(filePath()) ? parseObject(readFileSync(filePath(), 'utf8')) : {};
-    } catch (error) {
-      console.error('[device_id] Error loading data:', messageOf(error));
-      return {};
-    }
+    data ??= parseObject(readStoredFileSync(filePath())?.toString());
     return data;
   };
 
@@ -84,12 +80,23 @@ export function createDeviceId({ app, shell, cwd = process.cwd() }: DeviceIdNeed
     return deviceId;
   };
 
+  /** Null while it is there and can't be read. */
+  const getDeviceId = (): string | null => {
+    try {
+      return initDeviceId();
+    } catch (error) {
+      if (!(error instanceof UnreadableFile)) throw error;
+      console.error('[device_id] Error loading data:', messageOf(error));
+      return null;
+    }
+  };
+
   const getDidOpenInstallSuccess = (): boolean => load().did_open_install_success === true;
   const setDidOpenInstallSuccess = (): void => save({ ...load(), did_open_install_success: true });
 
   return {
     initDeviceId,
-    getDeviceId: (): string => deviceId ?? initDeviceId(),
+    getDeviceId,
     getDidOpenInstallSuccess,
     setDidOpenInstallSuccess,
 
@@ -114,7 +121,8 @@ function installPageFailed(error: unknown): void {
   console.error('[install-success] Error opening install success page:', messageOf(error));
 }
 
-function parseObject(text: string): DeviceData {
-  const parsed: unknown = JSON.parse(text);
+/** Empty where there is no file yet, or a damaged one. */
+function parseObject(text = '{}'): DeviceData {
+  const parsed: unknown = orElse(() => JSON.parse(text), null);
   return isRecord(parsed) ? (parsed as DeviceData) : {};
 }

@@ -2,6 +2,7 @@ import { extractUserFromJwt, getTokenTimeRemaining, messageOf, shouldRefreshToke
 import type { AccountSession, AccountUser, SessionDeadInfo } from '../bridge/channels/auth.ts';
 import { appConfig } from '../utils/appConfig.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
+import { UnreadableFile } from '../utils/storedFile.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
 import { within } from '../utils/within.ts';
 import { initAuthEventsLogger, logAuthEvent } from './authEventsLogger.ts';
@@ -82,7 +83,10 @@ export class SessionKeeper {
 
   // --- start ------------------------------------------------------------------------------------------------
 
-  /** Loads the stored session; true when it is there and not dead. */
+  /**
+   * Loads the stored session; true when it is there and not dead. Fails with `UnreadableFile` when it is there but
+   * can't be read now.
+   */
   initialize(): Promise<boolean> {
     this.initializationPromise ??= this.loadStoredSession();
     return this.initializationPromise;
@@ -94,7 +98,7 @@ export class SessionKeeper {
       const { userDataDir } = this.needs;
       initAuthEventsLogger(userDataDir, this.now);
       setAccessTokenProvider(() => this.getAccessTokenForRequests());
-      const stored = initAuthSessionStore(userDataDir);
+      const stored = await initAuthSessionStore(userDataDir);
       if (!stored) return false;
       this.session = { ...stored, user: stored.user ?? extractUserFromJwt(stored.access_token) };
       this.sessionState = 'active';
@@ -104,6 +108,7 @@ export class SessionKeeper {
       }
       return this.sessionState === 'active';
     } catch (error) {
+      if (error instanceof UnreadableFile) throw error;
       logAppError('auth_init_failed', { message: messageOf(error) });
       return false;
     } finally {
@@ -285,7 +290,7 @@ export class SessionKeeper {
     this.session = null;
     this.sessionState = 'none';
     this.schedule.noteSuccess();
-    clearPersistedSession();
+    if (!clearPersistedSession()) this.persistLater(null);
     this.stopPeriodicRefresh();
     this.notifyAuthCallbacks(null, reason);
   }
@@ -405,7 +410,9 @@ export class SessionKeeper {
 
   private persistLater(unwritten: AccountSession | null): void {
     this.timers.after(PERSIST_RETRY_MS, () => {
-      if (this.session === unwritten && !writePersistedSession(unwritten)) this.persistLater(unwritten);
+      if (this.session !== unwritten) return;
+      const isStored = unwritten ? writePersistedSession(unwritten) : clearPersistedSession();
+      if (!isStored) this.persistLater(unwritten);
     });
   }
 

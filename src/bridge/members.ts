@@ -34,6 +34,7 @@ export const flatRequests = {
   showNotification: 'notification:show',
   checkNotificationSupport: 'notification:checkSupport',
   testNotification: 'notification:test',
+  getUnreadableFile: 'app:getUnreadableFile',
   getDeviceId: 'device:getId',
   getBackendUrl: 'backend:getUrl',
   openExternal: 'shell:openExternal',

@@ -15,6 +15,8 @@ export interface MainState {
   isQuitting: boolean;
   mainWindow: AppWindow | null;
   blockerWindow: AppWindow | null;
+  /** The start waits for this file of the program, which is there but can't be read now. */
+  unreadableFile: { path: string; stopWaiting: Stop } | null;
   /** This launch's window arrangement is final; foreground requests wait for it. */
   bootWindowSettled: boolean;
   pendingForegroundReason: string | null;
@@ -40,6 +42,7 @@ export function createMainState(
     isQuitting: false,
     mainWindow: null,
     blockerWindow: null,
+    unreadableFile: null,
     bootWindowSettled: false,
     pendingForegroundReason: null,
     startFocusSensor: null,

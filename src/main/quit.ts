@@ -76,6 +76,7 @@ export function createQuitControl(state: MainState) {
    * system may end the process at any moment, there is no waiting: a closed store has folded its write-ahead log.
    */
   async function releaseResources({ canWait = true } = {}): Promise<void> {
+    state.unreadableFile?.stopWaiting();
     const servicesEnded = release(SERVICE_RELEASES);
     if (canWait) await within(LAST_WRITES_LIMIT_MS, servicesEnded);
     await Promise.all([release(STORE_RELEASES), servicesEnded]);

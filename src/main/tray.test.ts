@@ -18,8 +18,12 @@ it('offers a pause, or the way out of one', () => {
     'Quit Workmosaic completely',
   ]);
   const until = Date.UTC(2026, 2, 10, 14, 30);
-  expect(labels(buildTrayMenu({ paused_until: until }, actions)).slice(2, 4)).toEqual([
+  expect(labels(buildTrayMenu({ stopped: true, paused_until: until }, actions)).slice(2, 4)).toEqual([
     `Paused until ${formatPausedUntil(until)}`,
+    'Resume tracking',
+  ]);
+  expect(labels(buildTrayMenu({ stopped: true, paused_until: null }, actions)).slice(2, 4)).toEqual([
+    'Paused',
     'Resume tracking',
   ]);
 });

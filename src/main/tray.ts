@@ -1,3 +1,4 @@
+import type { TrackingState } from '../bridge/channels/timeline.ts';
 import type { MenuItem, Platform, Tray } from '../platform/platform.ts';
 import type { PAUSE_PRESETS } from '../sensing/index.ts';
 import { getTrayIconPath } from '../utils/paths.ts';
@@ -23,17 +24,14 @@ export function createTray({ app, tray }: Platform, menu: MenuItem[]): Tray {
 }
 
 /** The menu for a tracking state; without one, for a program that records. */
-export function buildTrayMenu(
-  state: { paused_until: number | null } | null,
-  actions: TrayActions,
-): MenuItem[] {
-  const pausedUntil = state?.paused_until;
+export function buildTrayMenu(state: TrackingState | null, actions: TrayActions): MenuItem[] {
+  const until = state?.paused_until;
   return [
     { label: 'Open Workmosaic', click: actions.open },
     { label: 'Export diagnostics…', click: actions.exportDiagnostics },
-    ...(pausedUntil
+    ...(state?.stopped
       ? [
-          { label: `Paused until ${formatPausedUntil(pausedUntil)}`, enabled: false },
+          { label: until ? `Paused until ${formatPausedUntil(until)}` : 'Paused', enabled: false },
           { label: 'Resume tracking', click: actions.resume },
         ]
       : [pauseMenu(actions)]),

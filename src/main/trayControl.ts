@@ -1,3 +1,4 @@
+import type { TrackingState } from '../bridge/channels/timeline.ts';
 import { exportDiagnostics } from '../diagnostics/index.ts';
 import type { Tray } from '../platform/platform.ts';
 import type { IpcDeps } from './ipcDeps.ts';
@@ -32,7 +33,7 @@ export function createTrayControl(
     create(): void {
       icon = createTray(platform, buildTrayMenu(null, actions));
     },
-    showTrackingState(state: { paused_until: number | null }): void {
+    showTrackingState(state: TrackingState): void {
       icon?.setMenu(buildTrayMenu(state, actions));
     },
   };

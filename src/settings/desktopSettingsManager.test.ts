@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { hostTimezone, type Settings } from '@workmosaic/shared';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
@@ -57,6 +57,25 @@ describe('at its first start', () => {
     const app = { argv: [], env: {}, packaged: true, paths: pathsIn(folder) };
     expect(folderOf(testManager({ folder, app }))).toBe('user-data');
   });
+});
+
+it('stays with a folder that has settings and takes no writes for a while', async () => {
+  const clock = new JumpingClock(START);
+  const folder = testFolder();
+  const { userData } = pathsIn(folder);
+  const path = join(userData, 'workmosaic-settings.json');
+  // Folders in the place of files that are to be written.
+  for (const name of ['.write-test', 'workmosaic-settings.json.tmp'])
+    mkdirSync(join(userData, name), { recursive: true });
+  writeFileSync(path, '{ "tracking_excluded_apps": ["Bank"] }');
+  const app = { argv: [], env: {}, packaged: true, paths: pathsIn(folder) };
+  const { manager } = testManager({ folder, app, timers: clock });
+  await manager.initialize();
+  expect(manager.getSettings().tracking_excluded_apps).toEqual(['Bank']);
+  await manager.update({ tracking_excluded_apps: ['Bank', 'Diary'] });
+  rmdirSync(`${path}.tmp`);
+  await clock.advanceTo(START + 30_000);
+  expect(JSON.parse(readFileSync(path, 'utf8')).tracking_excluded_apps).toEqual(['Bank', 'Diary']);
 });
 
 const folderOf = ({ manager }: ReturnType<typeof testManager>) =>

@@ -10,11 +10,10 @@ import {
 import type { TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { ExtensionServer, PushTarget, StatsCacheWriter, TimelineSync } from '../commands/index.ts';
 import { type BackendWriteResult, CommandRouter, type RoutedSettings } from '../commands/index.ts';
-import type { AppHost } from '../platform/platform.ts';
+import type { AppHost, Stop } from '../platform/platform.ts';
 import { isSameApp } from '../sensing/index.ts';
 import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
 import type { WriteResult } from '../storage/index.ts';
-import { logAppError } from '../utils/appErrorsLogger.ts';
 import { systemTimers } from '../utils/timers.ts';
 import { TIMED_OUT, within } from '../utils/within.ts';
 import { type AccountSync, type AccountSyncOptions, createAccountSync } from './accountTransition.ts';
@@ -61,6 +60,8 @@ const UPDATED_ACCOUNT_KEYS = ['streak', 'notifications_permission_confirmed'] as
 /** How long such an `update` waits for the backend. It is short, because some are made while the program ends. */
 const UPDATE_WRITE_LIMIT_MS = 2000;
 
+const PERSIST_RETRY_MS = 30_000;
+
 type TextListKey = 'subjective_block_list' | 'static_block_list' | 'website_allowlist' | 'user_allowed_apps';
 
 export interface SettingsManagerOptions extends AccountSyncOptions {
@@ -98,14 +99,16 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   private readonly file: SettingsFile;
   private readonly stores: StoreGateway;
   private readonly breakEnd: BreakEndTimer;
+  private stopWaitingToPersist: Stop | null = null;
 
-  /** Fails when no folder for the settings file is writable. */
+  /** Fails when there is no folder for the settings file. */
   constructor(options: SettingsManagerOptions) {
     super();
     this.options = options;
     const now = () => this.now();
+    const { app, cwd = process.cwd() } = options;
     this.file = new SettingsFile(
-      this.getSettingsPath(),
+      join(findSettingsFolder({ paths: app.paths, argv: app.argv, env: app.env, cwd }), SETTINGS_FILE),
       () => this.contentToStore(),
       () => {
         const { mainWindow } = this.collaborators;
@@ -128,6 +131,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     return freshDefaults();
   }
 
+  /** Fails with `UnreadableFile` when the settings are there but can't be read now. */
   override async initialize(): Promise<void> {
     await super.initialize();
     const { no_scan_list, no_scan_defaults_version } = this.settings;
@@ -139,30 +143,19 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   protected async migrateKeys(): Promise<void> {
-    if (!this.file.exists()) return;
+    const stored = await this.file.read();
     try {
-      const stored = await this.file.read();
-      if (migrateLegacyKeys(stored)) await this.file.replace(stored);
+      if (stored && migrateLegacyKeys(stored)) await this.file.replace(stored);
     } catch (error) {
       console.error('[SETTINGS] Error during key migration:', error);
     }
   }
 
   protected async loadAll(): Promise<Settings> {
-    if (!this.file.exists()) return this.normalizeSettings(this.getDefaults());
-    try {
-      const { unsent_settings, ...stored } = await this.file.read();
-      this.account.unsent.restore(unsent_settings);
-      if (!this.account.unsent.isEmpty) this.account.scheduleRetry();
-      return this.normalizeSettings({ ...this.getDefaults(), ...readableSettings(stored) });
-    } catch (error) {
-      console.error('[SETTINGS] Error loading settings:', error);
-      logAppError('settings_persist_failed', { phase: 'load', message: messageOf(error) });
-      await this.file.setAside().catch((reason) => {
-        console.error('[SETTINGS] Could not set the unreadable settings aside:', reason);
-      });
-      return this.normalizeSettings(this.getDefaults());
-    }
+    const { unsent_settings, ...stored } = (await this.file.read()) ?? {};
+    this.account.unsent.restore(unsent_settings);
+    if (!this.account.unsent.isEmpty) this.account.scheduleRetry();
+    return this.normalizeSettings({ ...this.getDefaults(), ...readableSettings(stored) });
   }
 
   private contentToStore(): object {
@@ -173,9 +166,19 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   /** Nothing to listen to: this process alone owns the file. */
   protected setupExternalChangeListener(): void {}
 
-  /** Writes the whole live object, whatever changed. Overlapping calls fold into one more write. Never fails. */
-  persistChanges(_changes?: Partial<Settings>): Promise<void> {
-    return this.file.save();
+  /**
+   * Writes the whole live object, whatever changed. Overlapping calls fold into one more write. Never fails: a folder
+   * that takes no writes now is tried again.
+   */
+  async persistChanges(_changes?: Partial<Settings>): Promise<void> {
+    if (!(await this.file.save())) this.persistLater();
+  }
+
+  private persistLater(): void {
+    this.stopWaitingToPersist ??= (this.options.timers ?? systemTimers).after(PERSIST_RETRY_MS, async () => {
+      this.stopWaitingToPersist = null;
+      if (!(await this.file.saveAgain())) this.persistLater();
+    });
   }
 
   override normalizeSettings<T extends Partial<Settings>>(settings: T): T {
@@ -183,8 +186,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   getSettingsPath(): string {
-    const { app, cwd = process.cwd() } = this.options;
-    return join(findSettingsFolder({ paths: app.paths, argv: app.argv, env: app.env, cwd }), SETTINGS_FILE);
+    return this.file.path;
   }
 
   getAllSettings(): Settings {

@@ -36,7 +36,7 @@ it('folds requests made during a write into one more write that carries them all
     written.push({ ...settings });
     return settings;
   });
-  const requests = [file.save()];
+  const requests: Promise<unknown>[] = [file.save()];
   for (const key of ['b', 'c', 'd']) {
     settings[key] = 1;
     requests.push(file.save().then(() => expect(readFileSync(path, 'utf8')).toContain('"d"')));
@@ -57,7 +57,7 @@ it('never writes over content that could neither be read nor set aside', async (
   // A folder of that name stands for whatever keeps the system from renaming the file.
   mkdirSync(`${path}.corrupt`);
   const file = new SettingsFile(path, () => ({ fresh: true }));
-  await expect(file.setAside()).rejects.toThrow();
+  expect(await file.read()).toBeNull();
 
   await file.save();
   expect(readFileSync(path, 'utf8')).toBe('{ "half": ');

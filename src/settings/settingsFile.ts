@@ -1,9 +1,9 @@
-import { existsSync } from 'node:fs';
-import { mkdir, readFile, rename } from 'node:fs/promises';
+import { mkdir, rename } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isRecord, messageOf } from '@workmosaic/shared';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { replaceFile } from '../utils/atomicFile.ts';
+import { readStoredFile } from '../utils/storedFile.ts';
 
 type StoredObject = Record<string, unknown>;
 
@@ -12,10 +12,12 @@ export class SettingsFile {
   readonly path: string;
   private readonly current: () => object;
   private readonly onUnsaved?: () => void;
-  private running: Promise<void> | null = null;
-  private followUp: Promise<void> | null = null;
-  /** What lies on the disk could not be read and must not be written over. */
-  private holdsUnreadable = false;
+  private running: Promise<boolean> | null = null;
+  private followUp: Promise<boolean> | null = null;
+  /** What lies on the disk was never read, or is no settings and couldn't be set aside. It must not be written over. */
+  private holdsOther = true;
+  /** The person knows that what they changed last isn't stored yet. */
+  private isTold = false;
 
   /** `current` answers the object to store, as it is when a write starts. */
   constructor(path: string, current: () => object, onUnsaved?: () => void) {
@@ -24,27 +26,31 @@ export class SettingsFile {
     this.onUnsaved = onUnsaved;
   }
 
-  exists(): boolean {
-    return existsSync(this.path);
-  }
-
-  async read(): Promise<StoredObject> {
-    const text = await readFile(this.path, 'utf8');
-    // Some editors begin a file with a byte-order mark, which is no JSON.
-    const stored: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
-    if (!isRecord(stored)) {
-      throw new Error('The settings file holds no object');
+  /**
+   * Null where there are no settings yet. Fails with `UnreadableFile` when they can't be read now; what was read and
+   * is no settings is kept as a copy beside the new file, in place of an earlier such copy.
+   */
+  async read(): Promise<StoredObject | null> {
+    const content = await readStoredFile(this.path);
+    const stored = content && settingsIn(content.toString());
+    this.holdsOther = false;
+    if (stored instanceof Error) {
+      console.error('[SETTINGS] Error loading settings:', stored);
+      logAppError('settings_persist_failed', { phase: 'load', message: messageOf(stored) });
+      await this.setAside().catch((reason) => {
+        console.error('[SETTINGS] Could not set the damaged settings aside:', reason);
+      });
+      return null;
     }
     return stored;
   }
 
-  /** Keeps a file that can't be read as a copy beside the new one, in place of an earlier such copy. */
-  async setAside(): Promise<void> {
-    this.holdsUnreadable = true;
+  private async setAside(): Promise<void> {
+    this.holdsOther = true;
     await rename(this.path, `${this.path}.corrupt`).catch((error) => {
       if (error.code !== 'ENOENT') throw error;
     });
-    this.holdsUnreadable = false;
+    this.holdsOther = false;
   }
 
   async replace(content: object): Promise<void> {
@@ -53,9 +59,15 @@ export class SettingsFile {
 
   /**
    * Writes the current object. Requests made during a write fold into one more write behind it, and each settles
-   * when the write that carries its change has ended. Never fails: the next write carries the change again.
+   * when the write that carries its change has ended. False when it failed: the next write carries the change again.
    */
-  save(): Promise<void> {
+  save(): Promise<boolean> {
+    this.isTold = false;
+    return this.saveAgain();
+  }
+
+  /** `save` without another complaint when it fails. */
+  saveAgain(): Promise<boolean> {
     if (this.running === null) return this.startWrite();
     this.followUp ??= this.running.then(() => {
       this.followUp = null;
@@ -64,23 +76,47 @@ export class SettingsFile {
     return this.followUp;
   }
 
-  private startWrite(): Promise<void> {
-    this.running = this.write().then(() => {
+  private startWrite(): Promise<boolean> {
+    this.running = this.write().then((isSaved) => {
       // With a follow-up waiting, the writer stays busy until that one has begun.
       if (this.followUp === null) this.running = null;
+      return isSaved;
     });
     return this.running;
   }
 
-  private async write(): Promise<void> {
+  private async write(): Promise<boolean> {
     try {
-      if (this.holdsUnreadable) await this.setAside();
+      if (this.holdsOther) await this.makeSureOfOther();
       await mkdir(dirname(this.path), { recursive: true });
       await this.replace(this.current());
+      return true;
     } catch (error) {
       console.error('[SETTINGS] Error saving settings:', error);
-      logAppError('settings_persist_failed', { phase: 'save', message: messageOf(error) });
-      this.onUnsaved?.();
+      if (!this.isTold) {
+        logAppError('settings_persist_failed', { phase: 'save', message: messageOf(error) });
+        this.onUnsaved?.();
+      }
+      this.isTold = true;
+      return false;
     }
+  }
+
+  private async makeSureOfOther(): Promise<void> {
+    if ((await this.read()) !== null) {
+      this.holdsOther = true;
+      throw new Error('The stored settings were never loaded');
+    }
+    if (this.holdsOther) throw new Error('The damaged settings are still in place');
+  }
+}
+
+function settingsIn(text: string): StoredObject | Error {
+  try {
+    // Some editors begin a file with a byte-order mark, which is no JSON.
+    const stored: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
+    return isRecord(stored) ? stored : new Error('The settings file holds no object');
+  } catch (error) {
+    return error as Error;
   }
 }

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { isWritableFolder } from '../utils/isWritableFolder.ts';
+import { findFolderFor } from '../utils/findFolderFor.ts';
 
 export interface SettingsFolderSearch {
   paths: { userData: string; appData: string; home: string };
@@ -12,7 +12,7 @@ export const SETTINGS_FILE = 'workmosaic-settings.json';
 
 const DATA_PATH_ARGUMENT = '--data-path=';
 
-/** The first folder that can be written to: the one asked for, then the usual places. */
+/** The first folder that has settings or can be written to: the one asked for, then the usual places. */
 export function findSettingsFolder({ paths, argv, env, cwd }: SettingsFolderSearch): string {
   const custom =
     env.WORKMOSAIC_DATA_PATH ||
@@ -24,7 +24,7 @@ export function findSettingsFolder({ paths, argv, env, cwd }: SettingsFolderSear
     join(paths.home, '.workmosaic'),
     join(cwd, 'data'),
   ];
-  const folder = candidates.find((candidate) => isWritableFolder(candidate));
+  const folder = findFolderFor(SETTINGS_FILE, candidates);
   if (folder === undefined) throw new Error('Cannot find writable directory for settings storage');
   return folder;
 }

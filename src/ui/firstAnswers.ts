@@ -16,6 +16,8 @@ export interface EarlyAnswer<Answer> {
 }
 
 export interface FirstAnswers {
+  /** The program waits for this file, and nothing else is known until it can be read. */
+  unreadableFile: string | null | undefined;
   onboardingCompleted: boolean | undefined;
   settings: EarlyAnswer<Partial<Settings>>;
   /** Undefined also while nobody is signed in. */
@@ -89,6 +91,15 @@ function hearSettingsTab() {
   };
 }
 
+async function readUnreadableFile(): Promise<string | null | undefined> {
+  try {
+    return await desktopApi()?.getUnreadableFile();
+  } catch (error) {
+    console.error('[App] Failed to ask for an unreadable file:', error);
+    return undefined;
+  }
+}
+
 async function readOnboarding(): Promise<boolean | undefined> {
   try {
     return await desktopApi()?.isOnboardingCompleted();
@@ -130,7 +141,7 @@ export async function readFirstAnswers(days: readonly string[]): Promise<FirstAn
     (early) => api?.edits.onChanged(() => early.end()),
     () => api?.tasks.runsForRange({ fromDate: days[0], toDate: days[days.length - 1] }),
   );
-  const onboardingCompleted = await readOnboarding();
+  const [onboardingCompleted, unreadableFile] = await Promise.all([readOnboarding(), readUnreadableFile()]);
   const all = [settings, user, snapshot, stretches];
   await Promise.race([
     Promise.all(all.map(({ arrived }) => arrived)),
@@ -138,6 +149,7 @@ export async function readFirstAnswers(days: readonly string[]): Promise<FirstAn
   ]);
   for (const early of all) if (early.peek() === undefined) early.end();
   return {
+    unreadableFile,
     onboardingCompleted,
     settings,
     user,

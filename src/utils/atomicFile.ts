@@ -11,42 +11,12 @@ import {
   writeSync,
 } from 'node:fs';
 import { open, rename, rm } from 'node:fs/promises';
-import { setTimeout as delay } from 'node:timers/promises';
+import { onceReleased, onceReleasedSync } from './heldFiles.ts';
 
 const PRIVATE = 0o600;
 
-/** Windows refuses to replace a file that something else has open, such as a virus scanner. That takes a moment. */
-const isHeld = (error: unknown) =>
-  ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
 export const isDiskFull = (error: unknown): boolean =>
   ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '');
-const RETRY_AFTER_MS = [10, 20, 50, 100, 200, 400];
-/** Fewer tries, because the whole process waits meanwhile. */
-const RETRY_SYNC_AFTER_MS = [10, 20];
-
-async function moveOver(temporary: string, path: string): Promise<void> {
-  for (const delayMs of [...RETRY_AFTER_MS, null]) {
-    try {
-      await rename(temporary, path);
-      return;
-    } catch (error) {
-      if (delayMs === null || !isHeld(error)) throw error;
-      await delay(delayMs);
-    }
-  }
-}
-
-function moveOverSync(temporary: string, path: string): void {
-  for (const delayMs of [...RETRY_SYNC_AFTER_MS, null]) {
-    try {
-      renameSync(temporary, path);
-      return;
-    } catch (error) {
-      if (delayMs === null || !isHeld(error)) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, delayMs);
-    }
-  }
-}
 
 /**
  * Replaces a file's whole content through a temporary file beside it, so that a reader, or the next start after
@@ -62,7 +32,7 @@ export async function replaceFile(path: string, content: string | Uint8Array): P
     } finally {
       await file.close();
     }
-    await moveOver(temporary, path);
+    await onceReleased(() => rename(temporary, path));
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;
@@ -123,7 +93,7 @@ export function replaceFileSync(
     } finally {
       closeSync(file);
     }
-    moveOverSync(temporary, path);
+    onceReleasedSync(() => renameSync(temporary, path));
   } catch (error) {
     rmSync(temporary, { force: true });
     if (!isOldSpent || !isDiskFull(error) || !existsSync(path)) throw error;

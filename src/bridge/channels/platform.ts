@@ -17,6 +17,8 @@ export interface PlatformChannels {
   'notification:show': (options?: { title?: string; body?: string; icon?: string }) => void;
   'notification:checkSupport': () => boolean;
   'notification:test': () => boolean;
+  /** The file without which the program can't start its services, while it can't be read. */
+  'app:getUnreadableFile': () => string | null;
   'device:getId': () => string | null;
   /** The backend that the session is from, for the one request that a page makes itself. */
   'backend:getUrl': () => string;

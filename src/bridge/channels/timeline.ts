@@ -4,7 +4,7 @@ import type { StretchGroup, TaskEventRow } from '../storeRows.ts';
 export interface TrackingState {
   /** The engine is stopped or being stopped. */
   stopped: boolean;
-  /** Epoch milliseconds; null while no pause holds. */
+  /** Epoch milliseconds; null while no pause holds, and during one whose end can't be read. */
   paused_until: number | null;
 }
 

@@ -1,7 +1,11 @@
 import { createRoot } from 'react-dom/client';
 import type { FirstAnswers } from '../firstAnswers.ts';
 import { App } from './App.tsx';
+import { UnreadableFile } from './UnreadableFile.tsx';
 
 export function drawApp(container: Element, firstAnswers: FirstAnswers): void {
-  createRoot(container).render(<App firstAnswers={firstAnswers} />);
+  const { unreadableFile } = firstAnswers;
+  createRoot(container).render(
+    unreadableFile ? <UnreadableFile path={unreadableFile} /> : <App firstAnswers={firstAnswers} />,
+  );
 }

@@ -18,9 +18,9 @@ const pill =
   'no-drag flex h-8 items-center gap-2 rounded-full border border-line bg-float pr-1 pl-3 font-medium text-12 [&>svg]:size-4';
 
 export function TrackingPausePill() {
-  const [pausedUntil, setPausedUntil] = useState<number | null>(null);
+  const [tracking, setTracking] = useState<TrackingState | null>(null);
   const take = useCallback((state: TrackingState | undefined) => {
-    if (state) setPausedUntil(state.paused_until ?? null);
+    if (state) setTracking(state);
   }, []);
 
   useEffect(() => {
@@ -49,7 +49,7 @@ export function TrackingPausePill() {
       .then(take)
       .catch((error: unknown) => console.error('[TrackingPausePill] resume failed:', error));
 
-  if (pausedUntil === null) {
+  if (!tracking?.stopped) {
     return (
       <Menu
         trigger={
@@ -64,7 +64,9 @@ export function TrackingPausePill() {
   return (
     <div role="status" className={pill}>
       <Pause aria-hidden className="text-accent" />
-      <span className="tabular">Paused until {formatLocalTime(pausedUntil)}</span>
+      <span className="tabular">
+        {tracking.paused_until ? `Paused until ${formatLocalTime(tracking.paused_until)}` : 'Paused'}
+      </span>
       <Button size="small" look="quiet" className="rounded-full" onClick={resume}>
         Resume
       </Button>

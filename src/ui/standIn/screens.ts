@@ -66,6 +66,14 @@ export const SCREENS: readonly Screen[] = [
     press: ['.driver-popover-title'],
   },
   ...SETUP_SCREENS,
+  {
+    name: 'unreadable-file',
+    route: '#/',
+    localStorage: storedAnswers({
+      'app:getUnreadableFile': '/Users/ada/Library/Application Support/Workmosaic/workmosaic-settings.json',
+    }),
+    states: ['empty'],
+  },
   { name: 'not-found', route: '#/404', states: ['empty'] },
   { name: 'blocked-today', route: '#/', press: ['View all'] },
   ...['Blocked', 'Allowed', 'Block Settings', 'Statistics'].map((tab) => ({

@@ -1,0 +1,147 @@
+import * as fs from 'node:fs';
+import type * as promises from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { startBackend } from '../backend/server.ts';
+import { DayPlayer } from '../days/player/dayPlayer.ts';
+import { removeFolder } from '../scripts/tools/removeFolder.ts';
+
+/** Files that something else holds, by their names, with how many reads it refuses still. */
+const held = new Map<string, number>();
+
+const refuseHeld = (path: unknown) => {
+  const [name, refusals = 0] = [...held].find(([each]) => String(path).endsWith(each)) ?? [];
+  if (name === undefined || refusals <= 0) return;
+  held.set(name, refusals - 1);
+  throw Object.assign(new Error('resource busy or locked'), { code: 'EBUSY' });
+};
+
+vi.mock('node:fs', async (original) => {
+  const actual = await original<typeof fs>();
+  const readFileSync = (path: fs.PathOrFileDescriptor, options: never) => {
+    refuseHeld(path);
+    return actual.readFileSync(path, options);
+  };
+  return { ...actual, readFileSync };
+});
+vi.mock('node:fs/promises', async (original) => {
+  const actual = await original<typeof promises>();
+  const readFile = async (path: string, options: never) => {
+    refuseHeld(path);
+    return actual.readFile(path, options);
+  };
+  return { ...actual, readFile };
+});
+
+beforeEach(() => {
+  for (const method of ['log', 'warn', 'error'] as const)
+    vi.spyOn(console, method).mockImplementation(() => {});
+  onTestFinished(() => held.clear());
+});
+
+/** Somebody with choices of their own, ten minutes into their day. */
+async function aPersonWithChoices() {
+  const folder = fs.mkdtempSync(join(tmpdir(), 'held-'));
+  onTestFinished(() => removeFolder(folder));
+  const start = Date.parse('2026-03-10T09:00:00+01:00');
+  let now = () => start;
+  const backend = await startBackend({ port: 0, dataFolder: join(folder, 'backend'), now: () => now() });
+  onTestFinished(() => backend.stop());
+  const settings = {
+    tracking_excluded_apps: ['Bank'],
+    read_coding_agent_history: false,
+    static_block_list: ['chess'],
+  };
+  const player = new DayPlayer(
+    { platform: 'darwin', timezone: 'Europe/Berlin', start, settings },
+    { backend, folder: join(folder, 'user') },
+  );
+  now = player.clock.now;
+  const sent: string[] = [];
+  const { fetch } = globalThis;
+  vi.spyOn(globalThis, 'fetch').mockImplementation((address, init) => {
+    sent.push(`${address} ${init?.body}`);
+    return fetch(address, init);
+  });
+  await player.begin();
+  onTestFinished(() => player.quit());
+  await player.ask('settings:markOnboardingCompleted', {});
+  const live = (minutes: number) => player.passUntil(now() + minutes * ONE_MINUTE_MS);
+  const work = async (...apps: string[]) => {
+    for (const app of apps) {
+      await player.happen({ input: true, focus: { app, title: app } });
+      await live(10);
+    }
+  };
+  await work('Code');
+  return {
+    player,
+    sent,
+    live,
+    work,
+    file: (name: string) => join(folder, 'user', name),
+    restart: () => player.happen({ restart: true }),
+    settings: () => player.ask('settings:get'),
+    async recordedApps() {
+      await work('Finder');
+      const visits = player.program!.services.taskInference!.getSpanStore()!.readAll();
+      return visits.map(({ app }) => app);
+    },
+    kept: settings,
+  };
+}
+
+it.each(['workmosaic-settings.json', 'auth-session.json'])(
+  'starts as ever when %s can be read after a moment',
+  async (name) => {
+    const { player, restart, settings, kept } = await aPersonWithChoices();
+    await player.quit();
+    held.set(name, 2);
+    await player.begin();
+    expect(held.get(name)).toBe(0);
+    expect(player.program!.isSignedIn()).toBe(true);
+    expect(await settings()).toMatchObject(kept);
+    await restart();
+    expect(await settings()).toMatchObject(kept);
+  },
+);
+
+it.each(['workmosaic-settings.json', 'auth-session.json'])(
+  'records, sends and writes nothing while %s can’t be read, and then goes on by itself',
+  async (name) => {
+    const { player, sent, live, work, settings, kept, file, recordedApps } = await aPersonWithChoices();
+    await player.quit();
+    const before = fs.readFileSync(file(name), 'utf8');
+    held.set(name, Number.POSITIVE_INFINITY);
+    sent.length = 0;
+    await player.begin();
+    await work('Notes', 'Bank');
+    expect(sent).toEqual([]);
+    expect(await player.ask('app:getUnreadableFile')).toBe(file(name));
+    held.clear();
+    expect(fs.readFileSync(file(name), 'utf8')).toBe(before);
+    await live(1);
+    expect(await player.ask('app:getUnreadableFile')).toBeNull();
+    expect(player.program!.isSignedIn()).toBe(true);
+    expect(await settings()).toMatchObject(kept);
+    await work('Bank', 'Preview');
+    expect(await recordedApps()).toEqual(['Code', 'Preview']);
+    expect(sent.join()).not.toMatch(/Bank|Notes/);
+  },
+);
+
+it('keeps a pause that can’t be read, and ends it on time once it can', async () => {
+  const { player, work, recordedApps } = await aPersonWithChoices();
+  await player.ask('tracking:pause', '1h');
+  await player.quit();
+  held.set('tracking-pause.json', Number.POSITIVE_INFINITY);
+  await player.begin();
+  await work('Notes', 'Bank');
+  expect(await player.ask('tracking:getState')).toEqual({ stopped: true, paused_until: null });
+  held.clear();
+  await work('Mail', 'Bank', 'Bank', 'Bank', 'Preview');
+  expect(await player.ask('tracking:getState')).toMatchObject({ stopped: false });
+  expect(await recordedApps()).toEqual(['Code', 'Preview']);
+});
