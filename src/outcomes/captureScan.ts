@@ -1,41 +1,70 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { ONE_DAY_MS } from '@workmosaic/shared';
 import { scrubPath } from '../taskInference/index.ts';
+import { byText } from '../utils/byText.ts';
 import type { Clock } from '../utils/timers.ts';
-import type { RunGit } from './git.ts';
-import type { Measurement, OutcomeRecord } from './outcomeRecord.ts';
-import type { OutcomeStore } from './outcomeStore.ts';
+import { GitUnanswered, type RunGit } from './git.ts';
+import type { Commit, Measurement, OutcomeRecord } from './outcomeRecord.ts';
+import type { OutcomeStore, StoredPush } from './outcomeStore.ts';
 import type { PushTimes } from './pushBracket.ts';
-import { parseRemoteUrl } from './remoteUrl.ts';
-import { type DiscoveryStats, discoverGitDirs, type ScanRoot } from './repoDiscovery.ts';
-import {
-  machineLocalShas,
-  otherBranchHeads,
-  pushesByBranch,
-  remoteReflogs,
-  resolvePushCommits,
-} from './repository.ts';
+import type { PushEvent } from './reflog.ts';
+import type { Remote } from './remoteUrl.ts';
+import { type DiscoveryStats, discoverGitDirs, type ScanRoot, type WalkPosition } from './repoDiscovery.ts';
+import { pushesByBranch, type Reflogs, resolvePushCommits } from './repository.ts';
 import { SCAN_DEFAULTS } from './scanDefaults.ts';
+import { ScannedRepository } from './scannedRepository.ts';
 
-/** One time-out may come from a huge push. After this many in a row, git seems to hang and the repository is left. */
-const MAX_TIME_OUTS_IN_A_ROW = 2;
+/** Each scan goes through the pushes of months. All at once they would block the program. */
+const PUSHES_PER_TURN = 100;
 
-/** Each scan writes the pushes of months again. All at once they would block the program. */
-const WRITES_PER_TURN = 100;
+/** The lists of these days may still be open, so their pushes are read first, the newest day's before all others. */
+const RECENT_DAYS = 10;
+
+/** Of the pushes that are new in one repository, a scan takes so many, the newest. */
+const NEW_PUSHES_CAP = 5000;
 
 const UNMEASURED: Measurement = { observed_coding_seconds: null, unjudged_seconds: 0, bracket: null };
+
+/** How far the scans for one person have come. Kept while the program runs. */
+export interface ScanProgress {
+  /** Where the next search for repositories goes on. Null when it begins anew. */
+  walkFrom: WalkPosition | null;
+  /** The repository whose reflogs come first, since the time didn't suffice for them. */
+  startAt: string | null;
+  /** When the search began that is going on. */
+  roundFrom: number;
+  /** All pushes up to this instant have been seen, though git may not have told yet what they carried. */
+  seenUpTo: number;
+  /** By repository, the recent days with pushes of which git hasn't told yet what they carried. */
+  unreadDays: Map<string, Set<string>>;
+  /** Pushes that carried nothing of this person's. */
+  notMine: Set<string>;
+  /** Pushes of which git told nothing. They come last. */
+  triedInVain: Set<string>;
+}
+
+export const noProgress = (): ScanProgress => ({
+  walkFrom: null,
+  startAt: null,
+  roundFrom: 0,
+  seenUpTo: 0,
+  unreadDays: new Map(),
+  notMine: new Set(),
+  triedInVain: new Set(),
+});
 
 export interface ScanOptions {
   roots: readonly ScanRoot[];
   /** Null where git isn't usable. */
   runGit: RunGit | null;
-  store: Pick<OutcomeStore, 'upsertMany'>;
+  store: Pick<OutcomeStore, 'upsertMany' | 'selectPushes'>;
   measure: (times: PushTimes) => Measurement | null;
   localDateOf: (instantMs: number) => string;
   userId: string | null;
   /** Whether this person's account was in use at an instant. Commits and pushes of other times aren't theirs. */
   wasTheirTurn: (instantMs: number) => boolean;
-  /** The repository to begin with; those that sort before it come last. */
-  startAt?: string | null;
+  /** The scan goes on from here, and notes here how far it came. */
+  progress?: ScanProgress;
   budgetMs?: number;
   clock: Clock;
 }
@@ -44,6 +73,7 @@ export interface ScanStats {
   repos: number;
   /** Repositories with pushes and with a commit made on this machine. */
   reposWithPushes: number;
+  reposTooLarge: number;
   pushesSeen: number;
   pushesNotMine: number;
   unitsBuilt: number;
@@ -57,28 +87,39 @@ export interface ScanStats {
 export type OutcomeUnit = OutcomeRecord & { captured_at: number };
 
 export interface ScanResult {
+  /** The pushes that the store didn't have. */
   units: OutcomeUnit[];
   stats: ScanStats;
-  /** Where the next scan should begin, when the budget didn't suffice. */
-  resumeAt: string | null;
 }
 
-interface Scan extends Pick<ScanResult, 'units' | 'stats'> {
-  runGit: RunGit;
+interface NewPush extends PushEvent {
+  repository: ScannedRepository;
+  branch: string;
+  prevPushAt: number | undefined;
+  /** The push's local day; empty when that isn't a recent one. */
+  day: string;
+  key: string;
+}
+
+interface Scan extends ScanResult {
   options: ScanOptions;
+  progress: ScanProgress;
   startedAt: number;
-  /** Also sets `budgetExhausted` in the statistics. */
-  isOutOfTime(): boolean;
 }
 
-/** Reads all pushes of all repositories each time, and then writes them; the store recognises those that it has. */
+const keyOf = (ref: string, head: string, pushedAt: number): string => `${ref}\0${head}\0${pushedAt}`;
+
+/**
+ * Finds the pushes in the reflogs, and has git tell what those carried that the store doesn't have. The others are only
+ * measured again.
+ */
 export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> {
-  const { roots, runGit, store, startAt, budgetMs = SCAN_DEFAULTS.SCAN_BUDGET_MS, clock } = options;
+  const { roots, runGit, clock, progress = noProgress(), budgetMs = SCAN_DEFAULTS.SCAN_BUDGET_MS } = options;
   const startedAt = clock.now();
-  const units: OutcomeUnit[] = [];
   const stats: ScanStats = {
     repos: 0,
     reposWithPushes: 0,
+    reposTooLarge: 0,
     pushesSeen: 0,
     pushesNotMine: 0,
     unitsBuilt: 0,
@@ -87,82 +128,185 @@ export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> 
     budgetExhausted: false,
     discovery: null,
   };
-  if (!runGit) return { units, stats: { ...stats, gitUnavailable: true }, resumeAt: null };
+  const scan: Scan = { units: [], stats, options, progress, startedAt };
+  if (!runGit) return { units: [], stats: { ...stats, gitUnavailable: true } };
 
-  const { gitDirs, stats: discovery } = await discoverGitDirs({ roots, clock });
-  stats.discovery = discovery;
-  stats.repos = gitDirs.length;
-  const isOutOfTime = () => (stats.budgetExhausted ||= clock.now() > startedAt + budgetMs);
-  const scan = { units, stats, runGit, options, startedAt, isOutOfTime };
-
-  const first = Math.max(0, startAt ? gitDirs.findIndex((gitDir) => gitDir >= startAt) : 0);
-  let resumeAt: string | null = null;
-  for (const gitDir of [...gitDirs.slice(first), ...gitDirs.slice(0, first)]) {
-    resumeAt = gitDir;
-    if (isOutOfTime()) break;
-    await scanRepository(scan, gitDir);
+  if (!progress.walkFrom) progress.roundFrom = startedAt;
+  const walk = await discoverGitDirs({ roots, startAt: progress.walkFrom, clock });
+  stats.discovery = walk.stats;
+  stats.repos = walk.gitDirs.length;
+  const kept = { bytes: 0 };
+  const repositories = walk.gitDirs.map((gitDir) => new ScannedRepository(gitDir, runGit, kept));
+  // The other half is git's, even where reading the reflogs would take all of it.
+  const newPushes = await findNewPushes(scan, repositories, startedAt + budgetMs / 2);
+  await readPushes(scan, newPushes, startedAt + budgetMs);
+  if (!progress.startAt) {
+    progress.walkFrom = walk.stoppedAt;
+    if (!walk.stoppedAt) progress.seenUpTo = progress.roundFrom;
   }
-  stats.unitsBuilt = units.length;
-  for (let at = 0; at < units.length; at += WRITES_PER_TURN) {
-    stats.written += store.upsertMany(units.slice(at, at + WRITES_PER_TURN)).written;
-    await nextTurn();
-  }
-  return { units, stats, resumeAt: stats.budgetExhausted ? resumeAt : null };
+  return { units: scan.units, stats };
 }
 
-async function scanRepository(scan: Scan, gitDir: string): Promise<void> {
-  const { stats } = scan;
-  const { userId, measure, localDateOf, wasTheirTurn } = scan.options;
-  const reflogs = await remoteReflogs(gitDir);
-  const pushes = pushesByBranch(reflogs);
-  if (pushes.size === 0) return;
-  // A repository without a commit made on this machine is somebody else's project, so git is not started for it.
-  const localShas = await machineLocalShas(gitDir);
-  if (localShas.size === 0) return;
-  stats.reposWithPushes++;
-
-  let timeOuts = 0;
-  const git = async (args: readonly string[]) => {
-    const { output, timedOut } = await scan.runGit(gitDir, args);
-    timeOuts = timedOut ? timeOuts + 1 : 0;
-    return output;
-  };
-  const remote = parseRemoteUrl((await git(['remote', 'get-url', 'origin'])) ?? '');
-  if (!remote) {
-    stats.unresolvedRemote++;
-    return;
+/** Looks for new pushes until the deadline, and measures those that the store has. */
+async function findNewPushes(
+  scan: Scan,
+  repositories: readonly ScannedRepository[],
+  deadline: number,
+): Promise<NewPush[]> {
+  const { store, userId, clock } = scan.options;
+  const { progress, stats } = scan;
+  const stored = new Map(
+    store.selectPushes(userId).map((push) => [keyOf(push.ref, push.head, push.pushed_at), push]),
+  );
+  const newPushes: NewPush[] = [];
+  const first = Math.max(
+    0,
+    repositories.findIndex(({ gitDir }) => gitDir === progress.startAt),
+  );
+  progress.startAt = null;
+  for (const repository of [...repositories.slice(first), ...repositories.slice(0, first)]) {
+    if (clock.now() > deadline) {
+      stats.budgetExhausted = true;
+      progress.startAt = repository.gitDir;
+      break;
+    }
+    progress.unreadDays.delete(repository.gitDir);
+    const found = await newPushesOf(scan, repository, stored);
+    found.sort((a, b) => b.ts - a.ts);
+    for (const push of found.slice(0, NEW_PUSHES_CAP)) newPushes.push(push);
   }
-  const { provider, owner } = remote;
-  const headsOfOthers = otherBranchHeads(reflogs);
+  return newPushes;
+}
 
-  for (const [ref, events] of pushes) {
+async function newPushesOf(
+  { options, progress, stats, startedAt }: Scan,
+  repository: ScannedRepository,
+  stored: ReadonlyMap<string, StoredPush>,
+): Promise<NewPush[]> {
+  const { store, measure, localDateOf } = options;
+  const reflogs = await repository.reflogs();
+  if (!reflogs) stats.reposTooLarge++;
+  const pushes = reflogs && pushesByBranch(reflogs);
+  // A repository without a commit made on this machine is somebody else's project, so git is not started for it.
+  if (!pushes || pushes.size === 0 || reflogs.localShas.size === 0) return [];
+  stats.reposWithPushes++;
+  const [today, firstRecentDay] = [startedAt, startedAt - RECENT_DAYS * ONE_DAY_MS].map(localDateOf);
+  const found: NewPush[] = [];
+  let looked = 0;
+  for (const [branch, events] of pushes) {
+    const ref = scrubPath(branch);
     for (const [at, push] of events.entries()) {
-      if (timeOuts >= MAX_TIME_OUTS_IN_A_ROW || scan.isOutOfTime()) return;
-      stats.pushesSeen++;
-      const carried = wasTheirTurn(push.ts)
-        ? await resolvePushCommits(git, push, localShas, (beforeMs) => headsOfOthers(ref, beforeMs))
-        : [];
-      const commits = carried.filter(({ authored_at }) => wasTheirTurn(authored_at));
-      if (commits.length === 0) {
-        stats.pushesNotMine++;
-        continue;
+      if (++looked % PUSHES_PER_TURN === 0) await nextTurn();
+      const prevPushAt = events[at - 1]?.ts;
+      const key = keyOf(ref, push.next, push.ts);
+      const known = stored.get(key);
+      if (known) {
+        stats.pushesSeen++;
+        const measured = measure({ pushedAt: push.ts, prevPushAt });
+        if (measured && isNews(measured, known)) store.upsertMany([{ ...known, ...measured }]);
+      } else if (!progress.notMine.has(key)) {
+        const day = localDateOf(push.ts);
+        const isRecent = day >= firstRecentDay && day <= today;
+        found.push({ ...push, repository, branch, prevPushAt, key, day: isRecent ? day : '' });
       }
-      scan.units.push({
-        user_id: userId ?? '',
-        type: 'push',
-        provider,
-        owner,
-        repo: `${provider}/${owner}/${remote.repo}`,
-        ref: scrubPath(ref),
-        head: push.next,
-        commits,
-        pushed_at: push.ts,
-        change_id: null,
-        state: 'pushed',
-        ...(measure({ pushedAt: push.ts, prevPushAt: events[at - 1]?.ts }) ?? UNMEASURED),
-        local_date: localDateOf(push.ts),
-        captured_at: scan.startedAt,
-      });
     }
   }
+  return found;
+}
+
+const isNews = (measured: Measurement, known: Measurement): boolean =>
+  measured.observed_coding_seconds !== known.observed_coding_seconds ||
+  measured.unjudged_seconds !== known.unjudged_seconds ||
+  measured.bracket?.from !== known.bracket?.from;
+
+/** Has git tell what the pushes carried, until the deadline, and writes that. */
+async function readPushes(scan: Scan, newPushes: NewPush[], deadline: number): Promise<void> {
+  const { options, progress, stats } = scan;
+  const isLast = ({ key }: NewPush) => Number(progress.triedInVain.has(key));
+  newPushes.sort(
+    (a, b) =>
+      isLast(a) - isLast(b) ||
+      byText(b.day, a.day) ||
+      byText(a.repository.gitDir, b.repository.gitDir) ||
+      b.ts - a.ts,
+  );
+  const withoutRemote = new Set<ScannedRepository>();
+  let current: { repository: ScannedRepository; reflogs: Reflogs | null } | undefined;
+
+  /** Whether this push needs no further look. */
+  async function isRead(push: NewPush): Promise<boolean> {
+    const { repository, key } = push;
+    if (current?.repository !== repository) current = { repository, reflogs: await repository.reflogs() };
+    const remote = await repository.remote();
+    if (!remote) withoutRemote.add(repository);
+    if (!remote || !current.reflogs) return true;
+    const commits = await commitsOf(scan, push, current.reflogs);
+    stats.pushesSeen++;
+    if (!commits?.length) {
+      stats.pushesNotMine++;
+      // What git refuses to tell now, as of a disk that isn't there, it may tell another time.
+      (commits ? progress.notMine : progress.triedInVain).add(key);
+      return true;
+    }
+    const unit = unitOf(scan, push, remote, commits);
+    scan.units.push(unit);
+    // Written at once, so that an end of the program costs nothing that git has told.
+    const { written } = options.store.upsertMany([unit]);
+    stats.written += written;
+    return written > 0;
+  }
+
+  for (const push of newPushes) {
+    const { repository, day, key } = push;
+    const isOver = options.clock.now() > deadline;
+    stats.budgetExhausted ||= isOver;
+    const hasRead =
+      !isOver &&
+      (await isRead(push).catch((error) => {
+        if (!(error instanceof GitUnanswered)) throw error;
+        progress.triedInVain.add(key);
+        return false;
+      }));
+    if (!hasRead && day) {
+      const days = progress.unreadDays.get(repository.gitDir) ?? new Set();
+      progress.unreadDays.set(repository.gitDir, days.add(day));
+    }
+  }
+  stats.unresolvedRemote = withoutRemote.size;
+  stats.unitsBuilt = scan.units.length;
+}
+
+/** The person's commits that a push carried. Null when git refuses to tell. */
+async function commitsOf(
+  { options: { wasTheirTurn } }: Scan,
+  push: NewPush,
+  reflogs: Reflogs,
+): Promise<Commit[] | null> {
+  if (!wasTheirTurn(push.ts)) return [];
+  const carried = await resolvePushCommits(push.repository.ask, push.branch, push, reflogs);
+  return carried?.filter(({ authored_at }) => wasTheirTurn(authored_at)) ?? null;
+}
+
+function unitOf(
+  { options: { userId, measure, localDateOf }, startedAt }: Scan,
+  { branch, next, ts, prevPushAt }: NewPush,
+  { provider, owner, repo }: Remote,
+  commits: Commit[],
+): OutcomeUnit {
+  return {
+    user_id: userId ?? '',
+    type: 'push',
+    provider,
+    owner,
+    repo: `${provider}/${owner}/${repo}`,
+    ref: scrubPath(branch),
+    head: next,
+    commits,
+    pushed_at: ts,
+    change_id: null,
+    state: 'pushed',
+    ...(measure({ pushedAt: ts, prevPushAt }) ?? UNMEASURED),
+    local_date: localDateOf(ts),
+    captured_at: startedAt,
+  };
 }

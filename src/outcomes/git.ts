@@ -1,3 +1,5 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { Environment, OsName, SystemTools } from '../platform/platform.ts';
 import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
@@ -18,47 +20,67 @@ const GIT_ENVIRONMENT: Environment = {
   SSH_ASKPASS: '',
   GIT_OPTIONAL_LOCKS: '0',
   GIT_CONFIG_NOSYSTEM: '1',
-  // Otherwise git would fetch a missing commit with whatever program the repository names.
+  // Otherwise git might fetch a missing commit.
   GIT_NO_LAZY_FETCH: '1',
   GIT_ALLOW_PROTOCOL: '',
 };
 
-/**
- * Any unpacked archive may hold a repository, whose configuration names programs. These settings win over it. As
- * arguments, since a git from before 2021 doesn't read settings from the environment.
- */
-const GIT_SETTINGS = [
-  'log.showSignature=false',
-  // A repository can name a file of its index as the mailmap, and reading the index starts its file monitor.
-  'log.mailmap=false',
-  'core.fsmonitor=false',
-  // For a git too old for GIT_NO_LAZY_FETCH, which would load bundles before it checks the allowed protocols.
-  'fetch.bundleURI=',
-  'core.hooksPath=/dev/null',
-  'i18n.logOutputEncoding=UTF-8',
-].flatMap((setting) => ['-c', setting]);
+/** These settings win over the person's own, which would change what `git log` prints. */
+const GIT_SETTINGS = ['log.showSignature=false', 'log.mailmap=false', 'i18n.logOutputEncoding=UTF-8'].flatMap(
+  (setting) => ['-c', setting],
+);
 
 export interface GitAnswer {
-  /** Null on every failure. */
+  /** Null when git refused, and when it gave no answer. */
   output: string | null;
-  timedOut: boolean;
+  /** False when git was ended or couldn't be started. The same question may be answered another time. */
+  hasEnded: boolean;
 }
 
 /** Never rejects and never prompts. */
 export type RunGit = (gitDir: string, args: readonly string[]) => Promise<GitAnswer>;
 
-/** The way to run this computer's git, or null where it has none that may be started. */
-export function findGit(os: OsName, tools: Pick<SystemTools, 'exists' | 'run'>): RunGit | null {
+/**
+ * The way to run this computer's git, or null where it has none that may be started.
+ *
+ * Any unpacked archive may hold a repository, whose settings name programs to start and files of other computers to
+ * include. So git works in an empty repository of our own, and gets only the objects of the one that was found.
+ */
+export async function findGit(
+  os: OsName,
+  tools: Pick<SystemTools, 'exists' | 'run'>,
+  emptyRepository: string,
+): Promise<RunGit | null> {
   const program = os === 'darwin' ? MAC_GIT_PATHS.find((path) => tools.exists(path)) : 'git';
   if (!program) return null;
+  await mkdir(join(emptyRepository, 'refs'), { recursive: true });
+  await writeFile(join(emptyRepository, 'HEAD'), 'ref: refs/heads/main\n');
   return async function runGit(gitDir, args) {
     const options = {
       timeoutMs: SCAN_DEFAULTS.GIT_TIMEOUT_MS,
       maxBytes: MAX_OUTPUT_BYTES,
-      env: GIT_ENVIRONMENT,
+      env: {
+        ...GIT_ENVIRONMENT,
+        GIT_OBJECT_DIRECTORY: join(gitDir, 'objects'),
+        GIT_SHALLOW_FILE: join(gitDir, 'shallow'),
+      },
     };
-    const command = ['--git-dir', gitDir, ...GIT_SETTINGS, ...args];
+    const command = ['--git-dir', emptyRepository, ...GIT_SETTINGS, ...args];
     const result = await tools.run(program, command, options).catch(() => null);
-    return { output: result?.code === 0 ? result.stdout : null, timedOut: result?.timedOut === true };
+    return { output: result?.code === 0 ? result.stdout : null, hasEnded: typeof result?.code === 'number' };
   };
+}
+
+/** Git was ended or couldn't be started, so what it was asked isn't known. */
+export class GitUnanswered extends Error {}
+
+/** Asks git about one repository. Null when git refuses. */
+export type AskGit = (...args: string[]) => Promise<string | null>;
+
+/** The address of the remote "origin", with the person's own short forms written out. */
+export async function originOf(ask: AskGit, gitDir: string): Promise<string> {
+  const file = ['--file', join(gitDir, 'config'), '--no-includes'];
+  const url = (await ask('config', ...file, '--get', 'remote.origin.url'))?.trim();
+  // Prints the address and asks nobody.
+  return url ? ((await ask('ls-remote', '--get-url', '--', url)) ?? url) : '';
 }

@@ -101,9 +101,9 @@ it('runs after five minutes, then every six hours since the start, until it is s
 it('catches up on a day only when no pass of that account has begun since its end', async () => {
   const getUserId = vi.fn(() => 'ada');
   const { capture, clock, logged } = aCapture({ getUserId });
-  const lastOfTheDay = capture.runOnce();
+  await capture.runOnce();
   clock.set(MORNING + 24 * ONE_HOUR_MS);
-  await Promise.all([capture.catchUpOn('2026-03-10'), lastOfTheDay]);
+  await capture.catchUpOn('2026-03-10');
   await capture.catchUpOn('2026-03-10');
   expect(logged).toHaveLength(2);
   getUserId.mockReturnValue('grace');
@@ -135,9 +135,18 @@ it('has not caught up on a day while the store refuses its pushes', async () => 
   commit('one');
   git('push', 'origin', 'main');
   vi.spyOn(capture.store!, 'upsertMany').mockReturnValueOnce({ written: 0, failed: 1 });
-  expect([await capture.catchUpOn('2026-03-10'), await capture.catchUpOn('2026-03-09')]).toEqual([
-    false,
-    true,
-  ]);
+  const answers = [];
+  for (const day of ['2026-03-10', '2026-03-09', '2026-03-10']) answers.push(await capture.catchUpOn(day));
+  expect(answers).toEqual([false, true, true]);
   expect(capture.store?.selectSince('ada', 0)).toHaveLength(1);
+});
+
+it('looks at more repositories than one pass takes before it has caught up', async () => {
+  const { capture, write, logged } = aCapture();
+  for (let at = 0; at < 300; at++) write(`code/${at}/.git/HEAD`);
+  expect(await capture.catchUpOn('2026-03-09')).toBe(true);
+  expect(logged).toMatchObject([
+    { repos: 200, partial: true },
+    { repos: 100, partial: false },
+  ]);
 });

@@ -1,10 +1,11 @@
+import { join } from 'node:path';
 import { messageOf, ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { OsName, Stop, SystemTools } from '../platform/platform.ts';
 import type { Span } from '../stats/index.ts';
 import { hasExtractedAppText, judgeCoding } from '../taskInference/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import type { Clock } from '../utils/timers.ts';
-import { runCaptureScan, type ScanStats } from './captureScan.ts';
+import { noProgress, runCaptureScan, type ScanStats } from './captureScan.ts';
 import { findGit } from './git.ts';
 import { OutcomeStore } from './outcomeStore.ts';
 import { buildSpanIndex, measurePush, type SpanIndex } from './pushBracket.ts';
@@ -15,6 +16,12 @@ export const CAPTURE_DEFAULTS = Object.freeze({
   FIRST_RUN_DELAY_MS: 5 * ONE_MINUTE_MS,
   INTERVAL_MS: 6 * ONE_HOUR_MS,
 });
+
+/** What git works in. See `findGit`. */
+const EMPTY_REPOSITORY = 'empty-repository';
+
+/** More repositories than one pass takes need several, and so does a git that is slow. */
+const MOST_PASSES_FOR_A_DAY = 4;
 
 export interface OutcomeCaptureOptions {
   computer: { os: OsName; home: string; tools: Pick<SystemTools, 'exists' | 'run'> };
@@ -45,8 +52,8 @@ export class OutcomeCapture {
   readonly #clock: Clock;
   #timers: Stop[] = [];
   #running: Promise<PassSummary | null> | null = null;
-  #resumeAt: string | null = null;
-  /** The account whose pushes `lastRun` wrote. */
+  #progress = noProgress();
+  /** The account that `#progress` is about. */
   #lastUserId: string | null = null;
 
   constructor(options: OutcomeCaptureOptions) {
@@ -91,15 +98,30 @@ export class OutcomeCapture {
   }
 
   /**
-   * Writes the pushes of a day that is over to the store, and resolves to whether that worked. The list of what got
-   * done on a day is written only once, often hours before the next regular pass would find the afternoon's pushes.
+   * Writes the pushes of a day that is over to the store, and those since an earlier day where one is given. Resolves to
+   * whether all of them are there, whatever older ones are still to be read. The list of what got done on a day is
+   * written only once, often hours before the next regular pass would find the afternoon's pushes.
    */
-  async catchUpOn(day: string): Promise<boolean> {
+  async catchUpOn(day: string, fromDay = day): Promise<boolean> {
     await this.#running?.catch(() => null);
+    if (this.#hasRead(fromDay, day)) return true;
+    const askedAt = this.#clock.now();
+    for (let passes = 0; passes < MOST_PASSES_FOR_A_DAY; passes++) {
+      const run = await this.runOnce();
+      if (!run) return false;
+      if (run.gitUnavailable || this.#hasRead(fromDay, day, askedAt)) return true;
+      if (!run.budgetExhausted && run.discovery?.complete) return false;
+    }
+    return false;
+  }
+
+  /** Whether all pushes of these days were seen and read, either after the last day's end or since an instant. */
+  #hasRead(fromDay: string, toDay: string, sinceMs = Number.POSITIVE_INFINITY): boolean {
     const { localDateOf, getUserId } = this.#options;
-    const ownRun = this.#lastUserId === getUserId() ? this.lastRun : null;
-    const isStored = (run: PassSummary | null) => run !== null && run.written === run.unitsBuilt;
-    return (isStored(ownRun) && localDateOf(ownRun!.at) > day) || isStored(await this.runOnce());
+    const { seenUpTo, unreadDays } = this.#progress;
+    const hasSeenAll = seenUpTo >= sinceMs || localDateOf(seenUpTo) > toDay;
+    if (this.#lastUserId !== getUserId() || !hasSeenAll) return false;
+    return ![...unreadDays.values()].some((days) => [...days].some((day) => day >= fromDay && day <= toDay));
   }
 
   async #pass(): Promise<PassSummary | null> {
@@ -112,19 +134,19 @@ export class OutcomeCapture {
     const spans = getSpanStore()?.readAll() ?? [];
     const index = indexLedger(spans, userId);
     const roots = await scanRoots(computer.home, computer.os, computer.tools);
-    const { stats, resumeAt } = await runCaptureScan({
+    if (this.#lastUserId !== userId) this.#progress = noProgress();
+    this.#lastUserId = userId;
+    const { stats } = await runCaptureScan({
       roots,
-      runGit: findGit(computer.os, computer.tools),
+      runGit: await findGit(computer.os, computer.tools, join(userDataDir, EMPTY_REPOSITORY)),
       store: this.store,
       measure: (times) => measurePush(times, index),
       userId,
       wasTheirTurn: (instantMs) => userId === null || (userAt(instantMs) ?? userId) === userId,
       localDateOf,
-      startAt: this.#resumeAt,
+      progress: this.#progress,
       clock: this.#clock,
     });
-    this.#resumeAt = resumeAt;
-    this.#lastUserId = userId;
     this.lastRun = { at, ms: this.#clock.now() - at, ...stats };
     logger?.log({
       evt: 'outcome_capture',

@@ -49,6 +49,9 @@ export interface OutcomeRow extends Omit<OutcomeRecord, 'commits' | 'bracket'> {
   captured_at: number;
 }
 
+export const bracketOf = (from: number | null, to: number | null): Bracket | null =>
+  from === null ? null : { from, to: to ?? from };
+
 export function hydrate({
   commits,
   bracket_from,
@@ -60,6 +63,6 @@ export function hydrate({
   return {
     ...row,
     commits: Array.isArray(parsed) ? parsed : [],
-    bracket: bracket_from === null ? null : { from: bracket_from, to: bracket_to ?? bracket_from },
+    bracket: bracketOf(bracket_from, bracket_to),
   };
 }

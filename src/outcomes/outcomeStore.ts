@@ -9,7 +9,14 @@ import {
   type WriteResult,
 } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
-import { hydrate, OUTCOME_STORE_FILE, type OutcomeRecord, type OutcomeRow } from './outcomeRecord.ts';
+import {
+  bracketOf,
+  hydrate,
+  type Measurement,
+  OUTCOME_STORE_FILE,
+  type OutcomeRecord,
+  type OutcomeRow,
+} from './outcomeRecord.ts';
 
 // The key begins with the account: people who share a machine may have pushed from the same repositories.
 const SCHEMA = `
@@ -56,11 +63,19 @@ const STATEMENTS = {
   range:
     'SELECT * FROM work_outcomes WHERE user_id = ? AND local_date BETWEEN ? AND ? ORDER BY pushed_at DESC',
   since: 'SELECT * FROM work_outcomes WHERE user_id = ? AND pushed_at > ? ORDER BY pushed_at DESC',
+  pushes: `
+    SELECT user_id, repo, ref, head, pushed_at, local_date, observed_coding_seconds, unjudged_seconds, bracket_from,
+      bracket_to
+    FROM work_outcomes WHERE user_id = ?`,
   latest: 'SELECT COALESCE(MAX(pushed_at), 0) FROM work_outcomes WHERE user_id = ? AND repo = ?',
 };
 
 export type NewOutcome = Pick<OutcomeRecord, 'repo' | 'ref' | 'head' | 'pushed_at' | 'local_date'> &
   Partial<OutcomeRecord> & { captured_at?: number };
+
+/** A push as it is stored, without its commits. */
+export type StoredPush = Measurement &
+  Pick<OutcomeRecord, 'user_id' | 'repo' | 'ref' | 'head' | 'pushed_at' | 'local_date'>;
 
 export interface OutcomeStoreOptions {
   userDataDir?: string;
@@ -126,6 +141,15 @@ export class OutcomeStore {
 
   selectSince(userId: Account, pushedAfterMs: number): OutcomeRecord[] {
     return this.#records('since', userId ?? '', pushedAfterMs);
+  }
+
+  /** All of the account's pushes. */
+  selectPushes(userId: Account): StoredPush[] {
+    const rows = this.#file.read([], (sql) => sql.pushes.all(userId ?? '') as OutcomeRow[]).data;
+    return rows.map(({ bracket_from, bracket_to, ...push }) => ({
+      ...push,
+      bracket: bracketOf(bracket_from, bracket_to),
+    }));
   }
 
   latestPushedAt(userId: Account, repoSlug: string): number {

@@ -1,15 +1,16 @@
 import { expect, it } from 'vitest';
-import { createsCommit, parseReflog, pushEvents } from './reflog.ts';
+import { createsCommit, parseReflogLine } from './reflog.ts';
 import { parseRemoteUrl } from './remoteUrl.ts';
 
 const [A, B] = ['a'.repeat(40), 'b'.repeat(40)];
 const line = (message: string, seconds = 1, name = 'Ada L') =>
-  `${A} ${B} ${name} <ada@example.com> ${seconds} +0100\t${message}\n`;
+  `${A} ${B} ${name} <ada@example.com> ${seconds} +0100\t${message}`;
 
 it('reads a line without a name and with tabs, and skips what is no line of a reflog', () => {
   const others = [line('x').toUpperCase(), `${'a'.repeat(24)}${line('x')}`, line('x', 1e17), 'torn'];
-  expect(parseReflog(line('commit: a\tb', 7, '') + others.join(''))).toEqual([
+  expect([line('commit: a\tb', 7, ''), ...others].map(parseReflogLine)).toEqual([
     { old: A, next: B, actor: '', email: 'ada@example.com', ts: 7000, msg: 'commit: a\tb' },
+    ...others.map(() => null),
   ]);
 });
 
@@ -30,11 +31,6 @@ it.each([
   ['amend: x', false],
 ])('"%s" makes a commit: %s', (message, makes) => {
   expect(createsCommit(message)).toBe(makes);
-});
-
-it('keeps pushes in the order of the file, whatever the clock said', () => {
-  const text = line('update by push', 9) + line('fetch: fast-forward', 5) + line('x: update by push', 3);
-  expect(pushEvents(text).map(({ ts }) => ts)).toEqual([9000, 3000]);
 });
 
 it.each([

@@ -19,17 +19,13 @@ export interface ReflogEntry {
   msg: string;
 }
 
-export type PushEvent = Pick<ReflogEntry, 'old' | 'next' | 'ts' | 'email'>;
+export type PushEvent = Pick<ReflogEntry, 'old' | 'next' | 'ts'>;
 
 export function parseReflogLine(line: string): ReflogEntry | null {
   const match = LINE_RE.exec(line);
   if (!match) return null;
   const [, old, next, actor, email, seconds, msg] = match;
   return { old, next, actor, email, ts: Number(seconds) * 1000, msg };
-}
-
-export function parseReflog(text: string): ReflogEntry[] {
-  return text.split('\n').flatMap((line) => parseReflogLine(line) ?? []);
 }
 
 export function isPushEntry(message: string): boolean {
@@ -39,16 +35,4 @@ export function isPushEntry(message: string): boolean {
 /** Whether the entry made a commit. Rewrites count too: a push carries the ids that a rebase or an amend made. */
 export function createsCommit(message: string): boolean {
   return MINTING_OP_RE.test(message) || MINTING_VERB_RE.test(message) || REAL_MERGE_RE.test(message);
-}
-
-export function collectLocalShas(text: string, shas = new Set<string>()): Set<string> {
-  for (const { msg, next } of parseReflog(text)) if (createsCommit(msg)) shas.add(next);
-  return shas;
-}
-
-/** The pushes in the order of the file, which is the true one: time stamps are wrong when the clock was changed. */
-export function pushEvents(text: string): PushEvent[] {
-  return parseReflog(text)
-    .filter(({ msg }) => isPushEntry(msg))
-    .map(({ old, next, ts, email }) => ({ old, next, ts, email }));
 }

@@ -1,6 +1,7 @@
 import { symlinkSync } from 'node:fs';
-import { join, relative } from 'node:path';
+import { join, relative, win32 } from 'node:path';
 import { expect, it } from 'vitest';
+import { leadsAway } from './foundFiles.ts';
 import { type DiscoveryOptions, discoverGitDirs } from './repoDiscovery.ts';
 import { scanRoots } from './scanRoots.ts';
 import { aGitHome } from './testing/gitHome.ts';
@@ -51,6 +52,47 @@ it('says so when it stopped at the cap or at the budget', async () => {
     budgetExhausted: true,
     complete: false,
   });
+});
+
+it('goes on where an earlier walk stopped', async () => {
+  const { home, write } = aGitHome();
+  const names = ['a/.git', 'a/b/.git', 'a/c-d/.git', 'a/c/d/.git', 'e/.git'];
+  for (const name of names) write(`${name}/HEAD`);
+  const found: string[] = [];
+  let startAt: DiscoveryOptions['startAt'] = null;
+  do {
+    const walk = await discoverGitDirs({ roots: [{ dir: home }], maxRoots: 1, startAt });
+    found.push(...walk.gitDirs.map((gitDir) => relative(home, gitDir).replaceAll('\\', '/')));
+    startAt = walk.stoppedAt;
+  } while (startAt);
+  expect(found.sort()).toEqual(names.sort());
+});
+
+const SHARE = '//nas/home/ada/web';
+it.each([
+  ['//evil.example/x', 'C:/web', true],
+  ['\\\\evil.example\\x', 'C:/web', true],
+  ['\\\\?\\UNC\\evil.example\\x', 'C:/web', true],
+  ['//./pipe/x', 'C:/web', true],
+  ['//evil.example/x', SHARE, true],
+  ['../aux.git/x', 'C:/web', true],
+  ['COM1', 'C:/web', true],
+  ['//nas/home/ada/main/.git', SHARE, false],
+  ['../main/.git/worktrees/web', SHARE, false],
+  ['D:/main/.git', 'C:/web', false],
+  ['../console/.git', 'C:/web', false],
+])('on Windows, %j in %j leads away: %s', (target, from, leads) => {
+  expect(leadsAway(target, win32.resolve(from), win32)).toBe(leads);
+});
+
+it('opens nothing of a repository that leads to another computer or to a device', async () => {
+  const { home, write } = aGitHome();
+  write('file/.git', 'gitdir: //evil.example/x');
+  write('common/.git/commondir', '//evil.example/x');
+  write('device/.git', 'gitdir: /dev/fd');
+  write('linked/file');
+  symlinkSync('/dev', join(home, 'linked/.git'));
+  expect((await discover(home)).found).toEqual([]);
 });
 
 it.each([

@@ -1,10 +1,10 @@
-import type { Dirent } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import type { Dirent, Stats } from 'node:fs';
+import { lstat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { byText } from '../utils/byText.ts';
 import { type Clock, systemClock } from '../utils/timers.ts';
 import { TIMED_OUT, within } from '../utils/within.ts';
-import { listFolder, readFoundFile } from './foundFiles.ts';
+import { followLinks, leadsAway, listFolder, readFoundFile } from './foundFiles.ts';
 
 export const DISCOVERY_DEFAULTS = Object.freeze({
   MAX_DEPTH: 7,
@@ -43,6 +43,12 @@ export interface ScanRoot {
   drive?: boolean;
 }
 
+/** A folder of a walk, by the names that lead to it from its root. */
+export interface WalkPosition {
+  root: string;
+  names: readonly string[];
+}
+
 export interface DiscoveryStats {
   /** Folders listed. */
   visited: number;
@@ -59,30 +65,44 @@ export interface Discovery {
   /** The git folder of each repository, sorted. Its worktrees share it. */
   gitDirs: string[];
   stats: DiscoveryStats;
+  /** The first folder that wasn't reached. Null when the walk came to its end. */
+  stoppedAt: WalkPosition | null;
 }
 
 export interface DiscoveryOptions {
   roots: readonly ScanRoot[];
+  /** Where an earlier walk stopped. What lies before it is passed over. */
+  startAt?: WalkPosition | null;
   maxDepth?: number;
   budgetMs?: number;
   maxRoots?: number;
   clock?: Clock;
 }
 
-/** The git folder that the `.git` file of a linked worktree or a submodule names. */
+/**
+ * The git folder that the `.git` file of a linked worktree or a submodule names. Null where there is none, or where it
+ * would lie on another computer.
+ */
 export async function resolveGitFile(path: string): Promise<string | null> {
-  const target = /^[ \t]*gitdir:[ \t]*(\S.*)$/m.exec(await readFoundFile(path))?.[1];
-  return target ? resolve(dirname(path), target.trimEnd()) : null;
+  const target = /^[ \t]*gitdir:[ \t]*(\S.*)$/m.exec(await readFoundFile(path))?.[1].trimEnd();
+  return target && !leadsAway(target, dirname(path)) ? resolve(dirname(path), target) : null;
 }
 
 /** The folder with the reflogs of the main working copy and of all its linked worktrees. */
-export async function resolveCommonDir(gitDir: string): Promise<string> {
-  return resolve(gitDir, (await readFoundFile(join(gitDir, 'commondir'))).trim());
+export async function resolveCommonDir(gitDir: string): Promise<string | null> {
+  const target = (await readFoundFile(join(gitDir, 'commondir'))).trim();
+  return leadsAway(target, gitDir) ? null : resolve(gitDir, target);
+}
+
+async function kindBehindLinks(path: string): Promise<Stats | null> {
+  const real = await followLinks(path);
+  return real === null ? null : lstat(real).catch(() => null);
 }
 
 /** Finds the repositories below the roots. It follows no link to a folder, which rules out loops and stray mounts. */
 export async function discoverGitDirs({
   roots,
+  startAt = null,
   maxDepth = DISCOVERY_DEFAULTS.MAX_DEPTH,
   budgetMs = DISCOVERY_DEFAULTS.BUDGET_MS,
   maxRoots = DISCOVERY_DEFAULTS.MAX_ROOTS,
@@ -92,13 +112,17 @@ export async function discoverGitDirs({
   const commonDirs = new Set<string>();
   const counts = { visited: 0, found: 0, worktreeFiles: 0 };
   const limits = { depthCapped: false, budgetExhausted: false, rootCapped: false };
+  let listed: WalkPosition | null = null;
+  let stoppedAt: WalkPosition | null = null;
 
   async function addRepository(path: string, entry: Dirent): Promise<void> {
-    const kind = entry.isDirectory() || entry.isFile() ? entry : await stat(path).catch(() => null);
-    if (kind?.isFile()) counts.worktreeFiles++;
-    const gitDir = kind?.isDirectory() ? path : kind?.isFile() && (await resolveGitFile(path));
-    if (!gitDir) return;
-    commonDirs.add(await resolveCommonDir(gitDir));
+    const kind = entry.isDirectory() || entry.isFile() ? entry : await kindBehindLinks(path);
+    if (!kind) return;
+    if (kind.isFile()) counts.worktreeFiles++;
+    const gitDir = kind.isDirectory() ? path : kind.isFile() && (await resolveGitFile(path));
+    const commonDir = gitDir && (await resolveCommonDir(gitDir));
+    if (!commonDir) return;
+    commonDirs.add(commonDir);
     counts.found++;
   }
 
@@ -110,30 +134,63 @@ export async function discoverGitDirs({
     return true;
   }
 
-  async function visit(dir: string, depth: number, root: ScanRoot, listing?: Listing): Promise<void> {
-    const entries = meetsLimit(depth, root) ? null : await (listing ?? listFolder(dir));
+  /** `skipTo` leads to the folder at which the walk begins. What is above that folder was looked at before. */
+  async function visit(
+    root: ScanRoot,
+    names: readonly string[],
+    skipTo: readonly string[],
+    listing?: Listing,
+  ): Promise<void> {
+    const dir = join(root.dir, ...names);
+    const isBeyond = meetsLimit(names.length, root);
+    if (limits.rootCapped || limits.budgetExhausted) stoppedAt ??= { root: root.dir, names };
+    if (isBeyond) return;
+    listed = { root: root.dir, names };
+    const entries = await (listing ?? listFolder(dir));
     if (!entries) return;
     counts.visited++;
     const git = entries.find(({ name }) => name === '.git');
-    if (git) await addRepository(join(dir, git.name), git);
+    if (git && skipTo.length === 0) await addRepository(join(dir, git.name), git);
     // The search goes on inside a working tree, because coding agents keep linked worktrees there.
     const folders = entries
       .filter((entry) => entry.isDirectory() && !PRUNE.has(entry.name))
-      .filter(({ name }) => !(root.drive && depth === 0 && DRIVE_ROOT_SKIP.has(name)))
-      .map(({ name }) => join(dir, name));
+      .map(({ name }) => name)
+      .filter((name) => !(root.drive && names.length === 0 && DRIVE_ROOT_SKIP.has(name)))
+      .filter((name) => skipTo.length === 0 || name >= skipTo[0])
+      .sort(byText);
     for (let at = 0; at < folders.length; at += LISTED_AHEAD) {
       const batch = folders.slice(at, at + LISTED_AHEAD);
-      const listings = depth > 0 && !meetsLimit(depth + 1, root) ? batch.map(listFolder) : [];
-      for (const [index, folder] of batch.entries()) await visit(folder, depth + 1, root, listings[index]);
+      const listings =
+        names.length > 0 && !meetsLimit(names.length + 1, root)
+          ? batch.map((name) => listFolder(join(dir, name)))
+          : [];
+      for (const [index, name] of batch.entries()) {
+        await visit(root, [...names, name], name === skipTo[0] ? skipTo.slice(1) : [], listings[index]);
+      }
     }
   }
 
   async function walk(): Promise<void> {
-    for (const root of roots) if (root.dir) await visit(root.dir, 0, root);
+    const first = roots.findIndex(({ dir }) => dir === startAt?.root);
+    for (const [index, root] of roots.entries()) {
+      if (root.dir && index >= first) await visit(root, [], index === first ? startAt!.names : []);
+    }
   }
 
   // A listing may never return: a dead mount, or the system waiting for the person's permission.
-  if ((await within(budgetMs, walk(), clock)) === TIMED_OUT) limits.budgetExhausted = true;
+  if ((await within(budgetMs, walk(), clock)) === TIMED_OUT) {
+    limits.budgetExhausted = true;
+    stoppedAt ??= listed && isSame(listed, startAt) ? justAfter(listed) : listed;
+  }
   const complete = !limits.budgetExhausted && !limits.rootCapped;
-  return { gitDirs: [...commonDirs].sort(byText), stats: { ...counts, ...limits, complete } };
+  return { gitDirs: [...commonDirs].sort(byText), stats: { ...counts, ...limits, complete }, stoppedAt };
 }
+
+const isSame = (a: WalkPosition, b: WalkPosition | null): boolean =>
+  a.root === b?.root && a.names.join('/') === b.names.join('/');
+
+/** The position behind a folder whose listing has held up two walks. No name sorts between the two. */
+const justAfter = ({ root, names }: WalkPosition): WalkPosition => ({
+  root,
+  names: names.map((name, index) => (index === names.length - 1 ? `${name}\0` : name)),
+});

@@ -1,106 +1,202 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { scrub } from '../taskInference/index.ts';
-import { listFolder, readFoundFile } from './foundFiles.ts';
-import type { Commit } from './outcomeRecord.ts';
 import {
-  collectLocalShas,
-  isPushEntry,
-  type PushEvent,
-  parseReflog,
-  pushEvents,
-  ZERO_SHA,
-} from './reflog.ts';
+  type Allowance,
+  followLinks,
+  leadsAway,
+  listFolder,
+  readFoundFile,
+  readFoundLines,
+} from './foundFiles.ts';
+import type { AskGit } from './git.ts';
+import type { Commit } from './outcomeRecord.ts';
+import { createsCommit, isPushEntry, type PushEvent, parseReflogLine, ZERO_SHA } from './reflog.ts';
 import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
 const LOG_FORMAT = '--format=%H%x1f%s%x1f%at';
 const SEPARATOR = '\x1f';
 const ORIGIN = 'origin/';
+/** What looking for and opening a file is reckoned at, in bytes read. */
+const COST_OF_A_FILE = 1024;
+/** Working copies have thousands of remote branches at times. */
+const ENTRIES_PER_TURN = 5000;
+/** Git itself follows no longer chain of them. */
+const MAX_ALTERNATE_DEPTH = 5;
+
+/** A position that a remote branch had, as far as this computer knew. */
+interface RemoteHead extends PushEvent {
+  isPush: boolean;
+}
+
+/** What the reflogs of one repository say. They are read anew when they are needed: some are large. */
+export interface Reflogs {
+  localShas: ReadonlySet<string>;
+  /** By names such as "origin/main". */
+  branches: ReadonlyMap<string, readonly RemoteHead[]>;
+  bytesRead: number;
+}
+
+/** Cut out of a line, a text would hold on to the whole piece of the file that the line was read with. */
+const copyOf = (sha: string): string => Buffer.from(sha, 'latin1').toString('latin1');
 
 /**
  * The commits made on this machine, in any working copy of the repository. They are known by the HEAD reflogs, which
  * are never pushed or fetched. Author addresses can't tell: many people commit under several.
  */
-export async function machineLocalShas(commonDir: string): Promise<Set<string>> {
-  const worktrees = (await listFolder(join(commonDir, 'worktrees'))) ?? [];
+async function machineLocalShas(commonDir: string, allowance: Allowance): Promise<Set<string>> {
+  const worktreesDir = await followLinks(join(commonDir, 'worktrees'));
+  const worktrees = (worktreesDir && (await listFolder(worktreesDir))) || [];
   const shas = new Set<string>();
-  for (const gitDir of [commonDir, ...worktrees.map(({ name }) => join(commonDir, 'worktrees', name))]) {
-    collectLocalShas(await readFoundFile(join(gitDir, 'logs', 'HEAD')), shas);
+  for (const gitDir of [commonDir, ...worktrees.map(({ name }) => join(worktreesDir!, name))]) {
+    allowance.bytes -= COST_OF_A_FILE;
+    const reflog = await followLinks(join(gitDir, 'logs', 'HEAD'));
+    if (!reflog) continue;
+    await readFoundLines(reflog, allowance, (line) => {
+      const entry = parseReflogLine(line);
+      if (entry && createsCommit(entry.msg)) shas.add(copyOf(entry.next));
+    });
   }
   return shas;
 }
 
-/** The text of each remote branch's reflog, by names such as "origin/main". Slashes in a name are folders. */
-export async function remoteReflogs(commonDir: string): Promise<Map<string, string>> {
-  const reflogs = new Map<string, string>();
+async function remoteHeads(commonDir: string, allowance: Allowance): Promise<Map<string, RemoteHead[]>> {
+  const branches = new Map<string, RemoteHead[]>();
+  /** Slashes in a branch's name are folders. */
   async function read(dir: string, prefix: string): Promise<void> {
     for (const entry of (await listFolder(dir)) ?? []) {
+      if (allowance.bytes < 0) return;
+      allowance.bytes -= COST_OF_A_FILE;
       const [path, branch] = [join(dir, entry.name), prefix + entry.name];
       if (entry.isDirectory()) await read(path, `${branch}/`);
-      if (entry.isFile()) reflogs.set(branch, await readFoundFile(path));
+      if (!entry.isFile()) continue;
+      const heads: RemoteHead[] = [];
+      await readFoundLines(path, allowance, (line) => {
+        const parsed = parseReflogLine(line);
+        if (!parsed) return;
+        const isPush = isPushEntry(parsed.msg);
+        // Of other remotes only what was fetched counts: pushes to them are no outcomes, and must not hide a later one.
+        if (isPush && !branch.startsWith(ORIGIN)) return;
+        const { next, ts } = parsed;
+        heads.push({ old: isPush ? copyOf(parsed.old) : '', next: copyOf(next), ts, isPush });
+      });
+      if (heads.length > 0) branches.set(branch, heads);
     }
   }
-  await read(join(commonDir, 'logs', 'refs', 'remotes'), '');
-  return reflogs;
+  const remotes = await followLinks(join(commonDir, 'logs', 'refs', 'remotes'));
+  if (remotes) await read(remotes, '');
+  return branches;
 }
 
-/** The pushes to the remote "origin", by branch names such as "main". */
-export function pushesByBranch(reflogs: ReadonlyMap<string, string>): Map<string, PushEvent[]> {
+/** Null when there is more than any person's repository holds: an archive can unpack to any size. */
+export async function readReflogs(commonDir: string): Promise<Reflogs | null> {
+  const allowance = { bytes: SCAN_DEFAULTS.MAX_REFLOG_BYTES };
+  const branches = await remoteHeads(commonDir, allowance);
+  const localShas = await machineLocalShas(commonDir, allowance);
+  const bytesRead = SCAN_DEFAULTS.MAX_REFLOG_BYTES - allowance.bytes;
+  return allowance.bytes < 0 ? null : { localShas, branches, bytesRead };
+}
+
+/**
+ * The pushes to the remote "origin", by branch names such as "main". They stay in the order of the file, which is the
+ * true one: time stamps are wrong when the clock was changed.
+ */
+export function pushesByBranch({ branches }: Reflogs): Map<string, PushEvent[]> {
   const pushes = new Map<string, PushEvent[]>();
-  for (const [branch, reflog] of reflogs) {
-    const events = branch.startsWith(ORIGIN) ? pushEvents(reflog) : [];
+  for (const [branch, heads] of branches) {
     // "HEAD" only points at the default branch.
-    if (branch !== `${ORIGIN}HEAD` && events.length > 0) pushes.set(branch.slice(ORIGIN.length), events);
+    if (!branch.startsWith(ORIGIN) || branch === `${ORIGIN}HEAD`) continue;
+    const events = heads.filter(({ isPush }) => isPush);
+    if (events.length > 0) pushes.set(branch.slice(ORIGIN.length), events);
   }
   return pushes;
 }
 
 /**
- * Returns a function that lists the commits to which all other remote branches had pointed before a moment, as far as
- * this computer knew. The newest come first.
+ * Lists the commits to which all other remote branches had pointed before a moment, as far as this computer knew. The
+ * newest come first.
  */
-export function otherBranchHeads(
-  reflogs: ReadonlyMap<string, string>,
-): (branch: string, beforeMs: number) => string[] {
-  const histories = [...reflogs].map(([name, reflog]) => {
-    // Of other remotes only what was fetched counts: pushes to them are no outcomes, and must not hide a later one.
-    const entries = parseReflog(reflog).filter(({ msg }) => name.startsWith(ORIGIN) || !isPushEntry(msg));
-    return { name, entries };
-  });
-  return (branch, beforeMs) => {
-    const heads = histories.flatMap(({ name, entries }) => {
-      const earlier = name === ORIGIN + branch ? [] : entries.filter(({ ts }) => ts < beforeMs);
+export async function otherBranchHeads(
+  { branches }: Reflogs,
+  branch: string,
+  beforeMs: number,
+): Promise<string[]> {
+  const heads: RemoteHead[] = [];
+  let looked = 0;
+  for (const [name, history] of branches) {
+    if (name === ORIGIN + branch) continue;
+    let last: RemoteHead | undefined;
+    for (const head of history) {
+      if (head.ts >= beforeMs) continue;
       // A branch's last commit contains the earlier ones, except those that a forced push replaced.
-      return earlier.filter((entry) => entry === earlier.at(-1) || isPushEntry(entry.msg));
-    });
-    const shas = heads.sort((a, b) => b.ts - a.ts).map(({ next }) => next);
-    return [...new Set(shas)].slice(0, SCAN_DEFAULTS.REMOTE_HEADS_CAP);
-  };
+      if (last?.isPush) heads.push(last);
+      last = head;
+    }
+    if (last) heads.push(last);
+    looked += history.length;
+    if (looked < ENTRIES_PER_TURN) continue;
+    looked = 0;
+    await nextTurn();
+  }
+  const shas = heads.sort((a, b) => b.ts - a.ts).map(({ next }) => next);
+  return [...new Set(shas)].slice(0, SCAN_DEFAULTS.REMOTE_HEADS_CAP);
 }
 
-/** The commits made here that a push carried, newest first. `headsBefore` lists the heads of the other branches. */
+/**
+ * Whether git can read a repository's objects and settings without being led to another computer or a device, by a link
+ * or by the folders of other repositories that it names.
+ */
+export async function staysOnThisComputer(commonDir: string): Promise<boolean> {
+  const files = ['config', 'shallow'].map((name) => followLinks(join(commonDir, name)));
+  if ((await Promise.all(files)).includes(null)) return false;
+  return objectsStayHere(join(commonDir, 'objects'), { folders: 100 });
+}
+
+async function objectsStayHere(objects: string, left: { folders: number }, depth = 0): Promise<boolean> {
+  const dir = await followLinks(objects);
+  if (!dir || depth > MAX_ALTERNATE_DEPTH || left.folders-- <= 0) return false;
+  for (const folder of [dir, ...((await listFolder(dir)) ?? []).map(({ name }) => join(dir, name))]) {
+    for (const entry of (await listFolder(folder)) ?? []) {
+      if (entry.isSymbolicLink() && !(await followLinks(join(folder, entry.name)))) return false;
+    }
+  }
+  const alternates = (await readFoundFile(join(dir, 'info', 'alternates'))).split('\n');
+  for (const alternate of alternates.filter((line) => line && !line.startsWith('#'))) {
+    // In quotes, git takes any letter for its number.
+    if (alternate.startsWith('"') || leadsAway(alternate, dir)) return false;
+    if (!(await objectsStayHere(resolve(dir, alternate), left, depth + 1))) return false;
+  }
+  return true;
+}
+
+/** The commits made here that a push carried, newest first. Null when git refuses; fails where it gives no answer. */
 export async function resolvePushCommits(
-  git: (args: readonly string[]) => Promise<string | null>,
-  { old, next, ts }: Pick<PushEvent, 'old' | 'next' | 'ts'>,
-  localShas: ReadonlySet<string>,
-  headsBefore: (beforeMs: number) => readonly string[],
-): Promise<Commit[]> {
-  const log = (...range: string[]) => git(['log', LOG_FORMAT, ...range]);
+  ask: AskGit,
+  branch: string,
+  { old, next, ts }: PushEvent,
+  reflogs: Reflogs,
+): Promise<Commit[] | null> {
+  const { localShas } = reflogs;
+  const log = (...range: string[]) => ask('log', LOG_FORMAT, ...range);
   if (old !== ZERO_SHA) return commitsOf(await log(`${old}..${next}`), localShas);
   // Some heads may be missing, as git deletes old commits.
   const limits = [`--max-count=${SCAN_DEFAULTS.FIRST_PUSH_COMMIT_CAP}`, '--ignore-missing'];
   const logWithout = (heads: readonly string[]) => log(...limits, next, ...heads.map((sha) => `^${sha}`));
   // The push didn't carry the commits that the branch started from, nor those merged into it from other branches.
-  const known = headsBefore(ts);
+  const known = await otherBranchHeads(reflogs, branch, ts);
   let carried = await logWithout(known);
   // Reflog times are whole seconds. If two branches were pushed within one, the older branch counts as the first.
-  const below = headsBefore(ts + 1).filter((sha) => carried?.includes(`\n${sha}`));
+  const below = (await otherBranchHeads(reflogs, branch, ts + 1)).filter((sha) =>
+    carried?.includes(`\n${sha}`),
+  );
   if (below.length > 0) carried = await logWithout([...below, ...known]);
   // If another remote branch had all the commits already, the push still counts, with its last commit.
   return commitsOf(carried === '' ? await log('--max-count=1', next) : carried, localShas);
 }
 
-function commitsOf(output: string | null, localShas: ReadonlySet<string>): Commit[] {
-  const lines = (output ?? '').split('\n').map((line) => line.split(SEPARATOR));
+function commitsOf(output: string | null, localShas: ReadonlySet<string>): Commit[] | null {
+  if (output === null) return null;
+  const lines = output.split('\n').map((line) => line.split(SEPARATOR));
   return lines
     .filter(([sha]) => localShas.has(sha))
     .map(([sha, ...rest]) => {

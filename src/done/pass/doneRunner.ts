@@ -20,8 +20,8 @@ export interface DoneRunnerDeps extends DayPassDeps {
   spanStore: Pick<SpanStore, 'warm' | 'readAll' | 'readAttributions'>;
   deltasPath: string;
   outcomesPath: string;
-  /** Writes all pushes up to the end of the day to the file at `outcomesPath`. False when that failed. */
-  capturePushes(day: string): Promise<boolean> | undefined;
+  /** Writes the pushes from one day to another to the file at `outcomesPath`. False when some of them are missing. */
+  capturePushes(toDay: string, fromDay: string): Promise<boolean> | undefined;
   /** Called when a final day still lacks its list: the next regular pass may be hours away. */
   retryLater(): void;
   client: Pick<DoneClient, 'invoke' | 'resetDailyCounter'>;
@@ -84,7 +84,8 @@ export class DoneRunner {
     if (days.length === 0) return;
 
     const typedRows = await readTypedRows(this.#deps.deltasPath, { userId, days }, spans);
-    const lacksPushes = readsGit && (await this.#deps.capturePushes(days[days.length - 1])) === false;
+    const lacksPushes =
+      readsGit && (await this.#deps.capturePushes(days[days.length - 1], days[0])) === false;
     this.#waitsForPushes = lacksPushes ? this.#waitsForPushes + 1 : 0;
     if (lacksPushes && this.#waitsForPushes <= MOST_WAITS_FOR_PUSHES) return this.#deps.retryLater();
     const pushRows = readsGit ? readPushRows(this.#deps.outcomesPath, { userId, days }) : undefined;

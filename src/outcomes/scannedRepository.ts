@@ -1,0 +1,61 @@
+import { type AskGit, GitUnanswered, originOf, type RunGit } from './git.ts';
+import { parseRemoteUrl, type Remote } from './remoteUrl.ts';
+import { type Reflogs, readReflogs, staysOnThisComputer } from './repository.ts';
+
+/** One time-out may come from a huge push. After this many in a row, git seems to hang and the repository is left. */
+const MAX_TIME_OUTS_IN_A_ROW = 2;
+
+/** Of this size in all, the reflogs of a scan's repositories stay in memory. Others are read again when needed. */
+const KEPT_REFLOG_BYTES = 16 * 1024 * 1024;
+
+/** What the repositories of one scan hold in memory together. */
+export interface KeptReflogs {
+  bytes: number;
+}
+
+/** A repository during one scan. Each thing about it is found out when it is first needed. */
+export class ScannedRepository {
+  readonly gitDir: string;
+  readonly #runGit: RunGit;
+  readonly #kept: KeptReflogs;
+  #reflogs: Reflogs | null = null;
+  #remote: Promise<Remote | null> | null = null;
+  #timeOuts = 0;
+
+  constructor(gitDir: string, runGit: RunGit, kept: KeptReflogs) {
+    this.gitDir = gitDir;
+    this.#runGit = runGit;
+    this.#kept = kept;
+  }
+
+  /** Null when they are larger than any person's. */
+  async reflogs(): Promise<Reflogs | null> {
+    if (this.#reflogs) return this.#reflogs;
+    const reflogs = await readReflogs(this.gitDir);
+    if (reflogs && this.#kept.bytes + reflogs.bytesRead <= KEPT_REFLOG_BYTES) {
+      this.#kept.bytes += reflogs.bytesRead;
+      this.#reflogs = reflogs;
+    }
+    return reflogs;
+  }
+
+  /** Fails with `GitUnanswered`, and then at once when git seems to hang here. */
+  readonly ask: AskGit = async (...args) => {
+    if (this.#timeOuts >= MAX_TIME_OUTS_IN_A_ROW) throw new GitUnanswered();
+    const { output, hasEnded } = await this.#runGit(this.gitDir, args);
+    this.#timeOuts = hasEnded ? 0 : this.#timeOuts + 1;
+    if (!hasEnded) throw new GitUnanswered();
+    return output;
+  };
+
+  /** Null when its "origin" names no project, and when git may not look into this repository. */
+  remote(): Promise<Remote | null> {
+    this.#remote ??= this.#findRemote();
+    return this.#remote;
+  }
+
+  async #findRemote(): Promise<Remote | null> {
+    if (!(await staysOnThisComputer(this.gitDir))) return null;
+    return parseRemoteUrl(await originOf(this.ask, this.gitDir));
+  }
+}
