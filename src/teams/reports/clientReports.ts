@@ -1,10 +1,10 @@
-import { failed, horizonsAfter, listOf, ONE_DAY_MS, type Outcome, textOr } from '@workmosaic/shared';
+import { failed, horizonsAfter, listOf, type Outcome, textOr } from '@workmosaic/shared';
 import type { ReportPreview, ReportPreviewRequest, TeamReport } from '../../bridge/channels/teams.ts';
 import { codeOf, type LoopLog } from '../loopLog.ts';
 import { type Reader, readersOf } from '../myTeams.ts';
 import type { TeamStore } from '../store/teamStore.ts';
 import { type TeamClient, teamLogoUrl } from '../teamClient.ts';
-import { assembleReportInputs, type Horizons } from './reportInputs.ts';
+import { assembleReportInputs, type Horizons, WAIT_MS } from './reportInputs.ts';
 import {
   currentWindow,
   dueWindows,
@@ -14,8 +14,6 @@ import {
   type ReportWindow,
 } from './reportSchedule.ts';
 
-/** How long a scheduled report waits for members whose days have ended but aren't complete yet. */
-export const WAIT_MS = ONE_DAY_MS;
 export const SEND_CONCURRENCY = 5;
 
 export type ReportClient = Pick<TeamClient, 'getMyTeams' | 'sendReport'>;

@@ -10,6 +10,11 @@ export const MAX_MEMBERS = 100;
 /** So long after its end a day can't change any more: members stage only their last seven days. */
 export const FINAL_AFTER_MS = 8 * ONE_DAY_MS;
 
+/** How long a report waits for a day that has ended but isn't complete yet. */
+export const WAIT_MS = ONE_DAY_MS;
+/** How much later than a bundle the relay may note that the member has sent one. */
+const STAMP_TOLERANCE_MS = 5000;
+
 /** By member, the last day that was reported. */
 export type Horizons = Readonly<Record<string, string>>;
 
@@ -32,22 +37,24 @@ const zoneOr = (zone: string | null | undefined, otherwise = 'UTC') => (isTimeZo
 interface MemberWindow extends ReportWindow {
   /** The last day that was reported. */
   after: string | null;
+  /** `stored` is what the store has of the day, if anything. */
+  isComplete(date: string, endMs: number, stored?: MemberDay): boolean;
 }
 
 /** A window's days up to the first that isn't complete. `days` are what is stored of one member, oldest first. */
 export function coverDays(
   days: readonly MemberDay[],
-  { after, startMs, endMs }: MemberWindow,
-  tz = zoneOr(days.findLast((day) => day.tz)?.tz),
+  { after, startMs, endMs, isComplete }: MemberWindow,
+  tz: string,
 ): { covered: CoveredDay[]; pendingFrom: string | null } {
-  const newestDate = days.at(-1)?.local_date ?? '';
   const covered: CoveredDay[] = [];
   let date = after ? shiftDateKey(after, 1) : dayKeyInZone(startMs, tz);
-  for (; covered.length < MAX_WALK_DAYS && dayEndMs(date, tz) <= endMs; date = shiftDateKey(date, 1)) {
-    const isFinal = endMs - dayEndMs(date, tz) > FINAL_AFTER_MS;
+  for (; covered.length < MAX_WALK_DAYS; date = shiftDateKey(date, 1)) {
+    const dayEnd = dayEndMs(date, tz);
+    if (dayEnd > endMs) break;
     const day = days.find(({ local_date }) => local_date === date);
-    // Where a newer day is there, a missing one is from before the member joined.
-    if (!isFinal && !(day ? day.done_ready : date < newestDate)) return { covered, pendingFrom: date };
+    const isFinal = endMs - dayEnd > FINAL_AFTER_MS;
+    if (!isFinal && !isComplete(date, dayEnd, day)) return { covered, pendingFrom: date };
     covered.push(day ?? { local_date: date, done_ready: true, done: [], has_blocks: false });
   }
   return { covered, pendingFrom: null };
@@ -56,7 +63,7 @@ export function coverDays(
 function inputsOf(
   userId: string,
   { covered, pendingFrom }: ReturnType<typeof coverDays>,
-  { after }: MemberWindow,
+  after: string | null,
 ): MemberInputs {
   const entries = covered
     .filter(({ done_ready }) => done_ready)
@@ -75,11 +82,14 @@ function inputsOf(
   };
 }
 
+type Member = Pick<MemberRecord, 'user_id' | 'last_staged_at'> &
+  Partial<Pick<MemberRecord, 'joined_at' | 'setup'>>;
+
 interface Assembly {
   store: Pick<TeamStore, 'selectMemberDays' | 'selectNewestDay'>;
   report: { member_user_ids?: string[]; tz?: string };
   /** The team's members, by when they joined. */
-  roster: readonly Pick<MemberRecord, 'user_id' | 'last_staged_at'>[];
+  roster: readonly Member[];
   window: ReportWindow;
   horizons: Horizons;
 }
@@ -106,19 +116,28 @@ export function assembleReportInputs({
   if (!stored) return null;
   const daysByMember = groupBy(stored, ({ member_user_id }) => member_user_id);
 
-  /**
-   * For a member without stored days in the window. After a change of the team's key, or on a new computer, the store
-   * lacks days that the member did share. They are staged again, and until then they count as pending, not as idle.
-   */
-  function coverMissingDays(
-    { user_id, last_staged_at }: (typeof members)[number],
-    memberWindow: MemberWindow,
-  ) {
-    const stagedMs = parseMs(last_staged_at);
+  function coverageOf({ user_id, last_staged_at, joined_at, setup }: Member, days?: MemberDay[]) {
     const newest = store.selectNewestDay(user_id);
-    const tz = zoneOr(newest?.tz, zoneOr(report.tz));
-    const isBehind = stagedMs > 0 && (newest?.local_date ?? '') < dayKeyInZone(stagedMs, tz);
-    return isBehind ? coverDays([], memberWindow, tz) : { covered: [], pendingFrom: null };
+    const tz = zoneOr(days?.findLast((day) => day.tz)?.tz ?? newest?.tz, zoneOr(report.tz));
+    // After a change of the team's key, or on a new computer, the store lacks days until they are staged again.
+    const isBehind = parseMs(last_staged_at) > (parseMs(newest?.staged_at) || 0) + STAMP_TOLERANCE_MS;
+    const [joinedMs, reportedMs] = [parseMs(joined_at), parseMs(setup?.at)];
+    const openFrom = setup?.open_from;
+
+    function isComplete(date: string, endMs: number, stored?: MemberDay): boolean {
+      // Of a day from before they joined, or joined again, nothing more will come.
+      if (stored?.done_ready || endMs <= joinedMs) return true;
+      if (Number.isNaN(reportedMs)) return !stored && date < (days?.at(-1)?.local_date ?? '');
+      if (isDayKey(openFrom) && date >= openFrom) return false;
+      // Members stage no day without work, and their computer reports after it has staged the others.
+      if (!stored) return !isBehind && endMs < reportedMs;
+      // The computer that shared the day is gone: the one that is there now has nothing of it.
+      return openFrom !== undefined && endMs + WAIT_MS < reportedMs;
+    }
+    const coverage = coverDays(days ?? [], { ...window, after: afterOf(user_id), isComplete }, tz);
+    // Nobody waits for a computer that has never been heard of.
+    const isUnknown = !days && !isBehind && Number.isNaN(reportedMs);
+    return isUnknown ? { ...coverage, pendingFrom: null } : coverage;
   }
 
   const excluded: string[] = [];
@@ -126,13 +145,11 @@ export function assembleReportInputs({
   for (const member of members) {
     const { user_id: id } = member;
     const days = daysByMember.get(id);
-    const memberWindow = { ...window, after: afterOf(id) };
     if (days?.every(({ done_ready }) => done_ready === null)) {
       excluded.push(id);
       continue;
     }
-    const coverage = days ? coverDays(days, memberWindow) : coverMissingDays(member, memberWindow);
-    inputs.push(inputsOf(id, coverage, memberWindow));
+    inputs.push(inputsOf(id, coverageOf(member, days), afterOf(id)));
   }
   return { members: inputs, excluded };
 }

@@ -1,6 +1,7 @@
 import { windowLabel } from '@workmosaic/shared';
 import { describe, expect, it } from 'vitest';
-import type { MemberDay } from '../store/teamStore.ts';
+import type { MemberRecord } from '../../bridge/channels/teams.ts';
+import type { MemberDay, NewestDay } from '../store/teamStore.ts';
 import { assembleReportInputs } from './reportInputs.ts';
 import {
   currentWindow,
@@ -100,8 +101,8 @@ describe('a report’s inputs', () => {
       horizons = {},
       roster = ['ada'],
       chosen = [] as string[],
-      staged = null as number | null,
-      newest = null as MemberDay | null,
+      newest = null as NewestDay | null,
+      member = {} as Partial<MemberRecord>,
     } = {},
   ) =>
     assembleReportInputs({
@@ -109,7 +110,8 @@ describe('a report’s inputs', () => {
       report: { tz, member_user_ids: chosen },
       roster: roster.map((user_id) => ({
         user_id,
-        last_staged_at: staged ? `${date(staged)}T20:00-05:00` : null,
+        last_staged_at: null,
+        ...member,
       })),
       window,
       horizons,
@@ -143,14 +145,47 @@ describe('a report’s inputs', () => {
     ]);
   });
 
-  it.each<[string, number | null, MemberDay | null, number | null]>([
-    ['never shared a day', null, null, null],
-    ['shared days that this computer never held', 6, null, 9],
-    ['shared days since the newest one here', 6, aDay(5, true), 9],
-    ['has been away since the newest one here', 6, aDay(6, true), null],
-  ])('of a member without days who %s', (_case, staged, newest, pending) => {
-    expect(inputs([], toTuesday, { staged, newest }).members).toMatchObject([
-      { entries: [], covered_through: null, pending_from: pending && date(pending), active: false },
+  const setup = (at: string, open_from?: string | null) =>
+    ({ setup: { at, open_from } }) as Partial<MemberRecord>;
+  const evening = (day: number) => `${date(day)}T20:00-04:00`;
+  const newestOf = (day: number) => ({ local_date: date(day), tz, staged_at: evening(day) });
+
+  it.each<[string, Partial<MemberRecord>, NewestDay | null, number | null, number | null]>([
+    ['was never heard of', {}, null, null, null],
+    ['shared days that this computer never held', { last_staged_at: evening(6) }, null, null, 9],
+    ['shared days since the newest one here', { last_staged_at: evening(6) }, newestOf(5), null, 9],
+    ['was last heard of with the newest one here', { last_staged_at: evening(6) }, newestOf(6), null, null],
+    ['was there afterwards, with nothing to share', setup(evening(10)), null, 9, null],
+    ['has not been there since', setup(evening(9)), newestOf(6), null, 9],
+    ['still has something to share of it', setup(evening(10), date(9)), null, null, 9],
+    ['has something to share of a later day', setup(evening(10), date(10)), null, 9, null],
+    [
+      'was there, and shared days that this computer lacks',
+      { ...setup(evening(10)), last_staged_at: evening(9) },
+      newestOf(6),
+      null,
+      9,
+    ],
+    ['joined afterwards', { joined_at: `${date(10)}T09:00-04:00` }, null, 9, null],
+  ])('of a member without a stored day who %s', (_case, member, newest, through, pending) => {
+    expect(inputs([], toTuesday, { member, newest }).members).toMatchObject([
+      {
+        entries: [],
+        covered_through: through && date(through),
+        pending_from: pending && date(pending),
+        active: false,
+      },
+    ]);
+  });
+
+  it.each<[string, Partial<MemberRecord>, number | null]>([
+    ['their computer still goes through it', setup(evening(11), date(9)), 9],
+    ['they have another computer since yesterday', setup(evening(10), date(10)), 9],
+    ['they have had another computer for longer', setup(evening(11), date(10)), null],
+    ['they have left the team since, and come back', { joined_at: `${date(10)}T09:00-04:00` }, null],
+  ])('wait for an incomplete day unless nothing more will come: %s', (_case, member, pending) => {
+    expect(inputs([aDay(9, false)], toTuesday, { member }).members).toMatchObject([
+      { pending_from: pending && date(pending), active: !pending },
     ]);
   });
 

@@ -62,10 +62,7 @@ it('replaces a member’s day whole or not at all, and their tickets only with a
   const wanted = { memberUserIds: ['ada'], fromDate: DAY };
   expect(store.selectMemberDays(wanted)).toMatchObject([{ done_ready: false, done: [], has_blocks: false }]);
   store.close();
-  expect([store.selectMemberDays(wanted), store.setWatermark('2')]).toEqual([
-    null,
-    { success: false, error: 'sqlite_unavailable' },
-  ]);
+  expect([store.selectMemberDays(wanted), store.setWatermark('2').success]).toEqual([null, false]);
 });
 
 it('takes over the file of an earlier version', () => {

@@ -134,5 +134,9 @@ export const TEAM_STATEMENTS = {
     ) AS has_blocks
     FROM team_days AS day WHERE member_user_id IN (SELECT value FROM json_each(?)) AND local_date >= ?
     ORDER BY member_user_id, local_date`,
-  newestDay: 'SELECT max(local_date) AS local_date, tz FROM team_days WHERE member_user_id = ?',
+  newestDay: `
+    SELECT max(local_date) AS local_date, tz, (
+      SELECT max(staged_at) FROM team_days WHERE member_user_id = @member
+    ) AS staged_at
+    FROM team_days WHERE member_user_id = @member`,
 } as const;

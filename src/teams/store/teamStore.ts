@@ -51,6 +51,8 @@ export interface MemberDay {
   has_blocks: boolean;
 }
 
+export type NewestDay = Pick<MemberDay, 'local_date' | 'tz'> & { staged_at: string };
+
 export type StoredMember = Pick<
   RosterRow,
   'member_user_id' | 'display_name' | 'joined_at' | 'last_staged_at' | 'updated_at'
@@ -249,9 +251,9 @@ export class TeamStore {
     );
   }
 
-  /** Null where the store holds nothing of the member. */
-  selectNewestDay(memberUserId: string): Pick<MemberDay, 'local_date' | 'tz'> | null {
-    const [day] = this.#rows<Pick<MemberDay, 'local_date' | 'tz'>>('newestDay', memberUserId);
+  /** The newest day of a member, and when the last bundle of theirs was staged. Null where the store holds none. */
+  selectNewestDay(memberUserId: string): NewestDay | null {
+    const [day] = this.#rows<NewestDay>('newestDay', { member: memberUserId });
     return day?.local_date ? day : null;
   }
 }
