@@ -2,6 +2,7 @@ import { ONE_DAY_MS } from '@workmosaic/shared';
 import { expect, it } from 'vitest';
 import type { ReportDefinition } from '../src/bridge/channels/teams.ts';
 import { generateKeypair } from '../src/teams/keys/crypto.ts';
+import { aRow } from '../src/teams/testing/rows.ts';
 import { createTeamComputers } from './teamComputers.ts';
 
 const world = createTeamComputers();
@@ -32,10 +33,7 @@ async function aTeamWithReport() {
     /** The member's computer has gone through the day, on the morning after it. */
     async finish(day: number, title: string) {
       world.nowMs = Math.max(world.nowMs, Date.parse(`2026-03-${day + 1}T09:00:00Z`));
-      team.member.done[`2026-03-${day}`] = {
-        ready: true,
-        entries: [{ kind: 'done', title, thread: 'Web', at: '', places: [] }],
-      };
+      team.member.finish(`2026-03-${day}`, title);
       await team.member.sync();
     },
   };
@@ -77,6 +75,39 @@ it('waits a day for a member’s open day, and brings that day with the next rep
   expect(mails().map(({ text }) => text.match(/^(- |Work from).*/gm))).toEqual([
     ['Work from Tuesday, March 10 on follows in a later report.'],
     ['- Late', '- In time'],
+  ]);
+});
+
+it('waits for no day from before a member came back to the team', async () => {
+  const { owner, member, teamId, enrol, finish, mails } = await aTeamWithReport();
+  member.work(aRow(0, 3600));
+  await member.sync();
+  await world.clientOf(member).leaveTeam(teamId);
+  world.nowMs = Date.parse('2026-03-11T07:00Z');
+  await enrol(member, 'Max');
+  await owner.sync();
+  await finish(11, 'Back again');
+  await owner.sync();
+  expect(mails().map(({ text }) => text.match(/^(- |Work from).*/gm))).toEqual([null, ['- Back again']]);
+});
+
+it('takes days for idle on which a member had nothing to share, but none that could not be sent', async () => {
+  const { owner, member, mails } = await aTeamWithReport();
+  world.nowMs += ONE_DAY_MS;
+  await member.sync();
+  expect(await world.count(SEND, owner.sync)).toBe(1);
+  member.work(aRow(24 * 60, 3600));
+  world.nowMs += ONE_DAY_MS;
+  world.meet = (name) => (name === 'stage_team_bundle' ? 'away' : undefined);
+  await member.sync();
+  expect(await world.count(SEND, owner.sync)).toBe(0);
+  world.meet = () => undefined;
+  member.finish('2026-03-11', 'Written on the train');
+  await member.sync();
+  await owner.sync();
+  expect(mails().map(({ text }) => text.match(/^(- |Work from).*/gm))).toEqual([
+    null,
+    ['- Written on the train'],
   ]);
 });
 

@@ -58,6 +58,7 @@ describe('a member’s days', () => {
     const { owner, member, teamId } = await world.aTeam();
     const { team_id: blue } = await owner.ask('teams:createTeam', 'Blue');
     world.nowMs += ONE_DAY_MS;
+    member.work(aDaysWork(0, 'First'), aDaysWork(1, 'Second'));
     await owner.ask('teams:reassignMember', teamId, blue, member.id);
     await member.sync();
     expect(
@@ -70,7 +71,63 @@ describe('a member’s days', () => {
     expect(member.notices).toEqual(["You're now on Blue. Your timeline is shared with its team."]);
     await owner.ask('teams:removeMember', blue, member.id);
     world.nowMs += 2 * ONE_DAY_MS;
+    member.work(aDaysWork(2, 'Third'), aDaysWork(3, 'Fourth'));
     expect([await world.count(STAGE, member.loops().flush), member.loops().isMember()]).toEqual([1, false]);
+  });
+
+  it('stay when the member has a new computer, which takes back only what it shared itself', async () => {
+    const { member, titlesOn } = await world.aTeam();
+    member.work(aDaysWork(0, 'On the old one'));
+    await member.sync();
+    world.nowMs += ONE_DAY_MS;
+    const newComputer = await world.aComputer({ id: member.id, email: member.email });
+    await newComputer.sync();
+    expect(await titlesOn()).toEqual(['Max: On the old one']);
+
+    newComputer.work(aRow(24 * 60, 1800, { settled: 0, title: 'Open' }));
+    await newComputer.loops().flush();
+    expect(await titlesOn()).toEqual(['Max: On the old one', 'Max: Open']);
+    newComputer.restart();
+    await newComputer.sync();
+    expect(await titlesOn()).toEqual(['Max: On the old one']);
+    newComputer.restart();
+    expect(await world.count(STAGE, newComputer.sync)).toBe(0);
+  });
+
+  it('keep what was shared before a reading was switched off or an application excluded', async () => {
+    const { owner, member, teamId, titlesOn } = await world.aTeam();
+    const inChat = (day: number, title: string) =>
+      aRow(day * 24 * 60 - 60, 1800, {
+        title,
+        surfaces: ['app:Slack'],
+        activity: [{ app: 'Slack', title: 'launch', seconds: 1800 }],
+      });
+    const evidence = [{ time: '08:10', surface_type: 'app' as const, surface_identity: 'app:Slack#launch' }];
+    world.nowMs += ONE_DAY_MS;
+    member.work(aDaysWork(0, 'Code'), inChat(0, 'Launch'), aDaysWork(1, 'More code'));
+    member.finish('2026-03-10', 'Agreed on the date', evidence);
+    await member.sync();
+
+    member.settings.read_app_text_content = false;
+    member.settings.tracking_excluded_apps = ['Slack'];
+    member.work(inChat(1, 'Held back'));
+    member.finish('2026-03-11', 'Held back', evidence);
+    member.restart();
+    await member.sync();
+    expect(await titlesOn()).toEqual(['Max: Code', 'Max: Launch', 'Max: More code']);
+    const range = { teamId, memberUserId: member.id, fromDate: '2026-03-10', toDate: '2026-03-11' };
+    expect(await owner.ask('teams:memberDone', range)).toMatchObject({
+      days: [{ local_date: '2026-03-10', done: [{ title: 'Agreed on the date', at: '08:10' }] }],
+    });
+    const { blocks } = await owner.ask('teams:getTeamRange', range);
+    expect(blocks.find(({ title }) => title === 'Launch')).toMatchObject({
+      active_seconds: 1800,
+      surfaces: [],
+      activity: [],
+    });
+    expect(await member.ask('teams:getPreview', { teamId, localDate: '2026-03-10' })).toMatchObject({
+      bundle: { blocks: [{ title: 'Code' }, { title: 'Launch' }] },
+    });
   });
 
   it.each([1, 2, 3, 4, 5])('are never another person’s, who signs in at call %i of a tick', async (nth) => {

@@ -105,7 +105,7 @@ it('brings a member’s day to the owner and a confirmed manager, and to nobody 
   const { team_id: next } = (await owner.ask('teams:createTeam', 'Blue')) as { team_id: string };
   await owner.ask('teams:joinOwnTeam', next);
   await owner.live(0);
-  expect((await stateOf(owner)).owned[0].members[0].last_staged_at).not.toBeNull();
+  expect((await stateOf(owner)).owned[0].members).toMatchObject([{ online: true }]);
 });
 
 it('shares before a sleep, reports on days without work, and stops for another person', {

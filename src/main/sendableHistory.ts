@@ -25,6 +25,7 @@ export function sendableHistoryOf({ services, platform }: Pick<MainState, 'servi
 export function sendableHistory(history: History, os: OsName) {
   const mayLeave = new MayLeave(() => history.getSettingsManager()?.getSettings() ?? {}, os);
   return {
+    mayLeave,
     getTaskEventStore() {
       const store = history.getTaskEventStore();
       return store && sendableTimeline(store, mayLeave);

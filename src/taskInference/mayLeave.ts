@@ -1,5 +1,5 @@
 import type { Settings } from '@workmosaic/shared';
-import type { TaskEventRow } from '../bridge/storeRows.ts';
+import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
 import { appForCallKey } from '../sensing/index.ts';
 import { type EvidenceItem, withTellable } from '../stats/index.ts';
 import { isExcludedApp, isExcludedPage, isExcludedSite } from './engine/exclusions.ts';
@@ -102,22 +102,34 @@ export class MayLeave {
 
   /** A row of the timeline without its excluded places; null where it has no others. */
   timelineRow(row: TaskEventRow): TaskEventRow | null {
-    const { surfaces, activity } = row;
-    const leavingSurfaces = surfaces?.filter((surface) => !this.isExcludedSurface(surface)) ?? null;
-    const leavingActivity =
-      activity
-        ?.filter(({ app, url }) => !this.isExcludedSurface(app === undefined ? (url ?? '') : `app:${app}`))
-        .map((item) => (this.#hidesTitle(item.app) ? { ...item, title: '' } : item)) ?? null;
+    const leaving = this.sharedRow(row);
     const isNothingLeft = [
-      [surfaces, leavingSurfaces],
-      [activity, leavingActivity],
-    ].some(([all, leaving]) => all?.length && leaving?.length === 0);
-    return isNothingLeft ? null : { ...row, surfaces: leavingSurfaces, activity: leavingActivity };
+      [row.surfaces, leaving.surfaces],
+      [row.activity, leaving.activity],
+    ].some(([all, rest]) => all?.length && rest?.length === 0);
+    const activity = leaving.activity?.map((item) =>
+      this.#hidesTitle(item.app) ? { ...item, title: '' } : item,
+    );
+    return isNothingLeft ? null : { ...leaving, activity: activity ?? null };
   }
 
   /** Something that got done, with the evidence that may leave; null where it rests on no other. */
   doneEntry<Entry extends { evidence: EvidenceItem[] }>(entry: Entry): Entry | null {
     return withTellable(entry, (item) => this.#evidence(item));
+  }
+
+  /** A row that has left before: its time stays with whoever got it, and so does all but its excluded places. */
+  sharedRow(row: TaskEventRow): TaskEventRow {
+    const surfaces = row.surfaces?.filter((surface) => !this.isExcludedSurface(surface)) ?? null;
+    const isLeaving = ({ app, url }: ActivityItem) =>
+      !this.isExcludedSurface(app === undefined ? (url ?? '') : `app:${app}`);
+    return { ...row, surfaces, activity: row.activity?.filter(isLeaving) ?? null };
+  }
+
+  /** An entry that has left before, without its excluded places. */
+  sharedEntry<Entry extends { evidence: EvidenceItem[] }>(entry: Entry): Entry {
+    const isLeaving = ({ surface_identity = '' }: EvidenceItem) => !this.isExcludedSurface(surface_identity);
+    return { ...entry, evidence: entry.evidence.filter(isLeaving) };
   }
 
   #isWhole(visit: RecordedVisit): boolean {

@@ -5,6 +5,7 @@ import { registerHandlers } from '../../bridge/handlers.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import { assembleDayBundle } from '../member/ownDays.ts';
 import { clampDates, lastNDates } from '../member/sharedDates.ts';
+import { readSharedDays } from '../member/sharedDays.ts';
 import { readMemberDone } from '../store/memberDone.ts';
 import { noRuns, readMemberRuns } from '../store/memberRuns.ts';
 import { readTeamRange } from '../store/teamRange.ts';
@@ -133,7 +134,12 @@ async function previewDay(
   const dates = window.map((each) => ({ date: each, shared: shared.includes(each) }));
   if (!shared.includes(date)) return { success: true, dates, date, shared: false };
   const userId = services.user()?.id;
-  const name = displayName?.trim() || membership?.display_name || '';
-  const day = userId && (await assembleDayBundle(services, { userId, tz, displayName: name }, date));
+  if (!userId) return failed('preview_unavailable');
+  const before = membership && readSharedDays(services.getTaskEventStore(), { userId, ...membership });
+  const recipient = {
+    displayName: displayName?.trim() || membership?.display_name || '',
+    shared: before?.get(date),
+  };
+  const day = await assembleDayBundle(services, { userId, tz }, date, recipient);
   return day ? { success: true, dates, date, shared: true, ...day } : failed('preview_unavailable');
 }

@@ -1,13 +1,21 @@
 /** Reads the member's own days from the stores, for the loop that seals them and for the member's preview alike. */
-import { type DayRange, failed, groupBy, type Outcome, rowEndMs } from '@workmosaic/shared';
+import { type DayRange, failed, groupBy, type Outcome, orElse, rowEndMs } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../../bridge/storeRows.ts';
-import { resolveBlockActivity, type SpanStore, type TaskEventStore } from '../../stats/index.ts';
+import {
+  resolveBlockActivity,
+  type SpanStore,
+  type TaskEventStore,
+  toDoneDayEntry,
+} from '../../stats/index.ts';
+import type { MayLeave } from '../../taskInference/index.ts';
 import { buildDayAssembly, type DayAssembly } from '../bundle/blockBundle.ts';
 import type { BlockLink } from '../bundle/sanitize.ts';
+import { entryId, type SharedIds } from './sharedDays.ts';
 
 interface WorkItemSource {
   getLedger(): {
     linksForRange(range: DayRange & { scopeUserId: string }): {
+      success: boolean;
       data: (BlockLink & { local_date: string })[];
     };
   } | null;
@@ -18,10 +26,18 @@ interface WorkItemSource {
 export interface DaySources {
   getTaskEventStore(): Pick<
     TaskEventStore,
-    'isOpen' | 'selectLocalDateRange' | 'selectTail' | 'getDayEdit' | 'getDayDone'
+    | 'isOpen'
+    | 'selectLocalDateRange'
+    | 'selectTail'
+    | 'getDayEdit'
+    | 'getDayDone'
+    | 'selectDoneEntries'
+    | 'withHandle'
   > | null;
   getSpanStore(): Pick<SpanStore, 'warm' | 'spansInWindow' | 'readAttributions'> | null;
   getWorkItems(): WorkItemSource | null;
+  /** Asked about every row and entry: the timeline here is whole. */
+  mayLeave: Pick<MayLeave, 'timelineRow' | 'doneEntry' | 'sharedRow' | 'sharedEntry'>;
 }
 
 interface DaysRequest extends DayRange {
@@ -31,15 +47,31 @@ interface DaysRequest extends DayRange {
   includeTail: boolean;
 }
 
+/** Whom a day is for. */
+interface Recipient {
+  displayName: string;
+  /** What of the day has left for that team before: it stays shared, whatever was switched off or excluded since. */
+  shared?: SharedIds;
+}
+
+export interface OwnDay extends DayAssembly {
+  /** The blocks and entries that are in the bundle. */
+  ids: string[];
+  /** Something was recorded that day, be it final or not. */
+  hasWork: boolean;
+}
+
 export interface OwnDays {
   /** The instant up to which all rows are included; null when none is held back. */
   settledThrough: string | null;
-  assemble(localDate: string, displayName: string): DayAssembly;
+  /** Throws when the day can't be read. */
+  assemble(localDate: string, recipient: Recipient): OwnDay;
 }
 
 /** Fails when the stores can't be read: an empty bundle in place of a day would delete the day at its readers. */
 export async function readOwnDays(sources: DaySources, request: DaysRequest): Promise<Outcome<OwnDays>> {
   const { userId, tz, includeTail, fromDate, toDate } = request;
+  const { mayLeave } = sources;
   const store = sources.getTaskEventStore();
   if (!store?.isOpen()) return failed('store_unavailable');
   const { data: rows, error } = store.selectLocalDateRange({ userId, fromDate, toDate });
@@ -49,51 +81,78 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
   const tailStartMs = Date.parse(tail?.data[0]?.occurred_at ?? '');
 
   const rowsByDate = groupBy(rows, ({ local_date }) => local_date);
-  const { links, workItems } = readWorkItems(sources, request);
+  const found = readWorkItems(sources, request);
+  if (!found) return failed('links_read_failed');
   const resolveActivity = await makeActivityResolver(sources, rows, userId);
+
+  function assemble(localDate: string, { displayName, shared }: Recipient): OwnDay {
+    const done = store!.getDayDone({ userId, localDate });
+    if (!done) throw new Error('done_read_failed');
+    const recorded = rowsByDate.get(localDate) ?? [];
+    const leaving = recorded.flatMap((row) =>
+      shared?.has(row.id) ? mayLeave.sharedRow(row) : (mayLeave.timelineRow(row) ?? []),
+    );
+    const entries = store!.selectDoneEntries(userId, localDate).flatMap((entry) => {
+      const id = entryId(entry);
+      if (!shared?.has(id)) {
+        const allowed = mayLeave.doneEntry(entry);
+        return allowed ? { id, ...toDoneDayEntry(allowed) } : [];
+      }
+      // The time is that of all evidence, or the entry would change its place in the day.
+      return { id, ...toDoneDayEntry(mayLeave.sharedEntry(entry)), at: toDoneDayEntry(entry).at };
+    });
+    const assembly = buildDayAssembly({
+      rows: leaving,
+      displayName,
+      localDate,
+      tz,
+      resolveActivity,
+      links: found!.links.filter(({ local_date }) => local_date === localDate),
+      workItems: found!.workItems,
+      edits: store!.getDayEdit({ userId, localDate })?.groups,
+      includeTail,
+      done: { ready: done.ready, entries },
+    });
+    const inBlocks = assembly.bundle.blocks.length > 0 ? leaving : [];
+    return {
+      ...assembly,
+      ids: [...inBlocks.filter(({ settled }) => includeTail || settled !== 0), ...entries].map(
+        ({ id }) => id,
+      ),
+      hasWork: recorded.length > 0,
+    };
+  }
+
   return {
     success: true,
     settledThrough: Number.isNaN(tailStartMs) ? null : new Date(tailStartMs).toISOString(),
-    assemble: (localDate, displayName) =>
-      buildDayAssembly({
-        rows: rowsByDate.get(localDate) ?? [],
-        displayName,
-        localDate,
-        tz,
-        resolveActivity,
-        links: links.filter(({ local_date }) => local_date === localDate),
-        workItems,
-        edits: store.getDayEdit({ userId, localDate })?.groups,
-        includeTail,
-        done: store.getDayDone({ userId, localDate }),
-      }),
+    assemble,
   };
 }
 
 /** One day as the loop would seal it now; null when it can't be read. */
 export async function assembleDayBundle(
   sources: DaySources,
-  { displayName, ...person }: { userId: string; tz: string; displayName: string },
+  { userId, tz }: { userId: string; tz: string },
   localDate: string,
+  recipient: Recipient,
 ): Promise<DayAssembly | null> {
-  const days = await readOwnDays(sources, {
-    ...person,
-    fromDate: localDate,
-    toDate: localDate,
-    includeTail: false,
-  });
-  return days.success ? days.assemble(localDate, displayName) : null;
+  const request = { userId, tz, fromDate: localDate, toDate: localDate, includeTail: false };
+  const days = await readOwnDays(sources, request);
+  if (!days.success) return null;
+  const { bundle, belowFloor, holdsBack } = days.assemble(localDate, recipient);
+  return { bundle, belowFloor, holdsBack };
 }
 
-/** After an error `workItems` is absent, so that readers keep the last list; an empty one would clear it. */
+/**
+ * After an error `workItems` is absent, so that readers keep the last list; an empty one would clear it. Null when the
+ * links can't be read, since blocks without them would lose their tickets at the readers.
+ */
 function readWorkItems({ getWorkItems }: DaySources, { userId, fromDate, toDate }: DaysRequest) {
-  try {
-    const source = getWorkItems();
-    const links = source?.getLedger()?.linksForRange({ scopeUserId: userId, fromDate, toDate }).data ?? [];
-    return { links, workItems: source?.listItems() };
-  } catch {
-    return { links: [] };
-  }
+  const source = getWorkItems();
+  const links = source?.getLedger()?.linksForRange({ scopeUserId: userId, fromDate, toDate });
+  if (links?.success === false) return null;
+  return { links: links?.data ?? [], workItems: orElse(() => source?.listItems(), undefined) };
 }
 
 /** Reads the ledger of visits, which is large, only when a final row still lacks its list of activity. */
