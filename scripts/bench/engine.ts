@@ -66,7 +66,7 @@ async function hydration() {
   for (let run = 0; run < 8; run++) {
     await desk.start({ startGated: true });
     const watch = watchHoldUps();
-    await desk.hub.resumeTracking('pause');
+    await desk.resume();
     longestMs.push(await watch.end());
     desk.hub.shutdown();
   }

@@ -1,9 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { ONE_DAY_MS } from '@workmosaic/shared';
+import { ONE_DAY_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { expect, it, onTestFinished } from 'vitest';
-import { AccountTurns } from './accountTurns.ts';
+import { JumpingClock } from '../utils/testing/jumpingClock.ts';
+import { AccountTurns, type AccountTurnsNeeds } from './accountTurns.ts';
 
 function aFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'turns-'));
@@ -11,11 +12,21 @@ function aFolder(): string {
   return folder;
 }
 
+/** Of somebody who never pauses and excludes nothing. */
+function someTurns(needs: Pick<AccountTurnsNeeds, 'userDataDir' | 'now'> & Partial<AccountTurnsNeeds>) {
+  return new AccountTurns({
+    currentUserId: () => 'ada',
+    pausedUntil: () => null,
+    isExcludedInFront: () => false,
+    timers: { every: () => () => {} },
+    ...needs,
+  });
+}
+
 it('knows whose each moment was, across a sign-out, a restart and a clock that is set back', () => {
   const userDataDir = aFolder();
   let [userId, now]: [string | null, number] = ['ada', 100];
-  const needs = { userDataDir, currentUserId: () => userId, untrackedUntil: () => null, now: () => now };
-  const start = () => new AccountTurns(needs);
+  const start = () => someTurns({ userDataDir, currentUserId: () => userId, now: () => now });
   const turns = start();
   expect(turns.currentSince()).toBe(0);
   for ([userId, now] of [
@@ -39,8 +50,10 @@ it('knows whose each moment was, across a sign-out, a restart and a clock that i
   expect(later.userAt(450)).toBe('ada');
 });
 
-const FOREVER = Number.POSITIVE_INFINITY;
-type Moment = [now: number, change: { userId?: string | null; until?: number | null; dies?: true }];
+type Moment = [
+  now: number,
+  change: { userId?: string | null; until?: number | null; isExcluded?: boolean; dies?: true },
+];
 
 it.each<[string, Moment[], tracked: number[], untracked: number[]]>([
   [
@@ -72,13 +85,15 @@ it.each<[string, Moment[], tracked: number[], untracked: number[]]>([
     [300, 699],
   ],
   [
-    'an excluded application that was in front when the program died',
+    'an excluded application that comes to the front during a pause',
     [
-      [300, { until: FOREVER, dies: true }],
-      [900, { until: null }],
+      [300, { until: 900 }],
+      [400, { isExcluded: true }],
+      [500, { until: null }],
+      [600, { isExcluded: false }],
     ],
-    [299, 900],
-    [300, 899],
+    [299, 600],
+    [300, 450, 599],
   ],
   [
     'a sign-out',
@@ -120,13 +135,18 @@ it.each<[string, Moment[], tracked: number[], untracked: number[]]>([
   ],
 ])('tells what may be read around %s', (_what, moments, tracked, untracked) => {
   const userDataDir = aFolder();
-  let state: { userId: string | null; until: number | null | undefined } = { userId: null, until: null };
+  let state: { userId: string | null; until: number | null | undefined; isExcluded: boolean } = {
+    userId: null,
+    until: null,
+    isExcluded: false,
+  };
   let now = 100;
   const start = () =>
-    new AccountTurns({
+    someTurns({
       userDataDir,
       currentUserId: () => state.userId,
-      untrackedUntil: () => state.until,
+      pausedUntil: () => state.until,
+      isExcludedInFront: () => state.isExcluded,
       now: () => now,
     });
   let turns = start();
@@ -153,24 +173,45 @@ it.each<[string, Moment[], tracked: number[], untracked: number[]]>([
   ).toHaveLength(1);
 });
 
-it('tells a new start when tracking was off before it', () => {
+it('ends an exclusion with the program, and never cuts it out of pages', async () => {
   const userDataDir = aFolder();
-  let [now, until]: [number, number | null] = [100, null];
+  const minutes = (count: number) => count * ONE_MINUTE_MS;
+  const clock = new JumpingClock(0);
+  let isExcluded: boolean | undefined = false;
   const start = () =>
-    new AccountTurns({
-      userDataDir,
-      currentUserId: () => 'ada',
-      untrackedUntil: () => until,
-      now: () => now,
-    });
+    someTurns({ userDataDir, isExcludedInFront: () => isExcluded, now: clock.now, timers: clock });
   const turns = start();
-  [now, until] = [300, 500];
+  clock.set(minutes(10));
+  isExcluded = true;
   turns.follow();
-  [now, until] = [900, FOREVER];
-  expect(start().untrackedBeforeStart()).toEqual([{ from: 300, to: 500 }]);
-  now = 1000;
-  expect(start().untrackedBeforeStart()).toEqual([
-    { from: 300, to: 500 },
-    { from: 900, to: 1000 },
+  await clock.advanceTo(minutes(60));
+  // It is killed, and a later program doesn't know at first what is in front.
+  clock.dropTimers();
+  clock.set(minutes(150));
+  isExcluded = undefined;
+  const later = start();
+  expect([9, 10, 59, 63, 149].map((minute) => later.wasTracked(minutes(minute)))).toEqual([
+    true,
+    false,
+    false,
+    true,
+    true,
   ]);
+  expect(later.untrackedForPages()).toEqual([{ from: 0, to: 0 }]);
+});
+
+it('gives nobody anything while its file is there and cannot be read', () => {
+  const userDataDir = aFolder();
+  const path = join(userDataDir, 'account-turns.json');
+  let [userId, now] = ['ada', 100];
+  const start = () => someTurns({ userDataDir, currentUserId: () => userId, now: () => now });
+  start();
+  [userId, now] = ['grace', 300];
+  renameSync(path, `${path}.held`);
+  mkdirSync(path);
+  const turns = start();
+  expect([turns.currentSince(), turns.userAt(200), turns.wasTracked(300)]).toEqual([300, null, false]);
+  rmdirSync(path);
+  renameSync(`${path}.held`, path);
+  expect([turns.currentSince(), turns.userAt(200), turns.wasTracked(300)]).toEqual([300, 'ada', true]);
 });

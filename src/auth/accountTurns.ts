@@ -1,11 +1,17 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf, ONE_DAY_MS } from '@workmosaic/shared';
+import { messageOf, ONE_DAY_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { z } from 'zod';
-import { replaceFileSync } from '../utils/atomicFile.ts';
+import { KeptFile } from '../utils/storedFile.ts';
+import type { Timers } from '../utils/timers.ts';
 
 /** Time further back than this counts as untracked, so that older pauses needn't be kept. */
 const UNTRACKED_KEPT_MS = 7 * ONE_DAY_MS;
+
+/**
+ * An excluded application in front is tracked no more when the program ends, however it ends: what is stored of it
+ * never reaches further than this beyond the last write.
+ */
+const EXCLUSION_OUTLIVES_PROGRAM_MS = 2 * ONE_MINUTE_MS;
 
 /** Epoch milliseconds. */
 const Period = z.object({
@@ -15,7 +21,10 @@ const Period = z.object({
     .number()
     .nullable()
     .transform((to) => to ?? Number.POSITIVE_INFINITY),
+  /** Absent when the person had paused tracking or was signed out. */
+  because: z.literal('excluded').optional(),
 });
+type Period = z.infer<typeof Period>;
 const Turn = z.object({
   userId: z.string(),
   from: z.number(),
@@ -27,12 +36,12 @@ type Turn = z.infer<typeof Turn>;
 export interface AccountTurnsNeeds {
   userDataDir: string;
   currentUserId(): string | null;
-  /**
-   * Until when tracking is off for the signed-in person: infinity where no end is set, null while tracking is on, and
-   * undefined while that isn't known.
-   */
-  untrackedUntil(): number | null | undefined;
+  /** Until when the signed-in person has paused tracking, null while they haven't, undefined while that isn't known. */
+  pausedUntil(): number | null | undefined;
+  /** Whether the application in front is excluded; undefined while that isn't known. */
+  isExcludedInFront(): boolean | undefined;
   now(): number;
+  timers: Pick<Timers, 'every'>;
 }
 
 /**
@@ -42,74 +51,95 @@ export interface AccountTurnsNeeds {
  */
 export class AccountTurns {
   readonly #needs: AccountTurnsNeeds;
-  readonly #path: string;
+  readonly #file: KeptFile;
   readonly #startedAt: number;
-  /** The oldest first. */
-  readonly #turns: Turn[];
+  /** The oldest first. Null while the file is there and can't be read. */
+  #turns: Turn[] | null = null;
   #isSaved = true;
+  #storedAt = 0;
+  /** Ends the timer that tells the next start until when this program ran. */
+  readonly stop: () => void;
 
   constructor(needs: AccountTurnsNeeds) {
     this.#needs = needs;
-    this.#path = join(needs.userDataDir, 'account-turns.json');
+    this.#file = new KeptFile(join(needs.userDataDir, 'account-turns.json'), (text) => {
+      this.#turns = parseTurns(text);
+    });
     this.#startedAt = needs.now();
-    this.#turns = readTurns(this.#path);
     this.follow();
+    this.stop = needs.timers.every(ONE_MINUTE_MS, () => this.follow());
   }
 
   /** Call it in the moment of a sign-in or sign-out, and when tracking stops or goes on. */
   follow(): void {
+    if (!this.#file.tryToRead()) return;
+    this.#turns ??= [];
+    const turns = this.#turns;
     const [userId, now] = [this.#needs.currentUserId(), this.#needs.now()];
     // A clock that was set back must not give the present to the person before.
-    for (const turn of this.#turns.filter(({ from }) => from > now)) {
+    for (const turn of turns.filter(({ from }) => from > now)) {
       turn.from = now;
       this.#isSaved = false;
     }
-    if (userId !== null && userId !== this.#turns.at(-1)?.userId) {
-      const isFirst = this.#turns.length === 0;
-      // Nobody was signed in before the first sign-in, so nothing has been tracked since the start.
-      const untracked = isFirst && this.#startedAt < now ? [{ from: this.#startedAt, to: now }] : [];
-      for (const turn of this.#turns) turn.untracked = [];
-      this.#turns.push({ userId, from: isFirst ? 0 : now, untracked });
+    if (userId !== null && userId !== turns.at(-1)?.userId) {
+      const isFirst = turns.length === 0;
+      // Nobody was signed in before the first sign-in, so nothing was tracked.
+      const untracked = isFirst && this.#startedAt < now ? [{ from: 0, to: now }] : [];
+      for (const turn of turns) turn.untracked = [];
+      turns.push({ userId, from: isFirst ? 0 : now, untracked });
       this.#isSaved = false;
     }
-    this.#followTracking(userId === null ? Number.POSITIVE_INFINITY : this.#needs.untrackedUntil(), now);
-    if (!this.#isSaved) this.#save();
+    const turn = turns.at(-1);
+    if (turn) {
+      const pausedUntil = userId === null ? Number.POSITIVE_INFINITY : this.#needs.pausedUntil();
+      this.#followReason(turn, undefined, pausedUntil, now);
+      const isExcluded = this.#needs.isExcludedInFront();
+      if (isExcluded !== undefined) {
+        this.#followReason(turn, 'excluded', isExcluded ? Number.POSITIVE_INFINITY : null, now);
+      }
+    }
+    const isExclusionOpen = turn?.untracked.some(({ because, to }) => because && to > now);
+    if (isExclusionOpen && now > this.#storedAt + ONE_MINUTE_MS / 2) this.#isSaved = false;
+    if (!this.#isSaved) this.#save(turns, now);
   }
 
   /** Since when the computer is with whoever signed in last; 0 when nobody else ever had it. */
   currentSince(): number {
     this.follow();
-    return this.#turns.at(-1)?.from ?? 0;
+    return this.#turns ? (this.#turns.at(-1)?.from ?? 0) : this.#needs.now();
   }
 
   userAt(instantMs: number): string | null {
     this.follow();
-    return this.#turns.findLast(({ from }) => from <= instantMs)?.userId ?? null;
+    return this.#turns?.findLast(({ from }) => from <= instantMs)?.userId ?? null;
   }
 
   /** Whether the current person was at the computer, with tracking on, for all of the time, both ends included. */
   wasTracked(fromMs: number, toMs = fromMs): boolean {
     this.follow();
-    const turn = this.#turns.at(-1);
+    const turn = this.#turns?.at(-1);
     if (!turn || fromMs < Math.max(turn.from, this.#needs.now() - UNTRACKED_KEPT_MS)) return false;
     return !turn.untracked.some(({ from, to }) => from <= toMs && fromMs < to);
   }
 
-  /** When the current person had tracking off before the program started, as far back as that is kept. */
-  untrackedBeforeStart(): { from: number; to: number }[] {
-    return (this.#turns.at(-1)?.untracked ?? [])
-      .filter(({ from }) => from < this.#startedAt)
-      .map(({ from, to }) => ({ from, to: Math.min(to, this.#startedAt) }));
+  /**
+   * When no page may be recorded: before the current person's turn, while they were signed out and in their pauses, as
+   * far back as those are kept. An excluded application in front says nothing of the pages.
+   */
+  untrackedForPages(): { from: number; to: number }[] {
+    this.follow();
+    const turn = this.#turns?.at(-1);
+    if (!turn) return [{ from: 0, to: Number.POSITIVE_INFINITY }];
+    return [{ from: 0, to: turn.from }, ...turn.untracked.filter(({ because }) => because === undefined)];
   }
 
-  #followTracking(until: number | null | undefined, now: number): void {
-    const turn = this.#turns.at(-1);
-    if (!turn || until === undefined) return;
-    const open = turn.untracked.filter(({ to }) => to > now);
+  #followReason(turn: Turn, because: Period['because'], until: number | null | undefined, now: number): void {
+    if (until === undefined) return;
+    const open = turn.untracked.filter((period) => period.because === because && period.to > now);
     if (until !== null && until > now) {
       if (open.at(-1)?.to === until) return;
       if (open.length > 0) open[open.length - 1].to = until;
-      else turn.untracked.push({ from: now, to: until });
+      else turn.untracked.push({ from: now, to: until, because });
     } else if (open.length > 0) {
       for (const period of open) {
         period.to = now;
@@ -122,19 +152,26 @@ export class AccountTurns {
   }
 
   /** When the write fails, as on a full disk, the next call of a method tries again. */
-  #save(): void {
+  #save(turns: readonly Turn[], now: number): void {
+    const stored = turns.map((turn) => ({
+      ...turn,
+      untracked: turn.untracked.map((period) =>
+        period.because ? { ...period, to: Math.min(period.to, now + EXCLUSION_OUTLIVES_PROGRAM_MS) } : period,
+      ),
+    }));
     try {
-      replaceFileSync(this.#path, JSON.stringify(this.#turns));
+      this.#file.write(() => JSON.stringify(stored));
       this.#isSaved = true;
+      this.#storedAt = now;
     } catch (error) {
       console.warn('[AccountTurns] write failed:', messageOf(error));
     }
   }
 }
 
-function readTurns(path: string): Turn[] {
+function parseTurns(text: string): Turn[] {
   try {
-    return z.array(Turn).parse(JSON.parse(readFileSync(path, 'utf8')));
+    return z.array(Turn).parse(JSON.parse(text));
   } catch {
     return [];
   }

@@ -94,6 +94,7 @@ export const SERVICE_RELEASES = [
   'analyticsManager',
   'localServer',
   'realtimeSubscriber',
+  'accountTurns',
   'taskInference',
 ] as const;
 

@@ -20,7 +20,7 @@ it('stands ready without an engine while a pause outlives a restart, and starts 
   desk.focus('Notes');
   await desk.work(5);
   expect(driftProbe.run).not.toHaveBeenCalled();
-  await hub.resumeTracking('pause');
+  await desk.resume();
   await desk.work(2);
   expect(hub.getAssembler()!.liveSpans()).toMatchObject([{ app: 'Notes', active_seconds: 120 }]);
   expect(driftProbe.run).toHaveBeenCalledTimes(1);
@@ -64,44 +64,49 @@ it.each([
   expect(JSON.stringify(desk.events()).includes('private')).toBe(kept.length > 0);
 });
 
-it('records nothing of a pause that ended while the program was off', async () => {
-  const startMs = Date.parse('2026-03-10T09:00:00Z');
-  const pause = { from: startMs - 20 * ONE_MINUTE_MS, to: startMs - 10 * ONE_MINUTE_MS };
-  desk = await Desk.open({
-    startAt: new Date(startMs).toISOString(),
-    deps: { untrackedBeforeStart: () => [pause] },
-  });
-  for (const fromMs of [pause.from, pause.to]) {
+it('records what was read before and after a pause or a sign-out, also over a restart', async () => {
+  await aDesk().start();
+  const { clock } = desk;
+  const startMs = clock.now();
+  const recorded = () =>
+    desk
+      .ledger()
+      .map(({ first_opened_at, last_active_at }) => [first_opened_at, last_active_at])
+      .map((instants) => instants.map((ms) => (ms - startMs) / ONE_MINUTE_MS));
+  /** Reported when it ends. */
+  const endVisitBegunAt = (minute: number, url = 'https://docs.example.com/') =>
     desk.hub.onActivityEntry({
-      url: 'https://private.example.com/',
-      focus_start: new Date(fromMs).toISOString(),
-      focus_end: new Date(fromMs + 8 * ONE_MINUTE_MS).toISOString(),
-      input_active_seconds: 480,
+      url,
+      tab_id: minute,
+      focus_start: new Date(startMs + minute * ONE_MINUTE_MS).toISOString(),
+      focus_end: new Date(clock.now()).toISOString(),
+      input_active_seconds: (clock.now() - startMs) / 1000 - minute * 60,
     });
-  }
-  await desk.wait(6);
-  expect(desk.ledger().map(({ first_opened_at }) => first_opened_at)).toEqual([pause.to]);
-});
-
-it('takes nothing of a page from before the turn of whoever is signed in', async () => {
-  const recordWebDelta = vi.fn();
-  const deltaRecorder = { recordWebDelta, recordClick() {}, recordConfirm() {}, forgetViews() {} };
-  let turnBegan = 0;
-  desk = new Desk({ collaborators: { deltaRecorder }, deps: { turnBegan: () => turnBegan } });
-  const { hub, clock } = desk;
-  const openedAt = clock.now();
-  await desk.start();
   await desk.wait(10);
-  turnBegan = clock.now();
+  void desk.pause();
+  await desk.wait(10);
+  endVisitBegunAt(0);
+  await desk.resume();
   await desk.wait(5);
-  const url = 'https://mail.example.com/';
-  const rows = [turnBegan - 1, turnBegan].map((ts) => ({ kind: 'delta', ts, text: 'Dear all' }));
-  hub.onActivityDelta({ url, rows });
-  const [focus_start, focus_end] = [openedAt, clock.now()].map((ms) => new Date(ms).toISOString());
-  hub.onActivityEntry({ url, focus_start, focus_end, input_active_seconds: 900 });
-  await desk.wait(6);
-  expect(recordWebDelta.mock.calls).toMatchObject([[{}, rows[1]]]);
-  expect(desk.ledger()).toMatchObject([{ first_opened_at: turnBegan, active_seconds: 300 }]);
+  endVisitBegunAt(15);
+  await desk.wait(5);
+  desk.user = null;
+  await desk.wait(10);
+  endVisitBegunAt(30, 'https://private.example.com/');
+  desk.user = { id: 'ada' };
+  await desk.wait(5);
+  endVisitBegunAt(35);
+  await desk.kill();
+  await desk.wait(5);
+  endVisitBegunAt(45);
+  await desk.wait(10);
+  expect(recorded()).toEqual([
+    [0, 10],
+    [20, 25],
+    [40, 45],
+    [45, 50],
+  ]);
+  expect(JSON.stringify(desk.events())).not.toContain('private');
 });
 
 it('gives the next person no title that the window had in the turn before', async () => {
@@ -127,8 +132,8 @@ it('leaves no engine behind when a step of the pause fails', async () => {
   await desk.start();
   const engine = hub.getAssembler()!;
   vi.spyOn(engine, 'gateFlush').mockRejectedValue(new Error('broken'));
-  await hub.stopTracking('pause');
-  await hub.stopTracking('pause');
+  await desk.pause();
+  await desk.pause();
   await desk.wait(0);
   expect(engine.running).toBe(false);
   expect(hub.getAssembler()).toBeNull();
@@ -170,11 +175,11 @@ it('hands typed lines to their recorder, but none of an excluded site, a pause o
   desk.user = null;
   hub.onActivityDelta({ tab_id: 7, rows });
   desk.user = { id: 'ada' };
-  await hub.stopTracking('pause');
+  await desk.pause();
   hub.onActivityDelta({ tab_id: 7, rows });
   const pausedAt = desk.clock.now();
   await desk.wait(1);
-  await hub.resumeTracking('pause');
+  await desk.resume();
   hub.onActivityDelta({ tab_id: 8, rows: [{ kind: 'delta', ts: pausedAt + 1000 }] });
   const room = 'https://www.chat.example.com/room';
   expect(recorded).toEqual([

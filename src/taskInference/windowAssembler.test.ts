@@ -113,7 +113,7 @@ it('takes nothing in from the moment of a pause, and sends only what was there b
   await desk.work(6);
   desk.focus('Mail');
   await desk.work(2);
-  const stopped = desk.hub.stopTracking('pause');
+  const stopped = desk.pause();
   const pausedAt = desk.clock.now();
   expect(desk.hub.getLiveBlock()).toBeNull();
   desk.focus('Private');
@@ -127,7 +127,7 @@ it('takes nothing in from the moment of a pause, and sends only what was there b
   expect(JSON.stringify([desk.requests, desk.events()])).not.toMatch(/private/i);
   expect(desk.rows().map(([title]) => title)).toEqual(['Notes', 'Mail']);
 
-  await desk.until(desk.hub.resumeTracking('pause'));
+  await desk.until(desk.resume());
   desk.focus('Notes');
   await desk.work(2);
   expect(desk.hub.getLiveBlock()).toMatchObject({ title: 'Notes' });
@@ -141,18 +141,18 @@ it('follows each pause and resume at once, while the last work before them is st
   desk.focus('Mail');
   await desk.work(2);
   const engine = desk.hub.getAssembler();
-  const stops = [desk.hub.stopTracking('pause')];
+  const stops = [desk.pause()];
   await desk.work(0.25);
-  void desk.hub.resumeTracking('pause');
+  void desk.resume();
   await desk.work(0.25);
   expect(engine!.liveSpans()).toMatchObject([{ app: 'Mail', active_seconds: 15 }]);
   await desk.until(stops[0]);
   await desk.work(5);
   expect(desk.hub.getLiveBlock()).toMatchObject({ title: 'Mail', active_seconds: 505 });
 
-  stops.push(desk.hub.stopTracking('pause'));
-  void desk.hub.resumeTracking('pause');
-  stops.push(desk.hub.stopTracking('pause'));
+  stops.push(desk.pause());
+  void desk.resume();
+  stops.push(desk.pause());
   await desk.work(5);
   await desk.until(Promise.all(stops));
   expect(desk.hub.getAssembler()).toBeNull();

@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
+import { AccountTurns } from '../../../auth/accountTurns.ts';
 import type { CommandResult, TaskTimelineSync } from '../../../commands/commands.ts';
 import type { PowerEvent } from '../../../platform/platform.ts';
 import type { Span } from '../../../stats/spanStore.ts';
@@ -11,6 +12,7 @@ import { JumpingClock } from '../../../utils/testing/jumpingClock.ts';
 import type { InferredTask, LabelingArtifact, LabelingRequest } from '../../inferTaskClient.ts';
 import { type HubCollaborators, PipelineHub, type PipelineHubDeps } from '../../pipelineHub.ts';
 import type { NativeFocus } from '../engine.ts';
+import { isExcludedApp } from '../exclusions.ts';
 import { IDLE_COLLABORATORS } from './idleCollaborators.ts';
 
 export interface DeskOptions {
@@ -31,7 +33,6 @@ export class Desk {
   readonly settings: Partial<Settings>;
   hub = new PipelineHub();
   store: TaskEventStore;
-  user: { id: string } | null = { id: 'ada' };
   /** How long the backend takes to answer; null while it is away. */
   answerMs: number | null = 0;
   /** What the backend answers; every artifact's title by default. */
@@ -41,7 +42,10 @@ export class Desk {
   private readonly options: DeskOptions;
   private readonly powerListeners = new Map<PowerEvent, Set<() => void>>();
   private lastInputAt: number;
+  private signedIn: { id: string } | null = { id: 'ada' };
   private isTyping = false;
+  private isPaused = false;
+  private turns!: AccountTurns;
   private front: NativeFocus | null = null;
 
   constructor(options: DeskOptions = {}) {
@@ -59,6 +63,15 @@ export class Desk {
   }
 
   async start({ startGated = false } = {}): Promise<void> {
+    this.isPaused = startGated;
+    this.turns = new AccountTurns({
+      userDataDir: this.folder,
+      currentUserId: () => this.user?.id ?? null,
+      pausedUntil: () => (this.isPaused ? Number.POSITIVE_INFINITY : null),
+      isExcludedInFront: () => isExcludedApp(this.settings, this.front?.appName ?? ''),
+      now: this.clock.now,
+      timers: this.clock,
+    });
     await this.hub.init({
       userDataDir: this.folder,
       platform: 'darwin',
@@ -87,10 +100,19 @@ export class Desk {
       audioPresence: { available: false, isAppAudible: () => false, micHolders: () => [] },
       buildCollaborators: () => ({ ...IDLE_COLLABORATORS, ...this.options.collaborators }),
       callEdgeFunctionFn: this.nameTasks as typeof callEdgeFunction,
-      turnBegan: () => 0,
-      untrackedBeforeStart: () => [],
+      untrackedForPages: () => this.turns.untrackedForPages(),
       ...this.options.deps,
     });
+  }
+
+  get user(): { id: string } | null {
+    return this.signedIn;
+  }
+
+  set user(person) {
+    this.signedIn = person;
+    this.turns.follow();
+    if (person === null) this.hub.onSignedOut();
   }
 
   /** The program ends and comes back: nothing but the files is left. */
@@ -115,6 +137,7 @@ export class Desk {
   }
 
   private async end(): Promise<void> {
+    this.turns.stop();
     void this.hub.shutdown();
     await this.wait(0);
     this.store.close();
@@ -174,11 +197,23 @@ export class Desk {
   /** Pauses tracking from the tray, does something private, and resumes. */
   async pauseFor(minutes: number): Promise<void> {
     this.touch();
-    void this.hub.stopTracking('pause');
+    void this.pause();
     this.isTyping = true;
     await this.wait(minutes);
     this.isTyping = false;
-    await this.until(this.hub.resumeTracking('pause'));
+    await this.until(this.resume());
+  }
+
+  pause(): Promise<void> {
+    this.isPaused = true;
+    this.turns.follow();
+    return this.hub.stopTracking('pause');
+  }
+
+  resume(): Promise<void> {
+    this.isPaused = false;
+    this.turns.follow();
+    return this.hub.resumeTracking('pause');
   }
 
   /** Lets time pass until something is done. */
