@@ -37,10 +37,36 @@ describe('the daily e-mail', () => {
     ['drops a live block that a fold holds', folded, aRow(2, 0), ['Mixed 3']],
     ['shows a live block whose row is too short', [aRow(50, 5)], aRow(50, 0), ['Task 50 10']],
     ['names what has no title', [aRow(0, 600, { title: ' \n' })], null, ['Untitled task 10']],
+    [
+      'gives seconds to the same task, and those of others to one block',
+      [0, 20, 40, 60, 80, 100].map((minute, index) =>
+        aRow(minute, [600, 25, 600, 25, 25, 600][index], { title: 'ABACDE'[index] }),
+      ),
+      null,
+      ['A 10', 'Mixed 1', 'A 10', 'E 10'],
+    ],
     ['halves no emoji', [aRow(0, 600, { title: `${'a'.repeat(199)}😀` })], null, [`${'a'.repeat(199)} 10`]],
   ])('%s', (_case, rows, live, expected) => {
     const blocks = buildDailyEmailBlocks(rows, live, NINE_MS + 3_600_000);
     expect(blocks.map((block) => `${block.title} ${block.active_minutes}`)).toEqual(expected);
+  });
+
+  it('loses no time and no hour of a day with more blocks than it takes', () => {
+    const rows = many(540, (minute) =>
+      aRow(minute, minute % 9 === 0 ? 54 : 36, {
+        title: minute % 9 === 0 ? `Once, at ${minute}` : `Task ${minute % 9}`,
+      }),
+    );
+    const blocks = buildDailyEmailBlocks(
+      rows.map((row) => ({ ...row, source: 'user' })),
+      null,
+      0,
+    );
+    expect(blocks).toHaveLength(120);
+    expect([blocks[0].start_ms, blocks.at(-1)!.end_ms]).toEqual([NINE_MS, NINE_MS + 539 * 60_000 + 36_000]);
+    const minutesOf = (title: RegExp) =>
+      blocks.reduce((sum, block) => sum + (title.test(block.title) ? block.active_minutes : 0), 0);
+    expect([minutesOf(/^Task/), minutesOf(/^(Mixed|Once)/)]).toEqual([288, 54]);
   });
 });
 
@@ -108,7 +134,7 @@ describe('a day’s bundle', () => {
   it.each([
     ['trims texts', 200, 200, 200, true],
     ['folds short rows', 600, 30, 1, true],
-    ['keeps the day’s beginning', 600, 200, 210, false],
+    ['folds the shortest', 600, 200, 210, false],
   ])('%s to stay within its budget', (_case, count, seconds, blocks, hasTickets) => {
     const heavy = {
       title: '語'.repeat(200),
@@ -121,6 +147,11 @@ describe('a day’s bundle', () => {
     );
     expect([bundle.blocks.length, 'work_items' in bundle]).toEqual([blocks, hasTickets]);
     expect(Buffer.byteLength(canonicalSerialize(bundle))).toBeLessThanOrEqual(BUNDLE_BYTE_BUDGET);
+    const total = bundle.blocks.reduce((sum, block) => sum + block.active_seconds!, 0);
+    expect([total, bundle.blocks.at(-1)!.end_ms]).toEqual([
+      count * seconds,
+      NINE_MS + (count - 1) * 60_000 + seconds * 1000,
+    ]);
   });
 
   it('lists the open tickets and then the newest resolved ones, and the four earliest places', () => {
