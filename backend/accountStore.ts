@@ -2,13 +2,13 @@ import { createHash, randomBytes, randomInt, randomUUID, scryptSync, timingSafeE
 import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { type Backend, type Body, Refusal } from './backend.ts';
 
-const ACCESS_TOKEN_SEC = 3600;
 /**
  * A used refresh token that comes again this soon gets the same successor once more, as the first answer was probably
  * lost. The time is longer than the program waits before it asks again, or a slow answer would end the session.
  */
 const REUSE_MS = 30_000;
 const MAIL_CODE_MS = ONE_HOUR_MS;
+const MAIL_CODE_DIGITS = 8;
 const PROVIDER_CODE_MS = 300_000;
 const WRONG_TRIES_MS = ONE_HOUR_MS;
 /** For each address, within `WRONG_TRIES_MS`. Passwords get more, as they have more values and more typing errors. */
@@ -39,21 +39,17 @@ interface RefreshToken {
 export type AccountStore = ReturnType<typeof createAccountStore>;
 
 /** The account service's refusal, in the form that its clients read. */
-export const refusal = (status: number, code: string, message: string) =>
-  new Refusal(status, { error: { message }, error_code: code, msg: message });
+export const refusal = (status: number, error_code: string, msg: string) =>
+  new Refusal(status, { code: status, error_code, msg });
 
-const invalidGrant = (code: string, description: string) =>
-  new Refusal(400, {
-    error: 'invalid_grant',
-    error_code: code,
-    error_description: `Invalid Refresh Token: ${description}`,
-  });
+/** What a mailed code proves: the owner of a new address, or somebody known who comes without a password. */
+type MailCodeKind = 'signup' | 'recovery';
 
 /**
  * People and their sessions. A session is a family of refresh tokens of which only the newest is valid, as each refresh
  * replaces the token that it was asked with. A used token that comes back ends the session, for it may be stolen.
  */
-export function createAccountStore({ db, now, signAccessToken }: Backend) {
+export function createAccountStore({ db, now, accessTokenSec, signAccessToken }: Backend) {
   db.exec(`
     CREATE TABLE IF NOT EXISTS auth_users (
       id TEXT PRIMARY KEY, email TEXT NOT NULL UNIQUE COLLATE NOCASE, password TEXT, name TEXT,
@@ -81,6 +77,9 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
     CREATE TABLE IF NOT EXISTS user_settings (
       user_id TEXT PRIMARY KEY REFERENCES auth_users (id) ON DELETE CASCADE, device_id TEXT, linked_at TEXT
     );`);
+  if (!db.prepare("SELECT 1 FROM pragma_table_info('auth_mail_codes') WHERE name = 'kind'").get()) {
+    db.exec("ALTER TABLE auth_mail_codes ADD COLUMN kind TEXT NOT NULL DEFAULT 'signup'");
+  }
 
   // --- people -----------------------------------------------------------------------------------------------
 
@@ -97,10 +96,8 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
   });
 
   const confirm = (user: User): void => {
-    db.prepare('UPDATE auth_users SET confirmed_at = coalesce(confirmed_at, ?) WHERE id = ?').run(
-      now(),
-      user.id,
-    );
+    user.confirmed_at ??= now();
+    db.prepare('UPDATE auth_users SET confirmed_at = ? WHERE id = ?').run(user.confirmed_at, user.id);
   };
 
   const setPassword = (user: User, password: string): void => {
@@ -109,8 +106,12 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
 
   const publicRecord = (user: User) => ({
     id: user.id,
+    aud: 'authenticated',
+    role: 'authenticated',
     email: user.email,
+    ...(user.confirmed_at !== null && { email_confirmed_at: new Date(user.confirmed_at).toISOString() }),
     created_at: new Date(user.created_at).toISOString(),
+    identities: [{ provider: 'email', email: user.email }] as object[],
     // Outside sign-in providers send the name under both keys.
     user_metadata: user.name ? { name: user.name, full_name: user.name } : {},
   });
@@ -118,7 +119,8 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
   // --- sessions ---------------------------------------------------------------------------------------------
 
   const sessionAnswer = (user: User, family: string, refresh_token: string) => {
-    const expires_at = Math.floor(now() / 1000) + ACCESS_TOKEN_SEC;
+    const iat = Math.floor(now() / 1000);
+    const expires_at = iat + accessTokenSec;
     const record = publicRecord(user);
     const { user_metadata } = record;
     return {
@@ -126,11 +128,12 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
         sub: user.id,
         email: user.email,
         session_id: family,
+        iat,
         exp: expires_at,
         user_metadata,
       }),
       token_type: 'bearer',
-      expires_in: ACCESS_TOKEN_SEC,
+      expires_in: accessTokenSec,
       expires_at,
       refresh_token,
       user: record,
@@ -175,7 +178,9 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
   const refresh = (given: unknown) => {
     const token = findToken(given);
     const family = token && liveFamily(token.family);
-    if (!family) throw invalidGrant('refresh_token_not_found', 'Refresh Token Not Found');
+    if (!family) {
+      throw refusal(400, 'refresh_token_not_found', 'Invalid Refresh Token: Refresh Token Not Found');
+    }
     const user = findUser('id', family.user_id)!;
     if (token.used_at === null) {
       const successor = addRefreshToken(token.family);
@@ -189,7 +194,7 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
     const successor = findToken(token.successor);
     if (now() - token.used_at > REUSE_MS || !successor || successor.used_at !== null) {
       revoke(token.family);
-      throw invalidGrant('refresh_token_already_used', 'Already Used');
+      throw refusal(400, 'refresh_token_already_used', 'Invalid Refresh Token: Already Used');
     }
     return sessionAnswer(user, token.family, successor.token);
   };
@@ -235,19 +240,26 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
     return user;
   };
 
-  const createMailCode = (email: string): string => {
-    const code = String(randomInt(1_000_000)).padStart(6, '0');
-    db.prepare('INSERT OR REPLACE INTO auth_mail_codes VALUES (?, ?, ?, 0)').run(email, code, now());
+  const createMailCode = (email: string, kind: MailCodeKind): string => {
+    const code = String(randomInt(10 ** MAIL_CODE_DIGITS)).padStart(MAIL_CODE_DIGITS, '0');
+    db.prepare(
+      'INSERT OR REPLACE INTO auth_mail_codes (email, code, sent_at, tries, kind) VALUES (?, ?, ?, 0, ?)',
+    ).run(email, code, now(), kind);
     return code;
   };
 
-  /** Confirms the address too, since only its owner can know the mailed code. A code works once. */
-  const redeemMailCode = (email: string, code: string): User => {
-    const spend = db.prepare('DELETE FROM auth_mail_codes WHERE email = ? AND code = ? AND sent_at >= ?');
+  /**
+   * Confirms the address too, since only its owner can know the mailed code. A code works once, and only for the kind
+   * it was sent for; "email" means either.
+   */
+  const redeemMailCode = (email: string, code: string, kind: MailCodeKind | 'email'): User => {
+    const spend = db.prepare(
+      "DELETE FROM auth_mail_codes WHERE email = ? AND code = ? AND sent_at >= ? AND ? IN ('email', kind)",
+    );
     const user = checkProof(
       email,
       'code',
-      () => spend.run(email, code, now() - MAIL_CODE_MS).changes > 0,
+      () => spend.run(email, code, now() - MAIL_CODE_MS, kind).changes > 0,
       refusal(403, 'otp_expired', 'Token has expired or is invalid'),
     );
     confirm(user);
@@ -268,7 +280,7 @@ export function createAccountStore({ db, now, signAccessToken }: Backend) {
       .get(code);
     const challenge = createHash('sha256').update(verifier).digest('base64url');
     if (!stored || stored.challenge !== challenge || now() - stored.created_at > PROVIDER_CODE_MS) {
-      throw refusal(400, 'flow_state_not_found', 'Invalid or expired authorization code');
+      throw refusal(404, 'flow_state_not_found', 'invalid flow state, no valid flow state found');
     }
     return findUser('id', stored.user_id)!;
   };
@@ -315,6 +327,10 @@ export function mailAddress(body: Body | undefined): string {
     throw refusal(400, 'validation_failed', 'Unable to validate email address');
   }
   return email;
+}
+
+export function mailCodeKind(type: unknown): MailCodeKind | 'email' {
+  return type === 'signup' || type === 'email' ? type : 'recovery';
 }
 
 function hashPassword(password: string): string {

@@ -54,9 +54,9 @@ async function aPerson(email: string) {
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify({ email, password: 'correct horse' }),
   });
-  const { user, session } = await answer.json();
+  const session = await answer.json();
   return {
-    id: user.id as string,
+    id: session.user.id as string,
     token: session.access_token as string,
     client: clientWith(session.access_token),
   };
@@ -151,7 +151,7 @@ it('refuses what has the wrong form, wherever it is sent', async () => {
     ['POST', '/auth/v1/token?grant_type=refresh_token', { refresh_token: 'a' }],
     ['POST', '/auth/v1/signup', account],
     ['POST', '/auth/v1/otp', { email: account.email }],
-    ['POST', '/auth/v1/verify', { email: account.email, token: '1' }],
+    ['POST', '/auth/v1/verify', { email: account.email, token: '1', type: 'signup' }],
     ['POST', '/auth/v1/authorize', { ...flow, email: 'provided@example.com', name: 'N' }],
     ['POST', '/sessions/revoke', { id: 'a' }],
     ['POST', '/rest/v1/rpc/merge_app_settings', { p_user_id: id, p_data: {} }],

@@ -19,6 +19,8 @@ export interface BackendOptions {
   dataFolder: string;
   /** The clock that tokens and rows are stamped with. */
   now?: () => number;
+  /** How long an access token lives; an hour by default. */
+  accessTokenSec?: number;
   modules?: EndpointModule[];
 }
 
@@ -33,6 +35,7 @@ export async function startBackend({
   port = LOCAL_BACKEND_PORT,
   dataFolder,
   now = Date.now,
+  accessTokenSec = 3600,
   modules = endpointModules,
 }: BackendOptions): Promise<RunningBackend> {
   const db = openDatabase(dataFolder);
@@ -47,7 +50,7 @@ export async function startBackend({
     const token = /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1];
     if (!token || token === LOCAL_BACKEND_ANON_KEY) return null;
     const caller = readAccessToken(token, secret, now());
-    if (!caller) throw new Refusal(401, { code: 'PGRST301', message: 'JWT expired or invalid' });
+    if (!caller) throw badToken(request.path);
     return caller;
   };
   const callerOf = (request: Request): Caller => {
@@ -63,6 +66,7 @@ export async function startBackend({
     db,
     url,
     now,
+    accessTokenSec,
     http,
     callerOf,
     signAccessToken: (claims) => signAccessToken(claims, secret),
@@ -117,6 +121,17 @@ export async function startBackend({
         server.closeAllConnections();
       }),
   };
+}
+
+/** Each part of the hosted service has its own words for a token that expired or is no token. */
+function badToken(path: string): Refusal {
+  if (path.startsWith('/auth/')) {
+    const msg =
+      'invalid JWT: unable to parse or verify signature, token has invalid claims: token is expired';
+    return new Refusal(403, { code: 403, error_code: 'bad_jwt', msg });
+  }
+  if (path.startsWith('/functions/')) return new Refusal(401, { code: 401, message: 'Invalid JWT' });
+  return new Refusal(401, { code: 'PGRST303', details: null, hint: null, message: 'JWT expired' });
 }
 
 function openDatabase(folder: string): Database.Database {

@@ -7,6 +7,7 @@ export interface AccessClaims {
   sub: string;
   email: string;
   session_id: string;
+  iat: number;
   exp: number;
   user_metadata: Record<string, unknown>;
 }

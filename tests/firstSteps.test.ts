@@ -26,7 +26,7 @@ const WAYS_TO_SIGN_IN = {
     await person.see(`we just sent to ${EMAIL}`);
     const mails = await fetch(`${backend.url}/mails`, { headers: { accept: 'application/json' } });
     const [{ text }] = await mails.json();
-    await person.enter(/\d{6}/.exec(text)![0]);
+    await person.enter(/\d{8}/.exec(text)![0]);
   },
   async google({ person, desk, backend }: OpenProgram) {
     await person.press('Continue with Google');

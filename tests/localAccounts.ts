@@ -15,7 +15,7 @@ import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
  * What a request meets in place of its answer. `lost` and `stuck` mean that it was served and only the answer went
  * missing: with the connection, or on one that stays open.
  */
-export type Fault = 'away' | 'error' | 'nonsense' | 'lost' | 'stuck' | Promise<void>;
+export type Fault = 'away' | 'error' | 'nonsense' | 'proxy' | 'lost' | 'stuck' | Promise<void>;
 
 /**
  * The local backend on a clock of the tests, with a network that fails as told. One for a test file: the data client
@@ -42,6 +42,7 @@ export function createTestBackend() {
       if (fault instanceof Promise) await fault;
       if (fault === 'away') request.socket.destroy();
       else if (fault === 'error') response.status(503).json({ error: 'overloaded' });
+      else if (fault === 'proxy') response.status(502).send('<html>Bad gateway</html>');
       else if (fault === 'nonsense') response.send('<html>Accept the terms of this network</html>');
       else {
         if (fault === 'lost') response.json = () => response.destroy() as Reply;
@@ -93,7 +94,7 @@ export function createTestBackend() {
       const mails = await (
         await fetch(`${backend.url}/mails`, { headers: { accept: 'application/json' } })
       ).json();
-      return /\d{6}/.exec(mails.find((mail: { recipient: string }) => mail.recipient === email).text)![0];
+      return /\d{8}/.exec(mails.find((mail: { recipient: string }) => mail.recipient === email).text)![0];
     },
     /** The program on a folder, its start, and what it says of its account from then on. One runs at a time. */
     async program({

@@ -31,10 +31,10 @@ const post = async (path: string, body: object): Promise<number> => {
 async function mailedCode(): Promise<string> {
   await post('otp', { email: ADDRESS });
   const mails = await fetch(`${backend.url}/mails`, { headers: { accept: 'application/json' } });
-  return /^\d{6}/.exec((await mails.json())[0].subject)![0];
+  return /^\d{8}/.exec((await mails.json())[0].subject)![0];
 }
 
-const typeCode = (token: string, email = ADDRESS) => post('verify', { email, token });
+const typeCode = (token: string, email = ADDRESS) => post('verify', { email, token, type: 'email' });
 const typePassword = (password: string, email = ADDRESS) =>
   post('token?grant_type=password', { email, password });
 
@@ -65,4 +65,22 @@ it('takes only the newest code, once and within an hour', async () => {
   const late = await mailedCode();
   nowMs += ONE_HOUR_MS + 1;
   expect(await typeCode(late)).toBe(403);
+});
+
+it('keeps the password of whoever signed up first until the address is confirmed', async () => {
+  const email = 'first@example.com';
+  await fetch(`${backend.url}/sessions/confirmation`, {
+    method: 'POST',
+    body: new URLSearchParams({ on: '1' }),
+  });
+  await post('signup', { email, password: PASSWORD });
+  await post('signup', { email, password: 'another horse' });
+  const mails = await fetch(`${backend.url}/mails`, { headers: { accept: 'application/json' } });
+  const [{ text }] = await mails.json();
+  const [token] = /\d{8}/.exec(text)!;
+  expect(await post('verify', { email, token, type: 'recovery' })).toBe(403);
+  expect(await post('verify', { email, token, type: 'signup' })).toBe(200);
+  expect([await typePassword('another horse', email), await typePassword(PASSWORD, email)]).toEqual([
+    400, 200,
+  ]);
 });

@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto';
+import type { Request } from 'express';
 import { z } from 'zod';
-import { createAccountStore, mailAddress, refusal } from '../accountStore.ts';
+import { createAccountStore, mailAddress, mailCodeKind, refusal, type User } from '../accountStore.ts';
 import { type Backend, checked, Refusal } from '../backend.ts';
 import { accountPages } from './accountPages.ts';
 
@@ -11,6 +13,7 @@ const Proofs = z.object({
   email: text,
   password: text,
   token: text,
+  type: text,
   auth_code: text,
   code_verifier: text,
   refresh_token: text,
@@ -22,13 +25,16 @@ export function accountEndpoints(backend: Backend): void {
   const accounts = createAccountStore(backend);
   backend.table('user_settings', { owner: 'user_id', allow: ['update'] });
 
-  const sendCode = (email: string): void => {
-    const code = accounts.createMailCode(email);
-    const link = `${backend.url()}/auth/v1/verify?${new URLSearchParams({ email, token: code })}`;
+  /** The link of the mail leads on to the address that the request names in its query. */
+  const sendCode = (user: User, { query }: Request): void => {
+    const kind = user.confirmed_at === null ? 'signup' : 'recovery';
+    const code = accounts.createMailCode(user.email, kind);
+    const proof = new URLSearchParams({ email: user.email, token: code, type: kind });
+    if (typeof query.redirect_to === 'string') proof.set('redirect_to', query.redirect_to);
     backend.mail({
-      to: email,
+      to: user.email,
       subject: `${code} is your Workmosaic code`,
-      text: `Type this code into Workmosaic: ${code}\nOr confirm your address here: ${link}\nEither works once, within an hour.`,
+      text: `Type this code into Workmosaic: ${code}\nOr confirm your address here: ${backend.url()}/auth/v1/verify?${proof}\nEither works once, within an hour.`,
     });
   };
 
@@ -48,44 +54,55 @@ export function accountEndpoints(backend: Backend): void {
     const email = mailAddress(request.body);
     const { password } = checked(Proofs, request.body);
     if (password.length < SHORTEST_PASSWORD) {
-      throw refusal(422, 'weak_password', `Password should be at least ${SHORTEST_PASSWORD} characters`);
+      throw refusal(422, 'weak_password', `Password should be at least ${SHORTEST_PASSWORD} characters.`);
     }
     const known = accounts.findUser('email', email);
     if (known && known.confirmed_at !== null) {
-      throw refusal(422, 'user_already_exists', 'User already registered');
+      if (!accounts.asksForConfirmation()) {
+        throw refusal(422, 'user_already_exists', 'User already registered');
+      }
+      // Tells nobody whether an address has an account: no mail is sent, and only the missing identity gives it away.
+      const invented = {
+        ...known,
+        id: randomUUID(),
+        name: null,
+        confirmed_at: null,
+        created_at: backend.now(),
+      };
+      return void response.json({ ...accounts.publicRecord(invented), role: '', identities: [] });
     }
     const user = known ?? accounts.createUser(email);
-    accounts.setPassword(user, password);
+    // Nobody knows yet whose address it is, so whoever comes second must not replace the password.
+    if (!known) accounts.setPassword(user, password);
     if (accounts.asksForConfirmation()) {
-      sendCode(email);
-      response.json({ user: accounts.publicRecord(user) });
+      sendCode(user, request);
+      response.json(accounts.publicRecord(user));
     } else {
       accounts.confirm(user);
-      response.json({ user: accounts.publicRecord(user), session: accounts.openSession(user) });
+      response.json(accounts.openSession(user));
     }
   });
 
   http.post('/auth/v1/otp', (request, response) => {
     const email = mailAddress(request.body);
-    if (!accounts.findUser('email', email)) {
-      if (request.body.create_user === false) {
-        throw refusal(422, 'otp_disabled', 'Signups not allowed for otp');
-      }
-      accounts.createUser(email);
+    const known = accounts.findUser('email', email);
+    if (!known && request.body.create_user === false) {
+      throw refusal(422, 'otp_disabled', 'Signups not allowed for otp');
     }
-    sendCode(email);
+    sendCode(known ?? accounts.createUser(email), request);
     response.json({});
   });
 
   http.post('/auth/v1/resend', (request, response) => {
     const user = accounts.findUser('email', mailAddress(request.body));
-    if (user && user.confirmed_at === null) sendCode(user.email);
+    if (user && user.confirmed_at === null) sendCode(user, request);
     response.json({});
   });
 
   http.post('/auth/v1/verify', (request, response) => {
     const email = mailAddress(request.body);
-    response.json(accounts.openSession(accounts.redeemMailCode(email, checked(Proofs, request.body).token)));
+    const { token, type } = checked(Proofs, request.body);
+    response.json(accounts.openSession(accounts.redeemMailCode(email, token, mailCodeKind(type))));
   });
 
   http.post('/auth/v1/logout', (request, response) => {

@@ -1,7 +1,7 @@
 import { escapeHtml } from '@workmosaic/shared';
 import express from 'express';
 import { z } from 'zod';
-import { type AccountStore, mailAddress } from '../accountStore.ts';
+import { type AccountStore, mailAddress, mailCodeKind } from '../accountStore.ts';
 import { type Backend, checked, Refusal } from '../backend.ts';
 import { NAVIGATION, sendPage } from '../page.ts';
 
@@ -96,8 +96,12 @@ function sessionsPage({ http }: Backend, accounts: AccountStore): void {
 /** The pages of the maker's web site that the program and its mails lead to. */
 function makerPages({ http }: Backend, accounts: AccountStore): void {
   http.get('/auth/v1/verify', (request, response) => {
-    accounts.redeemMailCode(mailAddress(request.query), String(request.query.token));
-    response.redirect(303, '/emailconfirm');
+    const { token, type, redirect_to: goal } = request.query;
+    accounts.redeemMailCode(mailAddress(request.query), String(token), mailCodeKind(type));
+    // Like the hosted service, it leads only to addresses that are listed: those of this machine.
+    const url = typeof goal === 'string' && URL.canParse(goal) ? new URL(goal) : null;
+    const isListed = url?.protocol === 'http:' && ['127.0.0.1', 'localhost'].includes(url.hostname);
+    response.redirect(303, isListed ? url.href : '/emailconfirm');
   });
   http.get('/emailconfirm', (_request, response) =>
     sendPage(response, {

@@ -22,7 +22,7 @@ const post = (path: string, body: object, bearer = token) =>
 beforeAll(async () => {
   backend = await startBackend({ port: 0, dataFolder });
   const account = { email: 'ada@example.com', password: 'correct horse battery' };
-  token = (await (await post('/auth/v1/signup', account)).json()).session.access_token;
+  token = (await (await post('/auth/v1/signup', account)).json()).access_token;
 });
 afterAll(async () => {
   await backend.stop();

@@ -124,6 +124,58 @@ describe('signing in', () => {
   });
 });
 
+describe('a sign-in that fails', () => {
+  const UNREACHABLE = /^Workmosaic can't reach its server/;
+  const known = 'known@example.com';
+
+  it.each<[way: string, ask: (program: Program) => Promise<SignInResult>, refusal: object]>([
+    ['a wrong password', ({ auth }) => auth.signIn(known, 'wrong'), { error: 'Invalid login credentials' }],
+    [
+      'a weak password',
+      ({ auth }) => auth.signUp('weak@example.com', 'short'),
+      { error: 'Password should be at least 6 characters.' },
+    ],
+    ['a known address', ({ auth }) => auth.signUp(known, PASSWORD), { code: 'ACCOUNT_EXISTS' }],
+  ])('says why: %s', async (_way, ask, refusal) => {
+    const program = await signedUp(known);
+    for (const on of ['1', '']) {
+      await form('/sessions/confirmation', { on });
+      expect(await ask(program)).toMatchObject({ success: false, ...refusal });
+    }
+  });
+
+  it.each([
+    ['nonsense', UNREACHABLE, UNREACHABLE],
+    ['proxy', 'Sign in failed (HTTP 502)', 'Resend failed (HTTP 502)'],
+  ] as const)('takes no page of the network for an answer: %s', async (fault, signIn, resend) => {
+    const { auth } = await backend.program();
+    network.fault = () => fault;
+    const errorOf = (error: string | RegExp) => ({
+      success: false,
+      error: typeof error === 'string' ? error : expect.stringMatching(error),
+    });
+    expect(await auth.signIn(known, PASSWORD)).toEqual(errorOf(signIn));
+    expect(await auth.resendSignupConfirmation(known)).toEqual(errorOf(resend));
+  });
+});
+
+it('has the mailed link lead to the page of the maker, if there is one', async () => {
+  const { auth } = await backend.program();
+  const goals: (string | null)[] = [];
+  for (const site of ['https://maker.example/', '']) {
+    vi.stubEnv('MAKER_SITE_URL', site);
+    network.requests = [];
+    const email = `link-${goals.length}@example.com`;
+    await auth.signUp(email, PASSWORD);
+    await auth.resendSignupConfirmation(email);
+    await auth.sendEmailOtp(email);
+    for (const path of network.requests.filter((each) => /signup|resend|otp/.test(each)))
+      goals.push(new URL(path, backend.url()).searchParams.get('redirect_to'));
+  }
+  const page = 'https://maker.example/emailconfirm';
+  expect(goals).toEqual([page, page, page, null, null, null]);
+});
+
 describe('staying signed in', () => {
   it('outlives every failure that says nothing of its token', async () => {
     const program = await signedUp('patient@example.com');
@@ -360,7 +412,7 @@ describe('the outside provider', () => {
     [{ deny: '1' }, 400, 'The sign-in was cancelled at the provider', 'OAUTH_PROVIDER_ERROR'],
     ['?error=access_denied&error_description=<b>No</b>', 400, '<b>No</b>', 'OAUTH_PROVIDER_ERROR'],
     ['/auth/callback', 400, 'Missing authorization code', 'OAUTH_NO_CODE'],
-    ['?code=guessed', 500, 'Invalid or expired authorization code', 'OAUTH_EXCHANGE_FAILED'],
+    ['?code=guessed', 500, 'invalid flow state, no valid flow state found', 'OAUTH_EXCHANGE_FAILED'],
   ])('answers %j with what went wrong', async (answer, status, error, code) => {
     const { url, result } = await openSignIn();
     for (const path of ['/favicon.ico', '//']) expect((await fetch(redirectOf(url) + path)).status).toBe(404);

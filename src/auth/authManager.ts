@@ -14,6 +14,7 @@ import { SessionKeeper, type SessionKeeperNeeds, type SignInOrder } from './sess
 export const OAUTH_TIMEOUT_MS = 300_000;
 /** A person waits for the answer and can close the dialog any time. */
 const SIGN_IN_LIMIT_MS = 60_000;
+const KNOWN_ADDRESS = 'There may already be an account with this address. Sign in instead.';
 const OVERTAKEN = 'Another sign-in was completed first';
 
 export interface AuthManagerNeeds extends SessionKeeperNeeds {
@@ -27,10 +28,12 @@ export interface AuthManagerNeeds extends SessionKeeperNeeds {
 /** The service refused; `status` goes into the error log, the message to the person. */
 class Refused extends Error {
   readonly status: number;
+  readonly isKnownAddress: boolean;
 
-  constructor(message: string, status: number) {
+  constructor(message: string, status: number, isKnownAddress = false) {
     super(message);
     this.status = status;
+    this.isKnownAddress = isKnownAddress;
   }
 }
 
@@ -52,8 +55,7 @@ export class AuthManager extends SessionKeeper {
     return this.byMail('password', async (order) => {
       const body = await this.ask('/auth/v1/token?grant_type=password', {
         body: { email, password },
-        isStrict: true,
-        refusal: ({ error }) => error?.message || 'Sign in failed',
+        refusal: reasonOr('Sign in failed'),
       });
       if (!body.access_token) throw new Error('No access token received');
       return this.signedIn(this.receive(body), order);
@@ -63,8 +65,8 @@ export class AuthManager extends SessionKeeper {
   /** Creates the account when there is none, so that one code serves new and returning people. */
   sendEmailOtp(email: string): Promise<SignInResult> {
     return this.byMail('otp_send', async () => {
-      const body = { email, create_user: true, email_redirect_to: confirmationPage() };
-      await this.ask('/auth/v1/otp', { body, refusal: anyText('OTP request failed') });
+      const body = { email, create_user: true };
+      await this.ask(withConfirmationPage('/auth/v1/otp'), { body, refusal: anyText('OTP request failed') });
       return { success: true };
     });
   }
@@ -82,7 +84,7 @@ export class AuthManager extends SessionKeeper {
 
   resendSignupConfirmation(email: string): Promise<SignInResult> {
     return this.byMail('resend', async () => {
-      await this.ask('/auth/v1/resend', {
+      await this.ask(withConfirmationPage('/auth/v1/resend'), {
         body: { email, type: 'signup' },
         refusal: anyText('Resend failed'),
       });
@@ -92,12 +94,16 @@ export class AuthManager extends SessionKeeper {
 
   signUp(email: string, password: string): Promise<SignInResult> {
     return this.byMail('signup', async (order) => {
-      const { user, session } = await this.ask('/auth/v1/signup', {
-        body: { email, password, options: { emailRedirectTo: confirmationPage() } },
-        isStrict: true,
-        refusal: ({ error }) => error?.message || 'Sign up failed',
+      const answer = await this.ask(withConfirmationPage('/auth/v1/signup'), {
+        body: { email, password },
+        refusal: reasonOr('Sign up failed'),
       });
-      if (user && session) return this.signedIn(this.receive(session, user), order);
+      // The tokens come beside the user, and from some versions of the service in a record of their own.
+      const session = answer.session ?? answer;
+      if (session.access_token) return this.signedIn(this.receive(session, answer.user), order);
+      // So that nobody can find out who has an account, the service invents a user and sends no mail.
+      const { identities } = answer.user ?? answer;
+      if (Array.isArray(identities) && identities.length === 0) throw new Refused(KNOWN_ADDRESS, 200, true);
       const message = 'Please check your email to confirm your account';
       return { success: true, needsConfirmation: true, message };
     });
@@ -110,20 +116,27 @@ export class AuthManager extends SessionKeeper {
     try {
       return await run(this.takeOrder());
     } catch (error) {
-      const { message, status } = error as Refused;
+      const { message, status, isKnownAddress } = error as Refused;
       const isNetwork = error instanceof BackendUnreachable || /fetch failed|network/i.test(message);
       const code = status ? `http_${status}` : isNetwork ? 'network' : 'error';
       console.error(`[AUTH] ${method} failed:`, code);
       logAppError('auth_signin_failed', { method, code });
-      return { success: false, error: message };
+      return { success: false, error: message, ...(isKnownAddress && { code: 'ACCOUNT_EXISTS' }) };
     }
   }
 
-  private async ask(path: string, { body, refusal, isStrict = false }: Question): Promise<AnswerBody> {
+  private async ask(path: string, { body, refusal }: Question): Promise<AnswerBody> {
     const answer = await this.post(path, { limitMs: SIGN_IN_LIMIT_MS, headers: publicHeaders(), body });
-    // Throws for an answer that is no JSON.
-    if (isStrict) JSON.parse(answer.text);
-    if (!answer.ok) throw new Refused(refusal(answer.body, answer.status), answer.status);
+    if (!answer.ok) {
+      const isKnown = answer.body.error_code === 'user_already_exists';
+      throw new Refused(
+        isKnown ? KNOWN_ADDRESS : refusal(answer.body, answer.status),
+        answer.status,
+        isKnown,
+      );
+    }
+    // A network that wants a sign-in of its own first answers everything with its page.
+    if (!answer.isJson) throw new BackendUnreachable('no JSON');
     return answer.body;
   }
 
@@ -325,16 +338,27 @@ export class AuthManager extends SessionKeeper {
 interface Question {
   body: object;
   refusal: (answer: AnswerBody, status: number) => string;
-  /** An answer that is no JSON fails the flow; otherwise it counts as empty. */
-  isStrict?: boolean;
 }
 
 const hasTokens = ({ access_token, refresh_token }: AnswerBody): boolean =>
   Boolean(access_token && refresh_token);
 
+const reasonIn = ({ error, error_description, msg }: AnswerBody): string | undefined =>
+  error?.message || error_description || msg;
+
 const anyText =
   (fallback: string) =>
-  ({ error, error_description, msg }: AnswerBody, status: number): string =>
-    error?.message || error_description || msg || `${fallback} (HTTP ${status})`;
+  (answer: AnswerBody, status: number): string =>
+    reasonIn(answer) || `${fallback} (HTTP ${status})`;
 
-const confirmationPage = (): string => `${makerSiteUrl()}/emailconfirm`;
+/** A service that is down says nothing of the address or password, so its status is told instead. */
+const reasonOr =
+  (fallback: string) =>
+  (answer: AnswerBody, status: number): string =>
+    reasonIn(answer) || (status < 500 ? fallback : `${fallback} (HTTP ${status})`);
+
+/** The service reads the goal of a mailed link from the query alone, and falls back to a page of its own. */
+function withConfirmationPage(path: string): string {
+  const page = `${makerSiteUrl()}/emailconfirm`;
+  return URL.canParse(page) ? `${path}?${new URLSearchParams({ redirect_to: page })}` : path;
+}

@@ -1,4 +1,4 @@
-import { extractUserFromJwt } from '@workmosaic/shared';
+import { extractUserFromJwt, isRecord, orElse } from '@workmosaic/shared';
 import type { AccountSession } from '../bridge/channels/auth.ts';
 import { appConfig } from '../utils/appConfig.ts';
 import { fetchBackend } from '../utils/fetchBackend.ts';
@@ -11,6 +11,7 @@ export interface AuthAnswer {
   ok: boolean;
   status: number;
   text: string;
+  isJson: boolean;
   /** Empty when the answer was no JSON object. */
   body: AnswerBody;
 }
@@ -43,7 +44,14 @@ export async function postAuth({ path, limitMs, timers, headers, body }: AuthPos
       signal: limit.signal,
     });
     const text = await response.text();
-    return { ok: response.ok, status: response.status, text, body: readObject(text) };
+    const answer = orElse(() => JSON.parse(text) as unknown, undefined);
+    return {
+      ok: response.ok,
+      status: response.status,
+      text,
+      isJson: answer !== undefined,
+      body: isRecord(answer) ? answer : {},
+    };
   } catch (error) {
     throw new BackendUnreachable(error);
   } finally {
@@ -56,15 +64,6 @@ export const publicHeaders = (): Record<string, string> => ({
   'Content-Type': 'application/json',
   apikey: appConfig.supabaseAnonKey,
 });
-
-function readObject(text: string): AnswerBody {
-  try {
-    const parsed: unknown = JSON.parse(text);
-    return typeof parsed === 'object' && parsed !== null ? parsed : {};
-  } catch {
-    return {};
-  }
-}
 
 /**
  * The session that an answer holds. It always says whose it is, if need be by its token: everything that keeps two

@@ -38,8 +38,8 @@ beforeEach(async () => {
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify({ email: `person-${people++}@example.com`, password: 'correct horse' }),
   });
-  const { session, user } = await response.json();
-  userId = user.id;
+  const session = await response.json();
+  userId = session.user.id;
   client = createClient(backend.url, backend.anonKey, {
     accessToken: async () => session.access_token,
     realtime: { transport: WebSocket as never },
