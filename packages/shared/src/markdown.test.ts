@@ -2,9 +2,13 @@ import { expect, it } from 'vitest';
 import { markdownLine, markdownLink, markdownText } from './markdown.ts';
 
 it.each([
-  ['a plan: 50% *done* (1) [x] #2 > `npm test`', 'a plan: 50% *done* (1) [x] #2 > `npm test`'],
-  ['press ` and ``', 'press \\` and \\`\\`'],
-  ['~~~ a', '\\~~~ a'],
+  ['a plan: 50% of 2 * 3 (1) [x] #2 > snake_case', 'a plan: 50% of 2 * 3 (1) [x] #2 > snake_case'],
+  ['*done* ~~not~~ `<b>`', '\\*done\\* ~\\~not\\~\\~ \\`&lt;b>\\`'],
+  ['__init__.py', '\\_\\_init\\_\\_.py'],
+  ['<Button>', '&lt;Button>'],
+  ['https://a.example/__x__<img src=x>', 'https://a.example/%5F%5Fx%5F%5F&lt;img src=x>'],
+  ['1. # a', '1\\. # a'],
+  ['~~~ a', '~\\~\\~ a'],
   ['# a', '\\# a'],
   ['---', '\\---'],
   ['[a]: https://evil.example/', '\\[a]: https://evil.example/'],

@@ -1,34 +1,47 @@
 import { oneLine } from './oneLine.ts';
 
+/** An address that readers make a link of, though nothing marks it as one. */
+const BARE_ADDRESS = String.raw`\b(?:https?:\/\/|www\.)[^\s<]+`;
+
 /**
- * Pieces of code between backticks, and single backticks. A single one has to be escaped: together with the next
- * backtick in the line it would turn all between them, such as a link, into code.
+ * What begins or ends emphasis. An underscore between letters of one word never does, nor an asterisk between blanks;
+ * and a tilde that strikes out needs another one that ends it.
  */
-const BACKTICKS = /(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)|`/g;
-/** A code block, quotation, heading, list, rule or the definition of a link. */
-const BLOCK_START = /^(?=~{3}|>|#{1,6} |[-+*] |=+$|([-*_])(?: ?\1)+$|\[.*\]:)/;
+const EMPHASIS = String.raw`(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])|(?<=\S)\*|\*(?=\S)|(?<=\S)~`;
 
-const escaped = (text: string, marks: RegExp): string =>
-  oneLine(text)
-    .replace(marks, '\\$&')
-    .replace(BACKTICKS, (match, opening) => (opening ? match : '\\`'));
+const TEXT_MARKS = String.raw`[\\\x60]|\](?=\()|${EMPHASIS}`;
+const LINK_MARKS = String.raw`[\\\x60[\]]|${EMPHASIS}`;
 
-/** A title or a name as Markdown text on one line. It can write neither HTML nor a link. */
-export const markdownText = (text: string): string => escaped(text, /[\\<]|\](?=\()/g);
+/** A quotation, heading, list, rule or the definition of a link. */
+const BLOCK_START = /^(?=>|#{1,6}(?: |$)|[-+*](?: |$)|=+$|([-*_])(?: ?\1)+$|\[.*\]:)/;
+
+const inAddress = (mark: string): string => `%${mark.charCodeAt(0).toString(16).toUpperCase()}`;
+
+function escaped(text: string, marks: string): string {
+  const pieces = new RegExp(`(${BARE_ADDRESS})|${marks}`, 'giu');
+  const plain = oneLine(text).replace(pieces, (piece, address?: string) =>
+    address ? address.replace(new RegExp(marks, 'gu'), inAddress) : `\\${piece}`,
+  );
+  // Some readers print a backslash before it, and a bare address takes the backslash in and lets the tag pass.
+  return plain.replaceAll('<', '&lt;');
+}
+
+/** A title or a name as Markdown text on one line, which prints as it is. It can write neither HTML nor a link. */
+export const markdownText = (text: string): string => escaped(text, TEXT_MARKS);
 
 /**
  * `markdownText` for the beginning of a line. It begins no block there: a block of code would take in all that
  * follows.
  */
-export const markdownLine = (text: string): string => markdownText(text).replace(BLOCK_START, '\\');
+export const markdownLine = (text: string): string =>
+  markdownText(text)
+    .replace(BLOCK_START, '\\')
+    .replace(/^\d{1,9}(?=[.)](?: |$))/, '$&\\');
 
 /** `markdownText` for a cell of a table. */
 export const markdownCell = (text: string): string => markdownText(text).replaceAll('|', '\\|');
 
 export function markdownLink(text: string, url: string): string {
-  const address = url
-    .replace(/[\r\n]/g, '')
-    .replaceAll('`', '%60')
-    .replace(/[\\<>]/g, '\\$&');
-  return `[${escaped(text, /[\\<[\]]/g)}](${/[()\s]/.test(address) ? `<${address}>` : address})`;
+  const address = url.replace(/[\r\n]/g, '').replace(/[\\`<>"]/g, inAddress);
+  return `[${escaped(text, LINK_MARKS)}](${/[()\s]/.test(address) ? `<${address}>` : address})`;
 }

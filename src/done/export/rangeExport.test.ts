@@ -90,14 +90,14 @@ it('lets no title write markup', () => {
   expect(text.slice(text.indexOf('**Done**'))).toBe(
     String.raw`**Done**
 
-- done: [x\](https://evil.example/) \<img src=x onerror=alert(1)> (C:\\)
+- done: [x\](https://evil.example/) &lt;img src=x onerror=alert(1)> (C:\\)
 
 **Day at a glance**
 
 | Task | Time | Share |
 |---|---|---|
 | [x\](https://evil.example/) \| C:\\ | 1h | 97% |
-| Sketch \<b> | 1m | 2% |
+| Sketch &lt;b> | 1m | 2% |
 | Two lines | 1m | 2% |
 
 ### 9:00 AM - 10:00 AM · [x\](https://evil.example/) | C:\\ (1h active)
@@ -105,14 +105,14 @@ it('lets no title write markup', () => {
 Links:
 - [a\\\](https://evil.example/) b](https://example.com/1)
 - [C:\\temp\\](https://example.com/2)
-- [One # Two \<img src=x onerror=alert(1)>](<https://example.com/?(\\\>>)
+- [One # Two &lt;img src=x onerror=alert(1)>](<https://example.com/?(%5C%3E>)
 
 ### 10:00 AM - 10:02 AM · Scattered (2m active)
 
-Quick switches: Sketch \<b> 1m · Two lines 1m
+Quick switches: Sketch &lt;b> 1m · Two lines 1m
 `,
   );
-  expect(exported({ rows: rows.slice(1, 2) })).toContain('\n\n\\<img src=x');
+  expect(exported({ rows: rows.slice(1, 2) })).toContain('\n\n&lt;img src=x');
 });
 
 const twoDays = {

@@ -71,7 +71,7 @@ export function renderTickets(tickets: Tickets): string {
       : '';
     const time = rows ? observedTime(rows, tickets) : 'no observed time in this range';
     const url = item?.url || rows?.[0].item_url;
-    return `- ${markdownText(`${name}${status}`)} · ${time}${url ? ` · ${url}` : ''}`;
+    return `- ${markdownText(`${name}${status}`)} · ${time}${url ? ` · ${markdownText(url)}` : ''}`;
   };
 
   const finished = [...byRef.keys()].filter(isFinished);

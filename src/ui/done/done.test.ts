@@ -99,7 +99,7 @@ This week: 1 message sent, 1 made and shipped.
     week,
   );
   expect(markup).toContain(
-    '- \\<b> [x\\](https://evil.example/) (Launch) - [C:\\\\](https://example.com/)\n',
+    '- &lt;b> [x\\](https://evil.example/) (Launch) - [C:\\\\](https://example.com/)\n',
   );
   expect(weekDoneMarkdown([], week)).toMatch(/\n\nNo finished work recorded this week\.\n$/);
 });

@@ -203,7 +203,7 @@ it.each([
 it('lets no name or title of a member write markup', async () => {
   const { ask, acme } = aTeam();
   const markup = '\n# <b>[x](https://evil.example/) C:\\';
-  const escaped = '# \\<b>[x\\](https://evil.example/) C:\\\\';
+  const escaped = '# &lt;b>[x\\](https://evil.example/) C:\\\\';
   acme.add('team_roster', { member_user_id: 'm', display_name: `Mal${markup}` });
   acme.block('m', '2026-03-11 09:00', 30, `Sums${markup}`, {
     activity: [{ ...editor[0], title: `T${markup}` }],
