@@ -57,6 +57,33 @@ it(
   LIMIT_MS,
 );
 
+it(
+  'keeps work on other projects apart from what an agent was asked meanwhile',
+  async () => {
+    const prompt = { conversation: 'login', project: 'webapp', text: 'Fix the login redirect' };
+    const { timeline } = await allOf({
+      events: [
+        { at: '00:00:00', input: true, focus: { app: 'Terminal', title: 'webapp — claude — 80×24' } },
+        { at: '00:00:20', prompt },
+        { at: '00:06:00', focus: { app: 'Code', title: 'invoice.ts — billing' } },
+        { at: '00:28:00', focus: { app: 'Terminal', title: 'webapp — claude — 80×24' } },
+        { at: '00:29:00', prompt: { ...prompt, text: 'now add tests' } },
+        { at: '00:31:00', focus: { app: 'Terminal', title: 'ssh db-server' } },
+        { at: '00:37:00', focus: { app: 'Code', title: 'Login.ts — webapp' } },
+        { at: '00:46:00', end: true },
+      ],
+    });
+    expect(timeline.map(({ title, start }) => [title, start.slice(11, 16)])).toEqual([
+      ['Fix the login redirect', '08:00'],
+      ['billing', '08:06'],
+      ['Fix the login redirect', '08:28'],
+      ['Terminal', '08:31'],
+      ['Fix the login redirect', '08:37'],
+    ]);
+  },
+  LIMIT_MS,
+);
+
 it('reports a changed format once, and forgets the prompts when consent is withdrawn', async () => {
   const { ask, backend, clock, desktop, folder, live, platform, signUp } = await aRunningProgram();
   const computer = { os: platform.app.os, home: platform.app.paths.home };

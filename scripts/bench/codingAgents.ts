@@ -53,6 +53,7 @@ function busyHome() {
       user_id: 'ada',
       surface_type: 'app' as const,
       app,
+      surface_title: null,
       surface_text: '',
       ...times,
     };

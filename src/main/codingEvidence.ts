@@ -20,6 +20,7 @@ export function buildCodingEvidence(
   const { app, tools } = state.platform;
   const common = {
     context: defaultContext(app),
+    hostname: hostname(),
     userDataDir,
     logger,
     consentGranted: consents.codingHistory,
@@ -43,7 +44,6 @@ export function buildCodingEvidence(
     ...otherReaders,
     clock,
     appVersion: app.version,
-    hostname: hostname(),
     post: (body) =>
       callEdgeFunction(built.authManager, 'report-binder-drift', { body, timeoutMs: ONE_MINUTE_MS }),
   });

@@ -1,16 +1,28 @@
 import type { InfJsonlLogger } from '../../stats/index.ts';
 import type { Timers } from '../../utils/timers.ts';
 import type { Span } from '../engine/span.ts';
+import { putNewest } from '../putNewest.ts';
+import { appTitleFloor } from '../surfaceEvidence.ts';
 import { CODING_AGENT_CONFIG, type Connector, type ConnectorContext } from './connector.ts';
 import { surfaceTextOf } from './digest.ts';
 import { modifiedAt } from './files.ts';
 import { resolveConnectors } from './registry.ts';
 import { SessionLedger } from './sessionLedger.ts';
-import { type BoundPrompt, isLive, isTranscript, type Source, SpanReader } from './spanReader.ts';
+import {
+  type BoundPrompt,
+  type BusyTranscript,
+  isLive,
+  isTranscript,
+  type Source,
+  SpanReader,
+} from './spanReader.ts';
 import { type OpenDatabase, openDbBriefly } from './sqliteReader.ts';
+import { folderOfTranscript } from './transcriptReader.ts';
+import { isPartOfFolder, isRemotePlace, placesInTitle } from './windowPlace.ts';
 import { isWslPath, type WslTranscripts } from './wslTranscripts.ts';
 
 const TOLERANCE_MS = CODING_AGENT_CONFIG.BOUNDARY_TOLERANCE_SEC * 1000;
+const MOST_KNOWN_CONVERSATIONS = CODING_AGENT_CONFIG.SESSION_LEDGER_MAX;
 
 export type CodingSpan = Pick<
   Span,
@@ -20,12 +32,15 @@ export type CodingSpan = Pick<
   | 'app'
   | 'first_opened_at'
   | 'last_active_at'
+  | 'surface_title'
   | 'surface_text'
   | 'agent_session_key'
 >;
 
 export interface CodingBinderOptions {
   context: ConnectorContext;
+  /** As terminals show it in their titles. */
+  hostname?: string;
   /** Asked at every use. */
   consentGranted(): boolean;
   /** A span stays open when its application is excluded or its person signs out. */
@@ -44,9 +59,17 @@ export interface CodingBinderOptions {
 
 /** The conversation that goes on in an application, also between its prompts. */
 interface LiveSession {
-  key: string | null;
+  app: string;
+  key: string;
   source: Source;
   lastActivityAt: number;
+}
+
+/** What is known of where a conversation takes place. */
+interface Conversation {
+  folder: string | null;
+  /** The places in the titles of the windows in which something was asked. */
+  askedIn: Set<string>;
 }
 
 interface OpenSpan {
@@ -54,6 +77,8 @@ interface OpenSpan {
   reader?: SpanReader;
   /** The events that are logged once for a span. */
   logged: Set<string>;
+  /** The places that its window's title told, each from when on. */
+  places: { since: number; names: string[] }[];
 }
 
 /**
@@ -63,8 +88,9 @@ interface OpenSpan {
 export class CodingBinder {
   private readonly options: CodingBinderOptions;
   private readonly ledger: SessionLedger;
-  /** By application. */
-  private readonly sessions = new Map<string, LiveSession>();
+  /** The newest first. */
+  private sessions: LiveSession[] = [];
+  private readonly conversations = new Map<string, Conversation>();
   private open: OpenSpan | null = null;
   private hadConsent: boolean;
   private turnBegan = 0;
@@ -78,7 +104,7 @@ export class CodingBinder {
   decorate(span: CodingSpan, now: number): void {
     if (span.surface_type !== 'app' || !span.span_id) return;
     const hasConsent = this.checkConsent();
-    if (this.open?.id !== span.span_id) this.open = { id: span.span_id, logged: new Set() };
+    if (this.open?.id !== span.span_id) this.open = { id: span.span_id, logged: new Set(), places: [] };
     const { open } = this;
     const { context, resolveConnectorsFn = resolveConnectors } = this.options;
     const connectors = resolveConnectorsFn(span.app, context.platform);
@@ -93,14 +119,18 @@ export class CodingBinder {
     this.forgetPreviousPerson();
     open.reader ??= this.createReader(span, connectors);
     const from = span.first_opened_at - TOLERANCE_MS;
-    const prompts = open.reader.prompts({ from, to: span.last_active_at + TOLERANCE_MS }, now);
+    const asked = open.reader.prompts({ from, to: span.last_active_at + TOLERANCE_MS }, now);
+    const places = this.placesOf(span, open, asked);
+    const prompts = asked.filter((prompt) => this.belongs(places, this.conversationOf(prompt)));
     if (prompts.length > 0) {
       this.bind(span, prompts, connectors, now);
       return;
     }
-    const session = this.liveSession(span.app, now);
+    const known = this.conversations.get(span.agent_session_key ?? '');
+    if (known && !this.belongs(places, known)) release(span);
+    const session = this.liveSession(span.app, places, now);
     if (session) this.fill(span, session);
-    else this.establish(span, open.reader, now);
+    else this.establish(span, open.reader, places, now);
   }
 
   /** Whether the person consents. When they have just ceased to, all that was read of them is forgotten. */
@@ -108,7 +138,7 @@ export class CodingBinder {
     const hasConsent = this.options.consentGranted();
     if (this.hadConsent && !hasConsent) {
       this.open = null;
-      this.sessions.clear();
+      this.forgetConversations();
       this.ledger.flush();
     }
     this.hadConsent = hasConsent;
@@ -124,8 +154,48 @@ export class CodingBinder {
     const turnBegan = this.options.turnBegan();
     if (turnBegan === this.turnBegan) return;
     this.turnBegan = turnBegan;
-    this.sessions.clear();
+    this.forgetConversations();
     this.ledger.forgetBefore(turnBegan);
+  }
+
+  private forgetConversations(): void {
+    this.sessions = [];
+    this.conversations.clear();
+  }
+
+  /** Where the span's window is now. Each conversation learns in which places it was asked something. */
+  private placesOf(span: CodingSpan, { places }: OpenSpan, asked: readonly BoundPrompt[]): string[] {
+    const names = placesInTitle(span, { ...this.options.context, hostname: this.options.hostname });
+    if (String(places.at(-1)?.names) !== String(names)) {
+      // What was asked just as the window came to the front was asked in the one before it.
+      const since = places.length > 0 ? span.last_active_at : span.first_opened_at + TOLERANCE_MS;
+      places.push({ since, names });
+    }
+    for (const prompt of asked) {
+      const askedAt = prompt.ts ?? 0;
+      const window = places.findLast(({ since }) => since <= askedAt);
+      for (const name of window?.names ?? []) this.conversationOf(prompt).askedIn.add(name);
+    }
+    return names;
+  }
+
+  private conversationOf({
+    session_key = '',
+    cwd,
+    source,
+  }: Pick<BoundPrompt, 'session_key' | 'cwd' | 'source'>) {
+    const known = this.conversations.get(session_key);
+    const folder = cwd ?? (known ? known.folder : folderOfTranscript(source.connector, source.file));
+    const conversation = { folder, askedIn: known?.askedIn ?? new Set<string>() };
+    putNewest(this.conversations, session_key, conversation, MOST_KNOWN_CONVERSATIONS);
+    return conversation;
+  }
+
+  /** Whether nothing in a window's title speaks against its being part of a conversation's work. */
+  private belongs(places: readonly string[], { folder, askedIn }: Conversation): boolean {
+    if (places.length === 0 || places.some((place) => askedIn.has(place))) return true;
+    if (folder !== null) return places.some((place) => isPartOfFolder(place, folder));
+    return askedIn.size === 0 && !places.some(isRemotePlace);
   }
 
   private createReader(span: CodingSpan, connectors: Connector[]): SpanReader {
@@ -145,7 +215,7 @@ export class CodingBinder {
     const text = surfaceTextOf(prompts);
     stamp(span, session_key, text);
     if (text === '') return;
-    this.sessions.set(span.app, { key: session_key || null, source, lastActivityAt: now });
+    this.goOn({ app: span.app, key: session_key ?? '', source, lastActivityAt: now });
     // Later spans of this conversation must not be told what was asked in the one before it.
     const own = prompts.filter((prompt) => prompt.session_key === session_key);
     this.ledger.record(source.file, own.length === prompts.length ? text : surfaceTextOf(own), now);
@@ -154,14 +224,21 @@ export class CodingBinder {
   }
 
   /** An agent at work keeps its session live by writing. A database is written whenever its editor runs. */
-  private liveSession(app: string, now: number): LiveSession | null {
-    const session = this.sessions.get(app);
-    if (!session) return null;
-    const { connector, file } = session.source;
-    if (isTranscript(session.source) && (!isWslPath(file) || this.options.wsl.has(file, now))) {
-      session.lastActivityAt = Math.max(session.lastActivityAt, modifiedAt(connector, file) ?? 0);
-    }
-    return isLive(session.lastActivityAt, now) ? session : null;
+  private liveSession(app: string, places: readonly string[], now: number): LiveSession | undefined {
+    return this.sessions.find((session) => {
+      const conversation = this.conversations.get(session.key);
+      if (session.app !== app || (conversation && !this.belongs(places, conversation))) return false;
+      const { connector, file } = session.source;
+      if (isTranscript(session.source) && (!isWslPath(file) || this.options.wsl.has(file, now))) {
+        session.lastActivityAt = Math.max(session.lastActivityAt, modifiedAt(connector, file) ?? 0);
+      }
+      return isLive(session.lastActivityAt, now);
+    });
+  }
+
+  private goOn(session: LiveSession): void {
+    const others = this.sessions.filter(({ app, key }) => app !== session.app || key !== session.key);
+    this.sessions = [session, ...others].slice(0, MOST_KNOWN_CONVERSATIONS);
   }
 
   private fill(span: CodingSpan, { key, source }: LiveSession): void {
@@ -170,16 +247,23 @@ export class CodingBinder {
     this.log('binder_sticky_fill', span, { session: key, chars: text.length });
   }
 
-  private establish(span: CodingSpan, reader: SpanReader, now: number): void {
-    const busy = reader.findBusyTranscript(now);
-    if (!busy) return;
-    const { source, lastPrompt, isWithheld } = busy;
+  private establish(span: CodingSpan, reader: SpanReader, places: readonly string[], now: number): void {
+    for (const busy of reader.busyTranscripts(now)) {
+      const { source, lastPrompt } = busy;
+      const conversation = { session_key: source.file, cwd: lastPrompt?.cwd ?? null, source };
+      if (!this.belongs(places, this.conversationOf(conversation))) continue;
+      this.joinBusy(span, busy, now);
+      return;
+    }
+  }
+
+  private joinBusy(span: CodingSpan, { source, lastPrompt, isWithheld }: BusyTranscript, now: number): void {
     const { file } = source;
     const reread = surfaceTextOf(lastPrompt ? [lastPrompt] : []);
     this.ledger.record(file, reread, lastPrompt?.ts ?? now);
     const text = this.ledger.lookUp(file);
     if (isWithheld && text === '') return;
-    this.sessions.set(span.app, { key: file, source, lastActivityAt: source.mtimeMs });
+    this.goOn({ app: span.app, key: file, source, lastActivityAt: source.mtimeMs });
     stamp(span, file, text);
     const src = reread ? 'backread' : text ? 'ledger' : 'none';
     this.log('binder_mtime_establish', span, { session: file, chars: text.length, src });
@@ -188,6 +272,12 @@ export class CodingBinder {
   private log(evt: string, { app }: CodingSpan, fields?: object): void {
     this.options.logger.log({ evt, app, ...fields });
   }
+}
+
+/** The window went on to other work: the span is that work's, and no longer the conversation's. */
+function release(span: CodingSpan): void {
+  span.agent_session_key = undefined;
+  span.surface_text = appTitleFloor(span.app, span.surface_title);
 }
 
 /** Writes what is known on the span, and leaves the rest of it as it is. */

@@ -81,8 +81,13 @@ interface ConnectorBase {
 export interface JsonlConnector extends ConnectorBase {
   storageType: 'jsonl';
   parseLine(line: string): AgentRecord | null;
-  /** For agents that mark a transcript in which one of them talks to another only by its first record. */
-  isSubagentStart?(record: AgentRecord): boolean;
+  /** Whether another agent or a program asks in this transcript, for agents of which only the first record tells. */
+  isAutomatedStart?(record: AgentRecord): boolean;
+  /**
+   * The folder that a conversation is about, as its file or its first record tells: a path, or one in which the agent
+   * wrote a hyphen for whatever is no letter or digit.
+   */
+  folderOf?(file: string, start: AgentRecord | null): string | null;
   /** For agents whose single lines are longer than the usual back-read. */
   initialBackreadBytes?: number;
   /** A prompt without a time takes that of its file. */

@@ -59,7 +59,7 @@ it.each<[string, string, (computer: ReturnType<typeof desk>) => unknown, object]
     'a prompt',
     'claude-code',
     (c) => c.prompt('Hi'),
-    { status: 'healthy', prompts: 1, versions: { '2.1.0': 5 }, dir: { files: 1, ext: { jsonl: 1 } } },
+    { status: 'healthy', prompts: 1, versions: { '2.1.0': 9 }, dir: { files: 1, ext: { jsonl: 1 } } },
   ],
   [
     'lines of no known kind',
@@ -102,7 +102,10 @@ it.each<[string, string, (computer: ReturnType<typeof desk>) => unknown, object]
         notice('The story so far', { origin, isCompactSummary: true });
         notice('Operation stopped by hook: no', { origin });
         notice('[Request interrupted by user]', { origin });
+        notice('Another Claude session sent a message: done', { origin });
+        notice('Implement the following plan', { origin, planContent: '# Plan' });
       }
+      notice('Sum up', { origin: undefined, entrypoint: 'sdk-cli' });
     },
     { status: 'healthy_no_typed', rejected_candidates: 0 },
   ],

@@ -8,7 +8,7 @@ import {
   sessionFilesOf,
 } from '../connector.ts';
 import { modifiedAt, SUBAGENTS_FOLDER, statFile, walkFiles } from '../files.ts';
-import { isSubagentTranscript } from '../transcriptReader.ts';
+import { isAutomatedTranscript } from '../transcriptReader.ts';
 import type { DatabaseStats, DirectoryStats, DriftResult, TranscriptStats } from './driftResult.ts';
 import { ageInMinutes, type ProbeMoment, probeDatabase, probeTranscript } from './probeFile.ts';
 import { Tally } from './tally.ts';
@@ -54,7 +54,7 @@ async function recentFiles(connector: Connector, roots: string[], moment: ProbeM
   for (const file of sessionFilesOf(connector, roots)) {
     await moment.giveWay();
     const mtimeMs = modifiedAt(connector, file);
-    if (mtimeMs === null || !isRecent(mtimeMs, moment) || isSubagentTranscript(connector, file)) continue;
+    if (mtimeMs === null || !isRecent(mtimeMs, moment) || isAutomatedTranscript(connector, file)) continue;
     recent.push({ file, mtimeMs });
   }
   return recent.sort((a, b) => b.mtimeMs - a.mtimeMs).map(({ file }) => file);
