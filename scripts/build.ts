@@ -53,7 +53,7 @@ export function buildPageScript(entry: string, file: string, format: 'iife' | 'c
 /** What Node runs, with its packages in it: one file opens faster than a thousand. */
 export function buildBackground(entries: Record<string, string>, outDir = codeFolder): Promise<unknown> {
   const input = Object.fromEntries(
-    Object.entries(entries)
+    Object.entries({ ...entries, fileCheckThread: 'src/storage/fileCheckThread.mjs' })
       .map(([name, entry]) => [name, join(root, entry)])
       .filter(([, entry]) => existsSync(entry)),
   );

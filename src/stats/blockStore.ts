@@ -104,7 +104,7 @@ export class BlockStore {
     // Signing out changes nothing: nobody reads the store until the next sign-in.
     if (!userId) return this.isOpen();
     if (this.#file.isClosed) return false;
-    if (this.#userId === userId && this.isOpen()) return true;
+    if (this.#userId === userId && (this.isOpen() || this.#file.isOpening)) return this.isOpen();
     const filePath = this.fileFor(userId);
     if (filePath === null) {
       logAppError('block_store_degraded', { phase: 'open', message: 'unsafe_user_id' });
@@ -115,6 +115,11 @@ export class BlockStore {
     this.filePath = filePath;
     this.#file.open(filePath, 0o700);
     return this.isOpen();
+  }
+
+  /** Resolves once the check is over that a large file needs after a process that was killed. */
+  opened(): Promise<void> {
+    return this.#file.opened();
   }
 
   getUserId(): string | null {

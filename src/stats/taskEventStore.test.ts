@@ -357,12 +357,12 @@ describe('without an open file', () => {
     closedStore.countByLocalDate({ userId: USER }).error,
   ];
 
-  it('answers as empty when there is no engine', () => {
+  it('never passes for an empty day when there is no engine', () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const degraded = new TaskEventStore({ userDataDir: folder, engine: null });
     expect(warn).toHaveBeenCalledOnce();
     expect(degraded.health()).toEqual({ ok: false, degraded: null, recoveredAfter: null });
-    expect(readers(degraded)).toEqual([null, null]);
+    expect(readers(degraded)).toEqual([{ message: 'sqlite_unavailable' }, { message: 'sqlite_unavailable' }]);
     expect(degraded.insert(aRow('a'))).toEqual({ success: false, error: 'sqlite_unavailable' });
     expect(degraded.withHandle(() => 1)).toEqual({ success: false, error: 'sqlite_unavailable' });
   });

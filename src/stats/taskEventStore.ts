@@ -78,7 +78,7 @@ const WATERMARK_FALLBACK_AGE_MS = 600_000;
 
 /**
  * The timeline on this device: one file for every account, one connection for the whole process. Nothing here
- * throws into its caller; without an engine or a file that opens, the store answers as empty.
+ * throws into its caller; without an engine or a file that opens, every answer says so.
  */
 export class TaskEventStore {
   readonly filePath: string;
@@ -107,6 +107,11 @@ export class TaskEventStore {
     return this.#file.db !== null;
   }
 
+  /** Resolves once the check is over that a large file needs after a process that was killed. */
+  opened(): Promise<void> {
+    return this.#file.opened();
+  }
+
   checkpoint(): CheckpointResult | null {
     return this.#file.checkpoint();
   }
@@ -127,6 +132,7 @@ export class TaskEventStore {
     } catch (error) {
       // Left open, it would swallow every later write of the timeline until the process ends.
       if (db.inTransaction && !outerTransaction) this.#rollBack(db);
+      this.#file.noteFailure(error);
       return failed(error);
     }
   }
@@ -424,7 +430,7 @@ export class TaskEventStore {
     return this.#read(null, (sql) => {
       const day = sql.doneDay.get(userId, localDate) as { done_completed_at: string | null } | undefined;
       const completedAt = day?.done_completed_at ?? null;
-      const entries = this.selectDoneEntries(userId, localDate).map(toDoneDayEntry);
+      const entries = sql.doneEntries.all(userId, localDate, localDate).map(toDoneEntry).map(toDoneDayEntry);
       return { ready: completedAt !== null, entries };
     });
   }

@@ -72,6 +72,23 @@ function damageInside(path: string): void {
   writeFileSync(path, bytes);
 }
 
+/** Four of the rows are no longer in the index, which nothing but a check notices. */
+function cutIndexShort(path: string): void {
+  const reader = new DB(path, { readonly: true });
+  const page = reader.prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'notes_text'").pluck().get();
+  reader.close();
+  const bytes = readFileSync(path);
+  bytes.writeUInt16BE(3, (Number(page) - 1) * PAGE_BYTES + 3);
+  writeFileSync(path, bytes);
+}
+
+function misplaceIndex(path: string): void {
+  const db = new DB(path);
+  db.unsafeMode(true);
+  db.exec("PRAGMA writable_schema = ON; UPDATE sqlite_schema SET rootpage = 999 WHERE name = 'notes_text'");
+  handles.push(db);
+}
+
 function open(onMigrate: (db: SqliteDatabase) => void = migrate) {
   const events: [RecoveryEvent, Record<string, unknown>][] = [];
   const result = openWithRecovery({
@@ -111,17 +128,45 @@ describe('openWithRecovery', () => {
     expect(readFileSync(join(dir, 'store.sqlite-wal'))).toEqual(log);
   });
 
-  it('sets a damaged main file aside and opens empty, without a detour over sidecars that were never there', () => {
-    fill(filePath, 400).close();
+  it('sets a damaged main file aside and keeps what can be read of it', () => {
+    const whole = fill(filePath, 400);
+    const ids = whole.prepare('SELECT id FROM notes ORDER BY rowid').pluck().all();
+    whole.close();
     damageInside(filePath);
     const damaged = readFileSync(filePath);
     const result = open();
-    expect(result).toMatchObject({ degraded: null, recoveredAfter: 'all', rows: 0 });
+    expect(result).toMatchObject({ degraded: null, recoveredAfter: 'all' });
+    // Six pages of a dozen rows each are gone, in the middle of the file.
+    const kept = result.db?.prepare('SELECT id FROM notes ORDER BY rowid').pluck().all() ?? [];
+    expect(kept.length).toBeGreaterThan(320);
+    expect(kept.at(-1)).toBe(ids.at(-1));
+    expect(result.events.at(-1)).toEqual(['recovered', { after: 'all', rows: kept.length }]);
     expect(result.events[1]).toEqual([
       'quarantine',
       { tier: 'sidecars', moved: 0, failed: 0, dir: expect.any(String) },
     ]);
     expect(readFileSync(join(String(result.events[2][1].dir), 'store.sqlite'))).toEqual(damaged);
+  });
+
+  it.each([
+    { what: 'an index lacks rows', before: cutIndexShort },
+    { what: 'the schema misplaces an index', after: misplaceIndex },
+  ])('loses no row when $what, nor those in the log alone', ({ before, after }) => {
+    const killed = join(folder, 'killed.sqlite');
+    fill(killed, 7).exec('CREATE INDEX notes_text ON notes (text)').close();
+    before?.(killed);
+    const db = new DB(killed);
+    handles.push(db);
+    const insert = db.prepare('INSERT INTO notes VALUES (?, ?)');
+    for (let id = 0; id < 5; id++) insert.run(`late-${id}`, 'x');
+    after?.(killed);
+    for (const suffix of ['', '-wal']) copyFileSync(killed + suffix, filePath + suffix);
+    const left = ['', '-wal'].map((suffix) => readFileSync(filePath + suffix));
+    const result = open();
+    expect(result).toMatchObject({ degraded: null, recoveredAfter: 'all', rows: 12 });
+    expect(result.db?.pragma('integrity_check', { simple: true })).toBe('ok');
+    const dir = String(result.events.find(([kind]) => kind === 'quarantine')?.[1].dir);
+    expect(['', '-wal'].map((suffix) => readFileSync(join(dir, `store.sqlite${suffix}`)))).toEqual(left);
   });
 
   it('keeps the log of a main file that is gone', () => {
@@ -148,7 +193,7 @@ describe('openWithRecovery', () => {
       migrate(db);
     });
     expect(handle?.open).toBe(false);
-    expect(result).toMatchObject({ recoveredAfter: 'all', rows: 0 });
+    expect(result).toMatchObject({ recoveredAfter: 'all', rows: 5 });
   });
 
   it('leaves a locked file where it is', () => {

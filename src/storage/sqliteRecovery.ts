@@ -7,12 +7,18 @@ import {
   mkdirSync,
   openSync,
   renameSync,
+  rmSync,
   statSync,
   unlinkSync,
+  utimesSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { messageOf } from '@workmosaic/shared';
+import { type CopiedRows, type FileState, isCorruptionError, probeFile } from './fileCheck.mjs';
+import { type FileAnswer, type FileJob, runHere, runInThread } from './fileJobs.ts';
 import type { SqliteDatabase, SqliteEngine } from './sqliteEngine.ts';
+
+export { isCorruptionError, probeFile };
 
 export type RecoveryTier = 'sidecars' | 'all';
 export type RecoveryEvent = 'quarantine' | 'degraded' | 'recovered';
@@ -31,6 +37,8 @@ export interface OpenRequest {
   /** Brings the schema up to date and prepares statements; throws to refuse the file. Never closes the handle. */
   migrate: (db: SqliteDatabase) => void;
   onEvent?: (kind: RecoveryEvent, props: Record<string, unknown>) => void;
+  /** The file needs no check before it is opened. */
+  isSound?: boolean;
 }
 
 export interface OpenResult {
@@ -66,12 +74,93 @@ export const BASE_PRAGMAS =
 const realFiles = { copyFileSync, existsSync, mkdirSync, renameSync, statSync, unlinkSync };
 export type RecoveryFiles = typeof realFiles;
 
+/** A check of a file of this size takes less time than the start of a thread. */
+const SMALL_FILE_BYTES = 8 * 1024 * 1024;
+
 /**
- * Opens a store's file read-write. A damaged file never leaves the store unusable: the write-ahead log goes aside
- * first, the whole set only when that did not help. Nothing is deleted, and a failure that is no damage (a lock,
- * a missing right) moves nothing.
+ * Opens a store's file read-write. A damaged file never leaves the store unusable: its rows are copied into a new one,
+ * as far as they can be read. Nothing is deleted, nothing is written to a file before it has passed for sound, and a
+ * failure that is no damage (a lock, a missing right) moves nothing.
  */
-export function openWithRecovery({ filePath, DB, migrate, onEvent = () => {} }: OpenRequest): OpenResult {
+export function openWithRecovery(request: OpenRequest): OpenResult {
+  const opening = openingOf(request);
+  let step = opening.next();
+  while (!step.done) step = opening.next(runHere(step.value, request.DB));
+  return step.value;
+}
+
+/**
+ * The same for a large file, whose check would hold up the whole process: another thread does it. Answers at once
+ * where no check is needed.
+ */
+export function openLargeWithRecovery(request: OpenRequest): OpenResult | Promise<OpenResult> {
+  const opening = openingOf(request);
+  const step = opening.next();
+  return step.done ? step.value : goOnApart(opening, step.value, request.DB);
+}
+
+async function goOnApart(opening: Opening<OpenResult>, first: FileJob, DB: SqliteEngine) {
+  let step = opening.next(await runInThread(first, DB));
+  while (!step.done) step = opening.next(await runInThread(step.value, DB));
+  return step.value;
+}
+
+/** Whether a file takes long to check. */
+export function isLarge(filePath: string): boolean {
+  return bytesIn(filePath) + bytesIn(`${filePath}-wal`) > SMALL_FILE_BYTES;
+}
+
+/**
+ * Closes a store's file and marks it as sound by its time of change, which then is a whole second: whatever writes to
+ * it later leaves another time.
+ */
+export function closeMarked(db: SqliteDatabase): void {
+  const { name } = db;
+  closeQuietly(db);
+  try {
+    if (bytesIn(`${name}-wal`) === 0) utimesSync(name, new Date(), Math.floor(Date.now() / 1000));
+  } catch {
+    // Unmarked, it is checked at the next start.
+  }
+}
+
+/** Closes a damaged file without folding its log into it, as the last connection to close would do. */
+export function closeUnfolded(db: SqliteDatabase, DB: SqliteEngine): void {
+  let reader: SqliteDatabase | null = null;
+  try {
+    reader = new DB(db.name, { readonly: true });
+    reader.pragma('schema_version');
+  } catch {
+    // It may be too damaged to be read at all; then there is nothing to fold into either.
+  }
+  closeQuietly(db);
+  closeQuietly(reader);
+}
+
+/** Whether nothing has happened to a file since `closeMarked`. */
+export function isMarked(filePath: string): boolean {
+  const mtimeMs = statSync(filePath, { throwIfNoEntry: false })?.mtimeMs;
+  return mtimeMs !== undefined && mtimeMs % 1000 === 0 && bytesIn(`${filePath}-wal`) === 0;
+}
+
+type Opening<Answer> = Generator<FileJob, Answer, FileAnswer>;
+
+function* checked(filePath: string): Opening<FileState> {
+  return (yield { check: filePath }) as FileState;
+}
+
+function* copied(from: string, to: string): Opening<CopiedRows | null> {
+  return (yield { copy: { from, to } }) as CopiedRows | null;
+}
+
+/** The opening of a file, but for the work on the whole of it: that is up to whoever goes through these steps. */
+function* openingOf({
+  filePath,
+  DB,
+  migrate,
+  onEvent = () => {},
+  isSound,
+}: OpenRequest): Opening<OpenResult> {
   let dir: string | null = null;
   const setAside = (tier: RecoveryTier, isWorthIt = true): number => {
     dir ??= quarantineDirFor(filePath);
@@ -79,32 +168,65 @@ export function openWithRecovery({ filePath, DB, migrate, onEvent = () => {} }: 
     onEvent('quarantine', { tier, dir, ...summaryOf(result) });
     return result.moved.length;
   };
-  // `probeFile` leaves an empty log beside a file, which can't be to blame for damage and needs no keeping.
-  const hadSidecars = SIDECAR_SUFFIXES.some((suffix) => existsSync(filePath + suffix));
+  const hadLog = bytesIn(`${filePath}-wal`) > 0;
   // SQLite deletes a log without a main file. Who took that away, such as a virus scanner, may bring it back.
-  if (bytesIn(filePath) === 0 && bytesIn(`${filePath}-wal`) > 0) setAside('sidecars');
+  if (hadLog && bytesIn(filePath) === 0) setAside('sidecars');
 
-  let degraded: DegradedRecord | null = null;
-  for (const tier of [null, 'sidecars', 'all'] as const) {
-    if (tier !== null && setAside(tier, tier === 'all' || hadSidecars) === 0) continue;
+  function* attempt(after: RecoveryTier | null, rows?: number): Opening<OpenResult> {
+    const refuse = (phase: DegradedRecord['phase'], corrupt: boolean, message?: string): OpenResult => {
+      const degraded = { phase, corrupt, after };
+      onEvent('degraded', { ...degraded, ...(message && { message }) });
+      return { db: null, degraded, recoveredAfter: null };
+    };
     // Closing a read-write connection folds the log into the main file. Were the log torn, that would carry its
     // bad pages into a good file, so the look comes first, through a connection that cannot write.
-    if (probeFile(filePath, DB) === 'corrupt') {
-      degraded = { phase: 'probe', corrupt: true, after: tier };
-      onEvent('degraded', { ...degraded });
-      continue;
-    }
+    const isKnownSound = isSound && after === null;
+    if (!isKnownSound && (yield* checked(filePath)) === 'corrupt') return refuse('probe', true);
     const opened = openAndMigrate(filePath, DB, migrate);
-    if (opened.db !== null) {
-      if (tier !== null) onEvent('recovered', { after: tier });
-      return { db: opened.db, degraded: null, recoveredAfter: tier };
+    if (opened.db === null) {
+      return refuse('open', isCorruptionError(opened.error), messageOf(opened.error));
     }
-    const corrupt = isCorruptionError(opened.error);
-    degraded = { phase: 'open', corrupt, after: tier };
-    onEvent('degraded', { ...degraded, message: messageOf(opened.error) });
-    if (!corrupt) break;
+    if (after !== null) onEvent('recovered', { after, rows });
+    return { db: opened.db, degraded: null, recoveredAfter: after };
   }
-  return { db: null, degraded, recoveredAfter: null };
+
+  const opened = yield* attempt(null);
+  if (!opened.degraded?.corrupt) return opened;
+
+  // The log may hold the newest rows, so they are read with it in place. Only then anything moves.
+  const [rescued, ofMain] = ['.rescued', '.rescued-main'].map((suffix) => filePath + suffix);
+  const forget = () => {
+    for (const copy of [rescued, ofMain]) rmSync(copy, { force: true });
+  };
+  forget();
+  const withLog = yield* copied(filePath, rescued);
+  // On a full disk the damaged file stays as it is, and the next start tries again.
+  if (withLog === null) return opened;
+  let { rows } = withLog;
+  if (setAside('sidecars', hadLog) > 0) {
+    const alone = yield* copied(filePath, ofMain);
+    // A log that only hides what the file has is torn, or belongs to another one.
+    if (alone && !withLog.isComplete && alone.rows >= withLog.rows) {
+      const withoutLog = yield* attempt('sidecars', alone.rows);
+      if (!withoutLog.degraded?.corrupt) {
+        forget();
+        return withoutLog;
+      }
+    }
+    if (alone && !withLog.isComplete) {
+      yield* copied(ofMain, rescued);
+      rows = Math.max(rows, alone.rows);
+    }
+  }
+  if (setAside('all') === 0) {
+    forget();
+    return opened;
+  }
+  renameSync(rescued, filePath);
+  forget();
+  const renewed = yield* attempt('all', rows);
+  if (!renewed.degraded?.corrupt || setAside('all') === 0) return renewed;
+  return yield* attempt('all', 0);
 }
 
 function summaryOf({ moved, failed }: MoveResult): Record<string, unknown> {
@@ -156,46 +278,6 @@ function closeQuietly(db: SqliteDatabase | null): void {
   } catch {
     // A handle that cannot be closed has nothing left to lose.
   }
-}
-
-/** Judges a file without changing it; "unknown" when the look itself failed for another reason than damage. */
-export function probeFile(
-  filePath: string,
-  DB: SqliteEngine,
-  files: Pick<RecoveryFiles, 'existsSync' | 'statSync'> = realFiles,
-): 'ok' | 'corrupt' | 'unknown' {
-  if (!files.existsSync(filePath)) return 'ok';
-  try {
-    if (files.statSync(filePath).size === 0) return 'ok';
-  } catch {
-    return 'unknown';
-  }
-  let db: SqliteDatabase | null = null;
-  try {
-    db = new DB(filePath, { readonly: true });
-    const [first] = db.pragma('quick_check(1)') as { quick_check?: unknown }[];
-    return String(first?.quick_check).toLowerCase() === 'ok' ? 'ok' : 'corrupt';
-  } catch (error) {
-    return isCorruptionError(error) ? 'corrupt' : 'unknown';
-  } finally {
-    closeQuietly(db);
-  }
-}
-
-const SQLITE_CORRUPT = 11;
-const SQLITE_NOTADB = 26;
-const CORRUPTION_MESSAGE = /database disk image is malformed|file is not a database|file is encrypted/i;
-
-/** Whether the file itself is bad. Engines give the result code as a name or as a number, extended or not. */
-export function isCorruptionError(error: unknown): boolean {
-  if (!(error instanceof Error)) return false;
-  const { code, errcode } = error as { code?: unknown; errcode?: unknown };
-  for (const value of [code, errcode]) {
-    if (typeof value === 'string' && /^SQLITE_(CORRUPT|NOTADB)(_|$)/.test(value)) return true;
-    // The low byte is the primary code.
-    if (typeof value === 'number' && [SQLITE_CORRUPT, SQLITE_NOTADB].includes(value & 0xff)) return true;
-  }
-  return CORRUPTION_MESSAGE.test(error.message);
 }
 
 /** The folder beside the store that takes the files of a recovery begun at `at`. */

@@ -12,7 +12,7 @@ export function reportStoreEvent(
     console.warn(`[${prefix}] corrupt db - quarantined ${props.tier}: ${props.moved} file(s)`);
     logAppError(`${slug}_recovery`, props);
   } else if (kind === 'recovered') {
-    console.warn(`[${prefix}] recovered after quarantining ${props.after}`);
+    console.warn(`[${prefix}] recovered ${props.rows} row(s) after quarantining ${props.after}`);
     logAppError(`${slug}_recovered`, props);
   } else {
     const what = props.corrupt === true ? 'corrupt db:' : 'open failed:';

@@ -1,7 +1,7 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { BlockStore } from '../stats/blockStore.ts';
 import { TaskEventStore } from '../stats/taskEventStore.ts';
 import { type SqliteDatabase, sqliteEngine } from './sqliteEngine.ts';
@@ -76,4 +76,78 @@ it('writes into nobody’s file after a close that found it locked', () => {
   store.close();
   holder.close();
   expect(store.setMeta('key', 'value')).toEqual({ success: false, error: 'sqlite_unavailable' });
+});
+
+describe('a large store', () => {
+  const ROWS = 10;
+  const everything = { userId: 'ann', fromIso: '0', toIso: '9' };
+  const rowsOf = (store: TaskEventStore) => store.selectRange(everything);
+
+  /** As a killed process leaves it: the newest row stands in the log alone. */
+  function leaveKilled(): void {
+    const store = new TaskEventStore({ userDataDir });
+    const aRow = (id: number) => ({
+      id: `row-${id}`,
+      user_id: 'ann',
+      occurred_at: `2026-03-10T09:0${id}:00.000Z`,
+      title: 'Plan',
+      source: 'inferred',
+      evidence: 'x'.repeat(1024 * 1024),
+    });
+    for (let id = 1; id < ROWS; id++) store.insert(aRow(id));
+    store.checkpoint();
+    store.insert({ ...aRow(0), evidence: null });
+    const files = ['', '-wal'].map((suffix) => store.filePath + suffix);
+    const left = files.map((file) => readFileSync(file));
+    store.close();
+    for (const [at, file] of files.entries()) writeFileSync(file, left[at]);
+  }
+
+  it('is no empty one while it is checked, and after a clean end opens at once', async () => {
+    leaveKilled();
+    const store = new TaskEventStore({ userDataDir });
+    expect(rowsOf(store)).toEqual({ data: [], error: { message: 'sqlite_unavailable' } });
+    expect(store.seedWatermark('ann', 1)).toMatchObject({ success: false });
+    await store.opened();
+    expect(rowsOf(store).data).toHaveLength(ROWS);
+    store.close();
+
+    const next = new TaskEventStore({ userDataDir });
+    expect(rowsOf(next).data).toHaveLength(ROWS);
+    next.close();
+    // Whatever has written to it since may have damaged it.
+    utimesSync(next.filePath, new Date(), new Date(1_800_000_000_123));
+    const changed = new TaskEventStore({ userDataDir });
+    expect(changed.isOpen()).toBe(false);
+    await changed.opened();
+    expect(changed.isOpen()).toBe(true);
+    changed.close();
+  });
+
+  it('is mended when its damage shows only in use', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    leaveKilled();
+    const before = new TaskEventStore({ userDataDir });
+    await before.opened();
+    before.close();
+    const bytes = readFileSync(before.filePath);
+    const { mtime } = statSync(before.filePath);
+    const root = new DB(before.filePath, { readonly: true })
+      .prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'task_events_user_occurred_idx'")
+      .pluck()
+      .get() as number;
+    bytes.fill(0x41, (root - 1) * 4096, root * 4096);
+    writeFileSync(before.filePath, bytes);
+    utimesSync(before.filePath, mtime, mtime);
+
+    const store = new TaskEventStore({ userDataDir });
+    expect(rowsOf(store)).toMatchObject({
+      data: [],
+      error: { message: expect.stringContaining('malformed') },
+    });
+    expect(store.seedWatermark('ann', 1)).toMatchObject({ success: false });
+    await store.opened();
+    expect(rowsOf(store).data).toHaveLength(ROWS);
+    store.close();
+  });
 });

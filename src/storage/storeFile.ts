@@ -6,7 +6,15 @@ import type { SqliteDatabase, SqliteEngine, SqliteStatement } from './sqliteEngi
 import {
   type CheckpointResult,
   checkpointDb,
+  closeMarked,
+  closeUnfolded,
   type DegradedRecord,
+  isCorruptionError,
+  isLarge,
+  isMarked,
+  type OpenRequest,
+  type OpenResult,
+  openLargeWithRecovery,
   openWithRecovery,
   type RecoveryTier,
   type StoreHealth,
@@ -26,10 +34,14 @@ export interface StoreDescription<Name extends string> {
   statements: Readonly<Record<Name, string>>;
 }
 
+interface FilePlace {
+  filePath: string;
+  folderMode?: number;
+}
+
 /**
  * What every SQLite store shares: how its file opens, recovers and closes, and how its readers and writers answer.
- * Nothing here throws. A store that never opened reads as empty; a closed one says so, since a reader racing
- * shut-down must not take "closed" for "no rows".
+ * Nothing here throws. A store that isn't open says so: a reader must never take "not open" for "no rows".
  */
 export class StoreFile<Name extends string> {
   readonly #about: StoreDescription<Name>;
@@ -38,11 +50,16 @@ export class StoreFile<Name extends string> {
   #degraded: DegradedRecord | null = null;
   #recoveredAfter: RecoveryTier | null = null;
   #closed = false;
+  #file: FilePlace | null = null;
+  /** The file was damaged after it had passed for sound. */
+  #isMended = false;
+  /** Ends when the check of a large file does. */
+  #opening: Promise<void> | null = null;
   /**
    * The file that did not open, to be tried again: a full disk may get room, and a program that holds the file may
    * let go.
    */
-  #unopened: { filePath: string; folderMode?: number } | null = null;
+  #unopened: FilePlace | null = null;
 
   constructor(about: StoreDescription<Name>) {
     this.#about = about;
@@ -60,8 +77,9 @@ export class StoreFile<Name extends string> {
   }
 
   /**
-   * Opens the store's file. Another try at one that did not open neither waits for a lock nor reports the failure
-   * again.
+   * Opens the store's file. A large one that was not closed properly is checked in another thread first, and opens
+   * when that is done: `opened` tells. Another try at one that did not open neither waits for a lock nor reports the
+   * failure again.
    */
   open(filePath: string, folderMode?: number): void {
     const { prefix, slug, engine, migrate, statements } = this.#about;
@@ -72,32 +90,60 @@ export class StoreFile<Name extends string> {
     } catch (error) {
       console.warn(`[${prefix}] mkdir failed:`, messageOf(error));
     }
-    const opened = openWithRecovery({
+    let sql: Record<Name, SqliteStatement> | undefined;
+    const request: OpenRequest = {
       filePath,
       DB: isRetry ? withoutWaiting(engine) : engine,
       migrate: (db) => {
         migrate(db);
-        this.#sql = prepareAll(db, statements);
+        sql = prepareAll(db, statements);
       },
       onEvent: (kind, props) => {
         if (!isRetry || kind !== 'degraded') reportStoreEvent(prefix, slug, kind, props);
       },
+    };
+    const adopt = (opened: OpenResult) => {
+      this.#db = opened.db;
+      if (sql) this.#sql = sql;
+      this.#degraded = opened.degraded;
+      this.#recoveredAfter = opened.recoveredAfter;
+      this.#unopened = opened.db === null ? { filePath, folderMode } : null;
+    };
+    this.#file = { filePath, folderMode };
+    const opened = isLarge(filePath)
+      ? openLargeWithRecovery({ ...request, isSound: !this.#isMended && isMarked(filePath) })
+      : openWithRecovery(request);
+    if (opened instanceof Promise) this.#adoptLater(opened, adopt);
+    else adopt(opened);
+  }
+
+  #adoptLater(opened: Promise<OpenResult>, adopt: (opened: OpenResult) => void): void {
+    this.#unopened = null;
+    const opening = opened.then((result) => {
+      // Another file was opened meanwhile, or none is wanted any more.
+      if (this.#opening !== opening) return void (result.db && closeMarked(result.db));
+      this.#opening = null;
+      adopt(result);
     });
-    this.#db = opened.db;
-    this.#degraded = opened.degraded;
-    this.#recoveredAfter = opened.recoveredAfter;
-    this.#unopened = opened.db === null ? { filePath, folderMode } : null;
+    this.#opening = opening;
+  }
+
+  get isOpening(): boolean {
+    return this.#opening !== null;
+  }
+
+  /** Resolves as soon as no check is under way. */
+  async opened(): Promise<void> {
+    await this.#opening;
   }
 
   /** Lets go of the file; another one may be opened. */
   release(): void {
-    try {
-      this.#db?.close();
-    } catch {
-      // Already closed.
-    }
+    if (this.#db !== null) closeMarked(this.#db);
     this.#db = null;
     this.#unopened = null;
+    this.#opening = null;
+    this.#file = null;
   }
 
   /** Lets go of the file, and opens no other from then on. */
@@ -124,25 +170,59 @@ export class StoreFile<Name extends string> {
     refusal: string | false,
     run: (sql: Record<Name, SqliteStatement>, db: SqliteDatabase) => Extra,
   ): WriteResult<Extra> {
-    if (this.#unopened && !this.#degraded?.corrupt)
-      this.open(this.#unopened.filePath, this.#unopened.folderMode);
+    this.#retryOpen();
     if (this.#db === null) return failed('sqlite_unavailable');
     if (refusal) return failed(refusal);
     try {
       return { success: true, ...run(this.#sql, this.#db) };
     } catch (error) {
+      this.noteFailure(error);
       return failed(error);
     }
   }
 
-  /** Runs a read. Answers `none` where there is no open file, or where the read fails. */
+  /**
+   * Runs a read. Answers `none` with the reason where the file isn't open or the read fails, and without one where no
+   * file was asked for.
+   */
   read<Data>(none: Data, run: (sql: Record<Name, SqliteStatement>) => Data): ReadResult<Data> {
-    if (this.#db === null) return { data: none, error: this.#closed ? { message: 'sqlite_closed' } : null };
+    this.#retryOpen();
+    if (this.#db === null) return { data: none, error: this.#whyUnreadable() };
     try {
       return { data: run(this.#sql), error: null };
     } catch (error) {
+      this.noteFailure(error);
       return { data: none, error: { message: messageOf(error) } };
     }
+  }
+
+  /** Reads do it too: were only a write to find the file free again, it would go by what the read before it missed. */
+  #retryOpen(): void {
+    if (this.#unopened && !this.#degraded?.corrupt)
+      this.open(this.#unopened.filePath, this.#unopened.folderMode);
+  }
+
+  #whyUnreadable(): { message: string } | null {
+    if (this.#closed) return { message: 'sqlite_closed' };
+    return this.#file === null && this.#about.engine ? null : { message: 'sqlite_unavailable' };
+  }
+
+  /** A file that turns out to be damaged while it is used is written to no more, and opened again like one at a start. */
+  noteFailure(error: unknown): void {
+    const { engine } = this.#about;
+    if (this.#db === null || this.#isMended || !engine || !isCorruptionError(error)) return;
+    const [db, file] = [this.#db, this.#file];
+    this.#isMended = true;
+    this.#db = null;
+    // The failed statement is still on the stack, and a handle in use can't be closed.
+    const opening = Promise.resolve().then(() => {
+      closeUnfolded(db, engine);
+      if (this.#opening !== opening || !file) return undefined;
+      this.#opening = null;
+      this.open(file.filePath, file.folderMode);
+      return this.opened();
+    });
+    this.#opening = opening;
   }
 }
 

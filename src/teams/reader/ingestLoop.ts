@@ -86,6 +86,8 @@ export function createIngestLoop(needs: IngestNeeds) {
   async function ingestTeam(reader: Reader): Promise<boolean> {
     const { team } = reader;
     const store = stores.storeFor(team.team_id);
+    await store.opened();
+    if (stopped) return false;
     if (needs.userId) store.addReader(needs.userId);
     // Written before the key is looked for, so that members are listed even when it is lost.
     store.replaceRoster(team.members, clock.now());

@@ -87,6 +87,11 @@ export class TeamStore {
     if (fileName) this.#file.open(join(userDataDir, fileName));
   }
 
+  /** Resolves once the check is over that a large file needs after a process that was killed. */
+  opened(): Promise<void> {
+    return this.#file.opened();
+  }
+
   health(): StoreHealth {
     return this.#file.health();
   }

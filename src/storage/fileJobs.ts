@@ -1,0 +1,34 @@
+import { join } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import { messageOf } from '@workmosaic/shared';
+import { getDesktopRoot } from '../utils/paths.ts';
+import { type CopiedRows, copyRows, type FileState, probeFile } from './fileCheck.mjs';
+import type { SqliteEngine } from './sqliteEngine.ts';
+
+/** Work on a whole file, which holds up everything else in its thread for as long as it takes. */
+export type FileJob = { check: string } | { copy: { from: string; to: string } };
+export type FileAnswer = FileState | CopiedRows | null;
+
+/** The built program has the thread's script under a name of its own. */
+const THREAD_SCRIPT = import.meta.filename.endsWith('.ts')
+  ? join(import.meta.dirname, 'fileCheckThread.mjs')
+  : join(getDesktopRoot(), 'dist-main', 'fileCheckThread.js');
+
+export function runHere(job: FileJob, DB: SqliteEngine): FileAnswer {
+  return 'check' in job ? probeFile(job.check, DB) : copyRows(job.copy, DB);
+}
+
+/** Does a job in a thread of its own; here where none can be started, which is slow but right. */
+export async function runInThread(job: FileJob, DB: SqliteEngine): Promise<FileAnswer> {
+  try {
+    return await new Promise((resolve, reject) => {
+      const thread = new Worker(THREAD_SCRIPT, { workerData: job, execArgv: [] });
+      thread.once('message', resolve);
+      thread.once('error', reject);
+      thread.once('exit', (code) => reject(new Error(`ended with code ${code}`)));
+    });
+  } catch (error) {
+    console.warn('[STORAGE] no thread for the check of a file:', messageOf(error));
+    return runHere(job, DB);
+  }
+}
