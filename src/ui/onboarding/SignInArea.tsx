@@ -76,13 +76,23 @@ function Form({ signIn, backLabel, onBack, onSubmit, children }: FormProps) {
   );
 }
 
-function PasswordForm(props: { signIn: SignIn; onBack: () => void; onCodeSent: (email: string) => void }) {
+interface PasswordFormProps {
+  signIn: SignIn;
+  onBack: () => void;
+  onCodeSent: (email: string, password: string) => void;
+}
+
+function PasswordForm(props: PasswordFormProps) {
   const { signIn } = props;
   const [isSignUp, setSignUp] = useState(true);
   const [email, setEmail] = useState('');
   const [password, setPassword] = useState('');
-  const submit = async () =>
-    (await signIn.withPassword(email, password, isSignUp)) && props.onCodeSent(email);
+  const submit = async () => {
+    const next = await signIn.withPassword(email, password, isSignUp);
+    if (next === 'confirm') props.onCodeSent(email, password);
+    // With the error that says why, and with what was typed.
+    if (next === 'sign in') setSignUp(false);
+  };
   const flip = () => {
     setSignUp(!isSignUp);
     signIn.clearError();
@@ -120,7 +130,14 @@ function PasswordForm(props: { signIn: SignIn; onBack: () => void; onCodeSent: (
   );
 }
 
-function CodeForm({ signIn, email, onBack }: { signIn: SignIn; email: string; onBack: () => void }) {
+interface CodeFormProps {
+  signIn: SignIn;
+  email: string;
+  password: string;
+  onBack: () => void;
+}
+
+function CodeForm({ signIn, email, password, onBack }: CodeFormProps) {
   const [code, setCode] = useState('');
   const resend = () => {
     setCode('');
@@ -134,18 +151,18 @@ function CodeForm({ signIn, email, onBack }: { signIn: SignIn; email: string; on
       onSubmit={() => signIn.withCode(email, code)}
     >
       <p className="wrap-anywhere text-soft">
-        Enter the 6-digit code we just sent to <strong className="font-medium text-text">{email}</strong> to
-        confirm your email.
+        Enter the code we just sent to <strong className="font-medium text-text">{email}</strong> to confirm
+        your email. If the mail holds only a link, open it and come back.
       </p>
       <TextField
         label="Code"
         hideLabel
         inputMode="numeric"
         autoComplete="one-time-code"
-        placeholder="123456"
+        placeholder="12345678"
         required
         value={code}
-        onChange={(event) => setCode(event.target.value.replace(/\D/g, '').slice(0, CODE_DIGITS))}
+        onChange={(event) => setCode(event.target.value.replace(/\D/g, '').slice(0, CODE_DIGITS.most))}
         className="tabular text-center text-15 tracking-[0.4em]"
       />
       <Button
@@ -153,10 +170,11 @@ function CodeForm({ signIn, email, onBack }: { signIn: SignIn; email: string; on
         look="primary"
         size="large"
         busy={signIn.isSubmitting}
-        disabled={code.length < CODE_DIGITS}
+        disabled={code.length < CODE_DIGITS.least}
       >
         Verify and continue
       </Button>
+      <Button onClick={() => signIn.withPassword(email, password, false)}>I opened the link</Button>
       <Button look="quiet" size="small" onClick={resend}>
         Didn't get a code? Resend
       </Button>
@@ -164,7 +182,7 @@ function CodeForm({ signIn, email, onBack }: { signIn: SignIn; email: string; on
   );
 }
 
-type Mode = { name: 'idle' | 'form' } | { name: 'code'; email: string };
+type Mode = { name: 'idle' | 'form' } | { name: 'code'; email: string; password: string };
 
 export function SignInArea({ signIn }: { signIn: SignIn }) {
   const [mode, setMode] = useState<Mode>({ name: 'idle' });
@@ -173,13 +191,15 @@ export function SignInArea({ signIn }: { signIn: SignIn }) {
     signIn.clearError();
   };
   if (signIn.awaitsBrowser) return <WaitingPanel signIn={signIn} />;
-  if (mode.name === 'code') return <CodeForm signIn={signIn} email={mode.email} onBack={show('idle')} />;
+  if (mode.name === 'code') {
+    return <CodeForm signIn={signIn} email={mode.email} password={mode.password} onBack={show('idle')} />;
+  }
   if (mode.name === 'idle') return <Choices onGoogle={signIn.withGoogle} onEmail={show('form')} />;
   return (
     <PasswordForm
       signIn={signIn}
       onBack={show('idle')}
-      onCodeSent={(email) => setMode({ name: 'code', email })}
+      onCodeSent={(email, password) => setMode({ name: 'code', email, password })}
     />
   );
 }

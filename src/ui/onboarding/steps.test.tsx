@@ -190,7 +190,7 @@ describe('the account', () => {
     expect(sent('auth:cancelGoogleSignIn')).toHaveLength(1);
   });
 
-  it('takes six digits as the code, and tells a wrong one', async () => {
+  it('takes the code of the mail, however long it is, and tells a wrong one', async () => {
     const { sent } = await begin(6, {
       'auth:signUp': { success: true, needsConfirmation: true },
       'auth:verifyEmailOtp': { success: false, error: 'Token has expired' },
@@ -200,12 +200,44 @@ describe('the account', () => {
     await enter('Password', 'short');
     screen.getByText('Password must be at least 6 characters');
     await enter('Password', 'lovelace');
+    await enter('Code', '12345');
     await enter('Code', '12 3a45 678');
     screen.getByText('Token has expired');
-    expect(sent('auth:verifyEmailOtp')).toEqual([['ada@example.com', '123456', 'signup']]);
-    expect(events('auth_email_otp_verify_failed')).toEqual([
-      { surface: 'onboarding', reason: 'Token has expired' },
+    await enter('Code', '1234567890123');
+    expect(sent('auth:verifyEmailOtp')).toEqual([
+      ['ada@example.com', '12345678', 'signup'],
+      ['ada@example.com', '1234567890', 'signup'],
     ]);
+    expect(events('auth_email_otp_verify_failed')).toHaveLength(2);
+  });
+
+  it('goes on for whoever opened the link of a mail without a code', async () => {
+    const answers = [{ success: false, error: 'Email not confirmed' }, SESSION];
+    const { sent } = await begin(6, {
+      'auth:signUp': { success: true, needsConfirmation: true },
+      'auth:signIn': () => answers.shift(),
+    });
+    await press('Continue with Email');
+    type('Email', 'ada@example.com');
+    await enter('Password', 'lovelace');
+    await press('I opened the link');
+    screen.getByText('Email not confirmed');
+    await press('I opened the link');
+    screen.getByText('Daily recap email');
+    expect(sent('auth:signIn')).toEqual(Array(2).fill(['ada@example.com', 'lovelace']));
+  });
+
+  it('turns to signing in when the address may have an account', async () => {
+    const { sent } = await begin(6, {
+      'auth:signUp': { success: false, error: 'There may already be an account.', code: 'ACCOUNT_EXISTS' },
+      'auth:signIn': SESSION,
+    });
+    await press('Continue with Email');
+    type('Email', 'ada@example.com');
+    await enter('Password', 'lovelace');
+    screen.getByText('There may already be an account.');
+    await press('Sign In');
+    expect(sent('auth:signIn')).toEqual([['ada@example.com', 'lovelace']]);
   });
 
   it('can be done without, after a warning', async () => {

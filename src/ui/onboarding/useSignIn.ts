@@ -6,9 +6,12 @@ import { desktopApi } from '../desktopApi.ts';
 import { ownMessageOf } from '../pageErrors.ts';
 
 export const MIN_PASSWORD_CHARS = 6;
-export const CODE_DIGITS = 6;
+/** How long the mailed code is, is a setting of the backend. */
+export const CODE_DIGITS = { least: 6, most: 10 };
 
 export type SignInAction = 'google' | 'email_password' | 'email_otp';
+
+type NextStep = 'confirm' | 'sign in' | undefined;
 
 const capture = (event: string, properties = {}) =>
   captureEvent(`auth_${event}`, { surface: 'onboarding', ...properties });
@@ -93,22 +96,22 @@ export function useSignIn(onSession: (session: AccountSession, action: SignInAct
     setAwaitsBrowser(false);
   };
 
-  /** This and `signIn` answer whether the account waits for the mailed code. */
-  const signUp = async (email: string, password: string) => {
+  /** This and `signIn` answer what the person has to do next, if it is another thing than to try again. */
+  const signUp = async (email: string, password: string): Promise<NextStep> => {
     capture('email_signup_started');
     const answer = await ask((auth) => auth.signUp(email, password));
-    if (await succeeds(answer, 'email_signup_confirmed_inline', 'email_password')) return false;
-    if (!answer.refusal && answer.needsConfirmation) return true;
+    if (await succeeds(answer, 'email_signup_confirmed_inline', 'email_password')) return undefined;
+    if (!answer.refusal && answer.needsConfirmation) return 'confirm';
     fail(answer, 'email_signup_failed', 'Sign-up failed. Try again.');
-    return false;
+    return answer.refusal?.code === 'ACCOUNT_EXISTS' ? 'sign in' : undefined;
   };
 
-  const signIn = async (email: string, password: string) => {
+  const signIn = async (email: string, password: string): Promise<NextStep> => {
     capture('email_signin_started');
     const answer = await ask((auth) => auth.signIn(email, password));
-    if (await succeeds(answer, 'email_signin_succeeded', 'email_password')) return false;
+    if (await succeeds(answer, 'email_signin_succeeded', 'email_password')) return undefined;
     fail(answer, 'email_signin_failed', 'Sign-in failed. Check your credentials.');
-    return false;
+    return undefined;
   };
 
   const withPassword = async (email: string, password: string, isSignUp: boolean) => {
@@ -119,7 +122,7 @@ export function useSignIn(onSession: (session: AccountSession, action: SignInAct
   };
 
   const withCode = async (email: string, code: string) => {
-    if (code.length < CODE_DIGITS) return setError('Enter the 6-digit code from your email');
+    if (code.length < CODE_DIGITS.least) return setError('Enter the code from your email');
     await whileSubmitting(async () => {
       const answer = await ask((auth) => auth.verifyEmailOtp(email, code, 'signup'));
       if (await succeeds(answer, 'email_otp_verified', 'email_otp')) return;
