@@ -63,7 +63,7 @@ export function registerAuthHandlers(registry: ChannelRegistry, deps: AuthHandle
         (await getAuthManager()?.resendSignupConfirmation(email)) ?? UNAVAILABLE,
     },
     'auth:cancelGoogleSignIn': () => {
-      getAuthManager()?.cancelPendingOAuth('user_cancelled');
+      getAuthManager()?.giveUpSignIns();
       return { success: true };
     },
     'auth:signOut': async () => {

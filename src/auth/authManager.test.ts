@@ -355,6 +355,19 @@ describe('a slow answer', () => {
     expect(events.at(-1)).toBe('signin third@example.com');
   });
 
+  it('signs nobody in who has given up meanwhile', async () => {
+    const { auth, events } = await signedUp('closed@example.com');
+    await auth.signOut();
+    const release = hold((path) => path.includes('grant_type=password'));
+    const late = auth.signIn('closed@example.com', PASSWORD);
+    await asked('grant_type=password');
+    auth.giveUpSignIns();
+    release();
+    expect(await late).toMatchObject({ success: false });
+    expect([events.at(-1), auth.hasSession()]).toEqual(['logout', false]);
+    expect(await auth.signIn('closed@example.com', PASSWORD)).toMatchObject({ success: true });
+  });
+
   it('to a sign-out waits five seconds at most and leaves a newer sign-in alone', async () => {
     const { auth, events } = await signedUp('out@example.com');
     const release = hold((path) => path.includes('logout'));

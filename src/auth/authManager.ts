@@ -44,6 +44,7 @@ export class AuthManager extends SessionKeeper {
   declare protected readonly needs: AuthManagerNeeds;
   private _pendingOAuth: PendingSignIn | null = null;
   private isCheckingLink = false;
+  private newestOrderGivenUp: SignInOrder = 0;
 
   constructor(needs: AuthManagerNeeds) {
     super(needs);
@@ -141,6 +142,7 @@ export class AuthManager extends SessionKeeper {
   }
 
   private signedIn(session: AccountSession, order: SignInOrder): SignInResult {
+    if (order <= this.newestOrderGivenUp) throw new Error('This sign-in was given up');
     if (!this.establish(session, order)) throw new Error(OVERTAKEN);
     return { success: true, session };
   }
@@ -183,6 +185,12 @@ export class AuthManager extends SessionKeeper {
 
   cancelPendingOAuth(reason = 'cancelled'): void {
     this._pendingOAuth?.cancel(reason);
+  }
+
+  /** For a person who closes the dialog: nothing that was asked until now signs them in any more. */
+  giveUpSignIns(): void {
+    this.cancelPendingOAuth('user_cancelled');
+    this.newestOrderGivenUp = this.takeOrder();
   }
 
   /** Without a `state`: the backend keeps one of its own, and only this process holds the verifier. */

@@ -37,6 +37,7 @@ export interface AuthChannels {
   'auth:getSession': () => AccountSession | null;
   'auth:isAuthenticated': () => boolean;
   'auth:signInWithGoogle': () => SignInResult;
+  /** Gives up every sign-in that has no answer yet, also by e-mail. */
   'auth:cancelGoogleSignIn': () => { success: true };
   'auth:getCurrentUser': () => AccountUser | null;
   'auth:isSessionDead': () => boolean;

@@ -1,4 +1,4 @@
-import { fireEvent, render, screen } from '@testing-library/react';
+import { act, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { expect, it, vi } from 'vitest';
 import { TooltipArea } from '../kit/index.ts';
@@ -69,4 +69,32 @@ it('ends a sign-in in the browser when it is closed', async () => {
   expect(sent('auth:cancelGoogleSignIn')).toHaveLength(0);
   await user.click(screen.getByRole('button', { name: 'Close' }));
   expect(sent('auth:cancelGoogleSignIn')).toHaveLength(1);
+});
+
+it('shows no refusal of a sign-in that was given up', async () => {
+  let refuse = (_answer: object) => {};
+  const { sent } = withStandIn({ 'auth:signIn': () => new Promise((answer) => (refuse = answer)) });
+  const { show } = aDialog();
+  const user = userEvent.setup();
+  await user.type(email(), 'ada@example.com');
+  await user.type(password(), 'correct horse{Enter}');
+  await user.click(screen.getByRole('button', { name: 'Close' }));
+  expect(sent('auth:cancelGoogleSignIn')).toHaveLength(1);
+  show(false);
+  show(true);
+  await user.type(email(), 'grace@example.com');
+  await act(async () => refuse({ success: false, error: 'Invalid login credentials' }));
+  expect(screen.queryByRole('alert')).toBeNull();
+  expect(email().value).toBe('grace@example.com');
+});
+
+it('turns to signing in when the address may have an account, and keeps what was typed', async () => {
+  withStandIn({ 'auth:signUp': { success: false, error: 'Sign in instead.', code: 'ACCOUNT_EXISTS' } });
+  aDialog({ defaultSignUp: true });
+  const user = userEvent.setup();
+  await user.type(email(), 'ada@example.com');
+  await user.type(password(), 'correct horse{Enter}');
+  expect((await screen.findByRole('alert')).textContent).toBe('Sign in instead.');
+  screen.getByRole('button', { name: 'Sign In' });
+  expect([email().value, password().value]).toEqual(['ada@example.com', 'correct horse']);
 });

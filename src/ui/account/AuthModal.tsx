@@ -1,5 +1,7 @@
 import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
+import type { SignInResult } from '../../bridge/channels/auth.ts';
+import type { DesktopApi } from '../../bridge/desktopApi.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Dialog, Note, TextField } from '../kit/index.ts';
 import { ownMessageOf } from '../pageErrors.ts';
@@ -16,6 +18,16 @@ export function sessionExpiredMessage(since: number | null, nowMs = Date.now()):
   const hours = Math.floor((nowMs - since) / ONE_HOUR_MS);
   const cost = hours >= 1 ? ` That is ${hours} ${hours === 1 ? 'hour' : 'hours'} of untracked time.` : '';
   return `Workmosaic stopped recording at ${formatLocalTime(since)} because your session expired.${cost} Sign in again to start tracking.`;
+}
+
+/** A request that fails reads like a refusal. */
+async function ask(request: (auth: DesktopApi['auth']) => Promise<SignInResult>): Promise<SignInResult> {
+  try {
+    const answer = await request(desktopApi()!.auth);
+    return answer ?? { success: false, error: '' };
+  } catch (failure) {
+    return { success: false, error: ownMessageOf(failure) || 'An unexpected error occurred' };
+  }
 }
 
 interface AuthModalProps {
@@ -45,6 +57,15 @@ export function AuthModal(props: AuthModalProps) {
   const [information, setInformation] = useState('');
   const handover = useRef(onAuthSuccess);
   handover.current = onAuthSuccess;
+  /** An answer to an earlier attempt, given up with the dialog, changes nothing here. */
+  const newestAttempt = useRef<symbol>(undefined);
+  const beginAttempt = () => {
+    const attempt = Symbol();
+    newestAttempt.current = attempt;
+    setBusy(true);
+    setError('');
+    return { isOver: () => newestAttempt.current !== attempt };
+  };
 
   useEffect(() => {
     if (!isOpen) return;
@@ -55,6 +76,8 @@ export function AuthModal(props: AuthModalProps) {
   // The outcome of an earlier sign-in says nothing about the next one.
   useEffect(() => {
     if (!isOpen) return;
+    newestAttempt.current = undefined;
+    setBusy(false);
     setError('');
     setInformation('');
   }, [isOpen]);
@@ -69,42 +92,31 @@ export function AuthModal(props: AuthModalProps) {
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (!email || !password) return setError('Please fill in all fields');
-    setBusy(true);
-    setError('');
+    const attempt = beginAttempt();
     setInformation('');
-    try {
-      const auth = desktopApi()?.auth;
-      const answer = await (isSignUp ? auth?.signUp : auth?.signIn)?.(email, password);
-      if (!answer?.success) setError(answer?.error || 'Authentication failed');
-      else if (answer.needsConfirmation) {
-        setInformation('Please check your email to confirm your account before signing in.');
-        setSignUp(false);
-        setPassword('');
-      } else succeed(answer.session, 'Authentication successful!');
-    } catch (failure) {
-      setError(ownMessageOf(failure) || 'An unexpected error occurred');
-    }
+    const answer = await ask((auth) => (isSignUp ? auth.signUp : auth.signIn)(email, password));
+    if (attempt.isOver()) return;
     setBusy(false);
+    if (!answer.success) {
+      setError(answer.error || 'Authentication failed');
+      if (answer.code === 'ACCOUNT_EXISTS') setSignUp(false);
+    } else if (answer.needsConfirmation) {
+      setInformation('Please check your email to confirm your account before signing in.');
+      setSignUp(false);
+      setPassword('');
+    } else succeed(answer.session, 'Authentication successful!');
   };
 
   const signInWithGoogle = async () => {
-    setBusy(true);
-    setError('');
+    const attempt = beginAttempt();
     setInformation('Opening your browser for sign-in…');
-    const failed = (reason: string) => {
-      setInformation('');
-      setError(reason);
-    };
-    try {
-      const answer = await desktopApi()?.auth.signInWithGoogle();
-      if (answer?.success) succeed(answer.session, 'Google sign-in successful!');
-      else if (answer?.code === 'OAUTH_CANCELLED') failed('');
-      else if (answer?.code === 'OAUTH_TIMEOUT') failed('Sign-in took too long. Try again.');
-      else failed(answer?.error || 'Google sign-in failed');
-    } catch (failure) {
-      failed(ownMessageOf(failure) || 'Google sign-in failed');
-    }
+    const answer = await ask((auth) => auth.signInWithGoogle());
+    if (attempt.isOver()) return;
     setBusy(false);
+    if (answer.success) return succeed(answer.session, 'Google sign-in successful!');
+    setInformation('');
+    if (answer.code === 'OAUTH_TIMEOUT') setError('Sign-in took too long. Try again.');
+    else if (answer.code !== 'OAUTH_CANCELLED') setError(answer.error || 'Google sign-in failed');
   };
 
   const clear = () => {
@@ -116,6 +128,7 @@ export function AuthModal(props: AuthModalProps) {
 
   const close = () => {
     if (isBusy) void desktopApi()?.auth.cancelGoogleSignIn();
+    newestAttempt.current = undefined;
     clear();
     setBusy(false);
     onClose();
