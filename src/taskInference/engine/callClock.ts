@@ -1,6 +1,7 @@
 import { currentCallKey } from './callMembership.ts';
 import { type Engine, log, logFailure } from './engine.ts';
 import { finalizeOpenSpan } from './finalize.ts';
+import { closeOutgoingSpan } from './openSpan.ts';
 
 /** Samples the microphone's holders; where a call begins, ends or becomes another one, the open span ends. */
 export function pollCall(engine: Engine): void {
@@ -14,5 +15,7 @@ export function pollCall(engine: Engine): void {
   const to = currentCallKey(engine);
   if (!span || from === to) return;
   log(engine, 'call_span_split', { surface_identity: span.surface_identity, from, to });
-  void finalizeOpenSpan(engine);
+  // Whoever touches nothing in a call is listening; when it is over, they may have left.
+  if (to === null) closeOutgoingSpan(engine);
+  else void finalizeOpenSpan(engine);
 }

@@ -23,7 +23,13 @@ import {
   maybeRefreshTitle,
   maybeSplitNativeIdentity,
 } from './nativeIdentity.ts';
-import { accrueNativeSpan, closeSpanTrimmed, ingestWebSpan, spanEntryId } from './openSpan.ts';
+import {
+  accrueNativeSpan,
+  closeOutgoingSpan,
+  closeSpanTrimmed,
+  ingestWebSpan,
+  spanEntryId,
+} from './openSpan.ts';
 
 /** System surfaces that come to the front and are never anybody's work. */
 const IGNORED_NATIVE_APPS: ReadonlySet<string> = new Set(TASK_INFERENCE_CONFIG.IGNORED_NATIVE_APPS);
@@ -100,20 +106,6 @@ function isTrackedApp(engine: Engine, { appName, processId }: NativeFocus): bool
     engine.nativeActiveTracker.isSystemLocked() ||
     isExcludedApp(engine.settingsManager.getSettings(), appName)
   );
-}
-
-/** Focus can move while the person is away; the span then ends where their attention did. */
-function closeOutgoingSpan(engine: Engine): void {
-  const span = engine.activeSpan;
-  const tracker = engine.nativeActiveTracker;
-  if (span?.surface_type === 'app') {
-    const tailCreditSec = tracker.consumeTailCredit();
-    if (tailCreditSec > 0 || (tracker.attentionEndAt ?? Number.POSITIVE_INFINITY) < span.last_active_at) {
-      void closeSpanTrimmed(engine, { path: 'focus_change', tailCreditSec });
-      return;
-    }
-  }
-  void finalizeOpenSpan(engine);
 }
 
 /** Credits the application in front with the time since the last tick, and looks at what its window shows now. */

@@ -2,9 +2,8 @@ import { cutText, LONGEST_TITLE, TASK_INFERENCE_CONFIG } from '@workmosaic/share
 import { isCodingHostApp, isMessagingHostApp, nativeSurfaceIdentity } from '../spanIdentity.ts';
 import { appTitleFloor } from '../surfaceEvidence.ts';
 import { type Engine, log, type NativeFocus, startQuietly } from './engine.ts';
-import { finalizeOpenSpan } from './finalize.ts';
 import { entryIdForApp } from './nativeEntries.ts';
-import { createNativeSpan } from './openSpan.ts';
+import { closeOutgoingSpan, createNativeSpan } from './openSpan.ts';
 import type { Span } from './span.ts';
 
 const { ARTIFACT_PROMOTION_ACTIVE_SEC, SPAN_MIN_DURATION_SEC } = TASK_INFERENCE_CONFIG;
@@ -65,7 +64,7 @@ export function maybeSplitNativeIdentity(engine: Engine, span: Span, before: Spa
   const carried = { ...contentOf(span), surface_identity: desired };
   Object.assign(span, before);
   log(engine, 'native_span_split', { from: span.surface_identity, to: desired });
-  void finalizeOpenSpan(engine);
+  closeOutgoingSpan(engine);
   const entryId = entryIdForApp(span.app);
   engine.activeSpan = createNativeSpan(engine, {
     userId: span.user_id,

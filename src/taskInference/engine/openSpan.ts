@@ -256,6 +256,23 @@ export function closeSpanTrimmed(
   return finalizeOpenSpan(engine);
 }
 
+/**
+ * Ends the open span because another takes its place. That can happen while the person is away: the span then ends
+ * where their attention did.
+ */
+export function closeOutgoingSpan(engine: Engine): void {
+  const span = engine.activeSpan;
+  const tracker = engine.nativeActiveTracker;
+  if (span?.surface_type === 'app') {
+    const tailCreditSec = tracker.consumeTailCredit();
+    if (tailCreditSec > 0 || (tracker.attentionEndAt ?? Number.POSITIVE_INFINITY) < span.last_active_at) {
+      void closeSpanTrimmed(engine, { path: 'focus_change', tailCreditSec });
+      return;
+    }
+  }
+  void finalizeOpenSpan(engine);
+}
+
 /** The seconds credited to the open span after the person's attention had ended: closing the span takes them off. */
 export function takeTailCredit(engine: Engine): number {
   return engine.activeSpan?.surface_type === 'app' ? engine.nativeActiveTracker.consumeTailCredit() : 0;
