@@ -38,6 +38,8 @@ export interface RecallLimits {
 }
 
 const FILE_VERSION = 2;
+/** Begins the entries that keep a name given on this computer: no surface is called so. */
+const PLAIN_PREFIX = 'plain:';
 const RECENT_WINDOW_MS = TASK_INFERENCE_CONFIG.RECENT_TASKS_WINDOW_SEC * 1000;
 
 /**
@@ -146,6 +148,18 @@ export class SurfaceTaskMap {
     return sessionId;
   }
 
+  /**
+   * The session of visits that got their name on this computer, without the model. It is the same for the same name;
+   * no surface is bound to it, and no task continues it.
+   */
+  plainSession(title: string, now: number): string {
+    const key = PLAIN_PREFIX + title;
+    const known = this.map.get(key);
+    if (!known) return this.assignTask([key], title, null, now, false, '', true);
+    void this.touch(key, now);
+    return known.session_id;
+  }
+
   /** The tasks of the last half hour, which a new stretch of work may continue. */
   recentTasks(now: number, windowMs: number = RECENT_WINDOW_MS): RecentTask[] {
     const tasks = new Map<string, RecentTask>();
@@ -180,7 +194,9 @@ export class SurfaceTaskMap {
 
   /** The surfaces that continue a task. */
   surfacesOf(title: string): string[] {
-    return [...this.map].flatMap(([surfaceId, entry]) => (entry.canonical_title === title ? surfaceId : []));
+    return [...this.map].flatMap(([surfaceId, entry]) =>
+      entry.canonical_title === title && !surfaceId.startsWith(PLAIN_PREFIX) ? surfaceId : [],
+    );
   }
 
   /** The title of each session. */
@@ -208,7 +224,9 @@ export class SurfaceTaskMap {
   }
 
   private findByTitle(title: string): SurfaceTaskEntry | undefined {
-    for (const entry of this.map.values()) if (entry.canonical_title === title) return entry;
+    for (const [surfaceId, entry] of this.map) {
+      if (entry.canonical_title === title && !surfaceId.startsWith(PLAIN_PREFIX)) return entry;
+    }
     return undefined;
   }
 

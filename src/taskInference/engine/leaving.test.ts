@@ -64,7 +64,7 @@ it('describes no running task by what may no longer leave', async () => {
   expect(described()).toEqual([]);
 });
 
-it('asks for no name of what was excluded since, and goes on with one that is known', async () => {
+it('names what was excluded since by its application, and tells nobody of it', async () => {
   desk.focus('Slack', 'party');
   await desk.work(6);
   desk.focus('Notes');
@@ -72,25 +72,39 @@ it('asks for no name of what was excluded since, and goes on with one that is kn
   hasTyped = true;
   desk.focus('Slack', 'party');
   await desk.work(2);
-  desk.focus('Figma');
+  desk.focus('Figma', 'logo');
   await desk.work(2);
   await desk.browse('https://shop.example.com/basket', 0.5);
-  desk.settings.tracking_excluded_apps = ['slack', 'Figma'];
-  desk.settings.tracking_excluded_sites = ['shop.example.com'];
+  desk.focus('Vault', 'keys');
+  await desk.work(4);
+  desk.change({
+    tracking_excluded_apps: ['slack', 'Figma', 'Vault'],
+    tracking_excluded_sites: ['shop.example.com'],
+  });
   hasTyped = false;
-  desk.focus('Mail');
-  await desk.work(6);
-  desk.focus('Notes');
-  await desk.work(1);
-  expect(desk.requests.map(({ artifacts }) => artifacts.map(({ app }) => app))).toEqual([
-    ['Slack'],
-    ['Notes', 'Mail'],
-  ]);
+  // Nothing of this is recorded, although the application has been in front all the time.
+  await desk.work(5);
   expect(desk.rows().map(([title, , seconds]) => [title, seconds])).toEqual([
-    ['party', 360],
-    ['Notes', 12],
-    ['party', 120],
-    ['Mail', 360],
+    ['party', 480],
+    ['Figma', 120],
+    ['Google Chrome', 30],
+    ['Vault', 240],
   ]);
-  expect(desk.ledger().find(({ app }) => app === 'Figma')?.active_seconds).toBe(120);
+  desk.change({ tracking_excluded_apps: [], tracking_excluded_sites: [] });
+  await desk.work(6);
+  await desk.restart();
+  await desk.wait(30);
+  expect(desk.rows().map(([title, , seconds]) => [title, Math.floor(seconds / 60)])).toEqual([
+    ['party', 6],
+    ['Notes', 0],
+    ['party', 2],
+    ['Figma', 2],
+    ['Google Chrome', 0],
+    ['Vault', 4],
+    ['keys', 6],
+  ]);
+  expect(desk.requests.map(({ artifacts }) => artifacts.map(({ title }) => title))).toEqual([
+    ['party'],
+    ['', 'keys'],
+  ]);
 });

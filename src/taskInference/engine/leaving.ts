@@ -1,33 +1,26 @@
 import { ONE_DAY_MS } from '@workmosaic/shared';
-import { callIdentity } from '../../sensing/index.ts';
 import type { CurrentTask } from '../inferTaskClient.ts';
 import type { SurfaceTaskMap } from '../surfaceTaskMap.ts';
-import { type Engine, log, roundedSeconds } from './engine.ts';
+import type { Engine } from './engine.ts';
+import { appNameOf, nameHere } from './plainNames.ts';
 import type { LedgerSpan, Span } from './span.ts';
-import { accrueMappedSpan } from './tail.ts';
 
 /** A description is made anew while its task goes on. */
 const DESCRIBED_WITHIN_MS = 14 * ONE_DAY_MS;
 
 /**
- * The batch without the visits of places that were excluded since. Not even a name is asked for them: one that is
- * known goes on, and the others stay in the ledger, as if they had been excluded all along.
+ * The visits without those of places that were excluded since. Nothing of these leaves, not even to ask for a name:
+ * one that is known goes on, and the others are called by their application.
  */
-export function withoutExcluded(engine: Engine, batch: readonly Span[]): Span[] {
+export function withoutExcluded(engine: Engine, spans: readonly Span[]): Span[] {
   const excluded: Span[] = [];
-  const rest = batch.filter((span) => {
+  const rest = spans.filter((span) => {
     if (span.call_key && engine.mayLeave.isExcludedCall(span.call_key)) delete span.call_key;
     if (engine.mayLeave.visit(span)) return true;
     excluded.push(span);
     return false;
   });
-  for (const span of excluded) {
-    const identity = span.call_key ? callIdentity(span.call_key) : span.surface_identity;
-    const entry = engine.surfaceTaskMap.get(identity);
-    if (entry) accrueMappedSpan(engine, entry, span);
-  }
-  if (excluded.length > 0)
-    log(engine, 'excluded_left_out', { count: excluded.length, active_seconds: roundedSeconds(excluded) });
+  nameHere(engine, excluded, 'excluded_left_out', appNameOf);
   return rest;
 }
 

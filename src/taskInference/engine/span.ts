@@ -11,6 +11,8 @@ export interface Span extends Omit<LedgerSpan, 'classifier_label'> {
   _placeExpired?: boolean;
   /** It was time to name the span, and the backend was away. */
   _unanswered?: boolean;
+  /** An answer left the span out; it is asked about once more. */
+  _wasLeftOut?: boolean;
   /** The lines typed on it that no labeling call has carried yet. */
   _deltaText?: string | null;
   _deltaYou?: boolean;

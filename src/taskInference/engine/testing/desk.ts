@@ -115,6 +115,11 @@ export class Desk {
     if (person === null) this.hub.onSignedOut();
   }
 
+  change(settings: Partial<Settings>): void {
+    Object.assign(this.settings, settings);
+    this.hub.onSettingsChanged();
+  }
+
   /** The program ends and comes back: nothing but the files is left. */
   async restart(): Promise<void> {
     await this.end();

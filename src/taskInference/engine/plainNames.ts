@@ -1,0 +1,52 @@
+import { cutText } from '@workmosaic/shared';
+import { appForCallKey, callIdentity, shownAppName } from '../../sensing/index.ts';
+import { labeledSpanOf } from '../taskEventsWriter.ts';
+import { type Engine, log, roundedSeconds } from './engine.ts';
+import type { Span } from './span.ts';
+import { accrueMappedSpan, appendAttributions, pushLabeledSpans } from './tail.ts';
+
+const LONGEST_NAME = 120;
+
+/**
+ * Gives visits a name on this computer, for those that the backend gives none: their surface's known task, else what
+ * `nameOf` tells. Such a name is bound to no page or window, and no later work continues it.
+ */
+export function nameHere(
+  engine: Engine,
+  spans: readonly Span[],
+  evt: string,
+  nameOf: (span: Span) => string,
+): void {
+  if (spans.length === 0) return;
+  const { surfaceTaskMap } = engine;
+  for (const span of spans) {
+    const known = surfaceTaskMap.get(span.call_key ? callIdentity(span.call_key) : span.surface_identity);
+    if (known) {
+      accrueMappedSpan(engine, known, span);
+      continue;
+    }
+    const canonical_title = nameOf(span);
+    const session_id = surfaceTaskMap.plainSession(canonical_title, engine.now());
+    pushLabeledSpans(engine, [labeledSpanOf({ canonical_title, session_id }, span)]);
+    appendAttributions(engine, [{ span_id: span.span_id, session_id }]);
+  }
+  log(engine, evt, { count: spans.length, active_seconds: roundedSeconds(spans) });
+}
+
+export function appNameOf({ app }: Pick<Span, 'app'>): string {
+  return tidy(shownAppName(app)) || 'Browser';
+}
+
+/** What the visit's window showed as its title. */
+export function windowNameOf(span: Span): string {
+  if (span.call_key) return `${appForCallKey(span.call_key) ?? 'App'} call`;
+  return tidy(span.convo_title) || tidy(span.surface_title) || siteOf(span) || appNameOf(span);
+}
+
+function siteOf({ surface_type, surface_identity }: Span): string {
+  return surface_type === 'web' && URL.canParse(surface_identity) ? new URL(surface_identity).hostname : '';
+}
+
+function tidy(name: string | null | undefined): string {
+  return cutText((name ?? '').replace(/\s+/g, ' ').trim(), LONGEST_NAME).trim();
+}
