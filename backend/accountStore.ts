@@ -120,7 +120,8 @@ export function createAccountStore({ db, now, accessTokenSec, signAccessToken }:
 
   const sessionAnswer = (user: User, family: string, refresh_token: string) => {
     const iat = Math.floor(now() / 1000);
-    const expires_at = iat + accessTokenSec;
+    const expires_in = accessTokenSec();
+    const expires_at = iat + expires_in;
     const record = publicRecord(user);
     const { user_metadata } = record;
     return {
@@ -133,7 +134,7 @@ export function createAccountStore({ db, now, accessTokenSec, signAccessToken }:
         user_metadata,
       }),
       token_type: 'bearer',
-      expires_in: accessTokenSec,
+      expires_in,
       expires_at,
       refresh_token,
       user: record,

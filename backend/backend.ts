@@ -63,7 +63,7 @@ export interface Backend {
   readonly url: () => string;
   readonly now: () => number;
   /** How long an access token lives. */
-  readonly accessTokenSec: number;
+  readonly accessTokenSec: () => number;
   /** For Express routes, where none of the kinds below fits. They check their input with `checked`. */
   readonly http: Express;
   /** `POST /functions/v1/<name>` for a signed-in person; the answer is sent as JSON. */

@@ -20,7 +20,7 @@ export interface BackendOptions {
   /** The clock that tokens and rows are stamped with. */
   now?: () => number;
   /** How long an access token lives; an hour by default. */
-  accessTokenSec?: number;
+  accessTokenSec?: () => number;
   modules?: EndpointModule[];
 }
 
@@ -35,7 +35,7 @@ export async function startBackend({
   port = LOCAL_BACKEND_PORT,
   dataFolder,
   now = Date.now,
-  accessTokenSec = 3600,
+  accessTokenSec = () => 3600,
   modules = endpointModules,
 }: BackendOptions): Promise<RunningBackend> {
   const db = openDatabase(dataFolder);

@@ -15,7 +15,7 @@ import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
  * What a request meets in place of its answer. `lost` and `stuck` mean that it was served and only the answer went
  * missing: with the connection, or on one that stays open.
  */
-export type Fault = 'away' | 'error' | 'nonsense' | 'proxy' | 'lost' | 'stuck' | Promise<void>;
+export type Fault = 'away' | 'error' | 'nonsense' | 'proxy' | 'refused' | 'lost' | 'stuck' | Promise<void>;
 
 /**
  * The local backend on a clock of the tests, with a network that fails as told. One for a test file: the data client
@@ -29,6 +29,7 @@ export function createTestBackend() {
     requests: [] as string[],
     stuckAnswers: 0,
   };
+  const tokens = { lifetimeSec: 3600 };
   /** What sign-ins began behind their answers. */
   const deviceLinks: Promise<void>[] = [];
   const linked = () => Promise.all(deviceLinks.splice(0));
@@ -42,6 +43,7 @@ export function createTestBackend() {
       if (fault instanceof Promise) await fault;
       if (fault === 'away') request.socket.destroy();
       else if (fault === 'error') response.status(503).json({ error: 'overloaded' });
+      else if (fault === 'refused') response.status(401).json({ code: 401, message: 'Invalid JWT' });
       else if (fault === 'proxy') response.status(502).send('<html>Bad gateway</html>');
       else if (fault === 'nonsense') response.send('<html>Accept the terms of this network</html>');
       else {
@@ -63,6 +65,7 @@ export function createTestBackend() {
       port: 0,
       dataFolder: folder,
       now: clock.now,
+      accessTokenSec: () => tokens.lifetimeSec,
       modules: [meetFaults, ...endpointModules],
     });
     process.env.SUPABASE_URL = backend.url;
@@ -73,6 +76,7 @@ export function createTestBackend() {
     await linked();
     running?.stopPeriodicRefresh();
     network.stuckAnswers = 0;
+    tokens.lifetimeSec = 3600;
     network.requests = [];
   });
   afterAll(async () => {
@@ -87,6 +91,7 @@ export function createTestBackend() {
   return {
     clock,
     network,
+    tokens,
     form,
     linked,
     url: () => backend.url,

@@ -5,6 +5,7 @@ import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestBackend, type Fault } from '../../tests/localAccounts.ts';
 import type { SignInResult } from '../bridge/channels/auth.ts';
+import { callEdgeFunction } from '../utils/callEdgeFunction.ts';
 import { fillDisk } from '../utils/testing/fillDisk.ts';
 import type { AuthManagerNeeds } from './authManager.ts';
 import { classifyRefreshError } from './refreshFailures.ts';
@@ -113,6 +114,21 @@ describe('signing in', () => {
     });
     expect(replay.status).toBe(400);
   });
+
+  it.each([0, -2])(
+    'ends the session at the service although its token has expired, clock %i h',
+    async (hours) => {
+      const { auth } = await backend.program({ now: () => clock.now() + hours * ONE_HOUR_MS });
+      await auth.signUp(`gone${hours}@example.com`, PASSWORD);
+      auth.stopPeriodicRefresh();
+      const id = sessionId(auth.getSession()!.access_token);
+      await clock.advanceTo(clock.now() + 1.5 * ONE_HOUR_MS);
+      const open = async () => (await (await fetch(`${backend.url()}/sessions`)).text()).includes(id);
+      expect(await open()).toBe(true);
+      await auth.signOut();
+      expect(await open()).toBe(false);
+    },
+  );
 
   it('names the first device in the account, and no later one', async () => {
     await signedUp('two-devices@example.com');
@@ -229,6 +245,49 @@ describe('staying signed in', () => {
     await clock.advanceTo(clock.now() + ONE_HOUR_MS);
     const { auth: restarted } = await backend.program({ userDataDir });
     expect(await restarted.ensureValidToken()).toBe(true);
+  });
+
+  it('renews an expired token that a slow clock takes for a good one, as soon as a call is refused', async () => {
+    const email = 'slow-clock@example.com';
+    const { userDataDir, auth: before } = await signedUp(email);
+    before.stopPeriodicRefresh();
+    await clock.advanceTo(clock.now() + 1.5 * ONE_HOUR_MS);
+    const now = () => clock.now() - 2 * ONE_HOUR_MS;
+    const read = () => getSupabaseClient().from('user_settings').select('device_id');
+    const ask = (auth: Program['auth']) =>
+      callEdgeFunction(auth, 'chat-support', { body: { message: 'Hi' } });
+    const mint = (auth: Program['auth']) => auth.mintSession();
+    for (const call of [read, ask, mint]) {
+      const { auth } = await backend.program({ userDataDir, now });
+      auth.session = { ...before.session!, refresh_token: auth.session!.refresh_token };
+      network.requests = [];
+      expect(await Promise.all([call(auth), call(auth)])).not.toContain(null);
+      expect(refreshes()).toBe(1);
+      expect(auth.getSession()!.access_token).not.toBe(before.session!.access_token);
+    }
+    expect((await read()).data).toEqual([{ device_id: 'device-1' }]);
+  });
+
+  it('refreshes no more for a call that is refused with a new token too', async () => {
+    const { auth } = await signedUp('refused@example.com');
+    network.fault = (path) => (path.includes('/functions/') ? 'refused' : undefined);
+    for (let call = 0; call < 5; call++) {
+      await expect(callEdgeFunction(auth, 'chat-support')).rejects.toMatchObject({ status: 401 });
+    }
+    expect(refreshes()).toBe(1);
+  });
+
+  it.each([60, 300, 900])('refreshes a token of %i seconds once in its life', async (lifetimeSec) => {
+    backend.tokens.lifetimeSec = lifetimeSec;
+    const { auth, live } = await signedUp(`short-${lifetimeSec}@example.com`);
+    const lives = 10;
+    for (let asked = 0; asked < lives * 10; asked++) {
+      await live((lifetimeSec * 1000) / 10);
+      expect(await auth.getAccessTokenForRequests()).toBeTruthy();
+      expect(await auth.ensureValidToken()).toBe(true);
+    }
+    expect(refreshes()).toBeGreaterThanOrEqual(lives);
+    expect(refreshes()).toBeLessThan(lives * 1.5);
   });
 
   it('refreshes neither in sleep nor behind a locked screen for long', async () => {
@@ -545,6 +604,7 @@ it.each([
   [400, { error: 'invalid_grant' }, 'terminal'],
   [403, { msg: 'Invalid Refresh Token: Already Used' }, 'terminal'],
   ['401', { error_code: 'refresh_token_not_found' }, 'terminal'],
+  [400, { code: 400, error_code: 'validation_failed', msg: 'Refresh token is not valid' }, 'terminal'],
   [400, { message: 'Session from session_id claim in JWT does not exist' }, 'terminal'],
   [500, { error: 'invalid_grant' }, 'transient'],
   [429, { msg: 'Too many requests' }, 'transient'],

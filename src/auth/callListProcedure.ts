@@ -1,7 +1,6 @@
 import { appConfig } from '../utils/appConfig.ts';
-import { fetchBackend } from '../utils/fetchBackend.ts';
 import { readJsonList } from '../utils/readJsonList.ts';
-import { REQUEST_LIMIT_MS } from './supabaseClient.ts';
+import { fetchSigned, REQUEST_LIMIT_MS } from './supabaseClient.ts';
 
 /**
  * The data client's `rpc`, for a list of many megabytes: it is read as it arrives, and the time limit counts from the
@@ -17,7 +16,7 @@ export async function callListProcedure(name: string, parameters: object, token:
     }
   }
   try {
-    const response = await fetchBackend(`${appConfig.supabaseUrl}/rest/v1/rpc/${name}`, {
+    const response = await fetchSigned(`${appConfig.supabaseUrl}/rest/v1/rpc/${name}`, {
       method: 'POST',
       headers: {
         apikey: appConfig.supabaseAnonKey,

@@ -3,6 +3,7 @@ import type { AnswerBody } from './authRequests.ts';
 /** How the service says in prose that a refresh token is worth nothing any more. */
 export const TERMINAL_REFRESH_PATTERNS = [
   'invalid refresh token',
+  'refresh token is not valid',
   'already used',
   'refresh_token_already_used',
   'refresh_token_not_found',

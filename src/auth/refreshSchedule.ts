@@ -11,7 +11,6 @@ export const REFRESH_RETRY_MAX_MS = 600_000;
  */
 export const REFRESH_RETRY_FAST_MS = 2000;
 
-const LEAD_SEC = 300;
 const SHORTEST_DELAY_MS = 60_000;
 /** The longest wait that the system's timers take. */
 const LONGEST_DELAY_MS = 2 ** 31 - 1;
@@ -22,6 +21,8 @@ export interface RefreshedSession {
   refresh(): Promise<boolean>;
   /** Null when the session says nothing of its expiry. */
   remainingSec(): number | null;
+  /** How long before the expiry it is refreshed. */
+  marginSec(): number;
   canRefresh(): boolean;
   isRefreshing(): boolean;
 }
@@ -45,7 +46,7 @@ export class RefreshSchedule {
     this.stop();
     if (!this.session.canRefresh()) return;
     const remainingSec = this.session.remainingSec() ?? ASSUMED_LIFETIME_SEC;
-    this.arm(Math.max((remainingSec - LEAD_SEC) * 1000, SHORTEST_DELAY_MS));
+    this.arm(Math.max((remainingSec - this.session.marginSec()) * 1000, SHORTEST_DELAY_MS));
   }
 
   stop(): void {

@@ -1,4 +1,11 @@
-import { extractUserFromJwt, getTokenTimeRemaining, messageOf, shouldRefreshToken } from '@workmosaic/shared';
+import {
+  extractUserFromJwt,
+  getTokenTimeRemaining,
+  messageOf,
+  refreshMarginSec,
+  shouldRefreshToken,
+  tokenLifetimeSec,
+} from '@workmosaic/shared';
 import type { AccountSession, AccountUser, SessionDeadInfo } from '../bridge/channels/auth.ts';
 import { appConfig } from '../utils/appConfig.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
@@ -17,11 +24,15 @@ export const ACCESS_TOKEN_MIN_REMAINING_SEC = 60;
 
 const REFRESH_LIMIT_MS = 15_000;
 const SIGN_OUT_LIMIT_MS = 5000;
+/** How the parts of the service answer a token that is none, or no longer one. */
+const REFUSED_TOKEN = new Set<number | undefined>([401, 403]);
 /** Start-up goes on without the answer of a slow backend; the refresh ends behind it. */
 const STARTUP_PATIENCE_MS = 1500;
 /** Differences below this come from the time that an answer travels, not from a wrong clock. */
 const CLOCK_TOLERANCE_MS = 60_000;
 const PERSIST_RETRY_MS = 30_000;
+/** A token that is refused although it is this young has not expired: another one would be refused too. */
+const RENEWAL_TRUSTED_MS = 600_000;
 
 export type SessionState = 'none' | 'active' | 'dead';
 export type AuthReason = 'signin' | 'refresh' | 'logout' | 'failure' | 'user-change' | 'session-dead';
@@ -59,6 +70,8 @@ export class SessionKeeper {
   private readonly schedule: RefreshSchedule;
   /** How far the backend's clock is ahead of this computer's, when one of them is wrong. */
   private clockOffsetMs = 0;
+  /** The latest token that was fetched because the one before was refused. */
+  private renewal: { token: string; atMs: number } | null = null;
 
   private ordersGiven = 0;
   private newestOrderCarriedOut: SignInOrder = 0;
@@ -71,6 +84,7 @@ export class SessionKeeper {
     this.schedule = new RefreshSchedule(this.timers, {
       refresh: () => this.refreshSession(),
       remainingSec: () => this.remainingSec(),
+      marginSec: () => this.marginSec(),
       canRefresh: () => this.sessionState === 'active' && Boolean(this.session?.refresh_token),
       isRefreshing: () => this._refreshPromise !== null,
     });
@@ -97,7 +111,10 @@ export class SessionKeeper {
     try {
       const { userDataDir } = this.needs;
       initAuthEventsLogger(userDataDir, this.now);
-      setAccessTokenProvider(() => this.getAccessTokenForRequests());
+      setAccessTokenProvider(
+        () => this.getAccessTokenForRequests(),
+        (refused) => this.renewRefusedToken(refused),
+      );
       const stored = await initAuthSessionStore(userDataDir);
       if (!stored) return false;
       this.session = { ...stored, user: stored.user ?? extractUserFromJwt(stored.access_token) };
@@ -182,8 +199,8 @@ export class SessionKeeper {
 
   isTokenValid(): boolean {
     if (!this.session?.access_token) return false;
-    const { expires_at } = this.session;
-    if (expires_at) return !shouldRefreshToken(expires_at, this.backendNow());
+    const { access_token, expires_at } = this.session;
+    if (expires_at) return !shouldRefreshToken(expires_at, this.backendNow(), tokenLifetimeSec(access_token));
     console.warn('[AUTH] The session says nothing of its expiry');
     return true;
   }
@@ -212,7 +229,8 @@ export class SessionKeeper {
   async getAccessTokenForRequests(): Promise<string | null> {
     if (this.sessionState !== 'active' || !this.session?.access_token) return null;
     const remainingSec = this.remainingSec() ?? Infinity;
-    if (remainingSec > ACCESS_TOKEN_MIN_REMAINING_SEC || this.schedule.isBackingOff) {
+    const leastSec = Math.min(ACCESS_TOKEN_MIN_REMAINING_SEC, this.marginSec());
+    if (remainingSec > leastSec || this.schedule.isBackingOff) {
       return this.session.access_token;
     }
     await this.refreshSession();
@@ -225,6 +243,22 @@ export class SessionKeeper {
     if (this.session?.refresh_token) return this.refreshSession();
     await this.handleAuthFailure('No refresh token available');
     return false;
+  }
+
+  /**
+   * For a call that was answered with status 401, as this computer's clock may hide that its token has expired: the same
+   * person's next token, or null when it would help nothing.
+   */
+  async renewRefusedToken(refused: string): Promise<string | null> {
+    if (this.session?.access_token === refused) {
+      const { renewal } = this;
+      const isYoung = renewal?.token === refused && Math.abs(this.now() - renewal.atMs) < RENEWAL_TRUSTED_MS;
+      if (isYoung || this.schedule.isBackingOff || !(await this.refreshSession())) return null;
+      this.renewal = { token: this.session.access_token, atMs: this.now() };
+    }
+    if (this.sessionState !== 'active' || !this.session) return null;
+    const { access_token, user } = this.session;
+    return access_token !== refused && extractUserFromJwt(refused)?.id === user?.id ? access_token : null;
   }
 
   // --- signing in and out -----------------------------------------------------------------------------------
@@ -268,16 +302,27 @@ export class SessionKeeper {
   /** Ends this device's session on the backend, while other devices stay signed in, and then drops it here. */
   async signOut(): Promise<void> {
     const order = this.takeOrder();
-    const token = this.session?.access_token;
+    const { session } = this;
     this.newestOrderCarriedOut = order;
-    if (token) {
+    if (session?.access_token) {
       this.signingOut = order;
-      await this.post('/auth/v1/logout?scope=local', {
-        limitMs: SIGN_OUT_LIMIT_MS,
-        headers: { Authorization: `Bearer ${token}`, apikey: appConfig.supabaseAnonKey },
-      }).catch(() => null);
+      await within(SIGN_OUT_LIMIT_MS, this.endAtService(session), this.timers);
     }
     if (!this.isOvertaken(order)) this.dropSession('logout');
+  }
+
+  /** The service lets only a valid token end its session, so an expired one is renewed for this. Never fails. */
+  private async endAtService({ access_token, refresh_token }: AccountSession): Promise<void> {
+    const end = async (token: string) => {
+      const headers = { Authorization: `Bearer ${token}`, apikey: appConfig.supabaseAnonKey };
+      const request = { limitMs: SIGN_OUT_LIMIT_MS, headers };
+      return (await this.post('/auth/v1/logout?scope=local', request).catch(() => null))?.status;
+    };
+    const isExpired = (this.remainingSec() ?? Infinity) <= 0;
+    if (!isExpired && !REFUSED_TOKEN.has(await end(access_token))) return;
+    if (!refresh_token || this.isSessionDead()) return;
+    const answer = await this.requestRefresh(refresh_token, SIGN_OUT_LIMIT_MS).catch(() => null);
+    if (answer?.body.access_token) await end(answer.body.access_token);
   }
 
   async handleAuthFailure(reason = 'Authentication failed'): Promise<void> {
@@ -324,10 +369,15 @@ export class SessionKeeper {
       return null;
     };
     try {
-      const { ok, status, text, body } = await this.post('/functions/v1/mint-auth-session', {
-        limitMs: REFRESH_LIMIT_MS,
-        headers: { Authorization: `Bearer ${accessToken}`, 'Content-Type': 'application/json' },
-      });
+      const mint = (token: string) =>
+        this.post('/functions/v1/mint-auth-session', {
+          limitMs: REFRESH_LIMIT_MS,
+          headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+        });
+      let answer = await mint(accessToken);
+      const renewed = answer.status === 401 ? await this.renewRefusedToken(accessToken) : null;
+      if (renewed) answer = await mint(renewed);
+      const { ok, status, text, body } = answer;
       if (!ok) return failed('mint_http', `HTTP ${status} ${text}`);
       if (!body.access_token || !body.refresh_token) return failed('mint_incomplete', 'tokens are missing');
       return this.receive(body);
@@ -353,11 +403,7 @@ export class SessionKeeper {
     const order = this.newestOrderCarriedOut;
     const isBoot = this._initializing;
 
-    const answer = await this.post('/auth/v1/token?grant_type=refresh_token', {
-      limitMs: REFRESH_LIMIT_MS,
-      headers: publicHeaders(),
-      body: { refresh_token: grant },
-    }).catch((error: Error) => error);
+    const answer = await this.requestRefresh(grant).catch((error: Error) => error);
 
     // Signed in or out meanwhile: the answer is about a session that is no longer this program's.
     if (this.newestOrderCarriedOut !== order) return this.hasValidSession();
@@ -380,6 +426,14 @@ export class SessionKeeper {
     this.notifyAuthCallbacks(this.session, 'refresh');
     this.schedule.continue();
     return true;
+  }
+
+  private requestRefresh(refresh_token: string, limitMs = REFRESH_LIMIT_MS): Promise<AuthAnswer> {
+    return this.post('/auth/v1/token?grant_type=refresh_token', {
+      limitMs,
+      headers: publicHeaders(),
+      body: { refresh_token },
+    });
   }
 
   /** Never ends a session: without a verdict on its token it is tried again, for as long as it takes. */
@@ -467,5 +521,9 @@ export class SessionKeeper {
   private remainingSec(): number | null {
     const expiresAt = this.session?.expires_at;
     return expiresAt ? getTokenTimeRemaining(expiresAt, this.backendNow()) : null;
+  }
+
+  private marginSec(): number {
+    return refreshMarginSec(this.session && tokenLifetimeSec(this.session.access_token));
   }
 }

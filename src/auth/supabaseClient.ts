@@ -1,5 +1,5 @@
 import { createClient, type SupabaseClient } from '@supabase/supabase-js';
-import { messageOf } from '@workmosaic/shared';
+import { messageOf, withoutKeyAsToken } from '@workmosaic/shared';
 import WebSocket from 'ws';
 import { appConfig } from '../utils/appConfig.ts';
 import { fetchBackend } from '../utils/fetchBackend.ts';
@@ -10,11 +10,19 @@ const NO_KEY = 'no-key-configured';
 
 export type AccessTokenProvider = () => Promise<string | null | undefined>;
 
+/** Answers the token to try again with when the backend refused one, or null when there is none. */
+export type TokenRenewal = (refused: string) => Promise<string | null>;
+
 let accessTokenProvider: AccessTokenProvider | null = null;
+let renewToken: TokenRenewal | null = null;
 
 /** Installs the one source of access tokens. The data client asks it before every request. */
-export function setAccessTokenProvider(provider: AccessTokenProvider | null): void {
+export function setAccessTokenProvider(
+  provider: AccessTokenProvider | null,
+  renewal: TokenRenewal | null = null,
+): void {
   accessTokenProvider = provider;
+  renewToken = renewal;
 }
 
 async function accessToken(): Promise<string | null> {
@@ -26,9 +34,21 @@ async function accessToken(): Promise<string | null> {
   }
 }
 
+/** Sends a request a second time when its token was refused and another one is to be had. */
+export async function fetchSigned(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
+  const headers = withoutKeyAsToken(init.headers, appConfig.supabaseAnonKey);
+  const response = await fetchBackend(input, { ...init, headers });
+  const token = /^Bearer (.+)/.exec(headers.get('Authorization') ?? '')?.[1];
+  if (response.status !== 401 || !token || init.body instanceof ReadableStream) return response;
+  const renewed = await renewToken?.(token);
+  if (!renewed) return response;
+  headers.set('Authorization', `Bearer ${renewed}`);
+  return fetchBackend(input, { ...init, headers });
+}
+
 function fetchWithLimit(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
   const limit = AbortSignal.timeout(REQUEST_LIMIT_MS);
-  return fetchBackend(input, {
+  return fetchSigned(input, {
     ...init,
     signal: init.signal ? AbortSignal.any([init.signal, limit]) : limit,
   });

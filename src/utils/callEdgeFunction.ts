@@ -6,6 +6,8 @@ import { fetchBackend } from './fetchBackend.ts';
 export interface TokenHolder {
   ensureValidToken(): Promise<boolean>;
   getSession(): { access_token?: string | null; user?: { id?: string } | null } | null;
+  /** Answers the token to try again with when the backend refused one, or null when there is none. */
+  renewRefusedToken?(refused: string): Promise<string | null>;
 }
 
 export interface EdgeCallOptions {
@@ -66,12 +68,17 @@ export async function callEdgeFunction<Answer = unknown>(
   const token = session?.access_token;
   if (!token) throw new Error('No authentication token available');
 
-  const response = await fetchBackend(`${appConfig.supabaseUrl}/functions/v1/${functionName}`, {
-    method,
-    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
-    body: method === 'GET' || method === 'HEAD' ? undefined : JSON.stringify(body),
-    signal: timeoutMs && timeoutMs > 0 ? AbortSignal.timeout(timeoutMs) : undefined,
-  });
+  const signal = timeoutMs && timeoutMs > 0 ? AbortSignal.timeout(timeoutMs) : undefined;
+  const send = (bearer: string) =>
+    fetchBackend(`${appConfig.supabaseUrl}/functions/v1/${functionName}`, {
+      method,
+      headers: { Authorization: `Bearer ${bearer}`, 'Content-Type': 'application/json' },
+      body: method === 'GET' || method === 'HEAD' ? undefined : JSON.stringify(body),
+      signal,
+    });
+  let response = await send(token);
+  const renewed = response.status === 401 ? await authManager.renewRefusedToken?.(token) : null;
+  if (renewed) response = await send(renewed);
   // Read as text first: a connection lost inside the body is an error, not an empty answer.
   const text = await response.text();
   const answer = parse === 'json' ? parseAnswer(text) : text;
