@@ -1,11 +1,14 @@
-import { expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { startOnFake } from '../main/testing/startOnFake.ts';
 import { getAppErrorsLogger } from '../utils/appErrorsLogger.ts';
+
+afterEach(() => void vi.unstubAllEnvs());
 
 const REPORT = { tester_text: 'x'.repeat(6000), contact: 'y'.repeat(400) };
 
 it('sends a report under the public key alone, cut to what the backend takes', async () => {
   const { ask } = await startOnFake();
+  vi.stubEnv('SUPABASE_ANON_KEY', 'a.b.c');
   const fetch = vi.spyOn(globalThis, 'fetch');
   fetch.mockResolvedValueOnce(Response.json({ report_id: 'R-1' }));
   expect(await ask('diagnostics:submitReport', REPORT)).toEqual({ success: true, report_id: 'R-1' });
@@ -14,10 +17,19 @@ it('sends a report under the public key alone, cut to what the backend takes', a
     { headers: object; body: string },
   ];
   expect(url).toMatch(/\/functions\/v1\/submit-bug-report$/);
-  const { apikey, Authorization } = headers as Record<string, string>;
-  expect(Authorization).toBe(`Bearer ${apikey}`);
+  expect(headers).toMatchObject({ apikey: 'a.b.c', Authorization: 'Bearer a.b.c' });
   const { bundle_gz_b64: _bundle, device_id: _id, ...sent } = JSON.parse(body);
   expect(sent).toEqual({ app_version: '1.0.0', tester_text: 'x'.repeat(5000), contact: 'y'.repeat(320) });
+});
+
+it('puts a key that is no token into no place of one', async () => {
+  const { ask } = await startOnFake();
+  vi.stubEnv('SUPABASE_ANON_KEY', 'sb_publishable_abc');
+  const fetch = vi.spyOn(globalThis, 'fetch');
+  fetch.mockResolvedValueOnce(Response.json({ report_id: 'R-1' }));
+  await ask('diagnostics:submitReport', REPORT);
+  const { headers } = fetch.mock.lastCall![1]!;
+  expect(headers).toEqual({ 'Content-Type': 'application/json', apikey: 'sb_publishable_abc' });
 });
 
 it.each<[answer: Response | Error, error: string]>([

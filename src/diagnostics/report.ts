@@ -3,7 +3,7 @@ import { release } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
-import { cutText, isRecord, messageOf, orElse } from '@workmosaic/shared';
+import { cutText, isRecord, isToken, messageOf, orElse } from '@workmosaic/shared';
 import type { BugReport, ExportReply, ReportReply, SelfCheck } from '../bridge/channels/diagnostics.ts';
 import type { AppHost, AppWindow, DialogHost, ShellHost } from '../platform/platform.ts';
 import { appConfig } from '../utils/appConfig.ts';
@@ -161,14 +161,21 @@ async function upload(body: object): Promise<ReportReply> {
   const key = appConfig.supabaseAnonKey;
   const response = await fetchBackend(`${appConfig.supabaseUrl}/functions/v1/submit-bug-report`, {
     method: 'POST',
-    headers: { 'Content-Type': 'application/json', apikey: key, Authorization: `Bearer ${key}` },
+    headers: {
+      'Content-Type': 'application/json',
+      apikey: key,
+      ...(isToken(key) && { Authorization: `Bearer ${key}` }),
+    },
     body: JSON.stringify(body),
     signal: AbortSignal.timeout(SUBMIT_TIMEOUT_MS),
   });
   const text = await response.text();
   const answer = orElse(() => JSON.parse(text), null) ?? {};
   if (response.ok && answer.report_id) return { success: true, report_id: answer.report_id };
-  return { success: false, error: answer.error || `Upload failed (HTTP ${response.status})` };
+  return {
+    success: false,
+    error: answer.error || answer.message || `Upload failed (HTTP ${response.status})`,
+  };
 }
 
 function explain(error: unknown): string {

@@ -29,6 +29,7 @@ it('reads each value when it is used; an empty one counts as unset', () => {
 
 it('names every value that has not its form', () => {
   expect(validateAppConfig(GOOD)).toEqual([]);
+  expect(validateAppConfig({ ...GOOD, supabaseAnonKey: 'sb_publishable_Ab-1_c' })).toEqual([]);
   expect(
     validateAppConfig({
       ...GOOD,
@@ -39,7 +40,7 @@ it('names every value that has not its form', () => {
     }),
   ).toEqual([
     'supabaseUrl is not an https URL',
-    'supabaseAnonKey is not a three-segment JWT',
+    'supabaseAnonKey is neither a publishable key nor a three-segment JWT',
     'githubAppSlug is not a GitHub App URL name',
     'githubAppClientSecret is not a 40-character client secret',
   ]);

@@ -139,7 +139,11 @@ export function codeHostConfig() {
 
 const SHAPES: { value: keyof AppConfig; shape: RegExp; problem: string }[] = [
   { value: 'supabaseUrl', shape: /^https:\/\/\S+$/, problem: 'is not an https URL' },
-  { value: 'supabaseAnonKey', shape: /^[^.]*\.[^.]*\.[^.]*$/, problem: 'is not a three-segment JWT' },
+  {
+    value: 'supabaseAnonKey',
+    shape: /^(sb_publishable_.+|[^.]*\.[^.]*\.[^.]*)$/,
+    problem: 'is neither a publishable key nor a three-segment JWT',
+  },
   {
     value: 'analyticsKey',
     shape: new RegExp(`^${ANALYTICS_KEY_PREFIX}[A-Za-z0-9]+$`),

@@ -1,3 +1,4 @@
+import { withoutKeyAsToken } from '@workmosaic/shared';
 import { buildValues } from '../product/index.ts';
 
 /** Which campaign first and last brought this device; one row for each device. */
@@ -28,7 +29,12 @@ export const lastTouchAttributionProps = (row: AttributionRow | null) => filledO
 /** A client of the backend's tables that reads as nobody and keeps no session. */
 export async function createAttributionClient() {
   const { createClient } = await import('@supabase/supabase-js');
-  return createClient(buildValues.backendUrl, buildValues.backendKey, {
+  const { backendUrl, backendKey } = buildValues;
+  return createClient(backendUrl, backendKey, {
+    global: {
+      fetch: (input, init) =>
+        fetch(input, { ...init, headers: withoutKeyAsToken(init?.headers, backendKey) }),
+    },
     auth: { autoRefreshToken: false, persistSession: false, detectSessionInUrl: false },
   });
 }
