@@ -8,7 +8,7 @@ import type { AnswerOf } from '../src/bridge/channels.ts';
 import { aRunningProgram } from './runningProgram.ts';
 
 /** What a sync finds at each played vendor. */
-const ITEMS_AT: Record<TicketSource, number> = { github: 4, linear: 4, jira: 4, attio: 2 };
+const ITEMS_AT: Record<TicketSource, number> = { github: 4, linear: 4, jira: 7, attio: 2 };
 const ITEM_COUNTS = TICKET_SOURCES.map((source) => ITEMS_AT[source]);
 const TODAY = { fromDate: '2026-03-09', toDate: '2026-03-11' };
 

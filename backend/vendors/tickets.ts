@@ -77,6 +77,9 @@ const TICKETS: Record<TicketSource, TicketFields[]> = {
       'What happened, why, and what keeps it from recurring.',
     ],
     ['OPS', 296, 'done', 120, 'Renew the certificates'],
+    ['OPS', 288, 'todo', 170, 'Rota for the summer holidays'],
+    ['PLAN', 19, 'todo', 190, 'Desks and monitors in the new office'],
+    ['PLAN', 12, 'todo', 260, 'Translate the welcome guide into Spanish'],
   ],
   attio: [
     ['', 1, 'todo', 26, 'Customer call with Northwind'],

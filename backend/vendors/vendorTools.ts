@@ -3,6 +3,7 @@ import type { AddTools } from './mcpVendor.ts';
 import { changedAt, finishedAt, PERSON, type Ticket } from './tickets.ts';
 
 const WORKSPACE = 'Acme';
+const MOST_NODES = 5;
 const STATUS_NAMES = { todo: 'To Do', started: 'In Progress', done: 'Done' };
 
 const asText = (text: string) => ({ content: [{ type: 'text' as const, text }] });
@@ -10,14 +11,19 @@ const asJson = (value: unknown) => asText(JSON.stringify(value));
 const keyOf = ({ project, number }: Ticket) => `${project}-${number}`;
 
 /** `next` is where the following page starts, when there is one. */
-function pageOf(tickets: readonly Ticket[], from: number, size: number) {
+function pageOf<Entry>(entries: readonly Entry[], from: number, size: number) {
   return {
-    page: tickets.slice(from, from + size),
-    next: from + size < tickets.length ? String(from + size) : undefined,
+    page: entries.slice(from, from + size),
+    next: from + size < entries.length ? String(from + size) : undefined,
   };
 }
 
 export const linearTools: AddTools = (server, { tickets, url, now }) => {
+  /** The first ticket of a team is the parent of the others. */
+  function parentOf({ project, number }: Ticket): string | undefined {
+    const first = tickets.find((ticket) => ticket.project === project);
+    return first && first.number !== number ? keyOf(first) : undefined;
+  }
   const types = { todo: 'unstarted', started: 'started', done: 'completed' };
   server.registerTool('get_workspace', {}, () => asJson({ id: 'acme', name: WORKSPACE, url }));
 
@@ -38,6 +44,7 @@ export const linearTools: AddTools = (server, { tickets, url, now }) => {
       statusType: types[ticket.state],
       assignee: PERSON.name,
       assigneeId: PERSON.id,
+      parentId: parentOf(ticket),
       updatedAt: changedAt(ticket, now()),
       completedAt: finishedAt(ticket, now()),
     }));
@@ -59,28 +66,34 @@ export const jiraTools: AddTools = (server, { tickets, url, now }) => {
     maxResults: z.number().max(100),
     nextPageToken: z.string().optional(),
   };
+  const issueOf = (ticket: Ticket) => ({
+    id: String(10_000 + ticket.number),
+    key: keyOf(ticket),
+    fields: {
+      summary: ticket.title,
+      description: ticket.body || null,
+      status: { name: STATUS_NAMES[ticket.state], statusCategory: { key: categories[ticket.state] } },
+      assignee: { accountId: PERSON.id, displayName: PERSON.name },
+      updated: changedAt(ticket, now()),
+      resolutiondate: finishedAt(ticket, now()),
+    },
+  });
   server.registerTool(
     'searchJiraIssuesUsingJql',
     { inputSchema },
-    ({ cloudId, maxResults, nextPageToken }) => {
-      const { page, next } = pageOf(
-        cloudId === site.id ? tickets : [],
-        Number(nextPageToken ?? 0),
-        maxResults,
-      );
-      const issues = page.map((ticket) => ({
-        id: String(10_000 + ticket.number),
-        key: keyOf(ticket),
-        fields: {
-          summary: ticket.title,
-          description: ticket.body || null,
-          status: { name: STATUS_NAMES[ticket.state], statusCategory: { key: categories[ticket.state] } },
-          assignee: { accountId: PERSON.id, displayName: PERSON.name },
-          updated: changedAt(ticket, now()),
-          resolutiondate: finishedAt(ticket, now()),
-        },
-      }));
-      return asJson({ issues, nextPageToken: next });
+    ({ cloudId, jql, maxResults, nextPageToken }) => {
+      const excluded = /\bid NOT IN \(([\d, ]+)\)/.exec(jql)?.[1].split(/, */) ?? [];
+      const issues = tickets.map(issueOf).filter(({ id }) => !excluded.includes(id));
+      const found = cloudId === site.id ? issues : [];
+      // The hosted service has two forms of answer. In this one it sends a few issues only, and calls them the last.
+      if (excluded.length === 0 && !nextPageToken) {
+        const pageInfo = { hasNextPage: false, endCursor: null };
+        return asJson({
+          issues: { nodes: found.slice(0, MOST_NODES), totalCount: found.length, pageInfo },
+        });
+      }
+      const { page, next } = pageOf(found, Number(nextPageToken ?? 0), maxResults);
+      return asJson({ issues: page, nextPageToken: next });
     },
   );
 };

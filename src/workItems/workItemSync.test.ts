@@ -3,6 +3,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { codeError, ReconnectRequired } from './signIn/signInErrors.ts';
 import type { SignInResult } from './signIn/vendorClient.ts';
+import { ShortAnswer } from './sources/vendorData.ts';
 import { aFolder, aGate, anItem, NOW } from './testing/fixtures.ts';
 import { createWorkItemStore } from './workItemStore.ts';
 import { createWorkItemSync } from './workItemSync.ts';
@@ -98,6 +99,13 @@ describe('the loop', () => {
       { last_error: null, stale: false },
     ]);
     expect([refs(), client.close.mock.calls.length]).toEqual([['jira:1', 'linear:1'], 2]);
+  });
+
+  it('keeps the tickets that the vendor counts and does not send', async () => {
+    const { sync, jira, refs } = await aLoop();
+    jira.listItems.mockRejectedValueOnce(new ShortAnswer([anItem('jira:2')]));
+    await sync.kick();
+    expect([refs(), sync.getConnections()[0].last_error]).toEqual([['jira:2', 'jira:1', 'linear:1'], null]);
   });
 
   it('leaves a source alone that needs the person, and still offers its items', async () => {

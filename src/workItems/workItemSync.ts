@@ -11,7 +11,8 @@ import { type CandidatePool, EMPTY_POOL, poolOf } from './candidatePool.ts';
 import { needsReconnect } from './signIn/signInErrors.ts';
 import type { SignInResult, VendorClient } from './signIn/vendorClient.ts';
 import type { SourceAdapter } from './sources/adapter.ts';
-import type { ListedWorkItem } from './workItem.ts';
+import { ShortAnswer, SYNC_MAX_ITEMS } from './sources/vendorData.ts';
+import type { ListedWorkItem, WorkItem } from './workItem.ts';
 import { checkSourceName, type WorkItemStore } from './workItemStore.ts';
 
 export const SYNC_INTERVAL_SEC = 900;
@@ -103,6 +104,14 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
       store
         .readConnections(userId)
         .some((current) => current.source === source && current.connected_at === connected_at);
+    /** The tickets that the vendor left out stay as they were. */
+    function withMissing(items: readonly WorkItem[]): WorkItem[] {
+      const refs = new Set(items.map(({ ref }) => ref));
+      const known = store.readSnapshot(userId, source);
+      const isSameWorkspace = known?.workspace === (workspace?.id ?? null);
+      const missing = (isSameWorkspace ? known.items : []).filter(({ ref }) => !refs.has(ref));
+      return [...items, ...missing].slice(0, SYNC_MAX_ITEMS);
+    }
     const update = (patch: Partial<ConnectionRecord>) => store.updateConnection(userId, source, patch);
     if (!isWanted()) return;
     try {
@@ -113,7 +122,10 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
         if (!isWanted()) return;
         if (access) update({ access });
         if (access?.installations === 0) log(`${source}_not_installed`);
-        const items = await adapter.listItems(client, workspace, clock.now());
+        const items = await adapter.listItems(client, workspace, clock.now()).catch((error) => {
+          if (error instanceof ShortAnswer && error.items.length > 0) return withMissing(error.items);
+          throw error;
+        });
         if (!isWanted()) return;
         if (!store.writeSnapshot(userId, source, { workspace: workspace?.id ?? null, items })) {
           return log('snapshot_write_failed');

@@ -9,14 +9,17 @@ import {
   flatten,
   idOf,
   NAME_CAP,
-  readPages,
   requireList,
+  ShortAnswer,
   STATUS_CAP,
+  SYNC_MAX_ITEMS,
   TITLE_CAP,
   timeOf,
 } from './vendorData.ts';
 
 const PAGE_SIZE = 100;
+/** The server may send no more than five issues a call. */
+const MAX_CALLS = SYNC_MAX_ITEMS / 5;
 const FIELDS = [
   'summary',
   'description',
@@ -57,26 +60,57 @@ export const jira: SourceAdapter<ToolCaller, SignInAuth> = {
 
   async listItems(client, workspace) {
     if (!workspace?.id) throw new Error('no_workspace');
-    return readPages<string>(async (nextPageToken) => {
+    /** By the issue's id; null where the issue gives no item. */
+    const held = new Map<string, WorkItem | null>();
+    const itemsHeld = () => [...held.values()].filter((item) => item !== null).slice(0, SYNC_MAX_ITEMS);
+    let excluded: string[] = [];
+    let nextPageToken = '';
+    /** Since the query was last changed. */
+    let received = 0;
+    for (let calls = 0; calls < MAX_CALLS && held.size < SYNC_MAX_ITEMS; calls++) {
       const answer = await client.callTool('searchJiraIssuesUsingJql', {
         cloudId: workspace.id,
-        jql: buildJql(),
+        jql: buildJql(excluded),
         fields: FIELDS,
         maxResults: PAGE_SIZE,
         responseContentFormat: 'markdown',
         ...(nextPageToken && { nextPageToken }),
       });
-      const page = recordOf(answer);
-      return {
-        items: requireList(answer, page.issues).map((issue) => normalizeIssue(issue, workspace.url)),
-        next: textOf(page.nextPageToken) || undefined,
-      };
-    });
+      const page = pageOf(answer);
+      const heldBefore = held.size;
+      for (const issue of page.issues)
+        held.set(idOf(recordOf(issue).id), normalizeIssue(issue, workspace.url));
+      received += page.issues.length;
+      nextPageToken = page.issues.length > 0 ? page.nextPageToken : '';
+      if (nextPageToken) continue;
+      if (received >= page.totalCount) return itemsHeld();
+      if (held.size === heldBefore) break;
+      excluded = [...held.keys()].filter((id) => /^\d+$/.test(id));
+      received = 0;
+    }
+    if (held.size < SYNC_MAX_ITEMS) throw new ShortAnswer(itemsHeld());
+    return itemsHeld();
   },
 };
 
-function buildJql(): string {
-  return `assignee = currentUser() AND (statusCategory != Done OR resolved >= -${DONE_KEEP_DAYS}d) ORDER BY updated DESC`;
+/**
+ * The server has two forms of answer: a plain list with a token for the next page, and nodes with a count. The second
+ * may hold a few of the issues only, and say that there are no more pages.
+ */
+function pageOf(answer: unknown) {
+  const { issues, nextPageToken } = recordOf(answer);
+  const { nodes, totalCount, pageInfo } = recordOf(issues);
+  const { hasNextPage, endCursor } = recordOf(pageInfo);
+  return {
+    issues: requireList(answer, nodes ?? issues),
+    totalCount: typeof totalCount === 'number' ? totalCount : 0,
+    nextPageToken: textOf(nextPageToken) || (hasNextPage === true ? textOf(endCursor) : ''),
+  };
+}
+
+function buildJql(excluded: readonly string[]): string {
+  const rest = excluded.length > 0 ? ` AND id NOT IN (${excluded.join(', ')})` : '';
+  return `assignee = currentUser() AND (statusCategory != Done OR resolved >= -${DONE_KEEP_DAYS}d)${rest} ORDER BY updated DESC`;
 }
 
 function normalizeIssue(issue: unknown, siteUrl: string): WorkItem | null {

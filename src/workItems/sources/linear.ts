@@ -20,6 +20,8 @@ const WEB_BASE = 'https://linear.app';
 const TOOL = 'list_issues';
 const PAGE_SIZE = 50;
 const BASE_ARGS = { assignee: 'me', orderBy: 'updatedAt', includeArchived: false };
+/** A team's letters and a number. */
+const ISSUE_KEY = /^\w+-\d+$/;
 const STATUS_CAT = new Map<string, StatusCategory>([
   ['backlog', 'todo'],
   ['unstarted', 'todo'],
@@ -53,8 +55,8 @@ export const linear: SourceAdapter<ToolCaller, SignInAuth> = {
     ];
   },
 
-  listItems: (client, _workspace, nowMs) =>
-    readPages<string>(async (cursor) => {
+  async listItems(client, _workspace, nowMs) {
+    const items = await readPages<string>(async (cursor) => {
       const args = { ...BASE_ARGS, limit: PAGE_SIZE, ...(cursor && { cursor }) };
       const answer = await client.callTool(TOOL, args);
       return {
@@ -63,8 +65,17 @@ export const linear: SourceAdapter<ToolCaller, SignInAuth> = {
           .map((item) => (item && isOpenOrRecent(item, nowMs) ? item : null)),
         next: cursorOf(recordOf(answer)),
       };
-    }),
+    });
+    const keys = new Map(items.map(({ ref, key }) => [ref, key]));
+    return items.map((item) => ({ ...item, parent_key: parentKeyOf(item, keys) }));
+  },
 };
+
+/** A parent may be named by its id, which only its own record turns into the key that people know. */
+function parentKeyOf({ parent_key }: WorkItem, keys: ReadonlyMap<string, string>): string | null {
+  if (!parent_key || ISSUE_KEY.test(parent_key)) return parent_key;
+  return keys.get(`linear:${parent_key}`) ?? null;
+}
 
 function issuesOf(answer: unknown): unknown {
   const { issues, nodes, results, data } = recordOf(answer);
@@ -98,7 +109,7 @@ function normalizeIssue(issue: unknown): WorkItem | null {
     status: flatten(isRecord(state) ? state.name : state, STATUS_CAP),
     status_cat: STATUS_CAT.get(textOf(stateType).toLowerCase()) ?? null,
     assignee: assigneeOf(issue),
-    parent_key: textOf(recordOf(issue.parent).identifier) || null,
+    parent_key: textOf(recordOf(issue.parent).identifier) || textOf(issue.parentId) || null,
     updated_at: timeOf(issue.updatedAt) ?? 0,
     resolved_at: timeOf(issue.completedAt) ?? timeOf(issue.canceledAt),
   };

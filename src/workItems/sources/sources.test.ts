@@ -213,7 +213,9 @@ describe('Linear', () => {
             assignee: 'Ada',
             assigneeId: 'm',
             updatedAt: NOW,
+            parentId: 'ABC-9',
           },
+          { id: 'ABC-2', uuid: 'u2', parentId: 'u1' },
           { title: 'Without an id' },
         ],
         hasNextPage: true,
@@ -242,7 +244,9 @@ describe('Linear', () => {
         status_cat: 'in_progress',
         assignee,
         updated_at: NOW,
+        parent_key: 'ABC-9',
       },
+      { ref: 'linear:u2', parent_key: 'ABC-1' },
       {
         ref: 'linear:u3',
         key: 'ABC-3',
@@ -304,8 +308,51 @@ describe('Jira', () => {
     ]);
   });
 
+  /** The server, which sends five issues at most as nodes, and says that there are no more. */
+  function server(ids: readonly number[], canExclude = true) {
+    const callTool = vi.fn(async (_name: string, args: { jql?: string } = {}) => {
+      const excluded = canExclude ? (args.jql?.match(/NOT IN \((.*?)\)/)?.[1].split(', ') ?? []) : [];
+      const left = ids.filter((id) => !excluded.includes(String(id)));
+      const nodes = left.slice(0, 5).map((id) => ({ id: String(id), key: `OPS-${id}` }));
+      return {
+        issues: { nodes, totalCount: left.length, pageInfo: { hasNextPage: false, endCursor: null } },
+      };
+    });
+    return { callTool };
+  }
+
+  it.each([
+    [0, 1],
+    [5, 1],
+    [12, 3],
+    [300, 40],
+  ])('gets all of %i issues, up to 200, from a server that sends few at a time', async (count, calls) => {
+    const client = server(many(count, (id) => id));
+    expect(await jira.listItems(client, SITE, NOW)).toHaveLength(Math.min(count, 200));
+    expect(client.callTool).toHaveBeenCalledTimes(calls);
+  });
+
+  it('says so when the server holds issues back', async () => {
+    const listed = jira.listItems(server([1, 2, 3, 4, 5, 6], false), SITE, NOW);
+    await expect(listed).rejects.toMatchObject({ message: 'short_answer', items: { length: 5 } });
+  });
+
+  it('goes on behind the cursor of nodes', async () => {
+    const page = (id: number, pageInfo: object) => ({
+      issues: { nodes: [{ id, key: `OPS-${id}` }], totalCount: 2, pageInfo },
+    });
+    const client = tools(page(1, { hasNextPage: true, endCursor: 'two' }), page(2, { hasNextPage: false }));
+    expect(await jira.listItems(client, SITE, NOW)).toHaveLength(2);
+    expect(client.callTool.mock.calls[1][1]).toMatchObject({ nextPageToken: 'two' });
+  });
+
   it('stops at 200 items', async () => {
-    const client = tools({ issues: many(100, (id) => ({ id, key: `OPS-${id}` })), nextPageToken: 'more' });
+    let id = 0;
+    const page = () => ({
+      issues: many(100, () => ({ id: ++id, key: `OPS-${id}` })),
+      nextPageToken: 'more',
+    });
+    const client = tools(page(), page(), page());
     expect(await jira.listItems(client, SITE, NOW)).toHaveLength(200);
     const jql =
       'assignee = currentUser() AND (statusCategory != Done OR resolved >= -14d) ORDER BY updated DESC';

@@ -64,6 +64,19 @@ export function isOpenOrRecent(item: WorkItem, nowMs: number): boolean {
   return item.status_cat !== 'done' || (item.resolved_at !== null && item.resolved_at >= doneCutoffMs(nowMs));
 }
 
+/**
+ * A list that lacks some of the tickets that the vendor says there are. The missing ones aren't gone, so the sync keeps
+ * what it knew of them.
+ */
+export class ShortAnswer extends Error {
+  readonly items: readonly WorkItem[];
+
+  constructor(items: readonly WorkItem[]) {
+    super('short_answer');
+    this.items = items;
+  }
+}
+
 interface Page<Cursor> {
   /** One for each record of the page; null where it gives no item. */
   items: (WorkItem | null)[];
