@@ -3,7 +3,12 @@ import { Button, FailedRead, Note, Panel, Placeholder, Row, RowCard, TextButton 
 import { openPage } from '../openPage.ts';
 import { CODE_HOST_TOKEN_PAGE_URL } from '../product/index.ts';
 import { INTEGRATIONS, type Integration } from '../settings/index.ts';
-import { githubInstallNotice, type Integrations, useIntegrations } from './useIntegrations.ts';
+import {
+  githubInstallNotice,
+  type Integrations,
+  notUpdatedSince,
+  useIntegrations,
+} from './useIntegrations.ts';
 
 function SiteChoice(props: {
   sites: readonly Workspace[];
@@ -43,6 +48,7 @@ function SourceRow({ source, integrations }: { source: Integration; integrations
   const connection = known?.connections.find((candidate) => candidate.source === id);
   const isConnected = connection !== undefined && !connection.needs_reconnect;
   const isBusy = integrations.busySource === id;
+  const since = isBusy ? undefined : notUpdatedSince(connection);
   const notice = isBusy ? undefined : githubInstallNotice(connection);
   const installUrl = notice?.offersInstall && known?.installUrls?.[id];
   const sites = siteChoice?.source === id ? siteChoice.sites : [];
@@ -63,6 +69,7 @@ function SourceRow({ source, integrations }: { source: Integration; integrations
       label={name}
       description={
         <div className="flex flex-col gap-1">
+          {since && <p className="text-warn">Tickets not updated since {since}.</p>}
           <p>{source.description}</p>
           {isBusy && !isConnected && source.waiting && <p className="text-text">{source.waiting}</p>}
           {notice && <p className="text-warn">{notice.text}</p>}

@@ -1,6 +1,6 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { DESKTOP_DEFAULTS } from '@workmosaic/shared';
+import { DESKTOP_DEFAULTS, ONE_DAY_MS } from '@workmosaic/shared';
 import { useState } from 'react';
 import { describe, expect, it, vi } from 'vitest';
 import { Toasts } from '../kit/index.ts';
@@ -171,6 +171,18 @@ describe('Integrations', () => {
     await press('Use this site: Looms');
     await waitFor(() => expect(screen.queryByText(/Which site|Could not/)).toBeNull());
     expect(connect).toHaveBeenLastCalledWith({ source: 'jira', workspaceId: 'Looms' });
+  });
+
+  it('says since when the tickets of a source have not been updated', async () => {
+    const daysAgo = (days: number) => Date.now() - days * ONE_DAY_MS;
+    const connections = [
+      { source: 'jira', stale: true, last_synced_at: new Date(2026, 2, 4).getTime(), connected_at: 0 },
+      { source: 'linear', stale: false, last_synced_at: daysAgo(0.5) },
+      { source: 'attio', stale: true, connected_at: daysAgo(0) },
+    ];
+    await open('integrations', { 'workItems:getState': { success: true, connections } });
+    const lines = await screen.findAllByText(/not updated since/);
+    expect(lines.map(({ textContent }) => textContent)).toEqual(['Tickets not updated since Mar 4.']);
   });
 
   it('looks for the installation when the person comes back', async () => {

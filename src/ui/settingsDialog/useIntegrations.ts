@@ -1,7 +1,14 @@
+import { ONE_DAY_MS } from '@workmosaic/shared';
 import { useCallback, useEffect, useState } from 'react';
-import type { ConnectionRecord, WorkItemsState, Workspace } from '../../bridge/channels/workItems.ts';
+import type {
+  ConnectionRecord,
+  WorkItemConnection,
+  WorkItemsState,
+  Workspace,
+} from '../../bridge/channels/workItems.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { INTEGRATION_ERRORS } from '../settings/index.ts';
+import { formatLastSeen } from '../time/index.ts';
 
 /** Why a connection that is in order reads nothing. */
 export function githubInstallNotice(connection: ConnectionRecord | undefined) {
@@ -13,6 +20,14 @@ export function githubInstallNotice(connection: ConnectionRecord | undefined) {
   }
   if (access.suspended !== access.installations) return undefined;
   return { text: 'Your organization has paused Workmosaic on GitHub.', offersInstall: false };
+}
+
+/** Since when a connection brings no news of its tickets; undefined while all is well. */
+export function notUpdatedSince(connection: WorkItemConnection | undefined): string | undefined {
+  const since = connection?.last_synced_at ?? connection?.connected_at;
+  // A new connection has not synced yet, which is no trouble.
+  if (!connection?.stale || since === undefined || Date.now() - since < ONE_DAY_MS) return undefined;
+  return formatLastSeen(new Date(since).toISOString());
 }
 
 const errorText = (code = '') =>

@@ -33,7 +33,7 @@ export const SETTINGS_ANSWERS = {
     success: true,
     installUrls: { github: 'https://code.example/install' },
     connections: [
-      { source: 'linear' },
+      { source: 'linear', stale: true, last_synced_at: Date.parse('2026-03-04T09:00:00Z') },
       { source: 'github', workspace: { name: 'ada' }, access: { installations: 0, suspended: 0 } },
       { source: 'attio', needs_reconnect: true },
     ],
