@@ -207,7 +207,7 @@ describe('a new day', () => {
     { case: 'a day without unblocks', last_active_day: '2026-03-09', used: 0, streak: 7 },
     { case: 'no ledger row and none left', last_active_day: '2026-03-09', used: 0, left: 0, streak: 0 },
     { case: 'a first run', last_active_day: null, used: 0, streak: 6 },
-    { case: 'a move to an earlier day', last_active_day: '2026-03-11', used: 0, streak: 7 },
+    { case: 'a move to an earlier day', last_active_day: '2026-03-11', used: 0, streak: 6 },
   ])('scores $case', async ({ last_active_day, used, left = 5, streak }) => {
     const { manager, send } = await aRouter({ last_active_day, streak: 6, today_blocked_count: 9 });
     manager.settings.blocks_left = left;
@@ -221,6 +221,25 @@ describe('a new day', () => {
       ['merge_app_settings', day],
     ]);
     expect((await send({ type: 'DAY_ROLLOVER' })).reached).toEqual([]);
+  });
+
+  it.each([
+    { case: 'a flight west', days: ['11', '10', '11', '12'], streak: 2 },
+    { case: 'a clock set forward and back', days: ['13', '10', '11', '12'], streak: 2 },
+    {
+      case: 'a clock that was years ahead for two days',
+      days: ['2030', '2031', '10', '11', '12'],
+      streak: 3,
+    },
+  ])('counts each date once after $case', async ({ days, streak }) => {
+    let now = NOON;
+    const { manager, send } = await aRouter({ streak: 0 }, { now: () => now });
+    for (const day of days) {
+      now = Date.parse(day.length > 2 ? `${day}-03-10T11:00:00Z` : `2026-03-${day}T11:00:00Z`);
+      await send({ type: 'DAY_ROLLOVER' });
+      expect(manager.settings).toMatchObject({ blocks_left: 5, today_blocked_count: 0 });
+    }
+    expect(manager.settings.streak).toBe(streak);
   });
 
   it('begins once, also when a listener of the change asks again', async () => {

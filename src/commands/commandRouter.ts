@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { DEFAULT_DAILY_QUOTA, isRecord, type Settings } from '@workmosaic/shared';
+import { DEFAULT_DAILY_QUOTA, isRecord, type Settings, shiftDateKey } from '@workmosaic/shared';
 import type { StatsEvent } from '../bridge/statsEvents.ts';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
@@ -17,6 +17,7 @@ import type {
   TaskInferred,
   TaskTimelineSync,
 } from './commands.ts';
+import { countDays, countedBefore, firstUncounted, withDay } from './spentDays.ts';
 import { writeFailureReason } from './writeFailureReason.ts';
 
 /** Blocks on one local day from which on the error log notes an unusual day. Never a cap. */
@@ -40,6 +41,8 @@ export interface RoutedSettings {
   noteUnblock(unblock: { localDate: string; dailyQuota: number }): WriteResult<{ unblocksUsed: number }>;
   getUnblockDay(localDate: string): UnblockDay | null;
   getDeviceId(): string | null;
+  /** False from the moment the computer wakes until the account's row was read: the streak may have gone on elsewhere. */
+  knowsAccountRow(): boolean;
 }
 
 export interface BackendWriteResult {
@@ -275,14 +278,23 @@ export class CommandRouter {
       // From this comparison to the write of the new day nothing waits, so no two checks see the old day.
       const settings = this.settingsManager.getSettings();
       const today = this.today();
-      if (settings.last_active_day === today) return;
+      const lastDay = settings.last_active_day;
+      if (lastDay === today) return;
       const changes: Partial<Settings> = {
         blocks_left: this.settingsManager.computeBlocksLeft() ?? settings.daily_quota ?? DEFAULT_DAILY_QUOTA,
         today_blocked_count: 0,
         last_active_day: today,
-        streak: this.streakAfterLastActiveDay(settings),
       };
-      this.settingsManager.applyCommandUpdate(changes);
+      // A later date than today's isn't over yet, or was left by a wrong clock.
+      const isOver = lastDay !== null && lastDay < today;
+      let spent_days = settings.spent_days ?? {};
+      if (isOver) spent_days = withDay(spent_days, lastDay, this.wasWithinAllowance(lastDay, settings));
+      if (this.settingsManager.knowsAccountRow()) {
+        const counted = countDays(settings.streak ?? 0, spent_days);
+        spent_days = counted.days;
+        changes.streak = counted.streak;
+      }
+      this.settingsManager.applyCommandUpdate({ ...changes, spent_days });
       this.writeToBackend(changes, 'day_rollover_failed', () => ({ stage: 'persist' }));
       this.broadcastSettings(changes, context);
     } finally {
@@ -290,16 +302,32 @@ export class CommandRouter {
     }
   }
 
-  /** Scores the last day on which the program ran; days without it count neither way. */
-  private streakAfterLastActiveDay(settings: Settings): number {
-    const streak = settings.streak ?? 0;
-    if (!settings.last_active_day) return streak;
+  private wasWithinAllowance(date: string, settings: Settings): boolean {
     const quota = settings.daily_quota ?? DEFAULT_DAILY_QUOTA;
-    const day = this.settingsManager.getUnblockDay(settings.last_active_day);
-    const goalMet = day
-      ? day.unblocks_used < (day.daily_quota ?? quota)
-      : (settings.blocks_left ?? quota) > 0;
-    return goalMet ? streak + 1 : 0;
+    const day = this.settingsManager.getUnblockDay(date);
+    return day ? day.unblocks_used < (day.daily_quota ?? quota) : (settings.blocks_left ?? quota) > 0;
+  }
+
+  /**
+   * Counts the days that waited for the account's row, which has just been read. `accountDay` is the last day that any
+   * device has begun: whichever began it has counted those before.
+   */
+  countSpentDays(accountDay: string | null): void {
+    const settings = this.settingsManager.getSettings();
+    const { last_active_day: lastDay, streak = 0 } = settings;
+    let days = settings.spent_days ?? {};
+    // A day in the future was left by a wrong clock, and says nothing.
+    if (accountDay !== null && accountDay <= shiftDateKey(this.today(), 1)) {
+      days = countedBefore(days, accountDay);
+      // Another device's last day, which nobody has counted yet. No unblock was spent on it here.
+      if (lastDay !== null && accountDay < lastDay) days = withDay(days, accountDay, true);
+    }
+    if (firstUncounted(days) === undefined) return;
+    const counted = countDays(streak, days);
+    const change = { streak: counted.streak };
+    this.settingsManager.applyCommandUpdate({ ...change, spent_days: counted.days });
+    this.writeToBackend(change, 'day_rollover_failed', () => ({ stage: 'persist' }));
+    this.broadcastSettings(change);
   }
 
   private today(): string {

@@ -8,3 +8,4 @@ export { registerCommandHandlers } from './commandHandlers.ts';
 export { type BackendWriteResult, CommandRouter, type RoutedSettings } from './commandRouter.ts';
 export type { Command, CommandResult, DispatchContext, TaskTimelineSync } from './commands.ts';
 export { checkAndRollover, DayRolloverScheduler } from './dayRollover.ts';
+export { countDays, firstUncounted } from './spentDays.ts';

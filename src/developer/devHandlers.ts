@@ -79,7 +79,8 @@ function registerDevelopmentHandlers(registry: ChannelRegistry, deps: DevDeps) {
     },
     'dev:forceRollover': () =>
       withSettings(async (manager) => {
-        await manager._dispatchSettingsUpdate({ last_active_day: localDays(deps, manager).yesterday });
+        const last_active_day = localDays(deps, manager).yesterday;
+        await manager._dispatchSettingsUpdate({ last_active_day, spent_days: null });
         await checkAndRollover(manager);
         const { blocks_left, daily_quota, streak } = manager.settings;
         return { ...SUCCESS, blocks_left, daily_quota, streak };
@@ -104,7 +105,8 @@ export function registerDebugHandlers(registry: ChannelRegistry, deps: DevDeps) 
           ...allowanceOf(manager.settings),
           last_streak_date: manager.settings.last_streak_date,
         };
-        await manager.update({ last_active_day: localDays(deps, manager).yesterday }, { silent: true });
+        const last_active_day = localDays(deps, manager).yesterday;
+        await manager.update({ last_active_day, spent_days: null }, { silent: true });
         const check = await checkAndRollover(manager);
         return { ...SUCCESS, prev, after: allowanceOf(manager.settings), ...check };
       }),

@@ -402,7 +402,7 @@ describe('whatever an extension sends', () => {
           await extension.send(event, body as object);
           const answer = await ask(`/api/${route}`, { method: 'POST', body: JSON.stringify(body) });
           expect(await answer.json()).toMatchObject({ success: expect.any(Boolean) });
-          await manager.addToNoScanList('Notes');
+          await manager.lists.addToNoScanList('Notes');
           expect(manager.isAppInNoScanList('Google Chrome')).toBe(true);
         },
       ),

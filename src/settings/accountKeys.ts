@@ -1,4 +1,4 @@
-import { DESKTOP_DEFAULTS, type Settings, SYNCABLE_FIELDS } from '@workmosaic/shared';
+import { COMMON_DEFAULTS, DESKTOP_DEFAULTS, type Settings, SYNCABLE_FIELDS } from '@workmosaic/shared';
 import { LOCAL_PER_USER_FIELDS, NON_SYNCABLE_UPDATE_FIELDS } from './desktopDefaults.ts';
 import { copyOfDefaultRows } from './noScanList.ts';
 
@@ -32,12 +32,20 @@ export const COUNTERS: readonly string[] = [
   'last_active_day',
 ] satisfies SettingsKey[];
 
+/** Lists of the account, to which several devices add. */
+export const isAccountList = (key: string): boolean =>
+  Array.isArray((COMMON_DEFAULTS as Record<string, unknown>)[key]);
+
 const without = (settings: Partial<Settings>, isLeftOut: (key: string) => boolean): Partial<Settings> =>
   Object.fromEntries(Object.entries(settings).filter(([key]) => !isLeftOut(key)));
 
 /** The part of a change that is sent to the account's row on the backend. */
 export function backendPayload(changes: Partial<Settings>): Partial<Settings> {
   return without(changes, (key) => ROW_KEYS.includes(key) || DEVICE_KEYS.has(key));
+}
+
+export function withoutLists(changes: Partial<Settings>): Partial<Settings> {
+  return without(changes, isAccountList);
 }
 
 export function withoutCounters(changes: Partial<Settings>): Partial<Settings> {

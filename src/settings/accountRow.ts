@@ -1,7 +1,7 @@
 import { isRecord, messageOf, type Settings, SYNCABLE_FIELDS } from '@workmosaic/shared';
 import type { BackendWriteResult } from '../commands/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
-import { accountKeysOf, backendPayload } from './accountKeys.ts';
+import { accountKeysOf, backendPayload, withoutLists } from './accountKeys.ts';
 import type { SettingsCollaborators } from './collaborators.ts';
 import { readableSettings } from './settingsFromOutside.ts';
 
@@ -19,6 +19,17 @@ export interface SettingsBackend {
  */
 const isRow = (answer: unknown): answer is Partial<Settings> =>
   isRecord(answer) && SYNCABLE_FIELDS.some((key) => key in answer);
+
+/** The lists are those that the row holds by now. */
+export type MergeResult = BackendWriteResult & { lists?: Partial<Settings> };
+
+interface Merge {
+  changes: Partial<Settings>;
+  /** Makes the account's new lists of its present row. Absent when no list was changed. */
+  listsFor?(row: Partial<Settings>): Partial<Settings>;
+  /** The settings in memory aren't the person's yet; such changes are refused. */
+  isForeign: boolean;
+}
 
 /**
  * The account's settings on the backend. Every read and write is for the person it was asked for: when somebody
@@ -45,59 +56,67 @@ export class AccountRow {
       if (!(await this.collaborators.authManager?.ensureValidToken())) return null;
       const backend = this.getBackend();
       let writesSeen: unknown;
-      let row: unknown;
+      let row: Partial<Settings> | null;
       do {
         writesSeen = this.writes;
         // A row read before the person's own last edit has arrived would undo it.
         if (this.lastWriter === userId) await writesSeen;
         if (!backend || this.sessionUserId() !== userId) return null;
-        const answer = await backend.rpc('get_or_create_app_settings', {
-          p_user_id: userId,
-          p_canonical: true,
-        });
-        if (answer.error) throw answer.error;
-        row = answer.data;
+        row = await fetchRow(backend, userId);
       } while (this.writes !== writesSeen && this.lastWriter === userId);
-      if (row && !isRow(row)) throw new Error("The answer isn't a row of settings");
-      return row ? accountKeysOf(readableSettings(row)) : null;
+      return row;
     } catch (error) {
       pullFailed(error);
       return null;
     }
   }
 
-  /**
-   * Merges the changes into the person's row, behind every write asked for before. `isForeign` says that the settings
-   * in memory aren't the person's yet; such changes are refused.
-   */
-  merge(userId: string | null, changes: Partial<Settings>, isForeign = false): Promise<BackendWriteResult> {
-    // Copied now: the lists in memory may be another person's by the time the write has its turn.
-    const payload = structuredClone(backendPayload(changes));
-    const turn = this.writes.then(() => this.send(userId, payload, isForeign));
+  /** Merges the changes into the person's row, behind every write asked for before. */
+  merge(userId: string | null, merge: Merge): Promise<MergeResult> {
+    // Copied now: the settings in memory may be another person's by the time the write has its turn.
+    const changes = structuredClone(withoutLists(backendPayload(merge.changes)));
+    const turn = this.writes.then(() => this.send(userId, { ...merge, changes }));
     this.writes = turn.catch(() => undefined);
     this.lastWriter = userId;
     return turn;
   }
 
-  private async send(
-    userId: string | null,
-    payload: Partial<Settings>,
-    isForeign: boolean,
-  ): Promise<BackendWriteResult> {
-    const refuse = (error: string): BackendWriteResult => ({ success: false, error });
+  private async send(userId: string | null, { changes, listsFor, isForeign }: Merge): Promise<MergeResult> {
+    const refuse = (error: string): MergeResult => ({ success: false, error });
     if (!(await this.collaborators.authManager?.ensureValidToken())) return refuse('Not authenticated');
     if (!userId) return refuse('No user ID');
     const backend = this.getBackend();
     if (!backend) return refuse('No supabase client');
-    const synced_fields = Object.keys(payload);
-    if (synced_fields.length === 0) return { success: true, synced_fields };
+    if (!listsFor && Object.keys(changes).length === 0) return { success: true, synced_fields: [] };
     if (isForeign) return refuse("The account's settings are not loaded yet");
-    if (this.sessionUserId() !== userId) return refuse('Another account is signed in');
+    const isTheirs = () => this.sessionUserId() === userId;
+    if (!isTheirs()) return refuse('Another account is signed in');
+    let lists: Partial<Settings> = {};
+    if (listsFor) {
+      const row = await fetchRow(backend, userId).catch((error) => {
+        console.warn('[SettingsManager] The lists of the account could not be read:', messageOf(error));
+      });
+      if (!row) return refuse("Sync failed: the account's lists could not be read");
+      if (!isTheirs()) return refuse('Another account is signed in');
+      lists = listsFor(row);
+    }
+    const payload = { ...changes, ...lists };
     const { data, error } = await backend.rpc('merge_app_settings', { p_user_id: userId, p_data: payload });
     if (error) return refuse(`Sync failed: ${error.message}`);
-    if (isRecord(data) && data.error) return refuse('Sync failed: an error came as the answer');
-    return { success: true, synced_fields };
+    if (data && !isRow(data)) return refuse("Sync failed: the answer isn't a row of settings");
+    return { success: true, synced_fields: Object.keys(payload), lists };
   }
+}
+
+/** Null where there is none. Fails when it can't be had, and on an answer that is no row. */
+async function fetchRow(backend: SettingsBackend, userId: string): Promise<Partial<Settings> | null> {
+  const { data, error } = await backend.rpc('get_or_create_app_settings', {
+    p_user_id: userId,
+    p_canonical: true,
+  });
+  if (error) throw error;
+  if (data && !isRow(data)) throw new Error("The answer isn't a row of settings");
+  return data ? accountKeysOf(readableSettings(data)) : null;
 }
 
 export function pullFailed(error: unknown): void {

@@ -182,11 +182,11 @@ class SharedComputer {
     if (!person) return;
     this.edits += 1;
     const site = `${person}-${this.edits}.example`;
-    void manager.addToStaticBlockList(site);
+    void manager.lists.addToStaticBlockList(site);
     if (manager.getStaticBlockList().includes(site)) {
       void manager.persistChanges().then(() => life === this.life && this.stored.push([person, site]));
     }
-    void manager.addToNoScanList(`${person} app ${this.edits}`);
+    void manager.lists.addToNoScanList(`${person} app ${this.edits}`);
     void manager
       .getCommandRouter()
       .dispatch({ type: 'BLOCK_FIRED', source: 'test', page_title: `${person} reads` });
@@ -351,7 +351,7 @@ it('tries a switch that failed again within a minute, and until then sends nothi
   expect(manager.getCommandRouter().isTransitionPending).toBe(false);
   expect(windowSaw()).toMatchObject({ streak: 0, notifications_permission_confirmed: false });
   await manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
-  await manager.addToStaticBlockList('news.example');
+  await manager.lists.addToStaticBlockList('news.example');
   expect(sent).toEqual([]);
 
   backend.row = { streak: 3, static_block_list: ['chess.example'], timezone: 'Europe/Berlin' };

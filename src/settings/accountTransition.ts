@@ -1,13 +1,23 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Settings } from '@workmosaic/shared';
 import { getSupabaseClient } from '../auth/index.ts';
-import type { BackendWriteResult } from '../commands/index.ts';
+import { type BackendWriteResult, type CommandRouter, countDays, firstUncounted } from '../commands/index.ts';
 import type { Stop } from '../platform/platform.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
 import { TIMED_OUT, within } from '../utils/within.ts';
-import { backendPayload, COUNTERS, resetAccountKeys, withoutCounters } from './accountKeys.ts';
-import { AccountRow, pullFailed, type SettingsBackend } from './accountRow.ts';
+import {
+  backendPayload,
+  COUNTERS,
+  isAccountList,
+  resetAccountKeys,
+  withoutCounters,
+  withoutLists,
+} from './accountKeys.ts';
+import { AccountRow, type MergeResult, pullFailed, type SettingsBackend } from './accountRow.ts';
+import type { BlockLists } from './blockLists.ts';
 import type { SettingsCollaborators } from './collaborators.ts';
+import { editBetween } from './listEdits.ts';
 import { type Sending, UnsentChanges } from './unsentChanges.ts';
 
 const RETRY_MS = 60_000;
@@ -28,8 +38,8 @@ export interface AccountSettingsOwner {
   isOnBreak(): boolean;
   ensureTimezoneMatchesSystem(): Promise<void>;
   refreshBlocksLeft(): unknown;
-  _reconcileNoScanFromSync(): { listChanged: boolean; syncChanged: boolean };
-  getCommandRouter(): { beginTransition(): void; endTransition(): void } | null;
+  readonly lists: Pick<BlockLists, 'reconcileNoScanFromSync'>;
+  getCommandRouter(): Pick<CommandRouter, 'beginTransition' | 'endTransition' | 'countSpentDays'> | null;
 }
 
 export interface AccountSyncOptions {
@@ -69,6 +79,8 @@ export class AccountSync {
   private leftFor: string | null = null;
   private stopRetry: Stop | null = null;
   private stopWaitingForRow: Stop = () => {};
+  /** The computer has woken, and what other devices did meanwhile isn't known yet. */
+  private isRowAwaited = false;
 
   constructor(
     owner: AccountSettingsOwner,
@@ -107,15 +119,32 @@ export class AccountSync {
   }
 
   /**
-   * Tries again what the network refused, for whoever is signed in now: the switch, or the sending of changes. Runs
-   * about every minute by itself; call it when the computer wakes.
+   * Tries again what the network refused, for whoever is signed in now: the switch, the reading of the row after waking,
+   * or the sending of changes. Runs about every minute by itself; call it when the computer wakes.
    */
   async retryFailed(): Promise<void> {
     if (this.underWay) return;
     const userId = this.row.sessionUserId();
     if (userId && this.awaitsAccountRow()) await this.transitionToUser(userId);
+    else if (userId && this.isRowAwaited) await this.pullAgain();
     else if (userId) this.sendUnsent();
     else if (this.awaitsAccountRow() || !this.unsent.isEmpty) this.scheduleRetry();
+  }
+
+  /** Call it when the computer goes to sleep or wakes: the account may go on elsewhere. */
+  awaitRow(): void {
+    this.isRowAwaited = true;
+  }
+
+  knowsRow(): boolean {
+    return !this.isRowAwaited || this.row.sessionUserId() === null;
+  }
+
+  private async pullAgain(): Promise<void> {
+    if (!(await this.enqueue(() => this.pull()))) return;
+    this.tellEverybody();
+    // The row may hold the zone of another computer.
+    await this.owner.ensureTimezoneMatchesSystem();
   }
 
   /** Runs after everything queued before, which never fails. */
@@ -134,7 +163,7 @@ export class AccountSync {
     unsent.forgetSignedOut();
     // Without a network the person still finds what they last changed on this device.
     Object.assign(owner.settings, owner.normalizeSettings(unsent.over(userId, owner.settings)));
-    owner._reconcileNoScanFromSync();
+    owner.lists.reconcileNoScanFromSync();
     try {
       this.collaborators.statsCache?.clear();
       this.collaborators.resetTaskAssembler?.();
@@ -234,6 +263,7 @@ export class AccountSync {
    * The pull at start-up: brings the account's row into the settings of the same account. False also means "not yet".
    */
   pullFromSupabase(): Promise<boolean> {
+    this.awaitRow();
     return new Promise((answer) => {
       let isLate = false;
       const stopTimer = this.timers.after(START_PATIENCE_MS, () => {
@@ -255,7 +285,10 @@ export class AccountSync {
     // The settings are somebody else's or nobody's: the sign-in event that follows starts the switch.
     if (!userId || !isCurrent()) return false;
     const row = await this.waitForRow(userId);
-    if (row === null || !(await this.applyRow(userId, row, isCurrent))) return false;
+    if (row === null || !(await this.applyRow(userId, row, isCurrent))) {
+      this.scheduleRetry();
+      return false;
+    }
     this.sendUnsent();
     return true;
   }
@@ -277,8 +310,8 @@ export class AccountSync {
     if (!isCurrent()) return false;
     try {
       const wasOnboarded = settings.onboarding_completed === true;
-      // Another device has begun a later day: what this device counted and hasn't sent is out of date.
-      if ((row.last_active_day ?? '') > (settings.last_active_day ?? '')) unsent.forget(userId, COUNTERS);
+      const { user_allowed_apps: knownNames } = settings;
+      this.forgetOutdatedCounts(userId, row);
       if (settings.streak_voided_by === userId) {
         if (row.streak === 0) delete settings.streak_voided_by;
         else unsent.note(userId, { streak: 0 });
@@ -294,11 +327,12 @@ export class AccountSync {
         settings.onboarding_completed = true;
         unsent.note(userId, { onboarding_completed: true });
       }
-      const { listChanged, syncChanged } = owner._reconcileNoScanFromSync();
-      if (syncChanged) unsent.note(userId, { user_allowed_apps: settings.user_allowed_apps });
+      const isListChanged = this.joinNoScanNames(userId, knownNames);
+      this.isRowAwaited = false;
+      owner.getCommandRouter()?.countSpentDays(row.last_active_day ?? null);
       await owner.persistChanges();
       if (!isCurrent()) return false;
-      if (listChanged) this.tellEverybody();
+      if (isListChanged) this.tellEverybody();
       await owner.refreshBlocksLeft();
       return isCurrent();
     } catch (error) {
@@ -307,34 +341,78 @@ export class AccountSync {
     }
   }
 
+  /** What this device counted and hasn't sent is out of date where another one has begun a later day. */
+  private forgetOutdatedCounts(userId: string, row: Partial<Settings>): void {
+    const { unsent } = this;
+    const { spent_days, last_active_day, today_blocked_count = 0 } = this.owner.settings;
+    const accountDay = row.last_active_day ?? '';
+    if (accountDay > (last_active_day ?? '')) unsent.forget(userId, COUNTERS);
+    else if (accountDay > (firstUncounted(spent_days ?? {}) ?? accountDay)) unsent.forget(userId, ['streak']);
+    if (accountDay === last_active_day && (row.today_blocked_count ?? 0) > today_blocked_count)
+      unsent.forget(userId, ['today_blocked_count']);
+  }
+
+  /** True when the device's own list changed. */
+  private joinNoScanNames(userId: string, knownNames: readonly string[]): boolean {
+    const { settings, lists } = this.owner;
+    const accountNames = settings.user_allowed_apps ?? [];
+    const { listChanged } = lists.reconcileNoScanFromSync(knownNames);
+    const edit = editBetween(accountNames, settings.user_allowed_apps ?? []);
+    if (edit) this.unsent.noteEdit(userId, 'user_allowed_apps', edit);
+    return listChanged;
+  }
+
   // --- changes that the row hasn't received ---------------------------------------------------------------------
 
   /**
    * Merges changed settings into the row of the person signed in now. One write follows the other. Call it in the
-   * moment in which the settings change and are stored: the same write of the file then tells that they are unsent.
+   * moment in which the settings change and are stored: the same write of the file then tells that they are unsent. Of
+   * lists it sends what `noteListEdits` has noted.
    */
   writeImmediate(changes: Partial<Settings>): Promise<BackendWriteResult> {
     const userId = this.row.sessionUserId();
     const isForeign = userId !== null && this.userInForce() === null;
-    this.noteUnsent(userId, backendPayload(changes));
-    return this.send(userId, changes, isForeign);
+    const payload = backendPayload(changes);
+    this.noteUnsent(userId, withoutLists(payload));
+    return this.send(userId, payload, isForeign);
   }
 
-  private noteUnsent(userId: string | null, changes: Partial<Settings>): void {
-    const { owner, unsent } = this;
-    // A count that didn't start from the account's own numbers says nothing about the account.
-    const choices = withoutCounters(changes);
-    if (userId !== null && this.holdsSettingsOf(userId)) unsent.note(userId, changes);
-    else if (!this.awaitsAccountRow()) {
-      if (userId === null && owner.settings.last_user_id) unsent.note(null, choices);
-    } else if (userId !== null && userId === this.leftFor) {
-      unsent.note(userId, choices, owner.normalizeSettings(owner.getDefaults()));
+  /** Call it before the lists among the changes take the place of those in memory. */
+  noteListEdits(changes: Partial<Settings>): void {
+    const userId = this.row.sessionUserId();
+    if (userId !== null) this.userInForce();
+    if (!this.mayNote(userId)) return;
+    for (const key of Object.keys(changes).filter(isAccountList) as (keyof Settings)[]) {
+      const edit = editBetween(listIn(this.owner.settings, key), listIn(changes, key));
+      if (edit) this.unsent.noteEdit(userId, key, edit);
     }
   }
 
+  private noteUnsent(userId: string | null, changes: Partial<Settings>): void {
+    if (!this.mayNote(userId)) return;
+    const { owner, unsent } = this;
+    // A count that didn't start from the account's own numbers says nothing about the account.
+    const choices = withoutCounters(changes);
+    if (userId === null) unsent.note(null, choices);
+    else if (this.holdsSettingsOf(userId)) unsent.note(userId, changes);
+    else unsent.note(userId, choices, owner.normalizeSettings(owner.getDefaults()));
+  }
+
+  /** Whether it is known to whose account a change belongs. */
+  private mayNote(userId: string | null): boolean {
+    if (userId !== null && this.holdsSettingsOf(userId)) return true;
+    if (this.awaitsAccountRow()) return userId !== null && userId === this.leftFor;
+    return userId === null && Boolean(this.owner.settings.last_user_id);
+  }
+
+  /** One key at a time: one that the backend refuses then holds up no other. */
   private sendUnsent(): void {
     const userId = this.userInForce();
-    for (const changes of userId ? this.unsent.waiting(userId) : []) {
+    if (!userId) return;
+    const values = this.unsent.over(userId, this.owner.settings);
+    for (const key of this.unsent.waiting(userId)) {
+      const changes = { [key]: values[key as keyof Settings] };
+      if (Object.keys(this.sendable(changes)).length === 0) continue;
       this.send(userId, changes).then(
         ({ error }) => {
           if (error) console.warn('[SettingsManager] Changed settings not sent:', error);
@@ -346,27 +424,47 @@ export class AccountSync {
     }
   }
 
+  /** What the account counts may have gone on elsewhere, so that waits for the row. */
+  private sendable(changes: Partial<Settings>): Partial<Settings> {
+    return this.knowsRow() ? changes : withoutCounters(changes);
+  }
+
   private async send(
     userId: string | null,
     changes: Partial<Settings>,
     isForeign = false,
   ): Promise<BackendWriteResult> {
-    const sending = this.unsent.startSending(userId, Object.keys(changes));
-    let isReceived = false;
+    const sent = this.sendable(changes);
+    const sending = this.unsent.startSending(userId, Object.keys(sent));
+    const listKeys = sending.map(([key]) => key).filter(isAccountList);
+    let result: MergeResult = { success: false };
     try {
-      const result = await this.row.merge(userId, changes, isForeign);
-      isReceived = result.success;
+      result = await this.row.merge(userId, {
+        changes: sent,
+        isForeign,
+        ...(userId && listKeys.length > 0 && { listsFor: (row) => this.listsOver(userId, row, listKeys) }),
+      });
       return result;
     } finally {
-      await this.finishSending(userId, sending, isReceived);
+      await this.finishSending(userId, sending, result);
     }
   }
 
-  private async finishSending(userId: string | null, sending: Sending, isReceived: boolean): Promise<void> {
+  private listsOver(userId: string, row: Partial<Settings>, keys: readonly string[]): Partial<Settings> {
+    const lists = this.unsent.over(userId, this.owner.normalizeSettings({ ...row }));
+    return Object.fromEntries(Object.entries(lists).filter(([key]) => keys.includes(key)));
+  }
+
+  private async finishSending(
+    userId: string | null,
+    sending: Sending,
+    { success, lists = {} }: MergeResult,
+  ): Promise<void> {
     if (sending.length === 0) return;
     const { settings } = this.owner;
-    this.unsent.endSending(userId, sending, isReceived);
-    if (!isReceived) return this.scheduleRetry();
+    this.unsent.endSending(userId, sending, success);
+    if (!success) return this.scheduleRetry();
+    if (userId !== null && userId === this.userInForce()) this.takeLists(userId, lists);
     const isStreakReceived = sending.some(([key]) => key === 'streak');
     if (isStreakReceived && settings.streak_voided_by === userId) delete settings.streak_voided_by;
     // The backend answers: the rest need not wait for the next retry.
@@ -374,9 +472,26 @@ export class AccountSync {
     await this.owner.persistChanges();
   }
 
+  /** Another device may have changed the lists too. */
+  private takeLists(userId: string, sent: Partial<Settings>): void {
+    const { settings } = this.owner;
+    const lists = { ...sent, ...this.listsOver(userId, sent, Object.keys(sent)) };
+    const isNews = Object.keys(lists).some(
+      (key) => !isDeepStrictEqual(settings[key as keyof Settings], lists[key as keyof Settings]),
+    );
+    if (!isNews) return;
+    const { user_allowed_apps: knownNames } = settings;
+    Object.assign(settings, lists);
+    if (lists.user_allowed_apps) this.joinNoScanNames(userId, knownNames);
+    this.tellEverybody();
+  }
+
   /** Call it before the streak is cleared: until the row has heard of that, no pull brings the old one back. */
   noteStreakVoided(): void {
-    this.owner.settings.streak_voided_by = this.row.sessionUserId() ?? undefined;
+    const { settings } = this.owner;
+    settings.streak_voided_by = this.row.sessionUserId() ?? undefined;
+    // The days until now belong to the streak that is given up.
+    settings.spent_days = countDays(0, settings.spent_days ?? {}).days;
   }
 
   /**
@@ -398,6 +513,9 @@ export class AccountSync {
     return !this.awaitsAccountRow() && (!last_user_id || last_user_id === userId);
   }
 }
+
+const listIn = (settings: Partial<Settings>, key: keyof Settings): string[] =>
+  Array.isArray(settings[key]) ? (settings[key] as string[]) : [];
 
 export function createAccountSync(owner: AccountSettingsOwner, options?: AccountSyncOptions): AccountSync {
   return new AccountSync(owner, options);

@@ -132,12 +132,12 @@ describe('an older settings file', () => {
     const old = { app: 'task manager', label: 'Task Manager', isDefault: true };
     const renamed = { app: 'Chrome', label: 'Chrome', isDefault: false };
     const { manager } = await loaded({ no_scan_list: [own, old, renamed] });
-    const list = manager.getNoScanList();
+    const list = manager.lists.getNoScanList();
     const names = list.map(({ app }) => app);
     expect(list.filter(({ label }) => label === 'Browsers')).toHaveLength(16);
     expect(names.slice(15)).toEqual(['notes', 'Chrome', 'taskmgr', 'searchhost', 'lockapp', 'logonui']);
 
-    await manager.removeFromNoScanList('taskmgr');
+    await manager.lists.removeFromNoScanList('taskmgr');
     await manager.persistChanges();
     await manager.initialize();
     expect(manager.isAppInNoScanList('taskmgr')).toBe(false);
@@ -154,7 +154,7 @@ describe('an older settings file', () => {
     'allows the application "%s", whose name reads like a website',
     async (name) => {
       const { manager } = await loaded({});
-      await manager.addToNoScanList(name);
+      await manager.lists.addToNoScanList(name);
       const named = [name, `${name.replace('.exe', '')}.exe`, 'Battle', ''];
       expect(named.map((app) => manager.isAppInNoScanList(app))).toEqual([true, true, false, false]);
     },
@@ -173,42 +173,42 @@ describe('a list', () => {
     const { manager } = await runningManager();
     Object.assign(manager.settings, { static_block_list: ['Old App'] });
     const answers = [
-      await manager.addToStaticBlockList('https://www.Example.com/Feed/?x=1'),
-      await manager.addToStaticBlockList('example.com/feed'),
-      await manager.addToStaticBlockList(' Chess '),
-      await manager.removeFromStaticBlockList('old app'),
-      await manager.removeFromStaticBlockList('missing'),
-      await manager.addToSubjectiveBlockList(' Celebrity news '),
-      await manager.addToSubjectiveBlockList('celebrity NEWS'),
+      await manager.lists.addToStaticBlockList('https://www.Example.com/Feed/?x=1'),
+      await manager.lists.addToStaticBlockList('example.com/feed'),
+      await manager.lists.addToStaticBlockList(' Chess '),
+      await manager.lists.removeFromStaticBlockList('old app'),
+      await manager.lists.removeFromStaticBlockList('missing'),
+      await manager.lists.addToSubjectiveBlockList(' Celebrity news '),
+      await manager.lists.addToSubjectiveBlockList('celebrity NEWS'),
     ];
     expect(answers).toEqual([true, false, true, true, false, true, false]);
     expect(manager.getStaticBlockList()).toEqual(['example.com/feed', 'chess']);
     expect(manager.getSubjectiveBlockList()).toEqual(['Celebrity news']);
 
-    await manager.addToWebsiteAllowlist('HTTPS://Docs.Example.com./a');
-    expect(await manager.addToWebsiteAllowlist('docs.example.com')).toEqual(['docs.example.com']);
-    expect(await manager.removeFromWebsiteAllowlist('docs.example.com/b')).toEqual([]);
-    await expect(manager.addToWebsiteAllowlist('https://')).rejects.toThrow('Website cannot be empty');
+    await manager.lists.addToWebsiteAllowlist('HTTPS://Docs.Example.com./a');
+    expect(await manager.lists.addToWebsiteAllowlist('docs.example.com')).toEqual(['docs.example.com']);
+    expect(await manager.lists.removeFromWebsiteAllowlist('docs.example.com/b')).toEqual([]);
+    await expect(manager.lists.addToWebsiteAllowlist('https://')).rejects.toThrow('Website cannot be empty');
   });
 
   it('of unscanned applications keeps built-in rows on the device and sends the others', async () => {
     const { manager, reached } = await runningManager();
     const answers = [
-      await manager.addToNoScanList(' Slack '),
-      await manager.addToNoScanList('SLACK'),
-      await manager.addToNoScanList('https://example.com/a'),
-      await manager.removeFromNoScanList('Chrome'),
+      await manager.lists.addToNoScanList(' Slack '),
+      await manager.lists.addToNoScanList('SLACK'),
+      await manager.lists.addToNoScanList('https://example.com/a'),
+      await manager.lists.removeFromNoScanList('Chrome'),
     ];
     expect(answers).toEqual([true, false, true, false]);
     expect(manager.getSettings()).toMatchObject({
       user_allowed_apps: ['Slack'],
       website_allowlist: ['example.com'],
     });
-    expect(manager.getNoScanList().at(-1)).toMatchObject({ app: 'slack', label: 'Slack', type: 'app' });
+    expect(manager.lists.getNoScanList().at(-1)).toMatchObject({ app: 'slack', label: 'Slack', type: 'app' });
 
     reached.length = 0;
-    expect(await manager.removeFromNoScanList('finder')).toBe(true);
-    expect([reached, manager.restoreNoScanDefaults(), manager.restoreNoScanDefaults()]).toEqual([
+    expect(await manager.lists.removeFromNoScanList('finder')).toBe(true);
+    expect([reached, manager.lists.restoreNoScanDefaults(), manager.lists.restoreNoScanDefaults()]).toEqual([
       [],
       true,
       false,
@@ -218,7 +218,7 @@ describe('a list', () => {
   it('stays as it is during an account switch', async () => {
     const { manager } = await runningManager();
     manager.getCommandRouter().beginTransition();
-    expect(await manager.addToStaticBlockList('chess')).toBe(true);
+    expect(await manager.lists.addToStaticBlockList('chess')).toBe(true);
     expect(manager.getStaticBlockList()).toEqual([]);
   });
 });

@@ -3,7 +3,6 @@ import {
   type AiClassificationLevel,
   BaseSettingsManager,
   messageOf,
-  type NoScanRow,
   type Schedule,
   type Settings,
 } from '@workmosaic/shared';
@@ -11,12 +10,12 @@ import type { TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { ExtensionServer, PushTarget, StatsCacheWriter, TimelineSync } from '../commands/index.ts';
 import { type BackendWriteResult, CommandRouter, type RoutedSettings } from '../commands/index.ts';
 import type { AppHost, Stop } from '../platform/platform.ts';
-import { isSameApp } from '../sensing/index.ts';
 import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
 import type { WriteResult } from '../storage/index.ts';
 import { systemTimers } from '../utils/timers.ts';
 import { TIMED_OUT, within } from '../utils/within.ts';
 import { type AccountSync, type AccountSyncOptions, createAccountSync } from './accountTransition.ts';
+import { BlockLists } from './blockLists.ts';
 import { BreakEndTimer } from './breakEndTimer.ts';
 import type {
   SessionSource,
@@ -28,23 +27,7 @@ import { freshDefaults, ROUTER_ONLY_FIELDS } from './desktopDefaults.ts';
 import { isVersionOlder } from './isVersionOlder.ts';
 import { migrateLegacyKeys } from './migrateLegacyKeys.ts';
 import { normalizeDesktopSettings } from './normalizeDesktopSettings.ts';
-import {
-  applyDefaultWaves,
-  findNoScanRow,
-  isInNoScanList,
-  isUserNoScanRow,
-  joinNoScanWithSync,
-  NO_SCAN_DEFAULT_WAVES,
-  restoreDefaultRows,
-  userNoScanRow,
-} from './noScanList.ts';
-import {
-  _canonicalStaticEntry,
-  indexIgnoringCase,
-  isWebsiteDomain,
-  normalizeWebsiteInput,
-  withoutStaticEntry,
-} from './routedLists.ts';
+import { applyDefaultWaves, NO_SCAN_DEFAULT_WAVES } from './noScanList.ts';
 import { SettingsFile } from './settingsFile.ts';
 import { findSettingsFolder, SETTINGS_FILE } from './settingsFolder.ts';
 import { readableSettings } from './settingsFromOutside.ts';
@@ -61,8 +44,6 @@ const UPDATED_ACCOUNT_KEYS = ['streak', 'notifications_permission_confirmed'] as
 const UPDATE_WRITE_LIMIT_MS = 2000;
 
 const PERSIST_RETRY_MS = 30_000;
-
-type TextListKey = 'subjective_block_list' | 'static_block_list' | 'website_allowlist' | 'user_allowed_apps';
 
 export interface SettingsManagerOptions extends AccountSyncOptions {
   app: Pick<AppHost, 'argv' | 'env' | 'packaged'> & {
@@ -86,6 +67,7 @@ export interface SettingsManagerOptions extends AccountSyncOptions {
 export class DesktopSettingsManager extends BaseSettingsManager<Settings> implements RoutedSettings {
   readonly commandRouter: CommandRouter;
   readonly account: AccountSync;
+  readonly lists: BlockLists;
   readonly collaborators: SettingsCollaborators = {
     authManager: null,
     mainWindow: null,
@@ -119,6 +101,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     this.stores = new StoreGateway(this.collaborators, () => this.settings, now);
     this.breakEnd = new BreakEndTimer(now, options.timers ?? systemTimers);
     this.account = createAccountSync(this, options);
+    this.lists = new BlockLists(this);
   }
 
   protected override now(): number {
@@ -207,6 +190,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   /** The router's own way into memory and file. */
   applyCommandUpdate(changes: Partial<Settings>): void {
     if (typeof changes !== 'object' || changes === null) return;
+    this.account.noteListEdits(changes);
     Object.assign(this.settings, changes);
     this.fireChange(changes, 'command');
     void this.persistChanges();
@@ -296,6 +280,10 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     return this.account.writeImmediate(changes);
   }
 
+  knowsAccountRow(): boolean {
+    return this.account.knowsRow();
+  }
+
   /** Puts the host's zone in place of another one, so that days are keyed as the person lives them. */
   async ensureTimezoneMatchesSystem(): Promise<void> {
     const { hostTimezone = () => Intl.DateTimeFormat().resolvedOptions().timeZone } = this.options;
@@ -323,6 +311,11 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     const { enabled, schedule_enabled, schedule } = this.settings;
     if (enabled === false) return false;
     return schedule_enabled === false || !schedule || this.isWithinSchedule();
+  }
+
+  /** Whether blocking leaves an application alone, whatever the other lists say. */
+  isAppInNoScanList(appName: string | null | undefined): boolean {
+    return this.lists.isAppInNoScanList(appName);
   }
 
   /** Answers the schedule as sent; whether it was applied, the push that follows tells. */
@@ -360,144 +353,6 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     } catch (error) {
       console.error('[SettingsManager] End-of-break handler failed:', error);
     }
-  }
-
-  // --- routed lists -------------------------------------------------------------------------------------------
-
-  isWebsiteDomain(text: string): boolean {
-    return isWebsiteDomain(text);
-  }
-
-  normalizeWebsiteInput(text: string): string {
-    return normalizeWebsiteInput(text);
-  }
-
-  private listOf(key: TextListKey): string[] {
-    return this.settings[key] ?? [];
-  }
-
-  getWebsiteAllowlist(): string[] {
-    return this.listOf('website_allowlist');
-  }
-
-  async addToWebsiteAllowlist(website: string): Promise<string[]> {
-    const host = normalizeWebsiteInput(website);
-    if (host === '') throw new Error('Website cannot be empty');
-    const list = this.getWebsiteAllowlist();
-    if (!list.includes(host)) await this._dispatchSettingsUpdate({ website_allowlist: [...list, host] });
-    return this.getWebsiteAllowlist();
-  }
-
-  async removeFromWebsiteAllowlist(website: string): Promise<string[]> {
-    const host = normalizeWebsiteInput(website);
-    const list = this.getWebsiteAllowlist();
-    const kept = list.filter((entry) => entry !== host);
-    if (kept.length < list.length) await this._dispatchSettingsUpdate({ website_allowlist: kept });
-    return this.getWebsiteAllowlist();
-  }
-
-  async addToStaticBlockList(item: string): Promise<boolean> {
-    const entry = _canonicalStaticEntry(item);
-    const list = this.listOf('static_block_list');
-    if (entry === null || list.includes(entry)) return false;
-    await this._dispatchSettingsUpdate({ static_block_list: [...list, entry] });
-    return true;
-  }
-
-  async removeFromStaticBlockList(item: string): Promise<boolean> {
-    const list = this.listOf('static_block_list');
-    const kept = withoutStaticEntry(list, item);
-    if (kept.length === list.length) return false;
-    await this._dispatchSettingsUpdate({ static_block_list: kept });
-    return true;
-  }
-
-  addToSubjectiveBlockList(description: string): Promise<boolean> {
-    return this._addToRoutedList('subjective_block_list', description);
-  }
-
-  removeFromSubjectiveBlockList(description: string): Promise<boolean> {
-    return this._removeFromRoutedList('subjective_block_list', description);
-  }
-
-  async _addToRoutedList(key: TextListKey, item: string | null | undefined): Promise<boolean> {
-    const text = (item ?? '').trim();
-    const list = this.listOf(key);
-    if (text === '' || indexIgnoringCase(list, text) >= 0) return false;
-    await this._dispatchSettingsUpdate({ [key]: [...list, text] });
-    return true;
-  }
-
-  async _removeFromRoutedList(key: TextListKey, item: string | null | undefined): Promise<boolean> {
-    const list = this.listOf(key);
-    const index = indexIgnoringCase(list, (item ?? '').trim());
-    if (index < 0) return false;
-    await this._dispatchSettingsUpdate({ [key]: list.toSpliced(index, 1) });
-    return true;
-  }
-
-  // --- applications that blocking never scans -----------------------------------------------------------------
-
-  getNoScanList(): NoScanRow[] {
-    return [...this.settings.no_scan_list];
-  }
-
-  isAppInNoScanList(appName: string | null | undefined): boolean {
-    if (!appName) return false;
-    // "Battle.net" reads like a website, so an allowed application of such a name stands in the website allowlist.
-    const isNamedLikeAllowedSite = this.getWebsiteAllowlist().some((site) => isSameApp(site, appName));
-    return isNamedLikeAllowedSite || isInNoScanList(this.settings.no_scan_list, appName);
-  }
-
-  /** A website goes to the website allowlist instead. */
-  async addToNoScanList(appName: string): Promise<boolean> {
-    const name = appName.trim();
-    if (name === '') return false;
-    if (isWebsiteDomain(name)) {
-      await this.addToWebsiteAllowlist(name);
-      return true;
-    }
-    const { no_scan_list } = this.settings;
-    if (findNoScanRow(no_scan_list, name.toLowerCase())) return false;
-    no_scan_list.push(userNoScanRow(name));
-    const synced = this.listOf('user_allowed_apps');
-    const user_allowed_apps = indexIgnoringCase(synced, name) >= 0 ? synced : [...synced, name];
-    await this._dispatchSettingsUpdate({ user_allowed_apps });
-    return true;
-  }
-
-  async removeFromNoScanList(appName: string): Promise<boolean> {
-    const key = appName.trim().toLowerCase();
-    const { no_scan_list } = this.settings;
-    const row = findNoScanRow(no_scan_list, key);
-    if (!row || row.nonRemovable) return false;
-    no_scan_list.splice(no_scan_list.indexOf(row), 1);
-    if (isUserNoScanRow(row)) {
-      const user_allowed_apps = this.listOf('user_allowed_apps').filter((name) => name.toLowerCase() !== key);
-      await this._dispatchSettingsUpdate({ user_allowed_apps });
-    } else {
-      void this.persistChanges();
-    }
-    return true;
-  }
-
-  restoreNoScanDefaults(): boolean {
-    const restored = restoreDefaultRows(this.settings.no_scan_list);
-    if (restored) void this.persistChanges();
-    return restored;
-  }
-
-  /** Joins the list with the account's names after a pull; storing and sending them is the pull's business. */
-  _reconcileNoScanFromSync(): { listChanged: boolean; syncChanged: boolean } {
-    const { no_scan_list, user_allowed_apps } = this.settings;
-    const joined = joinNoScanWithSync(
-      Array.isArray(no_scan_list) ? no_scan_list : [],
-      Array.isArray(user_allowed_apps) ? user_allowed_apps : [],
-    );
-    const { listChanged, syncChanged } = joined;
-    if (listChanged) this.settings.no_scan_list = joined.list;
-    if (syncChanged) this.settings.user_allowed_apps = joined.names;
-    return { listChanged, syncChanged };
   }
 
   // --- onboarding and what is shown once ----------------------------------------------------------------------

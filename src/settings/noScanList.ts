@@ -144,18 +144,24 @@ export function isInNoScanList(list: readonly NoScanRow[], appName: string): boo
 
 /**
  * Joins the device's rows with the account's synced names, in both directions: names without a row get one, and
- * the person's rows that the account lacks are added to its names. Nothing is ever removed.
+ * the person's rows that the account lacks are added to its names. Rows whose name is only among the `knownNames`,
+ * which the account had before, go: somebody removed them elsewhere.
  */
 export function joinNoScanWithSync(
   list: readonly NoScanRow[],
   syncedNames: readonly string[],
+  knownNames: readonly string[] = [],
 ): { list: NoScanRow[]; names: string[]; listChanged: boolean; syncChanged: boolean } {
-  const rows = [...list];
+  const namesIn = (texts: readonly string[]) => new Set(texts.map((name) => name.toLowerCase()));
+  const [known, before] = [namesIn(syncedNames), namesIn(knownNames)];
+  const isAmong = (row: NoScanRow, keys: ReadonlySet<string>) =>
+    keys.has(keyOf(row)) || keys.has((row.label ?? '').toLowerCase());
+  const rows = list.filter((row) => !isUserNoScanRow(row) || isAmong(row, known) || !isAmong(row, before));
+  const removed = list.length - rows.length;
   for (const name of syncedNames) {
     if (!findNoScanRow(rows, name.toLowerCase())) rows.push(userNoScanRow(name));
   }
   const names = [...syncedNames];
-  const known = new Set(names.map((name) => name.toLowerCase()));
   for (const row of rows.filter(isUserNoScanRow)) {
     const key = keyOf(row);
     const name = row.label || row.app;
@@ -167,7 +173,7 @@ export function joinNoScanWithSync(
   return {
     list: rows,
     names,
-    listChanged: rows.length > list.length,
+    listChanged: removed > 0 || rows.length > list.length,
     syncChanged: names.length > syncedNames.length,
   };
 }

@@ -6,6 +6,7 @@ const OBJECTS: ReadonlySet<string> = new Set<keyof Settings>([
   'current_break',
   'onboarding_data',
   'setup_nudge_state',
+  'spent_days',
 ]);
 
 const isText = (value: unknown) => typeof value === 'string';

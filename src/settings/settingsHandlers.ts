@@ -67,28 +67,28 @@ function listEditors(deps: SettingsHandlerDeps) {
   });
   return {
     'settings:addToNoScanList': editor('no_scan_list', false, (manager, item) =>
-      manager.addToNoScanList(item),
+      manager.lists.addToNoScanList(item),
     ),
     'settings:removeFromNoScanList': editor('no_scan_list', false, (manager, item) =>
-      manager.removeFromNoScanList(item),
+      manager.lists.removeFromNoScanList(item),
     ),
     'settings:addToSubjectiveBlockList': editor('subjective_block_list', false, (manager, item) =>
-      manager.addToSubjectiveBlockList(item),
+      manager.lists.addToSubjectiveBlockList(item),
     ),
     'settings:removeFromSubjectiveBlockList': editor('subjective_block_list', false, (manager, item) =>
-      manager.removeFromSubjectiveBlockList(item),
+      manager.lists.removeFromSubjectiveBlockList(item),
     ),
     'settings:addToStaticBlockList': editor('static_block_list', [], (manager, item) =>
-      manager.addToStaticBlockList(item),
+      manager.lists.addToStaticBlockList(item),
     ),
     'settings:removeFromStaticBlockList': editor('static_block_list', [], (manager, item) =>
-      manager.removeFromStaticBlockList(item),
+      manager.lists.removeFromStaticBlockList(item),
     ),
     'settings:addToWebsiteAllowlist': editor('website_allowlist', [], (manager, item) =>
-      manager.addToWebsiteAllowlist(item),
+      manager.lists.addToWebsiteAllowlist(item),
     ),
     'settings:removeFromWebsiteAllowlist': editor('website_allowlist', [], (manager, item) =>
-      manager.removeFromWebsiteAllowlist(item),
+      manager.lists.removeFromWebsiteAllowlist(item),
     ),
   } satisfies Partial<Handlers<keyof SettingsChannels, unknown>>;
 }
@@ -143,16 +143,16 @@ function scheduleAndObjectHandlers(deps: SettingsHandlerDeps) {
 function listReaders(deps: SettingsHandlerDeps) {
   const { getSettingsManager } = deps;
   return {
-    'settings:getNoScanList': () => getSettingsManager()?.getNoScanList() ?? [],
+    'settings:getNoScanList': () => getSettingsManager()?.lists.getNoScanList() ?? [],
     'settings:getSubjectiveBlockList': () => getSettingsManager()?.getSubjectiveBlockList() ?? [],
     'settings:getStaticBlockList': () => getSettingsManager()?.getStaticBlockList() ?? [],
-    'settings:getWebsiteAllowlist': () => getSettingsManager()?.getWebsiteAllowlist() ?? [],
+    'settings:getWebsiteAllowlist': () => getSettingsManager()?.lists.getWebsiteAllowlist() ?? [],
 
     'settings:restoreNoScanDefaults': () => {
       const manager = getSettingsManager();
-      if (!manager?.restoreNoScanDefaults()) return false;
+      if (!manager?.lists.restoreNoScanDefaults()) return false;
       tellExtensions(deps);
-      pushToWindow(deps, { no_scan_list: manager.getNoScanList() });
+      pushToWindow(deps, { no_scan_list: manager.lists.getNoScanList() });
       return true;
     },
   } satisfies Partial<Handlers<keyof SettingsChannels, unknown>>;

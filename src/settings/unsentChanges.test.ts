@@ -68,7 +68,7 @@ it('keeps what was changed in an outage over a restart, and leaves all else to t
   const before = await start('ann');
   backend.isAway = true;
   await before._dispatchSettingsUpdate({ daily_email_enabled: false });
-  await before.removeFromStaticBlockList('mail');
+  await before.lists.removeFromStaticBlockList('mail');
   await before.update({ notifications_permission_confirmed: true });
   await before.persistChanges();
   ann.daily_quota = 9;

@@ -1,26 +1,29 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isRecord, type Settings } from '@workmosaic/shared';
-import { indexIgnoringCase } from './routedLists.ts';
+import { joinEdits, type ListEdit, withEdit } from './listEdits.ts';
 import { readableSettings } from './settingsFromOutside.ts';
 
 /** Stands for an account's id with changes that were made while nobody was signed in. */
 const SIGNED_OUT = '';
 
-/** One key as its latest change left it. Compared by identity: a newer change of the key is another object. */
-interface Change {
-  readonly value: unknown;
-  /** True when the account's own list wasn't known: the value then holds only the items to add to it. */
-  readonly isAddition: boolean;
-  isUnderWay: boolean;
-}
+/**
+ * One key as its latest change left it. Compared by identity: a newer change of the key is another object. Of a list,
+ * only what was added and removed is kept; earlier versions stored whole ones.
+ */
+type Change = ({ readonly value: unknown } | { readonly edit: ListEdit }) & { isUnderWay: boolean };
 
 export type Sending = readonly (readonly [key: string, change: Change])[];
 
-const aChange = (value: unknown, isAddition = false): Change => ({ value, isAddition, isUnderWay: false });
+const asList = (value: unknown): string[] => (Array.isArray(value) ? value : []);
 
-const withAdditions = (list: unknown, additions: unknown): string[] => {
-  const known = Array.isArray(list) ? (list as string[]) : [];
-  return [...known, ...(additions as string[]).filter((item) => indexIgnoringCase(known, item) < 0)];
+/** What the change makes of the value that the account has. */
+const changed = (change: Change, value: unknown): unknown =>
+  'edit' in change ? withEdit(asList(value), change.edit) : structuredClone(change.value);
+
+const joined = (earlier: Change | undefined, edit: ListEdit): Change => {
+  if (earlier && 'value' in earlier)
+    return { value: withEdit(asList(earlier.value), edit), isUnderWay: false };
+  return { edit: earlier ? joinEdits(earlier.edit, edit) : edit, isUnderWay: false };
 };
 
 /**
@@ -39,35 +42,30 @@ export class UnsentChanges {
   note(userId: string | null, changes: Partial<Settings>, defaults?: Settings): void {
     const account = this.changesOf(userId);
     for (const [key, value] of Object.entries(structuredClone(changes))) {
-      const shown: unknown = defaults?.[key as keyof Settings];
-      if (defaults && !account.has(key) && isDeepStrictEqual(value, shown)) continue;
-      const isAddition = defaults !== undefined && Array.isArray(value) && !isWhole(account.get(key));
-      if (!isAddition) {
-        account.set(key, aChange(value));
-        continue;
-      }
-      const added = value.filter((item) => !(Array.isArray(shown) && shown.includes(item)));
-      if (added.length > 0) account.set(key, aChange(added, true));
-      else account.delete(key);
+      const isDefault = defaults && isDeepStrictEqual(value, defaults[key as keyof Settings]);
+      if (!isDefault || account.has(key)) account.set(key, { value, isUnderWay: false });
     }
+  }
+
+  noteEdit(userId: string | null, key: string, edit: ListEdit): void {
+    const account = this.changesOf(userId);
+    account.set(key, joined(account.get(key), edit));
   }
 
   /** The account's unsent settings, to replace those of its row or of the defaults that are shown without a row. */
   over(userId: string, row: Partial<Settings>): Partial<Settings> {
-    const entries = [...this.changesOf(userId)].map(([key, { value, isAddition }]) => [
+    const entries = [...this.changesOf(userId)].map(([key, change]) => [
       key,
-      isAddition ? withAdditions(row[key as keyof Settings], value) : structuredClone(value),
+      changed(change, row[key as keyof Settings]),
     ]);
     return Object.fromEntries(entries);
   }
 
   /** `over` for a row that was just read. Changes that the row has already are unsent no more. */
   overRead(userId: string, row: Partial<Settings>): Partial<Settings> {
-    const account = this.changesOf(userId);
     const settings = this.over(userId, row);
     for (const [key, value] of Object.entries(settings)) {
-      if (isDeepStrictEqual(value, row[key as keyof Settings])) account.delete(key);
-      else if (!isWhole(account.get(key))) account.set(key, aChange(structuredClone(value)));
+      if (isDeepStrictEqual(value, row[key as keyof Settings])) this.changesOf(userId).delete(key);
     }
     return settings;
   }
@@ -78,7 +76,9 @@ export class UnsentChanges {
 
   /** What was changed after a sign-out belongs to who comes back to the same settings. */
   adoptSignedOut(userId: string): void {
-    for (const [key, change] of this.changesOf(SIGNED_OUT)) this.changesOf(userId).set(key, change);
+    const account = this.changesOf(userId);
+    for (const [key, change] of this.changesOf(SIGNED_OUT))
+      account.set(key, 'edit' in change ? joined(account.get(key), change.edit) : change);
     this.forgetSignedOut();
   }
 
@@ -88,12 +88,9 @@ export class UnsentChanges {
 
   // --- sending ------------------------------------------------------------------------------------------------
 
-  /**
-   * The changes that aren't being sent yet, one key at a time: a key that the backend refuses then holds up no other.
-   */
-  waiting(userId: string): Partial<Settings>[] {
-    const idle = [...this.changesOf(userId)].filter(([, { isUnderWay }]) => !isUnderWay);
-    return idle.map(([key, { value }]) => ({ [key]: value }));
+  /** The keys whose changes aren't being sent yet. */
+  waiting(userId: string): string[] {
+    return [...this.changesOf(userId)].flatMap(([key, { isUnderWay }]) => (isUnderWay ? [] : [key]));
   }
 
   startSending(userId: string | null, keys: readonly string[]): Sending {
@@ -116,35 +113,39 @@ export class UnsentChanges {
     return [...this.accounts.values()].every(({ size }) => size === 0);
   }
 
-  /**
-   * Each account's changes as the settings file keeps them: whole values, and apart from these the items to add to a
-   * list.
-   */
-  stored(): Record<string, { changed: object; added: object }> {
-    const valuesOf = (account: Map<string, Change>, wanted: boolean) =>
+  /** Each account's changes as the settings file keeps them: whole values, and of lists what was added and removed. */
+  stored(): Record<string, { changed: object; added: object; removed: object }> {
+    const parts = (account: Map<string, Change>, part: (change: Change) => unknown) =>
       Object.fromEntries(
-        [...account].flatMap(([key, { value, isAddition }]) => (isAddition === wanted ? [[key, value]] : [])),
+        [...account].flatMap(([key, change]) => {
+          const value = part(change);
+          return value === undefined ? [] : [[key, value]];
+        }),
       );
     return Object.fromEntries(
       [...this.accounts]
         .filter(([, { size }]) => size > 0)
-        .map(([id, account]) => [id, { changed: valuesOf(account, false), added: valuesOf(account, true) }]),
+        .map(([id, account]) => [
+          id,
+          {
+            changed: parts(account, (change) => ('value' in change ? change.value : undefined)),
+            added: parts(account, (change) => ('edit' in change ? change.edit.added : undefined)),
+            removed: parts(account, (change) => ('edit' in change ? change.edit.removed : undefined)),
+          },
+        ]),
     );
   }
 
   restore(stored: unknown): void {
     for (const [userId, account] of Object.entries(isRecord(stored) ? stored : {})) {
       if (!isRecord(account)) continue;
-      for (const [values, isAddition] of [
-        [account.changed, false],
-        [account.added, true],
-      ] as const) {
-        const readable = readableSettings(isRecord(values) ? values : {});
-        for (const [key, value] of Object.entries(readable)) {
-          if (!isAddition || Array.isArray(value))
-            this.changesOf(userId).set(key, aChange(value, isAddition));
-        }
-      }
+      const [values, added, removed] = [account.changed, account.added, account.removed].map((part) =>
+        readableSettings(isRecord(part) ? part : {}),
+      );
+      const changes = this.changesOf(userId);
+      for (const [key, value] of Object.entries(values)) changes.set(key, { value, isUnderWay: false });
+      for (const key of Object.keys({ ...added, ...removed }) as (keyof Settings)[])
+        this.noteEdit(userId, key, { added: asList(added[key]), removed: asList(removed[key]) });
     }
   }
 
@@ -154,8 +155,4 @@ export class UnsentChanges {
     this.accounts.set(id, account);
     return account;
   }
-}
-
-function isWhole(change: Change | undefined): boolean {
-  return change?.isAddition === false;
 }

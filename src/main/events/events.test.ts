@@ -27,7 +27,7 @@ function follow(services: ServiceSlots, calls: { [S in keyof ServiceSlots]?: str
   return order;
 }
 
-it('does no credential work across a sleep, and computes the day last', async () => {
+it('does no credential work across a sleep, and begins the day without waiting for the network', async () => {
   const { desktop, mainState } = await startOnFake();
   const order = follow(mainState.services, {
     authManager: [
@@ -46,14 +46,14 @@ it('does no credential work across a sleep, and computes the day last', async ()
   desktop.setAsleep(true);
   expect(order.splice(0)).toEqual(['notifySuspend', 'stopPeriodicRefresh']);
   desktop.setAsleep(false);
-  await vi.waitFor(() => expect(order).toContain('checkPauseExpiry'), patience);
+  await vi.waitFor(() => expect(order).toContain('startPeriodicRefresh'), patience);
   const refresh = ['ensureValidToken', 'startPeriodicRefresh'];
   expect(order.splice(0)).toEqual([
     'notifyResume',
-    ...refresh,
     'ensureTimezoneMatchesSystem',
     'DAY_ROLLOVER',
     'checkPauseExpiry',
+    ...refresh,
   ]);
   desktop.setLocked(true);
   desktop.setLocked(false);
@@ -134,7 +134,7 @@ it('tells everybody what is in front', async () => {
   };
   focus('Mail', 30);
   focus('Chess', 30.001);
-  await services.settingsManager!.addToNoScanList('Notes');
+  await services.settingsManager!.lists.addToNoScanList('Notes');
   focus('Notes', 1);
 
   const names = ['Mail', 'Chess', 'Notes'];

@@ -9,11 +9,22 @@ export function followPower({ platform, services }: MainState): void {
   const { power } = platform;
   power.on('suspend', () => {
     services.authManager?.notifySuspend();
-    services.authManager?.stopPeriodicRefresh();
+    leave();
   });
-  power.on('lock-screen', () => services.authManager?.stopPeriodicRefresh());
-  power.on('unlock-screen', () => void refreshAuthOnWake());
+  power.on('lock-screen', leave);
+  power.on('unlock-screen', () => void unlock());
   power.on('resume', () => void resume());
+
+  function leave(): void {
+    services.authManager?.stopPeriodicRefresh();
+    // The account may go on elsewhere.
+    services.settingsManager?.account.awaitRow();
+  }
+
+  async function unlock(): Promise<void> {
+    await refreshAuthOnWake();
+    await services.settingsManager?.account.retryFailed();
+  }
 
   async function refreshAuthOnWake(): Promise<void> {
     const { authManager } = services;
@@ -25,14 +36,18 @@ export function followPower({ platform, services }: MainState): void {
     authManager?.startPeriodicRefresh();
   }
 
-  /** In this order: the day is computed in the zone the machine woke up in, and sent with a fresh token. */
+  /**
+   * In this order: the day is computed in the zone the machine woke up in, and doesn't wait for the network. What the
+   * account counts follows once its row was read with a fresh token.
+   */
   async function resume(): Promise<void> {
     const { authManager, settingsManager, trackingGate } = services;
     authManager?.notifyResume();
-    await refreshAuthOnWake();
-    void settingsManager?.account.retryFailed();
+    settingsManager?.account.awaitRow();
     await settingsManager?.ensureTimezoneMatchesSystem();
     await checkAndRollover(settingsManager);
     trackingGate?.checkPauseExpiry('wake');
+    await refreshAuthOnWake();
+    await settingsManager?.account.retryFailed();
   }
 }

@@ -61,6 +61,7 @@ export const DESKTOP_DEFAULTS: Readonly<Settings> = {
   tracking_excluded_apps: [],
   enforce_blocking_when_closed: false,
   last_user_id: null,
+  spent_days: null,
   whats_new_seen_version: null,
   product_tour_state: null,
   setup_nudge_state: null,

@@ -99,6 +99,11 @@ export type Settings = CommonSettings & {
    * too.
    */
   streak_voided_by?: string;
+  /**
+   * The local days that this device has spent, by their dates: whether the person kept within their allowance, or null
+   * once the streak counts the day.
+   */
+  spent_days: Readonly<Record<string, boolean | null>> | null;
   whats_new_seen_version: string | null;
   product_tour_state: 'pending' | 'seen' | null;
   setup_nudge_state: Record<string, unknown> | null;
