@@ -121,21 +121,27 @@ it('sends the others although the backend refuses one value, and that one until 
   expect(backend.rows.ann.theme).toBe('light');
 });
 
-it('takes a message in place of an answer for no answer', async () => {
-  const { backend, start, signIn, aMinute } = aComputer({ ann: { ...UTC }, ben: { ...UTC, daily_quota: 7 } });
-  const manager = await start('ann');
-  backend.message = { error: true, message: 'Back in an hour' };
-  await manager._dispatchSettingsUpdate({ daily_quota: 3 });
-  await signIn(manager, 'ben');
-  expect(manager.getSettings()).toMatchObject({ account_switch_pending: true });
-  expect(manager.getSettings()).not.toHaveProperty('message');
-  backend.message = null;
-  await aMinute();
-  expect(manager.getSettings().daily_quota).toBe(7);
-  await signIn(manager, 'ann');
-  await aMinute();
-  expect(backend.rows.ann.daily_quota).toBe(3);
-});
+it.each([{ error: true, message: 'Back in an hour' }, { message: 'Maintenance' }])(
+  'takes the message %j in place of an answer for no answer',
+  async (message) => {
+    const { backend, start, signIn, aMinute } = aComputer({
+      ann: { ...UTC },
+      ben: { ...UTC, daily_quota: 7 },
+    });
+    const manager = await start('ann');
+    backend.message = message;
+    await manager._dispatchSettingsUpdate({ daily_quota: 3 });
+    await signIn(manager, 'ben');
+    expect(manager.getSettings()).toMatchObject({ account_switch_pending: true });
+    expect(manager.getSettings()).not.toHaveProperty('message');
+    backend.message = null;
+    await aMinute();
+    expect(manager.getSettings().daily_quota).toBe(7);
+    await signIn(manager, 'ann');
+    await aMinute();
+    expect(backend.rows.ann.daily_quota).toBe(3);
+  },
+);
 
 it('keeps unsent changes for their own account while another one is signed in', async () => {
   const rows = { ann: { ...UTC, daily_quota: 5 }, ben: { ...UTC, daily_quota: 7 } };

@@ -1,12 +1,13 @@
 import type { Schedule } from '@workmosaic/shared';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { WEEKDAY_CHIPS } from '../blocking/index.ts';
 import { Switch } from '../kit/index.ts';
 import type { GuardAction } from '../lockdown/index.ts';
-import { useSchedulesState, useSettingsState } from '../state/index.ts';
+import { useSchedulesState } from '../state/index.ts';
 import { logFailure, Section } from './parts.tsx';
 import { TimeRange } from './TimeRange.tsx';
 
+/** What an account without a schedule is shown: blocking is allowed at any time. */
 const ALWAYS: Schedule = { startTime: 0, endTime: 0, days: WEEKDAY_CHIPS.map(({ key }) => key) };
 
 export function ScheduleCard({
@@ -18,17 +19,10 @@ export function ScheduleCard({
 }) {
   const { schedule, scheduleEnabled, isLoading, setSchedule, toggleScheduleEnabled, minutesToTime12Hour } =
     useSchedulesState();
-  const { settings } = useSettingsState();
   const [isUnlocked, setUnlocked] = useState(false);
   /** Shown while it is saved, so that nothing jumps back and the next change builds on it. */
   const [saving, setSaving] = useState<Schedule | null>(null);
   const shown = saving ?? schedule ?? ALWAYS;
-
-  // Until the account's own settings are there, nobody knows whether it has a schedule.
-  const isMissing = !isLoading && schedule === null && !settings.account_switch_pending;
-  useEffect(() => {
-    if (isMissing) setSchedule(ALWAYS).catch(logFailure('Failed to create default schedule:'));
-  }, [isMissing, setSchedule]);
 
   /** One phrase lasts for all changes of this visit. */
   const guarded = (action: () => unknown) => {

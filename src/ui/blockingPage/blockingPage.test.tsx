@@ -104,13 +104,13 @@ it('asks for one phrase a visit to edit the schedule, and writes a drag when it 
   expect(sent('settings:setSchedule').flat()).toEqual(changes.map((change) => ({ ...schedule, ...change })));
 });
 
-it.each([
-  ['creates a missing schedule', {}, {}, 1],
-  ['writes none over settings that could not be read', {}, { 'settings:get': null }, 0],
-  ["writes none before the account's settings are there", { account_switch_pending: true }, {}, 0],
-])('%s', async (_, settings, answers, writes) => {
-  const { sent } = await openTab('Block Settings', settings, answers);
-  expect(sent('settings:setSchedule')).toHaveLength(writes);
+it('writes a schedule only when the person changes it', async () => {
+  const { sent } = await openTab('Block Settings', {});
+  expect(sent('settings:setSchedule')).toEqual([]);
+  await press('Sun');
+  expect(sent('settings:setSchedule')).toEqual([
+    [{ startTime: 0, endTime: 0, days: ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat'] }],
+  ]);
 });
 
 it('keeps the re-check interval within a minute and a day', async () => {
