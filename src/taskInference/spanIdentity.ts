@@ -60,6 +60,17 @@ export function convoToken(title: unknown): string {
   return typeof title === 'string' ? fileToken(title.replace(/^\s*\(\d+\)\s*/, '')) : '';
 }
 
+const COUNTS = /\s*(?:[([{]\s*\d[\d.,\s]*\+?\s*[)\]}]|[-–—|·•]\s*\d+\+?\s+(?:new|unread)(?:\s+\w+)?)/gi;
+
+/**
+ * Whether two titles of one page show the same view. Only the counts in them may differ, such as that of unread
+ * messages, which stand anywhere.
+ */
+export function isSameTitle(a: unknown, b: unknown): boolean {
+  const [first, second] = [a, b].map((title) => convoToken(title).replace(COUNTS, '').trim());
+  return first === second;
+}
+
 export function isCodingHostApp(appName: unknown, platform: string): boolean {
   return hostCandidates(appName, platform) !== null;
 }
