@@ -43,6 +43,15 @@ it.concurrent.for([
     ],
     told: ['08:00:00-08:40:05 Plan, 40 min', '08:40:05-08:53:00 Zoom call, 13 min'],
   },
+  {
+    what: 'a film that is watched without touching anything, until the screen is locked',
+    events: [
+      { at: '00:00:00', ...xcode },
+      { at: '00:10:00', input: false, visit: { ...page, title: 'Lecture', playing: true, seconds: 7200 } },
+      { at: '01:12:00', lock: true },
+    ],
+    told: ['08:00:00-08:10:00 Xcode, 10 min', '08:10:00-09:12:00 Lecture, 62 min'],
+  },
 ])(
   'tells the truth, and finally, after $what',
   { timeout: LIMIT_MS },

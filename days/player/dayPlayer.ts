@@ -23,6 +23,8 @@ const STEP_MS = 5000;
 const LONGEST_PATIENCE_MIN = 60;
 /** How long a person takes to sign in. */
 const SIGN_IN_MS = 20_000;
+/** Extensions report what is watched in pieces of this length. */
+const WATCHED_PIECE_MS = 5 * ONE_MINUTE_MS;
 const ANSWER_STEP_MS = 100;
 const LONGEST_ANSWER_MS = 10 * ONE_MINUTE_MS;
 /** Long enough for the last stretch to be named and to become final. */
@@ -48,6 +50,9 @@ interface RunningVisit extends Visit {
   startMs: number;
   /** When it ends if nothing cuts it short. */
   endsMs: number;
+  /** For how long the person has typed or clicked, and when they last did. */
+  inputMs: number;
+  lastInputMs: number;
 }
 
 /**
@@ -236,6 +241,7 @@ export class DayPlayer {
     this.clock.set(this.clock.now() + byMs);
     if (!this.visit) return;
     this.visit.startMs += byMs;
+    this.visit.lastInputMs += byMs;
     this.visit.endsMs += byMs;
   }
 
@@ -247,19 +253,40 @@ export class DayPlayer {
     this.desktop.bringToFront({ name: visit.browser, title: visit.title });
     this.behindBrowser = behind;
     const startMs = this.clock.now();
-    this.visit = { ...visit, startMs, endsMs: startMs + visit.seconds * 1000 };
+    const endsMs = startMs + visit.seconds * 1000;
+    this.visit = { ...visit, startMs, endsMs, inputMs: 0, lastInputMs: startMs };
+  }
+
+  private async countVisit(passedMs: number): Promise<void> {
+    const { visit, desktop, clock } = this;
+    if (!visit || desktop.asleep) return;
+    if (desktop.atKeyboard && !desktop.locked) {
+      visit.inputMs += passedMs;
+      visit.lastInputMs = clock.now();
+    }
+    if (!visit.playing || clock.now() - visit.startMs < WATCHED_PIECE_MS || clock.now() >= visit.endsMs)
+      return;
+    await this.endVisit();
+    this.visit = { ...visit, startMs: clock.now(), inputMs: 0 };
   }
 
   private async endVisit(): Promise<void> {
     if (!this.visit) return;
-    const ended = { ...this.visit, endsMs: this.clock.now() };
+    const { playing, lastInputMs } = this.visit;
+    // Without a film, the visit ends with the person's presence.
+    const ended = { ...this.visit, endsMs: playing ? this.clock.now() : lastInputMs };
     this.visit = null;
     this.unreported.push(ended);
     if (this.program && !this.program.isWaitingForFile()) await this.reportMissed();
   }
 
-  private async report({ browser, seconds: _, endsMs: endMs, ...visit }: RunningVisit): Promise<void> {
-    await this.program!.reportVisit(browser, { ...visit, endMs });
+  private async report({ endsMs: endMs, ...visit }: RunningVisit): Promise<void> {
+    const { browser, url, title, tab, extract, startMs, inputMs } = visit;
+    await this.program!.reportVisit(browser, {
+      ...{ url, title, tab, extract, startMs, endMs },
+      inputSeconds: inputMs / 1000,
+      mediaSeconds: visit.playing ? (endMs - startMs) / 1000 : 0,
+    });
     this.options.onVisitReported?.(endMs);
   }
 
@@ -283,12 +310,15 @@ export class DayPlayer {
     while (clock.now() < untilMs) {
       // While a computer sleeps its clock goes on, its timers don't.
       const isAwake = this.program !== null && !desktop.asleep;
-      const nextMs = isAwake ? Math.min(untilMs, clock.now() + STEP_MS) : untilMs;
+      const passedMs =
+        isAwake || this.visit?.playing ? Math.min(untilMs - clock.now(), STEP_MS) : untilMs - clock.now();
+      const nextMs = clock.now() + passedMs;
       if (this.program) options.onTimePasses?.(nextMs);
       if (isAwake) {
         await clock.advanceTo(nextMs);
         await this.program?.signInAgainIfAsked();
       } else clock.set(nextMs);
+      await this.countVisit(passedMs);
     }
   }
 }

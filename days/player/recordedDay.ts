@@ -50,6 +50,8 @@ const visit = z.object({
   title: z.string().default(''),
   /** What the page says, as the extension extracts it. */
   extract: z.string().default(''),
+  /** A film plays on it, which may be watched without touching anything. */
+  playing: z.boolean().optional(),
   seconds: z.number().positive(),
 });
 

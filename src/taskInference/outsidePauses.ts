@@ -1,4 +1,4 @@
-import { validateActivityEntry } from '@workmosaic/shared';
+import { type ActivityEntry, validateActivityEntry } from '@workmosaic/shared';
 
 /** Epoch milliseconds. */
 export interface Period {
@@ -6,17 +6,20 @@ export interface Period {
   to: number;
 }
 
-/**
- * What a reported visit holds outside the person's pauses. Extensions go on counting during a pause and report a
- * visit when it ends, which may be after the pause did. A report doesn't tell when its seconds were earned, so each
- * part gets its share of them.
- */
+/** What a reported visit holds outside the person's pauses. A malformed report is left to whoever checks it. */
 export function outsidePauses(payload: unknown, pauses: readonly Period[]): unknown[] {
   const { entry } = validateActivityEntry(payload);
-  if (!entry) return [payload];
+  return entry ? partsOutside(entry, pauses) : [payload];
+}
+
+/**
+ * A visit without some periods. Extensions go on counting whatever the program does, and report a visit when it ends. A
+ * report doesn't tell when its seconds were earned, so each part gets its share of them.
+ */
+export function partsOutside(entry: ActivityEntry, periods: readonly Period[]): ActivityEntry[] {
   const visit = { from: Date.parse(entry.focus_start), to: Date.parse(entry.focus_end) };
-  const overlapping = pauses.filter((pause) => visit.from < pause.to && visit.to > pause.from);
-  if (overlapping.length === 0) return [payload];
+  const overlapping = periods.filter((period) => visit.from < period.to && visit.to > period.from);
+  if (overlapping.length === 0) return [entry];
   return overlapping.reduce(without, [visit]).map(({ from, to }) => {
     const share = (to - from) / (visit.to - visit.from);
     return {

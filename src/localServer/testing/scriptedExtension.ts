@@ -19,7 +19,10 @@ export interface ScriptedExtensionOptions {
   session?: object | null;
 }
 
-/** One visit to a page. Without `inputSeconds`, the person was active all the time. */
+/**
+ * One visit to a page. The person typed or clicked for `inputSeconds`: all the time by default, or not at all where a
+ * film played.
+ */
 export interface Visit {
   url: string;
   title?: string;
@@ -209,6 +212,7 @@ export class ScriptedExtension {
 
   visit(visit: Visit) {
     const { url, title = '', tab = 1, extract = '', startMs, endMs, mediaSeconds = 0, label } = visit;
+    const { inputSeconds = mediaSeconds > 0 ? 0 : (endMs - startMs) / 1000 } = visit;
     return this.send('activity:entry', {
       url,
       tab_id: tab,
@@ -217,9 +221,9 @@ export class ScriptedExtension {
       extract_text: extract,
       focus_start: new Date(startMs).toISOString(),
       focus_end: new Date(endMs).toISOString(),
-      input_active_seconds: visit.inputSeconds ?? (endMs - startMs) / 1000,
+      input_active_seconds: inputSeconds,
       media_active_seconds: mediaSeconds,
-      media_presence: false,
+      media_presence: mediaSeconds > 0 && inputSeconds === 0,
       classifier_label: label ?? 'unknown',
     });
   }

@@ -1,6 +1,7 @@
 import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { type Engine, log } from './engine.ts';
 import { finalizeOpenSpan } from './finalize.ts';
+import { noteReturn } from './watching.ts';
 
 const { CONTINUATION_MAP_IDLE_WIPE_SEC } = TASK_INFERENCE_CONFIG;
 
@@ -11,6 +12,7 @@ export function noteActivityForGap(engine: Engine, at: number): void {
 
 /** Notes real input: it moves the idle clock, as nothing else does. */
 export function noteInput(engine: Engine, at: number): void {
+  noteReturn(engine, at);
   engine.lastInputActivityAt = laterOf(engine.lastInputActivityAt, at, engine.now());
   noteActivityForGap(engine, at);
 }

@@ -30,6 +30,7 @@ import {
   ingestWebSpan,
   spanEntryId,
 } from './openSpan.ts';
+import { attendedParts, noteLock, noteUnlock } from './watching.ts';
 
 /** System surfaces that come to the front and are never anybody's work. */
 const IGNORED_NATIVE_APPS: ReadonlySet<string> = new Set(TASK_INFERENCE_CONFIG.IGNORED_NATIVE_APPS);
@@ -52,8 +53,12 @@ export function onActivityEntry(engine: Engine, payload: unknown): void {
     return;
   }
 
-  noteOcrShare(engine, null, entry.input_active_seconds);
-  ingestWebSpan(engine, { ...entry, extract_text: cutText(scrub(entry.extract_text), SURFACE_TEXT_CAP) });
+  const extract_text = cutText(scrub(entry.extract_text), SURFACE_TEXT_CAP);
+  const parts = attendedParts(engine, { ...entry, extract_text });
+  for (const part of parts) {
+    noteOcrShare(engine, null, part.input_active_seconds);
+    ingestWebSpan(engine, part);
+  }
   // The extension reports a visit only once, and it may have lasted for hours: it must survive a crash.
   keepOpenSpan(engine);
   const endedAt = Date.parse(entry.focus_end);
@@ -63,7 +68,7 @@ export function onActivityEntry(engine: Engine, payload: unknown): void {
     source: 'extension',
     app: entry.app,
     url: loggableUrl(entry.url),
-    active_sec: entry.input_active_seconds,
+    active_sec: parts.reduce((sum, part) => sum + part.input_active_seconds, 0),
     has_extract_text: entry.extract_text !== '',
     ...(entry.media_presence ? { media: true } : {}),
   });
@@ -147,12 +152,14 @@ export function onClockJump(engine: Engine): void {
 /** The computer sleeps or its screen is locked. */
 export function handleSystemBreak(engine: Engine, trim: Partial<TrimInfo> = {}): void {
   if (!takesInput(engine)) return;
+  noteLock(engine);
   void closeSpanTrimmed(engine, { path: 'system_break', ...trim });
   engine.nativeActiveTracker.setFocusedNativeEntry(null);
 }
 
 /** Systems don't tell again what was in front before the break, or came to the front during it. */
 export function onLockCleared(engine: Engine): void {
+  noteUnlock(engine);
   const focus = engine.focusWhileLocked ?? engine.lastNativeFocus;
   engine.focusWhileLocked = null;
   if (focus) onNativeFocusChange(engine, focus);

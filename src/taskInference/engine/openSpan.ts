@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type ActivityEntry, normalizeUrl, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { TickMeta } from '../../sensing/index.ts';
 import { clampSpanExtent, isCallHostSpan } from '../../sensing/index.ts';
-import { convoToken, nativeSurfaceIdentity } from '../spanIdentity.ts';
+import { isSameTitle, nativeSurfaceIdentity } from '../spanIdentity.ts';
 import { appTitleFloor } from '../surfaceEvidence.ts';
 import { stampCall } from './callMembership.ts';
 import { type Engine, localDate, log, type NativeEntry, signedInUserId } from './engine.ts';
@@ -95,7 +95,7 @@ function mergeWebEntry(span: Span, entry: ActivityEntry, startedAt: number, ende
   span.first_opened_at = Math.min(span.first_opened_at, startedAt);
   span.app = entry.app || span.app;
   // A web mail shows every message under one address: text stays only while the title does.
-  const isSameView = !entry.title || convoToken(entry.title) === convoToken(span.surface_title);
+  const isSameView = !entry.title || isSameTitle(entry.title, span.surface_title);
   span.surface_text = entry.extract_text || (isSameView ? span.surface_text : null);
   span.surface_title = entry.title || span.surface_title;
   span.classifier_label = mergeLabel(span.classifier_label, entry.classifier_label);
