@@ -388,3 +388,27 @@ describe('older months', () => {
     });
   });
 });
+
+it('gives the timeline in parts that leave nothing out, until nothing has changed', async () => {
+  const freezeRows = Array.from({ length: 2000 }, (_, index) =>
+    aTask(`r${index}`, 60 * Math.floor(index / 3)),
+  );
+  tasks.syncTimeline({ userId: 'ann', freezeRows });
+  const since = new Date(NOW - 3 * 60 * MINUTE).toISOString();
+  const newest = await answered(cache.fetchTimelinePart({ since }));
+  const read = [...(newest.taskEvents ?? [])];
+  expect(read).toHaveLength(12);
+  let part = newest;
+  for (let parts = 1; part.hasOlder && parts < 9; parts++) {
+    part = await answered(cache.fetchTimelinePart({ before: part.since }));
+    read.push(...(part.taskEvents ?? []));
+  }
+  expect(new Set(read.map(({ id }) => id)).size).toBe(freezeRows.length);
+  expect(read).toHaveLength(freezeRows.length);
+
+  const { revision } = newest;
+  const again = () => answered(cache.fetchTimelinePart({ since, revision }));
+  expect(await again()).toEqual({ isPrimed: true, revision, isUnchanged: true });
+  cache.appendTaskEvent(aTask('new', 0));
+  expect((await again()).taskEvents).toHaveLength(12);
+});

@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ONE_DAY_MS } from '@workmosaic/shared';
-import type { StatsPage, StatsRange, StatsSnapshot } from '../bridge/channels/blocking.ts';
+import type { StatsPage, StatsRange, StatsSnapshot, TimelinePart } from '../bridge/channels/blocking.ts';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { ReadResult } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
@@ -19,6 +19,8 @@ export const BLOCK_ROW_CAP = 30_000;
 export const TASK_ROW_CAP = 30_000;
 /** Ninety busy days read in one go would hold up the whole process for a fifth of a second. */
 const DAYS_AT_ONCE = 3;
+/** Of a part of the timeline: a few days, which are read and sent in some milliseconds. */
+const PART_ROWS = 800;
 
 export interface StatsCacheDeps {
   authManager: {
@@ -76,6 +78,8 @@ export class StatsCache {
   #primedFor: string | null = null;
   #prime: Prime | null = null;
   readonly #months = new MonthResults<StatsRange>();
+  /** How often the timeline has changed. The pages hear of each change, and count with it. */
+  #revision = 0;
 
   constructor(deps: StatsCacheDeps) {
     this.#deps = deps;
@@ -188,6 +192,39 @@ export class StatsCache {
     this.#primedFor = userId;
   }
 
+  /** Some of the timeline's last 90 days, straight from the store: the newest rows, or those before an instant. */
+  async fetchTimelinePart({
+    since,
+    before,
+    revision,
+  }: TimelinePart): Promise<Partial<Omit<StatsSnapshot, 'userId'>>> {
+    const session = await this.#checkSession();
+    if ('error' in session) {
+      logAppError('stats_prime_blocked', { reason: session.error });
+      return { isPrimed: false };
+    }
+    const known = { isPrimed: true, revision: this.#revision };
+    if (revision === this.#revision) return { ...known, isUnchanged: true };
+    const oldest = isoOf(this.#now() - DAY_CAP * MS_PER_DAY);
+    const sinceIso = since && since > oldest ? since : oldest;
+    const limit = since ? TASK_ROW_CAP : PART_ROWS + 1;
+    const read =
+      this.#deps.taskEventStore?.selectHotWindow({
+        userId: session.userId,
+        sinceIso,
+        beforeIso: before,
+        limit,
+      }) ?? EMPTY_READ;
+    throwFirst([{ leg: 'task_events_sqlite', name: 'task_events', ...read }]);
+    if (since || read.data.length < limit) {
+      return { ...known, taskEvents: read.data, since: sinceIso, hasOlder: sinceIso > oldest };
+    }
+    // The next part begins before the last row: rows that began together must not be torn apart.
+    const next = read.data[PART_ROWS].occurred_at;
+    const taskEvents = read.data.filter(({ occurred_at }) => occurred_at > next);
+    return { ...known, taskEvents, since: taskEvents.at(-1)?.occurred_at ?? oldest, hasOlder: true };
+  }
+
   /** Months before the window. An answer without an error is kept under its key until a row of the month changes. */
   async fetchRange({
     from,
@@ -251,6 +288,7 @@ export class StatsCache {
   }
 
   clear(): void {
+    this.#revision += 1;
     this.#blockEvents = [];
     this.#tasks.reset([]);
     this.#unblockDays = [];
@@ -284,12 +322,14 @@ export class StatsCache {
 
   /** Adds a row, or shows it anew after it was renamed or annotated. */
   appendTaskEvent(row: TaskEventRow): void {
+    this.#revision += 1;
     this.invalidateColdMonth(monthOf(row));
     if (this.#prime) this.#prime.queues.tasks.push(row);
     else if (this.#tasks.put(row)) this.#trimTasks('append');
   }
 
   removeTaskEvent(row: TaskEventRow): void {
+    this.#revision += 1;
     if (!row.id) return;
     this.invalidateColdMonth(monthOf(row));
     if (this.#prime) this.#prime.queues.removedTasks.push(row);
@@ -298,6 +338,7 @@ export class StatsCache {
 
   /** Replaces all rows that are still being derived. */
   replaceTaskTail(_userId: string | null, tailRows: readonly TaskEventRow[]): void {
+    this.#revision += 1;
     const tail = Array.isArray(tailRows) ? tailRows : [];
     for (const month of new Set(tail.map(monthOf))) this.invalidateColdMonth(month);
     if (this.#prime) this.#prime.queues.tail = tail;

@@ -9,7 +9,10 @@ type StatsChannel = 'stats:getSnapshot' | 'stats:fetchRange' | 'stats:fetchPage'
 
 export interface StatsHandlerDeps {
   getStatsCache():
-    | Pick<StatsCache, 'isPrimed' | 'prime' | 'getSnapshot' | 'fetchRange' | 'fetchPage'>
+    | Pick<
+        StatsCache,
+        'isPrimed' | 'prime' | 'getSnapshot' | 'fetchTimelinePart' | 'fetchRange' | 'fetchPage'
+      >
     | null
     | undefined;
   getAuthManager(): Account | null | undefined;
@@ -24,12 +27,21 @@ const Instant = z.string().refine((text) => !Number.isNaN(Date.parse(text)), 'na
 
 export function registerStatsHandlers(registry: ChannelRegistry, deps: StatsHandlerDeps) {
   return registerHandlers<StatsChannel, unknown>(registry, {
-    'stats:getSnapshot': async () => {
-      const cache = deps.getStatsCache();
-      if (!cache) return { ...NO_ROWS, lifetimeCount: 0, isPrimed: false, userId: null };
-      if (!cache.isPrimed) await cache.prime();
-      // Whose rows these are, so that a page can drop an answer from before an account switch.
-      return { ...cache.getSnapshot(), userId: signedInUser(deps.getAuthManager())?.id ?? null };
+    'stats:getSnapshot': {
+      args: [
+        z
+          .object({ since: Instant.optional(), before: Instant.optional(), revision: z.number().optional() })
+          .optional(),
+      ],
+      handle: async (_sender, part) => {
+        const cache = deps.getStatsCache();
+        const none = { ...NO_ROWS, lifetimeCount: 0, isPrimed: false };
+        if (!cache) return { ...none, userId: null };
+        if (!part && !cache.isPrimed) await cache.prime();
+        const answer = part ? { ...none, ...(await cache.fetchTimelinePart(part)) } : cache.getSnapshot();
+        // Whose rows these are, so that a page can drop an answer from before an account switch.
+        return { ...answer, userId: signedInUser(deps.getAuthManager())?.id ?? null };
+      },
     },
     'stats:fetchRange': {
       args: [z.object({ from: Instant, to: Instant, cacheKey: z.string().optional() })],

@@ -1,6 +1,6 @@
 import type { Settings } from '@workmosaic/shared';
 import type { AccountUser } from '../bridge/channels/auth.ts';
-import type { StatsSnapshot } from '../bridge/channels/blocking.ts';
+import type { StatsSnapshot, TimelinePart } from '../bridge/channels/blocking.ts';
 import type { RunsForRange } from '../bridge/channels/timeline.ts';
 import { desktopApi } from './desktopApi.ts';
 
@@ -31,6 +31,11 @@ export interface FirstAnswers {
    */
   takeSettingsTab(): string | undefined;
 }
+
+/** The part of the timeline to ask for first: today, with which the pages begin. */
+export const newestPart = (): TimelinePart => ({
+  since: new Date(new Date().setHours(0, 0, 0, 0)).toISOString(),
+});
 
 type Subscribe<Answer> = (early: Early<Answer>) => (() => void) | undefined;
 
@@ -135,7 +140,7 @@ export async function readFirstAnswers(days: readonly string[]): Promise<FirstAn
   );
   const snapshot = new Early<StatsSnapshot>(
     (early) => api?.stats.onEvent(() => early.end()),
-    () => api?.stats.getSnapshot(),
+    () => api?.stats.getSnapshot(newestPart()),
   );
   const stretches = new Early<RunsForRange>(
     (early) => api?.edits.onChanged(() => early.end()),

@@ -10,6 +10,23 @@ export interface StatsSnapshot {
   /** False while the cache could not read its stores; ask again later. */
   isPrimed: boolean;
   userId: string | null;
+  /** Counts the changes of the timeline. A page that has heard of all of them needn't read it again. */
+  revision?: number;
+  /** In a part of the timeline: no row of it began before, and whether there are older ones. */
+  since?: string;
+  hasOlder?: boolean;
+  /** The timeline is still that of the asked revision, and no rows are given. */
+  isUnchanged?: boolean;
+}
+
+/** A part of the timeline, so that what is shown needn't wait for all that isn't. */
+export interface TimelinePart {
+  /** For the newest part: all rows that began since then. */
+  since?: string;
+  /** For an older part: some rows that began before. */
+  before?: string;
+  /** What the page knows: no rows are given if nothing has changed since. */
+  revision?: number;
 }
 
 /** Rows of a stretch of time that the hot window may not hold. */
@@ -135,7 +152,7 @@ export interface BlockingChannels {
   'classifier:setLevel': (level: AiClassificationLevel) => boolean;
   'blocks:getStatus': () => BlocksStatus;
   'blocks:useBlock': () => BlocksStatus & { success: boolean };
-  'stats:getSnapshot': () => StatsSnapshot;
+  'stats:getSnapshot': (part?: TimelinePart) => StatsSnapshot;
   /** ISO instants, `to` excluded. An answer under a `cacheKey` (a month, YYYY-MM) is kept. */
   'stats:fetchRange': (range: { from: string; to: string; cacheKey?: string }) => StatsRange;
   /** The rows before an ISO instant, newest first. */

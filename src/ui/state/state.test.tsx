@@ -1,6 +1,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { useLayoutEffect } from 'react';
 import { expect, it, vi } from 'vitest';
+import type { TimelinePart } from '../../bridge/channels/blocking.ts';
 import type { TeamsState } from '../../bridge/channels/teams.ts';
 import type { StatsEvent } from '../../bridge/statsEvents.ts';
 import type { TaskEventRow } from '../../bridge/storeRows.ts';
@@ -73,6 +74,34 @@ it('never shows the rows of one person to the next', async () => {
   rerender({ userId: 'cem' });
   await answer(2, 'cem', 'his');
   expect(new Set(seen)).toEqual(new Set(['ada: ', 'ada: hers', 'ben: ', 'cem: ', 'cem: his']));
+});
+
+it('reads today first and the older rows in parts, and later only what it hasn’t heard of', async () => {
+  const rows = ['e', 'd', 'c', 'b', 'a'].map((id, index) => storedRow(id, 50 - index * 10));
+  let revision = 7;
+  const { push, sent } = withStandIn({
+    'stats:getSnapshot': ({ before, revision: known }: TimelinePart = {}) => {
+      if (known === revision) return { isPrimed: true, isUnchanged: true };
+      const from = before ? rows.findIndex((row) => row.occurred_at < before) : 0;
+      const taskEvents = rows.slice(from, from + 2);
+      const since = taskEvents.at(-1)?.occurred_at;
+      return { userId: 'ada', isPrimed: true, taskEvents, since, revision, hasOlder: from + 2 < rows.length };
+    },
+  });
+  const result = await settled(() => useTaskEvents('ada'));
+  const shown = () => result.current.tasks.map(({ id }) => id).join('');
+  expect([shown(), result.current.primed, sent('stats:getSnapshot').length]).toEqual(['edcba', true, 3]);
+  const show = () => act(async () => void document.dispatchEvent(new Event('visibilitychange')));
+
+  revision += 1;
+  await push('stats:event', { kind: 'task_removed', id: rows.splice(2, 1)[0].id });
+  await show();
+  expect([shown(), sent('stats:getSnapshot').length]).toEqual(['edba', 4]);
+  // A push that never arrived.
+  revision += 1;
+  rows.unshift(storedRow('f', 55));
+  await show();
+  expect([shown(), sent('stats:getSnapshot').length]).toEqual(['fedba', 7]);
 });
 
 it('drops the settings of one person when the next signs in, before theirs have arrived', async () => {

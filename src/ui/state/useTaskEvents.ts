@@ -3,7 +3,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { StatsSnapshot } from '../../bridge/channels/blocking.ts';
 import type { StatsEvent } from '../../bridge/statsEvents.ts';
 import { desktopApi } from '../desktopApi.ts';
-import type { EarlyAnswer } from '../firstAnswers.ts';
+import { type EarlyAnswer, newestPart } from '../firstAnswers.ts';
 import { headOf, logPageError } from '../pageErrors.ts';
 
 export const TASK_SNAPSHOT_POLL_MS = 60_000;
@@ -54,6 +54,7 @@ export function applyTaskEvent(rows: TaskRow[], event: StatsEvent): TaskRow[] {
 interface Served {
   userId: string | undefined;
   tasks: TaskRow[];
+  /** All rows are there, and not only the newest. */
   primed: boolean;
   /** The last snapshot could not be read. */
   failed: boolean;
@@ -66,69 +67,112 @@ const nothingFor = (userId: string | undefined): Served => ({
   failed: false,
 });
 
-const servedTo = (userId: string, { taskEvents, isPrimed }: StatsSnapshot): Served => ({
-  userId,
-  tasks: taskEvents ?? [],
-  primed: Boolean(isPrimed),
-  failed: false,
-});
+/** What is served once a snapshot has arrived: the rows, or those of some days in place of the ones known of them. */
+function withSnapshot(known: Served, snapshot: StatsSnapshot, before?: string): Served {
+  const { taskEvents = [], isPrimed, hasOlder, since } = snapshot;
+  const tasks = since
+    ? [
+        ...known.tasks.filter((row) => before !== undefined && row.occurred_at >= before),
+        ...taskEvents,
+        ...known.tasks.filter((row) => row.occurred_at < since),
+      ]
+    : taskEvents;
+  return { userId: known.userId, tasks, primed: Boolean(isPrimed) && !hasOlder, failed: false };
+}
 
 /** The person's timeline rows as the background process serves them, newest first. */
 export function useTaskEvents(userId: string | undefined, early?: EarlyAnswer<StatsSnapshot>) {
   const [served, setServed] = useState(() => {
     const first = early?.peek();
-    return first && userId && first.userId === userId ? servedTo(userId, first) : nothingFor(userId);
+    return first && userId && first.userId === userId
+      ? withSnapshot(nothingFor(userId), first)
+      : nothingFor(userId);
   });
   // The rows of one person must never be drawn for the next one, not even until their own arrive.
   if (served.userId !== userId) setServed(nothingFor(userId));
   const currentUserId = useRef(userId);
   currentUserId.current = userId;
+  /** How many changes the rows hold, by the background's count. */
+  const revision = useRef<number>(undefined);
+  /** Counts the snapshots: a later one has its older rows read anew. */
+  const snapshots = useRef(0);
   const { tasks, primed, failed } = served;
 
-  const readSnapshot = useCallback(async () => {
-    const api = desktopApi();
-    const asked = currentUserId.current;
-    if (!api || !asked) return;
-    try {
-      const snapshot = await api.stats.getSnapshot();
-      if (currentUserId.current !== asked) return;
-      if (snapshot.userId && snapshot.userId !== asked) {
-        logPageError('renderer_snapshot_user_mismatch');
-        return;
-      }
-      setServed(servedTo(asked, snapshot));
-    } catch (error) {
-      console.error('[useTaskEvents] getSnapshot failed:', error);
-      logPageError('renderer_snapshot_failed', { message: headOf(messageOf(error)) });
-      if (currentUserId.current === asked) setServed({ ...nothingFor(asked), failed: true });
+  /** Reads the older rows, part after part, until all are there. */
+  const readOlder = useCallback(async (newest: StatsSnapshot) => {
+    const [asked, ofSnapshot] = [currentUserId.current, snapshots.current];
+    for (let { hasOlder, since } = newest; hasOlder; ) {
+      const part = await desktopApi()!.stats.getSnapshot({ before: since });
+      if (currentUserId.current !== asked || snapshots.current !== ofSnapshot) return;
+      const before = since;
+      setServed((current) => withSnapshot(current, part, before));
+      ({ hasOlder, since } = part);
     }
   }, []);
+
+  const readSnapshot = useCallback(
+    async (known?: number) => {
+      const api = desktopApi();
+      const asked = currentUserId.current;
+      if (!api || !asked) return;
+      try {
+        const snapshot = await api.stats.getSnapshot({ ...newestPart(), revision: known });
+        if (currentUserId.current !== asked) return;
+        if (snapshot.userId && snapshot.userId !== asked) {
+          logPageError('renderer_snapshot_user_mismatch');
+          return;
+        }
+        if (snapshot.isUnchanged) return;
+        snapshots.current += 1;
+        revision.current = snapshot.revision;
+        setServed((current) => withSnapshot(current, snapshot));
+        await readOlder(snapshot);
+      } catch (error) {
+        console.error('[useTaskEvents] getSnapshot failed:', error);
+        logPageError('renderer_snapshot_failed', { message: headOf(messageOf(error)) });
+        if (currentUserId.current === asked) setServed({ ...nothingFor(asked), failed: true });
+      }
+    },
+    [readOlder],
+  );
 
   useEffect(() => {
     const first = early?.take();
     if (!userId) return;
-    if (first?.userId !== userId) void readSnapshot();
-    const onVisibility = () => document.visibilityState === 'visible' && void readSnapshot();
+    if (first?.userId === userId) {
+      revision.current = first.revision;
+      // What is missing then is asked for every minute.
+      readOlder(first).catch(() => undefined);
+    } else {
+      void readSnapshot();
+    }
+    // The pushes have kept the rows current, unless one was lost.
+    const onVisibility = () => document.visibilityState === 'visible' && void readSnapshot(revision.current);
     document.addEventListener('visibilitychange', onVisibility);
     return () => document.removeEventListener('visibilitychange', onVisibility);
-  }, [userId, readSnapshot, early]);
+  }, [userId, readSnapshot, readOlder, early]);
 
   useEffect(() => {
     if (!userId || primed) return;
-    const poll = setInterval(readSnapshot, TASK_SNAPSHOT_POLL_MS);
+    const poll = setInterval(() => void readSnapshot(), TASK_SNAPSHOT_POLL_MS);
     return () => clearInterval(poll);
   }, [userId, primed, readSnapshot]);
 
   useEffect(
     () =>
-      desktopApi()?.stats.onEvent((event) =>
+      desktopApi()?.stats.onEvent((event) => {
+        const isOfBlocks = event.kind === 'block_inserted' || event.kind === 'unblock_day_updated';
+        if (!isOfBlocks && revision.current !== undefined) revision.current += 1;
         setServed((current) => {
           const changed = applyTaskEvent(current.tasks, event);
           return changed === current.tasks ? current : { ...current, tasks: changed };
-        }),
-      ),
+        });
+      }),
     [],
   );
 
-  return useMemo(() => ({ tasks, primed, failed, readSnapshot }), [tasks, primed, failed, readSnapshot]);
+  return useMemo(
+    () => ({ tasks, primed, failed, readSnapshot: () => readSnapshot() }),
+    [tasks, primed, failed, readSnapshot],
+  );
 }
