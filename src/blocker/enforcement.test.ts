@@ -51,7 +51,7 @@ it.each<Case>([
     },
     appKiller: { quitOrKillApp: async () => void happened.push('quit') },
     now: () => 0,
-    runsUnseen: () => isUnseen,
+    awaitsOpening: () => isUnseen,
     showNotice(notice) {
       happened.push('notice');
       return hasNotices ? notice : null;

@@ -13,8 +13,8 @@ interface EnforcementNeeds {
   analyticsManager: Pick<AnalyticsManager, 'recordDistraction'>;
   appKiller: Pick<AppKiller, 'quitOrKillApp'>;
   now(): number;
-  /** Started at login, and without a window that the person sees. */
-  runsUnseen(): boolean;
+  /** Started at login, and not opened since. */
+  awaitsOpening(): boolean;
   /** Null when none was shown. */
   showNotice(notice: NoticeOptions): object | null;
   createBlockerWindow(verdict: Verdict): unknown;
@@ -64,10 +64,10 @@ export function createEnforcement(needs: EnforcementNeeds): (verdict: Verdict) =
   return (verdict) => {
     logToFile(`Classification: app=${JSON.stringify(verdict.appName)} label="${verdict.label}" error="none"`);
     if (verdict.label !== 'distract') return;
-    const { blocker_mode: mode, enforce_blocking_when_closed: enforcesUnseen } =
+    const { blocker_mode: mode, enforce_blocking_when_closed: enforcesFromStart } =
       settingsManager.getSettings();
     recordDistraction(verdict, mode);
-    if (needs.runsUnseen() && enforcesUnseen !== true) return;
+    if (needs.awaitsOpening() && enforcesFromStart !== true) return;
 
     const isStatic = verdict.classification_type === 'static_block';
     countBlock(verdict, isStatic ? 'static_blocklist' : 'text');

@@ -11,6 +11,8 @@ export interface MainState {
   readonly clock: Clock;
   /** Started by the login agent or another background flag: no window, no claim on the person's attention. */
   readonly isBackgroundMode: boolean;
+  /** The main window was shown at some time since the start. */
+  wasWindowShown: boolean;
   /** A real quit is under way; until then every close and quit request only hides the window. */
   isQuitting: boolean;
   mainWindow: AppWindow | null;
@@ -39,6 +41,7 @@ export function createMainState(
     services,
     clock,
     isBackgroundMode,
+    wasWindowShown: false,
     isQuitting: false,
     mainWindow: null,
     blockerWindow: null,

@@ -39,6 +39,11 @@ export function createWindowControl(state: MainState, deps: WindowControlDeps) {
       },
     });
     state.mainWindow = window;
+    const noteShown = () => {
+      state.wasWindowShown = true;
+    };
+    if (show) noteShown();
+    else window.once('show', noteShown);
     if (os === 'win32') followSessionEnd(window);
     return window;
   }
