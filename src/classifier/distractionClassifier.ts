@@ -65,6 +65,7 @@ export class DistractionClassifier {
   readonly #clock: Clock;
   readonly #text: TextClassifier;
   readonly #stopSweep: Stop;
+  #stopScheduleWatch: Stop = () => undefined;
   readonly #knownApps = new Set<string>();
   readonly #pendingEvaluations = new Map<string, Stop>();
   readonly #beingClassified = new Set<string>();
@@ -79,12 +80,15 @@ export class DistractionClassifier {
   #justThisOnceApp: string | null = null;
   #lastTextAPICall = 0;
   #wasOnBreak = false;
+  #wasActive: boolean;
 
   constructor({ settingsManager, authManager, clock, userDataDir }: ClassifierNeeds) {
     this.#settings = settingsManager;
     this.#clock = clock;
     this.#text = new TextClassifier(settingsManager, authManager, clock.now);
     this.#stopSweep = clock.every(SWEEP_EVERY_MS, () => this.#text.sweep());
+    this.#wasActive = settingsManager.isActive();
+    this.#watchSchedule();
     authManager.addAuthCallback((session) => {
       if (session) return;
       this.#text.textClassificationCache.clear();
@@ -166,7 +170,19 @@ export class DistractionClassifier {
   cleanup(): void {
     this.resetSession();
     this.#stopSweep();
+    this.#stopScheduleWatch();
     this.#onResult = null;
+  }
+
+  /** What is in front when the schedule begins was opened while nothing was judged. Schedules begin with a minute. */
+  #watchSchedule(): void {
+    const untilNextMinuteMs = ONE_MINUTE_MS - (this.#clock.now() % ONE_MINUTE_MS);
+    this.#stopScheduleWatch = this.#clock.after(untilNextMinuteMs, () => {
+      this.#watchSchedule();
+      const wasActive = this.#wasActive;
+      this.#wasActive = this.#settings.isActive();
+      if (this.#wasActive && !wasActive) void this.recheckCurrentApp();
+    });
   }
 
   #isBlockingInForce(): boolean {
@@ -175,7 +191,8 @@ export class DistractionClassifier {
       console.log('[CLASSIFIER] Onboarding incomplete, skipping');
       return false;
     }
-    if (!settings.isActive()) return false;
+    this.#wasActive = settings.isActive();
+    if (!this.#wasActive) return false;
     const isOnBreak = settings.isOnBreak();
     if (isOnBreak !== this.#wasOnBreak) {
       console.log(isOnBreak ? '[CLASSIFIER] On break, skipping' : '[CLASSIFIER] Break ended, resuming');
