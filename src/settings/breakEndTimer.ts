@@ -4,6 +4,15 @@ import type { Timers } from '../utils/timers.ts';
 /** Long waits go in steps: a computer's sleep stops timers, and the clock may be set meanwhile. */
 const LONGEST_STEP_MS = 60_000;
 
+/** Timers are never late or early by as much without the clock having been set. */
+const CLOCK_NOISE_MS = 1000;
+
+export interface BreakEnd {
+  onEnd(): void;
+  /** The clock was set back, and the time that is left now ends at another moment. */
+  onMoved(endMs: number): void;
+}
+
 /** One alarm at a moment of the wall clock; setting it anew replaces the one before. */
 export class BreakEndTimer {
   private readonly now: () => number;
@@ -16,9 +25,9 @@ export class BreakEndTimer {
   }
 
   /** Does nothing for a moment that has passed. */
-  schedule(endMs: number, onEnd: () => void): void {
+  schedule(endMs: number, end: BreakEnd): void {
     this.clear();
-    if (endMs > this.now()) this.wait(endMs, onEnd);
+    if (endMs > this.now()) this.wait(endMs, end);
   }
 
   clear(): void {
@@ -26,12 +35,17 @@ export class BreakEndTimer {
     this.stop = null;
   }
 
-  private wait(endMs: number, onEnd: () => void): void {
-    const step = Math.min(endMs - this.now(), LONGEST_STEP_MS);
-    this.stop = this.timers.after(step, () => {
+  private wait(endMs: number, end: BreakEnd): void {
+    const leftMs = endMs - this.now();
+    const stepMs = Math.min(leftMs, LONGEST_STEP_MS);
+    this.stop = this.timers.after(stepMs, () => {
       this.stop = null;
-      if (endMs > this.now()) this.wait(endMs, onEnd);
-      else onEnd();
+      const setBackMs = endMs - this.now() - (leftMs - stepMs);
+      const isSetBack = setBackMs > CLOCK_NOISE_MS;
+      const nowEndsMs = isSetBack ? endMs - setBackMs : endMs;
+      if (nowEndsMs <= this.now()) return end.onEnd();
+      this.wait(nowEndsMs, end);
+      if (isSetBack) end.onMoved(nowEndsMs);
     });
   }
 }

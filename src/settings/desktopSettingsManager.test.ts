@@ -244,6 +244,30 @@ describe('a break', () => {
     expect(second.stored().current_break).toBeNull();
   });
 
+  it('lasts no longer when the clock is set back, also while the program is off', async () => {
+    const clock = new JumpingClock(START);
+    const folder = testFolder();
+    const start = () => runningManager({ folder, now: clock.now, timers: clock });
+    const { manager } = await start();
+    const ended = vi.fn();
+    await manager.startBreak(5);
+    manager.scheduleBreakEnd(START + 5 * 60_000, ended);
+    await clock.advanceTo(START + 150_000);
+    clock.set(START - 3_600_000);
+    await clock.advanceTo(START - 3_600_000 + 149_000);
+    expect([manager.isOnBreak(), ended.mock.calls]).toEqual([true, []]);
+    await clock.advanceTo(START - 3_600_000 + 151_000);
+    expect([manager.isOnBreak(), ended.mock.calls]).toEqual([false, [[5]]]);
+
+    await manager.startBreak(2);
+    clock.dropTimers();
+    const { manager: next } = await start();
+    clock.set(START - 9_000_000);
+    await resumeBreak(next, ended);
+    await clock.advanceTo(START - 9_000_000 + 121_000);
+    expect([next.isOnBreak(), ended.mock.calls]).toEqual([false, [[5], [2]]]);
+  });
+
   it('that ended while the program was away is cleared at the next start', async () => {
     const clock = new JumpingClock(START);
     const { manager } = await runningManager({ now: clock.now, timers: clock });

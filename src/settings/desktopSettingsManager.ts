@@ -3,6 +3,7 @@ import {
   type AiClassificationLevel,
   BaseSettingsManager,
   messageOf,
+  ONE_MINUTE_MS,
   type Schedule,
   type Settings,
 } from '@workmosaic/shared';
@@ -334,7 +335,28 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
 
   /** Ends the break at `endMs`, then calls `onEnd` with the minutes it lasted. */
   scheduleBreakEnd(endMs: number, onEnd: (durationMinutes: number | null) => unknown): void {
-    this.breakEnd.schedule(endMs, () => void this.expireBreak(onEnd));
+    const { current_break } = this.settings;
+    const longestMs = (current_break?.duration ?? Number.POSITIVE_INFINITY) * ONE_MINUTE_MS;
+    // With more left than it ever lasted, the clock was set back while the program was off.
+    const soonestMs = Math.min(endMs, this.now() + longestMs);
+    this.breakEnd.schedule(soonestMs, {
+      onEnd: () => void this.expireBreak(onEnd),
+      onMoved: (movedMs) => void this.moveBreak(movedMs),
+    });
+    if (soonestMs < endMs) void this.moveBreak(soonestMs);
+  }
+
+  private async moveBreak(endMs: number): Promise<void> {
+    const { current_break: current } = this.settings;
+    if (!current) return;
+    const start_time = endMs - current.duration * ONE_MINUTE_MS;
+    const current_break = { ...current, start_time, end_time: endMs };
+    try {
+      await this.update({ current_break });
+    } catch (error) {
+      console.error('[SettingsManager] Could not store the moved end of the break:', error);
+    }
+    this.commandRouter.broadcastSettings({ current_break });
   }
 
   clearBreakEnd(): void {
