@@ -36,12 +36,42 @@ export class BlockLists {
     this.owner = owner;
   }
 
+  /** Files and other devices may bring anything. */
   private listOf(key: TextListKey): string[] {
-    return this.owner.settings[key] ?? [];
+    return (this.owner.settings[key] ?? []).filter((entry: unknown) => typeof entry === 'string');
   }
 
   private change(updates: Partial<Settings>): Promise<void> {
     return this.owner._dispatchSettingsUpdate(updates);
+  }
+
+  /** False when there is nothing to change. */
+  private async changeAny(updates: Partial<Settings>): Promise<boolean> {
+    if (Object.keys(updates).length === 0) return false;
+    await this.change(updates);
+    return true;
+  }
+
+  /** The lists that "Always block" changes to take back the person's own "Always allow" of the same. */
+  private withoutAllowed(entry: string): Partial<Settings> {
+    const isSame = (name: string | undefined) =>
+      name !== undefined && (name === entry || isSameApp(name, entry));
+    return onlyShorter(this.owner.settings, {
+      no_scan_list: this.getNoScanList().filter(
+        (row) => !isUserNoScanRow(row) || !(isSame(row.app) || isSame(row.label)),
+      ),
+      user_allowed_apps: this.listOf('user_allowed_apps').filter((name) => !isSame(name)),
+      website_allowlist: this.getWebsiteAllowlist().filter((host) => !isSame(host)),
+    });
+  }
+
+  /** The other way round. */
+  private withoutBlocked(name: string): Partial<Settings> {
+    return onlyShorter(this.owner.settings, {
+      static_block_list: withoutStaticEntry(this.listOf('static_block_list'), name).filter(
+        (entry) => !isSameApp(entry, name),
+      ),
+    });
   }
 
   // --- websites -----------------------------------------------------------------------------------------------
@@ -54,7 +84,11 @@ export class BlockLists {
     const host = normalizeWebsiteInput(website);
     if (host === '') throw new Error('Website cannot be empty');
     const list = this.getWebsiteAllowlist();
-    if (!list.includes(host)) await this.change({ website_allowlist: [...list, host] });
+    const isNew = !list.includes(host);
+    await this.changeAny({
+      ...(isNew && { website_allowlist: [...list, host] }),
+      ...this.withoutBlocked(host),
+    });
     return this.getWebsiteAllowlist();
   }
 
@@ -71,9 +105,12 @@ export class BlockLists {
   async addToStaticBlockList(item: string): Promise<boolean> {
     const entry = _canonicalStaticEntry(item);
     const list = this.listOf('static_block_list');
-    if (entry === null || list.includes(entry)) return false;
-    await this.change({ static_block_list: [...list, entry] });
-    return true;
+    if (entry === null) return false;
+    const isNew = !list.includes(entry);
+    return this.changeAny({
+      ...(isNew && { static_block_list: [...list, entry] }),
+      ...this.withoutAllowed(entry),
+    });
   }
 
   async removeFromStaticBlockList(item: string): Promise<boolean> {
@@ -111,7 +148,10 @@ export class BlockLists {
     if (!appName) return false;
     // "Battle.net" reads like a website, so an allowed application of such a name stands in the website allowlist.
     const isNamedLikeAllowedSite = this.getWebsiteAllowlist().some((site) => isSameApp(site, appName));
-    return isNamedLikeAllowedSite || isInNoScanList(this.owner.settings.no_scan_list, appName);
+    const isBlockedByName = this.listOf('static_block_list').some((entry) => isSameApp(entry, appName));
+    return (
+      isNamedLikeAllowedSite || isInNoScanList(this.owner.settings.no_scan_list, appName, { isBlockedByName })
+    );
   }
 
   /** A website goes to the website allowlist instead. */
@@ -123,11 +163,12 @@ export class BlockLists {
       return true;
     }
     const { no_scan_list } = this.owner.settings;
-    if (findNoScanRow(no_scan_list, name.toLowerCase())) return false;
+    const unblocked = this.withoutBlocked(name);
+    if (findNoScanRow(no_scan_list, name.toLowerCase())) return this.changeAny(unblocked);
     no_scan_list.push(userNoScanRow(name));
     const synced = this.listOf('user_allowed_apps');
     const user_allowed_apps = indexIgnoringCase(synced, name) >= 0 ? synced : [...synced, name];
-    await this.change({ user_allowed_apps });
+    await this.change({ user_allowed_apps, ...unblocked });
     return true;
   }
 
@@ -165,4 +206,12 @@ export class BlockLists {
     if (syncChanged) settings.user_allowed_apps = joined.names;
     return { listChanged };
   }
+}
+
+function onlyShorter(settings: Settings, lists: Partial<Settings>): Partial<Settings> {
+  const lengthIn = (from: Partial<Settings>, key: string) =>
+    (from[key as keyof Settings] as readonly unknown[] | undefined)?.length ?? 0;
+  return Object.fromEntries(
+    Object.entries(lists).filter(([key]) => lengthIn(lists, key) < lengthIn(settings, key)),
+  );
 }

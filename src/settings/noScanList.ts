@@ -1,5 +1,5 @@
 import type { NoScanRow } from '@workmosaic/shared';
-import { isAppListed } from '../sensing/index.ts';
+import { isAppListed, isSameApp } from '../sensing/index.ts';
 
 const BROWSERS = [
   'chrome',
@@ -133,13 +133,26 @@ export function applyDefaultWaves(list: NoScanRow[], wavesApplied: number): void
   }
 }
 
-/** Whether blocking leaves an application alone. */
-export function isInNoScanList(list: readonly NoScanRow[], appName: string): boolean {
-  const entries = list.filter(({ type }) => type !== 'website').map(keyOf);
-  // Windows names a program by its file ("WindowsTerminal"), and some browsers add the word "Browser" to a short
-  // name.
-  const spelledOut = appName.replace(/(?<=[a-z])(?=[A-Z])/g, ' ').replace(/[ -]browser$/i, '');
-  return isAppListed(entries, appName) || (spelledOut !== appName && isAppListed(entries, spelledOut));
+/** Other editions of a browser carry its name and one of these; so do its helpers. */
+const BROWSER_EDITION =
+  /[ -](?:browser|beta|dev|developer edition|canary|nightly|technology preview|for testing|helper)\b/gi;
+
+/**
+ * Whether blocking leaves an application alone. An application that the person blocks by its very name isn't excused by
+ * a built-in word in it ("Mirror's Edge"), only by a built-in name, or as a browser.
+ */
+export function isInNoScanList(
+  list: readonly NoScanRow[],
+  appName: string,
+  { isBlockedByName = false } = {},
+): boolean {
+  const rows = list.filter(({ type }) => type !== 'website');
+  const plainName = appName.replace(BROWSER_EDITION, '');
+  if (rows.some(({ app }) => isSameApp(app, appName) || isSameApp(app, plainName))) return true;
+  // Windows names a program by its file ("WindowsTerminal").
+  const spelledOut = plainName.replace(/(?<=[a-z])(?=[A-Z])/g, ' ');
+  const byWords = rows.filter(({ isDefault }) => !isDefault || !isBlockedByName).map(keyOf);
+  return [appName, plainName, spelledOut].some((name) => isAppListed(byWords, name));
 }
 
 /**
