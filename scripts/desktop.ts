@@ -91,11 +91,12 @@ npm could not install the packages; its messages above say why. Everything else 
   process.exit(1);
 }
 if (packaged) {
-  const besideExecutable = join(folder, 'beside-executable');
-  writePackagedBridge(besideExecutable);
+  const launcher = join(folder, 'bridge-launcher');
+  rmSync(launcher, { recursive: true, force: true });
+  writePackagedBridge(launcher);
   console.log(`The program's files are ready for a packager in ${folder}.
 Outside the archive go ${UNPACKED.join(', ')}.
-Beside the executable goes what is in ${besideExecutable}.`);
+What is in ${launcher} goes ${process.platform === 'darwin' ? 'into Contents/Resources' : 'beside the executable'}.`);
 } else {
   // Fetches Electron's program the first time.
   const cli = join(root, 'node_modules', 'electron', 'cli.js');

@@ -49,6 +49,7 @@ export class BrowserWindow extends EventEmitter {
   readonly webContents: WebContents;
   #bounds: Rectangle;
   #state: 'hidden' | 'shown' | 'minimized';
+  #isFullScreen = false;
 
   constructor(options: BrowserWindowConstructorOptions) {
     super();
@@ -74,13 +75,23 @@ export class BrowserWindow extends EventEmitter {
   }
   show = () => this.#become('shown', 'show');
   showInactive = () => this.#become('shown', 'show');
-  hide = () => this.#become('hidden', 'hide');
+  hide(): void {
+    if (this.#isFullScreen && process.platform === 'darwin') throw new Error('A black screen is left behind');
+    this.#become('hidden', 'hide');
+  }
   minimize = () => this.#become('minimized', 'minimize');
   restore = () => this.#become('shown', 'restore');
   isVisible = () => this.#state === 'shown';
   isMinimized = () => this.#state === 'minimized';
   isMaximized = () => false;
-  isFullScreen = () => false;
+  isFullScreen = () => this.#isFullScreen;
+  setFullScreen(on: boolean): void {
+    // The system takes its time for the animation.
+    setImmediate(() => {
+      this.#isFullScreen = on;
+      this.emit(on ? 'enter-full-screen' : 'leave-full-screen');
+    });
+  }
   isDestroyed = () => false;
   isFocused = () => this.#state === 'shown';
   getBounds = () => this.#bounds;

@@ -11,13 +11,16 @@ export interface Launch {
   script: string;
 }
 
-/** A packaged program has no Node beside it, so its bridge runs in the program's own runtime. */
+/**
+ * A packaged program has no Node beside it, so its bridge runs in the program's own runtime. On Windows the launcher
+ * lies beside the executable; on a Mac among the resources, since nothing but signed code may lie there.
+ */
 export function writePackagedBridge(folder: string, os: string = process.platform): void {
   const unpacked = ['app.asar.unpacked', BUNDLE_FOLDER, BRIDGE_SCRIPT];
   const launch =
     os === 'win32'
       ? { runtime: 'Workmosaic.exe', script: win32.join('resources', ...unpacked) }
-      : { runtime: 'Workmosaic', script: posix.join('..', 'Resources', ...unpacked) };
+      : { runtime: posix.join('..', 'MacOS', 'Workmosaic'), script: posix.join(...unpacked) };
   writeBridgeLauncher(folder, launch, os);
 }
 

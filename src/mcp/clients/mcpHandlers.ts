@@ -32,9 +32,9 @@ const Options = z
 
 /** Worked out at every use, because the command's path changes when the program is moved. */
 function currentEntry({ app, utility: { os } }: Computer, target: McpTarget): ServerEntry {
-  const folder = app.packaged
-    ? dirname(app.paths.executable)
-    : join(getDesktopRoot(), DEVELOPMENT_BRIDGE_FOLDER);
+  const besideExecutable = dirname(app.paths.executable);
+  const shipped = os === 'darwin' ? join(besideExecutable, '..', 'Resources') : besideExecutable;
+  const folder = app.packaged ? shipped : join(getDesktopRoot(), DEVELOPMENT_BRIDGE_FOLDER);
   return { command: join(folder, bridgeProgram(os)), args: [mcpEndpoint(app.paths.userData, target, os)] };
 }
 

@@ -10,8 +10,11 @@ const WITHOUT_PROMPTS = { accessibilityPermission: false, screenRecordingPermiss
 /** The add-ons' builds below the program's resources. Whoever loads one hears why it cannot be loaded. */
 export async function createNativeAddons(resources: string): Promise<NativeAddons> {
   const isMac = process.platform === 'darwin';
+  // The package starts a program by its path in the archive. Electron starts the copy beside it only once CommonJS has
+  // asked for this module.
+  require('node:child_process');
   const reader = await import('get-windows').catch((error: Error) => {
-    console.error('[DESKTOP] The window in front cannot be read:', error.message);
+    console.error('[DESKTOP] get-windows is missing, so the window in front cannot be read:', error.message);
     return null;
   });
   return {

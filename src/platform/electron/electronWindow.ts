@@ -112,7 +112,16 @@ export class ElectronWindow implements AppWindow {
   setBounds = (bounds: Partial<Bounds>) => this.shell.setBounds(bounds);
   show = () => this.shell.show();
   showInactive = () => this.shell.showInactive();
-  hide = () => this.shell.hide();
+  hide(): void {
+    const { shell } = this;
+    if (process.platform === 'darwin' && shell.isFullScreen()) {
+      // A Mac's window that hides in full screen leaves a black screen behind.
+      shell.once('leave-full-screen', () => shell.hide());
+      shell.setFullScreen(false);
+    } else {
+      shell.hide();
+    }
+  }
   focus = () => this.shell.focus();
   moveTop = () => this.shell.moveTop();
   minimize = () => this.shell.minimize();
