@@ -145,3 +145,35 @@ it('keeps a pause that can’t be read, and ends it on time once it can', async 
   expect(await player.ask('tracking:getState')).toMatchObject({ stopped: false });
   expect(await recordedApps()).toEqual(['Code', 'Preview']);
 });
+
+it('loses nothing of its other files when none of them can be read at a start', async () => {
+  const { player, live, work, file } = await aPersonWithChoices();
+  const visit = { browser: 'Google Chrome', tab: 1, seconds: 400, playing: false, extract: '' };
+  for (const name of ['plan', 'report', 'budget'])
+    await player
+      .happen({ visit: { ...visit, url: `https://docs.example/${name}`, title: name } })
+      .then(() => live(8));
+  await work('Chess', 'Notes');
+  await live(20);
+  await player.quit();
+  const names = fs
+    .readdirSync(file(''), { recursive: true, encoding: 'utf8' })
+    .filter((name) => name.endsWith('.json') && !/settings|auth-session|home/.test(name));
+  const entriesIn = (name: string) => {
+    const content = JSON.parse(fs.readFileSync(file(name), 'utf8'));
+    return Object.keys(content.entries ?? content);
+  };
+  const before = new Map(names.map((name) => [name, entriesIn(name)]));
+  expect(names).toEqual(expect.arrayContaining(['account-turns.json', 'analytics.json', 'device-id.json']));
+
+  for (const name of names) held.set(name, Number.POSITIVE_INFINITY);
+  await player.begin();
+  await work('Mail', 'Chess');
+  held.clear();
+  await work('Preview', 'Mail', 'Notes');
+  await player.quit();
+  for (const [name, entries] of before)
+    if (fs.existsSync(file(name)))
+      expect([name, entriesIn(name)]).toEqual([name, expect.arrayContaining(entries)]);
+    else expect(name).toContain('task-span-open');
+});

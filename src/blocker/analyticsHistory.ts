@@ -46,6 +46,23 @@ export const historyFrom = (stored: unknown): History => History.safeParse(store
 /** Tue Mar 03 2026 */
 export const dayKeyOf = (instant: number | Date): string => new Date(instant).toDateString();
 
+/** Two parts of one history, the older first. */
+export function joinHistories(older: History, newer: History): History {
+  const joined: History = {
+    distractions: [...older.distractions, ...newer.distractions],
+    classifications: [...older.classifications, ...newer.classifications],
+    focusSessions: [...older.focusSessions, ...newer.focusSessions],
+    dailyStats: { ...older.dailyStats },
+    hourlyStats: { ...older.hourlyStats },
+    weeklyStats: { ...older.weeklyStats, ...newer.weeklyStats },
+  };
+  for (const [day, counters] of Object.entries(newer.dailyStats))
+    joined.dailyStats[day] = plus(joined.dailyStats[day], counters);
+  for (const [key, { hour, date, ...counters }] of Object.entries(newer.hourlyStats))
+    joined.hourlyStats[key] = { ...plus(joined.hourlyStats[key], counters), hour, date };
+  return joined;
+}
+
 export const hourKeyOf = (dayKey: string, hour: number): string => `${dayKey}_${hour}`;
 
 /** Adds to the counters of the instant's day and hour. */

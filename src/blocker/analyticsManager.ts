@@ -1,9 +1,8 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf, ONE_HOUR_MS } from '@workmosaic/shared';
+import { messageOf, ONE_HOUR_MS, orElse } from '@workmosaic/shared';
 import type { Stop } from '../platform/platform.ts';
 import { isAppListed } from '../sensing/index.ts';
-import { replaceFileSync } from '../utils/atomicFile.ts';
+import { KeptFile } from '../utils/storedFile.ts';
 import type { Clock } from '../utils/timers.ts';
 import {
   addToCounters,
@@ -11,6 +10,7 @@ import {
   dayKeyOf,
   type History,
   historyFrom,
+  joinHistories,
   lastThirtyDays,
 } from './analyticsHistory.ts';
 import { type SyncedCounters, summarize, topDistractionApps } from './analyticsSummary.ts';
@@ -26,15 +26,17 @@ interface AnalyticsNeeds {
 /** This device's small history of distractions and focus sessions. The blocks that pages list are the block store's. */
 export class AnalyticsManager {
   readonly #needs: AnalyticsNeeds;
-  readonly #path: string;
+  readonly #file: KeptFile;
   readonly #stopPruning: Stop;
-  #history: History;
+  #history: History = historyFrom({});
   #cancelSave: Stop | null = null;
 
   constructor(needs: AnalyticsNeeds) {
     this.#needs = needs;
-    this.#path = join(needs.userDataDir, 'analytics.json');
-    this.#history = historyFrom(readJson(this.#path));
+    this.#file = new KeptFile(join(needs.userDataDir, 'analytics.json'), (text) => {
+      this.#history = joinHistories(historyFrom(orElse(() => JSON.parse(text), {})), this.#history);
+    });
+    this.#file.tryToRead();
     this.#stopPruning = needs.clock.every(PRUNE_EVERY_MS, () => {
       this.#history = capped(this.#history, needs.clock.now());
       this.#save();
@@ -104,20 +106,9 @@ export class AnalyticsManager {
     this.#cancelSave?.();
     this.#cancelSave = null;
     try {
-      replaceFileSync(this.#path, JSON.stringify(this.#history, null, 2), { flush: false });
+      this.#file.write(() => JSON.stringify(this.#history, null, 2), { flush: false });
     } catch (error) {
       console.error('[ANALYTICS] Could not save:', messageOf(error));
     }
-  }
-}
-
-function readJson(path: string): unknown {
-  try {
-    return JSON.parse(readFileSync(path, 'utf8'));
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
-      console.error('[ANALYTICS] Could not load:', messageOf(error));
-    }
-    return {};
   }
 }

@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isHttpUrl, messageOf } from '@workmosaic/shared';
 import { z } from 'zod';
@@ -7,6 +6,7 @@ import { type Handlers, registerHandlers } from '../bridge/handlers.ts';
 import type { AppHost, AppWindow, ChannelRegistry } from '../platform/platform.ts';
 import type { BrowserActions } from '../sensing/index.ts';
 import { replaceFile } from '../utils/atomicFile.ts';
+import { readStoredFileSync, UnreadableFile } from '../utils/storedFile.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
 import type { LocalServer } from './localServer.ts';
 import { raiseWindow } from './raiseWindow.ts';
@@ -72,11 +72,11 @@ export function registerOnboardingHandlers(registry: ChannelRegistry, deps: Onbo
   return registerHandlers(registry, handlers);
 }
 
-/** Whether this installation has been through the step after its first start. */
+/** Whether this installation has been through the step after its first start. Its file is written at the end of that. */
 function readFirstInstallComplete(path: string): boolean {
   try {
-    return JSON.parse(readFileSync(path, 'utf8')).firstInstallComplete === true;
-  } catch {
-    return false;
+    return JSON.parse(`${readStoredFileSync(path)}`).firstInstallComplete === true;
+  } catch (error) {
+    return error instanceof UnreadableFile;
   }
 }

@@ -1,8 +1,7 @@
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf } from '@workmosaic/shared';
+import { messageOf, orElse, recordOf } from '@workmosaic/shared';
 import type { Stop } from '../platform/platform.ts';
-import { replaceFileSync } from '../utils/atomicFile.ts';
+import { KeptFile } from '../utils/storedFile.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
 
 export const FLUSH_DEBOUNCE_MS = 5000;
@@ -12,13 +11,15 @@ export const FLUSH_DEBOUNCE_MS = 5000;
  * Read from disk on first use.
  */
 export class AppIconPathMap {
-  private readonly file: string;
+  private readonly file: KeptFile;
   private readonly timers: Timers;
   private paths: Map<string, string> | null = null;
   private cancelFlush: Stop | null = null;
 
   constructor({ userDataDir, timers = systemTimers }: { userDataDir: string; timers?: Timers }) {
-    this.file = join(userDataDir, 'app-icon-paths.json');
+    this.file = new KeptFile(join(userDataDir, 'app-icon-paths.json'), (text) => {
+      this.paths = new Map([...pathsIn(text), ...(this.paths ?? [])]);
+    });
     this.timers = timers;
   }
 
@@ -47,14 +48,17 @@ export class AppIconPathMap {
     this.cancelFlush = null;
     if (!this.paths) return;
     try {
-      replaceFileSync(this.file, JSON.stringify(Object.fromEntries(this.paths)));
+      this.file.write(() => JSON.stringify(Object.fromEntries(this.paths ?? [])));
     } catch (error) {
       console.error('[APP-ICON-PATHS] Failed to persist:', messageOf(error));
     }
   }
 
   private loaded(): Map<string, string> {
-    this.paths ??= readPaths(this.file);
+    if (!this.paths) {
+      this.paths = new Map();
+      this.file.tryToRead();
+    }
     return this.paths;
   }
 
@@ -63,12 +67,9 @@ export class AppIconPathMap {
   }
 }
 
-function readPaths(file: string): Map<string, string> {
-  try {
-    const stored: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    if (typeof stored !== 'object' || stored === null) return new Map();
-    return new Map(Object.entries(stored).filter(([, path]) => typeof path === 'string'));
-  } catch {
-    return new Map();
-  }
+function pathsIn(text: string): [name: string, path: string][] {
+  const stored: unknown = orElse(() => JSON.parse(text), null);
+  return Object.entries(recordOf(stored)).filter(
+    (entry): entry is [string, string] => typeof entry[1] === 'string',
+  );
 }

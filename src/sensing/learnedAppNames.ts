@@ -1,8 +1,7 @@
-import { readFileSync } from 'node:fs';
 import { basename, join, win32 } from 'node:path';
-import { isRecord, messageOf } from '@workmosaic/shared';
+import { isRecord, messageOf, orElse } from '@workmosaic/shared';
 import type { Environment, OsName } from '../platform/platform.ts';
-import { replaceFileSync } from '../utils/atomicFile.ts';
+import { KeptFile } from '../utils/storedFile.ts';
 import { learnAppName } from './appNames.ts';
 import { bundleRootOf, bundleText } from './icns.ts';
 import { readStartMenu, type Shortcut } from './startMenu.ts';
@@ -33,14 +32,25 @@ export interface LearnedAppNamesNeeds {
  */
 export class LearnedAppNames {
   readonly #needs: LearnedAppNamesNeeds;
-  readonly #file: string;
-  readonly #apps: Map<string, StoredApp>;
+  readonly #sights = new Set<string>();
+  readonly #file: KeptFile;
+  readonly #apps = new Map<string, StoredApp>();
 
   constructor(needs: LearnedAppNamesNeeds) {
     this.#needs = needs;
-    this.#file = join(needs.userDataDir, 'app-names.json');
-    this.#apps = readStored(this.#file);
-    for (const [appName, { names }] of this.#apps) for (const name of names) learnAppName(appName, name);
+    this.#file = new KeptFile(join(needs.userDataDir, 'app-names.json'), (text) => this.#takeIn(text));
+    this.#file.tryToRead();
+  }
+
+  #takeIn(text: string): void {
+    for (const [appName, { path, names }] of storedIn(text)) {
+      const known = this.#apps.get(appName);
+      this.#apps.set(appName, {
+        path: known?.path ?? path,
+        names: [...new Set([...names, ...(known?.names ?? [])])],
+      });
+      for (const name of names) learnAppName(appName, name);
+    }
   }
 
   see(...apps: readonly SeenApp[]): void {
@@ -56,9 +66,13 @@ export class LearnedAppNames {
     );
   }
 
-  #knows({ appName, path, description }: SeenApp): boolean {
+  /** Windows are seen twice a second, and nothing is looked up twice. */
+  #knows({ appName, path, description = '' }: SeenApp): boolean {
+    const sight = [appName, path, description].join('\n');
+    if (this.#sights.has(sight)) return true;
+    this.#sights.add(sight);
     const known = this.#apps.get(appName);
-    return known?.path === path && (!description || known?.names.includes(description) === true);
+    return known?.path === path && (description === '' || known?.names.includes(description) === true);
   }
 
   #shortcuts(): Shortcut[] {
@@ -84,20 +98,16 @@ export class LearnedAppNames {
 
   #save(): void {
     try {
-      replaceFileSync(this.#file, JSON.stringify(Object.fromEntries(this.#apps)));
+      this.#file.write(() => JSON.stringify(Object.fromEntries(this.#apps)));
     } catch (error) {
       console.error('[APP-NAMES] Failed to persist:', messageOf(error));
     }
   }
 }
 
-function readStored(file: string): Map<string, StoredApp> {
-  try {
-    const stored: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    return new Map(Object.entries(isRecord(stored) ? stored : {}).filter(isStoredApp));
-  } catch {
-    return new Map();
-  }
+function storedIn(text: string): [appName: string, app: StoredApp][] {
+  const stored: unknown = orElse(() => JSON.parse(text), null);
+  return Object.entries(isRecord(stored) ? stored : {}).filter(isStoredApp);
 }
 
 function isStoredApp(entry: [string, unknown]): entry is [string, StoredApp] {
@@ -112,7 +122,7 @@ function isStoredApp(entry: [string, unknown]): entry is [string, StoredApp] {
 
 /** Folders that hold the programs of any application, or a part of one. */
 const GENERAL_FOLDER =
-  /^(?:app(?:lication)?(?:-[\d.]+)?|bin(?:aries)?|client|content|current|game|live|program|release|resources|root|system(?:32)?|syswow64|(?:win|x)?(?:32|64|86)|v?[\d.]+|_.*_)$/i;
+  /^(?:[a-z]:|program files(?: \(x86\))?|users|windows|app(?:lication)?(?:-[\d.]+)?|bin(?:aries)?|client|content|current|game|live|program|release|resources|root|system(?:32)?|syswow64|(?:win|x)?(?:32|64|86)|v?[\d.]+|_.*_)$/i;
 
 /** "League of Legends" starts `LeagueClientUx.exe`: its shortcut, its file and its folder tell more than its name. */
 function windowsNamesOf(path: string, description = '', shortcuts: readonly Shortcut[]): string[] {

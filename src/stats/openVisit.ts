@@ -1,7 +1,7 @@
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { messageOf } from '@workmosaic/shared';
-import { replaceFileSync } from '../utils/atomicFile.ts';
+import { messageOf, orElse } from '@workmosaic/shared';
+import { KeptFile } from '../utils/storedFile.ts';
 import type { Span, SpanStore } from './spanStore.ts';
 
 /**
@@ -10,12 +10,16 @@ import type { Span, SpanStore } from './spanStore.ts';
  * beside it.
  */
 export class OpenVisit {
-  private readonly filePath: string;
+  private readonly file: KeptFile;
   private readonly ledger: Pick<SpanStore, 'readAll' | 'append' | 'unwritten'>;
-  private keptId: string | null = null;
+  private open: Span | null = null;
+  /** What the last process left behind, until the ledger has it. */
+  private left: Span[] = [];
 
   constructor(userDataDir: string, ledger: OpenVisit['ledger']) {
-    this.filePath = join(userDataDir, 'logs', 'task-span-open.json');
+    this.file = new KeptFile(join(userDataDir, 'logs', 'task-span-open.json'), (text) => {
+      this.left = parseSpans(text);
+    });
     this.ledger = ledger;
   }
 
@@ -24,45 +28,50 @@ export class OpenVisit {
    * half minute.
    */
   keep(span: Span): void {
-    this.keptId = span.span_id;
-    this.write([...this.ledger.unwritten(), span]);
+    this.open = span;
+    this.write();
   }
 
   /** Drops the visit: it was only a glance, or its person has signed out. */
   forget({ span_id }: Pick<Span, 'span_id'>): void {
-    if (this.keptId !== span_id) return;
-    this.keptId = null;
-    this.write(this.ledger.unwritten());
+    if (this.open?.span_id !== span_id) return;
+    this.open = null;
+    this.write();
   }
 
   /** Brings what the last process left behind into the ledger, unless it got there by itself. */
   async takeUp(): Promise<void> {
-    for (const left of this.read()) {
+    if (!this.file.tryToRead()) return;
+    for (const left of this.left) {
       // Searched from the end: it is mostly one of the last lines, in a ledger of years.
-      const isThere = this.ledger.readAll().findLast(({ span_id }) => span_id === left.span_id) !== undefined;
+      const isThere = this.ledger.readAll(left.last_active_at).findLast(({ span_id }) => span_id === left.span_id) !== undefined;
       if (!isThere) await this.ledger.append(left);
     }
-    this.write(this.ledger.unwritten());
+    this.left = [];
+    this.write();
   }
 
-  private read(): Span[] {
+  private write(): void {
+    const { path } = this.file;
     try {
-      return JSON.parse(readFileSync(this.filePath, 'utf8'));
-    } catch {
-      return [];
-    }
-  }
-
-  private write(spans: readonly Span[]): void {
-    try {
+      const wasRead = this.file.isRead;
+      this.file.read();
+      // The file couldn't be read when the program started.
+      if (!wasRead && this.left.length > 0) void this.takeUp();
+      const spans = [...this.left, ...this.ledger.unwritten(), ...(this.open ? [this.open] : [])];
       if (spans.length === 0) {
-        rmSync(this.filePath, { force: true });
+        rmSync(path, { force: true });
         return;
       }
-      mkdirSync(dirname(this.filePath), { recursive: true });
-      replaceFileSync(this.filePath, JSON.stringify(spans), { flush: false });
+      mkdirSync(dirname(path), { recursive: true });
+      this.file.write(() => JSON.stringify(spans), { flush: false });
     } catch (error) {
       console.warn('[OpenVisit] write failed:', messageOf(error));
     }
   }
+}
+
+function parseSpans(text: string): Span[] {
+  const spans: unknown = orElse(() => JSON.parse(text), null);
+  return Array.isArray(spans) ? spans : [];
 }

@@ -1,8 +1,9 @@
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { cutText, failed, isRecord, messageOf, recordOf } from '@workmosaic/shared';
 import { parseJson, type WriteResult } from '../storage/index.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
+import { readStoredFileSync } from '../utils/storedFile.ts';
 import { type Correction, type ProfileEntry, render } from './profileEntries.ts';
 import type { SignedInUser } from './signedInUser.ts';
 
@@ -157,14 +158,7 @@ export class UserContextStore {
 
   /** Empty where there is none, as for most people. Throws when there is one that can't be read now. */
   #load(userId: string): ContextFile {
-    let text: string;
-    try {
-      text = readFileSync(this.#pathOf(userId), 'utf8');
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {};
-      throw error;
-    }
-    const file = parseJson(text);
+    const file = parseJson(readStoredFileSync(this.#pathOf(userId))?.toString());
     return isRecord(file) ? file : {};
   }
 

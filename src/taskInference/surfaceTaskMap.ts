@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { replaceFile } from '../utils/atomicFile.ts';
+import { readStoredFile, readStoredFileSync } from '../utils/storedFile.ts';
 
 /** Which task a surface continues. */
 export interface SurfaceTaskEntry {
@@ -53,6 +54,8 @@ export class SurfaceTaskMap {
   private writes: Promise<void> = Promise.resolve();
   /** What isn't on disk yet, by file: a person who signs in again right away gets their map from here. */
   private readonly unwritten = new Map<string, string>();
+  /** Files that are there and couldn't be read, so that nothing may be written over them. */
+  private readonly unread = new Set<string>();
 
   constructor(userDataDir: string) {
     this.dir = join(userDataDir, 'surface-task-maps');
@@ -72,7 +75,9 @@ export class SurfaceTaskMap {
       this.unload();
     } else if (userId !== this.userId) {
       this.userId = userId;
-      this.map = parseEntries(this.unwritten.get(this.fileOf(userId)) ?? readMapFile(this.fileOf(userId)));
+      this.map = parseEntries(
+        this.unwritten.get(this.fileOf(userId)) ?? this.readMapFile(this.fileOf(userId)),
+      );
     }
     return this.size;
   }
@@ -83,7 +88,8 @@ export class SurfaceTaskMap {
   }
 
   async clear(): Promise<void> {
-    if (this.size === 0) return;
+    const isUnread = this.userId !== null && this.unread.delete(this.fileOf(this.userId));
+    if (this.size === 0 && !isUnread) return;
     this.map.clear();
     await this.persist();
   }
@@ -253,6 +259,26 @@ export class SurfaceTaskMap {
     return join(this.dir, `${userId.replace(/[^A-Za-z0-9._-]/g, '_')}.json`);
   }
 
+  private readMapFile(file: string): string | null {
+    try {
+      return readStoredFileSync(file)?.toString() ?? null;
+    } catch (error) {
+      warn('read failed', error);
+      this.unread.add(file);
+      return null;
+    }
+  }
+
+  /** The payload with what the file held all along. Fails when that still can't be read. */
+  private async withUnread(file: string, payload: string): Promise<string> {
+    const stored = parseEntries((await readStoredFile(file))?.toString() ?? null);
+    this.unread.delete(file);
+    const isOpen = this.userId !== null && this.fileOf(this.userId) === file;
+    if (isOpen) for (const [id, entry] of stored) if (!this.map.has(id)) this.map.set(id, entry);
+    const content = JSON.parse(payload);
+    return JSON.stringify({ ...content, entries: { ...Object.fromEntries(stored), ...content.entries } });
+  }
+
   /** Queues the map as it is now. Writes land one after another, in the order of the calls; none ever fails. */
   private persist(): Promise<void> {
     if (!this.userId) return Promise.resolve();
@@ -274,7 +300,7 @@ export class SurfaceTaskMap {
     // A later write of the same file is queued already, and holds everything that this one does.
     if (this.unwritten.get(file) !== payload) return;
     try {
-      await replaceFile(file, payload);
+      await replaceFile(file, this.unread.has(file) ? await this.withUnread(file, payload) : payload);
       if (this.unwritten.get(file) === payload) this.unwritten.delete(file);
     } catch (error) {
       warn('persist failed', error);
@@ -289,15 +315,6 @@ interface HostTask extends TaskCandidate {
 
 function anchorsContinuation(entry: SurfaceTaskEntry): boolean {
   return !entry.provisional && entry.kind !== 'scroll';
-}
-
-function readMapFile(file: string): string | null {
-  try {
-    return readFileSync(file, 'utf8');
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') warn('read failed', error);
-    return null;
-  }
 }
 
 function parseEntries(text: string | null): Map<string, SurfaceTaskEntry> {

@@ -1,10 +1,11 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { isRecord } from '@workmosaic/shared';
 import { parseJson } from '../storage/index.ts';
+import { readStoredFile } from '../utils/storedFile.ts';
 
-/** Reads what has been sent already. A missing or damaged file counts as nothing sent. */
+/** Reads what has been sent already. A missing or damaged file counts as nothing sent; one that can't be read fails. */
 export async function readMarker(path: string): Promise<Record<string, unknown>> {
-  const marker = parseJson(await readFile(path, 'utf8').catch(() => ''));
+  const marker = parseJson((await readStoredFile(path))?.toString());
   return isRecord(marker) ? marker : {};
 }
 

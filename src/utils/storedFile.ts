@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { messageOf } from '@workmosaic/shared';
+import { messageOf, orElse } from '@workmosaic/shared';
 import { type ReplaceOptions, replaceFileSync } from './atomicFile.ts';
 import { isMissing, onceReleased, onceReleasedSync } from './heldFiles.ts';
 
@@ -39,6 +39,10 @@ export function readStoredFileSync(path: string, { isPatient = true } = {}): Buf
   }
 }
 
+export function isReadableNowSync(path: string): boolean {
+  return orElse(() => readStoredFileSync(path, { isPatient: false }), undefined) !== undefined;
+}
+
 /** One look, for whoever waits for a file that couldn't be read. */
 export async function isReadableNow(path: string): Promise<boolean> {
   try {
@@ -68,6 +72,10 @@ export class KeptFile {
   constructor(path: string, takeIn: (text: string) => void) {
     this.path = path;
     this.#takeIn = takeIn;
+  }
+
+  get isRead(): boolean {
+    return this.#isRead;
   }
 
   /** Fails with `UnreadableFile`. */

@@ -1,3 +1,4 @@
+import { orElse } from '@workmosaic/shared';
 import type { StringEncryption } from '../platform/platform.ts';
 import type { TaskEventStore } from '../stats/index.ts';
 import { backendIsOpen } from '../utils/fetchBackend.ts';
@@ -52,7 +53,7 @@ export function createWorkItems(deps: WorkItemsDeps) {
   function removeCredentials(source: string, userId: string): void {
     const tokenStore = tokenStoreOf(userId);
     const auth = ADAPTERS[source]?.auth;
-    const stored = auth?.mode === 'app' && tokenStore.available() ? tokenStore.load(source) : null;
+    const stored = auth?.mode === 'app' ? orElse(() => tokenStore.load(source), null) : null;
     tokenStore.remove(source);
     if (auth?.mode === 'app') {
       void backendIsOpen().then(() => revokePair(stored, { ...appAuth(auth), clock }));

@@ -1,8 +1,10 @@
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { isRecord } from '@workmosaic/shared';
+import { isRecord, orElse } from '@workmosaic/shared';
 import type { ConnectionRecord } from '../bridge/channels/workItems.ts';
+import { parseJson } from '../storage/index.ts';
 import { type ReplaceOptions, replaceFileSync } from '../utils/atomicFile.ts';
+import { readStoredFileSync } from '../utils/storedFile.ts';
 import type { ListedWorkItem, WorkItem } from './workItem.ts';
 
 const SCHEMA = 1;
@@ -53,15 +55,18 @@ export function createWorkItemStore(userDataDir: string, now: () => number = Dat
   const connectionsPath = (userId: string) => join(dirFor(userId), `${CONNECTIONS}.json`);
 
   function readSnapshot(userId: string, source: string): Snapshot | null {
-    const stored = readStored(snapshotPath(userId, source));
+    const stored = orElse(() => loadStored(snapshotPath(userId, source)), null);
     if (!Array.isArray(stored?.items)) return null;
     return { ...stored, items: stored.items.filter(isRecord) } as unknown as Snapshot;
   }
 
-  function readConnections(userId: string): ConnectionRecord[] {
-    const list = readStored(connectionsPath(userId))?.connections;
+  /** Fails while they are there and can't be read: a change would be written over all the others. */
+  function loadConnections(userId: string): ConnectionRecord[] {
+    const list = loadStored(connectionsPath(userId))?.connections;
     return Array.isArray(list) ? list.filter((record) => isSourceName(record?.source)) : [];
   }
+
+  const readConnections = (userId: string) => orElse(() => loadConnections(userId), []);
 
   function writeConnections(userId: string, connections: readonly ConnectionRecord[]): boolean {
     return writeStored(connectionsPath(userId), { connections }, { flush: true });
@@ -96,7 +101,8 @@ export function createWorkItemStore(userDataDir: string, now: () => number = Dat
       source: string,
       patch: Partial<ConnectionRecord>,
     ): ConnectionRecord | null {
-      const list = readConnections(userId);
+      const list = orElse(() => loadConnections(userId), null);
+      if (!list) return null;
       const index = list.findIndex((record) => record.source === source);
       const merged = { source, ...(index >= 0 && list[index]), ...patch };
       list[index >= 0 ? index : list.length] = merged;
@@ -104,9 +110,13 @@ export function createWorkItemStore(userDataDir: string, now: () => number = Dat
     },
 
     removeConnection(userId: string, source: string): boolean {
-      return writeConnections(
-        userId,
-        readConnections(userId).filter((record) => record.source !== source),
+      const list = orElse(() => loadConnections(userId), null);
+      return (
+        list !== null &&
+        writeConnections(
+          userId,
+          list.filter((record) => record.source !== source),
+        )
       );
     },
 
@@ -121,13 +131,10 @@ export function createWorkItemStore(userDataDir: string, now: () => number = Dat
   };
 }
 
-function readStored(path: string): Record<string, unknown> | null {
-  try {
-    const stored: unknown = JSON.parse(readFileSync(path, 'utf8'));
-    return isRecord(stored) && stored.schema === SCHEMA ? stored : null;
-  } catch {
-    return null;
-  }
+/** Null where there is none, or a damaged one. Fails with `UnreadableFile`. */
+function loadStored(path: string): Record<string, unknown> | null {
+  const stored = parseJson(readStoredFileSync(path)?.toString());
+  return isRecord(stored) && stored.schema === SCHEMA ? stored : null;
 }
 
 function writeStored(path: string, fields: object, options: { flush: boolean }): boolean {

@@ -1,10 +1,11 @@
-import { readFileSync } from 'node:fs';
 import { dayKeyInZone, isRecord, isTimeZone, orElse } from '@workmosaic/shared';
 import { parseJson, type SqliteDatabase, sqliteEngine } from '../../storage/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
+import { readStoredFileSync } from '../../utils/storedFile.ts';
 import { refusal } from './toolReply.ts';
 
 const BUSY_TIMEOUT_MS = 5000;
+const UNREADABLE = 'The settings of Workmosaic cannot be read right now. Ask again in a moment.';
 const NO_ENGINE =
   'Workmosaic cannot read its history: SQLite does not load in this installation. Install Workmosaic again; its file blocking.log names the reason.';
 
@@ -23,7 +24,9 @@ export interface Moment {
 
 /** Read again at every tool call, so that a change of account, time zone or consent takes effect at once. */
 export function readSettingsFile({ settingsFile, now }: ToolSources) {
-  const stored = orElse(() => parseJson(readFileSync(settingsFile, 'utf8')), null);
+  const file = orElse(() => readStoredFileSync(settingsFile), undefined);
+  if (file === undefined) throw refusal(UNREADABLE);
+  const stored = parseJson(file?.toString());
   const { timezone, last_user_id, read_git_history } = isRecord(stored)
     ? stored
     : ({} as Record<string, unknown>);

@@ -1,7 +1,8 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { replaceFileSync } from '../../utils/atomicFile.ts';
+import { isReadableNowSync, readStoredFileSync } from '../../utils/storedFile.ts';
 import type { StringEncryption } from '../platform.ts';
 
 const NONCE_BYTES = 12;
@@ -16,7 +17,7 @@ export function createFileKeyEncryption(keyFile: string): StringEncryption {
     return known;
   };
   return {
-    isAvailable: () => true,
+    isAvailable: () => known !== null || isReadableNowSync(keyFile),
     encrypt(text) {
       const nonce = randomBytes(NONCE_BYTES);
       const cipher = createCipheriv('aes-256-gcm', key(), nonce);
@@ -32,13 +33,10 @@ export function createFileKeyEncryption(keyFile: string): StringEncryption {
   };
 }
 
+/** Fails while the key is there and can't be read: another one would open nothing that is stored. */
 function readKey(keyFile: string): Buffer | null {
-  try {
-    const key = readFileSync(keyFile);
-    return key.length === KEY_BYTES ? key : null;
-  } catch {
-    return null;
-  }
+  const key = readStoredFileSync(keyFile);
+  return key?.length === KEY_BYTES ? key : null;
 }
 
 function makeKey(keyFile: string): Buffer {

@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs';
 import { isRecord } from '@workmosaic/shared';
 import { parseJson } from '../../storage/index.ts';
 import { replaceFileSync } from '../../utils/atomicFile.ts';
+import { readStoredFileSync } from '../../utils/storedFile.ts';
 
 export interface NoticeNeeds {
   /** Keeps, by user id, what each person on this computer has been told. */
@@ -10,18 +10,19 @@ export interface NoticeNeeds {
   notify(text: string): boolean;
 }
 
-export function readNoticeMemory(file: string): Record<string, unknown> {
+/** Null while it can't be read: what people have been told already isn't known then. */
+export function readNoticeMemory(file: string): Record<string, unknown> | null {
   try {
-    const memory = parseJson(readFileSync(file, 'utf8'));
+    const memory = parseJson(readStoredFileSync(file, { isPatient: false })?.toString());
     return isRecord(memory) ? memory : {};
   } catch {
-    return {};
+    return null;
   }
 }
 
 export function recordNotice(file: string, userId: string, seen: string | string[]): void {
   const memory = readNoticeMemory(file);
-  if (JSON.stringify(memory[userId]) === JSON.stringify(seen)) return;
+  if (!memory || JSON.stringify(memory[userId]) === JSON.stringify(seen)) return;
   try {
     replaceFileSync(file, JSON.stringify({ ...memory, [userId]: seen }), { flush: false });
   } catch {

@@ -11,7 +11,9 @@ export function createTeamNotice({ file, notify }: NoticeNeeds) {
     memberships: readonly Pick<MembershipRecord, 'team_id' | 'name'>[],
     joinedNow: ReadonlySet<string> = new Set(),
   ): void => {
-    const seen = readNoticeMemory(file)[userId];
+    const memory = readNoticeMemory(file);
+    if (!memory) return;
+    const seen = memory[userId];
     const news = Array.isArray(seen)
       ? memberships.filter(({ team_id }) => !seen.includes(team_id) && !joinedNow.has(team_id))
       : [];

@@ -1,4 +1,4 @@
-import { isRecord, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { isRecord, ONE_MINUTE_MS, orElse } from '@workmosaic/shared';
 import { createPkcePair } from '../../auth/index.ts';
 import {
   type AppPair,
@@ -194,7 +194,7 @@ async function readLogin(options: AppTokenClientOptions, token: string): Promise
 
 /** Stores the new pair of tokens, and revokes the old one at the code host. */
 function replaceStored(options: AppTokenClientOptions, pair: AppPair): SignInResult {
-  const replaced = options.tokenStore.load(options.source);
+  const replaced = orElse(() => options.tokenStore.load(options.source), null);
   options.tokenStore.save(options.source, pair);
   void revokePair(replaced, options);
   return typeof replaced?.api_token === 'string' ? { notice: 'token_replaced' } : {};

@@ -1,7 +1,8 @@
-import { readFileSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { isRecord } from '@workmosaic/shared';
+import { isRecord, orElse } from '@workmosaic/shared';
 import type { StringEncryption } from '../../platform/platform.ts';
+import { readStoredFileSync } from '../../utils/storedFile.ts';
 import { writePrivateFile } from '../workItemStore.ts';
 
 export type TokenStore = ReturnType<typeof createTokenStore>;
@@ -19,15 +20,15 @@ export function createTokenStore(folder: string, encryption: StringEncryption) {
     /** Names a credential. Every store over the same file gives the same name, so that its users can take turns. */
     key: pathOf,
 
-    /** Null also for a file that is damaged or was encrypted on another computer. */
+    /**
+     * Null also for a file that is damaged or was encrypted on another computer. Fails while it can't be read: the
+     * person is still signed in to the source.
+     */
     load(source: string): Record<string, unknown> | null {
       requireEncryption();
-      try {
-        const state: unknown = JSON.parse(encryption.decrypt(readFileSync(pathOf(source))));
-        return isRecord(state) ? state : null;
-      } catch {
-        return null;
-      }
+      const stored = readStoredFileSync(pathOf(source));
+      const state: unknown = stored && orElse(() => JSON.parse(encryption.decrypt(stored)), null);
+      return isRecord(state) ? state : null;
     },
 
     save(source: string, state: object): void {

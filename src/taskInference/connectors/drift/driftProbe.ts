@@ -1,8 +1,9 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { messageOf, ONE_MINUTE_MS, recordOf } from '@workmosaic/shared';
 import type { InfJsonlLogger } from '../../../stats/index.ts';
+import { readStoredFileSync } from '../../../utils/storedFile.ts';
 import type { Clock } from '../../../utils/timers.ts';
 import { attempt } from '../attempt.ts';
 import type { Connector, ConnectorContext } from '../connector.ts';
@@ -111,7 +112,9 @@ export class DriftProbe {
     const drifted = alertingAgents(rows);
     logger.log({ evt: 'drift_probe', results: rows.map(withoutShapes), drifted });
 
-    const marker = recordOf(attempt(() => JSON.parse(readFileSync(this.markerPath, 'utf8')), null));
+    // Fails while it can't be read: the same changes would be reported again.
+    const stored = readStoredFileSync(this.markerPath)?.toString() ?? '';
+    const marker = recordOf(attempt(() => JSON.parse(stored), null));
     const keys = Object.fromEntries(rows.map((row) => [row.agent, reportKey(row)]));
     const changed = rows.filter(
       ({ agent, status }) =>
