@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import type { RunningApplication } from '../src/bridge/channels/blocking.ts';
 import { ScriptedExtension } from '../src/localServer/testing/scriptedExtension.ts';
 import { startOnFake } from '../src/main/testing/startOnFake.ts';
 import type { FakePlatformOptions } from '../src/platform/fake/createFakePlatform.ts';
@@ -119,3 +120,22 @@ it('takes the blocker away when a break begins in the browser', async () => {
   await extension.disconnect();
   await live(0);
 });
+
+it.each([
+  { os: 'darwin', front: 'Code', others: ['Xcode'], isFound: true },
+  { os: 'win32', front: 'GitHubDesktop', others: ['GitHub'], isFound: true },
+  { os: 'win32', front: 'Notepad', hasQuit: true, others: ['notepad++', 'WordPad'], isFound: false },
+  { os: 'darwin', front: 'Minecraft', hasQuit: true, others: ['Minecraft Server'], isFound: false },
+] as const)(
+  'finds $front on $os for "Close …", and nothing else',
+  async ({ os, front, others, ...given }) => {
+    const { open, ask, desktop } = await aBlockingProgram({ os });
+    for (const name of others) desktop.place({ name });
+    await open(front);
+    const { pid } = desktop.front!;
+    if ('hasQuit' in given) desktop.quit(front);
+    const running = (await ask('blocker:getRunningApps', front)) as RunningApplication[];
+    const found = running.filter(({ isTriggering }) => isTriggering).map((app) => app.pid);
+    expect(found).toEqual(given.isFound ? [pid] : []);
+  },
+);

@@ -22,6 +22,7 @@ it.each([
   ['Minecraft', 'Minecraft Server', 'Minecraft Launcher'],
   ['Google Chrome', 'Chrome Remote Desktop', 'Chromium Notes'],
   ['Steam', 'SteamVR', 'Steam Deck Notes'],
+  ['x.com', 'XCOM', 'X'],
   ['Code', 'Xcode', 'Code - Insiders', 'Visual Studio', 'C', 'C++', 'C#'],
   ['Photoshop', 'Photos', 'Paint', 'Paint 3D'],
   ['Café', 'Cafe', ' ', '--'],

@@ -47,8 +47,8 @@ const plainName = (text: string) =>
 /** "Notepad++" and "C#" are words of their own. */
 const wordsOf = (name: string) => ` ${name} `.replace(/[^\p{L}\p{M}\p{N}+#]+/gu, ' ');
 
-/** "EpicGamesLauncher.exe" is the "Epic Games Launcher". A name of other marks alone stays as it is. */
-const spellingOf = (name: string) => wordsOf(name).replaceAll(' ', '') || name;
+/** "EpicGamesLauncher.exe" is the "Epic Games Launcher"; the site "x.com" isn't the game "XCOM". */
+const spellingOf = (name: string) => name.replace(/[^\p{L}\p{M}\p{N}+#.]+/gu, '') || name;
 
 const KNOWN_IDS: ReadonlyMap<string, string> = identifyKnownApplications();
 

@@ -1,4 +1,5 @@
 import type { OsName } from '../platform/platform.ts';
+import { bundleRootOf } from './icns.ts';
 
 export interface RunningApp {
   name: string;
@@ -11,18 +12,17 @@ type FoundApp = Omit<RunningApp, 'distractionCount'>;
 /** Runs a tool of the system with an argument list and gives its output; fails when the tool does. */
 type RunTool = (command: string, args: readonly string[]) => Promise<string>;
 
-/** Parts of the names of Windows' own processes. */
-const SYSTEM_EXCLUDES = [
-  'Desktop',
-  'Taskbar',
-  'Start',
+/** Windows' own processes, which no person ends. */
+const SYSTEM_PROCESSES: ReadonlySet<string> = new Set([
+  'System Idle Process',
   'System',
+  'Secure System',
   'Registry',
-  'winlogon',
-  'csrss',
-  'smss',
-  'svchost',
-];
+  'winlogon.exe',
+  'csrss.exe',
+  'smss.exe',
+  'svchost.exe',
+]);
 
 const LIST_MAC_APPS =
   'tell application "System Events" to get name of every application process whose background only is false';
@@ -30,6 +30,13 @@ const LIST_MAC_APPS =
 const FIND_MAC_PID = `on run argv
 tell application "System Events" to get unix id of every application process whose name is (item 1 of argv)
 end run`;
+
+export interface RunningAppsNeeds {
+  os: OsName;
+  run: RunTool;
+  /** Where an application lies that was in front. */
+  pathOf?: (appName: string) => string | null;
+}
 
 export interface RunningApps {
   getRunningApplicationsWithStats(options?: {
@@ -40,15 +47,15 @@ export interface RunningApps {
 }
 
 /** The applications that run now, without this one, as the system's own tools list them. None of it ever fails. */
-export function createRunningApps(needs: { os: OsName; run: RunTool }): RunningApps {
-  const { os, run: runTool } = needs;
+export function createRunningApps(needs: RunningAppsNeeds): RunningApps {
+  const { os, run: runTool, pathOf = () => null } = needs;
   // A tool that is missing, hangs or fails lists nothing.
   const run: RunTool = (command, args) => runTool(command, args).catch(() => '');
   const findPid = async (appName: string): Promise<number | null> => {
     // The tool would take a name that begins with a dash for an option, and "-e…" for more of the script.
     if (os !== 'darwin' || appName.startsWith('-')) return null;
     const ids = await run('osascript', ['-e', FIND_MAC_PID, appName]);
-    return Number.parseInt(ids, 10) || null;
+    return Number.parseInt(ids, 10) || findPidByBundle(run, bundleRootOf(pathOf(appName)));
   };
   const list = async (): Promise<FoundApp[]> => {
     if (os === 'darwin') return listOnMac(run, findPid);
@@ -70,6 +77,14 @@ export function createRunningApps(needs: { os: OsName; run: RunTool }): RunningA
   };
 }
 
+/** Some processes have another name than their application: that of "Visual Studio Code" is "Electron". */
+async function findPidByBundle(run: RunTool, bundle: string | null): Promise<number | null> {
+  if (bundle === null) return null;
+  const processes = (await run('ps', ['-axo', 'pid=,comm='])).split('\n').map((line) => line.trim());
+  const own = processes.find((line) => line.replace(/^\d+\s+/, '').startsWith(`${bundle}/Contents/MacOS/`));
+  return Number.parseInt(own ?? '', 10) || null;
+}
+
 async function listOnMac(
   run: RunTool,
   findPid: (appName: string) => Promise<number | null>,
@@ -89,7 +104,7 @@ function readTaskList(table: string): FoundApp[] {
   for (const line of table.trim().split('\n').slice(1)) {
     const [name, pid] = line.split('","').map((field) => field.replaceAll('"', ''));
     const app = { name, pid: Number.parseInt(pid, 10) };
-    const isSystem = ['Workmosaic', ...SYSTEM_EXCLUDES].some((part) => name.includes(part));
+    const isSystem = SYSTEM_PROCESSES.has(name) || name.includes('Workmosaic');
     if (name && app.pid && !isSystem && !apps.has(name)) apps.set(name, app);
   }
   return [...apps.values()];

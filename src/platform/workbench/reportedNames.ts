@@ -4,6 +4,8 @@ import type { OsName } from '../platform.ts';
 interface ReportedApplication {
   /** The bundle of a Mac, or the folder of the program below the one where Windows keeps programs. */
   place?: string;
+  /** What a Mac's list of processes calls it. */
+  process?: string;
   /** What the program's file says of it, on Windows. */
   description?: string;
   /** Its entry in the Start menu, where that has another name. A packaged application has none there. */
@@ -27,7 +29,7 @@ const office = (description: string, name: string) => ({
 /** By the reported name; any other application has that one name everywhere. */
 const APPLICATIONS: Record<OsName, Readonly<Record<string, ReportedApplication>>> = {
   darwin: {
-    Code: { place: 'Visual Studio Code' },
+    Code: { place: 'Visual Studio Code', process: 'Electron' },
     iTerm2: { place: 'iTerm' },
     'Acrobat Reader': { place: 'Adobe Acrobat Reader' },
     // A German system translates some names.

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Environment, OsName, SystemTools, ToolOptions, ToolResult } from '../platform.ts';
 import { createRealTools } from '../realTools.ts';
+import { reportedApplication } from './reportedNames.ts';
 import type { DesktopApplication, ScriptedDesktop } from './scriptedDesktop.ts';
 
 export interface PlayedToolNeeds {
@@ -19,15 +20,21 @@ const APPLICATION_VERSION = '1.0';
 const osascript: PlayedTool = (args, { desktop }) => {
   const script = args.join(' ');
   if (script.includes('get name of every application process')) {
-    return `${[...desktop.applications.keys()].join(', ')}\n`;
+    return `${[...desktop.applications.values()].map(processOf).join(', ')}\n`;
+  }
+  if (script.includes('get unix id of every application process')) {
+    const processes = [...desktop.applications.values()].filter((each) => processOf(each) === args.at(-1));
+    return `${processes.map(({ pid }) => pid).join(', ')}\n`;
   }
   const application = named(desktop, args.at(-1));
-  if (script.includes('get unix id of every application process')) return `${application.pid}\n`;
   if (script.includes('to quit')) askToQuit(desktop, application);
   else if (script.includes('to activate')) desktop.bringToFront(application);
   else throw new Error('The played system does not know this script');
   return '';
 };
+
+const processOf = ({ name }: Pick<DesktopApplication, 'name'>) =>
+  reportedApplication('darwin', name).process ?? name;
 
 const ps: PlayedTool = (args, { desktop }) => {
   if (args.includes('-p')) return `${executableOf(withPid(desktop, args.at(-1)))}\n`;
@@ -133,7 +140,7 @@ const isGit = (program: string) => nameOf(program) === 'git';
 const missing = (program: string) => Object.assign(new Error(`spawn ${program} ENOENT`), { code: 'ENOENT' });
 
 function executableOf({ path, name }: DesktopApplication): string {
-  return path.endsWith('.app') ? `${path}/Contents/MacOS/${name}` : path;
+  return path.endsWith('.app') ? `${path}/Contents/MacOS/${processOf({ name })}` : path;
 }
 
 function linesOf(desktop: ScriptedDesktop, lineOf: (application: DesktopApplication) => string): string {
