@@ -72,6 +72,7 @@ export const SCREENS: readonly Screen[] = [
     localStorage: storedAnswers({
       'app:getUnreadableFile': '/Users/ada/Library/Application Support/Workmosaic/workmosaic-settings.json',
     }),
+    darkOnly: true,
     states: ['empty'],
   },
   { name: 'not-found', route: '#/404', states: ['empty'] },
