@@ -50,7 +50,7 @@ it('records first, later and forced pushes, and those of a worktree', async () =
   git('push', 'origin', 'main');
   commit('three');
   git('push', 'origin', 'main');
-  git('commit', '--amend', '-m', 'three\x1ftoken=quokka');
+  git('commit', '--amend', '-m', 'three\x1ftoken=quokka7');
   git('push', '--force', 'origin', 'main');
   git('worktree', 'add', '--detach', '.agents/w');
   const worktree = computer.workingCopy(join(folder, '.agents/w'));

@@ -8,7 +8,7 @@ import type { Clock } from '../utils/timers.ts';
 import { noProgress, runCaptureScan, type ScanStats } from './captureScan.ts';
 import { findGit } from './git.ts';
 import { OutcomeStore } from './outcomeStore.ts';
-import { buildSpanIndex, measurePush, type SpanIndex } from './pushBracket.ts';
+import { buildSpanIndex, type LedgerSpan, measurePush, type SpanIndex } from './pushBracket.ts';
 import { scanRoots } from './scanRoots.ts';
 
 /** The first pass waits: the walk costs some ten thousand calls of the file system, and the start is busy enough. */
@@ -28,7 +28,8 @@ export interface OutcomeCaptureOptions {
   userDataDir: string;
   settingsManager: { getSettings(): { read_git_history?: unknown } };
   localDateOf: (instantMs: number) => string;
-  getSpanStore: () => { readAll(): readonly Span[] } | null;
+  /** The ledger holds years, so its visits come one after another, without ever being in memory together. */
+  getSpanStore: () => { readAll(): Iterable<Span> | AsyncIterable<Span> } | null;
   getUserId: () => string | null;
   /** Whose account was in use at an instant. */
   userAt: (instantMs: number) => string | null;
@@ -39,8 +40,17 @@ export interface OutcomeCaptureOptions {
 export type PassSummary = ScanStats & { at: number; ms: number };
 
 /** Judges which spans are coding. The result is not stored, so that a better rule can judge old spans anew. */
-export function indexLedger(spans: readonly Span[], userId: string | null): SpanIndex {
-  return buildSpanIndex(spans, userId, (span) => judgeCoding(span, hasExtractedAppText));
+export async function indexLedger(
+  spans: Iterable<Span> | AsyncIterable<Span>,
+  userId: string | null,
+): Promise<SpanIndex> {
+  const judged: LedgerSpan[] = [];
+  for await (const span of spans) {
+    const { user_id, first_opened_at, last_active_at, active_seconds } = span;
+    const coding = span.coding ?? judgeCoding(span, hasExtractedAppText);
+    judged.push({ user_id, first_opened_at, last_active_at, active_seconds, coding });
+  }
+  return buildSpanIndex(judged, userId);
 }
 
 /** Reads pushes at regular intervals, not only when they are shown: git deletes old reflog entries for good. */
@@ -132,7 +142,7 @@ export class OutcomeCapture {
     if (!this.store.available) return this.#skip('store_degraded');
     const userId = getUserId();
     const spans = getSpanStore()?.readAll() ?? [];
-    const index = indexLedger(spans, userId);
+    const index = await indexLedger(spans, userId);
     const roots = await scanRoots(computer.home, computer.os, computer.tools);
     if (this.#lastUserId !== userId) this.#progress = noProgress();
     this.#lastUserId = userId;

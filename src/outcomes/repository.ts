@@ -1,6 +1,6 @@
 import { join, resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { scrub } from '../taskInference/index.ts';
+import { scrubRecord } from '../taskInference/index.ts';
 import {
   type Allowance,
   followLinks,
@@ -201,6 +201,6 @@ function commitsOf(output: string | null, localShas: ReadonlySet<string>): Commi
     .filter(([sha]) => localShas.has(sha))
     .map(([sha, ...rest]) => {
       const seconds = Number(rest.pop());
-      return { sha, subject: scrub(rest.join(' ')), authored_at: seconds * 1000 };
+      return { sha, subject: scrubRecord(rest.join(' ')), authored_at: seconds * 1000 };
     });
 }

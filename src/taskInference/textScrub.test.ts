@@ -1,9 +1,10 @@
 import fc from 'fast-check';
 import { expect, it } from 'vitest';
-import { REDACTED, scrub, scrubLines } from './textScrub.ts';
+import { REDACTED, scrub, scrubLines, scrubRecord } from './textScrub.ts';
 
 const X = REDACTED;
 const body = (length: number) => 'xY3'.repeat(length).slice(0, length);
+const AWS = 'wJalrXUtnFEM1/K7MDENG+bPxRfiCYzzzzzzzzKEY';
 const jwt = `eyJ${body(20)}.${body(30)}.${body(20)}-`;
 const keyBlock = (kind = '') =>
   `-----BEGIN ${kind}PRIVATE KEY-----\n${body(64)}\n${body(20)}\n-----END ${kind}PRIVATE KEY-----`;
@@ -50,6 +51,16 @@ it.each([
   ],
   ['a quote that never closes', `password: "correct horse`, `${X} horse`],
   ['a key in JSON', '{"client_secret": "a b", "id": 1}', `{"${X}, "id": 1}`],
+  ['keys directly after their names', `aws_secret_access_key=${AWS} AccountKey=${body(86)}==;x`, `${X} ${X}`],
+  ['a key directly after any name', `x=${AWS}, x=${body(40)}`, `x=${X}, x=${X}`],
+  ['names in parts', 'db_password=sunshine dbPassword: a x-api-key: b my_token=c4d', `${X} ${X} ${X} ${X}`],
+  ['short and German names', 'pwd: sunshine, Passwort: geheim', `${X} ${X}`],
+  [
+    'newer keys of services',
+    `ASIA${'A1'.repeat(8)} SG.${body(22)}.${body(43)} whsec_${body(32)} GOCSPX-${body(28)} shpat_${'a1'.repeat(16)}`,
+    `${X} ${X} ${X} ${X} shpat_${X}`,
+  ],
+  ['a key in the path of an address', `//a.example/services/T02/${body(24)}/x`, `//a.${X}`],
   ['long runs', `${'a1'.repeat(16)} ${body(40)}== ${'a1'.repeat(20)}`, `${X} ${X} ${X}`],
 ])('redacts %s', (_case, text, scrubbed) => {
   expect(scrub(text)).toBe(scrubbed);
@@ -60,10 +71,33 @@ it.each([
   'NODE_ENV=production KEY=1 AUTHOR=ada my_token=abc',
   `${'a1'.repeat(15)}b ${body(39)}`,
   'eyJ.abc the monkey = 3',
+  'MAX_TOKENS=4096 GIT_AUTHOR_NAME=Ada KEYBOARD_LAYOUT=de {"password": string; token?: null}',
+  'password: required, add bearer authentication, Authorization: Basic auth',
+  '/Users/ada/code/acme/webapp/packages/shared/src/inference/collapseToBlocks --config=/home/ada/projects/webapp/config/production',
+  `Merge commit '${'a1'.repeat(20)}' https://code.example/acme/web/commit/${'a1'.repeat(20)}`,
   'task-proj-plan, sk-proj-plan-for-the-next-quarter, hf_hub_download, sk_live_mode',
   'ada@example.com http://host:8080/a@b http://host:8080?to=a@b ssh://git@host:22/a {"a":"http://b:80","c":"d@e"}',
 ])('leaves ordinary text alone: %s', (text) => {
   expect(scrub(text)).toBe(text);
+});
+
+it.each([
+  'Bearer authentication for webhooks',
+  'Password: minimum length should be 12',
+  'token: pre-commit hook',
+  'Password: "Save" does nothing; token: OAuth2 flow, secret: WEB-12, token: refresh_token',
+  'PASSWORD=sunshine, TOKEN_TTL=3600',
+])('leaves a commit or a ticket alone that is about secrets: %s', (text) => {
+  expect(scrubRecord(text)).toBe(text);
+});
+
+it.each([
+  ['token=hunter2 in the settings', `${X} in the settings`],
+  ['password: p@ssword', X],
+  [`api_key: ${'quokka'.repeat(4)}`, X],
+  [`Authorization: Bearer ${body(20)}`, `Authorization: ${X}`],
+])('hides in a commit or a ticket what looks like a secret: %s', (text, scrubbed) => {
+  expect(scrubRecord(text)).toBe(scrubbed);
 });
 
 it.each([

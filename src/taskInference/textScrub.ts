@@ -1,19 +1,91 @@
 export const REDACTED = '‹redacted›';
 
 type Mark = (secret: string) => string;
-type Redaction = (text: string, mark: Mark) => string;
+/** Whether the value behind a name is a secret. `isClear`: the name hardly stands for anything else. */
+type Judge = (value: string, isClear: boolean) => boolean;
+type Redaction = (text: string, mark: Mark, isSecret: Judge) => string;
 
 const replacing =
   (shape: RegExp): Redaction =>
   (text, mark) =>
     text.replace(shape, mark);
 
+/** Replaces a match whose group `value` is a secret, all but its group `before`. */
+const judging =
+  (shape: RegExp, isClear: (groups: Partial<Record<string, string>>) => boolean): Redaction =>
+  (text, mark, isSecret) =>
+    text.replace(shape, (match, ...rest) => {
+      const groups = rest.at(-1);
+      const { name = '', value, before = '' } = groups;
+      if ((MEASURE.test(name) && NUMBER.test(value)) || !isSecret(value, isClear(groups))) return match;
+      return before + mark(match.slice(before.length));
+    });
+
 /** A quoted value up to the same quote on its line; escaped quotes belong to the value. */
 const QUOTED = String.raw`"(?:\\.|[^"\\\r\n])+"|'(?:\\.|[^'\\\r\n])+'|“[^“”\r\n]+”`;
 
-const UPPER_CASE_SECRETS = 'KEY|SECRET|TOKEN|PASSWORD|PASSWD|PWD|CREDENTIAL|AUTH';
+const UPPER_CASE_SECRETS =
+  'KEY(?!BOARD|WORD)|SECRET|TOKEN|PASSWORD|PASSWD|PWD|CREDENTIAL|AUTH(?!ORS?(?![A-Z]))';
 const SECRET_PREFIXES = 'SECRET|TOKEN|PASSWORD|PASSWD|PWD|CREDENTIAL';
-const SECRET_KEYS = 'api[_-]?key|secret|token|password|passwd|access[_-]?token|client[_-]?secret';
+/** Settings that count or measure secrets, such as MAX_TOKENS. */
+const MEASURE = /(?:^|_)(?:TOKENS|MAX|MIN|LENGTH|LIMIT|COUNT|SIZE|TTL|TIMEOUT|EXPIRY|ROUNDS)(?:_|$)/;
+const NUMBER = /^["']?\d{1,9}\D?$/;
+
+const PASSWORDS = 'password|passwd|passphrase|passwort|kennwort|pwd';
+const SECRET_KEYS =
+  'secret|token|(?:api|access|account|secret|private)[_-]?key|access[_-]?token|client[_-]?secret';
+const CLEAR_NAME = new RegExp(`(?:${PASSWORDS})$|(?:^|-)(?:${SECRET_KEYS})$`, 'i');
+
+const AUTHORIZATION = String.raw`\bAuthorization["']?\s*[=:]\s*["']?`;
+
+/** What stands behind "password:" or "bearer" in sentences, forms and program text. */
+const NO_VALUE =
+  /^["']?(?:required|optional|needed|missing|invalid|incorrect|wrong|empty|expired|unknown|hidden|protected|reset|must|should|is|null|nil|none|undefined|true|false|yes|no|string|str|text|number|boolean|bool|any|of|auth|authentication|authorization|tokens?|headers?|schemes?)["'.,;:!?)\]}]{0,3}$/i;
+
+/** Words with a digit that texts about programs are full of. */
+const TERM =
+  /^(?:\d+\p{L}{1,3}|(?:v|p|q|h|x|s|es|ec|ip|ipv|md|sha|utf|http|tls|oauth|base|rsa|aes|web|node|python|java|php|ios)\d+|i18n|l10n|a11y|k8s|e2e)$/iu;
+const LONGEST_WORD = 20;
+
+/** Whether letters and digits make up no words: random ones change their kind at every second. */
+function isJumbled(text: string): boolean {
+  const pieces = text.match(/[A-Z]?[a-z]+|[A-Z]+|\d+/g) ?? [];
+  const length = pieces.reduce((sum, piece) => sum + piece.length, 0);
+  return length >= 12 && length < pieces.length * 2.5;
+}
+
+/**
+ * Whether a value has digits or symbols among its letters, or more letters than a word. Hyphens, dots, slashes and the
+ * like only join words.
+ */
+function looksSecret(value: string): boolean {
+  if (value.endsWith('=')) return true;
+  return value.split(/[^\p{L}\p{N}!@#$%^&*+=~?|]+/u).some((part) => {
+    if (TERM.test(part)) return false;
+    if (/\p{L}\d|\d\p{L}|[\p{L}\d][!@#$%^&*+=~?|]+[\p{L}\d]/u.test(part) || isJumbled(part)) return true;
+    return part.split(/(?<=\p{Ll})(?=\p{Lu})/u).some((word) => word.length > LONGEST_WORD);
+  });
+}
+
+const COMMIT = /\bcommits?[ /]["'`]?[0-9a-f]{40}$/;
+
+/** Paths are written mostly in small letters, and in words. Of the random keys that have a slash, hardly any is. */
+function isPath(run: string): boolean {
+  const small = run.match(/[a-z]/g)?.length ?? 0;
+  // A number counts as one letter.
+  const all = run.replace(/\/|\d(?=\d)/g, '').length;
+  return run.includes('/') && small > all * 0.7 && !run.split('/').some(isJumbled);
+}
+
+/** Long runs of letters and digits, but for the ids of commits and the paths of files. */
+const replacingRuns =
+  (run: string): Redaction =>
+  (text, mark) =>
+    text.replace(new RegExp(`(\\bcommits?[ /]["'\`]?)?${run}`, 'g'), (match, before = '') =>
+      COMMIT.test(match) || isPath(match.replace(COMMIT, '/'))
+        ? match
+        : before + mark(match.slice(before.length)),
+    );
 
 /**
  * The shapes of secrets, in the order in which they are replaced: whole key blocks before anything inside them, the
@@ -22,8 +94,11 @@ const SECRET_KEYS = 'api[_-]?key|secret|token|password|passwd|access[_-]?token|c
  */
 const REDACTIONS: readonly Redaction[] = [
   redactKeyBlocks,
-  replacing(/\bAKIA[0-9A-Z]{16}\b/g),
+  replacing(/\bA[KS]IA[0-9A-Z]{16}\b/g),
   replacing(/\bAIza[\w-]{35}\b/g),
+  replacing(/\bGOCSPX-[\w-]{20,}/g),
+  replacing(/\bSG\.[\w-]{16,}\.[\w-]{16,}/g),
+  replacing(/\bwhsec_[0-9A-Za-z+/]{16,}=*/g),
   replacing(/\bxox[abprs]-[0-9A-Za-z-]{10,}\b/g),
   replacing(/\bgh[oprsu]_[0-9A-Za-z]{30,}\b/g),
   replacing(/\b(?:github_pat_\w{20,}|(?:hf|npm|[rs]k_live|[rs]k_test)_[0-9A-Za-z]{16,})/g),
@@ -44,28 +119,29 @@ const REDACTIONS: readonly Redaction[] = [
       /(?<![\w-])((?:(?!\beyJ)[\w-])*)(\beyJ[\w-]+\.[\w-]+\.[\w-]*\w)/g,
       (_match, before, token) => before + mark(token),
     ),
-  replacing(/\bBearer\s+[\w.~+/-]+=*/gi),
-  (text, mark) =>
-    text.replace(
-      /(\bAuthorization["']?\s*[=:]\s*["']?)(Basic\s+[\w+/-]+=*)/gi,
-      (_match, before, credential) => before + mark(credential),
-    ),
+  judging(
+    new RegExp(String.raw`(?<before>${AUTHORIZATION})?\bBearer\s+(?<value>[\w.~+/-]+=*)`, 'gi'),
+    () => true,
+  ),
+  judging(new RegExp(String.raw`(?<before>${AUTHORIZATION})Basic\s+(?<value>[\w+/-]+=*)`, 'gi'), () => false),
   // Upper-case settings such as DB_PASSWORD=… and TOKEN_PROD=…, name included.
-  replacing(
+  judging(
     new RegExp(
-      String.raw`\b(?=(?:${SECRET_PREFIXES})_|[A-Z][A-Z0-9_]*?(?:${UPPER_CASE_SECRETS}))[A-Z][A-Z0-9_]*\s*=\s*(?:(?:${QUOTED})\S*|\S+)`,
+      String.raw`\b(?=(?:${SECRET_PREFIXES})_|[A-Z][A-Z0-9_]*?(?:${UPPER_CASE_SECRETS}))(?<name>[A-Z][A-Z0-9_]*)\s*=\s*(?<value>(?:${QUOTED})\S*|\S+)`,
       'g',
     ),
+    () => true,
   ),
-  // Keys and values such as password: "…", also where the key stands in quotes of its own.
-  replacing(
+  // Names and values such as password: "…" and dbPassword=…, also where the name stands in quotes of its own.
+  judging(
     new RegExp(
-      String.raw`\b(?:${SECRET_KEYS})\b["'”\x60]?\s*(?:[=:]=|=>|[=:])\s*(?:${QUOTED}|["']?[^\s"']+["']?)`,
+      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}))(?![\w-])["'”\x60]?\s*(?:[=:]=|=>|[=:])\s*(?<value>${QUOTED}|["']?[^\s"']+["']?)`,
       'gi',
     ),
+    ({ name = '' }) => CLEAR_NAME.test(name),
   ),
-  replacing(/\b[0-9a-fA-F]{32,}\b/g),
-  replacing(/(?<![A-Za-z0-9+/=])[A-Za-z0-9+/]{40,}={0,2}(?![A-Za-z0-9+/=])/g),
+  replacingRuns('(?<![0-9A-Za-z])[0-9a-fA-F]{32,}(?![0-9A-Za-z])'),
+  replacingRuns('(?<![A-Za-z0-9+/])[A-Za-z0-9+/]{40,}={0,2}(?![A-Za-z0-9+/=])'),
 ];
 
 /**
@@ -77,6 +153,12 @@ export function scrub<T>(value: T): T;
 export function scrub(text: unknown): unknown {
   return typeof text === 'string' ? redact(text, () => REDACTED) : text;
 }
+
+/**
+ * `scrub` for commits and tickets. Their "Password: minimum length" and "Bearer authentication" are what the work is
+ * about, so a value behind a name goes only if it looks like a secret itself.
+ */
+export const scrubRecord = (text: string): string => redact(text, () => REDACTED, looksSecret);
 
 /** Hides secrets in each part of a path on its own: as a whole, a long path looks like a key. */
 export function scrubPath(path: string): string {
@@ -116,8 +198,11 @@ export function scrubLines(
   return scrubbed.slice(from - first, to - first);
 }
 
-function redact(text: string, mark: Mark): string {
-  return REDACTIONS.reduce((scrubbed, redaction) => redaction(scrubbed, mark), text);
+/** A clear name's value is a secret, unless it is a word that says something about one. */
+const inAnyText: Judge = (value, isClear) => (isClear ? !NO_VALUE.test(value) : looksSecret(value));
+
+function redact(text: string, mark: Mark, isSecret = inAnyText): string {
+  return REDACTIONS.reduce((scrubbed, redaction) => redaction(scrubbed, mark, isSecret), text);
 }
 
 /**

@@ -2,7 +2,7 @@ import type { ZoneClock } from '@workmosaic/shared';
 import { groupBy, highestBy } from '@workmosaic/shared';
 import { commitUrlOf, type EvidenceItem } from '../../stats/index.ts';
 import { parseJson } from '../../storage/index.ts';
-import { scrub, scrubPath } from '../../taskInference/index.ts';
+import { scrubPath, scrubRecord } from '../../taskInference/index.ts';
 
 /** A push as the store of work outcomes keeps it. */
 export interface PushRow {
@@ -55,7 +55,7 @@ export function buildPushes(rows: readonly PushRow[], clock: ZoneClock): Push[] 
 function quotedSubjects({ commits }: PushRow): string[] {
   const list = Array.isArray(commits) ? commits : parseJson(commits);
   return Array.isArray(list)
-    ? list.flatMap((commit) => (commit?.subject ? `"${scrub(commit.subject)}"` : []))
+    ? list.flatMap((commit) => (commit?.subject ? `"${scrubRecord(commit.subject)}"` : []))
     : [];
 }
 

@@ -37,7 +37,7 @@ it('words a thread as one text, in the zone, with the pushes only where an agent
   const push = {
     repo: 'github/acme/shop',
     head: 'abc',
-    commits: '[{"subject":"token=quokka"},{"subject":"A"}]',
+    commits: '[{"subject":"token=quokka7"},{"subject":"A"}]',
   };
   const { threadDays, pushes } = await build(
     [slack, claude, page, meet],
@@ -53,7 +53,7 @@ it('words a thread as one text, in the zone, with the pushes only where an agent
       selfNames: ['Ada'],
       blocks: [aRow('Chat', '09:00', 10, block), aRow('Orders', '10:00', 30, { ...block, surfaces: [] })],
       pushRows: [
-        { ...push, ref: 'token=quokka', pushed_at: at('09:55') },
+        { ...push, ref: 'token=quokka7', pushed_at: at('09:55') },
         { ...push, ref: 'main', pushed_at: at('10:55') },
       ],
     },

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { messageOf, ONE_DAY_MS, ONE_HOUR_MS } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../bridge/storeRows.ts';
 import { ACTIVITY_HORIZON_MS, type InfJsonlLogger, type TaskEventStore } from '../../stats/index.ts';
-import { scrub } from '../../taskInference/index.ts';
+import { scrubRecord } from '../../taskInference/index.ts';
 import type { CandidatePool } from '../candidatePool.ts';
 import type { WorkItem } from '../workItem.ts';
 import { groupSoloRows, type LinkGroup } from './groupSoloRows.ts';
@@ -35,9 +35,9 @@ export function poolForRequest(items: readonly WorkItem[]): RequestItem[] {
   return items.map(({ ref, key, title, status, digest }) => ({
     ref,
     key,
-    title: scrub(title),
+    title: scrubRecord(title),
     status: status ?? '',
-    digest: scrub(digest ?? ''),
+    digest: scrubRecord(digest ?? ''),
   }));
 }
 

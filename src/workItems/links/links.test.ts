@@ -132,7 +132,7 @@ describe('a drain', () => {
       aRow('b', 's', 1),
       aRow('c', 'too old', 15 * 24),
     );
-    world.items = [anItem('one', { title: 'Rotate sk_live_quokkaquokkaquokka', digest: 'token: quokka' })];
+    world.items = [anItem('one', { title: 'Rotate sk_live_quokkaquokkaquokka', digest: 'token: quokka7' })];
     expect(await drain()).toEqual([['s']]);
     expect(invoke.mock.calls[0][0].items).toEqual([
       { ref: 'one', key: 'ONE', title: 'Rotate ‹redacted›', status: 'Open', digest: '‹redacted›' },

@@ -1,5 +1,5 @@
 import { cutText, ONE_DAY_MS, oneLine, recordOf, textOf } from '@workmosaic/shared';
-import { scrub } from '../../taskInference/index.ts';
+import { scrubRecord } from '../../taskInference/index.ts';
 import type { WorkItem } from '../workItem.ts';
 
 export const SYNC_MAX_ITEMS = 200;
@@ -28,7 +28,7 @@ export function flatten(text: unknown, cap: number): string {
     before = flat;
     flat = flat.replace(/<{3,}/g, '').replace(/>{3,}/g, '');
   }
-  return cutText(scrub(oneLine(flat)), cap);
+  return cutText(scrubRecord(oneLine(flat)), cap);
 }
 
 /** Vendors send ids as texts or as numbers. */
