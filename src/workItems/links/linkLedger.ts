@@ -196,10 +196,20 @@ function upsertJudgment(db: SqliteDatabase, judgment: NewJudgment): void {
     VALUES (@scopeUserId, @groupKey, @poolHash, @judgedAt, @nBlocks, @itemRef)`).run(judgment);
 }
 
-/** Returns how many blocks it has linked. Blocks that the person has unlinked are left alone. */
+/**
+ * Returns how many blocks it has linked. Blocks that the person has unlinked are left alone, and so are those of the
+ * session that weren't judged now: they are too old, or excluded since.
+ */
 function replaceModelLinks(db: SqliteDatabase, judgment: NewJudgment): number {
   const { scopeUserId, groupKey, judgedAt, itemRef, item, blocks } = judgment;
-  db.prepare(`DELETE FROM work_item_links WHERE ${IS_IN_GROUP} AND source = 'model'`).run(judgment);
+  db.prepare(`
+    DELETE FROM work_item_links
+    WHERE ${IS_IN_GROUP} AND source = 'model' AND (
+      block_id IN (SELECT value FROM json_each(@judged))
+      OR NOT EXISTS (
+        SELECT 1 FROM task_events WHERE id = block_id AND user_id = @scopeUserId AND session_id = @groupKey
+      )
+    )`).run({ scopeUserId, groupKey, judged: JSON.stringify(blocks.map(({ block_id }) => block_id)) });
   if (!itemRef || !item) return 0;
   const unlinked = new Set(
     db

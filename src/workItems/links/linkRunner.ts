@@ -179,6 +179,7 @@ function isPending(
   // The session's ticket is closed or disconnected, so the request couldn't offer it. Any new answer would take the
   // session away from that ticket.
   if (judgment.item_ref !== null && !pool.byRef.has(judgment.item_ref)) return false;
-  if (judgment.n_blocks < group.block_refs.length) return true;
+  // Blocks that were excluded since are counted no more, so a new one may show by its time only.
+  if (judgment.n_blocks < group.block_refs.length || judgment.judged_at < group.newest_ms) return true;
   return judgment.pool_hash !== pool.hash && group.newest_ms >= rejudgeFromMs;
 }

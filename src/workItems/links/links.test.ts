@@ -88,6 +88,7 @@ function aRunner(...rows: TaskEventRow[]) {
     items: [anItem('one')],
     userId: 'ada',
     nowMs: NOW,
+    withheld: [] as string[],
     duringCall: () => {},
   };
   const invoke = vi.fn(async ({ groups }: LinkRequest): Promise<{ links: AnsweredLink[] } | null> => {
@@ -96,7 +97,12 @@ function aRunner(...rows: TaskEventRow[]) {
   });
   const log = vi.fn();
   const runner = new LinkRunner({
-    taskEventStore: store,
+    taskEventStore: {
+      selectSettledSince(range) {
+        const { data, error } = store.selectSettledSince(range);
+        return { data: data.filter(({ id }) => !world.withheld.includes(id)), error };
+      },
+    },
     ledger,
     client: { invoke },
     getPool: () => poolOf('ada', [{ source: 's', items: world.items }], {}),
@@ -153,6 +159,20 @@ describe('a drain', () => {
     expect([await drain(), links()]).toEqual([[['grown', 'recent']], ['a ONE', 'b TWO', 'd TWO', 'c TWO']]);
     Object.assign(world, { ref: 'invented', items: [anItem('two')] });
     expect([await drain(), links(), await drain()]).toEqual([[['recent']], ['a ONE', 'b TWO', 'd TWO'], []]);
+  });
+
+  it('leaves blocks their ticket that are excluded later, and links those that come then', async () => {
+    const { drain, links, insert, world } = aRunner(aRow('a', 's', 4), aRow('b', 's', 3), aRow('c', 's', 2));
+    await drain();
+    Object.assign(world, { withheld: ['a', 'b'], ref: null, items: [anItem('one'), anItem('two')] });
+    expect([await drain(), links()]).toEqual([[['s']], ['a ONE', 'b ONE']]);
+    Object.assign(world, { ref: 'one', nowMs: NOW + ONE_HOUR_MS });
+    insert(aRow('d', 's', -0.5));
+    expect([await drain(), links(), await drain()]).toEqual([
+      [['s']],
+      ['a ONE', 'b ONE', 'c ONE', 'd ONE'],
+      [],
+    ]);
   });
 
   it('waits for the activity of a row that has just become final', async () => {
