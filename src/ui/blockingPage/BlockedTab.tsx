@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { canAddSubjectiveRule, isWebsiteRule, subjectiveBudget } from '../blocking/index.ts';
+import { normalizeBlockPattern } from '../browsers/index.ts';
 import { AddAppOrSitePicker, BlockListItem } from '../listPickers/index.ts';
 import type { GuardAction } from '../lockdown/index.ts';
 import { useAppListsState } from '../state/index.ts';
@@ -52,7 +53,7 @@ function StaticList({ guardAction }: Props) {
         installedApps={installedApps}
         excludeApps={staticBlockList}
         sitesPlaceholder="example.com or example.com/feed"
-        allowPaths
+        siteOf={normalizeBlockPattern}
         onAddApp={(name) => addToStaticBlockList(name).catch(logFailure('[BlockedTab] add app failed:'))}
         onAddWebsite={(site) => addToStaticBlockList(site).catch(logFailure('[BlockedTab] add site failed:'))}
       />

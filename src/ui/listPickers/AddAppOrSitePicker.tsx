@@ -1,6 +1,6 @@
 import { AppWindow, Globe } from 'lucide-react';
 import { useState } from 'react';
-import { normalizeBlockPattern, normalizeSiteInput } from '../browsers/index.ts';
+import { normalizeSiteInput } from '../browsers/index.ts';
 import { Tabs, TextField } from '../kit/index.ts';
 import { AppField } from './AppField.tsx';
 import type { InstalledApp } from './suggestions.ts';
@@ -22,7 +22,8 @@ interface Props {
   sitesPlaceholder?: string;
   /** What will be done with a website, as the preview says it. */
   verb?: string;
-  allowPaths?: boolean;
+  /** The site that the typed text names; null where it names none. */
+  siteOf?: (text: string) => string | null;
 }
 
 export function AddAppOrSitePicker({
@@ -33,12 +34,12 @@ export function AddAppOrSitePicker({
   appsPlaceholder = 'Search installed apps…',
   sitesPlaceholder = EXAMPLE_SITE,
   verb = 'block',
-  allowPaths = false,
+  siteOf = normalizeSiteInput,
 }: Props) {
   const [kind, setKind] = useState<'apps' | 'websites'>('apps');
   const [appText, setAppText] = useState('');
   const [siteText, setSiteText] = useState('');
-  const pattern = (allowPaths ? normalizeBlockPattern : normalizeSiteInput)(siteText);
+  const pattern = siteOf(siteText);
 
   return (
     <div className="flex items-start gap-2">

@@ -1,3 +1,4 @@
+import { excludedSiteOf } from '@workmosaic/shared';
 import { desktopApi } from '../desktopApi.ts';
 import { Row } from '../kit/index.ts';
 import { AddAppOrSitePicker, BlockListItem } from '../listPickers/index.ts';
@@ -37,6 +38,7 @@ export function TrackingExclusionsSection() {
       )}
       <AddAppOrSitePicker
         verb="exclude"
+        siteOf={excludedSiteOf}
         installedApps={candidates}
         excludeApps={apps.names}
         onAddApp={apps.add}

@@ -133,6 +133,13 @@ describe('System', () => {
     expect(sent('settings:update')).toMatchObject([[{ tracking_excluded_apps: ['Chess'] }]]);
   });
 
+  it('excludes any site that a browser can open', async () => {
+    const { sent } = await open('system');
+    await press('Websites', 'tab');
+    await userEvent.type(screen.getByRole('textbox', { name: 'Website' }), 'localhost:3000{Enter}');
+    expect(sent('settings:update')).toMatchObject([[{ tracking_excluded_sites: ['localhost:3000'] }]]);
+  });
+
   it('connects an AI client, and tells a configuration that it must not touch', async () => {
     await open('system', { 'mcp:connectClaudeDesktop': { success: false, error: 'config_unreadable' } });
     await press('Connect');

@@ -42,6 +42,21 @@ it.each([
   ['https://youtube.com/shortsighted', ['youtube.com/shorts'], false],
   ['https://slack.com/', ['Slack', 'com'], false],
   ['tab:7', ['reddit.com'], false],
+  ['https://xn--bcher-kva.de/neu', ['bücher.de'], true],
+  ['http://localhost:3000/a', ['localhost:3000'], true],
+  ['http://localhost:5173/a', ['localhost:3000'], false],
+  ['https://mybank.com/', ['mybank.com:8443'], false],
+  ['http://mybank.com/', ['mybank.com:80'], true],
+  // What a row of the timeline keeps of a page doesn't tell the port.
+  ['localhost', ['localhost:3000'], true],
+  ['http://192.168.0.1/', ['192.168.0.1'], true],
+  ['view-source:https://bank.example/a', ['bank.example'], true],
+  ['blob:https://bank.example/0a1b', ['bank.example'], true],
+  ['about:reader?url=https%3A%2F%2Fbank.example%2Fa', ['bank.example/a'], true],
+  ['read://https_bank.example/?url=https%3A%2F%2Fbank.example%2F', ['bank.example'], true],
+  ['chrome-distiller://0a1b/?title=A&url=https%3A%2F%2Fbank.example%2F', ['bank.example'], true],
+  ['chrome-extension://abc/https://bank.example/statement.pdf', ['bank.example'], true],
+  ['https://other.example/?next=https://bank.example/', ['bank.example'], false],
 ])('tells whether %s is under %j: %s', (address, patterns, isUnder) => {
   expect(matchesAnyBlockPattern(address, patterns)).toBe(isUnder);
 });

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { dailyEmailTime } from './dailyEmailTime.ts';
 import { isScheduleActiveNow } from './schedule.ts';
-import { normalizeBlockPattern } from './websites.ts';
+import { excludedSiteOf, normalizeBlockPattern } from './websites.ts';
 
 it.each([
   ['HTTPS://www.Example.com/News/Today/?utm=1#top', 'example.com/news/today'],
@@ -17,6 +17,23 @@ it.each([
   ['my site.com', null],
   ['example.software', null],
 ])('the website rule of %j is %j', (text, rule) => expect(normalizeBlockPattern(text)).toBe(rule));
+
+it.each([
+  ['fiona.photography', 'fiona.photography'],
+  ['HTTPS://www.Bücher.de/Neu?x=1', 'bücher.de'],
+  ['localhost:3000', 'localhost:3000'],
+  ['https://ada:x@mybank.com:8443/a', 'mybank.com:8443'],
+  ['192.168.0.1', '192.168.0.1'],
+  ['http://[::1]:8080/', '[::1]:8080'],
+  ['view-source:https://example.com/a', 'example.com'],
+  ['http://wiki/', 'wiki'],
+  ['example.com.', 'example.com'],
+  ['slack', null],
+  ['my site.com', null],
+  ['a..b', null],
+  ['x.com:99999', null],
+  ['', null],
+])('the site to exclude in %j is %j', (text, site) => expect(excludedSiteOf(text)).toBe(site));
 
 it.each([
   ['7:05', '07:05'],
