@@ -320,7 +320,7 @@ export class AccountSync {
       const { current_break: _, ...withoutBreak } = row;
       await owner.updateFromRemote({
         ...(owner.isOnBreak() ? withoutBreak : row),
-        ...unsent.overRead(userId, row),
+        ...unsent.overRead(userId, owner.normalizeSettings({ ...row })),
       });
       if (!isCurrent()) return false;
       if (wasOnboarded && settings.onboarding_completed !== true) {
@@ -435,6 +435,7 @@ export class AccountSync {
     isForeign = false,
   ): Promise<BackendWriteResult> {
     const sent = this.sendable(changes);
+    if (!this.knowsRow()) this.scheduleRetry();
     const sending = this.unsent.startSending(userId, Object.keys(sent));
     const listKeys = sending.map(([key]) => key).filter(isAccountList);
     let result: MergeResult = { success: false };

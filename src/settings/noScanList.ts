@@ -135,11 +135,11 @@ export function applyDefaultWaves(list: NoScanRow[], wavesApplied: number): void
 
 /** Other editions of a browser carry its name and one of these; so do its helpers. */
 const BROWSER_EDITION =
-  /[ -](?:browser|beta|dev|developer edition|canary|nightly|technology preview|for testing|helper)\b/gi;
+  /[ -](?:browser|beta|dev|developer edition|canary|nightly|technology preview|snapshot|for testing|helper)\b/gi;
 
 /**
  * Whether blocking leaves an application alone. An application that the person blocks by its very name isn't excused by
- * a built-in word in it ("Mirror's Edge"), only by a built-in name, or as a browser.
+ * a listed word in it ("Mirror's Edge"), only by a listed name, or as a browser.
  */
 export function isInNoScanList(
   list: readonly NoScanRow[],
@@ -149,10 +149,10 @@ export function isInNoScanList(
   const rows = list.filter(({ type }) => type !== 'website');
   const plainName = appName.replace(BROWSER_EDITION, '');
   if (rows.some(({ app }) => isSameApp(app, appName) || isSameApp(app, plainName))) return true;
+  if (isBlockedByName) return false;
   // Windows names a program by its file ("WindowsTerminal").
   const spelledOut = plainName.replace(/(?<=[a-z])(?=[A-Z])/g, ' ');
-  const byWords = rows.filter(({ isDefault }) => !isDefault || !isBlockedByName).map(keyOf);
-  return [appName, plainName, spelledOut].some((name) => isAppListed(byWords, name));
+  return [appName, spelledOut].some((name) => isAppListed(rows.map(keyOf), name));
 }
 
 /**

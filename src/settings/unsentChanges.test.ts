@@ -220,3 +220,36 @@ it.each([
   expect((await start('ann')).getSettings().streak).toBe(streak);
   expect(rows.ann.streak).toBe(streak);
 });
+
+it('changes one of the phrases that stand for none, also in an outage', async () => {
+  const { backend, start, aMinute } = aComputer({ ann: { ...UTC, unlock_phrases: [] } });
+  const manager = await start('ann');
+  const [first, ...others] = manager.getSettings().unlock_phrases;
+  const unlock_phrases = [...others, 'I finish this page first'];
+  backend.isAway = true;
+  await manager._dispatchSettingsUpdate({ unlock_phrases });
+  await manager.persistChanges();
+  backend.isAway = false;
+  const after = await start('ann');
+  expect(after.getSettings().unlock_phrases).toEqual(unlock_phrases);
+  await aMinute();
+  expect(backend.rows.ann.unlock_phrases).toEqual(unlock_phrases);
+  expect(unlock_phrases).not.toContain(first);
+});
+
+it('goes on with the changes that an earlier version stored', async () => {
+  const { manager } = await runningManager();
+  const { unsent } = manager.account;
+  unsent.restore({
+    ann: {
+      changed: { static_block_list: ['chess'], daily_quota: 3 },
+      added: { website_allowlist: ['a.example'] },
+    },
+  });
+  const row = { static_block_list: ['mail'], website_allowlist: ['b.example'] };
+  expect(unsent.over('ann', row)).toEqual({
+    static_block_list: ['chess'],
+    daily_quota: 3,
+    website_allowlist: ['b.example', 'a.example'],
+  });
+});
