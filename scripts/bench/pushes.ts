@@ -6,7 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { discoverGitDirs, indexLedger } from '../../src/outcomes/index.ts';
 import type { Span } from '../../src/stats/index.ts';
-import { above, type BenchRow, below, figure, timeOf } from '../tools/benchFigures.ts';
+import { above, type BenchRow, below, figure } from '../tools/benchFigures.ts';
 
 const REPOSITORIES = 200;
 const FOLDERS_EACH = 250;
@@ -46,12 +46,8 @@ export async function benchIndex(): Promise<BenchRow[]> {
     // As they come out of the file.
     return JSON.parse(JSON.stringify({ user_id: 'ada', ...surface, ...times })) as Span;
   });
-  return [
-    below(
-      'The index over 26,000 spans, none of them judged',
-      timeOf(() => indexLedger(spans, 'ada')),
-      'ms',
-      GOAL_MS,
-    ),
-  ];
+  const startMs = performance.now();
+  await indexLedger(spans, 'ada');
+  const tookMs = performance.now() - startMs;
+  return [below('The index over 26,000 spans, none of them judged', tookMs, 'ms', GOAL_MS)];
 }

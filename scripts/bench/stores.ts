@@ -201,14 +201,15 @@ function parseByLine(filePath: string): unknown[] {
   return spans;
 }
 
-/** What a read costs after an append, for each ledger in turn. */
+/** What the engine's read of the last days costs after an append, for each ledger in turn. */
 async function readsAfterAppend(stores: readonly SpanStore[]): Promise<number[]> {
   const times = stores.map((): number[] => []);
-  for (const store of stores) store.readAll();
+  const newest = stores.map((store) => store.readAll(Number.POSITIVE_INFINITY).at(-1)!.last_active_at);
   for (let index = 0; index < 301; index++) {
     for (const [which, store] of stores.entries()) {
-      await store.append(aSpan(index));
-      times[which].push(timeOf(() => store.readAll()));
+      const endedMs = newest[which] + index * ONE_MINUTE_MS;
+      await store.append({ ...aSpan(index), first_opened_at: endedMs, last_active_at: endedMs });
+      times[which].push(timeOf(() => store.readAll(newest[which] - ONE_DAY_MS)));
     }
   }
   return times.map(median);

@@ -166,7 +166,7 @@ export class OutcomeCapture {
       pushes: stats.pushesSeen,
       units: stats.unitsBuilt,
       written: stats.written,
-      measured: spans.length > 0,
+      measured: index.coding.length + index.unjudged.length > 0,
       partial: stats.budgetExhausted || stats.discovery?.complete === false,
     });
     return this.lastRun;

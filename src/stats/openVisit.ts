@@ -15,6 +15,9 @@ export class OpenVisit {
   private open: Span | null = null;
   /** What the last process left behind, until the ledger has it. */
   private left: Span[] = [];
+  /** The file was written in this turn of the event loop. What changes after that waits for the turn's end. */
+  private wasWritten = false;
+  private isStale = false;
 
   constructor(userDataDir: string, ledger: OpenVisit['ledger']) {
     this.file = new KeptFile(join(userDataDir, 'logs', 'task-span-open.json'), (text) => {
@@ -28,15 +31,15 @@ export class OpenVisit {
    * half minute.
    */
   keep(span: Span): void {
-    this.open = span;
-    this.write();
+    this.open = { ...span };
+    this.writeOnce();
   }
 
   /** Drops the visit: it was only a glance, or its person has signed out. */
   forget({ span_id }: Pick<Span, 'span_id'>): void {
     if (this.open?.span_id !== span_id) return;
     this.open = null;
-    this.write();
+    this.writeOnce();
   }
 
   /** Brings what the last process left behind into the ledger, unless it got there by itself. */
@@ -44,14 +47,33 @@ export class OpenVisit {
     if (!this.file.tryToRead()) return;
     for (const left of this.left) {
       // Searched from the end: it is mostly one of the last lines, in a ledger of years.
-      const isThere = this.ledger.readAll(left.last_active_at).findLast(({ span_id }) => span_id === left.span_id) !== undefined;
+      const isThere =
+        this.ledger.readAll(left.last_active_at).findLast(({ span_id }) => span_id === left.span_id) !==
+        undefined;
       if (!isThere) await this.ledger.append(left);
     }
     this.left = [];
     this.write();
   }
 
+  /** Thousands of visits may come at once, and each write holds all that the ledger hasn't got yet. */
+  private writeOnce(): void {
+    this.isStale = true;
+    if (this.wasWritten) return;
+    this.wasWritten = true;
+    this.flush();
+    setImmediate(() => {
+      this.wasWritten = false;
+      this.flush();
+    });
+  }
+
+  flush(): void {
+    if (this.isStale) this.write();
+  }
+
   private write(): void {
+    this.isStale = false;
     const { path } = this.file;
     try {
       const wasRead = this.file.isRead;

@@ -137,6 +137,63 @@ it('never shows a span twice, however reads, appends and damage interleave', asy
   }
 });
 
+describe('after a year', () => {
+  const DAY = 86_400_000;
+  const dayOf = (day: number) => new Date(NOON + day * DAY).toISOString().slice(0, 10);
+  const spansOfDay = (day: number) =>
+    Array.from({ length: 50 }, (_, index) =>
+      aSpan(`${day}:${index}`, {
+        local_date: dayOf(day),
+        surface_text: 'x'.repeat(800),
+        first_opened_at: NOON + day * DAY + index * 60_000,
+        last_active_at: NOON + day * DAY + index * 60_000 + 50_000,
+      }),
+    );
+  const lineOf = (record: object) => `${JSON.stringify(record)}\n`;
+
+  beforeEach(() => {
+    for (let day = 0; day < 250; day++) {
+      appendFileSync(store.filePath, spansOfDay(day).map(lineOf).join(''));
+      const threads = spansOfDay(day).map(({ span_id }) => ({ span_id, session_id: `s${span_id}`, ts: 1 }));
+      appendFileSync(store.attrFilePath, threads.map(lineOf).join(''));
+    }
+  });
+
+  const sessionsOf = (spans: readonly Span[]) => {
+    const sessions = store.readAttributions();
+    return new Set(spans.map(({ span_id }) => sessions.get(span_id) === `s${span_id}`));
+  };
+
+  it('holds the last days alone, and finds every other when it is asked for', async () => {
+    await store.warm();
+    const kept = store.readAll(NOON + 235 * DAY);
+    expect(kept.length).toBeLessThan(30 * 50);
+    expect(new Set(idsOf(kept)).size).toBe(kept.length);
+    expect(idsOf(kept)).toEqual(expect.arrayContaining(idsOf(spansOfDay(235))));
+    expect(sessionsOf(kept)).toEqual(new Set([true]));
+
+    const window = { fromMs: NOON + 20 * DAY, toMs: NOON + 20.9 * DAY };
+    await store.warm(window);
+    expect(idsOf(store.spansInWindow(window))).toEqual(idsOf(spansOfDay(20)));
+    expect(sessionsOf(spansOfDay(20))).toEqual(new Set([true]));
+    expect(store.readAll(NOON + 235 * DAY)).toBe(kept);
+
+    // Without the reading ahead it takes longer, and everything is in memory until the next visit ends.
+    const other = { fromMs: NOON + 30 * DAY, toMs: NOON + 30.9 * DAY };
+    expect(idsOf(store.spansInWindow(other))).toEqual(idsOf(spansOfDay(30)));
+    expect(sessionsOf(spansOfDay(30))).toEqual(new Set([true]));
+    await store.append(spansOfDay(250)[0]);
+    const [newest, all] = [store.readAll(NOON + 235 * DAY), store.readAll().length];
+    expect(newest.length).toBeLessThan(30 * 50);
+    expect(sessionsOf(spansOfDay(240))).toEqual(new Set([true]));
+    expect(all).toBe(250 * 50 + 1);
+    expect(sessionsOf(spansOfDay(3))).toEqual(new Set([true]));
+    const each: string[] = [];
+    for await (const { span_id } of store.eachSpan()) each.push(span_id);
+    expect(each).toEqual(idsOf(store.readAll()));
+  });
+});
+
 it('answers with nothing when a file cannot be read', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   mkdirSync(store.filePath);

@@ -1,9 +1,15 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf } from '@workmosaic/shared';
-import { JsonlFollower, LineWriter } from '../storage/index.ts';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { dayKeysBetween, messageOf, ONE_DAY_MS } from '@workmosaic/shared';
+import { JsonlFollower, LineWriter, PIECE_BYTES } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
-import { JSONL_READ_CAP_BYTES, type JsonlRecord, readTailEventsAsync } from '../utils/jsonlTail.ts';
+import {
+  JSONL_READ_CAP_BYTES,
+  type JsonlRecord,
+  readTailEventsAsync,
+  tailEventBatches,
+} from '../utils/jsonlTail.ts';
 
 /** One visit of a page or an application window, counted only while the person was there. */
 export interface Span {
@@ -40,16 +46,44 @@ export interface Attribution {
   session_id: string;
 }
 
+/** A stretch of time, both ends included. */
+export interface SpanWindow {
+  fromMs?: number;
+  toMs?: number;
+}
+
+/** The visits of a window that is no longer in memory. */
+interface OlderSpans extends Required<SpanWindow> {
+  spans: Span[];
+}
+
+/** Visits that stand together in the file. */
+interface Piece {
+  startByte: number;
+  count: number;
+  /** When the last of them ended. */
+  untilMs: number;
+}
+
 const FIRST_LOOK_BYTES = JSONL_READ_CAP_BYTES / 64;
+/** What the engine and its helpers go back to. Older days are read when somebody asks for them, and forgotten again. */
+const KEPT_MS = 15 * ONE_DAY_MS;
+/** So many answers about older days are kept, for those who ask at the same time. */
+const MOST_OLDER = 4;
+/** The attributions of neighbouring visits stand together: after so many pieces without any more, none will come. */
+const MOST_WITHOUT_ANY = 2;
 
 /**
- * What the person did, visit by visit: two files that only grow, shared by every account on the device. Nothing
- * here throws into its caller.
+ * What the person did, visit by visit: two files that only grow, shared by every account on the device. Of these
+ * years only the last days are kept in memory. Nothing here throws into its caller.
  */
 export class SpanStore {
   readonly filePath: string;
   readonly attrFilePath: string;
+  /** The last visits in the file, and the pieces of it that they were read from. */
   #spans: Span[] = [];
+  #pieces: Piece[] = [];
+  #older: OlderSpans[] = [];
   /** Still on their way into the file, where a full disk can hold them up for hours. */
   readonly #unwritten = new Map<string, Span>();
   #sessions = new Map<string, string>();
@@ -78,11 +112,13 @@ export class SpanStore {
     );
     this.#spanFile = new JsonlFollower(this.filePath, {
       onRecord: (record) => {
-        this.#spans.push(record as Span);
+        this.#addNewest(record as Span);
         this.#unwritten.delete((record as Span).span_id);
       },
       onReset: () => {
         this.#spans = [];
+        this.#pieces = [];
+        this.#older = [];
       },
     });
     this.#attributionFile = new JsonlFollower(this.attrFilePath, {
@@ -99,6 +135,18 @@ export class SpanStore {
     }
   }
 
+  #addNewest(span: Span): void {
+    const { position } = this.#spanFile;
+    let piece = this.#pieces.at(-1);
+    if (!piece || position - piece.startByte >= PIECE_BYTES) {
+      piece = { startByte: position, count: 0, untilMs: 0 };
+      this.#pieces.push(piece);
+    }
+    this.#spans.push(span);
+    piece.count += 1;
+    piece.untilMs = Math.max(piece.untilMs, endOf(span));
+  }
+
   /** Adds a closed span. Resolves once it is in the file or has to wait for the disk. */
   append(span: Span): Promise<void> {
     let line: string;
@@ -108,6 +156,7 @@ export class SpanStore {
       reportLoss('span', 'serialize failed:', error);
       return Promise.resolve();
     }
+    this.#forgetOldDays();
     this.#unwritten.set(span.span_id, { ...span });
     return this.#spanWriter.append(line, () => {
       this.#spansToday += 1;
@@ -147,10 +196,14 @@ export class SpanStore {
     this.#attributionWriter.retry();
   }
 
-  /** Every span of every account, in the order in which they closed. Shared: read it, never change it. */
-  readAll(): readonly Span[] {
+  /**
+   * The spans of every account that were active since an instant, and some older ones, in the order in which they
+   * closed. Without an instant all of them, which takes long after a year. Shared: read it, never change it.
+   */
+  readAll(sinceMs = Number.NEGATIVE_INFINITY): readonly Span[] {
     try {
       this.#spanFile.catchUp();
+      this.#readBackTo(sinceMs);
     } catch (error) {
       // What was read before still holds; only the newest lines are missing.
       console.warn('[SpanStore] read failed:', messageOf(error));
@@ -158,7 +211,87 @@ export class SpanStore {
     return this.#unwritten.size === 0 ? this.#spans : [...this.#spans, ...this.unwritten()];
   }
 
-  /** The task session of each span, by span id. Shared like `readAll`. */
+  /** Visits are written as they end, so a piece that ended before the instant has none after it in front. */
+  #reachesBackTo(sinceMs: number): boolean {
+    return this.#spanFile.hasReadAll || this.#pieces.some(({ untilMs }) => untilMs < sinceMs);
+  }
+
+  #readBackTo(sinceMs: number): void {
+    const found: Span[][] = [];
+    while (!this.#reachesBackTo(sinceMs)) found.push(this.#readPieceBack());
+    this.#addOlder(found.reverse().flat());
+  }
+
+  #readPieceBack(): Span[] {
+    const piece = this.#spanFile.readBack();
+    const spans = (piece?.records ?? []) as Span[];
+    if (piece === null || spans.length === 0) return [];
+    const untilMs = spans.reduce((latest, span) => Math.max(latest, endOf(span)), 0);
+    this.#pieces.unshift({ startByte: piece.startByte, count: spans.length, untilMs });
+    return spans;
+  }
+
+  #addOlder(spans: readonly Span[]): void {
+    if (spans.length === 0) return;
+    this.#spans = [...spans, ...this.#spans];
+    this.#findSessions(spans);
+  }
+
+  /** Reads the attributions back as far as some of these spans are among them. */
+  #findSessions(spans: readonly Span[]): void {
+    this.#attributionFile.catchUp();
+    const lacking = new Set(spans.map(({ span_id }) => span_id).filter((id) => !this.#sessions.has(id)));
+    let piecesWithoutAny = Number.NEGATIVE_INFINITY;
+    while (lacking.size > 0 && piecesWithoutAny < MOST_WITHOUT_ANY) {
+      const piece = this.#attributionFile.readBack();
+      if (piece === null) return;
+      piecesWithoutAny += 1;
+      for (const record of (piece.records as Partial<Attribution>[]).reverse()) {
+        const id = String(record.span_id);
+        if (!this.#sessions.has(id)) this.#noteAttribution(record);
+        if (lacking.delete(id)) piecesWithoutAny = 0;
+      }
+    }
+  }
+
+  /** Lets go of days that nobody goes back to any more. */
+  #forgetOldDays(): void {
+    const keptSinceMs = endOf(this.#spans.at(-1) ?? {}) - KEPT_MS;
+    let forgotten = 0;
+    while (this.#pieces.length > 1 && this.#pieces[1].untilMs < keptSinceMs) {
+      forgotten += this.#pieces.shift()!.count;
+    }
+    if (forgotten === 0) return;
+    this.#spanFile.forgetBefore(this.#pieces[0].startByte);
+    const kept = this.#spans.slice(forgotten);
+    const sessions = new Map<string, string>();
+    for (const { span_id } of kept) {
+      const session = this.#sessions.get(span_id);
+      if (session) sessions.set(span_id, session);
+    }
+    this.#spans = kept;
+    this.#older = [];
+    // Whoever still works with the old lists keeps them whole.
+    this.#sessions = sessions;
+    this.#attributionFile.forgetBefore(this.#attributionFile.position);
+  }
+
+  /** Every span one after another, without keeping them and without holding anything up. */
+  async *eachSpan(): AsyncGenerator<Span> {
+    const unwritten = this.unwritten();
+    try {
+      const wholeFile = { capBytes: Number.POSITIVE_INFINITY };
+      for await (const { events } of tailEventBatches(this.filePath, wholeFile)) {
+        yield* events as unknown as Span[];
+      }
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    }
+    // The others have reached the file since, mostly before it was opened here.
+    yield* unwritten.filter(({ span_id }) => this.#unwritten.has(span_id));
+  }
+
+  /** The task session of each span that was read, by span id. Shared like `readAll`. */
   readAttributions(): ReadonlyMap<string, string> {
     try {
       this.#attributionFile.catchUp();
@@ -168,35 +301,68 @@ export class SpanStore {
     return this.#sessions;
   }
 
-  /** Reads both files ahead without blocking the process, so that the next reads cost nothing. */
-  async warm(): Promise<void> {
+  /**
+   * Reads ahead without blocking the process, so that the next reads cost nothing: the last days, and those of a
+   * window that is older.
+   */
+  async warm({ fromMs, toMs }: SpanWindow = {}): Promise<void> {
     const warnOf = (error: unknown) => console.warn('[SpanStore] async read failed:', messageOf(error));
     await Promise.all([this.#spanFile.warm().catch(warnOf), this.#attributionFile.warm().catch(warnOf)]);
+    try {
+      const keptSinceMs = endOf(this.#spans.at(-1) ?? {}) - KEPT_MS;
+      while (!this.#reachesBackTo(keptSinceMs)) {
+        this.#addOlder(this.#readPieceBack());
+        await nextTurn();
+      }
+      if (fromMs !== undefined && toMs !== undefined && !this.#reachesBackTo(fromMs)) {
+        await this.#readOlder(fromMs, toMs);
+      }
+    } catch (error) {
+      warnOf(error);
+    }
+  }
+
+  async #readOlder(fromMs: number, toMs: number): Promise<void> {
+    if (this.#older.some((older) => older.fromMs <= fromMs && toMs <= older.toMs)) return;
+    const spans: Span[] = [];
+    const wholeFile = { capBytes: Number.POSITIVE_INFINITY };
+    const only = daysPattern(fromMs, toMs);
+    for await (const { events } of tailEventBatches(this.filePath, { ...wholeFile, only })) {
+      spans.push(...(events as unknown as Span[]).filter((span) => overlaps(span, fromMs, toMs)));
+    }
+    const ids = new Set(spans.map(({ span_id }) => span_id));
+    const found = new Map<string, string>();
+    for await (const { events } of tailEventBatches(this.attrFilePath, wholeFile)) {
+      for (const { span_id, session_id } of events as unknown as Attribution[]) {
+        if (ids.has(span_id) && session_id) found.set(span_id, String(session_id));
+      }
+    }
+    for (const [id, session] of found) if (!this.#sessions.has(id)) this.#sessions.set(id, session);
+    this.#older = [{ fromMs, toMs, spans }, ...this.#older].slice(0, MOST_OLDER);
   }
 
   /** The spans that overlap a stretch of time, those that straddle its ends included. */
-  spansInWindow({
-    fromMs,
-    toMs,
-    userId,
-  }: {
-    fromMs?: number;
-    toMs?: number;
-    userId?: string | null;
-  }): Span[] {
+  spansInWindow({ fromMs, toMs, userId }: SpanWindow & { userId?: string | null }): Span[] {
     const from = Number.isFinite(fromMs) ? fromMs! : 0;
     const to = Number.isFinite(toMs) ? toMs! : 2 ** 53 - 1;
-    return this.readAll().filter(
-      (span) =>
-        (!userId || span.user_id === userId) &&
-        (span.last_active_at ?? 0) >= from &&
-        (span.first_opened_at ?? 0) <= to,
+    return this.#spansSince(from, to).filter(
+      (span) => (!userId || span.user_id === userId) && overlaps(span, from, to),
     );
+  }
+
+  /** From memory where the window was read ahead, else from the file. */
+  #spansSince(fromMs: number, toMs: number): readonly Span[] {
+    const isAhead = ({ fromMs: from, toMs: to }: OlderSpans) => from <= fromMs && toMs <= to;
+    const older = this.#reachesBackTo(fromMs) ? undefined : this.#older.find(isAhead);
+    if (!older) return this.readAll(fromMs);
+    const newest = this.readAll(Number.POSITIVE_INFINITY);
+    const known = new Set(newest.map(({ span_id }) => span_id));
+    return [...older.spans.filter(({ span_id }) => !known.has(span_id)), ...newest];
   }
 
   recentSpans(now: number, windowMs: number): Span[] {
     const since = now - windowMs;
-    return this.readAll().filter((span) => (span.last_active_at ?? span.first_opened_at ?? 0) >= since);
+    return this.readAll(since).filter((span) => endOf(span) >= since);
   }
 
   /** Counts today's lines from the ends of the files, never by parsing a whole ledger. */
@@ -222,6 +388,18 @@ export class SpanStore {
   diagCounters(): { spansToday: number; attributionsToday: number } {
     return { spansToday: this.#spansToday, attributionsToday: this.#attributionsToday };
   }
+}
+
+const endOf = (span: Partial<Span>): number => span.last_active_at ?? span.first_opened_at ?? 0;
+
+const overlaps = (span: Span, fromMs: number, toMs: number) =>
+  (span.last_active_at ?? 0) >= fromMs && (span.first_opened_at ?? 0) <= toMs;
+
+/** Matches the lines of the days that a window touches, whatever the time zone: most needn't be parsed then. */
+function daysPattern(fromMs: number, toMs: number): RegExp {
+  const dayOf = (ms: number) => new Date(ms).toISOString().slice(0, 10);
+  const days = dayKeysBetween(dayOf(fromMs - 2 * ONE_DAY_MS), dayOf(toMs + ONE_DAY_MS));
+  return new RegExp(`"local_date":"(?:${days.join('|')})"`);
 }
 
 function reportLoss(kind: 'span' | 'attribution', what: string, error: unknown): void {

@@ -200,7 +200,7 @@ async function readSpans(
   const spanStore = deps.getSpanStore();
   if (!spanStore) return [];
   // A ledger of years must not be parsed while the pages wait.
-  await spanStore.warm();
+  await spanStore.warm({ fromMs: from, toMs: to });
   const signedIn = signedInUser(deps.getAuthManager())?.id;
   if (!signedIn || (userId && userId !== signedIn)) return [];
   const attributions = spanStore.readAttributions();

@@ -3,7 +3,7 @@
  * are appended and followed. It knows no table and no kind of record; those belong to the stores built on it.
  */
 
-export { JsonlFollower } from './jsonlFollower.ts';
+export { JsonlFollower, PIECE_BYTES } from './jsonlFollower.ts';
 export { LineWriter } from './lineWriter.ts';
 export {
   type SqliteDatabase,

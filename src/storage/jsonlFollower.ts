@@ -1,8 +1,10 @@
-import { closeSync, openSync, readSync, statSync } from 'node:fs';
+import { closeSync, fstatSync, openSync, readSync, statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 
 /** Larger pieces are slower: their text no longer fits where V8 keeps short-lived values. */
 const CHUNK_BYTES = 64 * 1024;
+/** The file's end with which reading begins, and each piece before it. Parsed in some milliseconds. */
+export const PIECE_BYTES = 256 * 1024;
 const LINE_FEED = 0x0a;
 
 export interface JsonlReader {
@@ -12,13 +14,15 @@ export interface JsonlReader {
 }
 
 /**
- * Follows a JSONL file that only grows and reads every byte of it once: a read after an append costs what was
- * appended, however large the file. Lines that are no JSON object, such as the torn end that a crash left, are
- * passed over.
+ * Follows a JSONL file that only grows, from near its end on: a read after an append costs what was appended, however
+ * large the file. What stands before is read by `readBack`, as far as it is wanted. Lines that are no JSON object,
+ * such as the torn end that a crash left, are passed over.
  */
 export class JsonlFollower {
   readonly #filePath: string;
   readonly #reader: JsonlReader;
+  /** Where reading began, or how far back it has come since. Null before the first read. */
+  #firstByte: number | null = null;
   /** Everything before this byte has been handed on. */
   #parsedBytes = 0;
   /** The file's size when its end was last reached; -1 while there is more to read. */
@@ -28,6 +32,41 @@ export class JsonlFollower {
   constructor(filePath: string, reader: JsonlReader) {
     this.#filePath = filePath;
     this.#reader = reader;
+  }
+
+  /** Where the lines stand that are being handed on, or where the next ones will. */
+  get position(): number {
+    return this.#parsedBytes;
+  }
+
+  /** Nothing stands before what was read. */
+  get hasReadAll(): boolean {
+    return !this.#firstByte;
+  }
+
+  /** Hands out the piece before what was read so far, oldest record first; null where there is none. */
+  readBack(): { startByte: number; records: object[] } | null {
+    if (!this.#firstByte) return null;
+    const file = openSync(this.#filePath, 'r');
+    try {
+      for (let length = PIECE_BYTES; ; length *= 4) {
+        const from = Math.max(0, this.#firstByte - length);
+        const piece = Buffer.allocUnsafe(this.#firstByte - from);
+        readSync(file, piece, 0, piece.length, from);
+        const start = from === 0 ? 0 : piece.indexOf(LINE_FEED) + 1;
+        if (from > 0 && (start === 0 || start === piece.length)) continue;
+        this.#firstByte = from + start;
+        const lines = piece.toString('utf8', start).split('\n');
+        return { startByte: this.#firstByte, records: lines.flatMap((line) => recordOf(line) ?? []) };
+      }
+    } finally {
+      closeSync(file);
+    }
+  }
+
+  /** Has `readBack` begin at a byte again, because what was read before it is forgotten. */
+  forgetBefore(byte: number): void {
+    this.#firstByte = byte;
   }
 
   /** Reads what was added since the last time. Throws when the file exists and can't be read. */
@@ -49,6 +88,7 @@ export class JsonlFollower {
       throw error;
     }
     try {
+      if (this.#firstByte === null) this.#begin(file);
       let buffer = this.#bufferFor(size);
       for (;;) {
         const bytesRead = readSync(file, buffer, 0, buffer.length, this.#parsedBytes);
@@ -81,6 +121,7 @@ export class JsonlFollower {
       const { size } = await file.stat();
       if (size === this.#seenBytes) return;
       this.#resetIfShrunk(size);
+      if (this.#firstByte === null) this.#begin(file.fd);
       let buffer: Buffer<ArrayBuffer> | null = this.#bufferFor(size);
       while (buffer !== null) {
         const from = this.#parsedBytes;
@@ -90,6 +131,21 @@ export class JsonlFollower {
     } finally {
       await file.close();
     }
+  }
+
+  /** Finds the first whole line of the file's end. */
+  #begin(file: number): void {
+    const from = fstatSync(file).size - PIECE_BYTES;
+    let start = 0;
+    if (from > 0) {
+      const piece = Buffer.allocUnsafe(PIECE_BYTES);
+      readSync(file, piece, 0, piece.length, from);
+      const feed = piece.indexOf(LINE_FEED);
+      // One line longer than that is read with all that stands before it.
+      if (feed >= 0) start = from + feed + 1;
+    }
+    this.#firstByte = start;
+    this.#parsedBytes = start;
   }
 
   #resetIfShrunk(size: number): void {
@@ -108,6 +164,7 @@ export class JsonlFollower {
   }
 
   #reset(): void {
+    this.#firstByte = null;
     this.#parsedBytes = 0;
     this.#seenBytes = -1;
     this.#reader.onReset();
@@ -130,14 +187,19 @@ export class JsonlFollower {
   }
 
   #handOn(line: string): boolean {
-    if (line === '') return false;
-    try {
-      const record: unknown = JSON.parse(line);
-      if (typeof record !== 'object' || record === null) return false;
-      this.#reader.onRecord(record);
-      return true;
-    } catch {
-      return false;
-    }
+    const record = recordOf(line);
+    if (record === null) return false;
+    this.#reader.onRecord(record);
+    return true;
+  }
+}
+
+function recordOf(line: string): object | null {
+  if (line === '') return null;
+  try {
+    const record: unknown = JSON.parse(line);
+    return typeof record === 'object' ? record : null;
+  } catch {
+    return null;
   }
 }

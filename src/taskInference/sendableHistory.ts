@@ -34,7 +34,7 @@ export function sendableTimeline(store: TaskEventStore, mayLeave: MayLeave) {
 /** The ledger of visits as its senders read it. */
 export function sendableVisits(store: SpanStore, mayLeave: MayLeave) {
   return {
-    warm: () => store.warm(),
+    warm: (window) => store.warm(window),
     spansInWindow: (window) => store.spansInWindow(window).flatMap((span) => mayLeave.visit(span) ?? []),
     readAttributions: () => store.readAttributions(),
   } satisfies Partial<SpanStore>;

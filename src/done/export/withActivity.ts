@@ -10,9 +10,9 @@ type Row = ExportRow & Parameters<typeof resolveBlockActivity>[0];
 export async function withActivity(rows: readonly Row[], userId: string, spanStore: SpanLedger | null) {
   const lacking = rows.filter(lacksActivity);
   if (lacking.length === 0 || !spanStore) return rows;
-  await spanStore.warm();
   const fromMs = Math.min(...lacking.map(startOf));
   const toMs = Math.max(...lacking.map((row) => rowEndMs(row) ?? 0));
+  await spanStore.warm({ fromMs, toMs });
   const [spans, attributions] = [
     spanStore.spansInWindow({ fromMs, toMs, userId }),
     spanStore.readAttributions(),

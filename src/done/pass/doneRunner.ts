@@ -1,5 +1,12 @@
 import { setImmediate } from 'node:timers/promises';
-import { dayKeyInZone, dayKeysBetween, messageOf, type Settings, shiftDateKey } from '@workmosaic/shared';
+import {
+  dayKeyInZone,
+  dayKeysBetween,
+  messageOf,
+  ONE_DAY_MS,
+  type Settings,
+  shiftDateKey,
+} from '@workmosaic/shared';
 import type { Span, SpanStore, TaskEventStore } from '../../stats/index.ts';
 import type { MayLeave } from '../../taskInference/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
@@ -135,7 +142,9 @@ export class DoneRunner {
     const open = this.#openDays(userId);
     if (watermarkMs === null || open.length === 0) return { days: [], spans: [] };
     const since = shiftDateKey(open[0], -1);
-    const spans = spanStore.readAll().filter((span) => span.local_date >= since && span.user_id === userId);
+    const spans = spanStore
+      .readAll(Date.parse(since) - ONE_DAY_MS)
+      .filter((span) => span.local_date >= since && span.user_id === userId);
     const unsettled = [...liveSpans(), ...spans.filter((span) => span.first_opened_at > watermarkMs)];
     const changing = new Set(unsettled.map((span) => span.local_date));
     return { days: open.filter((day) => !changing.has(day)), spans };

@@ -97,14 +97,16 @@ function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: numb
   const today = localDate(engine);
   const count = { added: 0, skipped: 0, orphans: 0, beyond_bound: 0 };
 
-  for (const span of spanStore.readAll()) {
+  const sinceMs = now - TAIL_HYDRATION_BOUND_MS;
+  const spans = spanStore.readAll(sinceMs);
+  for (const span of spans) {
     if (span.user_id !== userId || !isWhole(span)) continue;
     // A span of the future comes from a clock that was wrong once. It would pass for the newest work until that day.
     if (span.last_active_at > now + WATERMARK_AHEAD_LIMIT_MS) continue;
     engine.ledgerLastActivityAt = Math.max(engine.ledgerLastActivityAt ?? 0, span.last_active_at);
     if (span.local_date === today) noteContentEligibility(engine, span);
     if (span.first_opened_at <= watermarkMs) continue;
-    if (span.first_opened_at < now - TAIL_HYDRATION_BOUND_MS) {
+    if (span.first_opened_at < sinceMs) {
       count.beyond_bound++;
       continue;
     }
@@ -121,6 +123,8 @@ function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: numb
     if (session_id) count.skipped++;
     else count.orphans++;
   }
+  // Only others have used the computer for days: the person was away for at least as long.
+  if (spans.length > 0 && engine.surfaceTaskMap.size > 0) engine.ledgerLastActivityAt ??= sinceMs;
   engine.tailProvenEmptyByHydration = count.added === 0;
   log(engine, 'tail_rehydrated', {
     watermark_ms: watermarkMs,

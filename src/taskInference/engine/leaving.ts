@@ -51,11 +51,8 @@ export function tasksThatMayLeave(
 
 /** Reads from the newest visit back, since the ledger holds years. */
 function* recentSpansOf({ spanStore, now }: Engine, sessions: ReadonlySet<string>): Generator<LedgerSpan> {
-  const [spans, attributions, since] = [
-    spanStore.readAll(),
-    spanStore.readAttributions(),
-    now() - DESCRIBED_WITHIN_MS,
-  ];
+  const since = now() - DESCRIBED_WITHIN_MS;
+  const [spans, attributions] = [spanStore.readAll(since), spanStore.readAttributions()];
   for (let index = spans.length - 1; index >= 0 && !(spans[index].last_active_at < since); index--) {
     if (sessions.has(attributions.get(spans[index].span_id) ?? '')) yield spans[index];
   }

@@ -164,12 +164,12 @@ async function makeActivityResolver(
   const isNeeded = rows.some(({ settled, activity }) => settled !== 0 && !Array.isArray(activity));
   const spanStore = isNeeded ? getSpanStore() : null;
   if (!spanStore) return ({ activity }) => activity;
-  await spanStore.warm();
-  const spans = spanStore.spansInWindow({
+  const window = {
     fromMs: Math.min(...rows.map((row) => Date.parse(row.occurred_at)).filter(Number.isFinite)),
     toMs: Math.max(...rows.flatMap((row) => rowEndMs(row) ?? [])),
-    userId,
-  });
+  };
+  await spanStore.warm(window);
+  const spans = spanStore.spansInWindow({ ...window, userId });
   const attributions = spanStore.readAttributions();
   return (row) => resolveBlockActivity(row, spans, attributions);
 }
