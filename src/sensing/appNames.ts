@@ -80,14 +80,11 @@ export function learnAppName(appName: string, otherName: string): void {
 }
 
 /** Whether two names mean the same application. One that only resembles the other is another application. */
-export function isSameApp(a: string, b: string): boolean {
-  const [{ id }, other] = [comparable(a), comparable(b)];
-  if (id === '' || other.id === '') return false;
-  return (
-    id === other.id ||
-    learnedIds.get(id)?.has(other.id) === true ||
-    learnedIds.get(other.id)?.has(id) === true
-  );
+export const isSameApp = (a: string, b: string): boolean => isSameId(comparable(a).id, comparable(b).id);
+
+function isSameId(a: string, b: string): boolean {
+  if (a === '' || b === '') return false;
+  return a === b || learnedIds.get(a)?.has(b) === true || learnedIds.get(b)?.has(a) === true;
 }
 
 /** The running application that a name means, for ending it. The very name comes first. */
@@ -111,10 +108,10 @@ const isShort = (words: string) => words.replaceAll(' ', '').length <= LONGEST_S
  * that the system reports ("Battle Chess" by "Chess", "1Password" not by "Word").
  */
 export function isAppListed(entries: readonly string[], appName: string): boolean {
-  const { words } = comparable(appName);
+  const app = comparable(appName);
   return entries.some((entry) => {
-    const listed = comparable(entry).words;
-    return isSameApp(entry, appName) || (words.includes(listed) && !isShort(listed));
+    const { id, words } = comparable(entry);
+    return isSameId(id, app.id) || (app.words.includes(words) && !isShort(words));
   });
 }
 

@@ -9,6 +9,8 @@ export interface DesktopApplication {
   title: string;
   pid: number;
   path: string;
+  /** What the program's file says of it, on Windows. */
+  description?: string;
   /** Lines that can be read in its window. */
   text: string[];
   /** The chat or note that is open; `windows/` builds the window around it. */
@@ -212,10 +214,10 @@ export class ScriptedDesktop {
 
   activeWindow(): ActiveWindow | null {
     if (!this.#front || this.os !== 'win32') return null;
-    const { title, name, pid, path } = this.#front;
+    const { title, name, pid, path, description } = this.#front;
     // The window library names the owner by what its file says.
-    const { description = name } = reportedApplication(this.os, name);
-    return { title, owner: { name: description, processId: pid, path } };
+    const ownerName = description ?? reportedApplication(this.os, name).description ?? name;
+    return { title, owner: { name: ownerName, processId: pid, path } };
   }
 
   power(): PowerMonitor {
