@@ -147,25 +147,20 @@ it.each<[what: string, stop: Happening, kept: Source[]]>([
 /** By the names that the systems report. */
 const APPLICATIONS = {
   darwin: ['Code', 'iTerm2', 'Microsoft Word', 'Notizen', 'Slack', 'zoom.us', '\u200eWhatsApp'],
-  win32: [
-    ...[
-      'Code',
-      'Discord',
-      'EpicGamesLauncher',
-      'fstudio',
-      'idea64',
-      'LeagueClientUx',
-      'ms-teams',
-      'notepad++',
-    ],
-    ...['olk', 'POWERPNT', 'steamwebhelper', 'WhatsApp.Root', 'WINWORD', 'Zoom'],
-  ],
+  win32:
+    'Code Discord EpicGamesLauncher fstudio idea64 LeagueClientUx ms-teams notepad++ olk POWERPNT steamwebhelper WhatsApp.Root WINWORD Zoom'.split(
+      ' ',
+    ),
 };
 
 it.each(['darwin', 'win32'] as const)(
   'keeps every application to itself that the list for exclusions offers on %s',
   async (platform) => {
-    const { player, requests } = await aWatchedPerson({ platform, settings: {}, installsApplications: true });
+    const { player, requests } = await aWatchedPerson({
+      platform,
+      settings: EVERY_SWITCH,
+      installsApplications: true,
+    });
     const live = (minutes: number) => player.passUntil(player.clock.now() + minutes * 60_000);
     const applications = APPLICATIONS[platform];
     for (const [index, name] of applications.entries()) {
@@ -183,6 +178,9 @@ it.each(['darwin', 'win32'] as const)(
       await player.happen({ focus: { app, title: `marigold in ${app}` }, input: true });
       await live(6);
     }
+    const chat = platform === 'darwin' ? 'Slack' : 'WhatsApp.Root';
+    await player.happen({ conversation: { app: chat, name: 'Mara', lines: ['Mara: marigold in a chat'] } });
+    await live(6);
     for (const [app, minutes] of [
       ['Figma', 10],
       ['Preview', 20],

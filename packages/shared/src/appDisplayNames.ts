@@ -2,6 +2,7 @@
 export const APP_DISPLAY_NAMES: ReadonlyMap<string, string> = new Map([
   ['msedge', 'Microsoft Edge'],
   ['olk', 'Outlook'],
+  ['outlook', 'Outlook'],
   ['whatsapp.root', 'WhatsApp'],
   ['ms-teams', 'Microsoft Teams'],
   ['onenote', 'OneNote'],
