@@ -1,4 +1,4 @@
-import type { PostHog } from 'posthog-js';
+import type { PostHog } from 'posthog-js/dist/module.no-external';
 import { desktopApi } from '../desktopApi.ts';
 import { buildValues } from '../product/index.ts';
 import {
@@ -36,7 +36,14 @@ export const captureEventAtOnce = (event: string, properties: Record<string, unk
 export const setPersonProperties = (properties: Record<string, unknown>) =>
   withClient((posthog) => posthog.setPersonProperties(properties));
 export const resetAnalyticsIdentity = () => withClient((posthog) => posthog.reset());
-export const startSessionRecording = () => withClient((posthog) => posthog.startSessionRecording());
+export function startSessionRecording(): void {
+  // Later calls wait for the recorder too, or a stop might come before the start.
+  client = client.then(async (posthog) => {
+    if (posthog) await import('posthog-js/dist/posthog-recorder').catch(() => undefined);
+    return posthog;
+  });
+  withClient((posthog) => posthog.startSessionRecording());
+}
 export const stopSessionRecording = () => withClient((posthog) => posthog.stopSessionRecording());
 
 /** Starts the client; called once for each page load. */
@@ -44,23 +51,28 @@ export async function initAnalytics(): Promise<void> {
   if (!buildValues.analyticsKey) return;
   const reading = readDeviceId();
   // Set before anything is awaited, so that the page's first events wait for it.
-  client = Promise.all([import('posthog-js'), reading]).then(([{ default: posthog }, deviceId]) => {
-    posthog.init(buildValues.analyticsKey, {
-      api_host: buildValues.analyticsHost,
-      defaults: '2026-01-30',
-      capture_pageview: false,
-      // A click told by itself would carry the text of what was clicked, such as a task's name.
-      autocapture: false,
-      capture_dead_clicks: false,
-      persistence: 'localStorage',
-      disable_session_recording: true,
-      // A recording runs while a person types a password and describes their work: it sees shapes, never words.
-      session_recording: { maskAllInputs: true, maskTextSelector: '*' },
-      ...(deviceId && { bootstrap: { distinctID: deviceId, isIdentifiedID: false } }),
-    });
-    posthog.register({ platform: 'desktop', ...(deviceId && { device_id: deviceId }) });
-    return posthog;
-  });
+  client = Promise.all([import('posthog-js/dist/module.no-external'), reading]).then(
+    ([{ default: posthog }, deviceId]) => {
+      posthog.init(buildValues.analyticsKey, {
+        api_host: buildValues.analyticsHost,
+        defaults: '2026-01-30',
+        capture_pageview: false,
+        // A click told by itself would carry the text of what was clicked, such as a task's name.
+        autocapture: false,
+        capture_dead_clicks: false,
+        persistence: 'localStorage',
+        disable_session_recording: true,
+        // Its host could otherwise run any code in a page that reaches the background process.
+        disable_external_dependency_loading: true,
+        disable_surveys: true,
+        // A recording runs while a person types a password and describes their work: it sees shapes, never words.
+        session_recording: { maskAllInputs: true, maskTextSelector: '*' },
+        ...(deviceId && { bootstrap: { distinctID: deviceId, isIdentifiedID: false } }),
+      });
+      posthog.register({ platform: 'desktop', ...(deviceId && { device_id: deviceId }) });
+      return posthog;
+    },
+  );
   const deviceId = await reading;
   console.log('[analytics] Started', deviceId ? 'with the device id' : 'without a device id');
   await client.catch((error) => console.warn('[analytics] Failed to start:', error));

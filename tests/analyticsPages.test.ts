@@ -1,0 +1,48 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { openDrawnPages } from '../scripts/tools/drawnPages.ts';
+import { SCREENS } from '../src/ui/standIn/screens.ts';
+
+/** An analytics service that asks for recordings and has a script for every address. `asked` lists the paths. */
+async function anAnalyticsHost() {
+  const asked: string[] = [];
+  const server = createServer((request, response) => {
+    const path = new URL(request.url ?? '', 'http://host').pathname;
+    asked.push(path);
+    response.setHeader('Access-Control-Allow-Origin', request.headers.origin ?? '*');
+    response.setHeader('Access-Control-Allow-Headers', 'content-type');
+    request.resume();
+    if (path.endsWith('.js'))
+      return void response.setHeader('Content-Type', 'text/javascript').end('foreign = 1');
+    const sessionRecording = { endpoint: '/s/', recorderVersion: 'v2', sampleRate: null };
+    response.setHeader('Content-Type', 'application/json');
+    response.end(JSON.stringify({ sessionRecording, supportedCompression: [], flags: {}, surveys: true }));
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close());
+  return { asked, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
+}
+
+/** The client sends nothing of a browser that a program seems to drive. */
+const A_PERSON = {
+  userAgent:
+    'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/130.0.0.0 Safari/537.36',
+  script: `Object.defineProperties(Navigator.prototype, { webdriver: { value: false }, userAgentData: { value: undefined } })`,
+};
+
+it('records the first steps in a build with analytics, with no script from outside', async () => {
+  const { asked, url } = await anAnalyticsHost();
+  vi.stubEnv('PUBLIC_ANALYTICS_KEY', 'phc_key').stubEnv('PUBLIC_ANALYTICS_HOST', url);
+  const pages = await openDrawnPages();
+  onTestFinished(() => pages.close());
+  const welcome = SCREENS.find(({ name }) => name.endsWith('welcome'))!;
+  const page = await pages.draw(welcome, { state: 'new', realTime: true, ...A_PERSON });
+
+  await expect.poll(() => asked, { timeout: 30_000 }).toContain('/s/');
+  expect(asked.filter((path) => path.endsWith('.js'))).toEqual([]);
+  const load = `new Promise((done) => document.head.append(Object.assign(document.createElement('script'), {
+    src: '${url}/other.js', onload: () => done('loaded'), onerror: () => done('refused') })))`;
+  expect(await page.evaluate(load)).toBe('refused');
+}, 120_000);
