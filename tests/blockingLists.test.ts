@@ -139,3 +139,17 @@ it.each([
     expect(found).toEqual(given.isFound ? [pid] : []);
   },
 );
+
+it('ends a break on time though the clock is set back', async () => {
+  const { open, ask, clock, live, desktop } = await aBlockingProgram({ os: 'win32' });
+  await ask('blocker:takeBreak', 2);
+  expect(await open('Chess')).toBe(true);
+  clock.set(clock.now() - 60 * ONE_MINUTE_MS);
+  await live(1);
+  expect(await ask('break:getStatus')).toMatchObject({ isOnBreak: true });
+  await live(1);
+  expect([await ask('break:getStatus'), desktop.applications.has('Chess')]).toMatchObject([
+    { isOnBreak: false },
+    false,
+  ]);
+});
