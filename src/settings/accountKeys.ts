@@ -36,8 +36,10 @@ export const COUNTERS: readonly string[] = [
 export const isAccountList = (key: string): boolean =>
   Array.isArray((COMMON_DEFAULTS as Record<string, unknown>)[key]);
 
-const without = (settings: Partial<Settings>, isLeftOut: (key: string) => boolean): Partial<Settings> =>
-  Object.fromEntries(Object.entries(settings).filter(([key]) => !isLeftOut(key)));
+export const without = (
+  settings: Partial<Settings>,
+  isLeftOut: (key: string) => boolean,
+): Partial<Settings> => Object.fromEntries(Object.entries(settings).filter(([key]) => !isLeftOut(key)));
 
 /** The part of a change that is sent to the account's row on the backend. */
 export function backendPayload(changes: Partial<Settings>): Partial<Settings> {

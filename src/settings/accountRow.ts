@@ -1,7 +1,8 @@
+import { isDeepStrictEqual } from 'node:util';
 import { isRecord, messageOf, type Settings, SYNCABLE_FIELDS } from '@workmosaic/shared';
 import type { BackendWriteResult } from '../commands/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
-import { accountKeysOf, backendPayload, withoutLists } from './accountKeys.ts';
+import { accountKeysOf, backendPayload, without, withoutLists } from './accountKeys.ts';
 import type { SettingsCollaborators } from './collaborators.ts';
 import { readableSettings } from './settingsFromOutside.ts';
 
@@ -19,6 +20,8 @@ export interface SettingsBackend {
  */
 const isRow = (answer: unknown): answer is Partial<Settings> =>
   isRecord(answer) && SYNCABLE_FIELDS.some((key) => key in answer);
+
+const MOST_LIST_WRITES = 5;
 
 /** The lists are those that the row holds by now. */
 export type MergeResult = BackendWriteResult & { lists?: Partial<Settings> };
@@ -91,22 +94,35 @@ export class AccountRow {
     if (isForeign) return refuse("The account's settings are not loaded yet");
     const isTheirs = () => this.sessionUserId() === userId;
     if (!isTheirs()) return refuse('Another account is signed in');
-    let lists: Partial<Settings> = {};
-    if (listsFor) {
+    const write = async (payload: Partial<Settings>): Promise<MergeResult> => {
+      const { data, error } = await backend.rpc('merge_app_settings', { p_user_id: userId, p_data: payload });
+      if (error) return refuse(`Sync failed: ${error.message}`);
+      if (data && !isRow(data)) return refuse("Sync failed: the answer isn't a row of settings");
+      return { success: true, synced_fields: Object.keys(payload) };
+    };
+    if (!listsFor) return write(changes);
+    let unwritten = changes;
+    for (let tries = 0; tries < MOST_LIST_WRITES; tries++) {
       const row = await fetchRow(backend, userId).catch((error) => {
         console.warn('[SettingsManager] The lists of the account could not be read:', messageOf(error));
       });
       if (!row) return refuse("Sync failed: the account's lists could not be read");
       if (!isTheirs()) return refuse('Another account is signed in');
-      lists = listsFor(row);
+      const lists = listsFor(row);
+      const payload = { ...unwritten, ...without(lists, (key) => isSame(lists, row, key)) };
+      // Read once more after a write: another device may have written its lists at the same moment.
+      if (Object.keys(payload).length === 0)
+        return { success: true, synced_fields: Object.keys(lists), lists };
+      const written = await write(payload);
+      if (!written.success) return written;
+      unwritten = {};
     }
-    const payload = { ...changes, ...lists };
-    const { data, error } = await backend.rpc('merge_app_settings', { p_user_id: userId, p_data: payload });
-    if (error) return refuse(`Sync failed: ${error.message}`);
-    if (data && !isRow(data)) return refuse("Sync failed: the answer isn't a row of settings");
-    return { success: true, synced_fields: Object.keys(payload), lists };
+    return refuse('Sync failed: other devices change the lists too');
   }
 }
+
+const isSame = (a: Partial<Settings>, b: Partial<Settings>, key: string) =>
+  isDeepStrictEqual(a[key as keyof Settings], b[key as keyof Settings]);
 
 /** Null where there is none. Fails when it can't be had, and on an answer that is no row. */
 async function fetchRow(backend: SettingsBackend, userId: string): Promise<Partial<Settings> | null> {

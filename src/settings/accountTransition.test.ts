@@ -300,7 +300,7 @@ it('never shows or gives anything of one person to another, whatever the network
 async function deviceOf(owner: string | null, userId: string, row: Partial<Settings> | null) {
   const clock = new JumpingClock(Date.parse('2026-03-10T08:00:00Z'));
   const sent: unknown[] = [];
-  const backend = { row };
+  const backend = { row: row && { ...row } };
   const { manager, reached } = await runningManager({
     userId,
     now: clock.now,
@@ -308,7 +308,10 @@ async function deviceOf(owner: string | null, userId: string, row: Partial<Setti
     hostTimezone: () => 'Europe/Berlin',
     getBackend: () => ({
       rpc: async (procedure, { p_data }) => {
-        if (procedure === 'merge_app_settings') sent.push(p_data);
+        if (procedure === 'merge_app_settings') {
+          sent.push(p_data);
+          if (backend.row) Object.assign(backend.row, p_data);
+        }
         const error = backend.row ? null : { message: 'no connection' };
         return { data: backend.row, error };
       },
