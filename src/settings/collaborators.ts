@@ -36,4 +36,6 @@ export interface UnblockLedgerStore {
   insertBlock(row: BlockRow): WriteResult<{ changed: number }>;
   noteUnblock(unblock: { localDate: string; dailyQuota: number }): WriteResult<{ unblocksUsed: number }>;
   getUnblockDay(localDate: string): UnblockDay | null;
+  /** Null when the ledger can't be read. */
+  countUnblocks(localDate: string): number | null;
 }

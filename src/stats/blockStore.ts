@@ -231,9 +231,17 @@ export class BlockStore {
 
   /** Null covers both a day without unblocks and a read that failed. */
   getUnblockDay(localDate: string): UnblockDay | null {
-    if (!localDate) return null;
-    return this.#file.read(null, (sql) => (sql.unblockDay.get(localDate) as UnblockDay | undefined) ?? null)
-      .data;
+    return localDate ? this.#readUnblockDay(localDate).data : null;
+  }
+
+  /** Null when the day can't be read, which says nothing of what is left. */
+  countUnblocks(localDate: string): number | null {
+    const { data, error } = this.#readUnblockDay(localDate);
+    return error ? null : (data?.unblocks_used ?? 0);
+  }
+
+  #readUnblockDay(localDate: string): ReadResult<UnblockDay | null> {
+    return this.#file.read(null, (sql) => (sql.unblockDay.get(localDate) as UnblockDay | undefined) ?? null);
   }
 
   selectHotWindow({

@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { sqliteEngine } from '../storage/index.ts';
 import { BlockStore } from './blockStore.ts';
 import { projectBlocksLeft, sessionBlockStore } from './unblockAllowance.ts';
 
@@ -40,4 +41,16 @@ it('asks the file of whoever is signed in now', () => {
   expect(sessionBlockStore(store, signedIn('ben'))?.getUserId()).toBe('ben');
   for (const id of [undefined, 'a/b']) expect(sessionBlockStore(store, signedIn(id))).toBeNull();
   expect([sessionBlockStore(null, signedIn('ann')), projectBlocksLeft(null, {})]).toEqual([null, null]);
+});
+
+it('knows of no allowance while the ledger can’t be read', () => {
+  store.ensureUser('ann');
+  store.noteUnblock({ localDate: '2026-03-10', dailyQuota: 5 });
+  const file = readdirSync(folder, { recursive: true, encoding: 'utf8' }).find((name) =>
+    /\.sqlite$/.test(name),
+  )!;
+  const db = new (sqliteEngine()!)(join(folder, file));
+  db.exec('ALTER TABLE unblock_days RENAME TO moved');
+  db.close();
+  expect(projectBlocksLeft(store, { daily_quota: 5, timezone: 'UTC' }, () => HALF_PAST_ELEVEN)).toBeNull();
 });

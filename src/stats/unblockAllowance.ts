@@ -17,12 +17,13 @@ export function sessionBlockStore<Store extends Pick<BlockStore, 'ensureUser'>>(
 
 /** The unblocks left today by this device's ledger, or null when it can't tell. */
 export function projectBlocksLeft(
-  blockStore: Pick<BlockStore, 'isOpen' | 'getUnblockDay'> | null | undefined,
+  blockStore: Pick<BlockStore, 'isOpen' | 'countUnblocks'> | null | undefined,
   settings: Partial<Pick<Settings, 'daily_quota' | 'timezone'>> | null | undefined,
   now: () => number = Date.now,
 ): number | null {
   if (!blockStore?.isOpen()) return null;
   const quota = typeof settings?.daily_quota === 'number' ? settings.daily_quota : DEFAULT_DAILY_QUOTA;
   const today = formatDayInTz(new Date(now()), resolveTimezone(settings));
-  return Math.max(0, quota - (blockStore.getUnblockDay(today)?.unblocks_used ?? 0));
+  const used = blockStore.countUnblocks(today);
+  return used === null ? null : Math.max(0, quota - used);
 }

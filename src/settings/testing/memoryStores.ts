@@ -93,6 +93,10 @@ export class MemoryBlockStore implements UnblockLedgerStore {
     return day ? { ...day } : null;
   }
 
+  countUnblocks(localDate: string): number {
+    return this.getUnblockDay(localDate)?.unblocks_used ?? 0;
+  }
+
   private current() {
     return this.userId === null ? undefined : this.users.get(this.userId);
   }
