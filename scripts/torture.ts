@@ -4,33 +4,53 @@ import { compareTimelines } from '../days/player/compareTimelines.ts';
 import { compareFacts } from '../days/player/keptFacts.ts';
 import { packPlayedProcess } from '../days/player/playedProcess.ts';
 import { TorturedDay } from '../days/player/torturedDay.ts';
+import { planDay } from '../days/random/plan.ts';
+import { randomDayOf, tortureRandomly } from '../days/random/randomTorture.ts';
 
 const DEFAULT_SEC = 120;
 const RUNS_AT_ONCE = 3;
-const TORTURES = {
+const MOST_SEEDS = 1e9;
+const RECORDED = {
   day: { file: 'ordinary.json', kills: 12, switchesAccounts: false },
   week: { file: 'week.json', kills: 24, switchesAccounts: false },
   accounts: { file: 'week.json', kills: 0, switchesAccounts: true },
 };
-type Name = keyof typeof TORTURES;
+type Recorded = keyof typeof RECORDED;
+const ALL = [...(Object.keys(RECORDED) as Recorded[]), 'random'] as const;
+type Name = (typeof ALL)[number];
+
+interface Run {
+  problems: string[];
+  /** What was done to the program. */
+  history: string[];
+  kills: number;
+  switches: number;
+}
 
 /**
- * Plays recordings for two minutes, or for as many seconds as the first argument says, and does to the program what
- * computers and people do to it. Further arguments name the tortures, when not all are wanted.
+ * Plays recordings and random days for two minutes, or for as many seconds as the first argument says, and does to the
+ * program what computers and people do to it. Further arguments name the tortures, when not all are wanted. The name of
+ * a random day has that one played again.
  */
-const [seconds = DEFAULT_SEC, ...wanted] = process.argv.slice(2);
-const names = (wanted.length > 0 ? wanted : Object.keys(TORTURES)) as Name[];
-if (!(Number(seconds) > 0) || !names.every((name) => name in TORTURES)) {
-  console.error(`Usage: npm run torture -- [SECONDS [${Object.keys(TORTURES).join(' ')}]]`);
+const args = process.argv.slice(2);
+const again = args.map(randomDayOf).filter((plan) => plan !== null);
+const [seconds = DEFAULT_SEC, ...wanted] = again.length > 0 ? [] : args;
+const names = (wanted.length > 0 ? wanted : ALL) as readonly Name[];
+const isMixed = again.length > 0 && again.length < args.length;
+if (isMixed || !(Number(seconds) > 0) || !names.every((name) => ALL.includes(name))) {
+  console.error(`Usage: npm run torture -- [SECONDS [${ALL.join(' ')}]], or a random day's name`);
   process.exit(2);
 }
-const program = await packPlayedProcess('interruptedDay');
+const programs = {
+  recorded: await packPlayedProcess('interruptedDay'),
+  random: await packPlayedProcess('randomLife'),
+};
 // Looking into the stores while the disk is full fails at times, and is done again later.
 console.warn = console.error = () => undefined;
 
-async function play({ file, ...troubles }: (typeof TORTURES)[Name]): Promise<TorturedDay> {
+async function play({ file, ...troubles }: (typeof RECORDED)[Recorded]): Promise<TorturedDay> {
   const day = new TorturedDay({
-    program,
+    program: programs.recorded,
     path: join(resolve(import.meta.dirname, '../days'), file),
     ...troubles,
   });
@@ -38,43 +58,53 @@ async function play({ file, ...troubles }: (typeof TORTURES)[Name]): Promise<Tor
   return day;
 }
 
-const undisturbed = new Map<Name, Promise<TorturedDay>>();
+const undisturbed = new Map<Recorded, Promise<TorturedDay>>();
 /** After everything that was done to the program, it has to hold the same as after an undisturbed recording. */
-async function problemsOf(name: Name, { problems, timeline, facts, gaps }: TorturedDay): Promise<string[]> {
+async function tortureRecording(name: Recorded): Promise<Run> {
+  if (RECORDED[name].kills > 0 && !undisturbed.has(name))
+    undisturbed.set(name, play({ ...RECORDED[name], kills: 0 }));
+  const day = await play(RECORDED[name]);
   const calm = await undisturbed.get(name);
-  if (!calm) return problems;
-  return [
-    ...calm.problems,
-    ...problems,
+  if (!calm) return day;
+  const { problems, timeline, facts, gaps, history, kills, switches } = day;
+  const differences = [
     ...compareTimelines(calm.timeline, timeline, gaps),
     ...compareFacts(calm.facts, facts, gaps),
   ];
+  return { problems: [...calm.problems, ...problems, ...differences], history, kills, switches };
 }
 
-const runs: { name: Name; day: TorturedDay; isWrong: boolean }[] = [];
+const runs: (Run & { name: Name })[] = [];
+function note(name: Name, title: string, run: Run): void {
+  runs.push({ name, ...run });
+  const { problems, history } = run;
+  if (problems.length > 0)
+    console.log([`\n${title}:`, ...problems, ...history.map((line) => `  ${line}`)].join('\n'));
+}
+
 let begun = 0;
 async function torture(): Promise<void> {
   while (performance.now() < Number(seconds) * 1000) {
     const name = names[begun++ % names.length];
-    if (TORTURES[name].kills > 0 && !undisturbed.has(name))
-      undisturbed.set(name, play({ ...TORTURES[name], kills: 0 }));
-    const day = await play(TORTURES[name]);
-    const problems = await problemsOf(name, day);
-    runs.push({ name, day, isWrong: problems.length > 0 });
-    if (problems.length > 0)
-      console.log([`\n${name}:`, ...problems, ...day.history.map((line) => `  ${line}`)].join('\n'));
+    if (name === 'random') {
+      const plan = planDay(Math.floor(Math.random() * MOST_SEEDS));
+      note(name, `random:${plan.seed}`, await tortureRandomly(programs.random, plan));
+    } else note(name, name, await tortureRecording(name));
   }
 }
-await Promise.all(Array.from({ length: RUNS_AT_ONCE }, torture));
-program.remove();
+if (again.length > 0) {
+  for (const plan of again)
+    note('random', `random:${plan.seed}`, await tortureRandomly(programs.random, plan));
+} else await Promise.all(Array.from({ length: RUNS_AT_ONCE }, torture));
+for (const program of Object.values(programs)) program.remove();
 
 console.log();
-for (const name of new Set(names)) {
+const hasProblems = ({ problems }: Run) => problems.length > 0;
+for (const name of new Set(runs.map((run) => run.name))) {
   const own = runs.filter((run) => run.name === name);
-  const [kills, switches] = [sumOf(own, ({ day }) => day.kills), sumOf(own, ({ day }) => day.switches)];
-  const wrong = own.filter(({ isWrong }) => isWrong).length;
+  const [kills, switches] = [sumOf(own, (run) => run.kills), sumOf(own, (run) => run.switches)];
   console.log(
-    `${name}: ${own.length} runs, ${kills} kills, ${switches} switches of account, ${wrong} went wrong`,
+    `${name}: ${own.length} runs, ${kills} kills, ${switches} sign-ins, ${own.filter(hasProblems).length} went wrong`,
   );
 }
-process.exit(runs.some(({ isWrong }) => isWrong) ? 1 : 0);
+process.exit(runs.some(hasProblems) ? 1 : 0);

@@ -1,6 +1,7 @@
 import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { TimelineEntry } from './timeline.ts';
-import { type Gap, timeOfDay } from './torturedDay.ts';
+import { timeOfDay } from './timeOfDay.ts';
+import type { Gap } from './torturedDay.ts';
 
 const STEP_MS = 5000;
 /** Shorter differences don't count: so short a stretch may join either of its neighbours. */

@@ -12,12 +12,18 @@ export interface PlayedProcess {
   remove(): void;
 }
 
-/** A module of this folder as a process of its own, packed as the program is, so that it starts and runs as fast. */
-export async function packPlayedProcess(name: 'interruptedDay' | 'measuredDays'): Promise<PlayedProcess> {
+const MODULES = {
+  interruptedDay: 'days/player/interruptedDay.ts',
+  measuredDays: 'days/player/measuredDays.ts',
+  randomLife: 'days/random/randomLife.ts',
+};
+
+/** One of the modules as a process of its own, packed as the program is, so that it starts and runs as fast. */
+export async function packPlayedProcess(name: keyof typeof MODULES): Promise<PlayedProcess> {
   const folder = mkdtempSync(join(tmpdir(), `${name}-`));
   writeFileSync(join(folder, 'package.json'), '{ "type": "module" }');
   symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'), 'junction');
-  await buildBackground({ [name]: `days/player/${name}.ts` }, folder);
+  await buildBackground({ [name]: MODULES[name] }, folder);
   return {
     start: (options, nodeOptions = []) =>
       fork(join(folder, `${name}.js`), [JSON.stringify(options)], { execArgv: nodeOptions }),

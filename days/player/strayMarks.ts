@@ -25,8 +25,15 @@ export function watchRequests(problems: string[]): EndpointModule {
   };
 }
 
-/** Goes through every row and line that the program and the backend keep. */
-export function marksInFiles(folder: string): string[] {
+/** A row or line that the program or the backend keeps. */
+export interface StoredRecord {
+  place: string;
+  /** The mail address of whose it is; null where it doesn't tell. */
+  owner: string | null;
+  record: Record<string, unknown>;
+}
+
+export function storedRecords(folder: string): StoredRecord[] {
   const people = select<{ id: string; email: string }>(
     join(folder, BACKEND_FILE),
     'SELECT * FROM auth_users',
@@ -34,18 +41,25 @@ export function marksInFiles(folder: string): string[] {
   return filesBelow(folder)
     .filter((file) => /^(user|backend)\/.*\.(sqlite|jsonl?)$/.test(file))
     .flatMap((file) =>
-      recordsIn(join(folder, file)).flatMap(({ place, record }) => {
+      recordsIn(join(folder, file)).map(({ place, record }) => {
         const owners = OWNER_FIELDS.map((field) => record[field]);
         const owner = people.find(
           ({ id, email }) => file.includes(id) || owners.includes(id) || owners.includes(email),
         );
-        const text = JSON.stringify(record);
-        const stray = owner && strayMark(owner.email, text);
-        const isTyped = record.kind === 'delta' && `${record.text}`.includes(LEFT_BEHIND);
-        if (isTyped) return `taken as just written: ${text}`;
-        return stray ? `stored in ${file} ${place} ${stray}` : [];
+        return { place: `${file} ${place}`, owner: owner?.email ?? null, record };
       }),
     );
+}
+
+/** Goes through all that the program and the backend keep. */
+export function marksInFiles(folder: string): string[] {
+  return storedRecords(folder).flatMap(({ place, owner, record }) => {
+    const text = JSON.stringify(record);
+    const stray = owner && strayMark(owner, text);
+    const isTyped = record.kind === 'delta' && `${record.text}`.includes(LEFT_BEHIND);
+    if (isTyped) return `taken as just written: ${text}`;
+    return stray ? `stored in ${place} ${stray}` : [];
+  });
 }
 
 function recordsIn(path: string): { place: string; record: Record<string, unknown> }[] {

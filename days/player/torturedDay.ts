@@ -19,6 +19,7 @@ import { mountSmallDisk, type SmallDisk } from './smallDisk.ts';
 import { marksInFiles, watchRequests } from './strayMarks.ts';
 import { Surroundings } from './surroundings.ts';
 import { readTimeline, type TimelineEntry } from './timeline.ts';
+import { timeOfDay } from './timeOfDay.ts';
 
 /** The visit that is going on is saved every half minute, and one of less than ten seconds is none. */
 const UNSAVED_MS = 45_000;
@@ -48,7 +49,6 @@ export interface TorturedDayOptions {
 
 const upTo = (limit: number): number => Math.random() * limit;
 const oneOf = <T>(list: readonly T[]): T => list[Math.floor(upTo(list.length))];
-export const timeOfDay = (ms: number): string => new Date(ms).toISOString().slice(5, 19).replace('T', ' ');
 
 /**
  * A day on which the program is killed again and again, finds the ends of its files cut off, writes to a full disk and

@@ -1,0 +1,63 @@
+import { expect, it } from 'vitest';
+import { judge } from './judge.ts';
+import { ACCOUNTS, type Deed, PLACES, type Plan } from './plan.ts';
+import type { Outcome } from './randomDay.ts';
+import { scriptOf } from './script.ts';
+import { smallestFailing } from './smallest.ts';
+
+const [ada, alan] = ACCOUNTS;
+const startMs = Date.parse('2026-03-10T09:00:00Z');
+const MINUTE_MS = 60_000;
+const numbers = PLACES.findIndex(({ app }) => app === 'Numbers');
+const news = PLACES.findIndex(({ topic }) => topic === 'Evening news');
+
+const deed = (minute: number, what: object) => ({ atMs: startMs + minute * MINUTE_MS, ...what });
+/** Half an hour in a window, a pause of a quarter of an hour in which a page is read, and a quarter more in the window. */
+const plan: Plan = {
+  seed: 0,
+  platform: 'darwin',
+  timezone: 'UTC',
+  startMs,
+  endMs: startMs + 60 * MINUTE_MS,
+  deeds: [
+    deed(0, { kind: 'place', place: numbers }),
+    deed(30, { kind: 'pause', preset: '15m', seconds: 1e4 }),
+    deed(31, { kind: 'place', place: news }),
+    deed(40, { kind: 'place', place: numbers }),
+  ].map((each, id) => ({ ...each, id }) as Deed),
+};
+
+const row = (from: number, to: number, active_seconds: number) => ({
+  title: 'Yearly budget',
+  start: new Date(startMs + from * MINUTE_MS).toISOString(),
+  end: new Date(startMs + to * MINUTE_MS).toISOString(),
+  active_seconds,
+  settled: true,
+  surfaces: [],
+  account: ada,
+});
+const right: Outcome = {
+  timeline: [row(0, 30, 1800), row(45, 60, 900)],
+  requests: [{ atMs: startMs, path: '/infer', sender: ada, body: 'zq0qz' }],
+  records: [{ place: 'a file', owner: ada, record: { text: 'zq3qz' } }],
+  problems: [],
+};
+
+it.each<[string, Partial<Outcome>, string[]]>([
+  ['what is right', {}, []],
+  ['rows that overlap', { timeline: [row(0, 30, 1800), row(29, 60, 960)] }, ['overlap']],
+  ['lost time', { timeline: [row(0, 30, 1700), row(45, 60, 900)] }, ['time lost']],
+  ['missing rows', { timeline: [row(0, 30, 1800)] }, ['time missing']],
+  ['time of the pause', { timeline: [row(0, 60, 3600)] }, ['time doubled']],
+  ['a page of the pause', { requests: [{ ...right.requests[0], body: 'zq2qz' }] }, ['leak']],
+  ['what is kept for somebody else', { records: [{ ...right.records[0], owner: alan }] }, ['leak']],
+])('tells of %s', (_what, outcome, kinds) => {
+  const problems = judge(plan, scriptOf(plan), { ...right, ...outcome });
+  expect(problems.map((problem) => problem.split(':', 1)[0])).toEqual(kinds);
+});
+
+it('finds the few deeds that it takes to go wrong', async () => {
+  const all = Array.from({ length: 100 }, (_, index) => index);
+  const fails = async (kept: readonly number[]) => kept.includes(17) && kept.includes(71);
+  expect(await smallestFailing(all, fails, 100)).toEqual([17, 71]);
+});

@@ -1,0 +1,149 @@
+import { ONE_DAY_MS } from '@workmosaic/shared';
+import type { TimelineEntry } from '../player/timeline.ts';
+import { timeOfDay } from '../player/timeOfDay.ts';
+import { ACCOUNTS, type Plan } from './plan.ts';
+import type { Outcome } from './randomDay.ts';
+import { isExcluded, isTracked, placeOf, type Script, type Stretch, wordOf } from './script.ts';
+import { type Attended, attendedTime } from './truth.ts';
+
+/** By so much the two sides may differ, in seconds. */
+const ROUNDING_SEC = 3;
+/** So little work before a break need never be named. */
+const UNNAMED_SEC = 95;
+const BREAK_MS = 600_000;
+const SETTLING_MS = 10_000;
+
+const timesOf = ({ start, end }: TimelineEntry) => [Date.parse(start), Date.parse(end)];
+const describe = ({ title, start, end, active_seconds }: TimelineEntry) =>
+  `${start.slice(5, 19)} to ${end.slice(11, 19)} ${title} (${Math.round(active_seconds)} s)`;
+
+/** Holds what the program left against what was played. */
+export function judge(plan: Plan, script: Script, outcome: Outcome): string[] {
+  // After the day's end everybody comes back for a moment.
+  const evening = { task: '', fromMs: plan.endMs, toMs: plan.endMs + ONE_DAY_MS, least: 0, most: Infinity };
+  const attended = [...attendedTime(script), ...ACCOUNTS.map((account) => ({ ...evening, account }))];
+  return [
+    ...outcome.problems,
+    ...overlaps(outcome.timeline),
+    ...ACCOUNTS.flatMap((account) =>
+      wrongTimes(
+        outcome.timeline.filter((row) => row.account === account),
+        attended.filter((part) => part.account === account),
+      ),
+    ),
+    ...leaks(plan, script, outcome),
+  ];
+}
+
+function overlaps(timeline: readonly TimelineEntry[]): string[] {
+  return timeline.flatMap((row, index) => {
+    const before = timeline[index - 1];
+    return before && Date.parse(before.end) > Date.parse(row.start)
+      ? `overlap: ${describe(before)} and ${describe(row)}`
+      : [];
+  });
+}
+
+function secondsBetween(attended: readonly Attended[], fromMs: number, toMs: number): [number, number] {
+  let [least, most] = [0, 0];
+  for (const part of attended) {
+    const sharedMs = Math.min(part.toMs, toMs) - Math.max(part.fromMs, fromMs);
+    if (sharedMs <= 0) continue;
+    const length = part.toMs - part.fromMs;
+    // What is uncertain may lie anywhere in the part.
+    least += Math.max(0, part.least - (length - sharedMs) / 1000);
+    most += Math.min(part.most, part.most === Number.POSITIVE_INFINITY ? part.most : sharedMs / 1000);
+  }
+  return [least, most];
+}
+
+function wrongTimes(rows: readonly TimelineEntry[], attended: readonly Attended[]): string[] {
+  const wrong = rows.flatMap((row) => {
+    const [fromMs, toMs] = timesOf(row);
+    const [least, most] = secondsBetween(attended, fromMs, toMs);
+    const told = `${describe(row)}, but ${Math.round(least)} to ${Math.round(most)} s were played`;
+    if (row.active_seconds < least - ROUNDING_SEC) return `time lost: ${told}`;
+    if (row.active_seconds > most + ROUNDING_SEC) return `time doubled: ${told}`;
+    return [];
+  });
+  return [...wrong, ...missing(rows, attended)];
+}
+
+/** The work that no row holds. */
+function missing(rows: readonly TimelineEntry[], attended: readonly Attended[]): string[] {
+  const edges = [0, ...rows.flatMap(timesOf), Number.MAX_SAFE_INTEGER];
+  const holes: { fromMs: number; toMs: number; least: number; tasks: string[] }[] = [];
+  for (let index = 0; index < edges.length; index += 2) {
+    const within = attended.filter(({ fromMs, toMs }) => toMs > edges[index] && fromMs < edges[index + 1]);
+    for (const part of within) {
+      const fromMs = Math.max(part.fromMs, edges[index]);
+      const toMs = Math.min(part.toMs, edges[index + 1]);
+      const [least] = secondsBetween([part], fromMs, toMs);
+      if (least < 1) continue;
+      const last = holes.at(-1);
+      if (last && fromMs - last.toMs < BREAK_MS) {
+        last.toMs = toMs;
+        last.least += least;
+        last.tasks.push(part.task);
+      } else holes.push({ fromMs, toMs, least, tasks: [part.task] });
+    }
+  }
+  return holes
+    .filter(({ least }) => least > UNNAMED_SEC)
+    .map(({ fromMs, toMs, least, tasks }) => {
+      const names = [...new Set(tasks)].join(', ');
+      return `time missing: ${Math.round(least)} s of ${names}, ${timeOfDay(fromMs)} to ${timeOfDay(toMs)}`;
+    });
+}
+
+/** Each deed's word, where it was sent or stored for somebody who was not recorded while it could be seen. */
+function leaks({ deeds }: Plan, { stretches }: Script, { requests, records }: Outcome): string[] {
+  const seenBy = new Map<string, Set<string | null>>();
+  const note = (word: string, stretch: Stretch) => {
+    if (!isTracked({ ...stretch, ended: null })) return;
+    seenBy.set(word, (seenBy.get(word) ?? new Set()).add(stretch.account));
+  };
+  const placeByWord = new Map<string, Stretch['front']>();
+  for (const stretch of stretches) {
+    if (!stretch.front) continue;
+    note(wordOf(stretch.front), stretch);
+    placeByWord.set(wordOf(stretch.front), stretch.front);
+  }
+  for (const deed of deeds) {
+    if (deed.kind !== 'line' && deed.kind !== 'prompt') continue;
+    const index = stretches.findIndex(({ toMs }) => toMs > deed.atMs);
+    if (index < 0) continue;
+    const { front } = stretches[index];
+    placeByWord.set(wordOf(deed), front);
+    const seen = deed.kind === 'prompt' ? [stretches[index]] : stretches.slice(index);
+    for (const stretch of seen) if (stretch.front === front) note(wordOf(deed), stretch);
+  }
+  const wordsIn = (text: string) => new Set(text.match(/zq\d+qz/g));
+  const about = (word: string) => {
+    const place = placeOf(placeByWord.get(word) ?? null);
+    return `${word} (${place?.app} ${place?.topic})`;
+  };
+  const sent = requests.flatMap(({ atMs, path, sender, body }) =>
+    [...wordsIn(body)].flatMap((word) => {
+      const when = `${timeOfDay(atMs)} ${path}`;
+      if (!seenBy.get(word)?.has(sender)) return `leak: ${about(word)} sent by ${sender} at ${when}`;
+      const place = placeOf(placeByWord.get(word) ?? null);
+      const isOut = (instantMs: number) =>
+        stretches.some(
+          (each) => each.fromMs <= instantMs && instantMs < each.toMs && place && isExcluded(place, each),
+        );
+      return isOut(atMs) && isOut(atMs - SETTLING_MS)
+        ? `leak: ${about(word)}, excluded by then, sent at ${when}`
+        : [];
+    }),
+  );
+  const stored = records.flatMap(({ place, owner, record }) => {
+    const text = JSON.stringify(record);
+    return [...wordsIn(text)].flatMap((word) => {
+      const seen = seenBy.get(word);
+      const isTheirs = owner === null ? seen !== undefined : seen?.has(owner);
+      return isTheirs ? [] : `leak: ${about(word)} stored for ${owner} in ${place}: ${text.slice(0, 300)}`;
+    });
+  });
+  return [...new Set([...sent, ...stored])];
+}

@@ -1,0 +1,151 @@
+import { Chance } from './chance.ts';
+
+/** Where the person works: an application's window, a conversation in a chat, or a page. */
+export interface Place {
+  /** What the backend calls the work there. */
+  task: string;
+  /** In every title of the place, and in no other text. */
+  topic: string;
+  app: string;
+  url?: string;
+  isChat?: boolean;
+  /** A coding agent is asked there. */
+  isTerminal?: boolean;
+  plays?: boolean;
+}
+
+const browser = 'Google Chrome';
+
+export const PLACES: readonly Place[] = [
+  { app: 'Xcode', topic: 'Login.swift', task: 'Sign-in screen' },
+  { app: 'Xcode', topic: 'Parser.swift', task: 'Import of old files' },
+  { app: 'Numbers', topic: 'Budget 2026', task: 'Yearly budget' },
+  { app: 'Preview', topic: 'Lease.pdf', task: 'New office' },
+  { app: 'Mail', topic: 'Inbox (3 messages)', task: 'Mail' },
+  { app: 'Slack', topic: 'launch', task: 'Launch', isChat: true },
+  { app: 'Slack', topic: 'hiring', task: 'Hiring', isChat: true },
+  { app: 'Terminal', topic: 'harbour', task: 'Harbour service', isTerminal: true },
+  { app: 'Terminal', topic: 'lantern', task: 'Lantern service', isTerminal: true },
+  { app: 'VLC', topic: 'Recording of the talk', task: 'Talk', plays: true },
+  { app: browser, topic: 'Quarterly plan', task: 'Quarterly plan', url: 'https://docs.example.com/plan' },
+  { app: browser, topic: 'Offer for Northwind', task: 'Northwind', url: 'https://docs.example.com/offer' },
+  {
+    app: browser,
+    topic: 'Tickets of the team',
+    task: 'Tickets',
+    url: 'https://tickets.example.org/board?id=7',
+  },
+  { app: browser, topic: 'Account overview', task: 'Banking', url: 'https://bank.example.net/overview' },
+  { app: browser, topic: 'Evening news', task: 'News', url: 'https://www.news.example/today' },
+];
+
+export const ACCOUNTS = ['ada@example.com', 'alan@example.com'] as const;
+
+/** How long each pause of tracking lasts that the program offers. */
+export const PAUSES = { '15m': 900, '1h': 3600, '2h': 7200 } as const;
+
+interface Deeds {
+  /** Comes to the front, until something else does. */
+  place: { place: number };
+  /** In the conversation or on the page in front. */
+  line: { isOwn: boolean };
+  prompt: object;
+  /** These last for so many seconds. */
+  away: Lasting;
+  lock: Lasting;
+  sleep: Lasting;
+  call: Lasting;
+  outage: Lasting;
+  pause: Lasting & { preset: keyof typeof PAUSES };
+  exclusion: Lasting & { place: number };
+  signedOut: Lasting & { next: string };
+  off: Lasting & { isKilled: boolean };
+}
+
+interface Lasting {
+  seconds: number;
+}
+
+export type Kind = keyof Deeds;
+/** Something that happens on a random day. Any of them can be left out, and the day still makes sense. */
+export type Deed = { [Each in Kind]: { kind: Each; id: number; atMs: number } & Deeds[Each] }[Kind];
+
+export interface Plan {
+  seed: number;
+  platform: 'darwin' | 'win32';
+  timezone: string;
+  startMs: number;
+  endMs: number;
+  /** In the order of the day. */
+  deeds: Deed[];
+}
+
+const STARTS = [
+  { timezone: 'Europe/Berlin', start: '2026-03-10T07:40:00+01:00' },
+  { timezone: 'Europe/Berlin', start: '2026-10-24T21:10:00+02:00' },
+  { timezone: 'America/New_York', start: '2026-03-07T20:20:00-05:00' },
+  { timezone: 'Asia/Kolkata', start: '2026-06-02T08:55:00+05:30' },
+] as const;
+const HOUR_SEC = 3600;
+
+/** How often each happens in an hour, and how long it takes at least and at most. */
+const HOURLY: { [Each in Kind]?: { times: number; from: number; to: number } } = {
+  away: { times: 0.8, from: 20, to: 5000 },
+  lock: { times: 0.4, from: 3, to: 4000 },
+  sleep: { times: 0.15, from: 30, to: 7000 },
+  call: { times: 0.25, from: 60, to: 4000 },
+  outage: { times: 0.3, from: 10, to: 5000 },
+  pause: { times: 0.3, from: 5, to: 8000 },
+  exclusion: { times: 0.4, from: 30, to: 12_000 },
+  signedOut: { times: 0.2, from: 1, to: 3000 },
+  off: { times: 0.5, from: 0.5, to: 4000 },
+};
+
+/** The same seed always gives the same day. */
+export function planDay(seed: number): Plan {
+  const chance = new Chance(seed);
+  const { timezone, start } = chance.oneOf(STARTS);
+  const startMs = Date.parse(start) + chance.upTo(HOUR_SEC * 1000);
+  const lengthSec = chance.between(3 * HOUR_SEC, 9 * HOUR_SEC);
+  const platform = chance.oneOf(['darwin', 'win32'] as const);
+  const deeds: Omit<Deed, 'id'>[] = [];
+  const add = (deed: { kind: Kind; atSec: number } & Record<string, unknown>) => {
+    const { atSec, ...rest } = deed;
+    deeds.push({ ...rest, atMs: startMs + Math.round(atSec * 1000) } as Omit<Deed, 'id'>);
+  };
+
+  for (let atSec = 1; atSec < lengthSec; ) {
+    const place = chance.upTo(PLACES.length);
+    const staysSec = chance.spread(3, 2500);
+    add({ kind: 'place', atSec, place });
+    const { isTerminal } = PLACES[place];
+    if (isTerminal && chance.is(0.7)) add({ kind: 'prompt', atSec: atSec + chance.spread(1, staysSec) });
+    if (!isTerminal && chance.is(0.4))
+      add({ kind: 'line', atSec: atSec + chance.spread(1, staysSec), isOwn: chance.is(0.6) });
+    atSec += staysSec;
+  }
+  for (const [kind, { times, from, to }] of Object.entries(HOURLY) as [
+    Kind,
+    (typeof HOURLY)['away'] & object,
+  ][]) {
+    const about = {
+      pause: () => ({ preset: chance.oneOf(Object.keys(PAUSES)) }),
+      exclusion: () => ({ place: chance.upTo(PLACES.length) }),
+      signedOut: () => ({ next: chance.oneOf(ACCOUNTS) }),
+      off: () => ({ isKilled: chance.is(0.6) }),
+    }[kind as string];
+    for (let atSec = 0; ; ) {
+      atSec += chance.spread(0.05, 4) * (HOUR_SEC / times);
+      if (atSec > lengthSec) break;
+      add({ kind, atSec, seconds: chance.spread(from, to), ...about?.() });
+    }
+  }
+  return {
+    seed,
+    platform,
+    timezone,
+    startMs,
+    endMs: startMs + Math.round(lengthSec * 1000),
+    deeds: deeds.sort((a, b) => a.atMs - b.atMs).map((deed, id) => ({ ...deed, id }) as Deed),
+  };
+}

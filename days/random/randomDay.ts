@@ -1,0 +1,134 @@
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { EndpointModule } from '../../backend/backend.ts';
+import { startDayBackend } from '../player/backend.ts';
+import { BACKEND_FILE, select } from '../player/keptFacts.ts';
+import { beginMoment, readMoment } from '../player/moment.ts';
+import type { PlayedProcess } from '../player/playedProcess.ts';
+import { type StoredRecord, storedRecords } from '../player/strayMarks.ts';
+import { readTimeline, type TimelineEntry } from '../player/timeline.ts';
+import { ACCOUNTS, PLACES, type Plan } from './plan.ts';
+import type { RandomLifeMessage, RandomLifeOptions } from './randomLife.ts';
+import { CALL, type Move } from './script.ts';
+
+export interface SentRequest {
+  atMs: number;
+  path: string;
+  /** The mail address of whoever was signed in. */
+  sender: string | null;
+  body: string;
+}
+
+/** What a random day left. */
+export interface Outcome {
+  timeline: TimelineEntry[];
+  requests: SentRequest[];
+  /** What is stored for each account. */
+  records: StoredRecord[];
+  /** What went wrong on the way. */
+  problems: string[];
+}
+
+export interface PlayOptions {
+  program: PlayedProcess;
+  plan: Plan;
+  moves: Move[];
+  /** The program stays on all day, whatever the moves say. */
+  staysOn?: boolean;
+}
+
+export async function playRandomDay({
+  program,
+  plan,
+  moves,
+  staysOn = false,
+}: PlayOptions): Promise<Outcome> {
+  const folder = mkdtempSync(join(tmpdir(), 'random-'));
+  const [user, moment, reported] = ['user', 'moment', 'reported'].map((name) => join(folder, name));
+  beginMoment(moment, plan.startMs);
+  beginMoment(reported, 0);
+  mkdirSync(user);
+  const requests: SentRequest[] = [];
+  const problems: string[] = [];
+  const day = {
+    platform: plan.platform,
+    timezone: plan.timezone,
+    start: plan.startMs,
+    settings: { read_app_text_content: true },
+    // A call's description also tells what was looked at meanwhile.
+    labels: [{ topic: CALL.app, task: CALL.task }, ...PLACES].map(({ topic, task }) => ({
+      match: topic,
+      label: task,
+    })),
+    colleagues: {},
+    events: [],
+  };
+  const before = [watchRequests(requests, () => readMoment(moment))];
+  const backend = await startDayBackend(day, folder, () => readMoment(moment), { before });
+  const settled = new Map<string, string>();
+  const take = (message: RandomLifeMessage) => {
+    if ('problem' in message) return void problems.push(message.problem);
+    for (const [id, row] of settled) {
+      if (message.settled[id] === row) continue;
+      problems.push(`a settled row changed: ${row} to ${message.settled[id]}`);
+      settled.delete(id);
+    }
+    for (const [id, row] of Object.entries(message.settled)) settled.set(id, row);
+  };
+  try {
+    for (const [first, move] of moves.entries()) {
+      if (!('starts' in move) || (staysOn && first > 0)) continue;
+      const options: RandomLifeOptions = {
+        day,
+        endMs: plan.endMs,
+        moves,
+        first,
+        folder: user,
+        home: join(folder, 'home'),
+        moment,
+        reported,
+        backend: { url: backend.url, anonKey: backend.anonKey },
+        accounts: [...ACCOUNTS],
+        staysOn,
+      };
+      const life = program.start(options);
+      life.on('message', take);
+      const [code, signal] = await once(life, 'close');
+      if (code !== 0 && signal !== 'SIGKILL') problems.push(`the program ended with ${signal ?? code}`);
+      if (problems.length > 0) break;
+    }
+    const people = select<{ id: string; email: string }>(
+      join(folder, BACKEND_FILE),
+      'SELECT * FROM auth_users',
+    );
+    const emailOf = (account: string) => people.find(({ id }) => id === account)?.email ?? account;
+    return {
+      timeline: readTimeline(user).map((entry) => ({ ...entry, account: emailOf(entry.account) })),
+      requests,
+      records: storedRecords(folder),
+      problems,
+    };
+  } finally {
+    await backend.stop();
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+function watchRequests(requests: SentRequest[], now: () => number): EndpointModule {
+  return ({ http }) => {
+    http.use(({ path, body, headers }, _response, next) => {
+      const sender = senderOf(headers.authorization);
+      requests.push({ atMs: now(), path, sender, body: JSON.stringify(body) ?? '' });
+      next();
+    });
+  };
+}
+
+/** Also where the token has expired: the backend refuses it, but the request has left the computer. */
+function senderOf(authorization = ''): string | null {
+  const claims = authorization.split('.')[1];
+  return claims ? (JSON.parse(Buffer.from(claims, 'base64url').toString()).email ?? null) : null;
+}

@@ -1,0 +1,121 @@
+import { join } from 'node:path';
+import { messageOf } from '@workmosaic/shared';
+import { DayPlayer } from '../player/dayPlayer.ts';
+import { select } from '../player/keptFacts.ts';
+import { momentWriter, readMoment } from '../player/moment.ts';
+import type { BackendAddress } from '../player/network.ts';
+import type { Setting } from '../player/recordedDay.ts';
+import type { Move } from './script.ts';
+
+export interface RandomLifeOptions {
+  day: Setting;
+  endMs: number;
+  moves: Move[];
+  /** The move with which this life begins. */
+  first: number;
+  /** The program's files. */
+  folder: string;
+  home: string;
+  /** As in an interrupted day: how far it got, and the last visit that it heard of. */
+  moment: string;
+  reported: string;
+  backend: BackendAddress;
+  /** Everybody who signs in on this day. */
+  accounts: string[];
+  /** The program isn't ended, whatever the moves say. */
+  staysOn: boolean;
+}
+
+export type RandomLifeMessage = { settled: Record<string, string> } | { problem: string };
+
+const LOOK_EVERY_MS = 10 * 60_000;
+const COMING_BACK_MS = 30_000;
+const EVENING_MS = 40 * 60_000;
+
+/** The program on a random day, from one start to its next end. */
+const {
+  day,
+  endMs,
+  moves,
+  first,
+  folder,
+  home,
+  moment,
+  reported,
+  backend,
+  accounts,
+  staysOn,
+}: RandomLifeOptions = JSON.parse(process.argv[2]);
+const tell = (message: RandomLifeMessage) =>
+  new Promise((sent) => process.send!(message, undefined, undefined, sent));
+process.once('disconnect', () => process.exit(1));
+if (!process.env.DEBUG) console.log = console.warn = console.error = () => undefined;
+const start = moves[first];
+const player = new DayPlayer(day, {
+  account: 'starts' in start ? start.starts : undefined,
+  folder,
+  home,
+  backend,
+  onTimePasses: momentWriter(moment),
+  onVisitReported: momentWriter(reported),
+});
+
+/** Nobody may change a row that is final. */
+async function tellSettled(): Promise<void> {
+  const rows = select<{ id: string }>(
+    join(folder, 'task-events.sqlite'),
+    `SELECT id, user_id, title, occurred_at, inference_window, duration_minutes, active_seconds, surfaces
+     FROM task_events WHERE settled = 1`,
+  );
+  await tell({ settled: Object.fromEntries(rows.map((row) => [row.id, JSON.stringify(row)])) });
+}
+
+async function passUntil(untilMs: number): Promise<void> {
+  for (let ms = player.clock.now(); player.program && ms < untilMs; ms = player.clock.now()) {
+    await player.passUntil(Math.min(untilMs, ms + LOOK_EVERY_MS));
+    await tellSettled();
+  }
+  await player.passUntil(untilMs);
+}
+
+async function signIn(email: string): Promise<void> {
+  if ((await player.program!.signIn(email)) === null) throw new Error(`${email} could not sign in`);
+}
+
+async function live(): Promise<void> {
+  for (const [index, move] of moves.entries()) {
+    await passUntil(move.atMs);
+    if ('starts' in move) {
+      if (index === first) await player.begin({ reportedUntilMs: readMoment(reported) });
+    } else if ('ends' in move) {
+      if (index < first || staysOn) continue;
+      await tellSettled();
+      if (move.ends === 'killed') process.kill(process.pid, 'SIGKILL');
+      await player.quit();
+      process.exit();
+    } else if ('signsIn' in move) {
+      if (index > first) await signIn(move.signsIn);
+    } else {
+      const { prompt, ...others } = move.does;
+      await player.happen(index < first ? others : move.does);
+    }
+  }
+  await passUntil(endMs);
+  // Each comes back once more, and then leaves the program time to finish.
+  for (const account of accounts) {
+    await player.happen({ focus: { app: 'Calculator' }, input: true });
+    await player.ask('auth:signOut');
+    await signIn(account);
+    await passUntil(player.clock.now() + COMING_BACK_MS);
+    await player.happen({ input: false });
+    await passUntil(player.clock.now() + EVENING_MS);
+  }
+  await tellSettled();
+  await player.quit();
+  process.exit();
+}
+
+live().catch(async (error) => {
+  await tell({ problem: error instanceof Error ? `${error.stack}` : messageOf(error) });
+  process.exit();
+});

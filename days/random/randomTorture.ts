@@ -1,0 +1,104 @@
+import { compareTimelines } from '../player/compareTimelines.ts';
+import type { PlayedProcess } from '../player/playedProcess.ts';
+import { timeOfDay } from '../player/timeOfDay.ts';
+import { judge } from './judge.ts';
+import { ACCOUNTS, type Plan, planDay } from './plan.ts';
+import { type Outcome, playRandomDay } from './randomDay.ts';
+import { type Move, type Script, scriptOf } from './script.ts';
+import { smallestFailing } from './smallest.ts';
+
+/** What may be lost or named otherwise around the time in which the program was off. */
+const AROUND_RESTART_MS = 45_000;
+const LONGEST_SEARCH = 60;
+const UNDISTURBED = 'without restarts, ';
+const COMPARED = 'restarts change the timeline: ';
+
+export interface RandomRun {
+  problems: string[];
+  /** What happened on the day, and how to have it again. */
+  history: string[];
+  kills: number;
+  switches: number;
+}
+
+/** `name` tells which day it is: "random:SEED", or "random:SEED:1.5.8" for one on which only these deeds happen. */
+export function randomDayOf(name: string): Plan | null {
+  const [, seed, kept] = /^random:(\d+)(?::([\d.]+))?$/.exec(name) ?? [];
+  if (seed === undefined) return null;
+  const plan = planDay(Number(seed));
+  return kept === undefined ? plan : withDeeds(plan, kept.split('.').map(Number));
+}
+
+const withDeeds = (plan: Plan, ids: readonly number[]): Plan => ({
+  ...plan,
+  deeds: plan.deeds.filter(({ id }) => ids.includes(id)),
+});
+
+/** Plays a random day, with its restarts and without. One that goes wrong is made as small as it can be. */
+export async function tortureRandomly(program: PlayedProcess, plan: Plan): Promise<RandomRun> {
+  const problems = await problemsOf(program, plan);
+  let smallest = plan;
+  if (problems.length > 0) {
+    const kind = kindOf(problems[0]);
+    const ids = plan.deeds.map(({ id }) => id);
+    const fails = async (kept: readonly number[]) =>
+      (await problemsOf(program, withDeeds(plan, kept), kind)).some((problem) => kindOf(problem) === kind);
+    smallest = withDeeds(plan, await smallestFailing(ids, fails, LONGEST_SEARCH));
+    const kept = smallest.deeds.map(({ id }) => id).join('.');
+    problems.push(
+      `The whole day again: npm run torture -- random:${plan.seed}`,
+      `The least of it that goes wrong in the same way: npm run torture -- random:${plan.seed}:${kept}`,
+    );
+  }
+  const { moves } = scriptOf(plan);
+  return {
+    problems,
+    history: scriptOf(smallest).moves.map(describe),
+    kills: moves.filter((move) => 'ends' in move && move.ends === 'killed').length,
+    switches: moves.filter((move) => 'signsIn' in move).length,
+  };
+}
+
+/** All of them, or only as far as it takes to find one of a kind. */
+export async function problemsOf(program: PlayedProcess, plan: Plan, kind = ''): Promise<string[]> {
+  const script = scriptOf(plan);
+  const { moves, stretches } = script;
+  const found: string[] = [];
+  let restarted: Outcome | null = null;
+  if (!kind.startsWith(UNDISTURBED)) {
+    restarted = await playRandomDay({ program, plan, moves });
+    found.push(...judge(plan, script, restarted));
+    if (kind !== '' && kind !== COMPARED) return found;
+  }
+  if (!stretches.some(({ ended }) => ended)) return found;
+  const undisturbed = { moves, stretches: stretches.map((stretch) => ({ ...stretch, ended: null })) };
+  const calm = await playRandomDay({ program, plan, moves, staysOn: true });
+  found.push(...judge(plan, undisturbed, calm).map((problem) => UNDISTURBED + problem));
+  if (restarted)
+    found.push(...differences(plan, script, calm, restarted).map((problem) => COMPARED + problem));
+  return found;
+}
+
+function differences(plan: Plan, { stretches }: Script, calm: Outcome, restarted: Outcome): string[] {
+  const gaps = stretches
+    .filter(({ ended }) => ended)
+    .map(({ fromMs, toMs }) => ({ fromMs: fromMs - AROUND_RESTART_MS, toMs: toMs + AROUND_RESTART_MS }));
+  gaps.push({ fromMs: plan.endMs, toMs: Number.POSITIVE_INFINITY });
+  return ACCOUNTS.flatMap((account) => {
+    const [expected, actual] = [calm, restarted].map(({ timeline }) =>
+      timeline.filter((row) => row.account === account),
+    );
+    return compareTimelines(expected, actual, gaps);
+  });
+}
+
+/** Two problems are of one kind when they begin alike: what follows are times and names. */
+function kindOf(problem: string): string {
+  if (problem.startsWith(COMPARED)) return COMPARED;
+  const prefix = problem.startsWith(UNDISTURBED) ? UNDISTURBED : '';
+  return prefix + problem.slice(prefix.length).split(':', 1)[0];
+}
+
+function describe({ atMs, ...move }: Move): string {
+  return `${timeOfDay(atMs)} ${JSON.stringify('does' in move ? move.does : move)}`;
+}

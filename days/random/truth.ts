@@ -1,0 +1,115 @@
+import { isExcluded, isHere, isTracked, placeOf, type Script, type Stretch } from './script.ts';
+
+/**
+ * How much of a while the person was at work for an account, in seconds. What a program can't know, such as whether
+ * somebody who touches nothing reads on, lies between the two.
+ */
+export interface Attended {
+  account: string;
+  task: string;
+  fromMs: number;
+  toMs: number;
+  least: number;
+  most: number;
+}
+
+/** Shorter looks at a window or page may be left out. */
+const GLANCE_SEC = { window: 11, page: 6 };
+/** Who touches nothing for less than this may be reading. */
+const READING_MS = 305_000;
+/** As long after the last touch counts as reading in any case. */
+const READS_ON_SEC = 65;
+/** What a killed program may not have written yet. */
+const UNWRITTEN_SEC = 35;
+/** The microphone has to be free for so long before a call is over. */
+const CALL_ENDS_MS = 70_000;
+/** So often it looks who is there, and in front of what. */
+const LOOKS_EVERY_SEC = 5;
+
+export function attendedTime({ stretches }: Script): Attended[] {
+  const tracked = stretches.flatMap((stretch, index) => {
+    const place = placeOf(stretch.front);
+    const { account } = stretch;
+    if (!place || account === null || !isTracked(stretch)) return [];
+    const [least, most] = secondsIn(stretch, stretches, index);
+    return [{ account, task: place.task, fromMs: stretch.fromMs, toMs: stretch.toMs, least, most, place }];
+  });
+  // A look at one place is a glance or not as a whole.
+  const looks: (typeof tracked)[] = [];
+  for (const part of tracked) {
+    const last = looks.at(-1)?.at(-1);
+    const goesOn = last?.toMs === part.fromMs && last.account === part.account && last.place === part.place;
+    if (goesOn) looks.at(-1)!.push(part);
+    else looks.push([part]);
+  }
+  return looks.flatMap((look) => {
+    const seconds = look.reduce((sum, { least }) => sum + least, 0);
+    const isGlance = seconds < GLANCE_SEC[look[0].place.url ? 'page' : 'window'];
+    return look.map(({ place: _, ...part }) => (isGlance ? { ...part, least: 0 } : part));
+  });
+}
+
+/** At least, and at most. */
+function secondsIn(stretch: Stretch, stretches: readonly Stretch[], index: number): [number, number] {
+  const { fromMs, toMs, audible, front } = stretch;
+  const place = placeOf(front)!;
+  const seconds = (toMs - fromMs) / 1000;
+  if (stretch.isLocked || stretch.isAsleep) return [0, 0];
+  if (place.url) {
+    if (!isHere(stretch)) return [0, 0];
+    return [isExcludedWhenLeft(stretches, index) ? 0 : seconds, seconds];
+  }
+  if (isHere(stretch)) {
+    const mostSec = seconds + (hasJustBegun(stretches, index) ? LOOKS_EVERY_SEC : 0);
+    return [Math.max(0, seconds - lostAtEnd(stretches, index)), mostSec];
+  }
+  if (audible === place.app) return [0, seconds];
+  const [leftMs, backMs] = absenceAround(stretches, index);
+  if (backMs - leftMs < READING_MS) return [0, seconds];
+  const readsOnSec = Math.max(0, READS_ON_SEC - (fromMs - leftMs) / 1000);
+  return [0, Math.min(seconds, readsOnSec + (toMs === backMs ? LOOKS_EVERY_SEC : 0))];
+}
+
+/** The program's first look after a start, a sign-in or a return counts for all the time since it last could look. */
+function hasJustBegun(stretches: readonly Stretch[], index: number): boolean {
+  const { fromMs, account } = stretches[index];
+  const before = stretches.slice(0, index).filter(({ toMs }) => toMs > fromMs - 2 * LOOKS_EVERY_SEC * 1000);
+  return (
+    before.length === index || before.some((each) => each.account !== account || each.ended || !isHere(each))
+  );
+}
+
+/**
+ * Of what the person did in a window just before the program was killed, or before they signed out. Where a call is
+ * found to have begun or ended, what is in front counts anew, and a glance may be left over.
+ */
+function lostAtEnd(stretches: readonly Stretch[], index: number): number {
+  const { fromMs, toMs } = stretches[index];
+  const isNearCall = stretches.some(
+    (each) => each.isCalling && each.fromMs < toMs && each.toMs > fromMs - CALL_ENDS_MS,
+  );
+  const after = stretches.slice(index + 1);
+  const killed = after.find(({ ended }) => ended === 'killed')?.fromMs ?? Number.POSITIVE_INFINITY;
+  const isSignedOutNext = after[0]?.account === null;
+  return (
+    Math.max(UNWRITTEN_SEC - (killed - toMs) / 1000, isSignedOutNext ? LOOKS_EVERY_SEC : 0) +
+    (isNearCall ? GLANCE_SEC.window : 0)
+  );
+}
+
+/** A visit is reported when it ends: of a site that was excluded meanwhile, not even the time before is kept. */
+function isExcludedWhenLeft(stretches: readonly Stretch[], index: number): boolean {
+  const { front } = stretches[index];
+  const rest = stretches.slice(index);
+  const left = rest.findIndex((each) => each.front !== front || !isHere(each));
+  return isExcluded(placeOf(front)!, rest.at(left)!);
+}
+
+/** From when to when nobody touched anything. */
+function absenceAround(stretches: readonly Stretch[], index: number): [number, number] {
+  let first = index;
+  while (stretches[first - 1]?.isAway) first--;
+  let last = index;
+  while (stretches[last + 1]?.isAway) last++;
+  return [stretches[first].fromMs, stretches[last].toMs];
+}
