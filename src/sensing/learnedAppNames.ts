@@ -54,7 +54,7 @@ export class LearnedAppNames {
   }
 
   see(...apps: readonly SeenApp[]): void {
-    const unknown = apps.filter((app) => app.appName && app.path && !this.#knows(app));
+    const unknown = apps.filter((app) => app.appName && isOwnPath(app.path) && !this.#knows(app));
     if (unknown.length > 0) this.#learn(unknown, this.#shortcuts());
   }
 
@@ -105,6 +105,9 @@ export class LearnedAppNames {
   }
 }
 
+/** One process on Windows holds the windows of many applications, and tells nothing of them. */
+const isOwnPath = (path: string | null | undefined) => !!path && !isWindowHostProcess(win32.basename(path));
+
 function storedIn(text: string): [appName: string, app: StoredApp][] {
   const stored: unknown = orElse(() => JSON.parse(text), null);
   return Object.entries(isRecord(stored) ? stored : {}).filter(isStoredApp);
@@ -128,8 +131,6 @@ const GENERAL_FOLDER =
 function windowsNamesOf(path: string, description = '', shortcuts: readonly Shortcut[]): string[] {
   const program = comparablePath(path);
   const { name: file, dir } = win32.parse(program);
-  // The windows of many applications belong to this process.
-  if (isWindowHostProcess(file)) return [];
   const names = shortcuts.filter((shortcut) => isOwn(shortcut, program)).map(({ name }) => name);
   const folder = dir.split('\\').findLast((name) => !GENERAL_FOLDER.test(name)) ?? '';
   // "Minecraft Server.exe" in the folder "Minecraft" is a program beside the one that the folder is named after.
