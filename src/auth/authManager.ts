@@ -351,8 +351,9 @@ interface Question {
 const hasTokens = ({ access_token, refresh_token }: AnswerBody): boolean =>
   Boolean(access_token && refresh_token);
 
-const reasonIn = ({ error, error_description, msg }: AnswerBody): string | undefined =>
-  error?.message || error_description || msg;
+/** The service tells it in `msg`, and the gateway before it, which checks the public key, in `message`. */
+const reasonIn = ({ error, error_description, msg, message }: AnswerBody): string | undefined =>
+  error?.message || error_description || msg || message;
 
 const anyText =
   (fallback: string) =>

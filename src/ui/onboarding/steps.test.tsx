@@ -190,6 +190,17 @@ describe('the account', () => {
     expect(sent('auth:cancelGoogleSignIn')).toHaveLength(1);
   });
 
+  it('gives a sign-up up when the person goes back before it is answered', async () => {
+    const { sent } = await begin(6, { 'auth:signUp': new Promise(() => undefined) });
+    await press('Continue with Email');
+    type('Email', 'ada@example.com');
+    await enter('Password', 'lovelace');
+    await act(async () => fireEvent.click(screen.getAllByRole('button', { name: 'Back' })[0]));
+    await pass(STEP_CHANGE_MS);
+    screen.getByText('Block Distractions');
+    expect(sent('auth:cancelGoogleSignIn')).toHaveLength(1);
+  });
+
   it('takes the code of the mail, however long it is, and tells a wrong one', async () => {
     const { sent } = await begin(6, {
       'auth:signUp': { success: true, needsConfirmation: true },

@@ -39,7 +39,12 @@ export function useSignIn(onSession: (session: AccountSession, action: SignInAct
   const [error, setError] = useState('');
   const [isSubmitting, setSubmitting] = useState(false);
   const [awaitsBrowser, setAwaitsBrowser] = useState(false);
-  const live = useRef({ onSession, isShown: true, newestAttempt: undefined as symbol | undefined });
+  const live = useRef({
+    onSession,
+    isShown: true,
+    unanswered: 0,
+    newestAttempt: undefined as symbol | undefined,
+  });
   live.current.onSession = onSession;
 
   const cancelGoogle = () =>
@@ -52,9 +57,17 @@ export function useSignIn(onSession: (session: AccountSession, action: SignInAct
     live.current.isShown = true;
     return () => {
       live.current.isShown = false;
-      if (live.current.newestAttempt) cancelGoogle();
+      if (live.current.unanswered > 0) cancelGoogle();
     };
   }, []);
+
+  /** What has no answer when the person leaves the screen must not sign them in later. */
+  const askForSession = async (request: Parameters<typeof ask>[0]) => {
+    live.current.unanswered += 1;
+    const answer = await ask(request);
+    live.current.unanswered -= 1;
+    return answer;
+  };
 
   /** True when the answer holds a session. */
   const succeeds = async (answer: Answer, event: string, action: SignInAction) => {
@@ -79,7 +92,7 @@ export function useSignIn(onSession: (session: AccountSession, action: SignInAct
     setAwaitsBrowser(true);
     setError('');
     capture('google_started');
-    const answer = await ask((auth) => auth.signInWithGoogle());
+    const answer = await askForSession((auth) => auth.signInWithGoogle());
     if (!(await succeeds(answer, 'google_success', 'google'))) {
       if (answer.refusal?.code === 'OAUTH_CANCELLED') capture('google_cancelled');
       else if (answer.refusal?.code === 'OAUTH_TIMEOUT') {
@@ -99,7 +112,7 @@ export function useSignIn(onSession: (session: AccountSession, action: SignInAct
   /** This and `signIn` answer what the person has to do next, if it is another thing than to try again. */
   const signUp = async (email: string, password: string): Promise<NextStep> => {
     capture('email_signup_started');
-    const answer = await ask((auth) => auth.signUp(email, password));
+    const answer = await askForSession((auth) => auth.signUp(email, password));
     if (await succeeds(answer, 'email_signup_confirmed_inline', 'email_password')) return undefined;
     if (!answer.refusal && answer.needsConfirmation) return 'confirm';
     fail(answer, 'email_signup_failed', 'Sign-up failed. Try again.');
@@ -108,7 +121,7 @@ export function useSignIn(onSession: (session: AccountSession, action: SignInAct
 
   const signIn = async (email: string, password: string): Promise<NextStep> => {
     capture('email_signin_started');
-    const answer = await ask((auth) => auth.signIn(email, password));
+    const answer = await askForSession((auth) => auth.signIn(email, password));
     if (await succeeds(answer, 'email_signin_succeeded', 'email_password')) return undefined;
     fail(answer, 'email_signin_failed', 'Sign-in failed. Check your credentials.');
     return undefined;
@@ -124,7 +137,7 @@ export function useSignIn(onSession: (session: AccountSession, action: SignInAct
   const withCode = async (email: string, code: string) => {
     if (code.length < CODE_DIGITS.least) return setError('Enter the code from your email');
     await whileSubmitting(async () => {
-      const answer = await ask((auth) => auth.verifyEmailOtp(email, code, 'signup'));
+      const answer = await askForSession((auth) => auth.verifyEmailOtp(email, code, 'signup'));
       if (await succeeds(answer, 'email_otp_verified', 'email_otp')) return;
       fail(answer, 'email_otp_verify_failed', "Code didn't match. Check your email and try again.");
     });
