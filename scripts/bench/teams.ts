@@ -1,6 +1,7 @@
 import { fork } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
@@ -23,7 +24,6 @@ import { createKeyStores } from '../../src/teams/keys/keyStore.ts';
 import { ingestBundles } from '../../src/teams/reader/ingestBundles.ts';
 import { createIngestLoop } from '../../src/teams/reader/ingestLoop.ts';
 import { readTeamRange } from '../../src/teams/store/teamRange.ts';
-import { migrateTeamStore, TEAM_STATEMENTS } from '../../src/teams/store/teamSchema.ts';
 import { TeamStore } from '../../src/teams/store/teamStore.ts';
 import { createTeamClient, type RelayRow } from '../../src/teams/teamClient.ts';
 import { aRow, NINE_MS } from '../../src/teams/testing/rows.ts';
@@ -34,6 +34,9 @@ const MEMBERS = Array.from({ length: 100 }, (_, index) => `member-${String(index
 /** What a full working day comes to. */
 const BLOCKS_A_DAY = 80;
 const TEAM_ID = '0b0e8f0c-6a49-4c53-9d0e-1f6f3a7c2b11';
+const WORKDAYS_A_YEAR = 250;
+const WORDS =
+  'invoice launch roadmap pricing search export customer review budget hiring support release'.split(' ');
 const RUNS = 3;
 const Sqlite = sqliteEngine()!;
 
@@ -77,35 +80,37 @@ export async function benchSealing(): Promise<BenchRow[]> {
   return [below('Build and seal a day of 500 rows', median(times), 'ms', 20)];
 }
 
+/** A table with a row for each block and nothing compressed: the least that a store could do. */
+function plainStore(file: string) {
+  const db = new Sqlite(file);
+  db.pragma('journal_mode = WAL');
+  db.exec(`CREATE TABLE blocks (
+    member TEXT, day TEXT, id TEXT, title TEXT, start_ms INTEGER, end_ms INTEGER, active_minutes INTEGER,
+    active_seconds INTEGER, description TEXT, surfaces TEXT, activity TEXT, name TEXT, tz TEXT, staged_at TEXT,
+    PRIMARY KEY (member, day, id)
+  )`);
+  const insert = db.prepare(`INSERT INTO blocks VALUES (${Array(14).fill('?')})`);
+  const insertDay = db.transaction(
+    (member: string, day: string, { blocks, display_name, tz }: DayBundle, staged: string) => {
+      for (const block of blocks) {
+        const { id, title, start_ms, end_ms, active_minutes, active_seconds, description } = block;
+        const times = [start_ms, end_ms, active_minutes, active_seconds];
+        const lists = [JSON.stringify(block.surfaces), JSON.stringify(block.activity)];
+        insert.run(member, day, id, title, ...times, description, ...lists, display_name, tz, staged);
+      }
+    },
+  );
+  return { db, insertDay };
+}
+
 /** Opens, parses and inserts, and checks nothing. */
 async function bareIngest(folder: string, page: RelayRow[], publicKey: string, privateKey: Uint8Array) {
   const sodium = await ready();
-  const db = new Sqlite(join(folder, 'bare.sqlite'));
-  db.pragma('journal_mode = WAL');
-  migrateTeamStore(db);
-  const insert = db.prepare(TEAM_STATEMENTS.insertBlock);
-  const insertDay = db.transaction((row: RelayRow, { blocks, display_name, tz }: DayBundle) => {
-    for (const block of blocks) {
-      const { id, title, start_ms, end_ms, active_minutes, active_seconds, description } = block;
-      const fields = [
-        id,
-        display_name,
-        tz,
-        title,
-        start_ms,
-        end_ms,
-        active_minutes,
-        active_seconds,
-        description,
-      ];
-      const lists = [JSON.stringify(block.surfaces), JSON.stringify(block.activity)];
-      insert.run(TEAM_ID, row.member_user_id, row.local_date, fields, lists, row.staged_at, null, null, null);
-    }
-  });
+  const { db, insertDay } = plainStore(join(folder, 'bare.sqlite'));
   for (const row of page) {
     const box = Buffer.from(row.ciphertext, 'base64');
     const opened = sodium.crypto_box_seal_open(box, Buffer.from(publicKey, 'base64'), privateKey);
-    insertDay(row, JSON.parse(Buffer.from(opened).toString()));
+    insertDay(row.member_user_id, row.local_date, JSON.parse(Buffer.from(opened).toString()), row.staged_at);
   }
   db.close();
 }
@@ -199,6 +204,54 @@ export async function benchIngest(): Promise<BenchRow[]> {
   ];
 }
 
+/** A day's work as titles, addresses and windows really differ. */
+function variedRows(localDate: string) {
+  return rowsOf(BLOCKS_A_DAY, localDate).map((row, index) => ({
+    ...row,
+    id: randomUUID(),
+    title: `${row.title} for ${WORDS[(index * 7) % WORDS.length]}`,
+    activity: Array.from({ length: 1 + (index % 5) }, (_, item) => {
+      const [a, b] = [
+        WORDS[(index * 5 + item) % WORDS.length],
+        WORDS[(index * 3 + item * 11) % WORDS.length],
+      ];
+      const title = `${a} and ${b}, ${localDate}`;
+      return item % 2 === 0
+        ? { url: `https://docs.example.com/d/${randomUUID()}`, title, seconds: 90 - item }
+        : { app: 'Code', title, seconds: 90 - item };
+    }),
+  }));
+}
+
+export function benchSize(): Promise<BenchRow[]> {
+  return inFolder(async (userDataDir) => {
+    const store = new TeamStore({ userDataDir, fileName: 'team.sqlite' });
+    const { db, insertDay } = plainStore(join(userDataDir, 'plain.sqlite'));
+    const [members, dates] = [MEMBERS.slice(0, 50), dayKeysBetween('2026-03-02', '2026-03-06')];
+    for (const localDate of dates) {
+      for (const memberUserId of members) {
+        const bundle = bundleOf(variedRows(localDate), localDate);
+        const common = { teamId: TEAM_ID, memberUserId, memberName: 'Ada', stagedAt: localDate, tz: 'UTC' };
+        store.replaceDay({ ...common, localDate, blocks: bundle.blocks });
+        insertDay(memberUserId, localDate, bundle, localDate);
+      }
+    }
+    store.close();
+    db.close();
+    const yearMb = (name: string) =>
+      ((statSync(join(userDataDir, name)).size / dates.length) * WORKDAYS_A_YEAR) / 1e6;
+    return [
+      figure('A year of 50 members', yearMb('team.sqlite'), 'MB'),
+      atMost(
+        'That, against a row for each block',
+        yearMb('team.sqlite') / yearMb('plain.sqlite'),
+        'times',
+        0.3,
+      ),
+    ];
+  });
+}
+
 /** Reads a range part by part, as a page does. `serialize` copies each answer, as the desktop shell does. */
 async function sendInParts(file: string, range: DayRange): Promise<void> {
   let from: RangePlace | null | undefined = null;
@@ -214,7 +267,8 @@ export function benchRange(): Promise<BenchRow[]> {
   return inFolder(async (userDataDir) => {
     const march = { fromDate: '2026-03-01', toDate: '2026-03-31' };
     const store = new TeamStore({ userDataDir, fileName: 'team.sqlite' });
-    const { blocks } = bundleOf(rowsOf(BLOCKS_A_DAY / 2, march.fromDate), march.fromDate);
+    const bundle = bundleOf(rowsOf(BLOCKS_A_DAY / 2, march.fromDate), march.fromDate);
+    const { db, insertDay } = plainStore(join(userDataDir, 'plain.sqlite'));
     store.replaceRoster(MEMBERS.map((user_id) => ({ user_id })));
     for (const localDate of dayKeysBetween(march.fromDate, march.toDate)) {
       for (const memberUserId of MEMBERS) {
@@ -225,16 +279,14 @@ export function benchRange(): Promise<BenchRow[]> {
           localDate,
           stagedAt: '',
           tz: 'UTC',
-          blocks,
+          blocks: bundle.blocks,
         });
+        insertDay(memberUserId, localDate, bundle, '');
       }
     }
     store.close();
     const file = join(userDataDir, 'team.sqlite');
-    const db = new Sqlite(file, { readonly: true });
-    const query = db.prepare(
-      'SELECT * FROM team_blocks WHERE local_date BETWEEN ? AND ? ORDER BY member_user_id, local_date, start_ms',
-    );
+    const query = db.prepare('SELECT * FROM blocks WHERE day BETWEEN ? AND ? ORDER BY member, day, start_ms');
     const read = () => readTeamRange(file, march, NINE_MS);
     const send = () => sendInParts(file, march);
     const [bare, ours, holds, sendHolds]: number[][] = [[], [], [], []];

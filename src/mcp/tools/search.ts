@@ -64,6 +64,7 @@ export function likeClauses(query: string, textColumns: readonly string[]) {
     ...forms.map((_, at) => like('activity', at)),
   ];
   return {
+    forms,
     condition: `(${clauses.join(' OR ')})`,
     patterns: Object.fromEntries(forms.map((form, at) => [`form${at}`, likePattern(form)])),
   };

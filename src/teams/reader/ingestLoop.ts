@@ -50,6 +50,7 @@ export function createIngestLoop(needs: IngestNeeds) {
     () =>
       runPass()
         .catch(() => log('tick_failed'))
+        .then(() => stores.packLooseDays(isOver))
         .then(stores.checkpoint),
     () => undefined,
   );

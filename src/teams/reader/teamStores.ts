@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { LoopLog } from '../loopLog.ts';
 import { type MyTeams, readersOf } from '../myTeams.ts';
 import {
@@ -8,6 +9,9 @@ import {
 } from '../store/localWipe.ts';
 import { TeamStore } from '../store/teamStore.ts';
 import { TEAM_ID_RE, teamDbName } from '../teamFiles.ts';
+
+/** A year of fifty members is done after some thirty hours of running. */
+const PACKED_IN_A_PASS = 100;
 
 /** The stores that a reader holds open, and the removal of what no team needs any more. */
 export function createTeamStores(places: TeamPlaces, log: LoopLog) {
@@ -64,6 +68,17 @@ export function createTeamStores(places: TeamPlaces, log: LoopLog) {
     /** Moves the stores' write-ahead logs into their files, which else might wait until the program ends. */
     checkpoint(): void {
       for (const store of open.values()) store.checkpoint();
+    },
+
+    /**
+     * Brings some days that an earlier version stored into today's form: after a year there are thousands, and all else
+     * waits while one is written.
+     */
+    async packLooseDays(isOver: () => boolean): Promise<void> {
+      for (const store of [...open.values()]) {
+        for (let days = 0; days < PACKED_IN_A_PASS && !isOver() && store.packLooseDay(); days++)
+          await nextTurn();
+      }
     },
 
     closeAll(): void {

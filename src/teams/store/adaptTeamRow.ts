@@ -21,7 +21,10 @@ export function parseBlock(row: StoredBlock): TeamBlockRow {
 /** A block's id is unique within its day only. */
 export const teamRowId = (localDate: string, blockId: string): string => `${localDate}:${blockId}`;
 
-/** A member's block as a timeline row, so that the code for the person's own rows works for members' days too. */
+/**
+ * A member's block as a timeline row, so that the code for the person's own rows works for members' days too. Built in
+ * one go, because a team's month has a hundred thousand of them.
+ */
 export function adaptTeamRow(row: StoredBlock) {
   const start = new Date(row.start_ms).toISOString();
   return {
@@ -29,7 +32,7 @@ export function adaptTeamRow(row: StoredBlock) {
     occurred_at: start,
     inference_window: `[${start},${new Date(row.end_ms).toISOString()})`,
     duration_minutes: row.active_minutes,
-    ...(typeof row.active_seconds === 'number' && { active_seconds: row.active_seconds }),
+    active_seconds: row.active_seconds ?? undefined,
     title: row.title,
     description: row.description,
     local_date: row.local_date,
@@ -37,5 +40,10 @@ export function adaptTeamRow(row: StoredBlock) {
     settled: 1,
     surfaces: parseColumn(row.surfaces) as string[] | null,
     activity: parseColumn(row.activity) as ActivityItem[] | null,
+    member_user_id: row.member_user_id,
+    tz: row.tz,
+    item_ref: row.item_ref,
+    item_key: row.item_key,
+    item_url: row.item_url,
   };
 }

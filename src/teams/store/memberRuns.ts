@@ -1,4 +1,4 @@
-import { groupBy, listOf, messageOf, recordsOf } from '@workmosaic/shared';
+import { listOf, messageOf, recordsOf } from '@workmosaic/shared';
 import type { DayRun, RunsForRange } from '../../bridge/channels/timeline.ts';
 import type { StretchGroup } from '../../bridge/storeRows.ts';
 import {
@@ -9,7 +9,8 @@ import {
   toDayRun,
 } from '../../stats/index.ts';
 import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
-import { adaptTeamRow, type StoredBlock, teamRowId } from './adaptTeamRow.ts';
+import { adaptTeamRow, teamRowId } from './adaptTeamRow.ts';
+import { storedDays } from './packedDays.ts';
 import { type MemberDaysOfFile, rangeFault, readTeamFile } from './readTeamFile.ts';
 
 const runsMemo = new DayRunsMemo<DayRun[]>();
@@ -36,13 +37,10 @@ export function readMemberRuns(wanted: MemberDaysOfFile): RunsForRange {
 }
 
 function readRuns(db: SqliteDatabase, { memberUserId, fromDate, toDate }: MemberDaysOfFile) {
-  const rows = db
-    .prepare<string[], StoredBlock>(`
-      SELECT * FROM team_blocks WHERE member_user_id = ? AND local_date BETWEEN ? AND ?
-      ORDER BY local_date, start_ms`)
-    .all(memberUserId, fromDate, toDate);
   const days: RunsForRange['days'] = {};
-  for (const [day, dayRows] of groupBy(rows.map(adaptTeamRow), ({ local_date }) => local_date)) {
+  for (const blocks of storedDays(db).each({ memberId: memberUserId, fromDate, toDate })) {
+    const dayRows = blocks.map(adaptTeamRow);
+    const day = blocks[0].local_date;
     try {
       days[day] = runsMemo.resolve(`team:${memberUserId}:${day}`, dayRows, () =>
         collapseToRuns(dayRows).runs.map(toDayRun),

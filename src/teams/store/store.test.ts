@@ -10,6 +10,8 @@ import { aRow, NINE_MS } from '../testing/rows.ts';
 import { wipeLocalTeamState, wipeManagedCopies, wipeOwnedTeam } from './localWipe.ts';
 import { readMemberDone } from './memberDone.ts';
 import { readMemberRuns } from './memberRuns.ts';
+import { storedDays } from './packedDays.ts';
+import { readTeamFile } from './readTeamFile.ts';
 import { BLOCKS_A_PART, readTeamRange } from './teamRange.ts';
 import { type IngestedDay, TeamStore } from './teamStore.ts';
 
@@ -27,6 +29,10 @@ function aStore(userDataDir = aFolder()) {
   return { store, file: teamFile(userDataDir) };
 }
 
+const readBlocks = (file: string, fromDate = DAY) =>
+  readTeamFile(file, (db) => [...storedDays(db).each({ memberId: 'ada', fromDate, toDate: DAY })].flat()) ??
+  [];
+
 function aDay(minutes: number[], changes: Partial<IngestedDay> = {}): IngestedDay {
   const rows = minutes.map((minute) => aRow(minute, 1800));
   const { blocks } = buildDayBundle({ rows, displayName: '', localDate: DAY, tz: 'UTC' });
@@ -43,19 +49,17 @@ function aDay(minutes: number[], changes: Partial<IngestedDay> = {}): IngestedDa
 }
 
 it('replaces a member’s day whole or not at all, and their tickets only with a list', () => {
-  const { store } = aStore();
+  const { store, file } = aStore();
   const held = () => [
-    ...store.selectAll().map(({ id }) => id),
+    ...readBlocks(file).map(({ id }) => id),
     ...store.selectWorkItems().map(({ key }) => key),
   ];
   store.replaceDay(aDay([0, 60], { workItems: [{ ref: 'r', key: 'A-1' }] }));
   store.replaceDay(aDay([30]));
   const [block] = aDay([90]).blocks;
-  expect(store.replaceDay(aDay([], { blocks: [block, block], workItems: [] })).success).toBe(false);
+  const untitled = { ...block, title: null as never };
+  expect(store.replaceDay(aDay([], { blocks: [block, untitled], workItems: [] })).success).toBe(false);
   expect(held()).toEqual(['row-30', 'A-1']);
-  const halfHour = (from: number) =>
-    store.selectMemberBlocks({ fromMs: NINE_MS + from * 60_000, toMs: NINE_MS + (from + 30) * 60_000 });
-  expect([0, 1, 60].map((from) => halfHour(from).length)).toEqual([0, 1, 0]);
 
   store.replaceDay(aDay([], { workItems: [], doneReady: false }));
   expect(held()).toEqual([]);
@@ -78,6 +82,11 @@ it('takes over the file of an earlier version', () => {
       '[{"name":"Morning","rowIds":["b"]}]' AS "groups", '1' AS staged_at;`);
   old.close();
   const { store, file } = aStore(folder);
+  const before = readBlocks(file);
+  expect([store.packLooseDay(), store.packLooseDay(), readBlocks(file)]).toEqual([true, false, before]);
+  expect(before).toMatchObject([
+    { id: 'b', title: 'Plan', active_minutes: 10, surfaces: null, tz: 'Asia/Tokyo' },
+  ]);
   expect([store.selectInfo(), store.getWatermark()]).toEqual([{ teamId: 'a', name: 'Red' }, 'mark']);
   expect(store.selectMemberDays({ memberUserIds: ['ada'], fromDate: DAY })).toMatchObject([
     { tz: 'Asia/Tokyo' },

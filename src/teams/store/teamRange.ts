@@ -9,7 +9,7 @@ import type {
 } from '../../bridge/channels/teams.ts';
 import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
 import { memberState } from '../member/memberSetup.ts';
-import { parseBlock, type StoredBlock } from './adaptTeamRow.ts';
+import { type StoredDays, storedDays } from './packedDays.ts';
 import { rangeFault, readTeamFile, tryTeamFile } from './readTeamFile.ts';
 import { TEAM_STATEMENTS } from './teamSchema.ts';
 import type { StoredMember } from './teamStore.ts';
@@ -18,24 +18,9 @@ export const TEAM_RANGE_CAP_DAYS = 31;
 /** Everything else that the program does waits while a part is read, and again while it is sent to a page. */
 export const BLOCKS_A_PART = 250;
 
-/** Steps from member to member along the key, so that it costs the same after years as on the first day. */
-const NEWEST_DAYS = `
-  WITH RECURSIVE members (id) AS (
-    SELECT min(member_user_id) FROM team_blocks WHERE member_user_id >= ?
-    UNION ALL
-    SELECT (SELECT min(member_user_id) FROM team_blocks WHERE member_user_id > members.id) FROM members
-    WHERE members.id IS NOT NULL
-  )
-  SELECT members.id, (SELECT max(local_date) FROM team_blocks WHERE member_user_id = members.id) FROM members
-  WHERE members.id IS NOT NULL`;
-
-/** By member, in the order of their ids. */
-const newestDays = (db: SqliteDatabase, fromMember = '') =>
-  new Map(db.prepare<[string], [string, string]>(NEWEST_DAYS).raw().all(fromMember));
-
 /** By member, the newest day with blocks. */
 export const readBlocksThrough = (file: string): Map<string, string> =>
-  tryTeamFile(file, (db) => newestDays(db)) ?? new Map();
+  tryTeamFile(file, (db) => storedDays(db).newest()) ?? new Map();
 
 export const readTeamName = (file: string): string | null =>
   tryTeamFile(file, (db) => db.prepare<[], string>('SELECT name FROM team_meta').pluck().get() ?? null);
@@ -79,26 +64,22 @@ function readPart(
   { fromDate, toDate, memberUserId, from }: TeamRangeRequest,
   nowMs: number,
 ): Partial<TeamRange> {
-  const blocksOf = db.prepare<string[], StoredBlock>(`
-    SELECT * FROM team_blocks WHERE member_user_id = ? AND local_date BETWEEN ? AND ?
-    ORDER BY local_date, start_ms`);
+  const days = storedDays(db);
   const blocks: TeamBlockRow[] = [];
-  for (const member of memberUserId ? [memberUserId] : newestDays(db, from?.memberUserId).keys()) {
+  for (const member of memberUserId ? [memberUserId] : days.newest(from?.memberUserId).keys()) {
     const firstDate = member === from?.memberUserId ? from.localDate : fromDate;
-    for (const row of blocksOf.iterate(member, firstDate, toDate)) {
-      const last = blocks.at(-1);
-      const beginsDay = last?.member_user_id !== member || last.local_date !== row.local_date;
-      if (beginsDay && blocks.length >= BLOCKS_A_PART) {
-        return { blocks, next: { memberUserId: member, localDate: row.local_date } };
+    for (const day of days.each({ memberId: member, fromDate: firstDate, toDate })) {
+      if (blocks.length >= BLOCKS_A_PART) {
+        return { blocks, next: { memberUserId: member, localDate: day[0].local_date } };
       }
-      blocks.push(parseBlock(row));
+      blocks.push(...day);
     }
   }
-  return { blocks, ...readPeople(db, nowMs) };
+  return { blocks, ...readPeople(db, days, nowMs) };
 }
 
-function readPeople(db: SqliteDatabase, nowMs: number) {
-  const through = newestDays(db);
+function readPeople(db: SqliteDatabase, days: StoredDays, nowMs: number) {
+  const through = days.newest();
   const roster = db.prepare<[], StoredMember>(TEAM_STATEMENTS.roster).all();
   return {
     roster: roster.map((member) => {

@@ -2,8 +2,9 @@
 import { messageOf } from '@workmosaic/shared';
 import type { SqliteDatabase } from '../../storage/index.ts';
 import { logAppError } from '../../utils/appErrorsLogger.ts';
+import { LOOSE_DAY, PACK_STATEMENTS, PACKED_TABLES } from './packedDays.ts';
 
-const TABLES = `
+const TABLES = `${PACKED_TABLES}
   CREATE TABLE IF NOT EXISTS team_blocks (
     team_id TEXT NOT NULL, member_user_id TEXT NOT NULL, local_date TEXT NOT NULL, id TEXT NOT NULL,
     member_name TEXT NOT NULL, tz TEXT, title TEXT NOT NULL, start_ms INTEGER NOT NULL, end_ms INTEGER NOT NULL,
@@ -93,12 +94,10 @@ const setMeta = (...columns: string[]) => `
   ON CONFLICT DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(', ')}`;
 
 export const TEAM_STATEMENTS = {
-  deleteBlocks: 'DELETE FROM team_blocks WHERE member_user_id = ? AND local_date = ?',
-  insertBlock: `
-    INSERT INTO team_blocks (
-      team_id, member_user_id, local_date, id, member_name, tz, title, start_ms, end_ms, active_minutes,
-      active_seconds, description, surfaces, activity, staged_at, item_ref, item_key, item_url
-    ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  ...PACK_STATEMENTS,
+  looseDay: 'SELECT member_user_id, local_date FROM team_blocks LIMIT 1',
+  looseBlocks: LOOSE_DAY,
+  deleteLooseBlocks: 'DELETE FROM team_blocks WHERE member_user_id = ? AND local_date = ?',
   replaceDay: `
     INSERT OR REPLACE INTO team_days (team_id, member_user_id, local_date, tz, done_ready, done, edits, staged_at)
     VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
@@ -120,16 +119,11 @@ export const TEAM_STATEMENTS = {
   meta: 'SELECT * FROM team_meta',
   roster: 'SELECT * FROM team_roster ORDER BY joined_at',
   invites: 'SELECT * FROM team_invites ORDER BY invited_at',
-  blocks: 'SELECT * FROM team_blocks ORDER BY member_user_id, local_date, start_ms',
   workItems: 'SELECT * FROM team_work_items ORDER BY member_user_id, ref',
-  memberBlocks: `
-    SELECT member_user_id, local_date, id, title, description, start_ms, end_ms, active_minutes, active_seconds
-    FROM team_blocks
-    WHERE start_ms < @toMs AND end_ms > @fromMs
-      AND (@members = '[]' OR member_user_id IN (SELECT value FROM json_each(@members)))
-    ORDER BY member_user_id, start_ms`,
   memberDays: `
     SELECT member_user_id, local_date, tz, done_ready, done, EXISTS (
+      SELECT 1 FROM packed_days WHERE member_user_id = day.member_user_id AND local_date = day.local_date
+    ) OR EXISTS (
       SELECT 1 FROM team_blocks WHERE member_user_id = day.member_user_id AND local_date = day.local_date
     ) AS has_blocks
     FROM team_days AS day WHERE member_user_id IN (SELECT value FROM json_each(?)) AND local_date >= ?

@@ -21,6 +21,7 @@ import {
   type WriteResult,
 } from '../../storage/index.ts';
 import { parseBlock, type StoredBlock } from './adaptTeamRow.ts';
+import { packActivity, packTexts } from './packedDays.ts';
 import { migrateTeamStore, TEAM_STATEMENTS } from './teamSchema.ts';
 
 type Statement = keyof typeof TEAM_STATEMENTS;
@@ -66,6 +67,47 @@ interface Meta {
 
 const rounded = (value: unknown) => (Number.isFinite(value) ? Math.round(value as number) : null);
 const listText = (list: unknown) => (Array.isArray(list) ? JSON.stringify(list) : null);
+
+type DayOfMember = Pick<
+  TeamBlockRow,
+  'team_id' | 'member_user_id' | 'local_date' | 'member_name' | 'tz' | 'staged_at'
+>;
+type BlockOfDay = Omit<TeamBlockRow, keyof DayOfMember>;
+
+const toStored = (block: BundleBlock): BlockOfDay => ({
+  ...block,
+  start_ms: rounded(block.start_ms)!,
+  end_ms: rounded(block.end_ms)!,
+  active_minutes: rounded(block.active_minutes)!,
+  active_seconds: rounded(block.active_seconds),
+  description: textOr(block.description, null),
+  item_ref: block.work_item?.ref ?? null,
+  item_key: block.work_item?.key ?? null,
+  item_url: block.work_item?.url ?? null,
+});
+
+/** Replaces the blocks of a member's day, in whichever form they were stored. */
+function writeBlocks(
+  sql: Record<Statement, SqliteStatement>,
+  { team_id, member_user_id, local_date, member_name, tz, staged_at }: DayOfMember,
+  given: readonly BlockOfDay[],
+): void {
+  const { day = null } = (sql.findDay.get(member_user_id, local_date) ?? {}) as { day?: number | null };
+  sql.deleteLooseBlocks.run(member_user_id, local_date);
+  sql.deleteDayBlocks.run({ day });
+  sql.deleteDay.run(day);
+  if (given.length === 0) return;
+  const blocks = given.toSorted((a, b) => a.start_ms - b.start_ms);
+  const texts = [packTexts(blocks), packActivity(blocks)];
+  const { lastInsertRowid: added } = sql.insertDay.run(
+    ...[day, team_id, member_user_id, local_date, member_name, tz, staged_at, ...texts],
+  );
+  for (const [place, block] of blocks.entries()) {
+    const { title, start_ms, end_ms, active_minutes, active_seconds, item_ref, item_key, item_url } = block;
+    const times = [start_ms, end_ms, active_minutes, active_seconds];
+    sql.insertDayBlock.run(added, place, title, ...times, item_ref, item_key, item_url);
+  }
+}
 
 /** What a reader has opened of one team, on the only connection that writes the team's file. Nothing here throws. */
 export class TeamStore {
@@ -122,29 +164,15 @@ export class TeamStore {
   replaceDay(day: IngestedDay): WriteResult {
     const { teamId, memberUserId, memberName, localDate, stagedAt, tz, doneReady = null, edits } = day;
     return this.#write((sql) => {
-      sql.deleteBlocks.run(memberUserId, localDate);
-      for (const block of day.blocks) {
-        sql.insertBlock.run(
-          teamId,
-          memberUserId,
-          localDate,
-          block.id,
-          memberName,
-          tz,
-          block.title,
-          rounded(block.start_ms),
-          rounded(block.end_ms),
-          rounded(block.active_minutes),
-          rounded(block.active_seconds),
-          textOr(block.description, null),
-          listText(block.surfaces) ?? '[]',
-          listText(block.activity),
-          stagedAt,
-          block.work_item?.ref ?? null,
-          block.work_item?.key ?? null,
-          block.work_item?.url ?? null,
-        );
-      }
+      const common = {
+        team_id: teamId,
+        member_user_id: memberUserId,
+        local_date: localDate,
+        member_name: memberName,
+        tz,
+        staged_at: stagedAt,
+      };
+      writeBlocks(sql, common, day.blocks.map(toStored));
       const ready = doneReady === null ? null : Number(doneReady);
       const groups = edits?.length ? listText(edits) : null;
       sql.replaceDay.run(teamId, memberUserId, localDate, tz, ready, listText(day.done), groups, stagedAt);
@@ -155,6 +183,22 @@ export class TeamStore {
         sql.insertWorkItem.run(teamId, memberUserId, ...texts, rounded(resolved_at), stagedAt);
       }
     });
+  }
+
+  /** Packs a day that an earlier version stored. Answers whether there was one, and it could be written. */
+  packLooseDay(): boolean {
+    const packed = this.#file.write(false, (sql, db) => {
+      const day = sql.looseDay.get() as TeamBlockRow | undefined;
+      if (!day) return { isDone: false };
+      db.transaction(() => {
+        const blocks = (sql.looseBlocks.all(day.member_user_id, day.local_date) as StoredBlock[]).map(
+          parseBlock,
+        );
+        writeBlocks(sql, blocks[0], blocks);
+      })();
+      return { isDone: true };
+    });
+    return packed.success && packed.isDone;
   }
 
   replaceRoster(members: readonly Partial<MemberRecord>[], nowMs = Date.now()): WriteResult {
@@ -213,26 +257,8 @@ export class TeamStore {
     return this.#rows('invites');
   }
 
-  selectAll(): TeamBlockRow[] {
-    return this.#rows<StoredBlock>('blocks').map(parseBlock);
-  }
-
   selectWorkItems(): (BundleTicket & { member_user_id: string })[] {
     return this.#rows('workItems');
-  }
-
-  /** The blocks that overlap a half-open window; without members named, everybody's. */
-  selectMemberBlocks({
-    memberUserIds = [],
-    fromMs,
-    toMs,
-  }: {
-    memberUserIds?: readonly string[];
-    fromMs: number;
-    toMs: number;
-  }): Partial<TeamBlockRow>[] {
-    const members = JSON.stringify(memberUserIds);
-    return this.#rows('memberBlocks', { members, fromMs: rounded(fromMs), toMs: rounded(toMs) });
   }
 
   /** By member and date. Null when the store can't be read: a report must not take that for idle members. */

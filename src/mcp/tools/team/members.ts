@@ -1,7 +1,7 @@
 import { dayKeyInZone, markdownText, orElse, pluralize } from '@workmosaic/shared';
 import { stripInvisible } from '../../../stats/index.ts';
 import { parseJson, type SqliteDatabase } from '../../../storage/index.ts';
-import { memberState } from '../../../teams/index.ts';
+import { memberState, type StoredDays } from '../../../teams/index.ts';
 import { fmtAgo, paragraphs } from '../format.ts';
 import { type Moment, selectRows, selectValues } from '../sources.ts';
 import { refusal } from '../toolReply.ts';
@@ -17,25 +17,15 @@ interface RosterRow {
 /** The people of one team's store: those on its roster, and former ones whose blocks are still there. */
 export class Members {
   readonly roster: RosterRow[];
-  readonly #db: SqliteDatabase;
-  readonly #names = new Map<string, string>();
-  #blocksThrough?: Map<string, string>;
-
-  constructor(db: SqliteDatabase) {
-    this.#db = db;
-    this.roster = orElse(() => selectRows(db, 'SELECT * FROM team_roster ORDER BY joined_at'), []);
-  }
-
   /** By member id, the newest day with blocks. Members without blocks are missing. */
-  get blocksThrough(): Map<string, string> {
-    const sql = 'SELECT member_user_id AS id, MAX(local_date) AS day FROM team_blocks GROUP BY 1 ORDER BY 1';
-    this.#blocksThrough ??= new Map(
-      orElse(() => selectRows<{ id: string; day: string }>(this.#db, sql), []).map(({ id, day }) => [
-        id,
-        day,
-      ]),
-    );
-    return this.#blocksThrough;
+  readonly blocksThrough: Map<string, string>;
+  readonly #days: StoredDays;
+  readonly #names = new Map<string, string>();
+
+  constructor(db: SqliteDatabase, days: StoredDays) {
+    this.#days = days;
+    this.blocksThrough = days.newest();
+    this.roster = orElse(() => selectRows(db, 'SELECT * FROM team_roster ORDER BY joined_at'), []);
   }
 
   rosterRowOf(id: string): RosterRow | undefined {
@@ -73,9 +63,8 @@ export class Members {
   }
 
   #newestName(id: string): string | undefined {
-    const sql =
-      'SELECT member_name FROM team_blocks WHERE member_user_id = @id ORDER BY staged_at DESC LIMIT 1';
-    return orElse(() => selectValues(this.#db, sql, { id })[0], undefined);
+    const local_date = this.blocksThrough.get(id);
+    return local_date && this.#days.read({ member_user_id: id, local_date })[0]?.member_name;
   }
 }
 

@@ -1,7 +1,6 @@
 import {
   activeSecondsOf,
   type DayRange,
-  groupBy,
   highestBy,
   isTimeZone,
   markdownText,
@@ -35,21 +34,25 @@ function labelOf({ members }: TeamCall, id: string): string {
   return `${members.nameFor(id)}${members.rosterRowOf(id) ? '' : ' (former member)'}`;
 }
 
+/** What one member did in a range. */
+function summaryOf(call: TeamCall, id: string, range: DayRange) {
+  const blocks = readBlocks(call, { ...range, memberId: id }).filter((row) => activeSecondsOf(row) > 0);
+  const threads = buildThreads(blocks, { cap: TEAM_THREAD_CAP });
+  // The texts of a big team's month fill hundreds of megabytes, and only the threads need them.
+  for (const block of blocks) Object.assign(block, { description: null, surfaces: null, activity: null });
+  return { id, blocks, threads, label: labelOf(call, id), sec: sumOf(blocks, activeSecondsOf) };
+}
+
 export function teamSummary(call: TeamCall, args: ToolArguments): string {
   const range = resolveRange(args, call.today, OVERVIEW_RANGE);
-  const rows = readBlocks(call.db, range, 'ORDER BY member_user_id, start_ms');
-  const live = rows.filter((row) => activeSecondsOf(row) > 0);
+  const people = [...call.members.blocksThrough.keys()]
+    .map((id) => summaryOf(call, id, range))
+    .filter(({ blocks }) => blocks.length > 0);
+  const live = people.flatMap(({ blocks }) => blocks);
   const heading = `# Team summary - ${rangeTitle(range)}`;
   if (live.length === 0)
     return paragraphs(heading, 'No tracked team activity in this range.', todayLine(call));
 
-  const people = [...groupBy(live, (row) => row.member_user_id)].map(([id, blocks]) => ({
-    id,
-    blocks,
-    label: labelOf(call, id),
-    sec: sumOf(blocks, activeSecondsOf),
-    threads: buildThreads(blocks, { cap: TEAM_THREAD_CAP }),
-  }));
   const ranked = people.toSorted((a, b) => b.sec - a.sec);
   const totalSec = sumOf(people, ({ sec }) => sec);
   const memberRows = ranked.map(({ label, sec, blocks, threads }) => [
@@ -84,7 +87,7 @@ export function teamSummary(call: TeamCall, args: ToolArguments): string {
     ),
     freshnessLine(call.members, range.toDate, call),
   );
-  const tickets = teamTicketsSection(call, rows, range);
+  const tickets = teamTicketsSection(call, live, range);
   return paragraphs(tickets ? `${body}\n${tickets}` : body, todayLine(call));
 }
 
@@ -109,7 +112,7 @@ export function personTimeline(call: TeamCall, args: ToolArguments): string {
   const range = resolveRange(args, call.today, TIMELINE_RANGE);
   const memberId = call.members.resolveMember(args.member);
   const scope = { ...range, memberId };
-  const rows = readBlocks(call.db, scope, 'ORDER BY local_date, start_ms');
+  const rows = readBlocks(call, scope);
   const newestZone = rows.findLast((row) => row.tz)?.tz;
   const tz = isTimeZone(newestZone) ? newestZone : call.tz;
   const name = markdownText(call.members.nameFor(memberId));

@@ -1,7 +1,13 @@
 import { activeSecondsOf, type DayRange, isRecord, orElse, rowExtent } from '@workmosaic/shared';
 import type { ExportedDoneEntry } from '../../../done/index.ts';
 import { parseJson, type SqliteDatabase } from '../../../storage/index.ts';
-import { adaptTeamRow, type StoredBlock } from '../../../teams/index.ts';
+import {
+  adaptTeamRow,
+  BLOCKS_OF_DAY,
+  type DayScope,
+  hasPackedDays,
+  type StoredDays,
+} from '../../../teams/index.ts';
 import { IN_RANGE } from '../range.ts';
 import { columnsOf, type Moment, selectRows, selectValues } from '../sources.ts';
 import { renderTickets, type SyncedItem, untouchedSince } from '../tickets.ts';
@@ -10,29 +16,18 @@ import type { Members } from './members.ts';
 /** What one tool call about one team reads. */
 export interface TeamCall extends Moment {
   db: SqliteDatabase;
+  days: StoredDays;
   members: Members;
 }
 
-/** Which blocks to read. Without a member it covers everybody, and without days the whole history. */
-export interface Scope extends Partial<DayRange> {
-  memberId?: string;
-}
+export type MemberBlock = ReturnType<typeof adaptTeamRow>;
 
-export type MemberBlock = ReturnType<typeof toMemberBlock>;
-
-const scopeCondition = ({ memberId, fromDate }: Scope) =>
+export const scopeCondition = ({ memberId, fromDate }: DayScope) =>
   `${memberId ? 'member_user_id = @memberId' : 'true'} AND ${fromDate ? IN_RANGE : 'true'}`;
 
-function toMemberBlock(row: StoredBlock) {
-  const { member_user_id, tz, item_ref, item_key, item_url } = row;
-  return Object.assign(adaptTeamRow(row), { member_user_id, tz, item_ref, item_key, item_url });
-}
-
-/** `rest` is the SQL that follows the scope's conditions. */
-export function readBlocks(db: SqliteDatabase, scope: Scope, rest: string, values = {}): MemberBlock[] {
-  const sql = `SELECT * FROM team_blocks WHERE ${scopeCondition(scope)} ${rest}`;
-  return selectRows<StoredBlock>(db, sql, { ...scope, ...values }).map(toMemberBlock);
-}
+/** By day and start. */
+export const readBlocks = ({ days }: TeamCall, scope: DayScope): MemberBlock[] =>
+  [...days.each(scope)].flat().map(adaptTeamRow);
 
 export const linksAvailable = (db: SqliteDatabase) =>
   columnsOf(db, 'team_blocks').includes('item_ref') && columnsOf(db, 'team_work_items').length > 0;
@@ -40,7 +35,7 @@ export const linksAvailable = (db: SqliteDatabase) =>
 export type DoneByDay = Map<string, ExportedDoneEntry[]>;
 
 /** What got done, by member id and day; the days ascend. */
-export function teamDone(db: SqliteDatabase, scope: Scope): Map<string, DoneByDay> {
+export function teamDone(db: SqliteDatabase, scope: DayScope): Map<string, DoneByDay> {
   const sql = `SELECT member_user_id AS id, local_date AS day, done FROM team_days WHERE ${scopeCondition(scope)} ORDER BY day`;
   const byMember = new Map<string, DoneByDay>();
   for (const { id, day, done } of orElse(() => selectRows<Record<string, string>>(db, sql, scope), [])) {
@@ -58,7 +53,7 @@ export function teamDone(db: SqliteDatabase, scope: Scope): Map<string, DoneByDa
 export function teamTicketsSection(
   call: TeamCall,
   blocks: readonly MemberBlock[],
-  scope: Scope & DayRange,
+  scope: DayScope & DayRange,
 ): string {
   const { db, members, tz } = call;
   const { memberId } = scope;
@@ -73,7 +68,11 @@ export function teamTicketsSection(
   );
   // Several members may have sent the same ticket. The newest copy comes last, and replaces the others.
   const itemsSql = `SELECT * FROM team_work_items WHERE ${scopeCondition({ memberId })} ORDER BY staged_at`;
-  const recentSql = 'SELECT DISTINCT item_ref FROM team_blocks WHERE local_date >= @since';
+  const recentSql = `SELECT item_ref FROM team_blocks WHERE local_date >= @since ${
+    hasPackedDays(db)
+      ? `UNION SELECT item_ref FROM packed_days JOIN ${BLOCKS_OF_DAY} WHERE local_date >= @since`
+      : ''
+  }`;
   return orElse(
     () =>
       renderTickets({

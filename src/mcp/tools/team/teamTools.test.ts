@@ -1,6 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import { TeamStore } from '../../../teams/store/teamStore.ts';
 import { aHistory } from '../../testing/aHistory.ts';
 
 const ticket = { item_ref: 'linear:1', item_key: 'ENG-1' };
@@ -251,6 +252,36 @@ it('reads an older file, and nothing of one that was deleted', async () => {
   acme.db.close();
   rmSync(acme.db.name);
   expect(await ask('team_summary')).toMatch(/^No team data yet\./);
+});
+
+it('answers the same once the days of an older version are packed', async () => {
+  const { ask, userDataDir, acme } = aTeam();
+  const long = [{ app: 'Code', title: 'Größe "β" — Ada’s notes.md', seconds: 600 }];
+  acme.block('l', '2026-03-10 09:00', 10, 'Notes', {
+    description: 'On β',
+    surfaces: ['app:Code'],
+    activity: long,
+  });
+  const askAll = () =>
+    Promise.all([
+      ask('list_members'),
+      ask('team_summary'),
+      ask('person_timeline', { member: 'l', from: '2026-03-09', to: '2026-03-11' }),
+      ask('person_timeline', { member: 'x of old', to: '2026-03-10' }),
+      ...['invoice', 'eng-1', 'GRÖSSE "Β"', 'on β', 'nothing'].map((query) => ask('search_tasks', { query })),
+      ask('query', { sql: 'SELECT * FROM team_blocks ORDER BY start_ms, member_user_id' }),
+      ask('query', {
+        sql: `SELECT value ->> 'title' AS title, sum(active_seconds) FROM team_blocks, json_each(activity) GROUP BY 1`,
+      }),
+    ]);
+  const loose = await askAll();
+  const store = new TeamStore({ userDataDir, fileName: 'team-t1.sqlite' });
+  expect(store.packLooseDay()).toBe(true);
+  expect(await askAll()).toEqual(loose);
+  while (store.packLooseDay());
+  store.close();
+  expect(await askAll()).toEqual(loose);
+  expect(loose[9]).toMatch(/^5 rows/);
 });
 
 it('reads no team of another account on the computer', async () => {

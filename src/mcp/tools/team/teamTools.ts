@@ -1,15 +1,16 @@
 import { markdownText, orElse } from '@workmosaic/shared';
 import type { SqliteDatabase } from '../../../storage/index.ts';
-import { mentions } from '../blocks.ts';
+import { BLOCKS_OF_DAY, defineBlockTexts, hasPackedDays, storedDays } from '../../../teams/index.ts';
 import { paragraphs, todayLine } from '../format.ts';
-import { likeClauses, queryOf, SEARCH_ROW_CAP, searchDocument, searchRangeOf } from '../search.ts';
-import { columnsOf, readSettingsFile, type ToolSources } from '../sources.ts';
+import { queryOf } from '../search.ts';
+import { columnsOf, openReadOnly, readSettingsFile, type ToolSources } from '../sources.ts';
 import { runStatement, sqlOf } from '../sqlStatement.ts';
-import { asTool, EarlyReply, isPresent, type ToolArguments, withClose } from '../toolReply.ts';
+import { asTool, EarlyReply, type ToolArguments, withClose } from '../toolReply.ts';
 import { Members, memberLines } from './members.ts';
 import { listTeams, resolveTeam, type TeamFile, withFile } from './teamFiles.ts';
 import { personTimeline, teamSummary } from './teamReports.ts';
-import { linksAvailable, readBlocks, type TeamCall } from './teamRows.ts';
+import { linksAvailable, type TeamCall } from './teamRows.ts';
+import { searchTeam } from './teamSearch.ts';
 
 const NO_TEAM_DATA =
   'No team data yet. Data arrives after members join the team and the Workmosaic app ingests their bundles. Keep the app running and ask again later.';
@@ -21,9 +22,10 @@ export function createTeamTools(sources: ToolSources) {
     const text =
       teams.length > 0 &&
       withFile(resolveTeam(teams, args.team).file, (db) => {
-        const members = new Members(db);
-        const isEmpty = members.roster.length === 0 && members.blocksThrough.size === 0;
-        return !isEmpty && answer({ ...readSettingsFile(sources).moment, db, members }, args);
+        const store = openStore(db);
+        const isEmpty =
+          !store || (store.members.roster.length === 0 && store.members.blocksThrough.size === 0);
+        return !isEmpty && answer({ ...readSettingsFile(sources).moment, ...store }, args);
       });
     if (!text) throw new EarlyReply({ text: NO_TEAM_DATA });
     return text;
@@ -33,7 +35,10 @@ export function createTeamTools(sources: ToolSources) {
     const { moment } = readSettingsFile(sources);
     const teams = listTeams(sources);
     const ofTeam = ({ id, name, file }: TeamFile) => {
-      const list = withFile(file, (db) => isReadable(db) && memberLines(db, new Members(db), moment));
+      const list = withFile(file, (db) => {
+        const store = openStore(db);
+        return store && memberLines(db, store.members, moment);
+      });
       return paragraphs(`## ${markdownText(name ?? id)}`, list || "Could not read this team's data.");
     };
     const lists =
@@ -53,52 +58,51 @@ export function createTeamTools(sources: ToolSources) {
     }),
     query: asTool((args) => {
       const sql = sqlOf(args);
-      return withTeam(args, ({ db }) => runStatement(sql, () => ensureTeamView(db), ['id', 'team_id']));
+      return withTeam(args, ({ db }) => runTeamStatement(sql, db));
     }),
   };
   return withClose(tools, () => {});
 }
 
-/** SQLite opens a file that is no database without complaint, and fails only at the first read. */
-const isReadable = (db: SqliteDatabase) => orElse(() => db.pragma('schema_version') !== undefined, false);
-
-/** Team blocks have no session id, so a member's blocks of one day with the same title are grouped in its place. */
-function searchTeam(call: TeamCall, query: string, args: ToolArguments): string {
-  const { db, members } = call;
-  const range = searchRangeOf(args, call.today);
-  const scope = {
-    ...range,
-    memberId: isPresent(args.member) ? members.resolveMember(args.member) : undefined,
-  };
-  const { condition, patterns } = likeClauses(query, ['title', 'description']);
-  const read = (where: string, limit: number) =>
-    readBlocks(db, scope, `AND ${where} ORDER BY start_ms DESC LIMIT ${limit}`, { query, ...patterns });
-  const candidates = read(condition, SEARCH_ROW_CAP + 1);
-  const byText = candidates
-    .slice(0, SEARCH_ROW_CAP)
-    .filter((row) => mentions([row.title, row.description], row.activity, query.toLowerCase()));
-  const byTicket = orElse(
-    () => read('(item_key = @query COLLATE NOCASE OR item_ref = @query)', SEARCH_ROW_CAP),
-    [],
-  );
-  const rows = new Map([...byText, ...byTicket].map((row) => [`${row.member_user_id}|${row.id}`, row]));
-  const hits = [...rows.values()].map((row) => ({
-    ...row,
-    group: `${row.member_user_id}|${row.local_date}|${row.title}`,
-    who: members.nameFor(row.member_user_id),
-  }));
-  return searchDocument({ query, range, hits, truncated: candidates.length > SEARCH_ROW_CAP }, call);
+/** Null for a file that is no database: SQLite opens it without complaint, and fails only at the first read. */
+function openStore(db: SqliteDatabase) {
+  return orElse(() => {
+    const days = storedDays(db);
+    return { db, days, members: new Members(db, days) };
+  }, null);
 }
 
-/** The views only leave out columns that are of no use. They protect nothing: the person may read the whole file. */
-function ensureTeamView(db: SqliteDatabase): SqliteDatabase {
-  const seconds = columnsOf(db, 'team_blocks').includes('active_seconds') ? 'active_seconds,' : '';
+/**
+ * Runs a statement on views that have a row for each block, as it was before blocks were packed. They leave out columns
+ * that are of no use, and protect nothing: the person may read the whole file.
+ */
+function runTeamStatement(sql: string, db: SqliteDatabase): string {
+  const packs = hasPackedDays(db) ? openReadOnly(db.name) : null;
+  try {
+    return runStatement(sql, () => ensureTeamViews(db, packs), ['id', 'team_id']);
+  } finally {
+    packs?.close();
+  }
+}
+
+function ensureTeamViews(db: SqliteDatabase, packs: SqliteDatabase | null): SqliteDatabase {
+  const seconds = columnsOf(db, 'team_blocks').includes('active_seconds')
+    ? 'active_seconds'
+    : 'NULL AS active_seconds';
   const hasLinks = linksAvailable(db);
+  const rows = (texts: string, links: string) => `
+    SELECT member_user_id, member_name, local_date, tz, title, start_ms, end_ms, active_minutes, ${seconds}, ${texts},
+      staged_at ${hasLinks ? links : ''}`;
+  const links = ', item_ref, item_key, item_url';
+  const loose = `${rows('description, surfaces, activity', links)} FROM main.team_blocks`;
   db.pragma('temp_store = MEMORY');
-  db.exec(`CREATE TEMP VIEW team_blocks AS
-    SELECT member_user_id, member_name, local_date, tz, title, start_ms, end_ms, active_minutes, ${seconds}
-      description, surfaces, activity, staged_at ${hasLinks ? ', item_ref, item_key, item_url' : ''}
-    FROM main.team_blocks`);
+  if (packs) {
+    defineBlockTexts(db, packs);
+    const texts = `description_of(number) AS description, surfaces_of(number) AS surfaces, activity_of(number) AS activity`;
+    const packed = `${rows(texts, links)} FROM main.packed_days JOIN main.${BLOCKS_OF_DAY}`;
+    const isAllPacked = db.prepare('SELECT 1 FROM main.team_blocks LIMIT 1').get() === undefined;
+    db.exec(`CREATE TEMP VIEW team_blocks AS ${isAllPacked ? packed : `${packed} UNION ALL ${loose}`}`);
+  } else db.exec(`CREATE TEMP VIEW team_blocks AS ${loose}`);
   if (hasLinks) {
     db.exec(`CREATE TEMP VIEW work_items AS
       SELECT member_user_id, source, ref AS item_ref, key, url, title, status, status_cat, resolved_at, staged_at
