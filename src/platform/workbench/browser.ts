@@ -214,6 +214,14 @@ class AttachedPage implements BrowserPage {
   }
 }
 
+const SWITCHED_OFF = [
+  ...['Translate', 'MediaRouter', 'OptimizationHints', 'GlobalMediaControls'],
+  // Pages behind an address bar that no window has. They would load beside the program's own.
+  ...['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'],
+  // They ask the browser's maker for the time, and what the fields of a form are for.
+  ...['NetworkTimeServiceQuerying', 'AutofillServerCommunication'],
+];
+
 function launch(options: BrowserOptions, firstUrl: string): ChildProcess {
   const { program, pagesPort, windowSize, environment } = options;
   const args = [
@@ -227,6 +235,8 @@ function launch(options: BrowserOptions, firstUrl: string): ChildProcess {
     '--no-default-browser-check',
     '--disable-background-networking',
     '--disable-component-update',
+    // It looks for updates all the same. Nobody listens there.
+    '--component-updater=url-source=http://127.0.0.1:9/',
     '--disable-sync',
     '--disable-quic',
     '--disable-extensions',
@@ -239,8 +249,7 @@ function launch(options: BrowserOptions, firstUrl: string): ChildProcess {
     // The profile holds no password, so the browser need not ask for the person's keychain.
     '--password-store=basic',
     '--use-mock-keychain',
-    // The last two are pages behind an address bar that no window has. They would load beside the program's own.
-    '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls,WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+    `--disable-features=${SWITCHED_OFF.join()}`,
   ];
   keepOffersOut(options.dataFolder);
   return spawn(program, args, {
