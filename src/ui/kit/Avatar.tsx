@@ -1,11 +1,12 @@
 import { useState } from 'react';
 import { cx } from './cx.ts';
+import { isPictureAddress } from './isPictureAddress.ts';
 
 /** A person's picture, else the first letter of their name. `className` gives its size. */
 export function Avatar(props: { name: string; url?: string | null; className?: string }) {
   const { name, url, className = 'size-8' } = props;
   const [brokenUrl, setBrokenUrl] = useState<string>();
-  if (url && url !== brokenUrl) {
+  if (isPictureAddress(url) && url !== brokenUrl) {
     return (
       <img
         src={url}

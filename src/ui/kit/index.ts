@@ -9,6 +9,7 @@ export { FailedRead, RetryButton } from './FailedRead.tsx';
 export { TextArea, TextField } from './Field.tsx';
 export { IconButton } from './IconButton.tsx';
 export { Code, TextButton } from './Inline.tsx';
+export { isPictureAddress } from './isPictureAddress.ts';
 export { Menu, type MenuEntry } from './Menu.tsx';
 export { useCountedAsDialog, useIsDialogOpen } from './openDialogs.ts';
 export { Popover } from './Popover.tsx';

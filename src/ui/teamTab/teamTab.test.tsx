@@ -3,7 +3,7 @@ import { toast } from 'sonner';
 import { expect, it, vi } from 'vitest';
 import type { TeamsState } from '../../bridge/channels/teams.ts';
 import { type TeamStanding, teamAnswers } from '../standIn/index.ts';
-import { TeamLogo } from '../teams/index.ts';
+import { TeamAvatar, TeamLogo } from '../teams/index.ts';
 import { drawInApp, withStandIn } from '../testing/testPage.tsx';
 import { TeamTab } from './index.ts';
 
@@ -127,6 +127,14 @@ it('shows the next person nothing of the teams of the one before', async () => {
   await button('Retry');
   expect(document.body.textContent).not.toContain('Platform');
 });
+
+it.each(['//evil.example/a.png', 'file://evil.example/a.png', '\\\\evil.example\\a.png'])(
+  "loads no member's picture from a shared folder: %s",
+  (src) => {
+    const { container } = render(<TeamAvatar name="Mallory" src={src} />);
+    expect(container.querySelector('img')).toBeNull();
+  },
+);
 
 it('tries a new logo after one that failed', async () => {
   withStandIn();

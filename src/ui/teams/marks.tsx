@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { cx } from '../kit/index.ts';
+import { cx, isPictureAddress } from '../kit/index.ts';
 import { formatActiveDuration } from '../time/index.ts';
 import { initialsOf, type MemberPresence, nameHue } from './people.ts';
 
@@ -9,7 +9,7 @@ const SOFT_ORANGE = 'bg-accent/12 text-[color-mix(in_srgb,var(--accent)_85%,var(
 /** The picture, unless this very address has failed. */
 function usePicture(url: string | null | undefined, className: string): ReactNode {
   const [failedUrl, setFailedUrl] = useState<string>();
-  if (!url || url === failedUrl) return null;
+  if (!isPictureAddress(url) || url === failedUrl) return null;
   const onError = () => setFailedUrl(url);
   return (
     <img
