@@ -149,7 +149,8 @@ export const TASK_EVENT_STATEMENTS = {
   frozenUntil: `SELECT occurred_at, inference_window, duration_minutes FROM task_events
     WHERE user_id = ? AND settled = 1 AND occurred_at <= ?`,
 
-  tail: 'SELECT * FROM task_events WHERE user_id = ? AND settled = 0 ORDER BY occurred_at',
+  // A plus keeps SQLite from an index that would lead it through the person's whole history.
+  tail: 'SELECT * FROM task_events WHERE user_id = ? AND settled = 0 ORDER BY +occurred_at',
   undescribed: `SELECT * FROM task_events WHERE user_id = ? AND settled = 1 AND description IS NULL
     AND source = 'inferred' AND occurred_at >= ? ORDER BY occurred_at LIMIT ?`,
   settledSince: `SELECT * FROM task_events WHERE user_id = ? AND settled = 1 AND source = 'inferred'
@@ -161,14 +162,14 @@ export const TASK_EVENT_STATEMENTS = {
   page: 'SELECT * FROM task_events WHERE user_id = ? AND occurred_at < ? ORDER BY occurred_at DESC LIMIT ?',
   localDateRange: `SELECT * FROM task_events WHERE user_id = ? AND local_date >= ? AND local_date <= ?
     ORDER BY occurred_at`,
-  byIds: `SELECT * FROM task_events WHERE user_id = ? AND id IN (SELECT value FROM json_each(?))
-    ORDER BY occurred_at`,
+  byIds: `SELECT * FROM task_events WHERE +user_id = ? AND id IN (SELECT value FROM json_each(?))
+    ORDER BY +occurred_at`,
   countByLocalDate: `SELECT local_date, COUNT(*) AS total, SUM(settled = 0) AS unsettled FROM task_events
     WHERE user_id = ? AND local_date IS NOT NULL GROUP BY local_date ORDER BY local_date DESC LIMIT ?`,
 
   describe: `UPDATE task_events SET description = ?, activity = ?
     WHERE id = ? AND settled = 1 AND description IS NULL`,
-  rename: `UPDATE task_events SET title = ? WHERE user_id = ? AND settled = 1 AND source = 'inferred'
+  rename: `UPDATE task_events SET title = ? WHERE +user_id = ? AND +settled = 1 AND source = 'inferred'
     AND id IN (SELECT value FROM json_each(?))`,
 
   writeDayEdit: `INSERT INTO days (user_id, local_date, edits, edits_updated_at) VALUES (?, ?, ?, ?)

@@ -1,5 +1,5 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { type FileHandle, open } from 'node:fs/promises';
 
 /** How much of a log one read takes at most, unless its caller asks for less. */
 export const JSONL_READ_CAP_BYTES = 8 * 1024 * 1024;
@@ -85,24 +85,45 @@ export async function* tailEventBatches(
   const file = await open(filePath, 'r');
   try {
     const { size } = await file.stat();
-    let position = Math.max(0, size - capBytes);
+    const bytes = sinceTs === undefined ? capBytes : await bytesSince(file, size, capBytes, sinceTs);
+    let position = Math.max(0, size - bytes);
     let startsInsideLine = position > 0;
     let unfinished = Buffer.alloc(0);
     while (position < size) {
       const piece = Buffer.alloc(Math.min(BATCH_BYTES, size - position));
       const { bytesRead } = await file.read(piece, 0, piece.length, position);
       position = bytesRead === 0 ? size : position + bytesRead;
-      const bytes = Buffer.concat([unfinished, piece.subarray(0, bytesRead)]);
-      const end = position < size ? bytes.lastIndexOf(0x0a) + 1 : bytes.length;
-      unfinished = bytes.subarray(end);
+      const read = Buffer.concat([unfinished, piece.subarray(0, bytesRead)]);
+      const end = position < size ? read.lastIndexOf(0x0a) + 1 : read.length;
+      unfinished = read.subarray(end);
       if (end === 0) continue;
-      const lines = completeLines(bytes.subarray(0, end), startsInsideLine);
+      const lines = completeLines(read.subarray(0, end), startsInsideLine);
       yield parseEvents(only ? lines.filter((line) => only.test(line)) : lines, sinceTs);
       startsInsideLine = false;
     }
   } finally {
     await file.close();
   }
+}
+
+/**
+ * How far back a time lies in a file whose records follow each other in time, about: twice as far as the first record
+ * that is older.
+ */
+async function bytesSince(
+  file: FileHandle,
+  size: number,
+  capBytes: number,
+  sinceTs: number,
+): Promise<number> {
+  const probe = Buffer.alloc(AGE_PROBE_BYTES);
+  for (let back = BATCH_BYTES; back < Math.min(size, capBytes); back *= 2) {
+    const { bytesRead } = await file.read(probe, 0, probe.length, size - back);
+    const [first] = completeLines(probe.subarray(0, bytesRead), true);
+    const ts = timeOf(parse(first ?? ''));
+    if (ts !== null && ts < sinceTs) return Math.min(2 * back, capBytes);
+  }
+  return capBytes;
 }
 
 /** The time of the newest record near the end of the file, or null when none there carries one. */

@@ -1,4 +1,4 @@
-import { act, renderHook } from '@testing-library/react';
+import { act, renderHook, waitFor } from '@testing-library/react';
 import { useLayoutEffect } from 'react';
 import { expect, it, vi } from 'vitest';
 import type { TimelinePart } from '../../bridge/channels/blocking.ts';
@@ -90,7 +90,9 @@ it('reads today first and the older rows in parts, and later only what it hasnâ€
   });
   const result = await settled(() => useTaskEvents('ada'));
   const shown = () => result.current.tasks.map(({ id }) => id).join('');
-  expect([shown(), result.current.primed, sent('stats:getSnapshot').length]).toEqual(['edcba', true, 3]);
+  expect([shown(), result.current.primed]).toEqual(['ed', false]);
+  await waitFor(() => expect(result.current.primed).toBe(true));
+  expect([shown(), sent('stats:getSnapshot').length]).toEqual(['edcba', 3]);
   const show = () => act(async () => void document.dispatchEvent(new Event('visibilitychange')));
 
   revision += 1;
@@ -101,6 +103,7 @@ it('reads today first and the older rows in parts, and later only what it hasnâ€
   revision += 1;
   rows.unshift(storedRow('f', 55));
   await show();
+  await waitFor(() => expect(result.current.primed).toBe(true));
   expect([shown(), sent('stats:getSnapshot').length]).toEqual(['fedba', 7]);
 });
 

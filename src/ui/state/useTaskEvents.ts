@@ -80,6 +80,13 @@ function withSnapshot(known: Served, snapshot: StatsSnapshot, before?: string): 
   return { userId: known.userId, tasks, primed: Boolean(isPrimed) && !hasOlder, failed: false };
 }
 
+/** What was just read is drawn before more is asked for. */
+const afterPaint = () =>
+  new Promise<void>((done) => {
+    if (document.visibilityState === 'visible') requestAnimationFrame(() => setTimeout(done));
+    else done();
+  });
+
 /** The person's timeline rows as the background process serves them, newest first. */
 export function useTaskEvents(userId: string | undefined, early?: EarlyAnswer<StatsSnapshot>) {
   const [served, setServed] = useState(() => {
@@ -101,6 +108,7 @@ export function useTaskEvents(userId: string | undefined, early?: EarlyAnswer<St
   /** Reads the older rows, part after part, until all are there. */
   const readOlder = useCallback(async (newest: StatsSnapshot) => {
     const [asked, ofSnapshot] = [currentUserId.current, snapshots.current];
+    await afterPaint();
     for (let { hasOlder, since } = newest; hasOlder; ) {
       const part = await desktopApi()!.stats.getSnapshot({ before: since });
       if (currentUserId.current !== asked || snapshots.current !== ofSnapshot) return;
