@@ -164,6 +164,35 @@ it.each([{}, '<html>Sign in to the hotel’s network</html>'])(
   },
 );
 
+it('makes one team and one report, however many answers are lost', async () => {
+  const { owner, teamId, definition } = await aTeamWithReport();
+  const lose = (lost: string) => {
+    world.meet = (name) => (name === lost ? 'lost' : undefined);
+  };
+  lose('create_team');
+  expect(await owner.tryTo('teams:createTeam', 'Blue')).toMatchObject({ success: false });
+  lose('upsert_team_report');
+  const client = { ...definition, name: ' Client ', recipients: ['B@example.com', 'a@example.com'] };
+  expect(await owner.tryTo('teams:saveReport', teamId, client)).toMatchObject({ success: false });
+  world.meet = () => undefined;
+  const { team_id: blue } = await owner.ask('teams:createTeam', 'Blue');
+  await owner.ask('teams:createTeam', 'Green');
+  await owner.ask('teams:saveReport', teamId, { ...client, send_time: '09:00' });
+  await owner.ask('teams:saveReport', teamId, client);
+  const { owned } = await owner.ask('teams:getState');
+  expect(owned.map(({ name, keyHealth }) => `${name} ${keyHealth}`)).toEqual([
+    'Red ok',
+    'Blue ok',
+    'Green ok',
+  ]);
+  expect(owned[1].team_id).toBe(blue);
+  expect(owned[0].reports.map(({ name, send_time }) => `${name} ${send_time}`)).toEqual([
+    'Progress 08:00',
+    'Client 09:00',
+    'Client 08:00',
+  ]);
+});
+
 it('lets invitations stand whose mails got no answer', async () => {
   const { owner, teamId } = await world.aTeam();
   world.meet = (name) => (name.endsWith('-invite-email') ? { body: null } : undefined);

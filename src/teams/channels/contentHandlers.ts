@@ -9,6 +9,7 @@ import { readSharedDays } from '../member/sharedDays.ts';
 import { readMemberDone } from '../store/memberDone.ts';
 import { noRuns, readMemberRuns } from '../store/memberRuns.ts';
 import { readTeamRange } from '../store/teamRange.ts';
+import { createReportSaver } from './saveReport.ts';
 import { catchFailure, fieldsOf, outcomeOf, type TeamServices, TextArgument } from './teamServices.ts';
 
 const LOGO_MAX_BYTES = 512 * 1024;
@@ -40,6 +41,7 @@ const bytesOf = (data: Uint8Array | ArrayBuffer): Uint8Array =>
 /** Requests about what a team holds: its members' days, context, reports, logo and key for the AI provider. */
 export function registerContentHandlers(registry: ChannelRegistry, services: TeamServices) {
   const { client, kickLoopsAfter } = services;
+  const saveReport = createReportSaver(services);
   const withStoreFile = ({ teamId, ...days }: MemberDays) => ({ ...days, file: services.storeFile(teamId) });
 
   return registerHandlers(registry, {
@@ -71,12 +73,7 @@ export function registerContentHandlers(registry: ChannelRegistry, services: Tea
     'teams:saveReport': {
       args: [TextArgument, Definition],
       refuse: () => failed('bad_report'),
-      async handle(_sender, teamId, report) {
-        const saved = await kickLoopsAfter(
-          client().upsertReport(teamId, { ...report, tz: services.timezone() }),
-        );
-        return saved.success ? { success: true, report: saved.data } : saved;
-      },
+      handle: (_sender, teamId, report) => kickLoopsAfter(catchFailure(saveReport(teamId, report))),
     },
     'teams:deleteReport': {
       args: [TextArgument],

@@ -10,6 +10,7 @@ import { catchFailure, outcomeOf, type TeamServices, TextArgument } from './team
 export function registerKeyHandlers(registry: ChannelRegistry, services: TeamServices) {
   const { client, kickLoopsAfter } = services;
   let lastKeyChange: Promise<unknown> = Promise.resolve();
+  const createTeam = createTeamMaker(services);
 
   /** Runs changes of keys one after another: a confirmation must not seal a key that is just being replaced. */
   function withKeyLock(operation: () => Promise<Outcome>): Promise<Outcome> {
@@ -21,7 +22,7 @@ export function registerKeyHandlers(registry: ChannelRegistry, services: TeamSer
   return registerHandlers(registry, {
     'teams:createTeam': {
       args: [TextArgument],
-      handle: (_sender, name) => kickLoopsAfter(catchFailure(createTeam(services, name))),
+      handle: (_sender, name) => kickLoopsAfter(catchFailure(createTeam(name))),
     },
     'teams:rotateKey': {
       args: [TextArgument],
@@ -68,14 +69,35 @@ function saveTeamKey({ keyStore }: TeamServices, teamId: string, privateKey: Uin
   }
 }
 
-async function createTeam(services: TeamServices, name: string): Promise<Outcome<{ team_id: string }>> {
-  if (!services.keyStore.available()) return failed(KEYCHAIN_UNAVAILABLE);
-  const client = services.client();
-  const { publicKey, privateKey } = await generateKeypair();
-  const created = await client.createTeam(name, publicKey);
-  if (!created.success) return created;
-  saveTeamKey(services, created.data.team_id, privateKey);
-  return { success: true, team_id: created.data.team_id };
+/**
+ * Makes teams. The backend may have made one whose answer was lost: it is known by its key, and the next try takes it
+ * over in place of making a second.
+ */
+function createTeamMaker(services: TeamServices) {
+  let unanswered: (Awaited<ReturnType<typeof generateKeypair>> & { name: string; ownerId?: string }) | null =
+    null;
+
+  return async (name: string): Promise<Outcome<{ team_id: string }>> => {
+    if (!services.keyStore.available()) return failed(KEYCHAIN_UNAVAILABLE);
+    const [client, ownerId] = [services.client(), services.user()?.id];
+    if (unanswered?.ownerId === ownerId && unanswered) {
+      const teams = await client.getMyTeams();
+      if (!teams.success) return teams;
+      const { publicKey, privateKey, name: madeName } = unanswered;
+      const made = teams.data.owned.find(({ public_key }) => public_key === publicKey);
+      unanswered = null;
+      if (made) saveTeamKey(services, made.team_id, privateKey);
+      if (made && madeName === name) return { success: true, team_id: made.team_id };
+    }
+    const pair = await generateKeypair();
+    const created = await client.createTeam(name, pair.publicKey);
+    if (!created.success) {
+      unanswered = { ...pair, name, ownerId };
+      return created;
+    }
+    saveTeamKey(services, created.data.team_id, pair.privateKey);
+    return { success: true, team_id: created.data.team_id };
+  };
 }
 
 /** Confirmed managers get the new key in the same call, so none is ever left without it. */
