@@ -15,7 +15,8 @@ import { type BlockContent, isMainTask, useBlockContent, useDetailEvents } from 
 
 const STRETCH_NAME_MAX = 80;
 const TASK_NAME_MAX = 200;
-const RENAMING_COMES_LATER = 'You can rename it once it is final, after your next break of ten minutes.';
+const RENAMING_COMES_LATER =
+  'You can rename it once it is final: after a break of ten minutes, or after a later one if something before it has no name yet.';
 
 export interface TaskBlockDetailProps {
   block: TimelineBlock;

@@ -98,7 +98,7 @@ export function SharePreviewDialog({ teamId, onClose }: { teamId: string; onClos
 function noticeOf(preview: SharePreview): string | null {
   if (!preview.shared) return `${NEVER_SHARED}. Days from before you join are never sent to the team owner.`;
   if (preview.holdsBack) {
-    return "Your latest work isn't here yet. It is shared once you have taken a break of ten minutes.";
+    return "Your latest work isn't here yet. It is shared after a break of ten minutes, or after a later one if something before it has no name yet.";
   }
   if (preview.belowFloor) {
     return 'Under 30 tracked minutes. Only finished work is shared for this day. The team owner can see that your app checked in.';
