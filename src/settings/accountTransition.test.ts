@@ -375,3 +375,27 @@ it('resets the streak of the account too, and keeps nobody waiting for it', asyn
   await clock.advanceTo(clock.now() + 2000);
   await waiting;
 });
+
+it('keeps this computer’s zone when the row comes late, with the zone of another one', async () => {
+  const clock = new JumpingClock(Date.parse('2026-03-10T08:00:00Z'));
+  let arrive = () => {};
+  const arrived = new Promise<void>((resolve) => (arrive = resolve));
+  const { manager } = await runningManager({
+    now: clock.now,
+    timers: clock,
+    hostTimezone: () => 'Europe/Berlin',
+    getBackend: () => ({
+      rpc: async (procedure) => {
+        if (procedure === 'merge_app_settings') return { data: null, error: null };
+        await arrived;
+        return { data: { timezone: 'Asia/Tokyo', streak: 3 }, error: null };
+      },
+    }),
+  });
+  const pulled = manager.pullFromSupabase();
+  await clock.advanceTo(clock.now() + 2000);
+  expect(await pulled).toBe(false);
+  arrive();
+  await manager.whenTransitionSettled();
+  expect(manager.settings).toMatchObject({ timezone: 'Europe/Berlin', streak: 3 });
+});

@@ -141,9 +141,12 @@ export class AccountSync {
   }
 
   private async pullAgain(): Promise<void> {
-    if (!(await this.enqueue(() => this.pull()))) return;
+    if (await this.enqueue(() => this.pull())) await this.noteNews();
+  }
+
+  private async noteNews(): Promise<void> {
     this.tellEverybody();
-    // The row may hold the zone of another computer.
+    // The row may hold the zone of another computer, or none yet.
     await this.owner.ensureTimezoneMatchesSystem();
   }
 
@@ -273,8 +276,8 @@ export class AccountSync {
       void this.enqueue(async () => {
         const isPulled = await this.pull();
         stopTimer();
-        if (isPulled && isLate) this.tellEverybody();
         answer(isPulled);
+        if (isPulled && isLate) await this.noteNews();
       });
     });
   }
