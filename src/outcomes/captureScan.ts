@@ -171,9 +171,7 @@ async function findNewPushes(
       break;
     }
     progress.unreadDays.delete(repository.gitDir);
-    const found = await newPushesOf(scan, repository, stored);
-    found.sort((a, b) => b.ts - a.ts);
-    for (const push of found.slice(0, NEW_PUSHES_CAP)) newPushes.push(push);
+    newPushes.push(...(await newPushesOf(scan, repository, stored)));
   }
   return newPushes;
 }
@@ -190,8 +188,8 @@ async function newPushesOf(
   // A repository without a commit made on this machine is somebody else's project, so git is not started for it.
   if (!pushes || pushes.size === 0 || reflogs.localShas.size === 0) return [];
   stats.reposWithPushes++;
-  const [today, firstRecentDay] = [startedAt, startedAt - RECENT_DAYS * ONE_DAY_MS].map(localDateOf);
-  const found: NewPush[] = [];
+  let found: Omit<NewPush, 'day'>[] = [];
+  const newest = () => found.sort((a, b) => b.ts - a.ts).slice(0, NEW_PUSHES_CAP);
   let looked = 0;
   for (const [branch, events] of pushes) {
     const ref = scrubPath(branch);
@@ -205,13 +203,20 @@ async function newPushesOf(
         const measured = measure({ pushedAt: push.ts, prevPushAt });
         if (measured && isNews(measured, known)) store.upsertMany([{ ...known, ...measured }]);
       } else if (!progress.notMine.has(key)) {
-        const day = localDateOf(push.ts);
-        const isRecent = day >= firstRecentDay && day <= today;
-        found.push({ ...push, repository, branch, prevPushAt, key, day: isRecent ? day : '' });
+        found.push({ ...push, repository, branch, prevPushAt, key });
+        // An archive may hold any number of them.
+        if (found.length >= 2 * NEW_PUSHES_CAP) found = newest();
       }
     }
   }
-  return found;
+  const [today, firstRecentDay] = [startedAt, startedAt - RECENT_DAYS * ONE_DAY_MS].map(localDateOf);
+  const newPushes: NewPush[] = [];
+  for (const push of newest()) {
+    const day = localDateOf(push.ts);
+    newPushes.push({ ...push, day: day >= firstRecentDay && day <= today ? day : '' });
+    if (newPushes.length % PUSHES_PER_TURN === 0) await nextTurn();
+  }
+  return newPushes;
 }
 
 const isNews = (measured: Measurement, known: Measurement): boolean =>
