@@ -6,6 +6,8 @@ import { type DiscoveryOptions, discoverGitDirs } from './repoDiscovery.ts';
 import { scanRoots } from './scanRoots.ts';
 import { aGitHome } from './testing/gitHome.ts';
 
+const isWindows = process.platform === 'win32';
+
 async function discover(home: string, options: Partial<DiscoveryOptions> = {}) {
   const { gitDirs, stats } = await discoverGitDirs({ roots: [{ dir: home }], ...options });
   return { found: gitDirs.map((gitDir) => relative(home, gitDir).replaceAll('\\', '/')), stats };
@@ -89,9 +91,9 @@ it('opens nothing of a repository that leads to another computer or to a device'
   const { home, write } = aGitHome();
   write('file/.git', 'gitdir: //evil.example/x');
   write('common/.git/commondir', '//evil.example/x');
-  write('device/.git', 'gitdir: /dev/fd');
+  write('device/.git', `gitdir: ${isWindows ? 'NUL' : '/dev/fd'}`);
   write('linked/file');
-  symlinkSync('/dev', join(home, 'linked/.git'));
+  if (!isWindows) symlinkSync('/dev', join(home, 'linked/.git'));
   expect((await discover(home)).found).toEqual([]);
 });
 
