@@ -4,7 +4,7 @@ import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { type Account, signedInUser, type TaskEventStore } from '../stats/index.ts';
 
-type DoneStore = Pick<TaskEventStore, 'selectDoneEntries' | 'selectDoneEntriesRange'>;
+type DoneStore = Pick<TaskEventStore, 'isOpen' | 'selectDoneEntries' | 'selectDoneEntriesRange'>;
 
 export interface DoneHandlerDeps {
   getTaskEventStore(): DoneStore | null;
@@ -19,6 +19,8 @@ export function registerDoneHandlers(registry: ChannelRegistry, deps: DoneHandle
   const readEntries = (select: (store: DoneStore, userId: string) => DoneEntry[]) => {
     const store = deps.getTaskEventStore();
     const user = signedInUser(deps.getAuthManager());
+    // The page says that it can't be read, and not that nothing got done.
+    if (store?.isOpen() === false) throw new Error('The list of finished work could not be read');
     return store && user ? { entries: select(store, user.id) } : noEntries();
   };
   return registerHandlers<'done:getDayEntries' | 'done:getRangeEntries', unknown>(registry, {
