@@ -4,7 +4,7 @@ import { open } from 'node:fs/promises';
 /** Larger pieces are slower: their text no longer fits where V8 keeps short-lived values. */
 const CHUNK_BYTES = 64 * 1024;
 /** The file's end with which reading begins, and each piece before it. Parsed in some milliseconds. */
-export const PIECE_BYTES = 256 * 1024;
+export const PIECE_BYTES = 128 * 1024;
 const LINE_FEED = 0x0a;
 
 export interface JsonlReader {
