@@ -1,4 +1,4 @@
-import { ONE_DAY_MS } from '@workmosaic/shared';
+import { ONE_DAY_MS, sumOf } from '@workmosaic/shared';
 import type { TimelineEntry } from '../player/timeline.ts';
 import { timeOfDay } from '../player/timeOfDay.ts';
 import { ACCOUNTS, type Plan } from './plan.ts';
@@ -22,6 +22,7 @@ export function judge(plan: Plan, script: Script, outcome: Outcome): string[] {
   // After the day's end everybody comes back for a moment.
   const evening = { task: '', fromMs: plan.endMs, toMs: plan.endMs + ONE_DAY_MS, least: 0, most: Infinity };
   const attended = [...attendedTime(script), ...ACCOUNTS.map((account) => ({ ...evening, account }))];
+  const unnamed = unnamedVisits(outcome);
   return [
     ...outcome.problems,
     ...overlaps(outcome.timeline),
@@ -29,6 +30,7 @@ export function judge(plan: Plan, script: Script, outcome: Outcome): string[] {
       wrongTimes(
         outcome.timeline.filter((row) => row.account === account),
         attended.filter((part) => part.account === account),
+        unnamed,
       ),
     ),
     ...leaks(plan, script, outcome),
@@ -44,23 +46,50 @@ function overlaps(timeline: readonly TimelineEntry[]): string[] {
   });
 }
 
+/** At least, and at most: what is uncertain may lie anywhere in its part. */
 function secondsBetween(attended: readonly Attended[], fromMs: number, toMs: number): [number, number] {
   let [least, most] = [0, 0];
   for (const part of attended) {
-    const sharedMs = Math.min(part.toMs, toMs) - Math.max(part.fromMs, fromMs);
-    if (sharedMs <= 0) continue;
-    const length = part.toMs - part.fromMs;
-    // What is uncertain may lie anywhere in the part.
-    least += Math.max(0, part.least - (length - sharedMs) / 1000);
-    most += Math.min(part.most, part.most === Number.POSITIVE_INFINITY ? part.most : sharedMs / 1000);
+    const shared = (Math.min(part.toMs, toMs) - Math.max(part.fromMs, fromMs)) / 1000;
+    if (shared <= 0) continue;
+    const length = (part.toMs - part.fromMs) / 1000;
+    least += Math.max(0, part.least - (length - shared));
+    most += Math.min(part.most, shared + Math.max(0, part.most - length));
   }
   return [least, most];
 }
 
-function wrongTimes(rows: readonly TimelineEntry[], attended: readonly Attended[]): string[] {
+interface Visit {
+  fromMs: number;
+  toMs: number;
+  seconds: number;
+}
+
+/** Short visits that were too little to ask a name for, before a break ended the stretch. */
+function unnamedVisits({ records }: Outcome): Visit[] {
+  const named = new Set(records.flatMap(({ record }) => (record.session_id ? record.span_id : [])));
+  return records.flatMap(({ record: { span_id, first_opened_at, last_active_at, active_seconds } }) =>
+    span_id && first_opened_at && !named.has(span_id) && Number(active_seconds) < UNNAMED_SEC
+      ? { fromMs: Number(first_opened_at), toMs: Number(last_active_at), seconds: Number(active_seconds) }
+      : [],
+  );
+}
+
+function wrongTimes(
+  rows: readonly TimelineEntry[],
+  attended: readonly Attended[],
+  unnamed: readonly Visit[],
+): string[] {
   const wrong = rows.flatMap((row) => {
     const [fromMs, toMs] = timesOf(row);
-    const [least, most] = secondsBetween(attended, fromMs, toMs);
+    const [played, most] = secondsBetween(attended, fromMs, toMs);
+    const leftOut = unnamed.filter((visit) => visit.fromMs >= fromMs && visit.toMs <= toMs);
+    const least =
+      played -
+      Math.min(
+        UNNAMED_SEC,
+        sumOf(leftOut, ({ seconds }) => seconds),
+      );
     const told = `${describe(row)}, but ${Math.round(least)} to ${Math.round(most)} s were played`;
     if (row.active_seconds < least - ROUNDING_SEC) return `time lost: ${told}`;
     if (row.active_seconds > most + ROUNDING_SEC) return `time doubled: ${told}`;

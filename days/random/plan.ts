@@ -18,7 +18,7 @@ const browser = 'Google Chrome';
 
 export const PLACES: readonly Place[] = [
   { app: 'Xcode', topic: 'Login.swift', task: 'Sign-in screen' },
-  { app: 'Xcode', topic: 'Parser.swift', task: 'Import of old files' },
+  { app: 'Code', topic: 'parser.ts', task: 'Import of old files' },
   { app: 'Numbers', topic: 'Budget 2026', task: 'Yearly budget' },
   { app: 'Preview', topic: 'Lease.pdf', task: 'New office' },
   { app: 'Mail', topic: 'Inbox (3 messages)', task: 'Mail' },

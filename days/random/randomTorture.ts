@@ -1,10 +1,12 @@
+import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { compareTimelines } from '../player/compareTimelines.ts';
 import type { PlayedProcess } from '../player/playedProcess.ts';
 import { timeOfDay } from '../player/timeOfDay.ts';
+import type { Gap } from '../player/torturedDay.ts';
 import { judge } from './judge.ts';
 import { ACCOUNTS, type Plan, planDay } from './plan.ts';
 import { type Outcome, playRandomDay } from './randomDay.ts';
-import { type Move, type Script, scriptOf } from './script.ts';
+import { type Move, placeOf, type Script, type Stretch, scriptOf } from './script.ts';
 import { smallestFailing } from './smallest.ts';
 
 /** What may be lost or named otherwise around the time in which the program was off. */
@@ -60,7 +62,7 @@ export async function tortureRandomly(program: PlayedProcess, plan: Plan): Promi
 }
 
 /** All of them, or only as far as it takes to find one of a kind. */
-export async function problemsOf(program: PlayedProcess, plan: Plan, kind = ''): Promise<string[]> {
+async function problemsOf(program: PlayedProcess, plan: Plan, kind = ''): Promise<string[]> {
   const script = scriptOf(plan);
   const { moves, stretches } = script;
   const found: string[] = [];
@@ -80,15 +82,41 @@ export async function problemsOf(program: PlayedProcess, plan: Plan, kind = ''):
 }
 
 function differences(plan: Plan, { stretches }: Script, calm: Outcome, restarted: Outcome): string[] {
-  const gaps = stretches
-    .filter(({ ended }) => ended)
-    .map(({ fromMs, toMs }) => ({ fromMs: fromMs - AROUND_RESTART_MS, toMs: toMs + AROUND_RESTART_MS }));
-  gaps.push({ fromMs: plan.endMs, toMs: Number.POSITIVE_INFINITY });
+  const gaps = stretches.flatMap(({ ended, fromMs, toMs }) =>
+    ended
+      ? { fromMs: awayBefore(stretches, fromMs) - AROUND_RESTART_MS, toMs: toMs + AROUND_RESTART_MS }
+      : [],
+  );
+  gaps.push({ fromMs: plan.endMs, toMs: Number.POSITIVE_INFINITY }, ...forgottenPrompts(plan, stretches));
+  // Scraps of several tasks are named after all that comes together in them, until the program ends.
+  for (const { title, start, end } of [...calm.timeline, ...restarted.timeline]) {
+    if (/^(Mixed$|Mostly )/.test(title)) gaps.push({ fromMs: Date.parse(start), toMs: Date.parse(end) });
+  }
   return ACCOUNTS.flatMap((account) => {
     const [expected, actual] = [calm, restarted].map(({ timeline }) =>
       timeline.filter((row) => row.account === account),
     );
     return compareTimelines(expected, actual, gaps);
+  });
+}
+
+/** A program that ends while nobody is there never learns whether they only read. */
+function awayBefore(stretches: readonly Stretch[], instantMs: number): number {
+  const before = stretches.filter(({ toMs }) => toMs <= instantMs);
+  return before.slice(before.findLastIndex(({ isAway }) => !isAway) + 1)[0]?.fromMs ?? instantMs;
+}
+
+/** A prompt names the work that follows it. A program that started afterwards doesn't know that it goes on. */
+function forgottenPrompts({ deeds }: Plan, stretches: readonly Stretch[]): Gap[] {
+  const prompts = deeds.filter(({ kind }) => kind === 'prompt');
+  return stretches.flatMap(({ ended, fromMs }) => {
+    const last = ended && prompts.findLast(({ atMs }) => atMs < fromMs && atMs + ONE_HOUR_MS > fromMs);
+    return last
+      ? stretches.filter(
+          (each) =>
+            each.toMs > fromMs && each.fromMs < last.atMs + ONE_HOUR_MS && placeOf(each.front)?.isTerminal,
+        )
+      : [];
   });
 }
 

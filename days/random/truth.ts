@@ -90,10 +90,15 @@ function lostAtEnd(stretches: readonly Stretch[], index: number): number {
   );
   const after = stretches.slice(index + 1);
   const killed = after.find(({ ended }) => ended === 'killed')?.fromMs ?? Number.POSITIVE_INFINITY;
-  const isSignedOutNext = after[0]?.account === null;
+  const isNobodyThereNext = after[0]?.account === null || after[0]?.ended;
+  // That a window shows something else is noticed only after a while.
+  const app = (stretch?: Stretch) => placeOf(stretch?.front ?? null)?.app;
+  const isSameAppAround = [stretches[index - 1], after[0]].some(
+    (each) => app(each) === app(stretches[index]) && placeOf(each.front) !== placeOf(stretches[index].front),
+  );
   return (
-    Math.max(UNWRITTEN_SEC - (killed - toMs) / 1000, isSignedOutNext ? LOOKS_EVERY_SEC : 0) +
-    (isNearCall ? GLANCE_SEC.window : 0)
+    Math.max(UNWRITTEN_SEC - (killed - toMs) / 1000, isNobodyThereNext ? LOOKS_EVERY_SEC : 0) +
+    (isNearCall || isSameAppAround ? GLANCE_SEC.window : 0)
   );
 }
 
