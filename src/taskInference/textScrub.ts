@@ -32,8 +32,9 @@ const MEASURE = /(?:^|_)(?:TOKENS|MAX|MIN|LENGTH|LIMIT|COUNT|SIZE|TTL|TIMEOUT|EX
 const NUMBER = /^["']?\d{1,9}\D?$/;
 
 const PASSWORDS = 'password|passwd|passphrase|passwort|kennwort|pwd';
-const SECRET_KEYS =
-  'secret|token|(?:api|access|account|secret|private)[_-]?key|access[_-]?token|client[_-]?secret';
+const SECRET_KEYS = 'secret|token|api[_-]?key|access[_-]?token|client[_-]?secret';
+/** In program text, these name functions and types as often. */
+const OTHER_KEYS = '(?:access|account|secret)[_-]?key';
 const CLEAR_NAME = new RegExp(`(?:${PASSWORDS})$|(?:^|-)(?:${SECRET_KEYS})$`, 'i');
 
 const AUTHORIZATION = String.raw`\bAuthorization["']?\s*[=:]\s*["']?`;
@@ -135,7 +136,7 @@ const REDACTIONS: readonly Redaction[] = [
   // Names and values such as password: "…" and dbPassword=…, also where the name stands in quotes of its own.
   judging(
     new RegExp(
-      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}))(?![\w-])["'”\x60]?\s*(?:[=:]=|=>|[=:])\s*(?<value>${QUOTED}|["']?[^\s"']+["']?)`,
+      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])["'”\x60]?\s*(?:[=:]=|=>|[=:])\s*(?<value>${QUOTED}|["']?[^\s"']+["']?)`,
       'gi',
     ),
     ({ name = '' }) => CLEAR_NAME.test(name),
