@@ -76,7 +76,7 @@ it('turns a day of visits and a labeling answer into named rows with ids that st
       'nonsense',
       { label: '  ', span_ids: ['4'] },
       { label: 'Nobody', span_ids: ['99'] },
-      { label: ' Quarterly plan ', evidence: 'Drafting', span_ids: ['1', 3, '1'] },
+      { label: ' Quarterly\n plan ', evidence: 'Drafting', span_ids: ['1', 3, '1'] },
       { label: 'Fix login', span_ids: ['2', '3'] },
     ],
     visits,

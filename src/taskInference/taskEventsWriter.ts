@@ -3,6 +3,7 @@ import {
   type CollapseOptions,
   collapseToBlocks,
   type LabeledSpan,
+  oneLine,
   surfaceKey,
   type TimelineBlock,
 } from '@workmosaic/shared';
@@ -68,7 +69,7 @@ export function assignClusteredSpans<Span extends LabelableSpan>(input: ClusterI
   };
   if (!Array.isArray(input.tasks)) return result;
   for (const task of input.tasks) {
-    const label = typeof task?.label === 'string' ? task.label.trim() : '';
+    const label = typeof task?.label === 'string' ? oneLine(task.label) : '';
     const spans = label ? claimSpans(task!.span_ids, input.spansById, result.attributedSpanIds) : [];
     if (spans.length > 0) bindTask(task!, label, spans, input, result);
   }
