@@ -1,6 +1,6 @@
+import { KNOWN_APPLICATIONS, NAMES_OF_ONE_APPLICATION } from '@workmosaic/shared';
 import { expect, it } from 'vitest';
 import { findRunningApp, isAppListed, isSameApp } from './appNames.ts';
-import { KNOWN_APPLICATIONS, NAMES_OF_ONE_APPLICATION } from './knownApplications.ts';
 
 it.each([
   ['WINWORD', 'Word', 'Microsoft Word'],

@@ -1,6 +1,5 @@
-import { APP_DISPLAY_NAMES } from '@workmosaic/shared';
+import { APP_DISPLAY_NAMES, KNOWN_APPLICATIONS } from '@workmosaic/shared';
 import { canonicalBrowserName } from './browsers.ts';
-import { KNOWN_APPLICATIONS } from './knownApplications.ts';
 
 /**
  * An application has several names: the system's, the one that this program shows, the one of its bundle, its folder or

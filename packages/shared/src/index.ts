@@ -7,6 +7,7 @@ export * from './fromOutside.ts';
 export * from './groupBy.ts';
 export * from './inference/index.ts';
 export * from './isWebAddress.ts';
+export * from './knownApplications.ts';
 export * from './literalPattern.ts';
 export * from './markdown.ts';
 export * from './messageOf.ts';

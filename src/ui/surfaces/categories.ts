@@ -1,3 +1,5 @@
+import { KNOWN_APPLICATIONS } from '@workmosaic/shared';
+
 /** What a surface is for, with its colour in the timeline and the word that names it. */
 export const CATEGORY_COLORS = {
   planned: 'var(--accent)',
@@ -98,12 +100,20 @@ const APPS_BY_CATEGORY = {
   ai: ['chatgpt', 'claude'],
 } satisfies Partial<Record<CategoryKey, string[]>>;
 
-/** Applications by their whole name in lower case. */
-export const APP_CATEGORIES: ReadonlyMap<string, CategoryKey> = new Map(
-  Object.entries(APPS_BY_CATEGORY).flatMap(([category, apps]) =>
-    apps.map((app) => [app, category as CategoryKey] as const),
-  ),
-);
+/** Applications by their whole name in lower case, with every name that is known for them. */
+export const APP_CATEGORIES: ReadonlyMap<string, CategoryKey> = categorizeApps();
+
+function categorizeApps(): Map<string, CategoryKey> {
+  const categories = new Map<string, CategoryKey>();
+  for (const [category, apps] of Object.entries(APPS_BY_CATEGORY)) {
+    for (const app of apps) categories.set(app, category as CategoryKey);
+  }
+  for (const names of KNOWN_APPLICATIONS.map((known) => known.map((name) => name.toLowerCase()))) {
+    const category = names.map((name) => categories.get(name)).find(Boolean);
+    for (const name of names) if (category && !categories.has(name)) categories.set(name, category);
+  }
+  return categories;
+}
 
 /**
  * Sites by the words, host stems and domains that tell them. The order decides: a host belongs to the first

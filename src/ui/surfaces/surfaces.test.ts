@@ -15,6 +15,8 @@ import {
 it.each([
   ['app:Slack', 'comms'],
   ['app:zoom.us', 'comms'],
+  ['app:OUTLOOK', 'comms'],
+  ['app:Visual Studio Code', 'code'],
   [' APP:slack ', 'comms'],
   ['app:Sublime Text 4', undefined],
   ['www.github.com', 'code'],

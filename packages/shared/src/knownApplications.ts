@@ -1,4 +1,4 @@
-import { APP_DISPLAY_NAMES } from '@workmosaic/shared';
+import { APP_DISPLAY_NAMES } from './appDisplayNames.ts';
 
 /**
  * One application a line, by the names that systems, Start menus, folders and people have for it, where they are more
