@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { ONE_DAY_MS } from '@workmosaic/shared';
 import { describe, expect, it, vi } from 'vitest';
@@ -288,7 +288,7 @@ describe('a reader’s files', () => {
     const before = [owner, manager].map(teamFilesOf);
     expect(await owner.tryTo('teams:cleanupLocal')).toMatchObject({ error: 'team_exists' });
     await world.clientOf(owner).deleteTeam(teamId);
-    for (const fault of ['away', { body: null }] as const) {
+    for (const fault of ['away', { body: null }, { body: { message: 'Maintenance' } }] as const) {
       world.meet = () => fault;
       await Promise.all([owner.sync(), manager.sync()]);
       expect((await owner.tryTo('teams:cleanupLocal')).success).toBe(false);
@@ -300,6 +300,26 @@ describe('a reader’s files', () => {
     await owner.ask('teams:cleanupTeam', teamId);
     await manager.sync();
     expect([owner, manager].map(teamFilesOf)).toEqual([[], []]);
+  });
+
+  it('stay while the folder of keys can’t be read, whoever is signed in', async () => {
+    const { owner, member, titlesOn } = await world.aTeam();
+    member.work(aDaysWork(0, 'Plan'));
+    await member.sync();
+    expect(await titlesOn()).toEqual(['Max: Plan']);
+    const [olga, keys] = [owner.user, join(owner.userDataDir, 'teams')];
+    renameSync(keys, `${keys}.held`);
+    // A file in its place can't be listed, like a folder that something else holds.
+    writeFileSync(keys, '');
+    owner.user = world.aPerson('Bea');
+    owner.restart();
+    await owner.sync();
+    rmSync(keys);
+    renameSync(`${keys}.held`, keys);
+    expect(teamFilesOf(owner)).toContainEqual(expect.stringMatching(/^team-.*sqlite$/));
+    owner.user = olga;
+    owner.restart();
+    expect(await titlesOn()).toEqual(['Max: Plan']);
   });
 
   it('show nothing to another account on the computer, and are kept for the one that reads them', async () => {

@@ -25,9 +25,12 @@ const teamsOf = (list: unknown, single: unknown) =>
 
 const membershipsOf = (answer: Record<string, unknown>) => teamsOf(answer.memberships, answer.membership);
 
+/** Every answer has one of them, whatever the backend's version; null or empty where the account has no such team. */
+const TEAM_FIELDS = ['owned_teams', 'owned', 'managed_teams', 'managed', 'memberships', 'membership'];
+
 /** Null for an answer without the right form: read as "no teams", it would have keys and stores deleted. */
 export function readMyTeams(answer: unknown): MyTeams | null {
-  if (!isRecord(answer)) return null;
+  if (!isRecord(answer) || !TEAM_FIELDS.some((field) => field in answer)) return null;
   const withId = (list: unknown) => recordsOf(list).filter(({ id }) => id);
   const readTeam = (team: Record<string, unknown>) => ({
     ...team,

@@ -1,6 +1,7 @@
 /** Where the stores and keys of teams lie in the program's folder. */
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { orElse } from '@workmosaic/shared';
 
 /** The only form of a team's id that may become part of a file name. */
 export const TEAM_ID_RE = /^[A-Za-z0-9-]{1,64}$/;
@@ -14,12 +15,13 @@ export const teamDbName = (teamId: string): string => `team-${teamId}.sqlite`;
 export const keyFile = (userDataDir: string, prefix: KeyPrefix, id: string): string =>
   join(userDataDir, 'teams', `${prefix}-${id}.bin`);
 
-/** Empty for a folder that can't be read. */
+/** Throws for a folder that is there but can't be read now: taken for empty, it would have teams' data removed. */
 export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);
-  } catch {
-    return [];
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    throw error;
   }
 }
 
@@ -39,6 +41,6 @@ export const listKeyIds = (userDataDir: string): string[] => [
 /** The path of a team's store; without an id, of the only store there is. Empty where that leaves none, or several. */
 export function teamFile(userDataDir: string, teamId?: string | null): string {
   if (teamId) return TEAM_ID_RE.test(teamId) ? join(userDataDir, teamDbName(teamId)) : '';
-  const ids = listTeamDbIds(userDataDir);
+  const ids = orElse(() => listTeamDbIds(userDataDir), []);
   return ids.length === 1 ? join(userDataDir, teamDbName(ids[0])) : '';
 }

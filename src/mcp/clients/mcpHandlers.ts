@@ -38,7 +38,7 @@ function currentEntry({ app, utility: { os } }: Computer, target: McpTarget): Se
   return { command: join(folder, bridgeProgram(os)), args: [mcpEndpoint(app.paths.userData, target, os)] };
 }
 
-const hasLocalTeamKey = (userDataDir: string) => listKeyIds(userDataDir).length > 0;
+const hasLocalTeamKey = (userDataDir: string) => orElse(() => listKeyIds(userDataDir).length > 0, false);
 
 /** The pages ask at every focus of their window, so this only reads small local files. */
 function getStatus(computer: Computer) {

@@ -1,4 +1,4 @@
-import { failed, listOf } from '@workmosaic/shared';
+import { failed, listOf, orElse } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { WipeReply } from '../../bridge/channels/teams.ts';
 import { registerHandlers } from '../../bridge/handlers.ts';
@@ -20,7 +20,7 @@ export function registerMembershipHandlers(registry: ChannelRegistry, services: 
     'teams:getState': () => catchFailure(readTeamsState(services)),
     'teams:isLocalOwner': () => ({
       success: true,
-      isOwner: listKeyIds(services.userDataDir).some(services.storeFile),
+      isOwner: orElse(() => listKeyIds(services.userDataDir).some(services.storeFile), false),
     }),
     'teams:kickIngest': async () => {
       await services.getTeamLoops()?.kickIngest();

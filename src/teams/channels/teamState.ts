@@ -1,4 +1,4 @@
-import type { Outcome } from '@workmosaic/shared';
+import { type Outcome, orElse } from '@workmosaic/shared';
 import type {
   ManagedTeam,
   ManagedTeamRecord,
@@ -28,7 +28,7 @@ export async function readTeamsState(services: TeamServices): Promise<Outcome<Te
   const managed = await Promise.all(teams.managed.map((team) => managedTeamOf(services, team)));
   if (managed.some(({ keyState }) => keyState === 'stored')) services.kickLoops();
   // A manager may share the computer with the team's owner, whose keys are no leftovers.
-  const ownerKeys = managed.length > 0 ? [] : services.keyStore.ids();
+  const ownerKeys = managed.length > 0 ? [] : orElse(services.keyStore.ids, []);
   return {
     success: true,
     owned,

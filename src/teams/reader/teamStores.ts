@@ -61,8 +61,13 @@ export function createTeamStores(places: TeamPlaces, log: LoopLog) {
     },
 
     removeUnusedFiles(teams: MyTeams): void {
-      reconcileManagedCopies(teams);
-      applyFileRule(teams);
+      try {
+        reconcileManagedCopies(teams);
+        applyFileRule(teams);
+      } catch {
+        // The folder of keys can't be read now: a team whose key lies there would seem to have none.
+        log('team_files_unreadable');
+      }
     },
 
     /** Moves the stores' write-ahead logs into their files, which else might wait until the program ends. */

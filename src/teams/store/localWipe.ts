@@ -4,6 +4,7 @@
  */
 import { rmSync, statSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { messageOf, orElse } from '@workmosaic/shared';
 import {
   KEY_PREFIXES,
   keyFile,
@@ -50,7 +51,7 @@ const storeFolders = (userDataDir: string): string[] => [
 
 /** Removes a store with its logs, which go first: a log without its store would be applied to the next, empty one. */
 function wipeFileSet(userDataDir: string, name: string): string[] {
-  const survivors = storeFolders(userDataDir).flatMap((folder) =>
+  const survivors = orElse(() => storeFolders(userDataDir), [userDataDir]).flatMap((folder) =>
     remove(['-shm', '-wal', ''].map((ending) => join(folder, name + ending))),
   );
   if (survivors.length > 0) console.warn('[teams] files survived the wipe:', survivors.join(', '));
@@ -71,21 +72,25 @@ export const createTeamFiles = ({ userDataDir }: Pick<TeamPlaces, 'userDataDir'>
 });
 
 function disconnectIfKeyless({ userDataDir, disconnectAiClient }: TeamPlaces): void {
-  if (listKeyIds(userDataDir).length === 0) disconnectAiClient();
+  // Keys that can't be seen now may still be there.
+  if (orElse(() => listKeyIds(userDataDir).length === 0, false)) disconnectAiClient();
 }
 
 /** Removes the stores and keys of all teams. */
 export function wipeLocalTeamState({ userDataDir, disconnectAiClient }: TeamPlaces): string[] {
-  const teamIds = new Set(storeFolders(userDataDir).flatMap(listTeamDbIds));
-  const survivors = [
-    ...wipeLegacyTeamDb(userDataDir),
-    ...[...teamIds].flatMap((teamId) => wipeLocalTeamDb(userDataDir, teamId)),
-    ...KEY_PREFIXES.flatMap((prefix) =>
-      remove(keyFileIds(userDataDir, prefix).map((id) => keyFile(userDataDir, prefix, id))),
-    ),
-  ];
   disconnectAiClient();
-  return survivors;
+  try {
+    const teamIds = new Set(storeFolders(userDataDir).flatMap(listTeamDbIds));
+    return [
+      ...wipeLegacyTeamDb(userDataDir),
+      ...[...teamIds].flatMap((teamId) => wipeLocalTeamDb(userDataDir, teamId)),
+      ...KEY_PREFIXES.flatMap((prefix) =>
+        remove(keyFileIds(userDataDir, prefix).map((id) => keyFile(userDataDir, prefix, id))),
+      ),
+    ];
+  } catch (error) {
+    return [messageOf(error)];
+  }
 }
 
 /** Removes a team's store and its owner's key. A manager's copy of the key stays: both may share a computer. */
@@ -112,7 +117,7 @@ export const hasStaleManagedCopies = (userDataDir: string, keep: KeptManagedKeys
 
 /** Removes a manager's keys of teams that they no longer manage. */
 export function wipeManagedCopies(places: TeamPlaces, keep: KeptManagedKeys): string[] {
-  const survivors = remove(staleManagedCopies(places.userDataDir, keep));
+  const survivors = remove(orElse(() => staleManagedCopies(places.userDataDir, keep), []));
   disconnectIfKeyless(places);
   return survivors;
 }

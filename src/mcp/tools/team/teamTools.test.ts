@@ -237,6 +237,7 @@ it('asks which of several is meant', async () => {
       "! Multiple members match "grace": GRACE (h), Grace (g). Pass the member_user_id instead.",
     ]
   `);
+  expect(await ask('team_summary', { team: 't3' })).toBe("! Could not read this team's data.");
   expect(await ask('list_members')).toContain(
     "## acme\n\nNo current members are mirrored yet.\n\n## t3\n\nCould not read this team's data.",
   );

@@ -5,7 +5,7 @@ import { paragraphs, todayLine } from '../format.ts';
 import { queryOf } from '../search.ts';
 import { columnsOf, openReadOnly, readSettingsFile, type ToolSources } from '../sources.ts';
 import { runStatement, sqlOf } from '../sqlStatement.ts';
-import { asTool, EarlyReply, type ToolArguments, withClose } from '../toolReply.ts';
+import { asTool, EarlyReply, refusal, type ToolArguments, withClose } from '../toolReply.ts';
 import { Members, memberLines } from './members.ts';
 import { listTeams, resolveTeam, type TeamFile, withFile } from './teamFiles.ts';
 import { personTimeline, teamSummary } from './teamReports.ts';
@@ -15,19 +15,20 @@ import { searchTeam } from './teamSearch.ts';
 const NO_TEAM_DATA =
   'No team data yet. Data arrives after members join the team and the Workmosaic app ingests their bundles. Keep the app running and ask again later.';
 
+const UNREADABLE = "Could not read this team's data.";
+
 /** Tools over the teams' stores. They never open the store of the person's own history. */
 export function createTeamTools(sources: ToolSources) {
   function withTeam(args: ToolArguments, answer: (call: TeamCall, args: ToolArguments) => string): string {
     const teams = listTeams(sources);
-    const text =
-      teams.length > 0 &&
-      withFile(resolveTeam(teams, args.team).file, (db) => {
-        const store = openStore(db);
-        const isEmpty =
-          !store || (store.members.roster.length === 0 && store.members.blocksThrough.size === 0);
-        return !isEmpty && answer({ ...readSettingsFile(sources).moment, ...store }, args);
-      });
-    if (!text) throw new EarlyReply({ text: NO_TEAM_DATA });
+    if (teams.length === 0) throw new EarlyReply({ text: NO_TEAM_DATA });
+    const text = withFile(resolveTeam(teams, args.team).file, (db) => {
+      const store = openStore(db);
+      if (!store) return null;
+      const isEmpty = store.members.roster.length === 0 && store.members.blocksThrough.size === 0;
+      return isEmpty ? NO_TEAM_DATA : answer({ ...readSettingsFile(sources).moment, ...store }, args);
+    });
+    if (text === null) throw refusal(UNREADABLE);
     return text;
   }
 
@@ -39,7 +40,7 @@ export function createTeamTools(sources: ToolSources) {
         const store = openStore(db);
         return store && memberLines(db, store.members, moment);
       });
-      return paragraphs(`## ${markdownText(name ?? id)}`, list || "Could not read this team's data.");
+      return paragraphs(`## ${markdownText(name ?? id)}`, list || UNREADABLE);
     };
     const lists =
       teams.length > 1 && !args.team
