@@ -9,7 +9,7 @@ import {
   breakDownBlock,
   type RibbonSegment,
   spanRibbonSegments,
-  spansWithin,
+  spansOfBlock,
   type TimelineBlock,
   useBlockSpans,
 } from '../timeline/index.ts';
@@ -39,7 +39,7 @@ export function useBlockContent(block: TimelineBlock, isOwn: boolean): BlockCont
       title: entry.title,
       atMs: minuteToInstant(localDate, doneEntryMinute(entry)),
     }));
-    const spans = spansWithin(read ?? [], block.start_ms, block.end_ms);
+    const spans = spansOfBlock(read ?? [], block);
     const breakdown = breakDownBlock(block, spans, doneItems);
     const indexOf = ({ span_id }: { span_id: string }) => breakdown.taskIndexBySpanId.get(span_id) ?? null;
     return {

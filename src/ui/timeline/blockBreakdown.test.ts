@@ -5,7 +5,7 @@ import {
   mergeSpanLanes,
   ribbonLegend,
   spanRibbonSegments,
-  spansWithin,
+  spansOfBlock,
   summarizeDaySpans,
 } from './spanRibbon.ts';
 import { mergeStretches } from './stretches.ts';
@@ -129,17 +129,39 @@ it('draws spans as pieces of one bar', () => {
   expect(mergeSpanLanes(spans, undefined, (span) => Number(span.span_id === 'Code@09:10'))).toHaveLength(4);
 });
 
-it('shows of the neighbours of a window only what lies in it', () => {
+it('gives each visit with all its time to the block in which it ended', () => {
   const spans = [
     aSpan('Mail', '08:00', '09:00'),
     aSpan('Slack', '08:50', '09:10'),
     aSpan('Code', '09:10', '10:00'),
-    aSpan('Zoom', '10:00', '11:00'),
+    aSpan('Zoom', '09:59', '11:00'),
   ];
-  const within = spansWithin(spans, at('09:00'), at('10:00'));
-  expect(within.map((span) => [span.app, span.first_opened_at, span.last_active_at])).toEqual([
+  const window = { start_ms: at('09:00'), end_ms: at('10:00'), is_live: false };
+  const told = (block: typeof window) =>
+    spansOfBlock(spans, block).map((span) => [span.app, span.first_opened_at, span.last_active_at]);
+  const own = [
     ['Slack', at('09:00'), at('09:10')],
     ['Code', at('09:10'), at('10:00')],
+  ];
+  expect(told(window)).toEqual(own);
+  expect(told({ ...window, is_live: true })).toEqual([...own, ['Zoom', at('09:59'), at('10:00')]]);
+});
+
+it('tells the applications of time that several tasks share', () => {
+  const [block] = mergeTimelineBlocks([
+    aRow('Offer', '09:00', '09:20'),
+    aRow('Mostly Chat', '09:20', '09:23', { session_id: 'pool' }),
+    aRow('Chat', '09:23', '09:26'),
+  ]);
+  const spans = [
+    aSpan('Word', '09:00', '09:20', { session_id: 'Offer' }),
+    aSpan('Slack', '09:20', '09:23', { session_id: 'Chat' }),
+    aSpan('Teams', '09:23', '09:26', { session_id: 'Chat' }),
+  ];
+  expect(breakDownBlock(block, spans).subtasks.map(({ title, apps }) => [title, apps[0].label])).toEqual([
+    ['Offer', 'Word'],
+    ['Mostly Chat', 'Slack'],
+    ['Chat', 'Teams'],
   ]);
 });
 

@@ -1,4 +1,4 @@
-import { isPoolTitle, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { holdsVisit, isPoolTitle, ONE_MINUTE_MS, rowExtent } from '@workmosaic/shared';
 import {
   type BlockSpan,
   categoryLabelOf,
@@ -83,8 +83,11 @@ export function breakDownBlock(
   );
   const spansByTask = rowsByTask.map((): BlockSpan[] => []);
   const taskIndexBySpanId = new Map<string, number>();
+  const extents = rowsByTask.flatMap((rows, index) => rows.map((row) => ({ ...rowExtent(row), index })));
+  // The row tells more than the session: one that pools several tasks has none of their sessions.
+  const taskAround = (span: BlockSpan) => extents.find((extent) => holdsVisit(extent, span))?.index;
   for (const span of spans) {
-    const index = span.session_id ? taskBySession.get(span.session_id) : undefined;
+    const index = span.session_id ? (taskAround(span) ?? taskBySession.get(span.session_id)) : undefined;
     if (index === undefined) continue;
     taskIndexBySpanId.set(span.span_id, index);
     spansByTask[index].push(span);

@@ -1,3 +1,4 @@
+import { holdsVisit } from '@workmosaic/shared';
 import {
   type BlockSpan,
   CATEGORY_COLORS,
@@ -9,6 +10,7 @@ import {
   surfaceLabel,
 } from '../surfaces/index.ts';
 import { spanExtentMs } from './blockBreakdown.ts';
+import type { TimelineBlock } from './timelineBlocks.ts';
 
 export const SPAN_LANE_GAP_MS = 30_000;
 /** So that a glance can still be seen and pointed at. */
@@ -81,14 +83,22 @@ export interface RibbonSegment {
 
 const clamp = (value: number, min: number, max: number) => Math.min(Math.max(value, min), max);
 
-/** The parts of spans that lie in a window. Neighbours that only touch it would be drawn across it at their whole length. */
-export function spansWithin(spans: readonly BlockSpan[], startMs: number, endMs: number): BlockSpan[] {
+/**
+ * The visits of a block. One that reaches beyond the block belongs to the next with all its time; one that began before
+ * it is drawn from the block's start on.
+ */
+export function spansOfBlock(
+  spans: readonly BlockSpan[],
+  { start_ms, end_ms, is_live }: Pick<TimelineBlock, 'start_ms' | 'end_ms' | 'is_live'>,
+): BlockSpan[] {
+  // A live block has grown by the time its visits are read.
+  const extent = { start: start_ms, end: is_live ? Number.POSITIVE_INFINITY : end_ms };
   return spans
-    .filter((span) => span.first_opened_at < endMs && span.last_active_at > startMs)
+    .filter((span) => holdsVisit(extent, span))
     .map((span) => ({
       ...span,
-      first_opened_at: Math.max(span.first_opened_at, startMs),
-      last_active_at: Math.min(span.last_active_at, endMs),
+      first_opened_at: clamp(span.first_opened_at, start_ms, end_ms),
+      last_active_at: Math.min(span.last_active_at, end_ms),
     }));
 }
 

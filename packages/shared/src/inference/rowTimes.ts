@@ -43,3 +43,14 @@ export function rowExtent(row: RowTimes): { start: number; end: number } {
   const end = parseWindowEnd(row);
   return { start, end: end !== null && end > start ? end : start + activeSecondsOf(row) * 1000 };
 }
+
+/**
+ * Whether a visit is one of those that a row, or a block of rows, was made of: with all its time, never with a part. Its
+ * end tells, for it may begin some seconds before the row's, while the one before was still open.
+ */
+export function holdsVisit(
+  { start, end }: { start: number; end: number },
+  { last_active_at }: { last_active_at: number },
+): boolean {
+  return start < last_active_at && Math.floor(last_active_at) <= end;
+}
