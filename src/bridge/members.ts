@@ -88,7 +88,7 @@ export const namespacedRequests = {
   ],
   sync: ['hasConnectedClients'],
   tracking: ['getState', 'pause', 'resume'],
-  spans: ['getForBlock'],
+  spans: ['getForBlock', 'getForDay'],
   tasks: ['getLive', 'rename', 'delete', 'runsForRange', 'renameGroup'],
   taskContext: ['get', 'set'],
   extensions: [

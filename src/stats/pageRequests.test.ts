@@ -22,6 +22,7 @@ let blocks: BlockStore;
 let spans: SpanStore;
 let userId: string | null;
 let isStarted: boolean;
+let openVisit: Span | null;
 
 const handlers = new Map<string, (...args: unknown[]) => unknown>();
 const registry = {
@@ -41,6 +42,7 @@ beforeEach(() => {
   spans = new SpanStore({ userDataDir: folder });
   userId = 'ann';
   isStarted = true;
+  openVisit = null;
   const authManager = {
     ensureValidToken: async () => userId !== null,
     getSession: () => (userId === null ? null : { user: { id: userId } }),
@@ -62,6 +64,8 @@ beforeEach(() => {
     getLiveBlock: () => {
       throw new Error('no engine');
     },
+    getOpenVisit: () => openVisit,
+    getUnnamedVisit: () => null,
     getTaskEventStore: whenStarted(() => tasks),
     getAuthManager: whenStarted(() => authManager),
     getSettingsManager: () => ({ getCommandRouter: () => router }),
@@ -221,10 +225,12 @@ it('shows visits without what was captured on them', async () => {
     const window = { from: NINE, to: NINE + 30 * MINUTE, ...more };
     return (await ask<Promise<{ spans: SpanView[] }>>('spans:getForBlock', window)).spans;
   };
+  openVisit = { ...aVisit('open', 12), session_id: 's' };
   const shown = await read();
   expect(shown.map(({ span_id, session_id }) => [span_id, session_id])).toEqual([
     ['early', 's'],
     ['late', null],
+    ['open', 's'],
   ]);
   expect([JSON.stringify(shown).includes('Secret'), shown[0].media_active_seconds]).toEqual([false, 0]);
   expect(await read({ userId: 'ben' })).toEqual([]);
@@ -268,8 +274,9 @@ it('answers statistics for whoever is signed in', async () => {
 it('answers with nothing while the services are absent', async () => {
   isStarted = false;
   const none = { blockEvents: [], taskEvents: [], unblockDays: [] };
-  expect(ask('tasks:getLive')).toEqual({ liveBlock: null });
+  expect(ask('tasks:getLive')).toEqual({ liveBlock: null, unnamedVisit: null });
   expect(await ask('spans:getForBlock', {})).toEqual({ spans: [] });
+  expect(await ask('spans:getForDay', '2026-03-10')).toEqual({ activeSeconds: 0, spans: [] });
   expect(await ask('stats:fetchRange', { from: '2026-03-01', to: '2026-04-01' })).toEqual({
     ...none,
     error: 'cache_not_initialized',

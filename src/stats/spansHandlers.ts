@@ -1,11 +1,20 @@
 import { type DayRange, isReservedName, messageOf, ONE_DAY_MS } from '@workmosaic/shared';
 import { z } from 'zod';
-import type { DayRun, EditResult, LiveRow, RunsForRange, SpanView } from '../bridge/channels/timeline.ts';
+import type {
+  DayRun,
+  DayVisits,
+  EditResult,
+  LiveRow,
+  RunsForRange,
+  SpanView,
+  UnnamedVisit,
+} from '../bridge/channels/timeline.ts';
 import type { ArgumentsOf } from '../bridge/channels.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { collapseToRuns, RUN_BAND_MIN_ACTIVE_SEC, RUNS_RANGE_MAX_DAYS, toDayRun } from './collapseToRuns.ts';
+import { type DayRow, visitsOfDay } from './dayVisits.ts';
 import type { Correction } from './profileEntries.ts';
 import { DayRunsMemo } from './runsCache.ts';
 import { type Account, signedInUser } from './signedInUser.ts';
@@ -16,17 +25,33 @@ import { artifactKey, primaryItem } from './workThreads.ts';
 
 type Maybe<Service> = Service | null | undefined;
 type SpansChannel =
-  'tasks:getLive' | 'tasks:runsForRange' | 'tasks:rename' | 'tasks:delete' | 'spans:getForBlock';
+  | 'tasks:getLive'
+  | 'tasks:runsForRange'
+  | 'tasks:rename'
+  | 'tasks:delete'
+  | 'spans:getForBlock'
+  | 'spans:getForDay';
+
+type SpanReader = Pick<SpanStore, 'warm' | 'readAttributions' | 'spansInWindow'>;
 
 /** Each getter is asked at the moment of a request and answers nothing while its service is absent. */
 export interface SpansHandlerDeps {
   now: () => number;
-  getSpanStore(): Maybe<Pick<SpanStore, 'warm' | 'readAttributions' | 'spansInWindow'>>;
+  getSpanStore(): Maybe<SpanReader>;
   getLiveBlock(): Maybe<LiveRow>;
+  /** The visit that is going on, with the session that it continues. */
+  getOpenVisit(): Maybe<Span>;
+  getUnnamedVisit(): Maybe<UnnamedVisit>;
   getTaskEventStore(): Maybe<
     Pick<
       TaskEventStore,
-      'selectLocalDateRange' | 'getDayEdits' | 'selectByIds' | 'renameRows' | 'deleteUserRows'
+      | 'selectLocalDateRange'
+      | 'selectTail'
+      | 'getWatermark'
+      | 'getDayEdits'
+      | 'selectByIds'
+      | 'renameRows'
+      | 'deleteUserRows'
     >
   >;
   getAuthManager(): Maybe<Pick<Account, 'getSession'>>;
@@ -59,12 +84,16 @@ const Rename = Rows.extend({
 });
 const Window = z.object({ from: z.number(), to: z.number(), userId: z.string().optional() });
 
+const noVisits = (): DayVisits => ({ activeSeconds: 0, spans: [] });
 const noRuns = (): RunsForRange => ({ days: {}, edits: {}, bandMinActiveSec: RUN_BAND_MIN_ACTIVE_SEC });
 
 export function registerSpansHandlers(registry: ChannelRegistry, deps: SpansHandlerDeps) {
   const runsOfDays = new DayRunsMemo<DayRun[]>();
   return registerHandlers<SpansChannel, unknown>(registry, {
-    'tasks:getLive': () => ({ liveBlock: readLiveBlock(deps) }),
+    'tasks:getLive': () => ({
+      liveBlock: orNull(deps.getLiveBlock),
+      unnamedVisit: orNull(deps.getUnnamedVisit),
+    }),
     'tasks:runsForRange': {
       args: [RunDays],
       refuse: noRuns,
@@ -85,12 +114,17 @@ export function registerSpansHandlers(registry: ChannelRegistry, deps: SpansHand
       refuse: () => ({ spans: [] }),
       handle: async (_sender, window) => ({ spans: await readSpans(deps, window) }),
     },
+    'spans:getForDay': {
+      args: [z.iso.date()],
+      refuse: noVisits,
+      handle: (_sender, localDate) => readDay(deps, localDate),
+    },
   });
 }
 
-function readLiveBlock({ getLiveBlock }: SpansHandlerDeps): LiveRow | null {
+function orNull<Answer>(read: () => Maybe<Answer>): Answer | null {
   try {
-    return getLiveBlock() ?? null;
+    return read() ?? null;
   } catch {
     return null;
   }
@@ -203,15 +237,52 @@ async function readSpans(
   await spanStore.warm({ fromMs: from, toMs: to });
   const signedIn = signedInUser(deps.getAuthManager())?.id;
   if (!signedIn || (userId && userId !== signedIn)) return [];
-  const attributions = spanStore.readAttributions();
-  return spanStore
-    .spansInWindow({ fromMs: from, toMs: to, userId: signedIn })
-    .sort((a, b) => (a.first_opened_at ?? 0) - (b.first_opened_at ?? 0))
-    .map((span) => toSpanView(span, attributions));
+  return visitsBetween(deps, spanStore, { fromMs: from, toMs: to, userId: signedIn }).map(toSpanView);
+}
+
+/** Those in the ledger and the one that is going on, by start, each with its task's session. */
+function visitsBetween(
+  { getOpenVisit }: SpansHandlerDeps,
+  spanStore: SpanReader,
+  window: { fromMs: number; toMs: number; userId: string },
+): Span[] {
+  const sessions = spanStore.readAttributions();
+  const visits = spanStore
+    .spansInWindow(window)
+    .map((span) => ({ ...span, session_id: sessions.get(span.span_id) ?? null }));
+  const open = orNull(getOpenVisit);
+  const isInside = open && open.last_active_at >= window.fromMs && open.first_opened_at <= window.toMs;
+  if (isInside && !visits.some(({ span_id }) => span_id === open.span_id)) visits.push(open);
+  return visits.sort((a, b) => (a.first_opened_at ?? 0) - (b.first_opened_at ?? 0));
+}
+
+async function readDay(deps: SpansHandlerDeps, localDate: string): Promise<DayVisits> {
+  const [spanStore, store] = [deps.getSpanStore(), deps.getTaskEventStore()];
+  if (!spanStore || !store) return noVisits();
+  // Wherever the person was on that day, and however far into the night they worked.
+  const noonMs = Date.parse(localDate) + ONE_DAY_MS / 2;
+  const window = { fromMs: noonMs - 2 * ONE_DAY_MS, toMs: noonMs + 2 * ONE_DAY_MS };
+  await spanStore.warm(window);
+  const userId = signedInUser(deps.getAuthManager())?.id;
+  if (!userId) return noVisits();
+
+  const ownRows = store.selectLocalDateRange({ userId, fromDate: localDate, toDate: localDate });
+  const tail = store.selectTail({ userId });
+  const error = ownRows.error ?? tail.error;
+  if (error) throw new Error(error.message);
+  const live = orNull(deps.getLiveBlock);
+  const rows = [...ownRows.data, ...tail.data, ...(live ? [live] : [])];
+  const { activeSeconds, spans } = visitsOfDay({
+    localDate,
+    rows: [...new Map<string, DayRow>(rows.map((row) => [row.id, row])).values()],
+    visits: visitsBetween(deps, spanStore, { ...window, userId }),
+    watermarkMs: store.getWatermark(userId),
+  });
+  return { activeSeconds, spans: spans.map(toSpanView) };
 }
 
 /** Titles and texts were captured for the background process alone. */
-function toSpanView(span: Span, attributions: ReadonlyMap<string, string>): SpanView {
+function toSpanView(span: Span): SpanView {
   return {
     span_id: span.span_id,
     surface_type: span.surface_type,
@@ -221,6 +292,6 @@ function toSpanView(span: Span, attributions: ReadonlyMap<string, string>): Span
     last_active_at: span.last_active_at,
     active_seconds: span.active_seconds,
     media_active_seconds: span.media_active_seconds ?? 0,
-    session_id: attributions.get(span.span_id) ?? null,
+    session_id: span.session_id,
   };
 }

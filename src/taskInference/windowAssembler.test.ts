@@ -57,6 +57,30 @@ it('takes no work for the present one that ended before a pause', async () => {
   expect(desk.hub.getLiveBlock()).toBeNull();
 });
 
+it('tells what the person is on while nothing has named it, also over a glance elsewhere', async () => {
+  await open();
+  const current = () => desk.hub.getAssembler()!.getUnnamedVisit();
+  desk.focus('EXCEL', 'Budget');
+  await desk.work(12);
+  desk.focus('WINWORD', 'Letter.docx');
+  await desk.work(1);
+  expect(current()).toBeNull();
+  await desk.work(104);
+  const letter = { title: 'Letter.docx', surface: 'app:WINWORD', active_seconds: 6300 };
+  expect(current()).toMatchObject(letter);
+  // What exports tell as the work in progress stays what has a name.
+  expect(desk.hub.getLiveBlock()).toMatchObject({ title: 'Budget', active_seconds: 720 });
+  desk.answerMs = null;
+  desk.focus('OUTLOOK');
+  await desk.work(1);
+  expect(current()).toMatchObject(letter);
+  await desk.work(1);
+  expect(current()).toMatchObject({ title: 'Outlook' });
+  desk.focus('EXCEL', 'Budget');
+  await desk.work(2);
+  expect(current()).toBeNull();
+});
+
 describe.each([
   { backend: 'answers at once', answerMs: 0 },
   { backend: 'is still naming the work before', answerMs: 100_000 },

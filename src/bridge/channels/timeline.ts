@@ -16,6 +16,16 @@ export interface LiveRow
   is_live: true;
 }
 
+/** What the person is on while nothing has named it yet. */
+export interface UnnamedVisit {
+  user_id: string;
+  /** The window's title or, without one, the application's name. */
+  title: string;
+  /** In the form in which rows list their surfaces. */
+  surface: string;
+  active_seconds: number;
+}
+
 /** Rows of a day that belong together, named after the task that dominates them. */
 export interface DayRun {
   name: string;
@@ -50,6 +60,13 @@ export interface SpanView {
   session_id: string | null;
 }
 
+/** The active time of a local day, and the visits that it was spent on. */
+export interface DayVisits {
+  /** That of the day's rows, and of what waits for its row still. */
+  activeSeconds: number;
+  spans: SpanView[];
+}
+
 export type EditResult = { success: true; changed: number } | { success: false; error: string };
 
 /** Requests about the timeline, its spans, the pause of tracking and the work context. */
@@ -58,9 +75,12 @@ export interface TimelineChannels {
   /** One of "15m", "1h", "2h" and "rest_of_day". */
   'tracking:pause': (preset: string) => TrackingState;
   'tracking:resume': () => TrackingState;
-  /** The person's visits in a stretch of time, in epoch milliseconds. */
+  /** The person's visits in a stretch of time, in epoch milliseconds, with the one that is going on. */
   'spans:getForBlock': (window: { from: number; to: number; userId?: string }) => { spans: SpanView[] };
-  'tasks:getLive': () => { liveBlock: LiveRow | null };
+  /** A row counts on its own day, and so do the visits that it was made of, on whatever day they took place. */
+  'spans:getForDay': (localDate: string) => DayVisits;
+  /** With an unnamed visit, the live block is what the person did before. */
+  'tasks:getLive': () => { liveBlock: LiveRow | null; unnamedVisit: UnnamedVisit | null };
   'tasks:rename': (edit: { ids: readonly string[]; title: string }) => EditResult;
   'tasks:delete': (edit: { ids: readonly string[] }) => EditResult;
   'tasks:runsForRange': (range: DayRange) => RunsForRange;

@@ -1,10 +1,12 @@
-import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { surfaceKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
 import { callIdentity } from '../../sensing/index.ts';
 import { type DerivedRow, type LabeledSpan, labeledSpanOf } from '../taskEventsWriter.ts';
 import { blocksOf, rowsOf } from './emit.ts';
-import { type Engine, tailUserId } from './engine.ts';
+import { type Engine, tailUserId, totalSeconds } from './engine.ts';
 import { spanMinDurationSec } from './finalize.ts';
 import { takesInput } from './inputs.ts';
+import { windowNameOf } from './plainNames.ts';
 import {
   isPlaceExpired,
   isScrollExpired,
@@ -12,6 +14,10 @@ import {
   placeRedecisionQualifies,
 } from './routing.ts';
 import { isStaticFeedSpan } from './scrollBouts.ts';
+import type { Span } from './span.ts';
+
+const { MIN_CONTIGUOUS_WRITE_SEC, TIMELINE_IDLE_BREAK_SEC } = TASK_INFERENCE_CONFIG;
+const BREAK_MS = TIMELINE_IDLE_BREAK_SEC * 1000;
 
 /** The block in progress, in the shape of a timeline row. */
 export interface LiveBlock extends DerivedRow {
@@ -23,10 +29,7 @@ export interface LiveBlock extends DerivedRow {
 export function getLiveBlock(engine: Engine): LiveBlock | null {
   const userId = tailUserId(engine);
   if (!takesInput(engine) || userId === null) return null;
-  // A glance at something else doesn't replace the work in progress.
-  const block = blocksOf(liveLabeledSpans(engine)).findLast(
-    ({ active_seconds }) => active_seconds >= TASK_INFERENCE_CONFIG.MIN_CONTIGUOUS_WRITE_SEC,
-  );
+  const block = blocksOf(liveLabeledSpans(engine)).findLast(isNoGlance);
   if (!block || isOver(engine, block.end)) return null;
   const [row] = rowsOf(engine, [block], userId);
   if (engine.frozenBlockIds.has(row.id)) return null;
@@ -34,12 +37,48 @@ export function getLiveBlock(engine: Engine): LiveBlock | null {
   return { ...row, evidence, is_live: true };
 }
 
+/** A glance at something else doesn't replace the work in progress. */
+const isNoGlance = ({ active_seconds }: Pick<Span, 'active_seconds'>) =>
+  active_seconds >= MIN_CONTIGUOUS_WRITE_SEC;
+
+/**
+ * What the person is on while nothing has named it yet: they are there still, or only glance elsewhere. Null as soon as
+ * they are back at named work.
+ */
+export function getUnnamedVisit(engine: Engine): UnnamedVisit | null {
+  if (!takesInput(engine) || tailUserId(engine) === null) return null;
+  const open = getOpenVisit(engine);
+  const isUnnamed = open !== null && open.session_id === null;
+  const named = blocksOf(liveLabeledSpans(engine)).findLast(isNoGlance);
+  const visits = [...engine.unclusteredSpans, ...(isUnnamed ? [open] : [])].filter(
+    ({ last_active_at }) => last_active_at >= (named?.end ?? 0),
+  );
+  const secondsAt = (surface: string) =>
+    totalSeconds(visits.filter(({ surface_identity }) => surface_identity === surface));
+  const visit = visits.findLast((each) => isNoGlance({ active_seconds: secondsAt(each.surface_identity) }));
+  if (!visit || engine.now() - visit.last_active_at >= BREAK_MS) return null;
+  return {
+    user_id: visit.user_id,
+    title: windowNameOf(visit),
+    surface: surfaceKey(visit),
+    active_seconds: Math.round(secondsAt(visit.surface_identity)),
+  };
+}
+
+/** The visit that is going on, with the session that it continues if its surface is known. A glance is none. */
+export function getOpenVisit(engine: Engine): Span | null {
+  const span = engine.activeSpan;
+  if (!span || span.user_id !== tailUserId(engine) || span.active_seconds < spanMinDurationSec(span))
+    return null;
+  return { ...span, session_id: previewOfOpenSpan(engine)?.session_id ?? null };
+}
+
 /**
  * No block goes on across a break this long, unless the open visit began before its end and turns out to be the same
  * work.
  */
 function isOver({ activeSpan, now }: Engine, endMs: number): boolean {
-  const breaksOffMs = endMs + TASK_INFERENCE_CONFIG.TIMELINE_IDLE_BREAK_SEC * 1000;
+  const breaksOffMs = endMs + BREAK_MS;
   return now() >= breaksOffMs && !(activeSpan && activeSpan.first_opened_at < breaksOffMs);
 }
 

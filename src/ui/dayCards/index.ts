@@ -12,4 +12,4 @@ export {
   TopAppsCard,
 } from './dayCards.tsx';
 export { ReadFailure } from './ReadFailure.tsx';
-export { liveExtraSeconds, useDaySummary } from './useDaySummary.ts';
+export { useDaySummary } from './useDaySummary.ts';

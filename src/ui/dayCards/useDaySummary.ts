@@ -1,7 +1,8 @@
+import { ONE_DAY_MS } from '@workmosaic/shared';
 import { useEffect, useMemo } from 'react';
 import { useDayBlocks } from '../blocking/index.ts';
-import { endOfLocalDay } from '../time/index.ts';
-import { readSpans, summarizeDaySpans } from '../timeline/index.ts';
+import { desktopApi } from '../desktopApi.ts';
+import { summarizeDaySpans } from '../timeline/index.ts';
 import { useRequest } from '../useRequest.ts';
 
 const VISITS_POLL_MS = 30_000;
@@ -15,22 +16,22 @@ export function useDaySummary(
   topSurfaces = 5,
 ) {
   const read = async () => {
-    const spans = await readSpans({ from: dayStartMs, to: endOfLocalDay(dayStartMs), userId });
-    return summarizeDaySpans(spans, topSurfaces);
+    const day = await desktopApi()?.spans.getForDay(dayKey);
+    return { ...summarizeDaySpans(day?.spans ?? [], topSurfaces), activeSeconds: day?.activeSeconds ?? 0 };
   };
-  const summary = useRequest(`${userId} ${dayStartMs}`, read, { refreshKey: daySig });
+  const summary = useRequest(`${userId} ${dayKey}`, read, { refreshKey: daySig });
   useEffect(() => whileDayRuns(dayStartMs, summary.refresh), [dayStartMs, summary.refresh]);
   const blocks = useDayBlocks(dayKey, userId, daySig);
   return useMemo(() => ({ summary, blocks }), [summary, blocks]);
 }
 
 /**
- * Refreshes every half minute: visits are stored without a push, which comes only when they are named and change a
- * row.
+ * Refreshes every half minute: the visit that is going on grows without a push, which comes only when visits are named
+ * and change a row. A day goes on past midnight as long as its last row does.
  */
 function whileDayRuns(dayStartMs: number, refresh: () => void): () => void {
   const refreshWhenSeen = () => {
-    if (!document.hidden && Date.now() < endOfLocalDay(dayStartMs)) refresh();
+    if (!document.hidden && Date.now() < dayStartMs + 2 * ONE_DAY_MS) refresh();
   };
   const timer = setInterval(refreshWhenSeen, VISITS_POLL_MS);
   document.addEventListener('visibilitychange', refreshWhenSeen);
@@ -38,14 +39,4 @@ function whileDayRuns(dayStartMs: number, refresh: () => void): () => void {
     clearInterval(timer);
     document.removeEventListener('visibilitychange', refreshWhenSeen);
   };
-}
-
-/** Seconds of the live task that no span holds yet. */
-export function liveExtraSeconds(
-  lastSpanEndMs: number | null | undefined,
-  liveStartMs: number | undefined,
-  liveEndMs: number | undefined,
-): number {
-  if (liveStartMs === undefined || liveEndMs === undefined) return 0;
-  return Math.max(0, Math.round((liveEndMs - Math.max(lastSpanEndMs ?? 0, liveStartMs)) / 1000));
 }

@@ -1,16 +1,37 @@
-import { activeSecondsOf } from '@workmosaic/shared';
+import { activeSecondsOf, formatMinutesHM } from '@workmosaic/shared';
 import { memo } from 'react';
+import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
 import { Card, Placeholder } from '../kit/index.ts';
-import { blockStyle } from '../surfaces/index.ts';
+import { blockStyle, taskColor } from '../surfaces/index.ts';
 import type { TaskRow } from '../timeline/index.ts';
 
 /** "<1m", "45m", "1h", "1h 1m" */
 export function formatElapsed(seconds: number): string {
-  const minutes = Math.round(seconds / 60);
-  if (minutes < 1) return '<1m';
-  const [hours, rest] = [Math.floor(minutes / 60), minutes % 60];
-  if (hours === 0) return `${rest}m`;
-  return rest === 0 ? `${hours}h` : `${hours}h ${rest}m`;
+  return Math.round(seconds / 60) < 1 ? '<1m' : formatMinutesHM(seconds / 60);
+}
+
+/** What the header tells of a task or a visit. */
+interface ShownWork {
+  title: string;
+  color: string;
+  seconds: number;
+  isCurrent: boolean;
+}
+
+function shownWork({ live, unnamed, rows }: HomeHeaderProps): ShownWork | undefined {
+  if (unnamed) {
+    const { title, surface, active_seconds } = unnamed;
+    return { title, color: taskColor(title, [surface]), seconds: active_seconds, isCurrent: true };
+  }
+  const task = live ?? latestRow(rows);
+  return (
+    task && {
+      title: task.title,
+      color: rowDotColor(task),
+      seconds: activeSecondsOf(task),
+      isCurrent: live !== null,
+    }
+  );
 }
 
 export const rowDotColor = (row: TaskRow): string =>
@@ -32,6 +53,8 @@ function latestRow(rows: readonly TaskRow[]): TaskRow | undefined {
 
 interface HomeHeaderProps {
   live: TaskRow | null;
+  /** Shown in place of a task. */
+  unnamed?: UnnamedVisit | null;
   rows: readonly TaskRow[];
   /** The rows could not be read: that there are none says nothing. */
   rowsFailed?: boolean;
@@ -47,23 +70,23 @@ function whyNoTask({ rowsFailed, workSeconds }: HomeHeaderProps): string {
 
 /** What the person is on, and how much of today went to work. */
 export const HomeHeader = memo(function HomeHeader(props: HomeHeaderProps) {
-  const { live, rows, workSeconds } = props;
-  const task = live ?? latestRow(rows);
+  const { workSeconds } = props;
+  const work = shownWork(props);
   return (
     <Card className="flex items-center gap-6 px-5 py-4">
       <div className="min-w-0 flex-1">
-        <p className="text-12 text-soft">{task && !live ? 'Last task' : 'Current task'}</p>
-        {task ? (
+        <p className="text-12 text-soft">{work?.isCurrent === false ? 'Last task' : 'Current task'}</p>
+        {work ? (
           <p className="flex h-7 items-center gap-2.5">
             <span
               aria-hidden
-              className={`size-2.5 shrink-0 rounded-full ${live ? 'animate-breathe' : ''}`}
-              style={{ background: rowDotColor(task) }}
+              className={`size-2.5 shrink-0 rounded-full ${work.isCurrent ? 'animate-breathe' : ''}`}
+              style={{ background: work.color }}
             />
-            <span dir="auto" className="truncate font-semibold text-15" title={task.title}>
-              {task.title}
+            <span dir="auto" className="truncate font-semibold text-15" title={work.title}>
+              {work.title}
             </span>
-            <span className="tabular shrink-0 text-soft">{formatElapsed(activeSecondsOf(task))}</span>
+            <span className="tabular shrink-0 text-soft">{formatElapsed(work.seconds)}</span>
           </p>
         ) : (
           <p className="flex h-7 items-center text-15 text-soft">{whyNoTask(props)}</p>

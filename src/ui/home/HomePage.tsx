@@ -6,7 +6,6 @@ import { TaskCalendar, useStretchFetcher, useTimezone } from '../calendar/index.
 import {
   DistractionsBlockedCard,
   HOME_TOP_SURFACES,
-  liveExtraSeconds,
   ReadFailure,
   TimeByCategoryCard,
   TopAppsCard,
@@ -66,9 +65,6 @@ export function HomePage() {
     setSelected(block);
     setDetailOpen(true);
   }, []);
-  const figures = summary.answer;
-  const workSeconds =
-    figures && figures.activeSeconds + liveExtraSeconds(figures.lastMs, day.liveStartMs, day.liveEndMs);
 
   return (
     <div className="mx-auto flex h-full max-w-275 flex-col gap-4 px-8 pt-2 pb-4 *:shrink-0">
@@ -83,9 +79,10 @@ export function HomePage() {
       <ProfileCard />
       <HomeHeader
         live={day.live}
+        unnamed={day.unnamed}
         rows={day.landed}
         rowsFailed={rowsFailed}
-        workSeconds={summary.failed ? null : workSeconds}
+        workSeconds={summary.failed ? null : summary.answer?.activeSeconds}
       />
       <div className="grid min-h-56 grow basis-0 grid-cols-[minmax(0,1fr)_300px] grid-rows-[minmax(0,1fr)] gap-4">
         <section

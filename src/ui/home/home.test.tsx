@@ -2,7 +2,6 @@ import { act, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { toast } from 'sonner';
 import { expect, it } from 'vitest';
-import { liveExtraSeconds } from '../dayCards/useDaySummary.ts';
 import { TooltipArea } from '../kit/index.ts';
 import { withStandIn } from '../testing/testPage.tsx';
 import { aRow } from '../timeline/testing/testRows.ts';
@@ -14,21 +13,18 @@ it('writes spans of time', () => {
 });
 
 it.each([
-  { case: 'no live task', last: 5000, start: undefined, end: undefined, extra: 0 },
-  { case: 'no span yet', last: null, start: 1000, end: 61_000, extra: 60 },
-  { case: 'spans that reach into it', last: 31_000, start: 1000, end: 61_000, extra: 30 },
-  { case: 'spans that reach beyond it', last: 70_000, start: 1000, end: 61_000, extra: 0 },
-])('counts the live task once with $case', ({ last, start, end, extra }) => {
-  expect(liveExtraSeconds(last, start, end)).toBe(extra);
-});
-
-it.each([
   { case: 'Current task', live: aRow('Now', '11:00', '11:30'), title: 'Now' },
   { case: 'Last task', live: null, title: 'Late' },
-])('shows the "$case"', ({ case: caption, live, title }) => {
+  {
+    case: 'Current task',
+    live: null,
+    unnamed: { user_id: 'ada', title: 'Letter.docx', surface: 'app:WINWORD', active_seconds: 6300 },
+    title: 'Letter.docx',
+  },
+])('shows as "$case" $title', ({ case: caption, live, unnamed, title }) => {
   withStandIn();
   const rows = [aRow('Early', '08:00', '09:00'), aRow('Late', '10:00', '10:30')];
-  render(<HomeHeader live={live} rows={rows} workSeconds={undefined} />);
+  render(<HomeHeader live={live} unnamed={unnamed} rows={rows} workSeconds={undefined} />);
   expect([screen.getByText(caption), screen.getByTitle(title)]).toHaveLength(2);
 });
 

@@ -1,4 +1,4 @@
-import { DESKTOP_DEFAULTS, dayKeysBetween } from '@workmosaic/shared';
+import { activeSecondsOf, DESKTOP_DEFAULTS, dayKeysBetween, sumOf } from '@workmosaic/shared';
 import type { AnswerOf, ArgumentsOf, RequestChannel } from '../../bridge/channels.ts';
 import { type BridgeTransport, createDesktopApi } from '../../bridge/createDesktopApi.ts';
 import { hostDateKey } from '../time/index.ts';
@@ -25,6 +25,7 @@ const READS: readonly RequestChannel[] = [
   'tasks:getLive',
   'tasks:runsForRange',
   'spans:getForBlock',
+  'spans:getForDay',
   'done:getDayEntries',
   'done:getRangeEntries',
   'profile:get',
@@ -93,7 +94,10 @@ function answersFor(state: StandInState): Answers {
       unblockDay: null,
       error: null,
     }),
-    'tasks:getLive': () => ({ liveBlock: state === 'ordinary' ? sampleLiveRow(rows) : null }),
+    'tasks:getLive': () => ({
+      liveBlock: state === 'ordinary' ? sampleLiveRow(rows) : null,
+      unnamedVisit: null,
+    }),
     'tasks:runsForRange': { days: {}, edits: {}, bandMinActiveSec: 300 },
     'tasks:rename': { success: true, changed: 1 },
     'spans:getForBlock': ({ from, to }) => {
@@ -101,6 +105,14 @@ function answersFor(state: StandInState): Answers {
       const known = spans.get(window) ?? sampleSpans(rows, from, to);
       spans.set(window, known);
       return { spans: known };
+    },
+    'spans:getForDay': (day) => {
+      const ofDay = rows.filter(({ local_date }) => local_date === day);
+      const live = state === 'ordinary' && day === today ? sampleLiveRow(rows) : null;
+      return {
+        spans: sampleSpans(ofDay, 0, Number.POSITIVE_INFINITY),
+        activeSeconds: sumOf(live ? [...ofDay, live] : ofDay, activeSecondsOf),
+      };
     },
     'done:getDayEntries': (day) => ({ entries: hasWork && day < today ? sampleDone(day) : [] }),
     'done:getRangeEntries': ({ fromDate, toDate }) => ({

@@ -36,6 +36,7 @@ export function hostFromUrl(text: string | null | undefined): string | null {
 export function formatSeconds(seconds: number): string {
   const whole = Math.max(0, Math.round(seconds));
   if (whole < 60) return `${whole}s`;
-  const minutes = Math.round(whole / 60);
+  // Of the seconds as they are: every other place rounds only once.
+  const minutes = Math.round(seconds / 60);
   return minutes < 60 ? `${minutes}m` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`;
 }

@@ -1,5 +1,9 @@
-import { rowEndMs } from '@workmosaic/shared';
+import { rowEndMs, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
+import type { AnswerOf } from '../../bridge/channels.ts';
 import type { TaskRow } from './taskRow.ts';
+
+const BREAK_MS = TASK_INFERENCE_CONFIG.TIMELINE_IDLE_BREAK_SEC * 1000;
 
 /** The rows with the live one in place of the stored row that it continues. */
 export function withLiveTask(rows: readonly TaskRow[], live: TaskRow | null | undefined): readonly TaskRow[] {
@@ -17,8 +21,33 @@ export function sameTaskEntry(a: TaskRow | null | undefined, b: TaskRow | null |
   return !!a && !!b && a.id === b.id && taskEntryEndMinute(a) === taskEntryEndMinute(b);
 }
 
-/** The wall-clock window of a live row, unless its start can't be read. */
-export function liveWindow(live: TaskRow): { startMs: number; endMs: number } | undefined {
-  const startMs = Date.parse(live.occurred_at);
-  return Number.isNaN(startMs) ? undefined : { startMs, endMs: rowEndMs(live) ?? startMs };
+/** What the person is on now: a task, or a visit that has no name yet. */
+export interface CurrentWork {
+  live: TaskRow | null;
+  unnamed: UnnamedVisit | null;
 }
+
+export const NO_WORK: CurrentWork = { live: null, unnamed: null };
+
+/**
+ * The last task is over once the person is on something new, and after a break. The background process keeps it longer,
+ * in case that the new turns out to belong to it.
+ */
+export function currentWork(
+  { liveBlock, unnamedVisit }: AnswerOf<'tasks:getLive'>,
+  nowMs: number,
+): CurrentWork {
+  const live = liveBlock as TaskRow | null;
+  const isOver = live !== null && nowMs - (rowEndMs(live) ?? nowMs) >= BREAK_MS;
+  return { live: unnamedVisit || isOver ? null : live, unnamed: unnamedVisit };
+}
+
+/** The known work if the next says the same, so that what is drawn from it isn't built anew. */
+export function keepSameWork(known: CurrentWork, next: CurrentWork): CurrentWork {
+  const live = sameTaskEntry(known.live, next.live) ? known.live : next.live;
+  const unnamed = isSameVisit(known.unnamed, next.unnamed) ? known.unnamed : next.unnamed;
+  return live === known.live && unnamed === known.unnamed ? known : { live, unnamed };
+}
+
+const isSameVisit = (a: UnnamedVisit | null, b: UnnamedVisit | null) =>
+  a?.title === b?.title && a?.surface === b?.surface && a?.active_seconds === b?.active_seconds;

@@ -1,8 +1,9 @@
 import { useMemo } from 'react';
+import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
 import { useLandedTasks } from '../state/index.ts';
 import { hostDateKey, noonOfDate } from '../time/index.ts';
 import { runsDaySignature } from './daySignature.ts';
-import { liveWindow, withLiveTask } from './liveTask.ts';
+import { withLiveTask } from './liveTask.ts';
 import { rowsOfDays, type TaskRow } from './taskRow.ts';
 import { useLiveTask } from './useLiveTask.ts';
 import { visibleDayKeys } from './visibleDays.ts';
@@ -11,22 +12,22 @@ export interface DayTimeline {
   /** The stored rows, of every day. */
   landed: readonly TaskRow[];
   live: TaskRow | null;
+  /** What the person is on in place of the live row while it has no name. */
+  unnamed: UnnamedVisit | null;
   /** The days that are shown. */
   visible: readonly string[];
   /** The stored rows of the visible days, and the live row. */
   tasks: readonly TaskRow[];
   dayKey: string;
   dayStartMs: number;
-  /** Changes with the day's stored rows. Empty in a week, where the live row's bounds are absent too. */
+  /** Changes with the day's stored rows. Empty in a week. */
   daySig: string;
-  liveStartMs?: number;
-  liveEndMs?: number;
 }
 
 /** What the timeline of a day, or of its week, is drawn from. */
 export function useDayTimeline(date: Date, extent: 'day' | 'week'): DayTimeline {
   const landed = useLandedTasks();
-  const live = useLiveTask();
+  const { live, unnamed } = useLiveTask();
   const dayKey = hostDateKey(date);
   const withSignature = extent === 'day';
   const visible = useMemo(() => visibleDayKeys(extent, noonOfDate(dayKey)), [extent, dayKey]);
@@ -37,19 +38,7 @@ export function useDayTimeline(date: Date, extent: 'day' | 'week'): DayTimeline 
     [shown, dayKey, withSignature],
   );
   return useMemo(() => {
-    const isLiveDay = withSignature && live?.local_date === dayKey;
-    const window = isLiveDay ? liveWindow(live) : undefined;
     const dayStartMs = noonOfDate(dayKey).setHours(0, 0, 0, 0);
-    return {
-      landed,
-      live,
-      visible,
-      tasks,
-      dayKey,
-      dayStartMs,
-      daySig,
-      liveStartMs: window?.startMs,
-      liveEndMs: window?.endMs,
-    };
-  }, [landed, live, visible, tasks, dayKey, daySig, withSignature]);
+    return { landed, live, unnamed, visible, tasks, dayKey, dayStartMs, daySig };
+  }, [landed, live, unnamed, visible, tasks, dayKey, daySig]);
 }

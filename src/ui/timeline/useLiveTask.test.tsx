@@ -1,17 +1,36 @@
 import { act, renderHook } from '@testing-library/react';
-import { expect, it } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { withStandIn } from '../testing/testPage.tsx';
 import { aRow } from './testing/testRows.ts';
 import { useLiveTask } from './useLiveTask.ts';
 
+const liveBlock = aRow('Plan', '09:00', '09:20', { user_id: 'ada' });
+const unnamedVisit = { user_id: 'ada', title: 'Letter.docx', surface: 'app:Word', active_seconds: 300 };
+const setTime = (time: string) => vi.setSystemTime(`2026-03-04T${time}:00Z`);
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  setTime('09:21');
+});
+
 it("keeps the live block over a refreshed token, and drops it for somebody else's", async () => {
-  const liveBlock = aRow('Plan', '09:00', '09:20', { user_id: 'ada' });
-  const answers = [{ liveBlock }];
+  const answers = [{ liveBlock, unnamedVisit: null }];
   const { push } = withStandIn({ 'tasks:getLive': () => answers.pop() ?? new Promise(() => undefined) });
   const { result } = renderHook(useLiveTask);
   await act(async () => undefined);
   await push('auth:stateChange', { user: { id: 'ada' } });
-  expect(result.current).toEqual(liveBlock);
+  expect(result.current.live).toEqual(liveBlock);
   await push('auth:stateChange', { user: { id: 'grace' } });
-  expect(result.current).toBeNull();
+  expect(result.current.live).toBeNull();
+});
+
+it.each([
+  { once: 'the person is on something new', time: '09:21', answer: { liveBlock, unnamedVisit } },
+  { once: 'a break has passed', time: '09:30', answer: { liveBlock, unnamedVisit: null } },
+])('calls a task no longer current once $once', async ({ time, answer }) => {
+  setTime(time);
+  withStandIn({ 'tasks:getLive': answer });
+  const { result } = renderHook(useLiveTask);
+  await act(async () => undefined);
+  expect(result.current).toEqual({ live: null, unnamed: answer.unnamedVisit });
 });

@@ -1,25 +1,24 @@
 import { messageOf } from '@workmosaic/shared';
 import { useEffect, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
-import { sameTaskEntry } from './liveTask.ts';
-import type { TaskRow } from './taskRow.ts';
+import { type CurrentWork, currentWork, keepSameWork, NO_WORK } from './liveTask.ts';
 
 const LIVE_POLL_MS = 20_000;
 
 /**
- * Today's open block, which grows while the window is looked at. It keeps its identity while it says the same, so
+ * What the person is on, which grows while the window is looked at. It keeps its identity while it says the same, so
  * that what is drawn from it isn't built anew. A change of account reads it at once.
  */
-export function useLiveTask(): TaskRow | null {
-  const [live, setLive] = useState<TaskRow | null>(null);
+export function useLiveTask(): CurrentWork {
+  const [work, setWork] = useState(NO_WORK);
   useEffect(() => {
     let latest = 0;
     async function read() {
       const request = ++latest;
       try {
         const answer = await desktopApi()?.tasks.getLive();
-        const next = (answer?.liveBlock ?? null) as TaskRow | null;
-        if (request === latest) setLive((shown) => (sameTaskEntry(shown, next) ? shown : next));
+        const next = answer ? currentWork(answer, Date.now()) : NO_WORK;
+        if (request === latest) setWork((shown) => keepSameWork(shown, next));
       } catch (error) {
         const message = messageOf(error).slice(0, 300);
         desktopApi()?.diagnostics.logError({ evt: 'renderer_live_poll_failed', props: { message } });
@@ -34,7 +33,7 @@ export function useLiveTask(): TaskRow | null {
     document.addEventListener('visibilitychange', readWhenVisible);
     const removeListener = desktopApi()?.auth.onAuthStateChange((session) => {
       // A refreshed token is told like this too, and mustn't make the block blink.
-      setLive((shown) => (shown?.user_id === session?.user?.id ? shown : null));
+      setWork((shown) => ((shown.live ?? shown.unnamed)?.user_id === session?.user?.id ? shown : NO_WORK));
       read();
     });
     return () => {
@@ -44,5 +43,5 @@ export function useLiveTask(): TaskRow | null {
       removeListener?.();
     };
   }, []);
-  return live;
+  return work;
 }

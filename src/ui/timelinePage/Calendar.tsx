@@ -117,13 +117,11 @@ export function Calendar() {
         localDate={day.dayKey}
         sig={day.daySig}
         userId={userId}
-        liveStartMs={day.liveStartMs}
-        liveEndMs={day.liveEndMs}
         onViewAllBlocks={openBlocks}
         onViewAllWork={openWork}
       />
     ),
-    [day.dayStartMs, day.dayKey, day.daySig, day.liveStartMs, day.liveEndMs, userId, openBlocks, openWork],
+    [day.dayStartMs, day.dayKey, day.daySig, userId, openBlocks, openWork],
   );
 
   return (

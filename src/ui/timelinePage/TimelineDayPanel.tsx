@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { EmptyDayBlocks } from '../blocking/index.ts';
-import { BlockedRow, DayCard, liveExtraSeconds, TopAppsCard, useDaySummary } from '../dayCards/index.ts';
+import { BlockedRow, DayCard, TopAppsCard, useDaySummary } from '../dayCards/index.ts';
 import { DoneIcon, doneEntryMinute, sortDoneEntries, threadLabel, useDayDoneEntries } from '../done/index.ts';
 import { Card, FailedRead, Placeholder } from '../kit/index.ts';
 import { formatSeconds } from '../surfaces/index.ts';
@@ -10,12 +10,7 @@ import type { DaySummary } from '../timeline/index.ts';
 export const DAY_PANEL_DONE_ROWS = 5;
 export const DAY_PANEL_BLOCK_ROWS = 3;
 
-interface LiveBounds {
-  liveStartMs?: number;
-  liveEndMs?: number;
-}
-
-interface TimelineDayPanelProps extends LiveBounds {
+interface TimelineDayPanelProps {
   dayStartMs: number;
   localDate: string;
   sig: string;
@@ -26,7 +21,7 @@ interface TimelineDayPanelProps extends LiveBounds {
 
 /** The figures of the shown day, beside its grid. */
 export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDayPanelProps) {
-  const { dayStartMs, localDate, sig, userId, liveStartMs, liveEndMs } = props;
+  const { dayStartMs, localDate, sig, userId } = props;
   const day = useDaySummary(dayStartMs, localDate, sig, userId);
   const { answer: summary, failed, refresh } = day.summary;
   const { answer: blocks = [] } = day.blocks;
@@ -34,7 +29,7 @@ export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDa
     <aside aria-label="The day's figures" className="side-cards w-64 shrink-0 xl:w-74.5">
       {summary ? (
         <>
-          <WorkHoursCard summary={summary} liveStartMs={liveStartMs} liveEndMs={liveEndMs} />
+          <WorkHoursCard summary={summary} />
           <DayPanelWorkDone
             localDate={localDate}
             sig={sig}
@@ -64,18 +59,15 @@ export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDa
   );
 });
 
-function WorkHoursCard({ summary, liveStartMs, liveEndMs }: { summary: DaySummary } & LiveBounds) {
-  const seconds = summary.activeSeconds + liveExtraSeconds(summary.lastMs, liveStartMs, liveEndMs);
-  const start = summary.firstMs ?? liveStartMs;
-  const end = liveEndMs === undefined ? summary.lastMs : Math.max(summary.lastMs ?? 0, liveEndMs);
+function WorkHoursCard({ summary: { activeSeconds, firstMs, lastMs } }: { summary: DaySummary }) {
   return (
     <DayCard caption="Work hours">
-      {seconds > 0 ? (
+      {activeSeconds > 0 ? (
         <p className="flex flex-wrap items-baseline justify-between gap-x-2 whitespace-nowrap">
-          <span className="tabular font-semibold text-20">{formatSeconds(seconds)}</span>
-          {start !== undefined && end !== null && (
+          <span className="tabular font-semibold text-20">{formatSeconds(activeSeconds)}</span>
+          {firstMs !== null && lastMs !== null && (
             <span className="tabular text-12 text-soft">
-              {formatLocalTime(start)} - {formatLocalTime(end)}
+              {formatLocalTime(firstMs)} - {formatLocalTime(lastMs)}
             </span>
           )}
         </p>
