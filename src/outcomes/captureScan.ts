@@ -58,7 +58,10 @@ export interface ScanOptions {
   /** Null where git isn't usable. */
   runGit: RunGit | null;
   store: Pick<OutcomeStore, 'upsertMany' | 'selectPushes'>;
+  /** Null also for an old push whose visits haven't been read. */
   measure: (times: PushTimes) => Measurement | null;
+  /** Called before a new push is measured. */
+  readVisitsBefore?: (pushedAt: number) => Promise<void>;
   localDateOf: (instantMs: number) => string;
   userId: string | null;
   /** Whether this person's account was in use at an instant. Commits and pushes of other times aren't theirs. */
@@ -135,8 +138,8 @@ export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> 
   const walk = await discoverGitDirs({ roots, startAt: progress.walkFrom, clock });
   stats.discovery = walk.stats;
   stats.repos = walk.gitDirs.length;
-  const kept = { bytes: 0 };
-  const repositories = walk.gitDirs.map((gitDir) => new ScannedRepository(gitDir, runGit, kept));
+  const memory = { reflogBytes: 0 };
+  const repositories = walk.gitDirs.map((gitDir) => new ScannedRepository(gitDir, runGit, memory));
   // The other half is git's, even where reading the reflogs would take all of it.
   const newPushes = await findNewPushes(scan, repositories, startedAt + budgetMs / 2);
   await readPushes(scan, newPushes, startedAt + budgetMs);
@@ -253,6 +256,7 @@ async function readPushes(scan: Scan, newPushes: NewPush[], deadline: number): P
       (commits ? progress.notMine : progress.triedInVain).add(key);
       return true;
     }
+    await options.readVisitsBefore?.(push.ts);
     const unit = unitOf(scan, push, remote, commits);
     scan.units.push(unit);
     // Written at once, so that an end of the program costs nothing that git has told.

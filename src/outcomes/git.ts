@@ -77,10 +77,16 @@ export class GitUnanswered extends Error {}
 /** Asks git about one repository. Null when git refuses. */
 export type AskGit = (...args: string[]) => Promise<string | null>;
 
-/** The address of the remote "origin", with the person's own short forms written out. */
+/** Whether the person has short forms for addresses, such as "gh:" for those of a code host. */
+export const hasShortForms = async (ask: AskGit): Promise<boolean> =>
+  (await ask('config', '--get-regexp', String.raw`^url\..*\.insteadof$`)) !== null;
+
+/** The address of the remote "origin" as it is stored in the repository; empty where there is none. */
 export async function originOf(ask: AskGit, gitDir: string): Promise<string> {
   const file = ['--file', join(gitDir, 'config'), '--no-includes'];
-  const url = (await ask('config', ...file, '--get', 'remote.origin.url'))?.trim();
-  // Prints the address and asks nobody.
-  return url ? ((await ask('ls-remote', '--get-url', '--', url)) ?? url) : '';
+  return (await ask('config', ...file, '--get', 'remote.origin.url'))?.trim() ?? '';
 }
+
+/** The address without the person's short forms. Git asks nobody for it. */
+export const writtenOut = async (ask: AskGit, url: string): Promise<string> =>
+  (await ask('ls-remote', '--get-url', '--', url)) ?? url;

@@ -8,7 +8,13 @@ import type { Clock } from '../utils/timers.ts';
 import { noProgress, runCaptureScan, type ScanStats } from './captureScan.ts';
 import { findGit } from './git.ts';
 import { OutcomeStore } from './outcomeStore.ts';
-import { buildSpanIndex, type LedgerSpan, measurePush, type SpanIndex } from './pushBracket.ts';
+import {
+  buildSpanIndex,
+  measurePush,
+  OUTCOME_CONSTANTS,
+  type PushTimes,
+  type SpanIndex,
+} from './pushBracket.ts';
 import { scanRoots } from './scanRoots.ts';
 
 /** The first pass waits: the walk costs some ten thousand calls of the file system, and the start is busy enough. */
@@ -20,16 +26,25 @@ export const CAPTURE_DEFAULTS = Object.freeze({
 /** What git works in. See `findGit`. */
 const EMPTY_REPOSITORY = 'empty-repository';
 
+/** A push this old is measured once, when it is found: no visit from before it is still to come. */
+const MEASURED_DAYS = 10;
+
 /** More repositories than one pass takes need several, and so does a git that is slow. */
 const MOST_PASSES_FOR_A_DAY = 4;
+
+interface VisitLedger {
+  /** The visits since an instant. */
+  readAll(sinceMs: number): readonly Span[];
+  /** All of them, one after another: they are years, and never in memory together. */
+  eachSpan?(): AsyncIterable<Span>;
+}
 
 export interface OutcomeCaptureOptions {
   computer: { os: OsName; home: string; tools: Pick<SystemTools, 'exists' | 'run'> };
   userDataDir: string;
   settingsManager: { getSettings(): { read_git_history?: unknown } };
   localDateOf: (instantMs: number) => string;
-  /** The ledger holds years, so its visits come one after another, without ever being in memory together. */
-  getSpanStore: () => { readAll(): Iterable<Span> | AsyncIterable<Span> } | null;
+  getSpanStore: () => VisitLedger | null;
   getUserId: () => string | null;
   /** Whose account was in use at an instant. */
   userAt: (instantMs: number) => string | null;
@@ -44,13 +59,36 @@ export async function indexLedger(
   spans: Iterable<Span> | AsyncIterable<Span>,
   userId: string | null,
 ): Promise<SpanIndex> {
-  const judged: LedgerSpan[] = [];
+  const index: SpanIndex = { coding: [], unjudged: [] };
   for await (const span of spans) {
-    const { user_id, first_opened_at, last_active_at, active_seconds } = span;
-    const coding = span.coding ?? judgeCoding(span, hasExtractedAppText);
-    judged.push({ user_id, first_opened_at, last_active_at, active_seconds, coding });
+    const { coding, unjudged } = buildSpanIndex([span], userId, (one) =>
+      judgeCoding(one, hasExtractedAppText),
+    );
+    index.coding.push(...coding);
+    index.unjudged.push(...unjudged);
   }
-  return buildSpanIndex(judged, userId);
+  for (const intervals of [index.coding, index.unjudged]) intervals.sort((a, b) => a.from - b.from);
+  return index;
+}
+
+/**
+ * Measures pushes by the visits before them. Those of the last days are at hand; all others are read only when a new
+ * push is older, as a repository may bring that was copied here.
+ */
+async function createMeasure(ledger: VisitLedger | null, userId: string | null, nowMs: number) {
+  let fromMs = nowMs - MEASURED_DAYS * ONE_DAY_MS;
+  const lookbackMs = OUTCOME_CONSTANTS.MAX_LOOKBACK_SEC * 1000;
+  let index = await indexLedger(ledger?.readAll(fromMs - lookbackMs) ?? [], userId);
+  return {
+    hasVisits: () => index.coding.length + index.unjudged.length > 0,
+    measure: (times: PushTimes) => (times.pushedAt < fromMs ? null : measurePush(times, index)),
+    async readVisitsBefore(pushedAt: number): Promise<void> {
+      const isAtHand = pushedAt >= fromMs && index.coding.some(({ from }) => from <= pushedAt);
+      if (isAtHand || fromMs === Number.NEGATIVE_INFINITY || !ledger) return;
+      fromMs = Number.NEGATIVE_INFINITY;
+      index = await indexLedger(ledger.eachSpan?.() ?? ledger.readAll(fromMs), userId);
+    },
+  };
 }
 
 /** Reads pushes at regular intervals, not only when they are shown: git deletes old reflog entries for good. */
@@ -141,8 +179,7 @@ export class OutcomeCapture {
     if (!this.store?.available) this.store = new OutcomeStore({ userDataDir });
     if (!this.store.available) return this.#skip('store_degraded');
     const userId = getUserId();
-    const spans = getSpanStore()?.readAll() ?? [];
-    const index = await indexLedger(spans, userId);
+    const { hasVisits, ...measuring } = await createMeasure(getSpanStore(), userId, at);
     const roots = await scanRoots(computer.home, computer.os, computer.tools);
     if (this.#lastUserId !== userId) this.#progress = noProgress();
     this.#lastUserId = userId;
@@ -150,7 +187,7 @@ export class OutcomeCapture {
       roots,
       runGit: await findGit(computer.os, computer.tools, join(userDataDir, EMPTY_REPOSITORY)),
       store: this.store,
-      measure: (times) => measurePush(times, index),
+      ...measuring,
       userId,
       wasTheirTurn: (instantMs) => userId === null || (userAt(instantMs) ?? userId) === userId,
       localDateOf,
@@ -166,7 +203,7 @@ export class OutcomeCapture {
       pushes: stats.pushesSeen,
       units: stats.unitsBuilt,
       written: stats.written,
-      measured: index.coding.length + index.unjudged.length > 0,
+      measured: hasVisits(),
       partial: stats.budgetExhausted || stats.discovery?.complete === false,
     });
     return this.lastRun;

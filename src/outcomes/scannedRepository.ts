@@ -1,4 +1,4 @@
-import { type AskGit, GitUnanswered, originOf, type RunGit } from './git.ts';
+import { type AskGit, GitUnanswered, hasShortForms, originOf, type RunGit, writtenOut } from './git.ts';
 import { parseRemoteUrl, type Remote } from './remoteUrl.ts';
 import { type Reflogs, readReflogs, staysOnThisComputer } from './repository.ts';
 
@@ -8,32 +8,35 @@ const MAX_TIME_OUTS_IN_A_ROW = 2;
 /** Of this size in all, the reflogs of a scan's repositories stay in memory. Others are read again when needed. */
 const KEPT_REFLOG_BYTES = 16 * 1024 * 1024;
 
-/** What the repositories of one scan hold in memory together. */
-export interface KeptReflogs {
-  bytes: number;
+/** What the repositories of one scan have in common. */
+export interface ScanMemory {
+  /** The size of the reflogs that are kept. */
+  reflogBytes: number;
+  /** Asked once, as each start of git may take seconds. */
+  hasShortForms?: Promise<boolean>;
 }
 
 /** A repository during one scan. Each thing about it is found out when it is first needed. */
 export class ScannedRepository {
   readonly gitDir: string;
   readonly #runGit: RunGit;
-  readonly #kept: KeptReflogs;
+  readonly #memory: ScanMemory;
   #reflogs: Reflogs | null = null;
   #remote: Promise<Remote | null> | null = null;
   #timeOuts = 0;
 
-  constructor(gitDir: string, runGit: RunGit, kept: KeptReflogs) {
+  constructor(gitDir: string, runGit: RunGit, memory: ScanMemory) {
     this.gitDir = gitDir;
     this.#runGit = runGit;
-    this.#kept = kept;
+    this.#memory = memory;
   }
 
   /** Null when they are larger than any person's. */
   async reflogs(): Promise<Reflogs | null> {
     if (this.#reflogs) return this.#reflogs;
     const reflogs = await readReflogs(this.gitDir);
-    if (reflogs && this.#kept.bytes + reflogs.bytesRead <= KEPT_REFLOG_BYTES) {
-      this.#kept.bytes += reflogs.bytesRead;
+    if (reflogs && this.#memory.reflogBytes + reflogs.bytesRead <= KEPT_REFLOG_BYTES) {
+      this.#memory.reflogBytes += reflogs.bytesRead;
       this.#reflogs = reflogs;
     }
     return reflogs;
@@ -56,6 +59,9 @@ export class ScannedRepository {
 
   async #findRemote(): Promise<Remote | null> {
     if (!(await staysOnThisComputer(this.gitDir))) return null;
-    return parseRemoteUrl(await originOf(this.ask, this.gitDir));
+    const url = await originOf(this.ask, this.gitDir);
+    if (!url) return null;
+    this.#memory.hasShortForms ??= hasShortForms(this.ask).catch(() => true);
+    return parseRemoteUrl((await this.#memory.hasShortForms) ? await writtenOut(this.ask, url) : url);
   }
 }
