@@ -1,6 +1,7 @@
 import { isRecord, listOf, recordOf, textOf } from '@workmosaic/shared';
 import type { Workspace } from '../../bridge/channels/workItems.ts';
 import { vendorMcpUrl } from '../../utils/appConfig.ts';
+import { needsReconnect } from '../signIn/signInErrors.ts';
 import type { StatusCategory, WorkItem } from '../workItem.ts';
 import type { SignInAuth, SourceAdapter, ToolCaller } from './adapter.ts';
 import {
@@ -68,15 +69,23 @@ export const jira: SourceAdapter<ToolCaller, SignInAuth> = {
     /** Since the query was last changed. */
     let received = 0;
     for (let calls = 0; calls < MAX_CALLS && held.size < SYNC_MAX_ITEMS; calls++) {
-      const answer = await client.callTool('searchJiraIssuesUsingJql', {
+      const args = {
         cloudId: workspace.id,
         jql: buildJql(excluded),
         fields: FIELDS,
         maxResults: PAGE_SIZE,
         responseContentFormat: 'markdown',
         ...(nextPageToken && { nextPageToken }),
-      });
-      const page = pageOf(answer);
+      };
+      const page = await client
+        .callTool('searchJiraIssuesUsingJql', args)
+        .then(pageOf)
+        .catch((error) => {
+          // What came by now is of use, even if the server doesn't give the rest.
+          if (excluded.length > 0 && !needsReconnect(error)) return null;
+          throw error;
+        });
+      if (!page) break;
       const heldBefore = held.size;
       for (const issue of page.issues)
         held.set(idOf(recordOf(issue).id), normalizeIssue(issue, workspace.url));

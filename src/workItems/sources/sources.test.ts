@@ -332,9 +332,14 @@ describe('Jira', () => {
     expect(client.callTool).toHaveBeenCalledTimes(calls);
   });
 
-  it('says so when the server holds issues back', async () => {
-    const listed = jira.listItems(server([1, 2, 3, 4, 5, 6], false), SITE, NOW);
-    await expect(listed).rejects.toMatchObject({ message: 'short_answer', items: { length: 5 } });
+  it('says so when the server holds issues back, or refuses to send the rest', async () => {
+    const [silent, strict] = [server([1, 2, 3, 4, 5, 6], false), server([1, 2, 3, 4, 5, 6])];
+    const first = await strict.callTool('', {});
+    strict.callTool.mockResolvedValueOnce(first).mockRejectedValueOnce(new Error('tool_error'));
+    for (const client of [silent, strict]) {
+      const listed = jira.listItems(client, SITE, NOW);
+      await expect(listed).rejects.toMatchObject({ message: 'short_answer', items: { length: 5 } });
+    }
   });
 
   it('goes on behind the cursor of nodes', async () => {
