@@ -151,3 +151,11 @@ it('keeps of an answer the whole entries, with the ids that were sent', () => {
   expect(kept).toEqual([{ kind: 'done', title: 'A title', evidence: ['L3', 'L1', 'L2'] }]);
   expect(dropped).toHaveLength(6);
 });
+
+it('keeps an entry once that an answer repeats', () => {
+  const entry = { kind: 'done', title: 'Sent the plan', evidence: ['L1', 'L2'] };
+  const progress = { ...entry, kind: 'progress' };
+  const again = { kind: ' DONE', title: 'Sent  the plan', evidence: ['L2-L2', 'L1'] };
+  const { kept } = validateEntries([entry, again, progress], new Set(['L1', 'L2']));
+  expect(kept).toEqual([entry, progress]);
+});

@@ -1,4 +1,4 @@
-import { listOf, oneLine, recordOf, trimmedTextOf } from '@workmosaic/shared';
+import { listOf, oneLine, recordOf, textOf, trimmedTextOf } from '@workmosaic/shared';
 
 const ID_RANGE = /^([A-Z])(\d+)\s*[-–]\s*\1?(\d+)$/;
 const LONGEST_RANGE = 500;
@@ -10,25 +10,29 @@ export interface CheckedEntry {
   evidence: string[];
 }
 
-/** Keeps the entries that have a kind and a title and cite at least one piece of the evidence that was sent. */
+/**
+ * Keeps the entries that have a kind and a title and cite at least one piece of the evidence that was sent, each once
+ * however often the answer repeats it.
+ */
 export function validateEntries(
   entries: readonly unknown[],
   sentEvidence: { has(id: string): boolean },
 ): { kept: CheckedEntry[]; dropped: unknown[] } {
   const kept: CheckedEntry[] = [];
   const dropped: unknown[] = [];
+  const seen = new Set<string>();
   for (const entry of entries) {
     const { kind, title, evidence } = recordOf(entry);
     const cited = new Set(listOf(evidence).flatMap(expandRange));
     const ids = [...cited].filter((id) => sentEvidence.has(id));
-    if (isFilled(kind) && isFilled(title) && ids.length > 0)
-      kept.push({ kind, title: oneLine(title), evidence: ids });
+    const checked = { kind: trimmedTextOf(kind).toLowerCase(), title: oneLine(textOf(title)), evidence: ids };
+    const key = JSON.stringify({ ...checked, evidence: ids.toSorted() });
+    if (checked.kind && checked.title && ids.length > 0 && !seen.has(key)) kept.push(checked);
     else dropped.push(entry);
+    seen.add(key);
   }
   return { kept, dropped };
 }
-
-const isFilled = (value: unknown): value is string => trimmedTextOf(value) !== '';
 
 /** "L1-L3" stands for L1, L2 and L3. */
 function expandRange(cited: unknown): string[] {
