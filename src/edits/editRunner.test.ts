@@ -68,6 +68,27 @@ it('keeps a name that the person gives while a call is out, and learns from it',
   expect(push).toHaveBeenCalledWith('edits:changed');
 });
 
+it('lets a stretch that nobody named follow its task, also when that is renamed while a call is out', async () => {
+  const { runner, call, add, groups, taskEventStore } = aDesk([...onDays('10'), aRow('Chat', '09:30', 1)]);
+  const rename = (time: string, from: string, to: string) => {
+    const ids = [`${localDate} ${time}`];
+    taskEventStore.renameRows({ userId: 'ada', ids, title: to });
+    runner.followRename('ada', localDate, { ids, from: [from], to });
+  };
+  const names = () => groups()?.map(({ name }) => name);
+  call.mockResolvedValueOnce({ groups: [{ stretches: [1], name: 'Some plan' }] });
+  await runner.run('ada');
+  rename('09:00', 'Plan', 'Offsite');
+  expect(names()).toEqual(['Offsite']);
+  add(aRow('Budget', '14:00', 30));
+  call.mockImplementation(async () => {
+    rename('09:00', 'Offsite', 'Retreat');
+    return { groups: [] };
+  });
+  await runner.run('ada');
+  expect(names()).toEqual(['Retreat', 'Budget']);
+});
+
 it.each([
   [{ localDate: '2026-3-10' }, 'bad_args'],
   [{ index: 0.5, name: '' }, 'bad_args'],

@@ -8,10 +8,18 @@ import {
   shiftDateKey,
 } from '@workmosaic/shared';
 import type { AnswerOf } from '../bridge/channels.ts';
-import type { StretchGroup } from '../bridge/storeRows.ts';
+import type { StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
 import type { InfJsonlLogger, TaskEventStore, UserContextStore } from '../stats/index.ts';
 import { callEdgeFunction, isAccountSwitch, type TokenHolder } from '../utils/callEdgeFunction.ts';
-import { applyResponse, blocksOfGroup, fingerprintOf, type Plan, planPass } from './dayEdit.ts';
+import {
+  applyResponse,
+  blocksOfGroup,
+  fingerprintOf,
+  followTasks,
+  type Plan,
+  planPass,
+  type RenamedRows,
+} from './dayEdit.ts';
 import { buildRequest } from './editRequest.ts';
 
 /** How many days are grouped, today included. */
@@ -84,14 +92,21 @@ export class EditRunner {
     return { ran: true, passes: written.length, days: written };
   }
 
+  /** Called after the person renamed rows of a day. */
+  followRename(userId: string, localDate: string, renamed: RenamedRows): void {
+    const day = { userId, localDate };
+    const groups = this.#groupsOf(day);
+    const next = followTasks(groups, planPass({ rows: this.#rowsOf(day), groups }).blockOf, renamed);
+    if (JSON.stringify(next) !== JSON.stringify(groups)) this.#write(day, next, { renamed: true });
+  }
+
+  #rowsOf({ userId, localDate }: DayOfUser): TaskEventRow[] {
+    const days = { fromDate: localDate, toDate: localDate };
+    return this.#deps.taskEventStore.selectLocalDateRange({ userId, ...days }).data;
+  }
+
   async #passDay(day: DayOfUser, tz: string): Promise<DayOutcome> {
-    const { userId, localDate } = day;
-    const { taskEventStore } = this.#deps;
-    const { data: rows } = taskEventStore.selectLocalDateRange({
-      userId,
-      fromDate: localDate,
-      toDate: localDate,
-    });
+    const rows = this.#rowsOf(day);
     if (rows.length === 0) return 'skip';
     const groups = this.#groupsOf(day);
     const plan = planPass({ rows, groups });
@@ -139,9 +154,12 @@ export class EditRunner {
       return 'fail';
     }
     this.#failures.delete(key);
-    // The person may have renamed a group during the call. Groups are never removed, so as many are still the same.
+    // The person may have renamed a group or its tasks during the call. Groups are never removed, so as many are still
+    // the same.
     const stored = this.#groupsOf(day);
-    const next = applyResponse({ ...plan, groups: stored.length === groups.length ? stored : groups, out });
+    const { blockOf } = planPass({ rows: this.#rowsOf(day), groups });
+    const known = stored.length === groups.length ? stored : groups;
+    const next = applyResponse({ ...plan, blockOf, groups: known, out });
     const { tokens_in = 0, tokens_out = 0 } = out;
     return this.#write(day, next, {
       n_units: plan.units.length,

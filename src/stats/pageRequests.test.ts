@@ -70,6 +70,7 @@ beforeEach(() => {
     getAuthManager: whenStarted(() => authManager),
     getSettingsManager: () => ({ getCommandRouter: () => router }),
     getUserContextStore: () => context as never,
+    getEditRunner: () => null,
   };
   registerSpansHandlers(registry, deps);
   registerStatsHandlers(registry, {

@@ -63,6 +63,14 @@ export interface SpansHandlerDeps {
     }>;
   }>;
   getUserContextStore(): Maybe<Pick<UserContextStore, 'noteCorrection'>>;
+  /** Keeps the names of the calendar's stretches. */
+  getEditRunner(): Maybe<{
+    followRename(
+      userId: string,
+      localDate: string,
+      renamed: { ids: readonly string[]; from: readonly string[]; to: string },
+    ): void;
+  }>;
 }
 
 const MAX_EDITED_ROWS = 200;
@@ -197,6 +205,10 @@ function renameRows(deps: SpansHandlerDeps, { ids, title }: ArgumentsOf<'tasks:r
   if (!result.success) return refused(result.error || 'write_failed');
   const correction = result.changed > 0 ? correctionOf(before, title, deps.now()) : null;
   if (correction) deps.getUserContextStore()?.noteCorrection(userId, correction);
+  const from = before.map((row) => row.title);
+  for (const day of new Set(before.map((row) => row.local_date ?? ''))) {
+    if (result.changed > 0) deps.getEditRunner()?.followRename(userId, day, { ids, from, to: title });
+  }
   // Caches and pages never read a final row again by themselves, so they are told.
   const router = deps.getSettingsManager()?.getCommandRouter();
   for (const row of store.selectByIds({ userId, ids }).data) router?.noteTaskRenamed(row);

@@ -171,6 +171,13 @@ export const TASK_EVENT_STATEMENTS = {
     WHERE id = ? AND settled = 1 AND description IS NULL`,
   rename: `UPDATE task_events SET title = ? WHERE +user_id = ? AND +settled = 1 AND source = 'inferred'
     AND id IN (SELECT value FROM json_each(?))`,
+  // Finished work is listed under the task that took most of its session's time that day.
+  relabelDone: `UPDATE done_entries SET thread_label = (SELECT title FROM task_events AS row
+      WHERE row.user_id = done_entries.user_id AND row.local_date = done_entries.local_date
+        AND row.session_id = done_entries.session_id AND row.settled = 1
+      GROUP BY title ORDER BY SUM(COALESCE(active_seconds, duration_minutes * 60)) DESC, MIN(occurred_at) LIMIT 1)
+    WHERE user_id = ? AND (local_date, session_id) IN (SELECT local_date, session_id FROM task_events
+      WHERE settled = 1 AND id IN (SELECT value FROM json_each(?)))`,
 
   writeDayEdit: `INSERT INTO days (user_id, local_date, edits, edits_updated_at) VALUES (?, ?, ?, ?)
     ON CONFLICT (user_id, local_date) DO UPDATE

@@ -263,6 +263,22 @@ describe('days', () => {
     });
   });
 
+  it('lists what got done under the new name of its task, unless another took more of its time', () => {
+    const ofSession = { session_id: 's1', local_date: day.localDate };
+    store.insert(aRow('a', 0, { ...ofSession, title: 'Site', active_seconds: 900 }));
+    store.insert(aRow('b', 30, { ...ofSession, title: 'Site', active_seconds: 300 }));
+    store.withHandle((db) =>
+      db
+        .prepare("INSERT INTO done_entries VALUES (?, ?, 's1', 'e1', 'Site', 'done', 'Site is live', '[]')")
+        .run(USER, day.localDate),
+    );
+    const threads = ['b', 'a'].map((id) => {
+      store.renameRows({ userId: USER, ids: [id], title: 'Launch' });
+      return store.selectDoneEntries(USER, day.localDate)[0].thread_label;
+    });
+    expect(threads).toEqual(['Site', 'Launch']);
+  });
+
   it('erases an account whole, or not at all', () => {
     store.seedWatermark(USER, NINE);
     store.insert(aRow('a'));

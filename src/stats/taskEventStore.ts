@@ -299,9 +299,15 @@ export class TaskEventStore {
   /** Renames final rows of the engine. Tail rows are derived anew, and the person's own rows are theirs. */
   renameRows({ userId, ids, title }: RowsOfUser & { title: string }): WriteResult<{ changed: number }> {
     const name = typeof title === 'string' ? title.trim() : '';
-    return this.#file.write(!(userId && isFilledList(ids) && name) && 'bad_args', (sql) => ({
-      changed: sql.rename.run(name, userId, JSON.stringify(ids)).changes,
-    }));
+    return this.#file.write(!(userId && isFilledList(ids) && name) && 'bad_args', (sql, db) =>
+      db
+        .transaction(() => {
+          const { changes: changed } = sql.rename.run(name, userId, JSON.stringify(ids));
+          if (changed > 0) sql.relabelDone.run(userId, JSON.stringify(ids));
+          return { changed };
+        })
+        .immediate(),
+    );
   }
 
   /** Deletes rows that the person added, whatever ids are sent: recorded time can't be deleted here. */
