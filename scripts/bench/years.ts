@@ -31,7 +31,7 @@ export async function benchYears(): Promise<BenchRow[]> {
   try {
     for (const [years, used] of folders.entries()) {
       if (years === 0) continue;
-      const filter = (path: string) => !['colleagues', 'mcp.sock'].includes(basename(path));
+      const filter = (path: string) => basename(path) !== 'colleagues' && !path.endsWith('.sock');
       cpSync(folders[0], used, { recursive: true, filter });
       addPastDays(used, years * 365);
     }

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { messageOf, ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { messageOf, ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { OsName, Stop, SystemTools } from '../platform/platform.ts';
 import type { Span } from '../stats/index.ts';
 import { hasExtractedAppText, judgeCoding } from '../taskInference/index.ts';

@@ -418,7 +418,8 @@ function throwFirst(
   const failed = reads.find(({ error }) => error !== null);
   if (!failed?.error) return;
   const { message } = failed.error;
-  logAppError('stats_prime_failed', { leg: failed.leg, message });
+  // A page may still ask while the program ends.
+  if (message !== 'sqlite_closed') logAppError('stats_prime_failed', { leg: failed.leg, message });
   throw new Error(`prime ${failed.name}: ${message}`);
 }
 
