@@ -23,25 +23,47 @@ export const THREADS_GLOSS =
 
 export const allThreads = ({ threads, folded }: ThreadsResult) => [...threads, ...folded];
 
-export const dayCountOf = (blocks: readonly Block[]) => new Set(blocks.map((block) => block.local_date)).size;
+/** What one person's blocks come to. */
+export interface Totals {
+  workedMs: number;
+  sec: number;
+  days: Map<string, { sec: number; blocks: number }>;
+}
 
-/** Takes each person's blocks in start order. An hour in which two people worked counts twice. */
-export function workedLine(blocksOfEach: readonly Block[][], across: string, tz: string): string {
-  const workedMs = sumOf(blocksOfEach, (blocks) => sumWorkedMs(blocks.filter(hasStart).map(rowExtent)));
-  const blocks = blocksOfEach.flat();
-  const times = `${fmtMinutes(workedMs / ONE_MINUTE_MS)} (${fmtSeconds(sumOf(blocks, activeSecondsOf))} active)`;
-  return `Worked: ${times} across ${across} over ${pluralize(dayCountOf(blocks), 'day')} (${tz})`;
+/** Takes the blocks in start order. */
+export function totalsOf(blocks: readonly Block[]): Totals {
+  const days: Totals['days'] = new Map();
+  for (const [day, ofDay] of groupBy(blocks, (block) => block.local_date ?? ''))
+    days.set(day, { sec: sumOf(ofDay, activeSecondsOf), blocks: ofDay.length });
+  return {
+    workedMs: sumWorkedMs(blocks.filter(hasStart).map(rowExtent)),
+    sec: sumOf(days.values(), ({ sec }) => sec),
+    days,
+  };
+}
+
+/** An hour in which two people worked counts twice. */
+export function workedLine(people: readonly Totals[], across: string, tz: string): string {
+  const workedMinutes = sumOf(people, ({ workedMs }) => workedMs) / ONE_MINUTE_MS;
+  const active = fmtSeconds(sumOf(people, ({ sec }) => sec));
+  const days = new Set(people.flatMap((person) => [...person.days.keys()]));
+  return `Worked: ${fmtMinutes(workedMinutes)} (${active} active) across ${across} over ${pluralize(days.size, 'day')} (${tz})`;
 }
 
 /** Empty for a single day. */
-export function daysSection(blocks: readonly Block[], threads: readonly WorkThread[]): string {
-  const days = [...groupBy(blocks, (block) => block.local_date ?? '')].sort(([a], [b]) => byText(a, b));
+export function daysSection(people: readonly Totals[], threads: readonly WorkThread[]): string {
+  const days = [
+    ...groupBy(
+      people.flatMap((person) => [...person.days]),
+      ([day]) => day,
+    ),
+  ].sort(([a], [b]) => byText(a, b));
   if (days.length < 2) return '';
   const top = topByDay(threads);
-  const rows = days.map(([day, ofDay]) => [
+  const rows = days.map(([day, ofPeople]) => [
     day,
-    fmtSeconds(sumOf(ofDay, activeSecondsOf)),
-    ofDay.length,
+    fmtSeconds(sumOf(ofPeople, ([, { sec }]) => sec)),
+    sumOf(ofPeople, ([, { blocks }]) => blocks),
     top.get(day)?.key ?? '-',
   ]);
   return paragraphs('## Days', tableLines(['Date', 'Active', 'Blocks', 'Top thread'], rows));

@@ -6,7 +6,7 @@ import { blockFilter, surfaceLine } from '../blocks.ts';
 import { paragraphs, todayLine } from '../format.ts';
 import { IN_RANGE, OVERVIEW_RANGE, rangeTitle, resolveRange, TIMELINE_RANGE } from '../range.ts';
 import { selectRows, selectValues } from '../sources.ts';
-import { allThreads, daysSection, THREADS_GLOSS, threadsBody, workedLine } from '../threadTexts.ts';
+import { allThreads, daysSection, THREADS_GLOSS, threadsBody, totalsOf, workedLine } from '../threadTexts.ts';
 import { renderTickets, type TicketRow, untouchedSince } from '../tickets.ts';
 import type { ToolArguments } from '../toolReply.ts';
 import { doneSection, readDone, withoutProseOnDoneDays } from './doneTexts.ts';
@@ -29,13 +29,13 @@ export function overview(call: SoloCall, args: ToolArguments): string {
   const heading = `# Workmosaic overview - ${rangeTitle(range)}`;
   if (blocks.length === 0) return paragraphs(heading, 'No tracked activity in this range.', todayLine(call));
   const threads = buildThreads(blocks);
-  const all = allThreads(threads);
+  const [all, totals] = [allThreads(threads), totalsOf(blocks)];
   const body = paragraphs(
     heading,
-    [workedLine([blocks], pluralize(all.length, 'thread'), call.tz), THREADS_GLOSS],
+    [workedLine([totals], pluralize(all.length, 'thread'), call.tz), THREADS_GLOSS],
     blocks.some(({ settled }) => settled === 0) && STILL_SETTLING,
     done,
-    daysSection(blocks, all),
+    daysSection([totals], all),
     '## Threads',
     threadsBody(threads),
   );

@@ -8,18 +8,11 @@ import {
   sumOf,
 } from '@workmosaic/shared';
 import { buildRangeExport, doneEntryLines } from '../../../done/index.ts';
-import { buildThreads } from '../../../stats/index.ts';
+import { buildThreads, topByDay } from '../../../stats/index.ts';
 import { blockFilter, surfaceLine } from '../blocks.ts';
 import { fmtSeconds, paragraphs, tableLines, todayLine } from '../format.ts';
 import { isOneDay, OVERVIEW_RANGE, rangeTitle, resolveRange, TIMELINE_RANGE } from '../range.ts';
-import {
-  allThreads,
-  dayCountOf,
-  daysSection,
-  THREADS_GLOSS,
-  threadsBody,
-  workedLine,
-} from '../threadTexts.ts';
+import { allThreads, daysSection, THREADS_GLOSS, threadsBody, totalsOf, workedLine } from '../threadTexts.ts';
 import type { ToolArguments } from '../toolReply.ts';
 import { freshnessLine } from './members.ts';
 import { teamMeta } from './teamFiles.ts';
@@ -34,40 +27,43 @@ function labelOf({ members }: TeamCall, id: string): string {
   return `${members.nameFor(id)}${members.rosterRowOf(id) ? '' : ' (former member)'}`;
 }
 
-/** What one member did in a range. */
+/** What one member did in a range. Keeps no more than the summary needs: a big team's month has 70,000 blocks. */
 function summaryOf(call: TeamCall, id: string, range: DayRange) {
   const blocks = readBlocks(call, { ...range, memberId: id }).filter((row) => activeSecondsOf(row) > 0);
   const threads = buildThreads(blocks, { cap: TEAM_THREAD_CAP });
-  // The texts of a big team's month fill hundreds of megabytes, and only the threads need them.
-  for (const block of blocks) Object.assign(block, { description: null, surfaces: null, activity: null });
-  return { id, blocks, threads, label: labelOf(call, id), sec: sumOf(blocks, activeSecondsOf) };
+  const all = allThreads(threads);
+  return {
+    id,
+    label: labelOf(call, id),
+    totals: totalsOf(blocks),
+    topThread: highestBy(all, ({ sec }) => sec)?.key ?? '-',
+    topOfDays: [...new Set(topByDay(all).values())],
+    threadsText: threadsBody(threads),
+    linked: blocks.filter(({ item_ref }) => item_ref),
+  };
 }
 
 export function teamSummary(call: TeamCall, args: ToolArguments): string {
   const range = resolveRange(args, call.today, OVERVIEW_RANGE);
   const people = [...call.members.blocksThrough.keys()]
     .map((id) => summaryOf(call, id, range))
-    .filter(({ blocks }) => blocks.length > 0);
-  const live = people.flatMap(({ blocks }) => blocks);
+    .filter(({ totals }) => totals.sec > 0);
   const heading = `# Team summary - ${rangeTitle(range)}`;
-  if (live.length === 0)
+  if (people.length === 0)
     return paragraphs(heading, 'No tracked team activity in this range.', todayLine(call));
 
-  const ranked = people.toSorted((a, b) => b.sec - a.sec);
-  const totalSec = sumOf(people, ({ sec }) => sec);
-  const memberRows = ranked.map(({ label, sec, blocks, threads }) => [
+  const ranked = people.toSorted((a, b) => b.totals.sec - a.totals.sec);
+  const totals = people.map((person) => person.totals);
+  const totalSec = sumOf(totals, ({ sec }) => sec);
+  const memberRows = ranked.map(({ label, totals: { sec, days }, topThread }) => [
     label,
     fmtSeconds(sec),
     `${Math.round((sec * 100) / totalSec)}%`,
-    dayCountOf(blocks),
-    highestBy(allThreads(threads), (thread) => thread.sec)?.key ?? '-',
+    days.size,
+    topThread,
   ]);
   const context = teamMeta(call.db, 'context');
-  const worked = workedLine(
-    people.map(({ blocks }) => blocks),
-    pluralize(people.length, 'member'),
-    call.tz,
-  );
+  const worked = workedLine(totals, pluralize(people.length, 'member'), call.tz);
   const body = paragraphs(
     heading,
     [worked, `Worked is summed across members. ${THREADS_GLOSS}`],
@@ -80,14 +76,15 @@ export function teamSummary(call: TeamCall, args: ToolArguments): string {
       ranked.map(({ id }) => id),
     ),
     '## Threads',
-    ...ranked.map(({ label, threads }) => paragraphs(`**${markdownText(label)}**`, threadsBody(threads))),
+    ...ranked.map(({ label, threadsText }) => paragraphs(`**${markdownText(label)}**`, threadsText)),
     daysSection(
-      live,
-      people.flatMap(({ threads }) => allThreads(threads)),
+      totals,
+      people.flatMap(({ topOfDays }) => topOfDays),
     ),
     freshnessLine(call.members, range.toDate, call),
   );
-  const tickets = teamTicketsSection(call, live, range);
+  const linked = people.flatMap((person) => person.linked);
+  const tickets = teamTicketsSection(call, linked, range);
   return paragraphs(tickets ? `${body}\n${tickets}` : body, todayLine(call));
 }
 

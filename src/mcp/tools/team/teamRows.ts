@@ -27,7 +27,7 @@ export const scopeCondition = ({ memberId, fromDate }: DayScope) =>
 
 /** By day and start. */
 export const readBlocks = ({ days }: TeamCall, scope: DayScope): MemberBlock[] =>
-  [...days.each(scope)].flat().map(adaptTeamRow);
+  [...days.each(scope)].flatMap((day) => day.map(adaptTeamRow));
 
 export const linksAvailable = (db: SqliteDatabase) =>
   columnsOf(db, 'team_blocks').includes('item_ref') && columnsOf(db, 'team_work_items').length > 0;
@@ -58,14 +58,13 @@ export function teamTicketsSection(
   const { db, members, tz } = call;
   const { memberId } = scope;
   if (!linksAvailable(db)) return '';
-  const linked = blocks.flatMap(
-    ({ item_ref, item_key = null, item_url = null, member_user_id: id, ...block }) => {
-      if (!item_ref) return [];
-      const member_name = memberId ? undefined : members.nameFor(id);
-      const time = { ...rowExtent(block), sec: activeSecondsOf(block) };
-      return { item_ref, item_key, item_url, member_name, group_key: `${id}|${block.local_date}`, ...time };
-    },
-  );
+  const linked = blocks.flatMap((block) => {
+    const { item_ref, item_key, item_url, member_user_id: id } = block;
+    if (!item_ref) return [];
+    const member_name = memberId ? undefined : members.nameFor(id);
+    const time = { ...rowExtent(block), sec: activeSecondsOf(block) };
+    return { item_ref, item_key, item_url, member_name, group_key: `${id}|${block.local_date}`, ...time };
+  });
   // Several members may have sent the same ticket. The newest copy comes last, and replaces the others.
   const itemsSql = `SELECT * FROM team_work_items WHERE ${scopeCondition({ memberId })} ORDER BY staged_at`;
   const recentSql = `SELECT item_ref FROM team_blocks WHERE local_date >= @since ${
