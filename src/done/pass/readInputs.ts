@@ -1,7 +1,7 @@
 /** Reads the typed lines and pushes of some days. The files hold years, so reading pauses to free the event loop. */
 import { existsSync } from 'node:fs';
 import { setImmediate } from 'node:timers/promises';
-import { groupBy } from '@workmosaic/shared';
+import { groupBy, ONE_DAY_MS } from '@workmosaic/shared';
 import type { Span } from '../../stats/index.ts';
 import { sqliteEngine } from '../../storage/index.ts';
 import type { DeltaRow } from '../../taskInference/index.ts';
@@ -27,7 +27,9 @@ export async function readTypedRows(
   const nearDays = new Set(days.flatMap(daysAround));
   const rows: DeltaRow[] = [];
   const only = new RegExp(`"local_date":"(?:${[...nearDays].join('|')})"`);
-  for await (const { events } of tailEventBatches(deltasPath, { capBytes: Number.POSITIVE_INFINITY, only })) {
+  const sinceTs = Math.min(...[...nearDays].map((day) => Date.parse(day))) - ONE_DAY_MS;
+  const tail = { capBytes: Number.POSITIVE_INFINITY, sinceTs, only };
+  for await (const { events } of tailEventBatches(deltasPath, tail)) {
     for (const row of events as unknown as (DeltaRow | null)[]) {
       if (row?.user_id === userId && nearDays.has(row.local_date) && typeof row.ts === 'number')
         rows.push(row);
