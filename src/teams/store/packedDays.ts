@@ -184,9 +184,12 @@ export function storedDays(db: SqliteDatabase) {
     /** A day's blocks by start. */
     read,
 
-    /** The blocks of each day, oldest first. */
+    /** The blocks of each day, oldest first. None is empty, even if a damaged store has lost some. */
     *each(scope: DayScope): Generator<TeamBlockRow[]> {
-      for (const day of list(scope)) yield read(day);
+      for (const day of list(scope)) {
+        const blocks = read(day);
+        if (blocks.length > 0) yield blocks;
+      }
     },
 
     /** By member, the newest day with blocks; in the order of the members' ids. */

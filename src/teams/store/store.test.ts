@@ -69,6 +69,21 @@ it('replaces a member’s day whole or not at all, and their tickets only with a
   expect([store.selectMemberDays(wanted), store.setWatermark('2').success]).toEqual([null, false]);
 });
 
+it('goes on with what a damaged file has left of its days', () => {
+  const { store, file } = aStore();
+  const days = ['2026-03-09', DAY];
+  for (const localDate of days) store.replaceDay(aDay([0, 60], { localDate }));
+  const db = new (sqliteEngine()!)(file);
+  db.exec(`DELETE FROM packed_days WHERE day = 2; DELETE FROM packed_blocks WHERE number < 2 * 65536`);
+  db.close();
+  expect(readBlocks(file, days[0])).toEqual([]);
+  for (const localDate of days.toReversed()) store.replaceDay(aDay([30], { localDate }));
+  expect(readBlocks(file, days[0]).map(({ id, local_date }) => `${local_date} ${id}`)).toEqual([
+    '2026-03-09 row-30',
+    '2026-03-10 row-30',
+  ]);
+});
+
 it('takes over the file of an earlier version', () => {
   const folder = aFolder();
   const old = new (sqliteEngine()!)(join(folder, 'team-a.sqlite'));

@@ -102,6 +102,8 @@ function writeBlocks(
   const { lastInsertRowid: added } = sql.insertDay.run(
     ...[day, team_id, member_user_id, local_date, member_name, tz, staged_at, ...texts],
   );
+  // A damaged store may have lost a day, but not its blocks, and give its number anew.
+  sql.deleteDayBlocks.run({ day: added });
   for (const [place, block] of blocks.entries()) {
     const { title, start_ms, end_ms, active_minutes, active_seconds, item_ref, item_key, item_url } = block;
     const times = [start_ms, end_ms, active_minutes, active_seconds];
