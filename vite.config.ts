@@ -3,7 +3,6 @@ import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
 import { DOORS_ONLY_PASS_ON } from './scripts/tools/doors.ts';
-import { definePageValues, pageValues } from './scripts/tools/pageValues.mjs';
 
 /**
  * The entry is small and asks for its window's own part when it runs: until then the browser has fetched it. Both
@@ -48,11 +47,8 @@ export default defineConfig({
   root: 'src/ui',
   // Relative addresses work from a server and from the file system of a packaged program.
   base: './',
-  define: definePageValues(pageValues()),
   plugins: [react(), tailwindcss(), fetchOwnPartEarly],
   build: {
-    outDir: '../../dist',
-    emptyOutDir: true,
     target: 'chrome130',
     // The one document loads its parts in order; the polyfill would only delay the first paint.
     modulePreload: { polyfill: false },

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import react from '@vitejs/plugin-react';
@@ -6,38 +6,39 @@ import { build, type InlineConfig, type Rolldown } from 'vite';
 import { BUNDLE_FOLDER, DEVELOPMENT_BRIDGE_FOLDER, SERVER_BUNDLE } from '../src/mcp/programFiles.ts';
 import { replaceFileSync } from '../src/utils/atomicFile.ts';
 import { BRIDGE_SCRIPT, writeBridgeLauncher } from './tools/bridgeLauncher.ts';
+import { isBuilt, isEarlierBuildKept, noteBuild } from './tools/builtProgram.mjs';
 import { DOORS_ONLY_PASS_ON } from './tools/doors.ts';
-import { definePageValues, pageValues } from './tools/pageValues.mjs';
+import { publishBuild } from './tools/publishBuild.ts';
+import { takeTurn } from './tools/takeTurn.mjs';
 
 const root = resolve(import.meta.dirname, '..');
-const codeFolder = join(root, 'dist-main');
 
 /** Packages with compiled parts of their own, and the desktop shell, which is there by itself. */
 const external = ['better-sqlite3', 'get-windows', 'electron'];
 
 const quiet = { configFile: false, logLevel: 'warn', root } as const satisfies InlineConfig;
 
-export function buildPages(values = pageValues()): Promise<unknown> {
+export function buildPages(outDir: string): Promise<unknown> {
   return build({
     configFile: join(root, 'vite.config.ts'),
     logLevel: 'warn',
-    define: definePageValues(values),
+    build: { outDir, emptyOutDir: true },
   });
 }
 
 /** The page on which a person plays the workbench's computer. */
-function buildControlPage(): Promise<unknown> {
+function buildControlPage(outDir: string): Promise<unknown> {
   return build({
     ...quiet,
     root: join(root, 'src', 'platform', 'workbench', 'control', 'page'),
     base: './',
     plugins: [react(), tailwindcss()],
-    build: { outDir: join(root, 'dist-control'), emptyOutDir: true, target: 'chrome130' },
+    build: { outDir, emptyOutDir: true, target: 'chrome130' },
   });
 }
 
 /** A script that runs before a page's own: one file without imports. */
-export function buildPageScript(entry: string, file: string, format: 'iife' | 'cjs', outDir = codeFolder) {
+export function buildPageScript(entry: string, file: string, format: 'iife' | 'cjs', outDir: string) {
   return build({
     ...quiet,
     build: {
@@ -51,7 +52,7 @@ export function buildPageScript(entry: string, file: string, format: 'iife' | 'c
 }
 
 /** What Node runs, with its packages in it: one file opens faster than a thousand. */
-export function buildBackground(entries: Record<string, string>, outDir = codeFolder): Promise<unknown> {
+export function buildBackground(entries: Record<string, string>, outDir: string): Promise<unknown> {
   const input = Object.fromEntries(
     Object.entries({ ...entries, fileCheckThread: 'src/storage/fileCheckThread.mjs' })
       .map(([name, entry]) => [name, join(root, entry)])
@@ -110,18 +111,32 @@ export async function buildMcp(): Promise<void> {
   });
 }
 
-if (import.meta.filename === process.argv[1]) {
-  const startedMs = Date.now();
-  const values = pageValues();
+/** Builds all that `npm start` runs, beside the files of a program that may be running from the build before. */
+async function buildProgram(): Promise<void> {
+  const folders = ['dist', 'dist-control', 'dist-main'].map((name) => join(root, name));
+  const [pages, control, code] = folders.map((folder) => `${folder}-new`);
+  rmSync(code, { recursive: true, force: true });
   await Promise.all([
-    buildPages(values),
-    buildControlPage(),
+    buildPages(pages),
+    buildControlPage(control),
     buildMcp(),
-    buildPageScript('src/platform/workbench/pageBridge.ts', 'workbenchBridge.js', 'iife'),
-    buildBackground({ workbench: 'src/main/workbench.ts', backend: 'backend/main.ts' }),
+    buildPageScript('src/platform/workbench/pageBridge.ts', 'workbenchBridge.js', 'iife', code),
+    buildBackground({ workbench: 'src/main/workbench.ts', backend: 'backend/main.ts' }, code),
   ]);
-  // The start compares the values, and the time with the sources'; what changed while this ran is not in the build.
-  const stamp = join(codeFolder, 'built');
-  writeFileSync(stamp, JSON.stringify(values));
-  utimesSync(stamp, startedMs / 1000, startedMs / 1000);
+  const keepOld = isEarlierBuildKept();
+  for (const folder of folders) publishBuild(folder, { keepOld });
+}
+
+if (import.meta.filename === process.argv[1]) {
+  const endTurn = takeTurn();
+  try {
+    // Another start may have built it meanwhile.
+    if (!process.argv.includes('--if-changed') || !isBuilt()) {
+      const startedMs = Date.now();
+      await buildProgram();
+      noteBuild(startedMs);
+    }
+  } finally {
+    endTurn();
+  }
 }

@@ -4,7 +4,8 @@ import { join, resolve } from 'node:path';
 import { BUNDLE_FOLDER, DEVELOPMENT_BRIDGE_FOLDER } from '../src/mcp/programFiles.ts';
 import { buildBackground, buildMcp, buildPageScript, buildPages } from './build.ts';
 import { writePackagedBridge } from './tools/bridgeLauncher.ts';
-import { pageValues } from './tools/pageValues.mjs';
+import { isEarlierBuildKept, keepBuild } from './tools/builtProgram.mjs';
+import { publishBuild } from './tools/publishBuild.ts';
 
 /**
  * Puts the desktop program together in `dist-desktop`, a folder with packages of its own. Then it starts the program,
@@ -24,17 +25,20 @@ const SQLITE_VERSION = '13.2.0';
 const UNPACKED = [BUNDLE_FOLDER, 'native', 'node_modules/better-sqlite3', 'node_modules/get-windows'];
 
 async function buildProgram({ packaged }: { packaged: boolean }): Promise<void> {
-  const code = join(folder, 'dist-main');
+  const folders = ['dist', 'dist-main'].map((name) => join(folder, name));
+  const [pages, code] = folders.map((each) => `${each}-new`);
   rmSync(code, { recursive: true, force: true });
   await Promise.all([
-    buildPages(pageValues({ packaged })),
+    buildPages(pages),
     buildMcp(),
     buildPageScript('src/platform/electron/preload.ts', 'bridge.cjs', 'cjs', code),
     buildBackground({ desktop: 'src/main/desktop.ts', backend: 'backend/main.ts' }, code),
   ]);
-  for (const part of ['dist', BUNDLE_FOLDER, 'favicon', 'native', 'build-values.json']) {
-    rmSync(join(folder, part), { recursive: true, force: true });
+  const keepOld = isEarlierBuildKept(folder);
+  for (const each of folders) publishBuild(each, { keepOld });
+  for (const part of [BUNDLE_FOLDER, 'favicon', 'native', 'build-values.json']) {
     if (existsSync(join(root, part))) cpSync(join(root, part), join(folder, part), { recursive: true });
+    else rmSync(join(folder, part), { recursive: true, force: true });
   }
   // This launcher starts the bridge by its path in this project, which no other computer has.
   if (packaged) rmSync(join(folder, DEVELOPMENT_BRIDGE_FOLDER), { recursive: true, force: true });
@@ -72,7 +76,8 @@ function installPackages(): boolean {
 }
 
 function warnOfMissingBackend(): void {
-  const values = pageValues({ packaged: true });
+  const file = join(root, 'build-values.json');
+  const values = existsSync(file) ? readJson(file) : {};
   const missing = ['SUPABASE_URL', 'SUPABASE_ANON_KEY'].filter((name) => !values[name]);
   if (missing.length === 0) return;
   console.warn(
@@ -98,6 +103,7 @@ if (packaged) {
 Outside the archive go ${UNPACKED.join(', ')}.
 What is in ${launcher} goes ${process.platform === 'darwin' ? 'into Contents/Resources' : 'beside the executable'}.`);
 } else {
+  keepBuild(folder);
   // Fetches Electron's program the first time.
   const cli = join(root, 'node_modules', 'electron', 'cli.js');
   spawn(process.execPath, [cli, folder], { stdio: 'inherit' }).on('exit', (code) => process.exit(code ?? 1));

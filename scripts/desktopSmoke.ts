@@ -22,6 +22,7 @@ import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { type RunningBackend, startBackend } from '../backend/server.ts';
 import type { McpConnectInfo } from '../src/bridge/channels/mcp.ts';
+import type { PageValues } from '../src/bridge/pageValues.ts';
 import { ScriptedExtension } from '../src/localServer/testing/scriptedExtension.ts';
 import type { Reply, ShellRequest } from './playedElectron/start.ts';
 import { writePackagedBridge } from './tools/bridgeLauncher.ts';
@@ -170,6 +171,7 @@ function startProgram(
   return {
     ended,
     output,
+    read: (reads: string) => request({ id: ++lastId, reads }),
     ask: (ask: string, ...args: unknown[]) => request({ id: ++lastId, ask, args }),
     clickTray: (click: string) => request({ id: ++lastId, click }),
     pass: (passMs: number) => request({ id: ++lastId, passMs }),
@@ -217,8 +219,14 @@ async function askTimeline({ command, args }: McpConnectInfo, os: PlayedOs, cwd:
 }
 
 /** What a person does with the program from the first start to the end. */
-async function playThrough(program: PlayedProgram, os: PlayedOs, home: string): Promise<void> {
+async function playThrough(
+  program: PlayedProgram,
+  os: PlayedOs,
+  home: string,
+  backendUrl: string,
+): Promise<void> {
   const info = (await eventually(() => program.ask('mcp:getConnectInfo'))) as McpConnectInfo;
+  assert.equal(((await program.read('pageValues')) as PageValues).backendUrl, backendUrl);
   const account = await program.ask('auth:signUp', `${os}@example.com`, 'a long password');
   assert.ok((account as { success: boolean }).success, `Nobody can sign up: ${JSON.stringify(account)}`);
 
@@ -255,7 +263,7 @@ async function playThrough(program: PlayedProgram, os: PlayedOs, home: string): 
 async function tryOut(os: PlayedOs, layout: Layout, home: string, backend: RunningBackend): Promise<void> {
   const program = startProgram(os, layout, home, backend);
   let isPlayed = false;
-  const played = playThrough(program, os, home).then(() => {
+  const played = playThrough(program, os, home, backend.url).then(() => {
     isPlayed = true;
   });
   try {

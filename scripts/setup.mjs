@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { findChromium } from '../src/platform/workbench/findChromium.mjs';
+import { takeTurn } from './tools/takeTurn.mjs';
 
 /**
  * Gets what a fresh machine lacks: the npm packages, and a Chromium for the windows. Every command of the project
@@ -73,8 +74,12 @@ export function setUp({ needsChromium = true } = {}) {
   if (major < OLDEST_NODE[0] || (major === OLDEST_NODE[0] && minor < OLDEST_NODE[1])) {
     giveUp(`Workmosaic needs Node.js ${OLDEST_NODE.join('.')} or newer; this is ${process.versions.node}.`);
   }
+  const isComplete = () => arePackagesInstalled() && (!needsChromium || findChromium());
+  if (isComplete()) return;
+  const endTurn = takeTurn();
   if (!arePackagesInstalled()) installPackages();
   if (needsChromium && !findChromium()) installChromium();
+  endTurn();
 }
 
 if (resolve(process.argv[1] ?? '') === thisFile) {

@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { openDrawnPages } from '../scripts/tools/drawnPages.ts';
 import { SCREENS } from '../src/ui/standIn/screens.ts';
 
@@ -32,13 +32,14 @@ const A_PERSON = {
   script: `Object.defineProperties(Navigator.prototype, { webdriver: { value: false }, userAgentData: { value: undefined } })`,
 };
 
-it('records the first steps in a build with analytics, with no script from outside', async () => {
+it('records the first steps with analytics, with no script from outside', async () => {
   const { asked, url } = await anAnalyticsHost();
-  vi.stubEnv('PUBLIC_ANALYTICS_KEY', 'phc_key').stubEnv('PUBLIC_ANALYTICS_HOST', url);
   const pages = await openDrawnPages();
   onTestFinished(() => pages.close());
   const welcome = SCREENS.find(({ name }) => name.endsWith('welcome'))!;
-  const page = await pages.draw(welcome, { state: 'new', realTime: true, ...A_PERSON });
+  const values = JSON.stringify({ analyticsKey: 'phc_key', analyticsHost: url });
+  const script = `${A_PERSON.script}; desktopAPI.pageValues = ${values}`;
+  const page = await pages.draw(welcome, { state: 'new', realTime: true, ...A_PERSON, script });
 
   await expect.poll(() => asked, { timeout: 30_000 }).toContain('/s/');
   expect(asked.filter((path) => path.endsWith('.js'))).toEqual([]);

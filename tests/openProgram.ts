@@ -8,6 +8,7 @@ import { removeFolder } from '../scripts/tools/removeFolder.ts';
 import { zoneAt } from '../scripts/tools/zoneAt.ts';
 import { startWorkmosaic } from '../src/main/start.ts';
 import { startTestWorkbench } from '../src/platform/workbench/testing/startTestWorkbench.ts';
+import { pageValues } from '../src/utils/appConfig.ts';
 import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
 import { buildTestPages } from './mainWindowPages.ts';
 import { aPerson } from './mainWindowPerson.ts';
@@ -32,6 +33,7 @@ export async function anOpenProgram(os: 'darwin' | 'win32' = 'darwin', { startsA
       os,
       dataFolder: join(folder, computer),
       pagesFolder,
+      pageValues: pageValues(),
       clock,
     });
     workbench.desktop.setTimeZone(zone);

@@ -24,7 +24,7 @@ export class Page {
   readonly world: Record<string, unknown> = {};
   readonly #heard = new EventEmitter();
 
-  constructor(preload: string, sender: Sender) {
+  constructor(preload: string, args: readonly string[], sender: Sender) {
     const event = () => ({ sender, senderFrame: { url: sender.getURL(), parent: null } });
     const ipcRenderer = {
       async invoke(channel: string, ...args: unknown[]) {
@@ -45,7 +45,7 @@ export class Page {
       return { ipcRenderer, contextBridge };
     };
     const run = new Function('require', 'module', 'exports', 'process', readFileSync(preload, 'utf8'));
-    run(require, { exports: {} }, {}, { platform: process.platform });
+    run(require, { exports: {} }, {}, { platform: process.platform, argv: [process.execPath, ...args] });
   }
 
   receive(channel: string, ...args: unknown[]): void {

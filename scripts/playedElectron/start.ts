@@ -17,10 +17,11 @@ process.argv.splice(1);
 const { app, BrowserWindow, trayMenu } = await import('./electron.ts');
 
 /**
- * Asks the first page on a channel of its bridge, clicks an item of the tray's menu, closes a full-screen window, or
+ * Reads a member of the first page's bridge, asks on a channel of it, clicks an item of the tray's menu, closes a full-screen window, or
  * lets time pass at once.
  */
 export type ShellRequest = { id: number } & (
+  | { reads: string }
   | { ask: string; args: unknown[] }
   | { click: string }
   | { closes: 'full screen' }
@@ -55,6 +56,7 @@ async function answerRequest(request: ShellRequest): Promise<unknown> {
   const page = window?.webContents.page;
   if (!page) throw new Error('No page has loaded');
   const api = page.world.desktopAPI as { invoke(channel: string, ...args: unknown[]): Promise<unknown> };
+  if ('reads' in request) return Reflect.get(api, request.reads);
   return api.invoke(request.ask, ...request.args);
 }
 

@@ -1,15 +1,13 @@
 import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
-import { build } from 'vite';
 import { findChromium } from '../../src/platform/workbench/findChromium.mjs';
 import { PAGES_HOST, servePageFiles } from '../../src/platform/workbench/pageServer.ts';
 import type { Screen } from '../../src/ui/standIn/screens.ts';
-import { buildPageScript } from '../build.ts';
+import { buildPageScript, buildPages } from '../build.ts';
 import { removeFolder } from './removeFolder.ts';
 
-const root = resolve(import.meta.dirname, '..', '..');
 /** A Wednesday afternoon with work behind it. */
 const SHOWN_TIME = new Date('2026-03-11T15:24:00+01:00');
 
@@ -28,11 +26,7 @@ export async function openDrawnPages() {
   const folder = mkdtempSync(join(tmpdir(), 'drawn-pages-'));
   const pagesFolder = join(folder, 'pages');
   await Promise.all([
-    build({
-      configFile: join(root, 'vite.config.ts'),
-      logLevel: 'warn',
-      build: { outDir: pagesFolder, emptyOutDir: true },
-    }),
+    buildPages(pagesFolder),
     buildPageScript('src/ui/standIn/install.ts', 'standIn.js', 'iife', folder),
   ]);
   const executablePath = findChromium();

@@ -14,6 +14,8 @@ import {
 /** How a host carries the bridge's messages between a page and the background process. */
 export interface BridgeTransport {
   readonly platform: DesktopApi['platform'];
+  /** Those of the program that shows the page. */
+  readonly pageValues?: DesktopApi['pageValues'];
   /** Rejects with the handler's message, or when nobody answers the channel. */
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
   send(channel: string, ...args: unknown[]): void;
@@ -73,6 +75,7 @@ export function createDesktopApi(transport: BridgeTransport): DesktopApi {
     ...mapValues(flatPushesWithRemover, subscriber),
     ...namespaces,
     platform: transport.platform,
+    pageValues: transport.pageValues,
     getAnalytics: (period = 'week') => transport.invoke('analytics:get', period),
     onSettingsChanged: (listener: Listener) => relaySettings(subscribe, listener),
     removeAllListeners,

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { createElectronPlatform } from '../platform/electron/index.ts';
-import { updateFeedUrl } from '../utils/appConfig.ts';
+import { pageValues, updateFeedUrl } from '../utils/appConfig.ts';
 import { getBridgeScriptPath, getDesktopRoot, getIndexHtmlPath } from '../utils/paths.ts';
 import { startLocalBackend } from './localBackend.ts';
 import { startWorkmosaic } from './start.ts';
@@ -8,7 +8,7 @@ import { startWorkmosaic } from './start.ts';
 /** Starts the program in its desktop shell. */
 const platform = await createElectronPlatform({
   programFolder: getDesktopRoot(),
-  pages: { index: getIndexHtmlPath(), preload: getBridgeScriptPath() },
+  pages: { index: getIndexHtmlPath(), preload: getBridgeScriptPath(), values: pageValues },
   updateFeedUrl: updateFeedUrl(),
 });
 const { packaged, paths } = platform.app;

@@ -2,9 +2,10 @@ import { readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { OsName } from '../platform/platform.ts';
 import { createWorkbench } from '../platform/workbench/index.ts';
-import { appConfig, usesLocalBackend } from '../utils/appConfig.ts';
+import { appConfig, pageValues, usesLocalBackend } from '../utils/appConfig.ts';
 import { getDesktopRoot } from '../utils/paths.ts';
 import { within } from '../utils/within.ts';
+import { loadDeveloperEnvironment } from './developerEnvironment.ts';
 import { isBackgroundLaunch } from './launchMode.ts';
 
 /** Starts the program on the workbench: in a Chromium, with a scripted desktop around it. */
@@ -18,6 +19,8 @@ if (!playable.includes(asked)) {
 }
 
 const dataFolder = resolve(process.env.WORKBENCH_DATA ?? join(root, '.data', 'workbench'));
+// The first page is served before the program itself has begun.
+loadDeveloperEnvironment();
 const workbench = await createWorkbench({
   os: asked as OsName,
   version: (JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')) as { version: string }).version,
@@ -25,12 +28,15 @@ const workbench = await createWorkbench({
   programFolder: root,
   pagesFolder: join(root, 'dist'),
   bridgeScript: readFileSync(join(root, 'dist-main', 'workbenchBridge.js'), 'utf8'),
+  pageValues: pageValues(),
   controlFolder: join(root, 'dist-control'),
   expectWindow: !isBackgroundLaunch(process.argv, false),
 }).catch((error: Error) => {
   console.error(error.message);
   process.exit(1);
 });
+// What a person needs of the terminal are the addresses below. Errors are shown, and with DEBUG everything.
+if (!process.env.DEBUG) console.log = console.warn = () => undefined;
 // Loaded while the browser comes up: each takes its time.
 const [{ startWorkmosaic }, { startLocalBackend }] = await Promise.all([
   import('./start.ts'),
@@ -49,14 +55,14 @@ if (program) {
   showAddresses();
 }
 
-/** They are what a person needs of the terminal, so nothing but errors follows them. */
+/** The last that a start prints, so that they are found at once. */
 function showAddresses(): void {
-  const lines = [
+  const place = workbench.headless
+    ? ' There is no display here: the first page below shows its windows too.'
+    : '';
+  const addresses = [
     `The computer around Workmosaic, to play with: ${workbench.controlUrl}`,
-    ...(workbench.headless ? ['There is no display here; that page shows the windows too.'] : []),
     ...(usesLocalBackend() ? [`The local backend and its mails: ${appConfig.supabaseUrl}/mails`] : []),
-    'Ctrl+C ends the program.',
   ];
-  console.log(`\n${lines.join('\n')}\n`);
-  if (!process.env.DEBUG) console.log = console.warn = () => undefined;
+  process.stdout.write(`\nWorkmosaic is running; Ctrl+C ends it.${place}\n\n${addresses.join('\n')}\n`);
 }

@@ -1,6 +1,6 @@
 import { LOCAL_BACKEND_URL } from '@workmosaic/shared';
 import { expect, it, vi } from 'vitest';
-import { type AppConfig, appConfig, makerSiteUrl, validateAppConfig } from './appConfig.ts';
+import { type AppConfig, appConfig, makerSiteUrl, pageValues, validateAppConfig } from './appConfig.ts';
 
 const GOOD: AppConfig = {
   supabaseUrl: 'https://backend.example',
@@ -24,6 +24,14 @@ it('reads each value when it is used; an empty one counts as unset', () => {
     '',
     'https://events.example/',
   ]);
+  vi.unstubAllEnvs();
+});
+
+it('gives the pages no secret', () => {
+  vi.stubEnv('PUBLIC_TERMS_URL', 'https://terms.example');
+  vi.stubEnv('GITHUB_APP_CLIENT_SECRET', 'secret');
+  expect(pageValues().termsUrl).toBe('https://terms.example');
+  expect(JSON.stringify(pageValues())).not.toContain('secret');
   vi.unstubAllEnvs();
 });
 

@@ -9,6 +9,7 @@ import {
   PLAYED_VENDORS_PATH,
   type TicketSource,
 } from '@workmosaic/shared';
+import type { PageValues } from '../bridge/pageValues.ts';
 import { getDesktopRoot } from './paths.ts';
 
 /** What the process needs to know before it can reach anything outside. */
@@ -78,6 +79,17 @@ export const appConfig: AppConfig = {
     return configured('GITHUB_APP_CLIENT_SECRET');
   },
 };
+
+/** What the program gives its pages, each value by its name: nothing else of the configuration reaches them. */
+export const pageValues = (): PageValues => ({
+  backendUrl: appConfig.supabaseUrl,
+  backendKey: appConfig.supabaseAnonKey,
+  analyticsKey: appConfig.analyticsKey,
+  analyticsHost: appConfig.analyticsHost,
+  privacyUrl: configured('PUBLIC_PRIVACY_URL'),
+  termsUrl: configured('PUBLIC_TERMS_URL'),
+  faviconService: configured('PUBLIC_FAVICON_SERVICE'),
+});
 
 /** True also for a local backend on another port, as tests, recorded days and the demo start it. */
 export const usesLocalBackend = (): boolean => appConfig.supabaseUrl.startsWith('http://127.0.0.1:');

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '@workmosaic/shared';
+import type { PageValues } from '../../bridge/pageValues.ts';
 import type { AppHost, OsName, Platform, UpdateClient } from '../platform.ts';
 import { createAppHost } from './appHost.ts';
 import { Browser } from './browser.ts';
@@ -41,6 +42,8 @@ export interface WorkbenchOptions {
   pagesFolder: string;
   /** The built script that gives a page `desktopAPI`. */
   bridgeScript: string;
+  /** What that script tells the pages of the program's configuration. */
+  pageValues?: PageValues;
   /** The built control page. */
   controlFolder: string;
   argv?: readonly string[];
@@ -94,7 +97,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     options.pagesFolder,
     (request, response) => control.answer(request, response),
     isFirst ? lastPort : 0,
-    `(()=>{${options.bridgeScript};workmosaicBridge.install(${JSON.stringify(os)})})()`,
+    `(()=>{${options.bridgeScript};workmosaicBridge.install(${JSON.stringify({ platform: os, pageValues: options.pageValues })})})()`,
   );
   if (isFirst) writeControlPlace(dataFolder, { port, key });
   else console.log(`Workmosaic runs already: ${controlAddress(lastPort, key)}`);

@@ -4,10 +4,13 @@ import { CONNECT_FUNCTION, type FromPage, RECEIVE_FUNCTION, SEND_BINDING, type T
 import { decode, encode } from './wire.ts';
 
 /** The first script of the program's own pages. */
-export function install(platform: BridgeTransport['platform']): void {
+export function install(shown: Pick<BridgeTransport, 'platform' | 'pageValues'>): void {
   if (window.top !== window) return;
   const send = openLine();
-  (globalThis as unknown as Record<string, unknown>).desktopAPI = createDesktopApi(connect(platform, send));
+  (globalThis as unknown as Record<string, unknown>).desktopAPI = createDesktopApi({
+    ...shown,
+    ...connect(send),
+  });
   reportTheWindow(send);
   keepBrowserShortcutsOut(send);
   handNewWindowsOver(send);
@@ -33,7 +36,7 @@ function openLine(): (message: FromPage) => void {
   };
 }
 
-function connect(platform: BridgeTransport['platform'], send: (message: FromPage) => void): BridgeTransport {
+function connect(send: (message: FromPage) => void): Pick<BridgeTransport, 'invoke' | 'send' | 'on'> {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   let lastId = 0;
@@ -52,7 +55,6 @@ function connect(platform: BridgeTransport['platform'], send: (message: FromPage
   Object.defineProperty(globalThis, RECEIVE_FUNCTION, { value: receive });
 
   return {
-    platform,
     invoke: (channel, ...args) =>
       new Promise((resolve, reject) => {
         const id = ++lastId;

@@ -29,7 +29,10 @@ const types: Record<string, string> = {
 
 type Answer = (request: IncomingMessage, response: ServerResponse) => void;
 
-/** Serves the built pages to the workbench's browser; every other name on this port goes to `others`. */
+/**
+ * Serves the built pages to the workbench's browser; every other name on this port goes to `others`. The document stays
+ * the one that was there at first, and with it the files that it names, though the pages are built anew meanwhile.
+ */
 export async function servePageFiles(
   folder: string,
   others: Answer,
@@ -37,11 +40,12 @@ export async function servePageFiles(
   /** Runs ahead of every script of the pages. */
   firstScript = '',
 ): Promise<{ port: number; server: Server }> {
+  const document = withScript(firstScript, readFileSync(join(folder, DOCUMENT), 'utf8'));
   const server = createServer((request, response) => {
     if (request.headers.host !== PAGES_HOST) return others(request, response);
     const path = pathOf(request);
     if (path === '/empty') sendDocument(response, EMPTY_PAGE);
-    else if (path === DOCUMENT && firstScript) sendDocument(response, withScript(firstScript, folder));
+    else if (path === DOCUMENT) sendDocument(response, document);
     else serveFile(folder, path, response);
   });
   const listen = (port: number) =>
@@ -58,22 +62,16 @@ export async function servePageFiles(
   return { port: (server.address() as AddressInfo).port, server };
 }
 
-function sendDocument(response: ServerResponse, html: string | null): void {
-  if (html === null) response.writeHead(404).end();
-  else response.writeHead(200, { 'Content-Type': types['.html'], 'Cache-Control': 'no-cache' }).end(html);
+export function sendDocument(response: ServerResponse, html: string): void {
+  response.writeHead(200, { 'Content-Type': types['.html'], 'Cache-Control': 'no-cache' }).end(html);
 }
 
-function withScript(script: string, folder: string): string | null {
-  try {
-    const html = readFileSync(join(folder, DOCUMENT), 'utf8');
-    return html.replace(
-      '<head>',
-      () => `<head><script>${script.replaceAll('</script', '<\\/script')}</script>`,
-    );
-  } catch {
-    // The pages are being built anew.
-    return null;
-  }
+function withScript(script: string, html: string): string {
+  if (!script) return html;
+  return html.replace(
+    '<head>',
+    () => `<head><script>${script.replaceAll('</script', '<\\/script')}</script>`,
+  );
 }
 
 /** Empty for an address that cannot be read: it names no file. */

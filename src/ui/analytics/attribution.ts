@@ -1,5 +1,5 @@
 import { withoutKeyAsToken } from '@workmosaic/shared';
-import { buildValues } from '../product/index.ts';
+import { pageValues } from '../product/index.ts';
 
 /** Which campaign first and last brought this device; one row for each device. */
 export interface AttributionRow {
@@ -29,7 +29,7 @@ export const lastTouchAttributionProps = (row: AttributionRow | null) => filledO
 /** A client of the backend's tables that reads as nobody and keeps no session. */
 export async function createAttributionClient() {
   const { createClient } = await import('@supabase/supabase-js');
-  const { backendUrl, backendKey } = buildValues;
+  const { backendUrl, backendKey } = pageValues;
   return createClient(backendUrl, backendKey, {
     global: {
       fetch: (input, init) =>

@@ -1,6 +1,6 @@
 import type { PostHog } from 'posthog-js/dist/module.no-external';
 import { desktopApi } from '../desktopApi.ts';
-import { buildValues } from '../product/index.ts';
+import { pageValues } from '../product/index.ts';
 import {
   firstTouchAttributionProps,
   getCachedDeviceAttribution,
@@ -48,13 +48,13 @@ export const stopSessionRecording = () => withClient((posthog) => posthog.stopSe
 
 /** Starts the client; called once for each page load. */
 export async function initAnalytics(): Promise<void> {
-  if (!buildValues.analyticsKey) return;
+  if (!pageValues.analyticsKey) return;
   const reading = readDeviceId();
   // Set before anything is awaited, so that the page's first events wait for it.
   client = Promise.all([import('posthog-js/dist/module.no-external'), reading]).then(
     ([{ default: posthog }, deviceId]) => {
-      posthog.init(buildValues.analyticsKey, {
-        api_host: buildValues.analyticsHost,
+      posthog.init(pageValues.analyticsKey, {
+        api_host: pageValues.analyticsHost,
         defaults: '2026-01-30',
         capture_pageview: false,
         // A click told by itself would carry the text of what was clicked, such as a task's name.
@@ -102,7 +102,7 @@ export async function identifyAnalyticsUser(session: AnalyticsSession): Promise<
 }
 
 async function setAttributionProperties(deviceId: string): Promise<void> {
-  if (!buildValues.analyticsKey) return;
+  if (!pageValues.analyticsKey) return;
   const row = await getCachedDeviceAttribution(deviceId);
   const last = lastTouchAttributionProps(row);
   const first = firstTouchAttributionProps(row);

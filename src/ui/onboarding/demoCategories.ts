@@ -1,4 +1,4 @@
-import { BACKEND_BASE_URL, buildValues } from '../product/index.ts';
+import { BACKEND_BASE_URL, pageValues } from '../product/index.ts';
 import type { OnboardingIdentity } from './onboardingData.ts';
 
 export interface DemoCategory {
@@ -89,7 +89,7 @@ export async function resolveDemoUrl(category: string): Promise<string | undefin
   try {
     const query = encodeURIComponent(category);
     const reply = await fetch(`${BACKEND_BASE_URL}/functions/v1/resolve-demo-url?q=${query}`, {
-      headers: { apikey: buildValues.backendKey },
+      headers: { apikey: pageValues.backendKey },
       signal: abort.signal,
     });
     if (!reply.ok) return undefined;

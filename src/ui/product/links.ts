@@ -1,8 +1,8 @@
-import { buildValues } from './buildValues.ts';
+import { pageValues } from './pageValues.ts';
 
-/** The maker's pages, set when the program is built. */
-export const PRIVACY_POLICY_URL = buildValues.privacyUrl;
-export const TERMS_URL = buildValues.termsUrl;
+/** The maker's pages, as the program is configured. */
+export const PRIVACY_POLICY_URL = pageValues.privacyUrl;
+export const TERMS_URL = pageValues.termsUrl;
 
 /** The maker's places outside the program. */
 export const COMMUNITY_LINK = 'https://workmosaic.example/community';
@@ -15,4 +15,4 @@ export const MAIL_SENDER = 'no-reply@workmosaic.example';
 /** Where a person removes an access token that a new connection has replaced. */
 export const CODE_HOST_TOKEN_PAGE_URL = 'https://github.com/settings/personal-access-tokens';
 
-export const BACKEND_BASE_URL = buildValues.backendUrl;
+export const BACKEND_BASE_URL = pageValues.backendUrl;

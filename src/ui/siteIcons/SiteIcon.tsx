@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { cx } from '../kit/index.ts';
-import { FAVICON_SERVICE } from '../product/index.ts';
+import { pageValues } from '../product/index.ts';
 import { FAILED_APP_ICONS, FAILED_FAVICON_HOSTS, faviconLetter, faviconTone } from './favicons.ts';
 
 const tones: Record<string, string> = {
@@ -53,9 +53,9 @@ export function SiteIcon({ lookupDomain, appName, fallbackLabel, className }: Si
 function pictureOf(domain?: string | null, appName?: string | null) {
   if (domain) {
     // Asking a service for pictures tells it which sites the person visits: it takes a maker's choice to do so.
-    if (!FAVICON_SERVICE || FAILED_FAVICON_HOSTS.has(domain)) return undefined;
+    if (!pageValues.faviconService || FAILED_FAVICON_HOSTS.has(domain)) return undefined;
     return {
-      src: FAVICON_SERVICE.replace('{host}', encodeURIComponent(domain)),
+      src: pageValues.faviconService.replace('{host}', encodeURIComponent(domain)),
       name: domain,
       failed: FAILED_FAVICON_HOSTS,
     };

@@ -6,7 +6,7 @@ import { messageOf } from '@workmosaic/shared';
 import { replaceFileSync } from '../../../utils/atomicFile.ts';
 import type { Desk } from '../desk.ts';
 import { drawIcon } from '../drawnIcon.ts';
-import { serveFile } from '../pageServer.ts';
+import { sendDocument, serveFile } from '../pageServer.ts';
 import type { AgentPrompt } from '../playedAgents.ts';
 import type { PlayedPush } from '../playedRepositories.ts';
 import { openConversation, receiveLine, typeLine } from '../playedWindows/playedApps.ts';
@@ -69,6 +69,8 @@ export function writeControlPlace(dataFolder: string, place: ControlPlace): void
 export function createControlServer(needs: ControlNeeds) {
   const { desktop, desk, windows, folder } = needs;
   const watchers = new Set<ServerResponse>();
+  // As the pages' own document, it stays the same while this process runs.
+  const document = readFileSync(join(folder, 'index.html'), 'utf8');
 
   const windowOf = (id: number) => windows.find((window) => window.id === id);
 
@@ -201,7 +203,8 @@ export function createControlServer(needs: ControlNeeds) {
       );
       return;
     }
-    serveFile(folder, path === '' ? 'index.html' : path, response);
+    if (path === '') sendDocument(response, document);
+    else serveFile(folder, path, response);
   }
 
   return {

@@ -1,0 +1,50 @@
+import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { isRunning } from './isRunning.mjs';
+
+const BUILD_FOLDER = resolve(import.meta.dirname, '../../dist-main');
+const LOOK_AGAIN_MS = 200;
+
+/** @param {string} turn */
+function isHeld(turn) {
+  try {
+    const holder = Number(readFileSync(turn, 'utf8'));
+    // A container that starts anew gives its first processes the numbers of earlier ones.
+    return holder !== process.pid && holder !== process.ppid && isRunning(holder);
+  } catch {
+    // It has just been given back; whoever takes it next must not lose it.
+    return true;
+  }
+}
+
+/**
+ * Waits until no other process installs or builds here: people open several terminals and start something in each.
+ * Call what it returns when done; the turn of a process that has ended is over too.
+ */
+export function takeTurn(folder = BUILD_FOLDER) {
+  const turn = join(folder, 'turn');
+  const own = `${turn}.${process.pid}`;
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(own, String(process.pid));
+  try {
+    for (let hasSaid = false; ; ) {
+      try {
+        // A link appears with its content; a new file would be empty for a moment.
+        linkSync(own, turn);
+        return () => rmSync(turn, { force: true });
+      } catch (error) {
+        // Some drives have no links: there everybody goes ahead.
+        if (error.code !== 'EEXIST') return () => undefined;
+      }
+      if (!isHeld(turn)) {
+        rmSync(turn, { force: true });
+        continue;
+      }
+      if (!hasSaid) console.log('Waiting for another terminal, which installs or builds the same…');
+      hasSaid = true;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LOOK_AGAIN_MS);
+    }
+  } finally {
+    rmSync(own, { force: true });
+  }
+}
