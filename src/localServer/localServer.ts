@@ -23,6 +23,7 @@ import { LONGEST_MESSAGE_BYTES } from './payloads.ts';
 import { type BreakChange, type LinkSettings, SettingsExchange } from './settingsExchange.ts';
 import { SingleListener } from './singleListener.ts';
 import { serveSocket } from './socketEvents.ts';
+import { UnhurriedSockets } from './unhurriedSockets.ts';
 import { WindowClaims } from './windowClaims.ts';
 
 /** Extensions look for the program on all of these ports, so any free one will do. */
@@ -165,6 +166,7 @@ export class LocalServer implements ExtensionServer {
       pingTimeout: 60_000,
       // A longer message ends the connection.
       maxHttpBufferSize: LONGEST_MESSAGE_BYTES,
+      wsEngine: UnhurriedSockets,
     });
     sockets.engine.use((request: IncomingMessage, response: ServerResponse, next: () => void) => {
       if (isOwnHost(request, this.port) && !isFromLocalPage(request)) return next();

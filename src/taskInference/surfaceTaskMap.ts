@@ -53,7 +53,7 @@ export class SurfaceTaskMap {
   private map = new Map<string, SurfaceTaskEntry>();
   private writes: Promise<void> = Promise.resolve();
   /** What isn't on disk yet, by file: a person who signs in again right away gets their map from here. */
-  private readonly unwritten = new Map<string, string>();
+  private readonly unwritten = new Map<string, UnwrittenMap>();
   /** Files that are there and couldn't be read, so that nothing may be written over them. */
   private readonly unread = new Set<string>();
 
@@ -75,9 +75,8 @@ export class SurfaceTaskMap {
       this.unload();
     } else if (userId !== this.userId) {
       this.userId = userId;
-      this.map = parseEntries(
-        this.unwritten.get(this.fileOf(userId)) ?? this.readMapFile(this.fileOf(userId)),
-      );
+      const file = this.fileOf(userId);
+      this.map = this.unwritten.get(file)?.entries ?? parseEntries(this.readMapFile(file));
     }
     return this.size;
   }
@@ -198,11 +197,13 @@ export class SurfaceTaskMap {
     return [...offered.values()];
   }
 
-  /** The surfaces that continue a task. */
-  surfacesOf(title: string): string[] {
-    return [...this.map].flatMap(([surfaceId, entry]) =>
-      entry.canonical_title === title && !surfaceId.startsWith(PLAIN_PREFIX) ? surfaceId : [],
-    );
+  /** The surfaces that continue each of these tasks. */
+  surfacesByTitle(titles: Iterable<string>): Map<string, string[]> {
+    const found = new Map([...titles].map((title) => [title, [] as string[]]));
+    for (const [surfaceId, { canonical_title }] of this.map) {
+      if (!surfaceId.startsWith(PLAIN_PREFIX)) found.get(canonical_title)?.push(surfaceId);
+    }
+    return found;
   }
 
   /** The title of each session. */
@@ -269,43 +270,45 @@ export class SurfaceTaskMap {
     }
   }
 
-  /** The payload with what the file held all along. Fails when that still can't be read. */
-  private async withUnread(file: string, payload: string): Promise<string> {
+  /** Takes in what the file held all along. Fails when that still can't be read. */
+  private async joinUnread(file: string, entries: Entries): Promise<void> {
     const stored = parseEntries((await readStoredFile(file))?.toString() ?? null);
     this.unread.delete(file);
-    const isOpen = this.userId !== null && this.fileOf(this.userId) === file;
-    if (isOpen) for (const [id, entry] of stored) if (!this.map.has(id)) this.map.set(id, entry);
-    const content = JSON.parse(payload);
-    return JSON.stringify({ ...content, entries: { ...Object.fromEntries(stored), ...content.entries } });
+    for (const [surfaceId, entry] of stored) if (!entries.has(surfaceId)) entries.set(surfaceId, entry);
   }
 
-  /** Queues the map as it is now. Writes land one after another, in the order of the calls; none ever fails. */
+  /** Has the map written, once for all changes that come before the write begins. Never fails. */
   private persist(): Promise<void> {
     if (!this.userId) return Promise.resolve();
     const file = this.fileOf(this.userId);
-    let payload: string;
-    try {
-      const entries = Object.fromEntries(this.map);
-      payload = JSON.stringify({ version: FILE_VERSION, user_id: this.userId, entries });
-    } catch (error) {
-      warn('serialize failed', error);
-      return Promise.resolve();
-    }
-    this.unwritten.set(file, payload);
-    this.writes = this.writes.then(() => this.write(file, payload));
+    const unwritten = this.unwritten.get(file) ?? { userId: this.userId, entries: this.map, isQueued: false };
+    this.unwritten.set(file, unwritten);
+    if (!unwritten.isQueued) this.writes = this.writes.then(() => this.write(file, unwritten));
+    unwritten.isQueued = true;
     return this.writes;
   }
 
-  private async write(file: string, payload: string): Promise<void> {
-    // A later write of the same file is queued already, and holds everything that this one does.
-    if (this.unwritten.get(file) !== payload) return;
+  private async write(file: string, unwritten: UnwrittenMap): Promise<void> {
+    const { userId, entries } = unwritten;
     try {
-      await replaceFile(file, this.unread.has(file) ? await this.withUnread(file, payload) : payload);
-      if (this.unwritten.get(file) === payload) this.unwritten.delete(file);
+      if (this.unread.has(file)) await this.joinUnread(file, entries);
+      unwritten.isQueued = false;
+      const content = { version: FILE_VERSION, user_id: userId, entries: Object.fromEntries(entries) };
+      await replaceFile(file, JSON.stringify(content));
+      if (!unwritten.isQueued) this.unwritten.delete(file);
     } catch (error) {
+      unwritten.isQueued = false;
       warn('persist failed', error);
     }
   }
+}
+
+type Entries = Map<string, SurfaceTaskEntry>;
+
+interface UnwrittenMap {
+  userId: string;
+  entries: Entries;
+  isQueued: boolean;
 }
 
 interface HostTask extends TaskCandidate {

@@ -30,16 +30,16 @@ export function tasksThatMayLeave(
   map: SurfaceTaskMap,
   tasks: readonly CurrentTask[],
 ): CurrentTask[] {
-  const surfacesByTask = new Map(tasks.map((task) => [task, map.surfacesOf(task.label)]));
+  const surfacesByTitle = map.surfacesByTitle(tasks.map(({ label }) => label));
   const sessions = new Set(
-    [...surfacesByTask.values()].flat().map((surface) => map.get(surface)?.session_id ?? ''),
+    [...surfacesByTitle.values()].flat().map((surface) => map.get(surface)?.session_id ?? ''),
   );
   const quoting = engine.mayLeave.quotingSessions(
     recentSpansOf(engine, sessions),
     engine.spanStore.readAttributions(),
   );
   return tasks.flatMap((task) => {
-    const surfaces = surfacesByTask.get(task)!;
+    const surfaces = surfacesByTitle.get(task.label)!;
     const isExcluded = (surface: string) => engine.mayLeave.isExcludedSurface(surface.replace(/^past:/, ''));
     if (surfaces.length > 0 && surfaces.every(isExcluded)) return [];
     const isWithheld = surfaces.some(

@@ -112,7 +112,7 @@ export class Desk {
   set user(person) {
     this.signedIn = person;
     this.turns.follow();
-    if (person === null) this.hub.onSignedOut();
+    this.hub.followAccount();
   }
 
   change(settings: Partial<Settings>): void {
