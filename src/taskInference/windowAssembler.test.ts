@@ -81,6 +81,39 @@ it('tells what the person is on while nothing has named it, also over a glance e
   expect(current()).toBeNull();
 });
 
+it('leaves the work of before a journey on its day, also where it got no row yet', async () => {
+  await open({ startAt: '2026-03-10T00:00:00Z', settings: { timezone: 'Asia/Tokyo' } });
+  desk.focus('Xcode');
+  await desk.work(6);
+  desk.focus('Mail');
+  await desk.work(6);
+  desk.power('suspend');
+  desk.clock.set(Date.parse('2026-03-10T13:00:00Z'));
+  desk.change({ timezone: 'America/New_York' });
+  desk.power('resume');
+  desk.focus('Notes');
+  await desk.work(6);
+  await desk.wait(20);
+  const ofDay = { userId: 'ada', fromDate: '2026-03-10', toDate: '2026-03-10' };
+  const { data: rows } = desk.store.selectLocalDateRange(ofDay);
+  expect(rows.map(({ title }) => title)).toEqual(['Xcode', 'Mail', 'Notes']);
+});
+
+it('leaves a written row on its day when the program starts again in another time zone', async () => {
+  await open({ startAt: '2026-03-10T00:00:00Z', settings: { timezone: 'Asia/Tokyo' } });
+  desk.focus('Xcode');
+  await desk.work(6);
+  desk.focus('Mail');
+  await desk.work(1);
+  await desk.kill();
+  desk.change({ timezone: 'America/New_York' });
+  await desk.work(1);
+  expect(desk.store.selectTail({ userId: 'ada' }).data[0]).toMatchObject({
+    title: 'Xcode',
+    local_date: '2026-03-10',
+  });
+});
+
 describe.each([
   { backend: 'answers at once', answerMs: 0 },
   { backend: 'is still naming the work before', answerMs: 100_000 },

@@ -79,6 +79,7 @@ function takeOverStoredTail(engine: Engine, userId: string, now: number): void {
   const rows = (engine.taskEventStore.selectTail({ userId }).data ?? []) as TimelineRow[];
   engine.dbTailCount = rows.length;
   for (const row of rows) {
+    if (row.local_date) engine.rowDays.set(row.id, row.local_date);
     if (row.session_id && row.evidence) engine.seededEvidenceBySession.set(row.session_id, row.evidence);
     if (!(Date.parse(row.occurred_at) < now - TAIL_HYDRATION_BOUND_MS)) {
       engine.staleKeep.push(row);

@@ -6,6 +6,7 @@ import {
 } from '@workmosaic/shared';
 import type { TickMeta, TrimInfo } from '../../sensing/index.ts';
 import { isBrowserApp } from '../../sensing/index.ts';
+import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { loggableUrl } from '../loggableUrl.ts';
 import { scrub } from '../textScrub.ts';
 import { decorateNativeSpan, noteOcrShare } from './decorators.ts';
@@ -152,6 +153,10 @@ export function onClockJump(engine: Engine): void {
 /** The computer sleeps or its screen is locked. */
 export function handleSystemBreak(engine: Engine, trim: Partial<TrimInfo> = {}): void {
   if (!takesInput(engine)) return;
+  engine.zoneBeforeBreak = {
+    tz: resolveTimezone(engine.settingsManager.getSettings()),
+    untilMs: engine.now(),
+  };
   noteLock(engine);
   void closeSpanTrimmed(engine, { path: 'system_break', ...trim });
   engine.nativeActiveTracker.setFocusedNativeEntry(null);
