@@ -47,6 +47,12 @@ export interface AccountSyncOptions {
   timers?: Timers;
 }
 
+/** The account's settings, as they were in one waking of the computer. */
+interface ReadRow {
+  values: Partial<Settings>;
+  waking: number;
+}
+
 /** One change from an account to the next. Compared by identity: a newer switch makes it void. */
 interface Switch {
   readonly userId: string;
@@ -79,8 +85,9 @@ export class AccountSync {
   private leftFor: string | null = null;
   private stopRetry: Stop | null = null;
   private stopWaitingForRow: Stop = () => {};
-  /** The computer has woken, and what other devices did meanwhile isn't known yet. */
-  private isRowAwaited = false;
+  /** Counts the wakings. What other devices did isn't known until the row was read in the present one. */
+  private waking = 0;
+  private wakingOfRead = 0;
 
   constructor(
     owner: AccountSettingsOwner,
@@ -126,18 +133,18 @@ export class AccountSync {
     if (this.underWay) return;
     const userId = this.row.sessionUserId();
     if (userId && this.awaitsAccountRow()) await this.transitionToUser(userId);
-    else if (userId && this.isRowAwaited) await this.pullAgain();
+    else if (userId && !this.knowsRow()) await this.pullAgain();
     else if (userId) this.sendUnsent();
     else if (this.awaitsAccountRow() || !this.unsent.isEmpty) this.scheduleRetry();
   }
 
   /** Call it when the computer goes to sleep or wakes: the account may go on elsewhere. */
   awaitRow(): void {
-    this.isRowAwaited = true;
+    this.waking += 1;
   }
 
   knowsRow(): boolean {
-    return !this.isRowAwaited || this.row.sessionUserId() === null;
+    return this.wakingOfRead === this.waking || this.row.sessionUserId() === null;
   }
 
   private async pullAgain(): Promise<void> {
@@ -204,7 +211,7 @@ export class AccountSync {
     });
   }
 
-  private async takeOver(move: Switch, row: Partial<Settings>): Promise<void> {
+  private async takeOver(move: Switch, row: ReadRow): Promise<void> {
     const isCurrent = () => this.underWay === move && this.row.sessionUserId() === move.userId;
     if (!(await this.applyRow(move.userId, row, isCurrent))) {
       if (isCurrent()) this.switchFailed('pull');
@@ -296,18 +303,23 @@ export class AccountSync {
     return true;
   }
 
-  private async waitForRow(userId: string): Promise<Partial<Settings> | null> {
+  private async waitForRow(userId: string): Promise<ReadRow | null> {
     const abandoned = new Promise<null>((resolve) => {
       this.stopWaitingForRow = () => resolve(null);
     });
+    const { waking } = this;
     const row = await within(ROW_PATIENCE_MS, Promise.race([this.row.read(userId), abandoned]), this.timers);
-    if (row !== TIMED_OUT) return row;
+    if (row !== TIMED_OUT) return row && { values: row, waking };
     pullFailed(new Error(`no row within ${ROW_PATIENCE_MS} ms`));
     return null;
   }
 
   /** Copies the row into the settings, but keeps the changes that the row hasn't received yet. */
-  private async applyRow(userId: string, row: Partial<Settings>, isCurrent: () => boolean): Promise<boolean> {
+  private async applyRow(
+    userId: string,
+    { values: row, waking }: ReadRow,
+    isCurrent: () => boolean,
+  ): Promise<boolean> {
     const { owner, unsent } = this;
     const { settings } = owner;
     if (!isCurrent()) return false;
@@ -331,8 +343,8 @@ export class AccountSync {
         unsent.note(userId, { onboarding_completed: true });
       }
       const isListChanged = this.joinNoScanNames(userId, knownNames);
-      this.isRowAwaited = false;
-      owner.getCommandRouter()?.countSpentDays(row.last_active_day ?? null);
+      this.wakingOfRead = waking;
+      if (this.knowsRow()) owner.getCommandRouter()?.countSpentDays(row.last_active_day ?? null);
       await owner.persistChanges();
       if (!isCurrent()) return false;
       if (isListChanged) this.tellEverybody();
