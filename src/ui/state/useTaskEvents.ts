@@ -108,8 +108,8 @@ export function useTaskEvents(userId: string | undefined, early?: EarlyAnswer<St
   /** Reads the older rows, part after part, until all are there. */
   const readOlder = useCallback(async (newest: StatsSnapshot) => {
     const [asked, ofSnapshot] = [currentUserId.current, snapshots.current];
-    await afterPaint();
     for (let { hasOlder, since } = newest; hasOlder; ) {
+      await afterPaint();
       const part = await desktopApi()!.stats.getSnapshot({ before: since });
       if (currentUserId.current !== asked || snapshots.current !== ofSnapshot) return;
       const before = since;
