@@ -47,8 +47,9 @@ export const SERVICES = [
   'analytics heartbeat',
   'first-session telemetry',
   'daily e-mail loop',
-  'team loops',
   'work items',
+  // After the tickets: blocks that were staged without theirs would lose them at the readers.
+  'team loops',
   'realtime subscriber',
   'signed-in account',
 ] as const;
