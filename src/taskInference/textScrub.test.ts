@@ -54,6 +54,7 @@ it.each([
   ['keys directly after their names', `aws_secret_access_key=${AWS} AccountKey=${body(86)}==;x`, `${X} ${X}`],
   ['a key directly after any name', `x=${AWS}, x=${body(40)}`, `x=${X}, x=${X}`],
   ['names in parts', 'db_password=sunshine dbPassword: a x-api-key: b my_token=c4d', `${X} ${X} ${X} ${X}`],
+  ['a value behind a type', 'const password: string = "a b"; token: str=c', `const ${X}; ${X}`],
   ['short and German names', 'pwd: sunshine, Passwort: geheim', `${X} ${X}`],
   [
     'newer keys of services',

@@ -133,10 +133,11 @@ const REDACTIONS: readonly Redaction[] = [
     ),
     () => true,
   ),
-  // Names and values such as password: "…" and dbPassword=…, also where the name stands in quotes of its own.
+  // Names and values such as password: "…" and dbPassword=…, also where the name stands in quotes of its own or has a
+  // type.
   judging(
     new RegExp(
-      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])["'”\x60]?\s*(?:[=:]=|=>|[=:])\s*(?<value>${QUOTED}|["']?[^\s"']+["']?)`,
+      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])["'”\x60]?(?:\s*:\s*str(?:ing)?(?=\s*=))?\s*(?:[=:]=|=>|[=:])\s*(?<value>${QUOTED}|["']?[^\s"']+["']?)`,
       'gi',
     ),
     ({ name = '' }) => CLEAR_NAME.test(name),
