@@ -1,14 +1,14 @@
 import { listOf } from '@workmosaic/shared';
 import type { BundleDoneEntry, MemberDone } from '../../bridge/channels/teams.ts';
 import { parseJson } from '../../storage/index.ts';
-import { type MemberDaysOfFile, rangeFault, tryTeamFile } from './readTeamFile.ts';
+import { type MemberDaysOfFile, rangeFault, readTeamFile } from './readTeamFile.ts';
 
 export const MEMBER_DONE_MAX_DAYS = 31;
 
-/** The days on which a member got something done, oldest first. */
+/** The days on which a member got something done, oldest first. Throws when the store can't be read. */
 export function readMemberDone(wanted: MemberDaysOfFile): MemberDone {
   if (rangeFault(wanted, MEMBER_DONE_MAX_DAYS)) return { days: [] };
-  const stored = tryTeamFile(wanted.file, (db) =>
+  const stored = readTeamFile(wanted.file, (db) =>
     db
       .prepare<string[], { local_date: string; done: string | null }>(`
         SELECT local_date, done FROM team_days WHERE member_user_id = ? AND local_date BETWEEN ? AND ?

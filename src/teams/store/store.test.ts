@@ -178,6 +178,8 @@ it('creates no file by reading, and tells a damaged one from an empty team', asy
   expect(readdirSync(folder)).toEqual([]);
   writeFileSync(teamFile(folder, 'a'), 'no database');
   expect(await read('a')).toMatchObject({ success: false });
+  const wanted = { file: teamFile(folder, 'a'), memberUserId: 'ada', fromDate: DAY, toDate: DAY };
+  expect(() => readMemberDone(wanted)).toThrow('not a database');
 });
 
 it('wipes what is asked for, names what stays, and disconnects the AI client with the last key', () => {
