@@ -177,6 +177,7 @@ export class OutcomeCapture {
     const at = this.#clock.now();
     // A store that didn't open is tried again at each pass, as the disk may have been full.
     if (!this.store?.available) this.store = new OutcomeStore({ userDataDir });
+    await this.store.opened();
     if (!this.store.available) return this.#skip('store_degraded');
     const userId = getUserId();
     const { hasVisits, ...measuring } = await createMeasure(getSpanStore(), userId, at);

@@ -108,6 +108,11 @@ export class OutcomeStore {
     return this.#file.db !== null;
   }
 
+  /** Resolves once the check is over that a large file needs after a process that was killed. */
+  opened(): Promise<void> {
+    return this.#file.opened();
+  }
+
   health(): StoreHealth {
     return this.#file.health();
   }

@@ -39,6 +39,8 @@ export interface OpenRequest {
   onEvent?: (kind: RecoveryEvent, props: Record<string, unknown>) => void;
   /** The file needs no check before it is opened. */
   isSound?: boolean;
+  /** Asked after each piece of work on a large file. */
+  isWanted?: () => boolean;
 }
 
 export interface OpenResult {
@@ -46,6 +48,8 @@ export interface OpenResult {
   degraded: DegradedRecord | null;
   recoveredAfter: RecoveryTier | null;
 }
+
+const NOT_WANTED: OpenResult = { db: null, degraded: null, recoveredAfter: null };
 
 /** What a store says about how it opened. */
 export interface StoreHealth {
@@ -96,13 +100,18 @@ export function openWithRecovery(request: OpenRequest): OpenResult {
 export function openLargeWithRecovery(request: OpenRequest): OpenResult | Promise<OpenResult> {
   const opening = openingOf(request);
   const step = opening.next();
-  return step.done ? step.value : goOnApart(opening, step.value, request.DB);
+  return step.done ? step.value : goOnApart(opening, step.value, request);
 }
 
-async function goOnApart(opening: Opening<OpenResult>, first: FileJob, DB: SqliteEngine) {
-  let step = opening.next(await runInThread(first, DB));
-  while (!step.done) step = opening.next(await runInThread(step.value, DB));
-  return step.value;
+async function goOnApart(opening: Opening<OpenResult>, first: FileJob, { DB, isWanted }: OpenRequest) {
+  for (let job = first; ; ) {
+    const answer = await runInThread(job, DB);
+    // To open the file now could bring one back that was removed meanwhile.
+    if (isWanted?.() === false) return NOT_WANTED;
+    const step = opening.next(answer);
+    if (step.done) return step.value;
+    job = step.value;
+  }
 }
 
 /** Whether a file takes long to check. */

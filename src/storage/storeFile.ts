@@ -110,8 +110,11 @@ export class StoreFile<Name extends string> {
       this.#unopened = opened.db === null ? { filePath, folderMode } : null;
     };
     this.#file = { filePath, folderMode };
+    const isSound = !this.#isMended && isMarked(filePath);
+    const place = this.#file;
+    const isWanted = () => this.#file === place;
     const opened = isLarge(filePath)
-      ? openLargeWithRecovery({ ...request, isSound: !this.#isMended && isMarked(filePath) })
+      ? openLargeWithRecovery({ ...request, isSound, isWanted })
       : openWithRecovery(request);
     if (opened instanceof Promise) this.#adoptLater(opened, adopt);
     else adopt(opened);
@@ -120,8 +123,7 @@ export class StoreFile<Name extends string> {
   #adoptLater(opened: Promise<OpenResult>, adopt: (opened: OpenResult) => void): void {
     this.#unopened = null;
     const opening = opened.then((result) => {
-      // Another file was opened meanwhile, or none is wanted any more.
-      if (this.#opening !== opening) return void (result.db && closeMarked(result.db));
+      if (this.#opening !== opening) return;
       this.#opening = null;
       adopt(result);
     });
