@@ -1,8 +1,9 @@
 import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { ONE_DAY_MS } from '@workmosaic/shared';
+import { ONE_DAY_MS, shiftDateKey } from '@workmosaic/shared';
 import { describe, expect, it, vi } from 'vitest';
 import { createFileKeyEncryption } from '../src/platform/workbench/secrets.ts';
+import { sqliteEngine } from '../src/storage/index.ts';
 import { fingerprint, generateKeypair } from '../src/teams/keys/crypto.ts';
 import { wipeOwnedTeam } from '../src/teams/store/localWipe.ts';
 import { aRow } from '../src/teams/testing/rows.ts';
@@ -320,6 +321,20 @@ describe('a reader’s files', () => {
     owner.user = olga;
     owner.restart();
     expect(await titlesOn()).toEqual(['Max: Plan']);
+  });
+
+  it('of an earlier version are read at once, and brought into today’s form little by little', async () => {
+    const { owner, member, teamId, titlesOn } = await world.aTeam();
+    const db = new (sqliteEngine()!)(join(owner.userDataDir, `team-${teamId}.sqlite`));
+    const insert = db.prepare(`
+      INSERT INTO team_blocks (
+        team_id, member_user_id, local_date, id, member_name, title, start_ms, end_ms, active_minutes, staged_at
+      ) VALUES ('', ?, ?, 'a', 'Max', 'Old', 1, 2, 30, '')`);
+    for (let day = 0; day < 150; day++) insert.run(member.id, shiftDateKey('2026-03-02', -day));
+    const left = db.prepare('SELECT count(*) FROM team_blocks').pluck();
+    expect([await titlesOn(), left.get()]).toEqual([['Max: Old', 'Max: Old'], 50]);
+    expect([await titlesOn(), left.get()]).toEqual([['Max: Old', 'Max: Old'], 0]);
+    db.close();
   });
 
   it('show nothing to another account on the computer, and are kept for the one that reads them', async () => {
