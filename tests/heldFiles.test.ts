@@ -132,6 +132,18 @@ it.each(['workmosaic-settings.json', 'auth-session.json'])(
   },
 );
 
+it('pauses from its start on when the person chose that while it waited for a file', async () => {
+  const { player, live, work, recordedApps } = await aPersonWithChoices();
+  await player.quit();
+  held.set('workmosaic-settings.json', Number.POSITIVE_INFINITY);
+  await player.begin();
+  player.program!.clickTray('1 hour');
+  await live(10);
+  held.clear();
+  await work('Notes', 'Mail', 'Notes', 'Mail', 'Bank', 'Preview');
+  expect(await recordedApps()).toEqual(['Code', 'Preview']);
+});
+
 it('keeps a pause that can’t be read, and ends it on time once it can', async () => {
   const { player, work, recordedApps } = await aPersonWithChoices();
   await player.ask('tracking:pause', '1h');

@@ -3,7 +3,7 @@ import type { MenuItem, Platform, Tray } from '../platform/platform.ts';
 import type { PAUSE_PRESETS } from '../sensing/index.ts';
 import { getTrayIconPath } from '../utils/paths.ts';
 
-type PausePreset = (typeof PAUSE_PRESETS)[number];
+export type PausePreset = (typeof PAUSE_PRESETS)[number];
 
 export interface TrayActions {
   open(): void;
