@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { messageOf } from '@workmosaic/shared';
 import { getDesktopRoot } from '../utils/paths.ts';
-import { type CopiedRows, copyRows, type FileState, probeFile } from './fileCheck.mjs';
+import { type CopiedRows, copyRows, type FileState, probeFile, readAhead } from './fileCheck.mjs';
 import type { SqliteEngine } from './sqliteEngine.ts';
 
 /** Work on a whole file, which holds up everything else in its thread for as long as it takes. */
@@ -15,7 +15,9 @@ const THREAD_SCRIPT = import.meta.filename.endsWith('.ts')
   : join(getDesktopRoot(), 'dist-main', 'fileCheckThread.js');
 
 export function runHere(job: FileJob, DB: SqliteEngine): FileAnswer {
-  return 'check' in job ? probeFile(job.check, DB) : copyRows(job.copy, DB);
+  if ('copy' in job) return copyRows(job.copy, DB);
+  readAhead(job.check);
+  return probeFile(job.check, DB);
 }
 
 /** Does a job in a thread of its own; here where none can be started, which is slow but right. */
