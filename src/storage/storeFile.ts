@@ -77,8 +77,8 @@ export class StoreFile<Name extends string> {
   }
 
   /**
-   * Opens the store's file. A large one that was not closed properly is checked in another thread first, and opens
-   * when that is done: `opened` tells. Another try at one that did not open neither waits for a lock nor reports the
+   * Opens the store's file, after a check unless it was closed properly. That of a large one takes place in another
+   * thread, and it opens when that is done: `opened` tells. Another try at one that did not open neither waits for a lock nor reports the
    * failure again.
    */
   open(filePath: string, folderMode?: number): void {
@@ -90,6 +90,8 @@ export class StoreFile<Name extends string> {
     } catch (error) {
       console.warn(`[${prefix}] mkdir failed:`, messageOf(error));
     }
+    const place = { filePath, folderMode };
+    this.#file = place;
     let sql: Record<Name, SqliteStatement> | undefined;
     const request: OpenRequest = {
       filePath,
@@ -101,21 +103,17 @@ export class StoreFile<Name extends string> {
       onEvent: (kind, props) => {
         if (!isRetry || kind !== 'degraded') reportStoreEvent(prefix, slug, kind, props);
       },
+      isSound: !this.#isMended && isMarked(filePath),
+      isWanted: () => this.#file === place,
     };
     const adopt = (opened: OpenResult) => {
       this.#db = opened.db;
       if (sql) this.#sql = sql;
       this.#degraded = opened.degraded;
       this.#recoveredAfter = opened.recoveredAfter;
-      this.#unopened = opened.db === null ? { filePath, folderMode } : null;
+      this.#unopened = opened.db === null ? place : null;
     };
-    this.#file = { filePath, folderMode };
-    const isSound = !this.#isMended && isMarked(filePath);
-    const place = this.#file;
-    const isWanted = () => this.#file === place;
-    const opened = isLarge(filePath)
-      ? openLargeWithRecovery({ ...request, isSound, isWanted })
-      : openWithRecovery(request);
+    const opened = isLarge(filePath) ? openLargeWithRecovery(request) : openWithRecovery(request);
     if (opened instanceof Promise) this.#adoptLater(opened, adopt);
     else adopt(opened);
   }
