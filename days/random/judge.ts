@@ -6,7 +6,8 @@ import type { Outcome } from './randomDay.ts';
 import { isExcluded, isTracked, placeOf, type Script, type Stretch, wordOf } from './script.ts';
 import { type Attended, attendedTime } from './truth.ts';
 
-/** By so much the two sides may differ, in seconds. */
+/** So little may be lost between two visits, and counted too much. */
+const LOST_SEC = 15;
 const ROUNDING_SEC = 3;
 /** So little work before a break need never be named. */
 const UNNAMED_SEC = 95;
@@ -91,7 +92,7 @@ function wrongTimes(
         sumOf(leftOut, ({ seconds }) => seconds),
       );
     const told = `${describe(row)}, but ${Math.round(least)} to ${Math.round(most)} s were played`;
-    if (row.active_seconds < least - ROUNDING_SEC) return `time lost: ${told}`;
+    if (row.active_seconds < least - LOST_SEC) return `time lost: ${told}`;
     if (row.active_seconds > most + ROUNDING_SEC) return `time doubled: ${told}`;
     return [];
   });

@@ -10,7 +10,8 @@ export interface Place {
   url?: string;
   isChat?: boolean;
   /** A coding agent is asked there. */
-  isTerminal?: boolean;
+  hasAgent?: boolean;
+  /** A film, which may be watched without touching anything. */
   plays?: boolean;
 }
 
@@ -18,14 +19,14 @@ const browser = 'Google Chrome';
 
 export const PLACES: readonly Place[] = [
   { app: 'Xcode', topic: 'Login.swift', task: 'Sign-in screen' },
-  { app: 'Code', topic: 'parser.ts', task: 'Import of old files' },
+  { app: 'Code', topic: 'parser.ts', task: 'Import of old files', hasAgent: true },
   { app: 'Numbers', topic: 'Budget 2026', task: 'Yearly budget' },
   { app: 'Preview', topic: 'Lease.pdf', task: 'New office' },
   { app: 'Mail', topic: 'Inbox (3 messages)', task: 'Mail' },
   { app: 'Slack', topic: 'launch', task: 'Launch', isChat: true },
   { app: 'Slack', topic: 'hiring', task: 'Hiring', isChat: true },
-  { app: 'Terminal', topic: 'harbour', task: 'Harbour service', isTerminal: true },
-  { app: 'Terminal', topic: 'lantern', task: 'Lantern service', isTerminal: true },
+  { app: 'Terminal', topic: 'harbour', task: 'Harbour service', hasAgent: true },
+  { app: 'Terminal', topic: 'lantern', task: 'Lantern service', hasAgent: true },
   { app: 'VLC', topic: 'Recording of the talk', task: 'Talk', plays: true },
   { app: browser, topic: 'Quarterly plan', task: 'Quarterly plan', url: 'https://docs.example.com/plan' },
   { app: browser, topic: 'Offer for Northwind', task: 'Northwind', url: 'https://docs.example.com/offer' },
@@ -36,6 +37,13 @@ export const PLACES: readonly Place[] = [
     url: 'https://tickets.example.org/board?id=7',
   },
   { app: browser, topic: 'Account overview', task: 'Banking', url: 'https://bank.example.net/overview' },
+  {
+    app: browser,
+    topic: 'Lecture on tides',
+    task: 'Tides',
+    url: 'https://films.example.org/tides',
+    plays: true,
+  },
   { app: browser, topic: 'Evening news', task: 'News', url: 'https://www.news.example/today' },
 ];
 
@@ -118,9 +126,9 @@ export function planDay(seed: number): Plan {
     const place = chance.upTo(PLACES.length);
     const staysSec = chance.spread(3, 2500);
     add({ kind: 'place', atSec, place });
-    const { isTerminal } = PLACES[place];
-    if (isTerminal && chance.is(0.7)) add({ kind: 'prompt', atSec: atSec + chance.spread(1, staysSec) });
-    if (!isTerminal && chance.is(0.4))
+    const { hasAgent } = PLACES[place];
+    if (hasAgent && chance.is(0.7)) add({ kind: 'prompt', atSec: atSec + chance.spread(1, staysSec) });
+    if (!hasAgent && chance.is(0.4))
       add({ kind: 'line', atSec: atSec + chance.spread(1, staysSec), isOwn: chance.is(0.6) });
     atSec += staysSec;
   }

@@ -84,10 +84,10 @@ async function problemsOf(program: PlayedProcess, plan: Plan, kind = ''): Promis
 function differences(plan: Plan, { stretches }: Script, calm: Outcome, restarted: Outcome): string[] {
   const gaps = stretches.flatMap(({ ended, fromMs, toMs }) =>
     ended
-      ? { fromMs: awayBefore(stretches, fromMs) - AROUND_RESTART_MS, toMs: toMs + AROUND_RESTART_MS }
+      ? { fromMs: notedUntil(stretches, fromMs) - AROUND_RESTART_MS, toMs: toMs + AROUND_RESTART_MS }
       : [],
   );
-  gaps.push({ fromMs: plan.endMs, toMs: Number.POSITIVE_INFINITY }, ...forgottenPrompts(plan, stretches));
+  gaps.push({ fromMs: plan.endMs, toMs: Number.POSITIVE_INFINITY }, ...afterPrompts(plan, stretches));
   // Scraps of several tasks are named after all that comes together in them, until the program ends.
   for (const { title, start, end } of [...calm.timeline, ...restarted.timeline]) {
     if (/^(Mixed$|Mostly )/.test(title)) gaps.push({ fromMs: Date.parse(start), toMs: Date.parse(end) });
@@ -100,24 +100,23 @@ function differences(plan: Plan, { stretches }: Script, calm: Outcome, restarted
   });
 }
 
-/** A program that ends while nobody is there never learns whether they only read. */
-function awayBefore(stretches: readonly Stretch[], instantMs: number): number {
+/**
+ * A program that ends while nobody touches anything never learns whether they only read, and forgets the call in which
+ * a page was open.
+ */
+function notedUntil(stretches: readonly Stretch[], instantMs: number): number {
   const before = stretches.filter(({ toMs }) => toMs <= instantMs);
-  return before.slice(before.findLastIndex(({ isAway }) => !isAway) + 1)[0]?.fromMs ?? instantMs;
+  const isInDoubt = ({ isAway, isCalling }: Stretch) => isAway || isCalling;
+  return before.slice(before.findLastIndex((each) => !isInDoubt(each)) + 1)[0]?.fromMs ?? instantMs;
 }
 
-/** A prompt names the work that follows it. A program that started afterwards doesn't know that it goes on. */
-function forgottenPrompts({ deeds }: Plan, stretches: readonly Stretch[]): Gap[] {
-  const prompts = deeds.filter(({ kind }) => kind === 'prompt');
-  return stretches.flatMap(({ ended, fromMs }) => {
-    const last = ended && prompts.findLast(({ atMs }) => atMs < fromMs && atMs + ONE_HOUR_MS > fromMs);
-    return last
-      ? stretches.filter(
-          (each) =>
-            each.toMs > fromMs && each.fromMs < last.atMs + ONE_HOUR_MS && placeOf(each.front)?.isTerminal,
-        )
-      : [];
-  });
+/** A prompt names what follows in a terminal. A program that started afterwards doesn't know that it goes on. */
+function afterPrompts({ deeds }: Plan, stretches: readonly Stretch[]): Gap[] {
+  const promptedMs = deeds.flatMap(({ kind, atMs }) => (kind === 'prompt' ? atMs : []));
+  return stretches.filter(
+    ({ front, fromMs, toMs }) =>
+      placeOf(front)?.hasAgent && promptedMs.some((ms) => ms < toMs && ms + ONE_HOUR_MS > fromMs),
+  );
 }
 
 /** Two problems are of one kind when they begin alike: what follows are times and names. */

@@ -107,19 +107,22 @@ export function scriptOf(plan: Plan): Script {
   const does = (happening: Happening) => moves.push({ atMs, does: happening });
   const canUseProgram = () => isHere(now) && now.ended === null;
 
+  let isPageOpen = false;
   /** The page that the person looks at again, or for the first time. */
   const openPage = () => {
     const place = placeOf(now.front);
-    if (!place?.url || !isHere(now)) return;
-    const { app: browser, url } = place;
+    if (!place?.url || !isHere(now) || isPageOpen) return;
+    const { app: browser, url, plays: playing } = place;
     const title = titleOf(now.front!);
     const extract = `${place.task} ${wordOf(now.front!)}`;
-    does({ visit: { browser, tab: 1, url, title, extract, seconds: OPEN_END_SEC } });
+    does({ visit: { browser, tab: 1, url, title, extract, playing, seconds: OPEN_END_SEC } });
+    isPageOpen = true;
   };
-  /** The extension counts a visit only while the person is there. */
+  /** Its visit ends with the open screen. */
   const leavePage = (): Happening => {
     const place = placeOf(now.front);
-    return place?.url && isHere(now) ? { focus: { app: place.app, title: titleOf(now.front!) } } : {};
+    isPageOpen = false;
+    return place?.url ? { focus: { app: place.app, title: titleOf(now.front!) } } : {};
   };
   const titleOf = (deed: Deed) => `${placeOf(deed)!.topic}${TITLE_MARK}${deed.id}${TITLE_MARK}`;
   const exclude = (excluded: readonly string[]) => {
@@ -138,9 +141,11 @@ export function scriptOf(plan: Plan): Script {
       case 'place': {
         if (!isHere(now)) return false;
         const place = PLACES[deed.place];
-        const isHeard = !now.isCalling && now.audible !== (place.plays ? place.app : null);
-        change({ front: deed, ...(isHeard && { audible: place.plays ? place.app : null }) });
-        if (isHeard) does({ playing: now.audible ?? false });
+        const audible = place.plays && !place.url ? place.app : null;
+        const isHeard = !now.isCalling && now.audible !== audible;
+        change({ front: deed, ...(isHeard && { audible }) });
+        isPageOpen = false;
+        if (isHeard) does({ playing: audible ?? false });
         if (place.url) openPage();
         else if (place.isChat) {
           const lines = [`Mara: About ${place.task} ${wordOf(deed)}`];
@@ -157,7 +162,7 @@ export function scriptOf(plan: Plan): Script {
         );
         return true;
       case 'prompt':
-        if (!isHere(now) || !front?.isTerminal) return false;
+        if (!isHere(now) || !front?.hasAgent) return false;
         does({
           prompt: {
             agent: 'claude-code',
@@ -169,7 +174,7 @@ export function scriptOf(plan: Plan): Script {
         return true;
       case 'away':
         if (!isHere(now)) return false;
-        does({ input: false, ...leavePage() });
+        does({ input: false });
         change({ isAway: true });
         return true;
       case 'lock':
@@ -184,6 +189,7 @@ export function scriptOf(plan: Plan): Script {
       case 'call':
         if (!isHere(now)) return false;
         change({ front: deed, isCalling: true, audible: CALL.app });
+        isPageOpen = false;
         does({ call: CALL.app, focus: { app: CALL.app, title: CALL.topic } });
         return true;
       case 'outage':

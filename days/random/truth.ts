@@ -56,14 +56,14 @@ function secondsIn(stretch: Stretch, stretches: readonly Stretch[], index: numbe
   const seconds = (toMs - fromMs) / 1000;
   if (stretch.isLocked || stretch.isAsleep) return [0, 0];
   if (place.url) {
-    if (!isHere(stretch)) return [0, 0];
+    if (!isHere(stretch) && !place.plays) return [0, 0];
     return [isExcludedWhenLeft(stretches, index) ? 0 : seconds, seconds];
   }
   if (isHere(stretch)) {
     const mostSec = seconds + (hasJustBegun(stretches, index) ? LOOKS_EVERY_SEC : 0);
     return [Math.max(0, seconds - lostAtEnd(stretches, index)), mostSec];
   }
-  if (audible === place.app) return [0, seconds];
+  if (audible === place.app) return [place.plays ? Math.max(0, seconds - 15) : 0, seconds];
   const [leftMs, backMs] = absenceAround(stretches, index);
   if (backMs - leftMs < READING_MS) return [0, seconds];
   const readsOnSec = Math.max(0, READS_ON_SEC - (fromMs - leftMs) / 1000);
@@ -106,7 +106,7 @@ function lostAtEnd(stretches: readonly Stretch[], index: number): number {
 function isExcludedWhenLeft(stretches: readonly Stretch[], index: number): boolean {
   const { front } = stretches[index];
   const rest = stretches.slice(index);
-  const left = rest.findIndex((each) => each.front !== front || !isHere(each));
+  const left = rest.findIndex((each) => each.front !== front || each.isLocked || each.isAsleep);
   return isExcluded(placeOf(front)!, rest.at(left)!);
 }
 
