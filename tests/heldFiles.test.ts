@@ -24,7 +24,11 @@ vi.mock('node:fs', async (original) => {
     refuseHeld(path);
     return actual.readFileSync(path, options);
   };
-  return { ...actual, readFileSync };
+  const openSync = (path: fs.PathLike, flags: fs.OpenMode, mode?: fs.Mode) => {
+    refuseHeld(path);
+    return actual.openSync(path, flags, mode);
+  };
+  return { ...actual, readFileSync, openSync };
 });
 vi.mock('node:fs/promises', async (original) => {
   const actual = await original<typeof promises>();
@@ -32,7 +36,11 @@ vi.mock('node:fs/promises', async (original) => {
     refuseHeld(path);
     return actual.readFile(path, options);
   };
-  return { ...actual, readFile };
+  const open = async (path: string, flags?: string, mode?: fs.Mode) => {
+    refuseHeld(path);
+    return actual.open(path, flags, mode);
+  };
+  return { ...actual, readFile, open };
 });
 
 beforeEach(() => {
@@ -189,3 +197,24 @@ it('loses nothing of its other files when none of them can be read at a start', 
       expect([name, entriesIn(name)]).toEqual([name, expect.arrayContaining(entries)]);
     else expect(name).toContain('task-span-open');
 });
+
+it.each([1, Number.POSITIVE_INFINITY])(
+  'keeps the timeline whole when the ledger of visits refuses %d reads at a start',
+  async (refusals) => {
+    const { player, work, recordedApps } = await aPersonWithChoices();
+    await work('Notes', 'Mail', 'Preview');
+    await player.quit();
+    held.set('task-spans.jsonl', refusals);
+    await player.begin();
+    await work('Bank');
+    held.clear();
+    await work('Code');
+    expect(await recordedApps()).toEqual(['Code', 'Notes', 'Mail', 'Preview', 'Code']);
+    const [userId] = player.accounts.keys();
+    const { data } = player.program!.services.taskEventStore!.selectHotWindow({
+      userId,
+      sinceIso: '2026-03-10T00:00:00Z',
+    });
+    expect(data.map(({ title }) => title).reverse()).toEqual(['Code', 'Notes', 'Email', 'Preview', 'Code']);
+  },
+);

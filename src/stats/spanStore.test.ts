@@ -115,7 +115,7 @@ it('never shows a span twice, however reads, appends and damage interleave', asy
     return seed % limit;
   };
   for (let round = 0; round < 40; round++) {
-    const pending: Promise<void>[] = [];
+    const pending: Promise<unknown>[] = [];
     const expected = idsOf(store.readAll());
     for (let step = 0; step < 30; step++) {
       const id = `${round}-${step}`;

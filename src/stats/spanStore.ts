@@ -303,10 +303,14 @@ export class SpanStore {
 
   /**
    * Reads ahead without blocking the process, so that the next reads cost nothing: the last days, and those of a
-   * window that is older.
+   * window that is older. False when something of it is there and can't be read now.
    */
-  async warm({ fromMs, toMs }: SpanWindow = {}): Promise<void> {
-    const warnOf = (error: unknown) => console.warn('[SpanStore] async read failed:', messageOf(error));
+  async warm({ fromMs, toMs }: SpanWindow = {}): Promise<boolean> {
+    let isRead = true;
+    const warnOf = (error: unknown) => {
+      isRead = false;
+      console.warn('[SpanStore] async read failed:', messageOf(error));
+    };
     await Promise.all([this.#spanFile.warm().catch(warnOf), this.#attributionFile.warm().catch(warnOf)]);
     try {
       const keptSinceMs = endOf(this.#spans.at(-1) ?? {}) - KEPT_MS;
@@ -320,6 +324,7 @@ export class SpanStore {
     } catch (error) {
       warnOf(error);
     }
+    return isRead;
   }
 
   async #readOlder(fromMs: number, toMs: number): Promise<void> {
