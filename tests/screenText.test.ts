@@ -246,7 +246,7 @@ it.each([
   {
     readings: 'of places that are excluded by then',
     change: { tracking_excluded_apps: ['slack', 'Terminal'], tracking_excluded_sites: ['shop.example.com'] },
-    titles: ['Untold'],
+    titles: ['Slack', 'Mostly Terminal', 'Untold'],
   },
 ])(
   'decides what it sends of readings $readings when it sends, that day and the next',
@@ -274,7 +274,7 @@ it.each([
     const timeline = readTimeline(person.folder).filter(({ start }) => start < '2026-03-11');
     expect(timeline.map(({ title }) => title)).toEqual(titles);
     expect(isSent('quokka')).toBe('Mostly Draw a quokka' === titles[1]);
-    expect(isSent('shop.example.com')).toBe(titles.length > 1);
+    expect(isSent('shop.example.com')).toBe(!change.tracking_excluded_sites);
   },
 );
 
@@ -288,10 +288,10 @@ it('recognizes the text of an application that nothing else can read, rarely and
   await person.player.program!.set(CONSENTS);
   await person.does(880);
   expect(person.reads('Notes')).toBe(3);
+  await person.does({ focus: { app: 'Pages', title: 'Untold' } }, 60);
   await person.player.program!.set({ tracking_excluded_apps: ['Notes'] });
-  await person.does(400);
+  await person.does({ focus: { app: 'Notes', title: 'Notes' } }, 400);
   expect(person.reads('Notes')).toBe(3);
-  await person.player.program!.set({ tracking_excluded_apps: [] });
 
   expect(await person.leaves()).toEqual(['Plan for the team offsite']);
   expect(person.labeledText()).toBe([...NOTE, 'Door code ‹redacted›'].join('  ·  '));

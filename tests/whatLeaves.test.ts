@@ -192,3 +192,32 @@ it.each(['darwin', 'win32'] as const)(
     expect([sent.includes('juniper'), sent.match(/marigold in [^"]*/g)]).toEqual([true, null]);
   },
 );
+
+const SECRET = 'oregano';
+const PAUSE = { request: ['tracking:pause', '15m'] } satisfies Happening;
+
+it.each<[what: string, stop: Happening, resume: Happening]>([
+  ['a pause', PAUSE, { request: ['tracking:resume'] }],
+  ['signing out', { request: ['auth:signOut'] }, { account: ACCOUNT }],
+  ['a change of account', PAUSE, { account: 'grace@example.com' }],
+  ['an exclusion', set({ tracking_excluded_apps: ['Slack'] }), set({ tracking_excluded_apps: [] })],
+])('sends nothing that was written during %s and stays in front', async (_what, stop, resume) => {
+  const { player, requests } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
+  const live = (minutes: number) => player.passUntil(player.clock.now() + minutes * 60_000);
+  const lines = ['Mara: Are you there?', 'Mara: Lunch at noon?'];
+  await player.happen({ input: true, conversation: { app: 'Slack', name: 'mara', lines } });
+  await live(6);
+  await player.happen(stop);
+  await live(2);
+  await player.happen({ write: `You know about ${SECRET}` });
+  await live(5);
+  await player.happen(resume);
+  if (stop === PAUSE) await player.happen({ request: ['tracking:resume'] });
+  await live(20);
+  await player.happen({ write: 'See you at noon, by the tarragon' });
+  await live(20);
+  await player.happen({ focus: { app: 'Xcode', title: 'a.swift' } });
+  await live(30);
+  const sent = JSON.stringify(requests);
+  expect([sent.includes(SECRET), sent.includes('tarragon')]).toEqual([false, true]);
+});

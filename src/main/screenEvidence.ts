@@ -22,7 +22,7 @@ type Context = Pick<StartupContext, 'state' | 'built'>;
 /** The readers of other applications' windows, and the ledger of what the person typed there and on pages. */
 export function buildScreenEvidence(context: Context, tools: HubTools) {
   const { state, built } = context;
-  const { clock, logger, consents, isTracked } = tools;
+  const { clock, logger, consents, isTracked, isHeldBack } = tools;
   const { axHelper, uiaHelper, ocrHelper } = built.nativeReaders;
   const platform = state.platform.app.os;
   const appVersionFn = createAppVersionResolver({ platform, tools: state.platform.tools });
@@ -39,6 +39,7 @@ export function buildScreenEvidence(context: Context, tools: HubTools) {
     logger,
     consentGranted: consents.appText,
     isTracked,
+    isHeldBack,
     deltaRecorder,
     senderDrift,
     appVersionFn,
@@ -54,6 +55,7 @@ export function buildScreenEvidence(context: Context, tools: HubTools) {
     logger,
     consentGranted: consents.screenText,
     isTracked,
+    isHeldBack,
     captureFn: withTimeout((pid) => ocrHelper.captureFocusedWindowText(pid), {
       logger,
       timers: clock,

@@ -109,6 +109,35 @@ it('records what was read before and after a pause or a sign-out, also over a re
   expect(JSON.stringify(desk.events())).not.toContain('private');
 });
 
+it('holds a page’s text back that can be from a pause, until the page is opened again', async () => {
+  await aDesk().start();
+  const { clock, hub } = desk;
+  const read = async (minutes: number, tab_id = 7) => {
+    const focus_start = new Date(clock.now()).toISOString();
+    await desk.wait(minutes);
+    const focus_end = new Date(clock.now()).toISOString();
+    const url = `https://mail.example.com/${tab_id}`;
+    hub.onActivityEntry({
+      url,
+      tab_id,
+      extract_text: 'Dear',
+      focus_start,
+      focus_end,
+      input_active_seconds: 60,
+    });
+  };
+  await read(2);
+  void desk.pause();
+  await read(2);
+  void desk.resume();
+  await read(2);
+  await read(2, 8);
+  await read(2);
+  await read(2, 8);
+  await desk.wait(0);
+  expect(desk.ledger().map(({ surface_text }) => surface_text)).toEqual(['Dear', null, 'Dear', 'Dear']);
+});
+
 it('gives the next person no title that the window had in the turn before', async () => {
   await aDesk().start();
   desk.focus('Notes', 'Resignation');

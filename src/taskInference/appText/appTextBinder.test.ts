@@ -51,6 +51,7 @@ function aBinder() {
     },
     extractFn: (raw) => raw as ExtractResult,
     hasExtractorFn: (app) => app !== 'Mail',
+    isHeldBack: () => false,
     authoredKeyFn: () => 'slack',
     appVersionFn: async () => '4.2',
   };
@@ -98,6 +99,7 @@ it('stamps a read at the tick after it, and reads again every two minutes', asyn
     GOOD.lines,
     'app:Slack',
     'poll',
+    false,
   );
   expect(senderDrift.noteRead).toHaveBeenCalledWith('slack', 7, 1);
 });

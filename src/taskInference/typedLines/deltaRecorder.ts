@@ -61,18 +61,23 @@ export class DeltaRecorder {
     this.#writer = new LineWriter(this.filePath, (error) => warn('append', error));
   }
 
-  /** Takes a whole view and writes what is new in it. `key` names the application, `readIdentity` the view. */
+  /**
+   * Takes a whole view and writes what is new in it. `key` names the application, `readIdentity` the view. Of a view
+   * that is held back, only what is sure to have come since it was read before is written.
+   */
   async recordNativeRead(
     surface: NativeRowSurface,
     key: string,
     lines: readonly ReadLine[],
     readIdentity: string | null = null,
     why: ReadCause | null = null,
+    isHeldBack = false,
   ): Promise<void> {
     if (lines.length === 0) return;
     const numbers = lines.map((line) => line.seq);
     const seqs = numbers.every((seq): seq is number => Number.isInteger(seq)) ? numbers : null;
     const delta = this.#diff(key, readIdentity, lines, seqs);
+    if (isHeldBack && !delta) return;
     // A read that a send started shows the sent line last, however unknown the rest is.
     const endsWithSentLine = why === 'sent' && Boolean(lines[lines.length - 1].author);
     const firstNew = lines.length - (delta ? delta.lines.length : Number(endsWithSentLine));
