@@ -119,7 +119,12 @@ export function AppShell() {
         onClose={modals.closeModal}
         initialTab={modal?.tab}
       />
-      <HelpModal isOpen={modal?.name === 'help'} onClose={modals.closeModal} initialTopic={modal?.topic} />
+      <HelpModal
+        key={accountKey}
+        isOpen={modal?.name === 'help'}
+        onClose={modals.closeModal}
+        initialTopic={modal?.topic}
+      />
     </div>
   );
 }

@@ -1,38 +1,21 @@
 import { ArrowUpRight, Check, ChevronDown, MessagesSquare, Phone, Send } from 'lucide-react';
-import { type FormEvent, useEffect, useState } from 'react';
+import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
+import type { PageCounts } from '../../bridge/channels/diagnostics.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Dialog, Menu, TextArea, TextField } from '../kit/index.ts';
-import { ownMessageOf } from '../pageErrors.ts';
 import { COMMUNITY_LINK, HELP_BOOKING_LINK } from '../product/index.ts';
-import { useApp } from '../state/index.ts';
+import { useApp, useAuthState } from '../state/index.ts';
 import { rowsByDay } from '../timeline/index.ts';
+import { useHelpForm } from './useHelpForm.ts';
 
 export const HELP_TOPICS = ['Bug report', 'Feature request', 'Account question', 'Other'] as const;
 
 export const BUG_REPORT_MAX_CHARS = 5000;
 const MESSAGE_MAX_CHARS = 10_000;
-const FORGET_AFTER_MS = 200;
-/** An error that is a code and no sentence, as the background process answers for a service that it doesn't have. */
-const CODE_PATTERN = /^[a-z0-9_]+$/;
 
 export const DIAGNOSTICS_DISCLOSURE =
   'App version and OS. Error logs from the last 48 hours. Task labels, window titles, and short AI-written summaries of your activity, as shown in your timeline. Site and app names. Counts of stored activity. Never: page contents, captured text, full web addresses, or anything you typed.';
-
-const EMPTY = {
-  subject: '',
-  message: '',
-  contact: '',
-  includeDiagnostics: true,
-  showDisclosure: false,
-  send: { state: 'idle' } as SendState,
-  exporting: 'idle' as 'idle' | 'exporting' | 'done',
-};
-
-type SendState =
-  | { state: 'idle' | 'sending' }
-  | { state: 'success'; reference?: string }
-  | { state: 'error'; message: string };
 
 interface HelpModalProps {
   isOpen: boolean;
@@ -40,21 +23,23 @@ interface HelpModalProps {
   initialTopic?: string;
 }
 
-export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
-  const { auth, settings, taskEvents } = useApp();
-  const [topic, setTopic] = useState<string>('Bug report');
-  const [form, setForm] = useState(EMPTY);
-  const change = (part: Partial<typeof EMPTY>) => setForm((current) => ({ ...current, ...part }));
+/** The newest days of the timeline as this page has them, for a comparison with what is stored. */
+function usePageCounts(): () => PageCounts {
+  const { settings, taskEvents } = useApp();
+  return () => ({
+    renderer_rows_by_day: rowsByDay(
+      taskEvents.tasks,
+      settings.settings.timezone || Intl.DateTimeFormat().resolvedOptions().timeZone,
+    ),
+    renderer_primed: taskEvents.primed,
+  });
+}
 
-  useEffect(() => {
-    if (isOpen) {
-      setTopic(initialTopic ?? 'Bug report');
-      return;
-    }
-    // A dialog closed by mistake comes back as it was; a moment later the text is nobody's business any more.
-    const forget = setTimeout(() => setForm(EMPTY), FORGET_AFTER_MS);
-    return () => clearTimeout(forget);
-  }, [isOpen, initialTopic]);
+export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
+  const auth = useAuthState();
+  const pageCounts = usePageCounts();
+  const { form, write, send } = useHelpForm(isOpen, initialTopic);
+  const { topic } = form;
 
   const isBugReport = topic === 'Bug report';
   const attach = isBugReport && form.includeDiagnostics;
@@ -69,53 +54,14 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
     message !== '' &&
     (attach ? report.length <= BUG_REPORT_MAX_CHARS : auth.isAuthenticated && subject !== '');
 
-  const pageCounts = () => ({
-    renderer_rows_by_day: rowsByDay(
-      taskEvents.tasks,
-      settings.settings.timezone || Intl.DateTimeFormat().resolvedOptions().timeZone,
-    ),
-    renderer_primed: taskEvents.primed,
-  });
-
-  const submit = async (event: FormEvent) => {
+  const submit = (event: FormEvent) => {
     event.preventDefault();
-    const api = desktopApi();
-    if (!canSend || !api) return;
-    change({ send: { state: 'sending' } });
-    const fallback = attach
-      ? 'Could not send. Try again, or use Export diagnostics.'
-      : 'Could not send. Try again.';
-    const failed = (reason?: string) =>
-      change({ send: { state: 'error', message: reason && !CODE_PATTERN.test(reason) ? reason : fallback } });
-    try {
-      if (attach) {
-        const answer = await api.diagnostics.submitReport({
-          tester_text: report,
-          contact: replyTo,
-          ...pageCounts(),
-        });
-        if (!answer?.success) return failed(answer?.error);
-        change({ send: { state: 'success', reference: answer.report_id }, subject: '', message: '' });
-      } else {
-        const answer = await api.support.sendHelpMessage({ topic, subject, message });
-        if (!answer || answer.error) return failed(answer?.error);
-        change({ send: { state: 'success' }, subject: '', message: '' });
-      }
-    } catch (error) {
-      change({ send: { state: 'error', message: ownMessageOf(error) || 'Could not send. Try again.' } });
-    }
-  };
-
-  const exportDiagnostics = async () => {
-    if (form.exporting === 'exporting') return;
-    change({ exporting: 'exporting' });
-    const answer = await desktopApi()
-      ?.diagnostics.exportReport(pageCounts())
-      .catch(() => undefined);
-    change({ exporting: answer?.success ? 'done' : 'idle' });
-    if (!answer?.success && !(answer && 'canceled' in answer)) {
-      toast.error('The diagnostics could not be saved. Try another folder.');
-    }
+    if (!canSend) return;
+    send(
+      attach
+        ? { diagnostics: { tester_text: report, contact: replyTo, ...pageCounts() } }
+        : { message: { topic, subject, message } },
+    );
   };
 
   return (
@@ -134,7 +80,7 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
             entries={HELP_TOPICS.map((name) => ({
               label: name,
               checked: name === topic,
-              onSelect: () => setTopic(name),
+              onSelect: () => write({ topic: name }),
             }))}
           />
         </div>
@@ -143,52 +89,22 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
           placeholder="Brief summary…"
           maxLength={200}
           value={form.subject}
-          onChange={(event) => change({ subject: event.target.value })}
+          onChange={(event) => write({ subject: event.target.value })}
         />
         <TextArea
           label="Message"
           placeholder="Tell us what's going on…"
           maxLength={attach ? BUG_REPORT_MAX_CHARS : MESSAGE_MAX_CHARS}
           value={form.message}
-          onChange={(event) => change({ message: event.target.value })}
+          onChange={(event) => write({ message: event.target.value })}
         />
         {isBugReport && (
           <div className="flex flex-col gap-2">
-            <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
-              <label className="flex h-7 items-center gap-2">
-                <input
-                  type="checkbox"
-                  className="size-4 accent-(--accent-fill)"
-                  checked={form.includeDiagnostics}
-                  onChange={(event) => change({ includeDiagnostics: event.target.checked })}
-                />
-                Include diagnostic data
-              </label>
-              <Button
-                size="small"
-                look="quiet"
-                aria-expanded={form.showDisclosure}
-                onClick={() => change({ showDisclosure: !form.showDisclosure })}
-              >
-                What's included
-              </Button>
-              <Button
-                size="small"
-                look="quiet"
-                className="ml-auto"
-                disabled={form.exporting === 'exporting'}
-                onClick={exportDiagnostics}
-              >
-                {
-                  {
-                    idle: 'Export diagnostics instead',
-                    exporting: 'Exporting diagnostics…',
-                    done: 'Diagnostics exported',
-                  }[form.exporting]
-                }
-              </Button>
-            </div>
-            {form.showDisclosure && <p className="text-12 text-soft">{DIAGNOSTICS_DISCLOSURE}</p>}
+            <Diagnostics
+              isIncluded={form.includeDiagnostics}
+              onInclude={(includeDiagnostics) => write({ includeDiagnostics })}
+              pageCounts={pageCounts}
+            />
             {attach && !account && (
               <TextField
                 type="email"
@@ -196,7 +112,7 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
                 placeholder="you@example.com"
                 maxLength={320}
                 value={form.contact}
-                onChange={(event) => change({ contact: event.target.value })}
+                onChange={(event) => write({ contact: event.target.value })}
               />
             )}
           </div>
@@ -251,6 +167,70 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
       </div>
       <p className="mt-4 text-center text-12 text-faint">Usually replies within a few hours.</p>
     </Dialog>
+  );
+}
+
+interface DiagnosticsProps {
+  isIncluded: boolean;
+  onInclude: (isIncluded: boolean) => void;
+  pageCounts: () => PageCounts;
+}
+
+/** What goes with a bug report, or into a file. */
+function Diagnostics({ isIncluded, onInclude, pageCounts }: DiagnosticsProps) {
+  const [showsDisclosure, setShowsDisclosure] = useState(false);
+  const [exporting, setExporting] = useState<'idle' | 'exporting' | 'done'>('idle');
+
+  const exportDiagnostics = async () => {
+    if (exporting === 'exporting') return;
+    setExporting('exporting');
+    const answer = await desktopApi()
+      ?.diagnostics.exportReport(pageCounts())
+      .catch(() => undefined);
+    setExporting(answer?.success ? 'done' : 'idle');
+    if (!answer?.success && !(answer && 'canceled' in answer)) {
+      toast.error('The diagnostics could not be saved. Try another folder.');
+    }
+  };
+
+  return (
+    <>
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
+        <label className="flex h-7 items-center gap-2">
+          <input
+            type="checkbox"
+            className="size-4 accent-(--accent-fill)"
+            checked={isIncluded}
+            onChange={(event) => onInclude(event.target.checked)}
+          />
+          Include diagnostic data
+        </label>
+        <Button
+          size="small"
+          look="quiet"
+          aria-expanded={showsDisclosure}
+          onClick={() => setShowsDisclosure(!showsDisclosure)}
+        >
+          What's included
+        </Button>
+        <Button
+          size="small"
+          look="quiet"
+          className="ml-auto"
+          disabled={exporting === 'exporting'}
+          onClick={exportDiagnostics}
+        >
+          {
+            {
+              idle: 'Export diagnostics instead',
+              exporting: 'Exporting diagnostics…',
+              done: 'Diagnostics exported',
+            }[exporting]
+          }
+        </Button>
+      </div>
+      {showsDisclosure && <p className="text-12 text-soft">{DIAGNOSTICS_DISCLOSURE}</p>}
+    </>
   );
 }
 

@@ -1,5 +1,6 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { useState } from 'react';
 import { Route, Routes } from 'react-router-dom';
 import { toast } from 'sonner';
 import { expect, it, vi } from 'vitest';
@@ -108,6 +109,54 @@ it('sends a bug report with its diagnostics, whoever writes it', async () => {
   expect(sent('diagnostics:submitReport')).toMatchObject([
     [{ tester_text: `Frozen\n\n${'m'.repeat(4799)}`, contact: 'ada@example.com', renderer_primed: false }],
   ]);
+});
+
+function HelpByButton() {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <button type="button" onClick={() => setOpen(true)}>
+        Help
+      </button>
+      <HelpModal isOpen={isOpen} onClose={() => setOpen(false)} />
+    </>
+  );
+}
+
+it('keeps a text until it has arrived, and leaves alone what is written meanwhile', async () => {
+  const answers: ((answer: object) => void)[] = [];
+  const { sent } = withStandIn({
+    'diagnostics:submitReport': () => new Promise((answer) => answers.push(answer)),
+  });
+  vi.useFakeTimers();
+  await drawInApp(<HelpByButton />);
+  const openHelp = () => fireEvent.click(screen.getByText('Help'));
+  const notices = () => toast.getToasts().map((notice) => 'title' in notice && notice.title);
+  const message = () => screen.getByLabelText<HTMLTextAreaElement>('Message').value;
+  const closeForLong = async () => {
+    fireEvent.click(screen.getByLabelText('Close help'));
+    await pass(1000);
+  };
+
+  openHelp();
+  type('Message', 'The first one');
+  fireEvent.click(send());
+  await closeForLong();
+  await act(async () => answers[0]({ success: false, error: 'The network is down.' }));
+  expect(notices()).toEqual(["Your message hasn't arrived."]);
+  openHelp();
+  expect(message()).toBe('The first one');
+  screen.getByText('The network is down.');
+
+  fireEvent.click(send());
+  await closeForLong();
+  openHelp();
+  type('Message', 'The second one');
+  await act(async () => answers[1]({ success: true, report_id: 'R-1' }));
+  expect([message(), send().textContent, send().disabled]).toEqual(['The second one', 'Send', false]);
+  expect(notices()).toEqual(['Your message has arrived.']);
+  expect(sent('diagnostics:submitReport')).toHaveLength(2);
+  toast.dismiss();
 });
 
 it('takes other messages from people who are signed in', async () => {
