@@ -75,12 +75,15 @@ type DayOfMember = Pick<
 type BlockOfDay = Omit<TeamBlockRow, keyof DayOfMember>;
 
 const toStored = (block: BundleBlock): BlockOfDay => ({
-  ...block,
+  id: block.id,
+  title: block.title,
   start_ms: rounded(block.start_ms)!,
   end_ms: rounded(block.end_ms)!,
   active_minutes: rounded(block.active_minutes)!,
   active_seconds: rounded(block.active_seconds),
   description: textOr(block.description, null),
+  surfaces: block.surfaces,
+  activity: block.activity,
   item_ref: block.work_item?.ref ?? null,
   item_key: block.work_item?.key ?? null,
   item_url: block.work_item?.url ?? null,
