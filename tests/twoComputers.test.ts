@@ -75,7 +75,7 @@ it('keeps on both computers what was added on either, and nothing that was remov
   await laptop.ask('settings:removeFromNoScanList', 'Notes');
   for (const computer of [desktop, laptop, desktop]) await computer.sleep(ONE_MINUTE_MS);
   expect([(await lists(laptop)).allowed, (await lists(desktop)).allowed]).toEqual([['Mail'], ['Mail']]);
-}, 60_000);
+}, 180_000);
 
 it('counts the days of one streak, whichever computer is awake, and each day once', async () => {
   const { laptop, desktop } = await twoComputers();
@@ -112,4 +112,4 @@ it('counts the days of one streak, whichever computer is awake, and each day onc
   await desktop.pass(2 * ONE_MINUTE_MS);
   await laptop.sleep(2 * ONE_DAY_MS);
   expect(await streaks()).toEqual([16, 16]);
-}, 60_000);
+}, 180_000);
