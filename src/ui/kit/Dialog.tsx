@@ -32,7 +32,7 @@ interface DialogProps {
   bare?: boolean;
   /** Only its close button closes it: for what a person must not lose by a stray click. */
   insistent?: boolean;
-  /** Nothing closes it while its request runs. */
+  /** Its request runs: a stray click doesn't close it meanwhile. Its buttons and Escape always do. */
   busy?: boolean;
   /** Takes the Escape key for itself, where something inside is open that closes first. */
   onEscape?: () => void;
@@ -84,7 +84,7 @@ export function Dialog(props: DialogProps) {
     children,
     footer,
   } = props;
-  const stay = insistent ? (event: Event) => event.preventDefault() : undefined;
+  const stay = insistent || props.busy ? (event: Event) => event.preventDefault() : undefined;
   const focusReturn = useFocusReturn(!bare);
   useCountedAsDialog(open);
   // The dialog hears the key before anything in it does.
@@ -94,7 +94,7 @@ export function Dialog(props: DialogProps) {
     if (!isForField) props.onEscape?.();
   };
   return (
-    <Primitive.Root open={open} onOpenChange={(next) => next || props.busy || onClose()}>
+    <Primitive.Root open={open} onOpenChange={(next) => next || onClose()}>
       <Primitive.Portal>
         <Primitive.Overlay
           className={cx(
@@ -136,12 +136,7 @@ export function Dialog(props: DialogProps) {
               <footer className="flex justify-end gap-2 border-line border-t px-6 py-4">{footer}</footer>
             )}
             <Primitive.Close asChild>
-              <IconButton
-                label={closeLabel}
-                icon={<X />}
-                disabled={props.busy}
-                className="absolute top-4 right-4"
-              />
+              <IconButton label={closeLabel} icon={<X />} className="absolute top-4 right-4" />
             </Primitive.Close>
           </Primitive.Content>
         </Primitive.Overlay>

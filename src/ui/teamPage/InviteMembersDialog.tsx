@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { toast } from 'sonner';
 import type { InviteResult } from '../../bridge/channels/teams.ts';
 import { Button, Dialog, TextArea } from '../kit/index.ts';
 import { extractEmails, inviteErrorMessage, inviteResultSummary, useTeamAction } from '../teams/index.ts';
@@ -13,7 +14,7 @@ export function InviteMembersDialog(props: {
   const { teamId, onInvited, onClose } = props;
   const [text, setText] = useState('');
   const [results, setResults] = useState<readonly Result[]>();
-  const { run, busy, error } = useTeamAction();
+  const { run, busy, error, isGone } = useTeamAction();
   const addresses = extractEmails(text);
   const send = () =>
     run({
@@ -21,6 +22,7 @@ export function InviteMembersDialog(props: {
       call: (teams) => teams.inviteMembers(teamId, addresses),
       explain: inviteErrorMessage,
       onDone({ results: answered = [] }) {
+        if (isGone()) toast(<InviteResults results={answered} />);
         setResults(answered);
         if (answered.some(({ status }) => status === 'invited')) void onInvited();
       },
@@ -32,9 +34,7 @@ export function InviteMembersDialog(props: {
     </Button>
   ) : (
     <>
-      <Button disabled={busy} onClick={onClose}>
-        Cancel
-      </Button>
+      <Button onClick={onClose}>Cancel</Button>
       <Button look="primary" busy={busy} disabled={addresses.length === 0} onClick={send}>
         {busy ? 'Sending...' : sendLabel}
       </Button>

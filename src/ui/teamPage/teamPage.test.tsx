@@ -150,3 +150,16 @@ it('keeps those on the list who left blocks behind, under their last name, and t
     'New last pushed 2026-03-10 and has blocks through 2026-03-09',
   );
 });
+
+it('closes a dialog whose request is never answered, and tells the late answer in a notice', async () => {
+  let answer = (_reply: object) => {};
+  await aPage('owner', {
+    answers: { 'teams:inviteMembers': () => new Promise((arrive) => (answer = arrive)) },
+  });
+  await press('Invite members');
+  fill('Email addresses', 'ada@example.com');
+  await press('Send invite', 'Close');
+  expect(screen.queryByRole('dialog')).toBeNull();
+  await act(async () => answer({ success: false, error: 'too_many' }));
+  expect(toast.getToasts().at(-1)).toMatchObject({ title: 'Paste at most 500 addresses at a time.' });
+});

@@ -54,17 +54,15 @@ export interface Confirmation extends TeamAction {
 /** Asks before a request, runs it, and stays open with the reason when it fails. */
 export function ConfirmActionDialog(props: Confirmation & { onClose: () => void; children?: ReactNode }) {
   const { title, text, confirmLabel, destructive, typeToConfirm, onClose, children } = props;
-  const { run, busy, error } = useTeamAction();
+  const { run, busy, error, isGone } = useTeamAction();
   const [typed, setTyped] = useState('');
   const onDone: TeamAction['onDone'] = async (answer) => {
     await props.onDone?.(answer);
-    onClose();
+    if (!isGone()) onClose();
   };
   const footer = (
     <>
-      <Button disabled={busy} onClick={onClose}>
-        Cancel
-      </Button>
+      <Button onClick={onClose}>Cancel</Button>
       <Button
         look={destructive ? 'danger' : 'primary'}
         busy={busy}

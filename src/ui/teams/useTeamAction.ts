@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import type { DesktopApi } from '../../bridge/desktopApi.ts';
 import { desktopApi } from '../desktopApi.ts';
@@ -23,19 +23,28 @@ const explainTeamError = (code?: string) => (code ? teamErrorMessage(code) : 'So
 
 /**
  * Runs one request about a team at a time. `running` names it, and `error` is the sentence of the last failure,
- * unless failures go to toasts.
+ * unless failures go to toasts. They do as well once the person has closed what the request was made from, which
+ * `isGone` tells.
  */
 export function useTeamAction({ toasts = false } = {}) {
   const [running, setRunning] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
   // A second press can come before the first one is drawn.
   const isRunning = useRef(false);
+  const gone = useRef(false);
+  useEffect(() => {
+    gone.current = false;
+    return () => {
+      gone.current = true;
+    };
+  }, []);
 
   async function run<Answer extends Reply>(action: TeamAction<Answer>, key = action.name ?? 'request') {
     const teams = desktopApi()?.teams;
     if (isRunning.current || !teams) return;
     const { name, call, onDone, onRefused, explain = explainTeamError } = action;
-    const fail = (code?: string) => (toasts ? toast.error(explain(code)) : setError(explain(code)));
+    const fail = (code?: string) =>
+      toasts || gone.current ? toast.error(explain(code)) : setError(explain(code));
     isRunning.current = true;
     setRunning(key);
     setError(null);
@@ -54,5 +63,5 @@ export function useTeamAction({ toasts = false } = {}) {
     }
   }
 
-  return { run, running, busy: running !== null, error, setError };
+  return { run, running, busy: running !== null, error, setError, isGone: () => gone.current };
 }

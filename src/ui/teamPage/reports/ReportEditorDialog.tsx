@@ -63,7 +63,7 @@ function useDraft(stored: TeamReport | undefined, setError: (error: string | nul
 
 export function ReportEditorDialog(props: ReportTeam & { report?: TeamReport; onClose: () => void }) {
   const { teamId, report: stored, onChanged, onClose } = props;
-  const { run, running, busy, error, setError } = useTeamAction();
+  const { run, running, busy, error, setError, isGone } = useTeamAction();
   const draft = useDraft(stored, setError);
   const { report, change } = draft;
   const [preview, setPreview] = useState<ShownPreview>();
@@ -78,7 +78,7 @@ export function ReportEditorDialog(props: ReportTeam & { report?: TeamReport; on
         name: stored ? 'report_edited' : 'report_created',
         call: (teams) => teams.saveReport(teamId, finished),
         explain: reportErrorMessage,
-        onDone: () => onChanged().then(onClose),
+        onDone: () => onChanged().then(() => isGone() || onClose()),
         onRefused: (code) => code === 'stale' && onChanged(),
       },
       'save',
@@ -100,9 +100,7 @@ export function ReportEditorDialog(props: ReportTeam & { report?: TeamReport; on
         <Button className="mr-auto" busy={running === 'preview'} disabled={busy} onClick={showPreview}>
           {running === 'preview' ? 'Preview takes several seconds...' : previewLabel}
         </Button>
-        <Button disabled={busy} onClick={onClose}>
-          Cancel
-        </Button>
+        <Button onClick={onClose}>Cancel</Button>
         <Button look="primary" busy={running === 'save'} disabled={busy} onClick={save}>
           {running === 'save' ? 'Saving...' : 'Save'}
         </Button>
@@ -116,7 +114,7 @@ export function ReportEditorDialog(props: ReportTeam & { report?: TeamReport; on
       title={stored ? 'Edit report' : 'New report'}
       busy={busy}
       insistent={draft.isDirty}
-      onEscape={() => busy || onClose()}
+      onEscape={onClose}
       onClose={onClose}
       footer={footer}
     >
