@@ -55,6 +55,7 @@ it.each([
   ['a key directly after any name', `x=${AWS}, x=${body(40)}`, `x=${X}, x=${X}`],
   ['names in parts', 'db_password=sunshine dbPassword: a x-api-key: b my_token=c4d', `${X} ${X} ${X} ${X}`],
   ['a value behind a type', 'const password: string = "a b"; token: str=c', `const ${X}; ${X}`],
+  ['keys as people write them', 'API key: 8f3k2j5h, Secret Key = ab12cd34', `${X} ${X}`],
   ['short and German names', 'pwd: sunshine, Passwort: geheim', `${X} ${X}`],
   [
     'newer keys of services',
@@ -73,6 +74,7 @@ it.each([
   `${'a1'.repeat(15)}b ${body(39)}`,
   'eyJ.abc the monkey = 3',
   'MAX_TOKENS=4096 GIT_AUTHOR_NAME=Ada KEYBOARD_LAYOUT=de {"password": string; token?: null}',
+  'PWD=/home/ada/webapp TOKEN_EXPIRES_IN=15m Password: •••••• Passwort: falsch, API key: see the wiki',
   'password: required, add bearer authentication, Authorization: Basic auth',
   '/Users/ada/code/acme/webapp/packages/shared/src/inference/collapseToBlocks --config=/home/ada/projects/webapp/config/production',
   `Merge commit '${'a1'.repeat(20)}' https://code.example/acme/web/commit/${'a1'.repeat(20)}`,

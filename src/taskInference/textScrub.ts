@@ -17,7 +17,9 @@ const judging =
     text.replace(shape, (match, ...rest) => {
       const groups = rest.at(-1);
       const { name = '', value, before = '' } = groups;
-      if ((MEASURE.test(name) && NUMBER.test(value)) || !isSecret(value, isClear(groups))) return match;
+      if ((MEASURE.test(name) && NUMBER.test(value)) || (FOLDER_NAME.test(name) && PATH_START.test(value)))
+        return match;
+      if (!isSecret(value, isClear(groups))) return match;
       return before + mark(match.slice(before.length));
     });
 
@@ -28,20 +30,23 @@ const UPPER_CASE_SECRETS =
   'KEY(?!BOARD|WORD)|SECRET|TOKEN|PASSWORD|PASSWD|PWD|CREDENTIAL|AUTH(?!ORS?(?![A-Z]))';
 const SECRET_PREFIXES = 'SECRET|TOKEN|PASSWORD|PASSWD|PWD|CREDENTIAL';
 /** Settings that count or measure secrets, such as MAX_TOKENS. */
-const MEASURE = /(?:^|_)(?:TOKENS|MAX|MIN|LENGTH|LIMIT|COUNT|SIZE|TTL|TIMEOUT|EXPIRY|ROUNDS)(?:_|$)/;
+const MEASURE = /(?:^|_)(?:TOKENS|MAX|MIN|LENGTH|LIMIT|COUNT|SIZE|TTL|TIMEOUT|EXPIRY|EXPIRES|ROUNDS)(?:_|$)/;
 const NUMBER = /^["']?\d{1,9}\D?$/;
+/** What shells call the folder that they are in. */
+const FOLDER_NAME = /^(?:OLD)?PWD$/i;
+const PATH_START = /^["']?(?:~|[a-z]:)?[/\\]/i;
 
 const PASSWORDS = 'password|passwd|passphrase|passwort|kennwort|pwd';
 const SECRET_KEYS = 'secret|token|api[_-]?key|access[_-]?token|client[_-]?secret';
-/** In program text, these name functions and types as often. */
-const OTHER_KEYS = '(?:access|account|secret)[_-]?key';
+/** These name functions and types in program text as often, and begin sentences. */
+const OTHER_KEYS = '(?:access|account|api|private|secret)[ _-]?key';
 const CLEAR_NAME = new RegExp(`(?:${PASSWORDS})$|(?:^|-)(?:${SECRET_KEYS})$`, 'i');
 
 const AUTHORIZATION = String.raw`\bAuthorization["']?\s*[=:]\s*["']?`;
 
 /** What stands behind "password:" or "bearer" in sentences, forms and program text. */
 const NO_VALUE =
-  /^["']?(?:required|optional|needed|missing|invalid|incorrect|wrong|empty|expired|unknown|hidden|protected|reset|must|should|is|null|nil|none|undefined|true|false|yes|no|string|str|text|number|boolean|bool|any|of|auth|authentication|authorization|tokens?|headers?|schemes?)["'.,;:!?)\]}]{0,3}$/i;
+  /^["']?(?:[*•]+|required|optional|needed|missing|invalid|incorrect|wrong|weak|empty|expired|changed|forgotten|unknown|hidden|protected|reset|see|erforderlich|falsch|vergessen|must|should|is|null|nil|none|undefined|true|false|yes|no|string|str|text|number|boolean|bool|any|of|auth|authentication|authorization|tokens?|headers?|schemes?)["'.,;:!?)\]}]{0,3}$/i;
 
 /** Words with a digit that texts about programs are full of. */
 const TERM =
