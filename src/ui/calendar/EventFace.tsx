@@ -1,12 +1,10 @@
 import { cloneElement, memo, type ReactElement } from 'react';
 import { cx } from '../kit/index.ts';
 import { formatLocalTime } from '../time/index.ts';
-import { heightInPixels } from './calendarSetup.ts';
+import { heightInPixels, LEAST_LINE_PX } from './calendarSetup.ts';
 import type { CalendarEvent } from './dayEvents.ts';
 
 const LINE_PX = 15;
-/** A single line still reads with the room above and below its letters cut off. */
-const LEAST_LINE_PX = 12;
 /** The margin above a title that has more lines below it, and the gap to the next block. */
 const AIR_PX = 3;
 const MAX_TITLE_LINES = 3;
@@ -17,18 +15,21 @@ interface FaceProps {
   event: CalendarEvent;
   /** How many lines of text fit into the block. */
   lines: number;
+  /** The height of a line: less than usual where a single one hardly fits. */
+  linePx: number;
 }
 
 /** Compares what is drawn: when the day's last task grows, all events of the day are new objects. */
-const looksAlike = ({ event: a, lines }: FaceProps, { event: b, ...other }: FaceProps) =>
+const looksAlike = ({ event: a, lines, linePx }: FaceProps, { event: b, ...other }: FaceProps) =>
   lines === other.lines &&
+  linePx === other.linePx &&
   a.title === b.title &&
   +a.start === +b.start &&
   +a.end === +b.end &&
   a.resource.is_live === b.resource.is_live;
 
 /** The inside of a block on the grid: its title, then its time, then more lines of the title, as room allows. */
-const EventFace = memo(function EventFace({ event, lines }: FaceProps) {
+const EventFace = memo(function EventFace({ event, lines, linePx }: FaceProps) {
   const { title, start, end, resource } = event;
   if (lines === 0) return <span className="sr-only">{title}</span>;
   const titleLines = Math.min(lines - 1, MAX_TITLE_LINES);
@@ -38,7 +39,7 @@ const EventFace = memo(function EventFace({ event, lines }: FaceProps) {
         {...NOTED}
         dir="auto"
         className={cx('block-title', lines > 1 && 'has-air', titleLines > 1 && 'is-wrapped')}
-        style={{ WebkitLineClamp: titleLines }}
+        style={{ WebkitLineClamp: titleLines, ...(linePx < LINE_PX && { lineHeight: `${linePx}px` }) }}
       >
         {resource.is_live && <span role="img" aria-label="In progress" className="live-dot" />}
         {title}
@@ -62,6 +63,9 @@ interface FrameProps {
 /** Puts the face right into the block's own element: without the grid's two around it hundreds of blocks draw faster. */
 export function EventFrame({ event, style, children }: FrameProps) {
   const heightPx = heightInPixels(style);
-  const lines = heightPx < LEAST_LINE_PX ? 0 : Math.max(1, Math.floor((heightPx - AIR_PX) / LINE_PX));
-  return children && cloneElement(children, undefined, <EventFace event={event} lines={lines} />);
+  const lines = heightPx < LEAST_LINE_PX - 0.5 ? 0 : Math.max(1, Math.floor((heightPx - AIR_PX) / LINE_PX));
+  const linePx = Math.min(LINE_PX, Math.round(heightPx) - 1);
+  return (
+    children && cloneElement(children, undefined, <EventFace event={event} lines={lines} linePx={linePx} />)
+  );
 }

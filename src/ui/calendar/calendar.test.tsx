@@ -87,16 +87,28 @@ it.each([
     pixels: '0-16 16-84 84-112',
   },
   {
-    case: 'many short events stay near their time',
+    case: 'many short events get their lines from a longer one',
     nowMinute: 600,
     events: '0-3 3-8 8-12 12-90',
-    pixels: '0-16 16-21 21-25 25-84',
+    pixels: '0-16 16-31 31-43 43-84',
   },
   {
     case: 'nothing is drawn after now',
     nowMinute: 66,
     events: '0-60 60-63 63-66',
-    pixels: '0-46 46-59 59-62',
+    pixels: '0-30 30-46 46-62',
+  },
+  {
+    case: 'the first ones of a day take the free room above',
+    nowMinute: 315,
+    events: '300-302 302-309 309-315',
+    pixels: '258-270 270-282 282-294',
+  },
+  {
+    case: 'where too many are short, the shortest go without',
+    nowMinute: 320,
+    events: '300-304 304-308 308-311 311-316 316-320',
+    pixels: '248-260 260-272 272-275 275-287 287-299',
   },
 ])('$case', ({ nowMinute, events, pixels }) => {
   vi.useFakeTimers({ now: at(nowMinute) });

@@ -116,7 +116,8 @@ interface Placed {
 const DAY_PX = 24 * HOUR_PX;
 /** One line of text, with the gap below it. */
 const LINE_PERCENT = (100 * 16) / DAY_PX;
-const SHIFT_PERCENT = (100 * 15 * ONE_MINUTE_MS) / ONE_DAY_MS;
+/** A single line still reads with the room above and below its letters cut off. */
+export const LEAST_LINE_PX = 12;
 
 export const heightInPixels = ({ height }: Pick<Box, 'height'>): number => (height * DAY_PX) / 100;
 
@@ -141,7 +142,12 @@ export const dayEventLayout: DayLayoutFunction<CalendarEvent> = (args) => {
   });
   const nowMs = Date.now();
   const limits = new Map(placed.map((each) => [each.style, limitOf(each, nowMs)]));
-  makeRoomForLines(boxes, { line: LINE_PERCENT, shift: SHIFT_PERCENT, limitOf: (box) => limits.get(box)! });
+  makeRoomForLines(boxes, {
+    line: LINE_PERCENT,
+    leastLine: (100 * LEAST_LINE_PX) / DAY_PX,
+    shift: 2 * LINE_PERCENT,
+    limitOf: (box) => limits.get(box)!,
+  });
   return placed as unknown as ReturnType<DayLayoutFunction<CalendarEvent>>;
 };
 
