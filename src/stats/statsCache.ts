@@ -325,7 +325,8 @@ export class StatsCache {
     this.#revision += 1;
     this.invalidateColdMonth(monthOf(row));
     if (this.#prime) this.#prime.queues.tasks.push(row);
-    else if (this.#tasks.put(row)) this.#trimTasks('append');
+    // Before the first prime nobody reads the cache, and the prime reads this row from the store.
+    else if (this.#primedFor !== null && this.#tasks.put(row)) this.#trimTasks('append');
   }
 
   removeTaskEvent(row: TaskEventRow): void {
