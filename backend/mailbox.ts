@@ -1,4 +1,4 @@
-import { escapeHtml } from '@workmosaic/shared';
+import { escapeHtml, LOCAL_BACKEND_MAILS } from '@workmosaic/shared';
 import type Database from 'better-sqlite3';
 import type { Express } from 'express';
 import type { Backend } from './backend.ts';
@@ -27,7 +27,7 @@ export function createMailbox(
   const senders: (() => void)[] = [];
   const newest = db.prepare<[], Mail>('SELECT * FROM mails ORDER BY id DESC LIMIT 100');
 
-  http.get('/', (_request, response) => response.redirect('/mails'));
+  http.get('/', (_request, response) => response.redirect(LOCAL_BACKEND_MAILS));
   http.get('/mails', (request, response) => {
     for (const sendDue of senders) sendDue();
     const mails = newest.all();

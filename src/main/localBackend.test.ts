@@ -15,28 +15,32 @@ it.each([
   { case: 'ends', answersAfterSec: null, endsAfterSec: 1, isTold: true },
   { case: 'hangs', answersAfterSec: null, endsAfterSec: null, isTold: true },
   { case: 'finds another one in its place', answersAfterSec: 1, endsAfterSec: 1, isTold: false },
-])('tells of a backend that $case: $isTold', async ({ answersAfterSec, endsAfterSec, isTold }) => {
-  const startMs = Date.now();
-  const isPast = (second: number | null) => second !== null && Date.now() - startMs >= second * 1000;
-  const own = {
-    signalCode: null,
-    kill: () => true,
-    get exitCode() {
-      return isPast(endsAfterSec) ? 1 : null;
-    },
-  };
-  fork.mockReturnValue(own);
-  vi.spyOn(globalThis, 'fetch').mockImplementation(async () => {
-    if (!isPast(answersAfterSec)) throw new Error('fetch failed');
-    return new Response();
-  });
-  const told = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  { case: 'finds a foreign program there', answersAfterSec: 0, endsAfterSec: 1, isTold: true, location: '/' },
+])(
+  'tells of a backend that $case: $isTold',
+  async ({ answersAfterSec, endsAfterSec, isTold, location = '/mails' }) => {
+    const startMs = Date.now();
+    const isPast = (second: number | null) => second !== null && Date.now() - startMs >= second * 1000;
+    const own = {
+      signalCode: null,
+      kill: () => true,
+      get exitCode() {
+        return isPast(endsAfterSec) ? 1 : null;
+      },
+    };
+    fork.mockReturnValue(own);
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async () => {
+      if (!isPast(answersAfterSec)) throw new Error('fetch failed');
+      return new Response(null, { status: 302, headers: { location } });
+    });
+    const told = vi.spyOn(console, 'error').mockImplementation(() => undefined);
 
-  const { startLocalBackend } = await import('./localBackend.ts');
-  let isStarted = false;
-  void startLocalBackend('data').then(() => {
-    isStarted = true;
-  });
-  await vi.advanceTimersByTimeAsync(61_000);
-  expect([isStarted, told.mock.calls.length > 0]).toEqual([true, isTold]);
-});
+    const { startLocalBackend } = await import('./localBackend.ts');
+    let isStarted = false;
+    void startLocalBackend('data').then(() => {
+      isStarted = true;
+    });
+    await vi.advanceTimersByTimeAsync(61_000);
+    expect([isStarted, told.mock.calls.length > 0]).toEqual([true, isTold]);
+  },
+);

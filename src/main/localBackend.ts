@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { join } from 'node:path';
-import { LOCAL_BACKEND_URL } from '@workmosaic/shared';
+import { isLocalBackend, LOCAL_BACKEND_URL } from '@workmosaic/shared';
 import { appConfig } from '../utils/appConfig.ts';
 import { getDesktopRoot } from '../utils/paths.ts';
 
@@ -30,8 +30,10 @@ async function startOwn(dataFolder: string): Promise<void> {
   own = fork(backendEntry(), ['--data', dataFolder]);
   const giveUpMs = Date.now() + START_LIMIT_MS;
   while (Date.now() < giveUpMs) {
+    // One that ends has mostly found another in its place, which answers by then.
+    const hasEnded = !ownIsRunning();
     if (await answers()) return;
-    if (!ownIsRunning()) break;
+    if (hasEnded) break;
     await new Promise((resolve) => setTimeout(resolve, PROBE_MS));
   }
   console.error('[DESKTOP] The local backend does not answer; nobody can sign in.');
@@ -41,12 +43,7 @@ function ownIsRunning(): boolean {
   return own?.exitCode === null && own.signalCode === null;
 }
 
-async function answers(): Promise<boolean> {
-  return fetch(LOCAL_BACKEND_URL).then(
-    () => true,
-    () => false,
-  );
-}
+const answers = () => isLocalBackend(LOCAL_BACKEND_URL);
 
 /** Built when this code is, else the source that it is built from. */
 function backendEntry(): string {

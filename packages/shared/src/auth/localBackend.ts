@@ -2,6 +2,17 @@
 export const LOCAL_BACKEND_PORT = 54380;
 export const LOCAL_BACKEND_URL = `http://127.0.0.1:${LOCAL_BACKEND_PORT}`;
 
+/** The page that the local backend opens with. */
+export const LOCAL_BACKEND_MAILS = '/mails';
+const ANSWER_LIMIT_MS = 30_000;
+
+/** Whether it is a local backend that answers at the address, and not some other program. */
+export const isLocalBackend = (url: string): Promise<boolean> =>
+  fetch(url, { redirect: 'manual', signal: AbortSignal.timeout(ANSWER_LIMIT_MS) }).then(
+    ({ headers }) => headers.get('location') === LOCAL_BACKEND_MAILS,
+    () => false,
+  );
+
 /**
  * The local backend's public key. It opens nothing by itself: it only has the form of a hosted backend's key, a
  * token of three segments, which the backend's client library expects.
