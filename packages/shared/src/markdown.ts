@@ -1,7 +1,7 @@
 import { oneLine } from './oneLine.ts';
 
 /** An address that readers make a link of, though nothing marks it as one. */
-const BARE_ADDRESS = String.raw`\b(?:https?:\/\/|www\.)[^\s<]+`;
+const BARE_ADDRESS = String.raw`\b(?:(?:https?|ftp):\/\/|www\.)[^\s<]+`;
 
 /**
  * What begins or ends emphasis. An underscore between letters of one word never does, nor an asterisk between blanks;
@@ -23,7 +23,7 @@ function escaped(text: string, marks: string): string {
     address ? address.replace(new RegExp(marks, 'gu'), inAddress) : `\\${piece}`,
   );
   // Some readers print a backslash before it, and a bare address takes the backslash in and lets the tag pass.
-  return plain.replaceAll('<', '&lt;');
+  return plain.replace(/&(?=#?\w+;)/g, '&amp;').replaceAll('<', '&lt;');
 }
 
 /** A title or a name as Markdown text on one line, which prints as it is. It can write neither HTML nor a link. */
