@@ -1,3 +1,4 @@
+import { activeSecondsOf, sumOf } from '@workmosaic/shared';
 import type { LiveRow } from '../../bridge/channels/timeline.ts';
 import type { BlockRow, TaskEventRow } from '../../bridge/storeRows.ts';
 import type { DoneEntry } from '../done/index.ts';
@@ -155,8 +156,10 @@ export function sampleLiveRow(rows: readonly TaskEventRow[], now = new Date()): 
     : null;
 }
 
+type SampledRow = Omit<TaskEventRow, 'settled' | 'description' | 'activity'>;
+
 /** What was in front during the rows: a few stretches of each surface. */
-export function sampleSpans(rows: readonly TaskEventRow[], from: number, to: number): BlockSpan[] {
+export function sampleSpans(rows: readonly SampledRow[], from: number, to: number): BlockSpan[] {
   return rows
     .filter((row) => Date.parse(row.occurred_at) < to && Date.parse(row.occurred_at) >= from - 1)
     .flatMap((row) => {
@@ -164,7 +167,10 @@ export function sampleSpans(rows: readonly TaskEventRow[], from: number, to: num
       const lengthMs = minutesToMs((row.duration_minutes ?? 1) / 0.84);
       const surfaces = row.surfaces ?? [];
       const slices = Math.max(surfaces.length, Math.min(9, Math.floor(lengthMs / 420_000)));
-      return Array.from({ length: slices }, (_, index): BlockSpan => {
+      // The person is now more, now less active, and as long as the row says in all.
+      const weights = Array.from({ length: slices }, (_, index) => 12 + (index % 6));
+      const secondsEach = activeSecondsOf(row) / sumOf(weights, (weight) => weight);
+      return weights.map((weight, index): BlockSpan => {
         const surface = surfaces[index % surfaces.length];
         const isApp = surface.startsWith('app:');
         const first = startMs + (lengthMs * index) / slices;
@@ -176,7 +182,7 @@ export function sampleSpans(rows: readonly TaskEventRow[], from: number, to: num
           app: isApp ? surface.slice(4) : 'Google Chrome',
           first_opened_at: first,
           last_active_at: last,
-          active_seconds: ((last - first) / 1000) * (0.62 + 0.05 * (index % 6)),
+          active_seconds: secondsEach * weight,
           media_active_seconds: surface === 'app:zoom.us' ? 600 : 0,
           session_id: row.session_id,
         };

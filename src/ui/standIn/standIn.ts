@@ -66,6 +66,8 @@ function answersFor(state: StandInState): Answers {
   const rows = hasWork ? sampleRows(90, state === 'full' ? 'crowded' : 'ordinary') : [];
   const spans = new Map<string, ReturnType<typeof sampleSpans>>();
   const today = hostDateKey(new Date());
+  const liveRow = () => (state === 'ordinary' ? sampleLiveRow(rows) : null);
+  const withLive = () => [...rows, liveRow()].filter((row) => row !== null);
   const fail = () => Promise.reject(new Error('The store could not be read'));
   return {
     'settings:get': DESKTOP_DEFAULTS,
@@ -94,25 +96,19 @@ function answersFor(state: StandInState): Answers {
       unblockDay: null,
       error: null,
     }),
-    'tasks:getLive': () => ({
-      liveBlock: state === 'ordinary' ? sampleLiveRow(rows) : null,
-      unnamedVisit: null,
-    }),
+    'tasks:getLive': () => ({ liveBlock: liveRow(), unnamedVisit: null }),
     'tasks:runsForRange': { days: {}, edits: {}, bandMinActiveSec: 300 },
     'tasks:rename': { success: true, changed: 1 },
     'spans:getForBlock': ({ from, to }) => {
       const window = `${from} ${to}`;
-      const known = spans.get(window) ?? sampleSpans(rows, from, to);
+      const known = spans.get(window) ?? sampleSpans(withLive(), from, to);
       spans.set(window, known);
       return { spans: known };
     },
     'spans:getForDay': (day) => {
-      const ofDay = rows.filter(({ local_date }) => local_date === day);
-      const live = state === 'ordinary' && day === today ? sampleLiveRow(rows) : null;
-      return {
-        spans: sampleSpans(ofDay, 0, Number.POSITIVE_INFINITY),
-        activeSeconds: sumOf(live ? [...ofDay, live] : ofDay, activeSecondsOf),
-      };
+      const ofDay = withLive().filter(({ local_date }) => local_date === day);
+      const spans = sampleSpans(ofDay, 0, Number.POSITIVE_INFINITY);
+      return { spans, activeSeconds: sumOf(ofDay, activeSecondsOf) };
     },
     'done:getDayEntries': (day) => ({ entries: hasWork && day < today ? sampleDone(day) : [] }),
     'done:getRangeEntries': ({ fromDate, toDate }) => ({
