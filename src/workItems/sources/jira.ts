@@ -66,8 +66,8 @@ export const jira: SourceAdapter<ToolCaller, SignInAuth> = {
     const itemsHeld = () => [...held.values()].filter((item) => item !== null).slice(0, SYNC_MAX_ITEMS);
     let excluded: string[] = [];
     let nextPageToken = '';
-    /** Since the query was last changed. */
-    let received = 0;
+    /** Not every answer tells a count. */
+    let total = 0;
     for (let calls = 0; calls < MAX_CALLS && held.size < SYNC_MAX_ITEMS; calls++) {
       const args = {
         cloudId: workspace.id,
@@ -89,13 +89,12 @@ export const jira: SourceAdapter<ToolCaller, SignInAuth> = {
       const heldBefore = held.size;
       for (const issue of page.issues)
         held.set(idOf(recordOf(issue).id), normalizeIssue(issue, workspace.url));
-      received += page.issues.length;
+      total = Math.max(total, excluded.length + page.totalCount);
       nextPageToken = page.issues.length > 0 ? page.nextPageToken : '';
       if (nextPageToken) continue;
-      if (received >= page.totalCount) return itemsHeld();
+      if (held.size >= total) return itemsHeld();
       if (held.size === heldBefore) break;
       excluded = [...held.keys()].filter((id) => /^\d+$/.test(id));
-      received = 0;
     }
     if (held.size < SYNC_MAX_ITEMS) throw new ShortAnswer(itemsHeld());
     return itemsHeld();

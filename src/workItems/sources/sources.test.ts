@@ -309,11 +309,13 @@ describe('Jira', () => {
   });
 
   /** The server, which sends five issues at most as nodes, and says that there are no more. */
-  function server(ids: readonly number[], canExclude = true) {
+  function server(ids: readonly number[], { canExclude = true, countsOnce = false } = {}) {
     const callTool = vi.fn(async (_name: string, args: { jql?: string } = {}) => {
       const excluded = canExclude ? (args.jql?.match(/NOT IN \((.*?)\)/)?.[1].split(', ') ?? []) : [];
       const left = ids.filter((id) => !excluded.includes(String(id)));
       const nodes = left.slice(0, 5).map((id) => ({ id: String(id), key: `OPS-${id}` }));
+      // The plain form tells no count.
+      if (countsOnce && left.length < ids.length) return { issues: nodes };
       return {
         issues: { nodes, totalCount: left.length, pageInfo: { hasNextPage: false, endCursor: null } },
       };
@@ -330,10 +332,15 @@ describe('Jira', () => {
     const client = server(many(count, (id) => id));
     expect(await jira.listItems(client, SITE, NOW)).toHaveLength(Math.min(count, 200));
     expect(client.callTool).toHaveBeenCalledTimes(calls);
+    const inBothForms = server(
+      many(count, (id) => id),
+      { countsOnce: true },
+    );
+    expect(await jira.listItems(inBothForms, SITE, NOW)).toHaveLength(Math.min(count, 200));
   });
 
   it('says so when the server holds issues back, or refuses to send the rest', async () => {
-    const [silent, strict] = [server([1, 2, 3, 4, 5, 6], false), server([1, 2, 3, 4, 5, 6])];
+    const [silent, strict] = [server([1, 2, 3, 4, 5, 6], { canExclude: false }), server([1, 2, 3, 4, 5, 6])];
     const first = await strict.callTool('', {});
     strict.callTool.mockResolvedValueOnce(first).mockRejectedValueOnce(new Error('tool_error'));
     for (const client of [silent, strict]) {
