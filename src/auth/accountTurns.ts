@@ -99,8 +99,9 @@ export class AccountTurns {
       }
     }
     const isExclusionOpen = turn?.untracked.some(({ because, to }) => because && to > now);
-    if (isExclusionOpen && now > this.#storedAt + ONE_MINUTE_MS / 2) this.#isSaved = false;
     if (!this.#isSaved) this.#save(turns, now);
+    else if (isExclusionOpen && now > this.#storedAt + ONE_MINUTE_MS / 2)
+      this.#save(turns, now, { flush: false });
   }
 
   /** Since when the computer is with whoever signed in last; 0 when nobody else ever had it. */
@@ -152,7 +153,7 @@ export class AccountTurns {
   }
 
   /** When the write fails, as on a full disk, the next call of a method tries again. */
-  #save(turns: readonly Turn[], now: number): void {
+  #save(turns: readonly Turn[], now: number, options?: { flush: boolean }): void {
     const stored = turns.map((turn) => ({
       ...turn,
       untracked: turn.untracked.map((period) =>
@@ -160,7 +161,7 @@ export class AccountTurns {
       ),
     }));
     try {
-      this.#file.write(() => JSON.stringify(stored));
+      this.#file.write(() => JSON.stringify(stored), options);
       this.#isSaved = true;
       this.#storedAt = now;
     } catch (error) {
