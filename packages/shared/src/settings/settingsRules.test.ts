@@ -24,6 +24,7 @@ it.each([
   ['localhost:3000', 'localhost:3000'],
   ['https://ada:x@mybank.com:8443/a', 'mybank.com:8443'],
   ['192.168.0.1', '192.168.0.1'],
+  ['*.mybank.com', 'mybank.com'],
   ['http://[::1]:8080/', '[::1]:8080'],
   ['view-source:https://example.com/a', 'example.com'],
   ['http://wiki/', 'wiki'],

@@ -41,7 +41,7 @@ export function excludedSiteOf(text: string): string | null {
   const address = webAddressIn(text.trim()) ?? text;
   const host = withoutWww(
     websiteHostPart(address)
-      .replace(/^.*@/, '')
+      .replace(/^.*@|^\*\./, '')
       .replace(/\.(?=$|:)/, ''),
   );
   const isAddress = /[.:]/.test(host) || host === 'localhost' || address.includes('/');
