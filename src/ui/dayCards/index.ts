@@ -1,6 +1,6 @@
 /**
- * The cards about one day that Home and the Timeline page share, the summary that they draw, and the card that
- * tells of rows that could not be read.
+ * The cards about one day that Home and the Timeline page share, the summary that they draw, the card that tells
+ * of rows that could not be read, and the line below an empty timeline.
  */
 
 export {
@@ -12,4 +12,5 @@ export {
   TopAppsCard,
 } from './dayCards.tsx';
 export { ReadFailure } from './ReadFailure.tsx';
+export { TimelineHint } from './TimelineHint.tsx';
 export { useDaySummary } from './useDaySummary.ts';

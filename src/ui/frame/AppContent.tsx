@@ -71,7 +71,11 @@ export function AppContent() {
       {notesVersion !== null && !auth.showAuthModal && (
         <WhatsNewModal version={notesVersion} onClose={closeNotes} />
       )}
-      <ProductTour enabled={tourPending && isFree} onActiveChange={setTourActive} />
+      <ProductTour
+        enabled={tourPending && isFree}
+        signedIn={auth.isAuthenticated}
+        onActiveChange={setTourActive}
+      />
       <AccessibilityToast suspended={quiet || promptOpen} />
       <SetupToasts suspended={quiet || promptOpen} />
       <SetupWindowPrompt suspended={quiet} onOpenChange={setPromptOpen} />

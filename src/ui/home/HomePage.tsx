@@ -8,6 +8,7 @@ import {
   HOME_TOP_SURFACES,
   ReadFailure,
   TimeByCategoryCard,
+  TimelineHint,
   TopAppsCard,
   useDaySummary,
 } from '../dayCards/index.ts';
@@ -18,7 +19,7 @@ import { openPage } from '../openPage.ts';
 import { COMMUNITY_LINK, FOUNDER_CALL_LINK } from '../product/index.ts';
 import { SetupCard } from '../setup/index.ts';
 import { useAuthState, useTaskEventsState } from '../state/index.ts';
-import { type TimelineBlock, useDayTimeline, useEmptyTimelineHint } from '../timeline/index.ts';
+import { type TimelineBlock, useDayTimeline } from '../timeline/index.ts';
 import { HomeHeader } from './HomeHeader.tsx';
 import { ProfileCard } from './ProfileCard.tsx';
 import { useToday } from './useToday.ts';
@@ -59,7 +60,6 @@ export function HomePage() {
   const [detailOpen, setDetailOpen] = useState(false);
   const [blocksOpen, setBlocksOpen] = useState(false);
   const blockActions = useBlockActions();
-  const showHint = useEmptyTimelineHint();
 
   const openBlock = useCallback((block: TimelineBlock) => {
     setSelected(block);
@@ -104,11 +104,7 @@ export function HomePage() {
               onOpenBlockChange={setSelected}
             />
           </div>
-          {showHint && (
-            <p role="status" className="pt-3 text-center text-soft">
-              Workmosaic is enabled, your work will be tracked here within 1 hour.
-            </p>
-          )}
+          <TimelineHint />
         </section>
         <aside aria-label="Today's figures" className="side-cards">
           <TopAppsCard summary={summary} />

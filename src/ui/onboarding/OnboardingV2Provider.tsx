@@ -8,7 +8,7 @@ import {
 } from './onboardingContext.ts';
 import { ONBOARDING_DEFAULT_DATA, type OnboardingData } from './onboardingData.ts';
 import { ONBOARDING_STEP_NAMES } from './steps.ts';
-import { logWorkContextFailure, offerWorkContext } from './workContext.ts';
+import { keepWorkContext, logWorkContextFailure, offerWorkContext } from './workContext.ts';
 
 export const STEP_CHANGE_MS = 250;
 const COMPLETION_DELAY_MS = 300;
@@ -78,8 +78,13 @@ export function OnboardingV2Provider({ onComplete, children }: OnboardingV2Provi
       hasCompleted.current = true;
       const finalData = { ...data, ...completion.finalData };
       setData(finalData);
-      // The last chance of a text that could not be stored right after the sign-in.
-      if (heldWorkContext.trim()) offerWorkContext(heldWorkContext.trim()).catch(logWorkContextFailure);
+      // Whoever goes on without an account finds it again once they have one.
+      const text = heldWorkContext.trim();
+      if (text) {
+        void offerWorkContext(text)
+          .catch(logWorkContextFailure)
+          .then((isSettled) => isSettled || keepWorkContext(text));
+      }
       void finish(completion, finalData, currentStep).then(() => onComplete(finalData));
       return true;
     },

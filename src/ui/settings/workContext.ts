@@ -20,6 +20,63 @@ Example format:
 User is a software engineer at a consumer hardware company
 User studies mechanical engineering`;
 
+/** Lines that the background process writes into a new account's work context. The person wrote none of them. */
+const NAME_LINES = /^(?:On .+, t|T)he user's name is .+$/gm;
+
+/** False while nobody is signed in, or when it could not be stored. */
+export async function replaceWorkContext(text: string): Promise<boolean> {
+  return (await desktopApi()?.taskContext.set(text))?.success === true;
+}
+
+/** Stores the text unless the account has a context of its own already. False when it has to be offered again. */
+export async function offerWorkContext(text: string): Promise<boolean> {
+  const stored = (await desktopApi()?.taskContext.get())?.context ?? '';
+  if (stored.replace(NAME_LINES, '').trim() !== '') return true;
+  const both = `${stored}\n${text}`.trim();
+  return replaceWorkContext(both.length <= WORK_CONTEXT_MAX_CHARS ? both : text);
+}
+
+const KEPT_KEY = 'work_context_before_sign_in';
+
+/** What was typed on this device while nobody was signed in. */
+function readKeptWorkContext(): string {
+  try {
+    return localStorage.getItem(KEPT_KEY) ?? '';
+  } catch {
+    return '';
+  }
+}
+
+/** Keeps a text that belongs to no account yet; an empty one forgets it. False when it could not be kept. */
+export function keepWorkContext(text: string): boolean {
+  try {
+    if (text) localStorage.setItem(KEPT_KEY, text);
+    else localStorage.removeItem(KEPT_KEY);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Gives whoever signs in the text that has waited for an account. */
+export function useKeptWorkContext(): void {
+  const userId = useAuthState().user?.id;
+  useEffect(() => {
+    const text = readKeptWorkContext();
+    if (!userId || !text) return;
+    offerWorkContext(text).then(
+      (isSettled) => void (isSettled && keepWorkContext('')),
+      (error) => console.error('[WorkContext] Saving context failed:', error),
+    );
+  }, [userId]);
+}
+
+/** The text of who is signed in, or the one that waits for an account. */
+export async function readWorkContext(userId: string | undefined): Promise<string> {
+  if (!userId) return readKeptWorkContext();
+  return (await desktopApi()?.taskContext.get())?.context ?? '';
+}
+
 /** Keeps what the person says about their work, on this device. `ready` once the stored text has been read. */
 export function useWorkContextAutosave(
   text: string,
@@ -36,7 +93,9 @@ export function useWorkContextAutosave(
       }),
     [],
   );
-  const save: SaveText = async (typed) =>
-    signedIn.current === writer ? desktopApi()?.taskContext.set(typed) : undefined;
+  const save: SaveText = async (typed) => {
+    if (signedIn.current !== writer) return undefined;
+    return writer ? desktopApi()?.taskContext.set(typed) : { success: keepWorkContext(typed) };
+  };
   return useAutosave(text, ready, save, onSaved);
 }

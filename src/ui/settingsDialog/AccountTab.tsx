@@ -30,7 +30,7 @@ function IdentityRow({ onLeave }: { onLeave: () => void }) {
       <Row
         icon={<Avatar name="?" className="size-10" />}
         label="Not signed in"
-        description="Sign in to sync settings across devices."
+        description="Nothing is recorded until you sign in."
         control={
           <Button look="primary" onClick={signIn}>
             Sign in

@@ -1,11 +1,12 @@
 import { useState } from 'react';
-import { desktopApi } from '../desktopApi.ts';
 import { FailedRead, Row, RowCard, TextArea } from '../kit/index.ts';
-import { useWorkContextAutosave, WORK_CONTEXT_MAX_CHARS } from '../settings/index.ts';
+import { readWorkContext, useWorkContextAutosave, WORK_CONTEXT_MAX_CHARS } from '../settings/index.ts';
+import { useAuthState } from '../state/index.ts';
 import { useRequest } from '../useRequest.ts';
 
 export function WorkContextCard() {
-  const stored = useRequest('context', async () => (await desktopApi()?.taskContext.get())?.context ?? '');
+  const userId = useAuthState().user?.id;
+  const stored = useRequest('context', () => readWorkContext(userId));
   const [typed, setTyped] = useState<string>();
   // Until the stored text is known nothing can be typed: the first key would replace it.
   const isReady = stored.answer !== undefined;

@@ -4,6 +4,7 @@ import { DESKTOP_DEFAULTS, ONE_DAY_MS } from '@workmosaic/shared';
 import { useState } from 'react';
 import { describe, expect, it, vi } from 'vitest';
 import { Toasts } from '../kit/index.ts';
+import { useKeptWorkContext } from '../settings/index.ts';
 import { SETTINGS_ANSWERS } from '../standIn/settingsScreens.ts';
 import { drawInApp, withStandIn } from '../testing/testPage.tsx';
 import { SettingsModal } from './index.ts';
@@ -17,6 +18,7 @@ const isOn = (name: string, role = 'switch') =>
 const comeBack = () => act(async () => void fireEvent.focus(window));
 
 function Frame({ tab }: { tab?: string }) {
+  useKeptWorkContext();
   const [isOpen, setOpen] = useState(true);
   return (
     <>
@@ -201,6 +203,26 @@ describe('Integrations', () => {
 });
 
 describe('Personalization', () => {
+  it('gives a work context that was typed before the sign-in to the account', async () => {
+    let user: object | null = null;
+    const { push, sent } = await open('personalization', {
+      'auth:isAuthenticated': false,
+      'auth:getCurrentUser': () => user,
+      'taskContext:set': { success: true },
+    });
+    const field = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Work context' });
+    await userEvent.type(field(), 'I build engines');
+    await userEvent.keyboard('{Escape}');
+    await press('Open');
+    await waitFor(() => expect(field().value).toBe('I build engines'));
+    expect(sent('taskContext:set')).toEqual([]);
+
+    user = { id: 'ada', email: 'ada@example.com' };
+    await push('auth:stateChange', { user });
+    await waitFor(() => expect(sent('taskContext:set')).toEqual([['I build engines']]));
+    await waitFor(() => expect(localStorage.getItem('work_context_before_sign_in')).toBeNull());
+  });
+
   it('never replaces a work context that it could not read', async () => {
     const get = vi.fn().mockImplementationOnce(fail).mockResolvedValue({ context: 'I build looms' });
     const { sent } = await open('personalization', { 'taskContext:get': get });

@@ -5,6 +5,7 @@ import { desktopApi } from '../desktopApi.ts';
 import { IconButton } from '../kit/index.ts';
 import { type LayoutModals, type ModalName, OPEN_SETTINGS_EVENT } from '../navigation/index.ts';
 import { IS_WINDOWS } from '../product/index.ts';
+import { useKeptWorkContext } from '../settings/index.ts';
 import { SettingsModal } from '../settingsDialog/index.ts';
 import { useAuthState } from '../state/index.ts';
 import { HelpModal } from './HelpModal.tsx';
@@ -36,6 +37,7 @@ function useAccountKey(): string | null {
 export function AppShell() {
   const [collapsed, setCollapsed] = useState(readCollapsed);
   const accountKey = useAccountKey();
+  useKeptWorkContext();
   const { pathname } = useLocation();
   const pageArea = useRef<HTMLElement>(null);
   useEffect(() => onRouteChange(pathname, pageArea), [pathname]);

@@ -107,7 +107,7 @@ export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
       {!auth.isCheckingAuth && !auth.isAuthenticated && (
         <Card className="mx-3 mb-3 shrink-0 p-3">
           <p className="font-medium">Sign in to Workmosaic</p>
-          <p className="mt-0.5 mb-3 text-12 text-soft">Sign in to sync settings across devices.</p>
+          <p className="mt-0.5 mb-3 text-12 text-soft">Nothing is recorded until you sign in.</p>
           <Button
             look="primary"
             className="w-full"

@@ -4,14 +4,14 @@ import { captureEvent } from '../analytics/index.ts';
 import { DayBlocksPopup, useBlockActions } from '../blocking/index.ts';
 import type { TasksSource, TimelineView } from '../calendar/index.ts';
 import { TaskCalendar, useStretchFetcher, useTimezone } from '../calendar/index.ts';
-import { ReadFailure } from '../dayCards/index.ts';
+import { ReadFailure, TimelineHint } from '../dayCards/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { TaskBlockDetailDialog } from '../detail/index.ts';
 import { toDoneRows, WorkDonePopup, weekDoneMarkdown } from '../done/index.ts';
 import { useAuthState } from '../state/index.ts';
 import { addLocalDays, hostDateKey } from '../time/index.ts';
 import type { TimelineBlock } from '../timeline/index.ts';
-import { useDayTimeline, useEmptyTimelineHint } from '../timeline/index.ts';
+import { useDayTimeline } from '../timeline/index.ts';
 import { TimelineDayPanel } from './TimelineDayPanel.tsx';
 import { useWorkItemLinks } from './useWorkItemLinks.ts';
 
@@ -86,7 +86,6 @@ export function Calendar() {
   const [selected, setSelected] = useState<TimelineBlock | null>(null);
   const [open, setOpen] = useState<'detail' | 'work' | 'blocks' | null>(null);
   const blockActions = useBlockActions();
-  const showHint = useEmptyTimelineHint();
   useNavigationEvent(date);
 
   const changeView = useCallback((next: TimelineView) => {
@@ -151,11 +150,7 @@ export function Calendar() {
           sidePanel={view === 'day' ? panel : undefined}
         />
       </div>
-      {showHint && (
-        <p role="status" className="pt-3 text-center text-soft">
-          Workmosaic is enabled, your work will be tracked here within 1 hour.
-        </p>
-      )}
+      <TimelineHint />
       <TaskBlockDetailDialog
         block={selected}
         open={open === 'detail'}

@@ -37,6 +37,10 @@ export const PRODUCT_TOUR_STEPS: readonly TourStep[] = [
   },
 ];
 
+/** In place of the first step's text while nobody is signed in. */
+const SIGNED_OUT_TIMELINE =
+  'Workmosaic logs your work here once you have signed in. Click Timeline in the sidebar for the full view.';
+
 export const PRODUCT_TOUR_DELAY_MS = 800;
 const HOME_HASHES = ['', '#', '#/'];
 const isHome = () => HOME_HASHES.includes(location.hash);
@@ -44,14 +48,15 @@ const anchorOf = ({ id }: TourStep) => `[data-tour="${id}"]`;
 
 interface ProductTourProps {
   enabled: boolean;
+  signedIn: boolean;
   onActiveChange: (active: boolean) => void;
   onEnded?: () => void;
 }
 
 /** Shows a new person around once; whatever ends it, it never comes back on this device. */
-export function ProductTour({ enabled, onActiveChange, onEnded }: ProductTourProps) {
-  const callbacks = useRef({ onActiveChange, onEnded });
-  callbacks.current = { onActiveChange, onEnded };
+export function ProductTour({ enabled, signedIn, onActiveChange, onEnded }: ProductTourProps) {
+  const latest = useRef({ signedIn, onActiveChange, onEnded });
+  latest.current = { signedIn, onActiveChange, onEnded };
   const hasActed = useRef(false);
 
   useEffect(() => {
@@ -61,7 +66,7 @@ export function ProductTour({ enabled, onActiveChange, onEnded }: ProductTourPro
     const end = () => {
       if (ended) return;
       ended = true;
-      callbacks.current.onEnded?.();
+      latest.current.onEnded?.();
     };
     if (!isHome()) {
       hasActed.current = true;
@@ -74,11 +79,15 @@ export function ProductTour({ enabled, onActiveChange, onEnded }: ProductTourPro
       desktopApi()
         ?.productTour.markSeen()
         .catch(() => undefined);
-      const steps = PRODUCT_TOUR_STEPS.filter((step) => document.querySelector(anchorOf(step)));
+      const steps = PRODUCT_TOUR_STEPS.filter((step) => document.querySelector(anchorOf(step))).map((step) =>
+        step.id === 'timeline' && !latest.current.signedIn
+          ? { ...step, description: SIGNED_OUT_TIMELINE }
+          : step,
+      );
       if (steps.length === 0) return end();
       const [{ driver }] = await Promise.all([import('driver.js'), import('./tour.css')]);
       if (ended) return;
-      close = runTour(driver, steps, (active) => callbacks.current.onActiveChange(active), end);
+      close = runTour(driver, steps, (active) => latest.current.onActiveChange(active), end);
     }, PRODUCT_TOUR_DELAY_MS);
     return () => {
       clearTimeout(start);

@@ -11,7 +11,7 @@ function drawHome() {
   const drawn = render(
     <>
       <div data-tour="timeline" />
-      <ProductTour enabled onActiveChange={() => undefined} />
+      <ProductTour enabled signedIn onActiveChange={() => undefined} />
     </>,
   );
   return { ...standIn, drawn };
