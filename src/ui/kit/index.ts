@@ -10,6 +10,7 @@ export { TextArea, TextField } from './Field.tsx';
 export { IconButton } from './IconButton.tsx';
 export { Code, TextButton } from './Inline.tsx';
 export { isPictureAddress } from './isPictureAddress.ts';
+export { keepFocus } from './keepFocus.ts';
 export { Menu, type MenuEntry } from './Menu.tsx';
 export { useCountedAsDialog, useIsDialogOpen } from './openDialogs.ts';
 export { Popover } from './Popover.tsx';
