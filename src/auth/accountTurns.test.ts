@@ -18,6 +18,7 @@ function someTurns(needs: Pick<AccountTurnsNeeds, 'userDataDir' | 'now'> & Parti
     currentUserId: () => 'ada',
     pausedUntil: () => null,
     isExcludedInFront: () => false,
+    excludedPlaces: () => [],
     timers: { every: () => () => {} },
     ...needs,
   });
@@ -197,7 +198,38 @@ it('ends an exclusion with the program, and never cuts it out of pages', async (
     true,
     true,
   ]);
-  expect(later.untrackedForPages()).toEqual([{ from: 0, to: 0 }]);
+  expect(later.turnsForPages(() => true)).toEqual([{ userId: 'ada', untracked: [] }]);
+});
+
+it('knows whose a page was and when its place was excluded, also after a restart and the next sign-in', () => {
+  const userDataDir = aFolder();
+  let [userId, now, excluded]: [string | null, number, readonly string[]] = ['ada', 0, []];
+  const start = () =>
+    someTurns({
+      userDataDir,
+      currentUserId: () => userId,
+      excludedPlaces: () => excluded,
+      now: () => now,
+    });
+  start();
+  for ([now, userId, excluded] of [
+    [100, 'ada', ['bank.example.com']],
+    [200, 'ada', ['bank.example.com', 'Slack']],
+    [300, 'ada', []],
+    [400, null, []],
+    [500, 'grace', []],
+  ] as const)
+    start();
+  const turns = start();
+  const ofAda = [
+    { from: 400, to: Number.POSITIVE_INFINITY },
+    { from: 500, to: Number.POSITIVE_INFINITY },
+  ];
+  const ofGrace = { userId: 'grace', untracked: [{ from: 0, to: 500 }] };
+  expect(turns.turnsForPages(() => false)).toEqual([ofGrace, { userId: 'ada', untracked: ofAda }]);
+  const [, before] = turns.turnsForPages((place) => place === 'bank.example.com');
+  expect(before.untracked).toMatchObject([{ from: 100, to: 300 }, ...ofAda]);
+  expect(turns.wasTracked(500)).toBe(true);
 });
 
 it('gives nobody anything while its file is there and cannot be read', () => {

@@ -23,6 +23,8 @@ const Period = z.object({
     .transform((to) => to ?? Number.POSITIVE_INFINITY),
   /** Absent when the person had paused tracking or was signed out. */
   because: z.literal('excluded').optional(),
+  /** The site or application that was on the list of exclusions. Absent when any of these was in front. */
+  place: z.string().optional(),
 });
 type Period = z.infer<typeof Period>;
 const Turn = z.object({
@@ -32,6 +34,13 @@ const Turn = z.object({
   untracked: z.array(Period).default([]),
 });
 type Turn = z.infer<typeof Turn>;
+type Reason = Pick<Period, 'because' | 'place'>;
+
+export interface PageTurn {
+  userId: string;
+  /** When no page may be recorded for them. */
+  untracked: { from: number; to: number }[];
+}
 
 export interface AccountTurnsNeeds {
   userDataDir: string;
@@ -40,6 +49,8 @@ export interface AccountTurnsNeeds {
   pausedUntil(): number | null | undefined;
   /** Whether the application in front is excluded; undefined while that isn't known. */
   isExcludedInFront(): boolean | undefined;
+  /** The excluded sites and applications; undefined while they aren't known. */
+  excludedPlaces(): readonly string[] | undefined;
   now(): number;
   timers: Pick<Timers, 'every'>;
 }
@@ -85,20 +96,22 @@ export class AccountTurns {
       const isFirst = turns.length === 0;
       // Nobody was signed in before the first sign-in, so nothing was tracked.
       const untracked = isFirst && this.#startedAt < now ? [{ from: 0, to: now }] : [];
-      for (const turn of turns) turn.untracked = [];
+      // The last person's are needed for pages that are still open.
+      for (const turn of turns.slice(0, -1)) turn.untracked = [];
       turns.push({ userId, from: isFirst ? 0 : now, untracked });
       this.#isSaved = false;
     }
     const turn = turns.at(-1);
     if (turn) {
       const pausedUntil = userId === null ? Number.POSITIVE_INFINITY : this.#needs.pausedUntil();
-      this.#followReason(turn, undefined, pausedUntil, now);
+      this.#followReason(turn, {}, pausedUntil, now);
       const isExcluded = this.#needs.isExcludedInFront();
       if (isExcluded !== undefined) {
-        this.#followReason(turn, 'excluded', isExcluded ? Number.POSITIVE_INFINITY : null, now);
+        this.#followReason(turn, { because: 'excluded' }, isExcluded ? Number.POSITIVE_INFINITY : null, now);
       }
+      this.#followExcludedPlaces(turn, now);
     }
-    const isExclusionOpen = turn?.untracked.some(({ because, to }) => because && to > now);
+    const isExclusionOpen = turn?.untracked.some((period) => endsWithProgram(period) && period.to > now);
     if (!this.#isSaved) this.#save(turns, now);
     else if (isExclusionOpen && now > this.#storedAt + ONE_MINUTE_MS / 2)
       this.#save(turns, now, { flush: false });
@@ -120,27 +133,47 @@ export class AccountTurns {
     this.follow();
     const turn = this.#turns?.at(-1);
     if (!turn || fromMs < Math.max(turn.from, this.#needs.now() - UNTRACKED_KEPT_MS)) return false;
-    return !turn.untracked.some(({ from, to }) => from <= toMs && fromMs < to);
+    return !turn.untracked.some(({ place, from, to }) => !place && from <= toMs && fromMs < to);
   }
 
   /**
-   * When no page may be recorded: before the current person's turn, while they were signed out and in their pauses, as
-   * far back as those are kept. An excluded application in front says nothing of the pages.
+   * Whose a page can be: that of whoever signed in last, or of the person before. None may be recorded outside their
+   * turn, while they were signed out, in their pauses and while its place was excluded, as far back as those are kept.
+   * An excluded application in front says nothing of the pages.
    */
-  untrackedForPages(): { from: number; to: number }[] {
+  turnsForPages(isIn: (place: string) => boolean): PageTurn[] {
     this.follow();
-    const turn = this.#turns?.at(-1);
-    if (!turn) return [{ from: 0, to: Number.POSITIVE_INFINITY }];
-    return [{ from: 0, to: turn.from }, ...turn.untracked.filter(({ because }) => because === undefined)];
+    const turns = this.#turns ?? [];
+    return turns
+      .map(({ userId, from, untracked }, index) => {
+        const until = turns[index + 1]?.from ?? Number.POSITIVE_INFINITY;
+        const cut = untracked.filter(({ because, place }) => (place ? isIn(place) : because === undefined));
+        const periods = [{ from: 0, to: from }, ...cut, { from: until, to: Number.POSITIVE_INFINITY }];
+        return { userId, untracked: periods.filter((period) => period.from < period.to) };
+      })
+      .slice(-2)
+      .reverse();
   }
 
-  #followReason(turn: Turn, because: Period['because'], until: number | null | undefined, now: number): void {
+  #followExcludedPlaces(turn: Turn, now: number): void {
+    const excluded = this.#needs.excludedPlaces();
+    if (!excluded) return;
+    const known = turn.untracked.flatMap(({ place, to }) => (place && to > now ? place : []));
+    for (const place of new Set([...known, ...excluded])) {
+      const until = excluded.includes(place) ? Number.POSITIVE_INFINITY : null;
+      this.#followReason(turn, { because: 'excluded', place }, until, now);
+    }
+  }
+
+  #followReason(turn: Turn, reason: Reason, until: number | null | undefined, now: number): void {
     if (until === undefined) return;
-    const open = turn.untracked.filter((period) => period.because === because && period.to > now);
+    const open = turn.untracked.filter(
+      ({ because, place, to }) => because === reason.because && place === reason.place && to > now,
+    );
     if (until !== null && until > now) {
       if (open.at(-1)?.to === until) return;
       if (open.length > 0) open[open.length - 1].to = until;
-      else turn.untracked.push({ from: now, to: until, because });
+      else turn.untracked.push({ from: now, to: until, ...reason });
     } else if (open.length > 0) {
       for (const period of open) {
         period.to = now;
@@ -157,7 +190,9 @@ export class AccountTurns {
     const stored = turns.map((turn) => ({
       ...turn,
       untracked: turn.untracked.map((period) =>
-        period.because ? { ...period, to: Math.min(period.to, now + EXCLUSION_OUTLIVES_PROGRAM_MS) } : period,
+        endsWithProgram(period)
+          ? { ...period, to: Math.min(period.to, now + EXCLUSION_OUTLIVES_PROGRAM_MS) }
+          : period,
       ),
     }));
     try {
@@ -169,6 +204,9 @@ export class AccountTurns {
     }
   }
 }
+
+/** The lists of exclusions outlive it; what is in front afterwards isn't known. */
+const endsWithProgram = ({ because, place }: Period) => because !== undefined && !place;
 
 function parseTurns(text: string): Turn[] {
   try {

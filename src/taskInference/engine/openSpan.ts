@@ -28,7 +28,7 @@ export function spanEntryId(span: Span): string {
 export function ingestWebSpan(engine: Engine, entry: ActivityEntry): void {
   const userId = signedInUserId(engine);
   if (userId === null) return;
-  const surfaceId = entry.url ? normalizeUrl(entry.url) : `tab:${entry.tab_id}`;
+  const surfaceId = surfaceOf(entry);
   const startedAt = instantOr(entry.focus_start, engine.now());
   const endedAt = instantOr(entry.focus_end, engine.now());
   // Asked before the visit gets its span: a visit that opens a video call belongs to the call.
@@ -36,6 +36,10 @@ export function ingestWebSpan(engine: Engine, entry: ActivityEntry): void {
   for (const part of splitAtCallStart(engine, { userId, entry, surfaceId, startedAt, endedAt })) {
     foldVisit(engine, part);
   }
+}
+
+export function surfaceOf({ url, tab_id }: ActivityEntry): string {
+  return url ? normalizeUrl(url) : `tab:${tab_id}`;
 }
 
 /** A visit is reported when it ends: what the person read before a call began is no part of the call. */
@@ -112,12 +116,18 @@ interface WebVisit {
 }
 
 function createSpan(engine: Engine, visit: WebVisit): Span {
+  const span = webSpanOf(visit, localDate(engine));
+  if (!visit.isBeforeCall) stampCall(engine, span);
+  return span;
+}
+
+export function webSpanOf(visit: WebVisit, local_date: string): Span {
   const { userId, entry, surfaceId, startedAt, endedAt } = visit;
   const span: Span = {
     span_id: randomUUID(),
     user_id: userId,
     session_id: null,
-    local_date: localDate(engine),
+    local_date,
     surface_type: 'web',
     surface_identity: surfaceId,
     app: entry.app,
@@ -132,7 +142,6 @@ function createSpan(engine: Engine, visit: WebVisit): Span {
     classifier_label: entry.classifier_label || 'unknown',
   };
   span.last_active_at = clampSpanExtent(span);
-  if (!visit.isBeforeCall) stampCall(engine, span);
   return span;
 }
 

@@ -12,7 +12,7 @@ import { JumpingClock } from '../../../utils/testing/jumpingClock.ts';
 import type { InferredTask, LabelingArtifact, LabelingRequest } from '../../inferTaskClient.ts';
 import { type HubCollaborators, PipelineHub, type PipelineHubDeps } from '../../pipelineHub.ts';
 import type { NativeFocus } from '../engine.ts';
-import { isExcludedApp } from '../exclusions.ts';
+import { excludedPlaces, isExcludedApp } from '../exclusions.ts';
 import { IDLE_COLLABORATORS } from './idleCollaborators.ts';
 
 export interface DeskOptions {
@@ -69,6 +69,7 @@ export class Desk {
       currentUserId: () => this.user?.id ?? null,
       pausedUntil: () => (this.isPaused ? Number.POSITIVE_INFINITY : null),
       isExcludedInFront: () => isExcludedApp(this.settings, this.front?.appName ?? ''),
+      excludedPlaces: () => excludedPlaces(this.settings),
       now: this.clock.now,
       timers: this.clock,
     });
@@ -100,7 +101,7 @@ export class Desk {
       audioPresence: { available: false, isAppAudible: () => false, micHolders: () => [] },
       buildCollaborators: () => ({ ...IDLE_COLLABORATORS, ...this.options.collaborators }),
       callEdgeFunctionFn: this.nameTasks as typeof callEdgeFunction,
-      untrackedForPages: () => this.turns.untrackedForPages(),
+      turnsForPages: (isIn) => this.turns.turnsForPages(isIn),
       ...this.options.deps,
     });
   }
@@ -117,6 +118,7 @@ export class Desk {
 
   change(settings: Partial<Settings>): void {
     Object.assign(this.settings, settings);
+    this.turns.follow();
     this.hub.onSettingsChanged();
   }
 
