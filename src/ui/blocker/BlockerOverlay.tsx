@@ -22,7 +22,10 @@ interface Props {
   onCloseApp: () => void;
 }
 
-/** No button has the focus at first: the person may be in the middle of typing, and a space would press it. */
+/**
+ * The dialog has the focus at first, so that it is read aloud, and none of its buttons: the person may be in the middle
+ * of typing, and a space would press it.
+ */
 export function BlockerOverlay(props: Props) {
   const { displayName, picture, blocksLeft, dailyQuota, unlockPhrase, isClosing, isLeaving } = props;
   const [wantsOptions, setWantsOptions] = useState(false);
@@ -30,10 +33,20 @@ export function BlockerOverlay(props: Props) {
   const isUnlocked = blocksLeft > 0 || (unlockPhrase !== undefined && matchesPhrase(typed, unlockPhrase));
   const showsOptions = wantsOptions && isUnlocked;
   const reason = props.reason || `${displayName} was flagged as distracting`;
+  const dialog = useRef<HTMLDivElement>(null);
+  useEffect(() => dialog.current?.focus(), []);
 
   return (
     <main className="grid h-full place-items-center overflow-y-auto p-6">
-      <div className="w-140 max-w-full rounded-dialog border border-line bg-float shadow-float">
+      <div
+        ref={dialog}
+        role="alertdialog"
+        aria-modal
+        aria-labelledby="blocker-title"
+        aria-describedby="blocker-reason"
+        tabIndex={-1}
+        className="w-140 max-w-full rounded-dialog border border-line bg-float shadow-float outline-none"
+      >
         <div className="flex flex-col items-center px-10 pt-10 pb-6 text-center">
           {picture ? (
             // biome-ignore lint/a11y/noRedundantAlt: "Blocked" alone is the name of the sign
@@ -41,9 +54,12 @@ export function BlockerOverlay(props: Props) {
           ) : (
             <Ban role="img" aria-label="Blocked" color="#ef4444" strokeWidth={1.75} className="size-16" />
           )}
-          <h1 className="mt-5 font-semibold text-28">Distraction Detected</h1>
+          <h1 id="blocker-title" className="mt-5 font-semibold text-28">
+            Distraction Detected
+          </h1>
           <div className="mt-2 grid min-h-16 w-full place-items-center *:col-start-1 *:row-start-1">
             <p
+              id="blocker-reason"
               className={cx(
                 'wrap-anywhere text-soft',
                 reason.length <= LONG_REASON && 'text-15',

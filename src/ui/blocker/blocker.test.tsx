@@ -24,6 +24,8 @@ it('offers its ways out in the dark when nothing can be read, and no stray key t
     'blocks:getStatus': fail,
     'blocker:getRunningApps': fail,
   });
+  const dialog = screen.getByRole('alertdialog', { name: 'Distraction Detected' });
+  expect(document.activeElement).toBe(dialog);
   screen.getByText('Chess was flagged as distracting');
   expect(document.documentElement.className).toBe('dark');
   await userEvent.keyboard(' {Enter}');
