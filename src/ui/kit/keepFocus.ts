@@ -24,10 +24,7 @@ function successorOf(control: HTMLElement, changes: readonly MutationRecord[]): 
   // What floats hands the focus back to what opened it.
   if (!removal || removal.target === document.body) return undefined;
   // Another page begins at its top.
-  if (removal.target instanceof HTMLElement && removal.target.matches('main')) {
-    removal.target.tabIndex = -1;
-    return removal.target;
-  }
+  if (removal.target instanceof HTMLElement && removal.target.matches('main')) return removal.target;
   const removed = [...removal.removedNodes].find((node) => node.contains(control)) as HTMLElement;
   const position = [removed, ...removed.querySelectorAll(CONTROLS)]
     .filter((each) => each.matches(CONTROLS))

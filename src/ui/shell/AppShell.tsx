@@ -107,7 +107,7 @@ export function AppShell() {
             className="no-drag absolute top-1 left-2 z-10"
           />
         )}
-        <main ref={pageArea} className="page-area overflow-y-auto">
+        <main ref={pageArea} tabIndex={-1} className="page-area overflow-y-auto outline-none">
           {accountKey !== null && <Outlet key={accountKey} context={modals} />}
         </main>
         <div className="no-drag absolute top-[calc(var(--title-bar)+12px)] right-4 z-10 flex items-center gap-2">

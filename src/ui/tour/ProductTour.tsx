@@ -148,6 +148,8 @@ function runTour(
   addEventListener('hashchange', leave);
   const api = desktopApi();
   const stops = [api?.onNavigateToSettings(leave), api?.onOpenSettingsTab(leave), api?.onOpenHelp(leave)];
+  // The focus returns to where it was, which must not be nowhere.
+  if (document.activeElement === document.body) document.querySelector<HTMLElement>('main')?.focus();
   tour.drive();
   onActiveChange(true);
   return leave;
