@@ -174,7 +174,8 @@ export function scriptOf(plan: Plan): Script {
         return true;
       case 'away':
         if (!isHere(now)) return false;
-        does({ input: false });
+        // A film plays on, and may be watched.
+        does({ input: false, ...(!front?.plays && leavePage()) });
         change({ isAway: true });
         return true;
       case 'lock':
@@ -232,7 +233,8 @@ export function scriptOf(plan: Plan): Script {
         openPage();
         return true;
       case 'lock':
-        if (now.isAsleep) return false;
+        // Whoever unlocks the screen is back.
+        if (now.isAsleep || (now.isAway && !overdue.has(ongoing.get('away')!))) return false;
         change({ isLocked: false });
         does({ lock: false });
         openPage();
@@ -315,10 +317,8 @@ export function scriptOf(plan: Plan): Script {
 
   // In the evening all is well, so that what waited can be named and written.
   atMs = plan.endMs;
-  for (const kind of ['sleep', 'lock', 'away', 'outage', 'off', 'signedOut', 'pause', 'call'] as const) {
-    const deed = ongoing.get(kind);
-    if (deed) end(deed);
-  }
+  for (const deed of ongoing.values()) overdue.add(deed);
+  endOverdue();
   change({});
   return { moves: withTitles(moves, stretches), stretches };
 }
