@@ -69,6 +69,8 @@ const learnedIds = new Map<string, Set<string>>();
 const NO_NAMES: ReadonlySet<string> = new Set(['', 'electron', 'application', 'launcher', 'unknown']);
 const isKnown = (id: string) => canonicalBrowserName(id) !== null || KNOWN_IDS.get(id) === id;
 
+export const isWellKnownApp = (name: string): boolean => isKnown(comparable(name).id);
+
 /** Takes in another name of an application, as the computer tells it. */
 export function learnAppName(appName: string, otherName: string): void {
   const [{ id }, other] = [comparable(appName), comparable(otherName)];

@@ -44,8 +44,12 @@ it.each<[path: string, same: string[], others: string[]]>([
   ['C:\\Games\\World of Sheep\\_retail_\\Wos.exe', ['World of Sheep'], ['Games']],
   ['C:\\Games\\Meadow\\Meadow Server.exe', ['Meadow Server'], ['Meadow']],
   ['C:\\Windows\\System32\\ApplicationFrameHost.exe', [], ['System32', 'Windows']],
+  ['C:\\Code\\release\\wizard.exe', [], ['Visual Studio Code']],
+  ['D:\\Downloads\\Slack\\setup.exe', [], ['Slack']],
 ])('takes the folder of %s for a name only where it means the program', async (path, same, others) => {
-  const { appNames, isSameApp } = await start('win32', aFolder());
+  const folder = aFolder();
+  createInstaller('win32', join(folder, 'home'))('Slack');
+  const { appNames, isSameApp } = await start('win32', folder);
   const appName = path.split('\\').at(-1)!.replace('.exe', '');
   appNames.see({ appName, path });
   expect([...same, ...others].filter((name) => isSameApp(name, appName))).toEqual(same);

@@ -2,7 +2,7 @@ import { basename, join, win32 } from 'node:path';
 import { isRecord, messageOf, orElse } from '@workmosaic/shared';
 import type { Environment, OsName } from '../platform/platform.ts';
 import { KeptFile } from '../utils/storedFile.ts';
-import { learnAppName } from './appNames.ts';
+import { isWellKnownApp, learnAppName } from './appNames.ts';
 import { bundleRootOf, bundleText } from './icns.ts';
 import { readStartMenu, type Shortcut } from './startMenu.ts';
 import { isWindowHostProcess } from './winAppNames.ts';
@@ -135,8 +135,20 @@ function windowsNamesOf(path: string, description = '', shortcuts: readonly Shor
   const folder = dir.split('\\').findLast((name) => !GENERAL_FOLDER.test(name)) ?? '';
   // "Minecraft Server.exe" in the folder "Minecraft" is a program beside the one that the folder is named after.
   const isBeside = [file, description.toLowerCase()].some((name) => name.includes(folder));
-  if (names.length === 0 && !isBeside) names.push(folder);
+  // "C:\Code\wizard.exe" isn't Visual Studio Code, nor any other application that lies elsewhere.
+  const isTaken =
+    isWellKnownApp(folder) ||
+    shortcuts.some(
+      (shortcut) => shortcut.name.toLowerCase() === folder && startsElsewhere(shortcut, program),
+    );
+  if (names.length === 0 && !isBeside && !isTaken) names.push(folder);
   return description === '' ? names : [...names, description];
+}
+
+function startsElsewhere({ program, arguments: told }: Shortcut, running: string): boolean {
+  return (
+    program !== null && told === '' && !running.startsWith(`${win32.dirname(comparablePath(program))}\\`)
+  );
 }
 
 const comparablePath = (path: string) => path.replaceAll('/', '\\').toLowerCase();

@@ -80,6 +80,7 @@ export const NAMES_OF_ONE_APPLICATION: readonly (readonly string[])[] = [
 
   ['File Explorer', 'Windows Explorer', 'explorer'],
   ['Command Prompt', 'cmd'],
+  ['Git Bash', 'mintty'],
   ['Windows PowerShell', 'PowerShell'],
   ['PowerShell 7', 'pwsh'],
   ['Windows Terminal', 'Terminal'],
