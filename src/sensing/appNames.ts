@@ -65,8 +65,11 @@ function identifyKnownApplications(): Map<string, string> {
 /** By the id of the name that the system reports: what else the application is called on this computer. */
 const learnedIds = new Map<string, Set<string>>();
 
-/** Too general to mean one application, though systems describe several by them. */
-const NO_NAMES: ReadonlySet<string> = new Set(['', 'electron', 'application', 'launcher', 'unknown']);
+/** Too general to mean one application: several are described by them, or run in a program of that name. */
+const NO_NAMES: ReadonlySet<string> = new Set([
+  ...['', 'electron', 'application', 'launcher', 'unknown', 'game', 'setup', 'update'],
+  ...['java', 'javaw', 'node', 'nw', 'python', 'pythonw'],
+]);
 const isKnown = (id: string) => canonicalBrowserName(id) !== null || KNOWN_IDS.get(id) === id;
 
 export const isWellKnownApp = (name: string): boolean => isKnown(comparable(name).id);

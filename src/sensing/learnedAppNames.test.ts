@@ -45,6 +45,7 @@ it.each<[path: string, same: string[], others: string[]]>([
   ['C:\\Games\\Meadow\\Meadow Server.exe', ['Meadow Server'], ['Meadow']],
   ['C:\\Windows\\System32\\ApplicationFrameHost.exe', [], ['System32', 'Windows']],
   ['C:\\Code\\release\\wizard.exe', [], ['Visual Studio Code']],
+  ['C:\\Games\\Meadow\\Game.exe', ['Game'], ['Meadow']],
   ['D:\\Downloads\\Slack\\setup.exe', [], ['Slack']],
 ])('takes the folder of %s for a name only where it means the program', async (path, same, others) => {
   const folder = aFolder();
