@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { groupBy, messageOf, ONE_DAY_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import Database from 'better-sqlite3';
+import { BLOCKS_OF_DAY } from '../../src/teams/index.ts';
 import { LINK_MIN_GROUP_ACTIVE_SEC } from '../../src/workItems/links/groupSoloRows.ts';
 import { filesBelow } from './filesBelow.ts';
 import type { Gap } from './torturedDay.ts';
@@ -113,7 +114,7 @@ export function unsharedRows(folder: string): string[] {
   const shared = selectFrom<Row>(
     folder,
     TEAM_STORES,
-    'SELECT member_user_id AS member, start_ms AS startMs FROM team_blocks',
+    `SELECT member_user_id AS member, start_ms AS startMs FROM packed_days JOIN ${BLOCKS_OF_DAY}`,
   );
   const settled = selectFrom<Row>(
     folder,
