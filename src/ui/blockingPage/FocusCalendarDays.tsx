@@ -1,3 +1,4 @@
+import { type KeyboardEvent, useRef } from 'react';
 import {
   blockHeatOpacity,
   daysInMonth,
@@ -6,7 +7,7 @@ import {
   monthDayKey,
 } from '../blocking/index.ts';
 import { cx } from '../kit/index.ts';
-import { WEEKDAY_LETTERS, WEEKDAY_NAMES, type YearMonth } from '../time/index.ts';
+import { DAYS_BY_ARROW, WEEKDAY_LETTERS, WEEKDAY_NAMES, type YearMonth } from '../time/index.ts';
 
 const FOCUS_CALENDAR_CELLS = 42;
 const CELL = 'tabular h-11 rounded-control text-12';
@@ -25,9 +26,18 @@ export function FocusCalendarDays({ viewed, todayKey, selectedDay, rowsByDay, on
   /** Numbered from the month's first day. Numbers outside the month stand for the neighbouring months' days. */
   const days = Array.from({ length: Math.ceil((leading + length) / 7) * 7 }, (_, cell) => cell - leading + 1);
 
+  const grid = useRef<HTMLDivElement>(null);
+  const goOn = (event: KeyboardEvent, from: number) => {
+    const step = DAYS_BY_ARROW[event.key];
+    if (!step) return;
+    event.preventDefault();
+    grid.current?.querySelectorAll<HTMLElement>('[aria-pressed]')[from + step - 1]?.focus();
+  };
+
   // Room for the longest month, so that the card keeps its height.
   return (
     <div
+      ref={grid}
       className="grid grid-cols-7 gap-1"
       style={{ gridTemplateRows: `auto repeat(${FOCUS_CALENDAR_CELLS / 7}, 44px)` }}
     >
@@ -62,6 +72,7 @@ export function FocusCalendarDays({ viewed, todayKey, selectedDay, rowsByDay, on
             aria-pressed={day === selectedDay}
             aria-current={key === todayKey ? 'date' : undefined}
             onClick={() => onSelect(day)}
+            onKeyDown={(event) => goOn(event, day)}
             style={
               tint > 0
                 ? { background: `color-mix(in srgb, var(--heat) ${tint * 100}%, transparent)` }

@@ -1,8 +1,9 @@
 import { format } from 'date-fns';
 import { CalendarDays, ChevronLeft, ChevronRight } from 'lucide-react';
-import { useState } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { Button, cx, IconButton, Popover } from '../kit/index.ts';
-import { addLocalDays, hostDateKey, WEEKDAY_LETTERS } from '../time/index.ts';
+import { addLocalDays, DAYS_BY_ARROW, hostDateKey, WEEKDAY_LETTERS } from '../time/index.ts';
 
 export const isSameMonth = (a: Date, b: Date): boolean =>
   a.getFullYear() === b.getFullYear() && a.getMonth() === b.getMonth();
@@ -23,6 +24,17 @@ export function MonthDayPicker({ date, onPick }: PickerProps) {
   const today = addLocalDays(new Date(), 0);
   const [selectedKey, todayKey] = [hostDateKey(date), hostDateKey(today)];
   const days = Array.from({ length: CELLS }, (_, index) => addLocalDays(month, index - month.getDay()));
+  const grid = useRef<HTMLDivElement>(null);
+
+  const goOn = (event: KeyboardEvent, from: Date) => {
+    const step = DAYS_BY_ARROW[event.key];
+    if (!step) return;
+    event.preventDefault();
+    const day = addLocalDays(from, step);
+    if (day > today) return;
+    if (!isSameMonth(day, month)) flushSync(() => setMonth(subtractMonths(day, 0)));
+    grid.current?.querySelector<HTMLElement>(`[data-day="${hostDateKey(day)}"]`)?.focus();
+  };
 
   return (
     <div className="w-56">
@@ -44,7 +56,7 @@ export function MonthDayPicker({ date, onPick }: PickerProps) {
           onClick={() => setMonth(subtractMonths(month, -1))}
         />
       </div>
-      <div className="grid grid-cols-7 text-center">
+      <div ref={grid} className="grid grid-cols-7 text-center">
         {WEEKDAY_LETTERS.map((letter, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: two weekdays share a letter
           <span key={index} aria-hidden className="py-1 text-11 text-faint">
@@ -61,8 +73,10 @@ export function MonthDayPicker({ date, onPick }: PickerProps) {
               aria-label={format(day, 'MMM d, yyyy')}
               aria-pressed={isSelected}
               aria-current={key === todayKey ? 'date' : undefined}
+              data-day={key}
               disabled={day > today}
               onClick={() => onPick(day)}
+              onKeyDown={(event) => goOn(event, day)}
               className={cx(
                 'tabular grid size-8 place-items-center rounded-control text-12 hover:bg-hover disabled:opacity-40 disabled:hover:bg-transparent',
                 !isSameMonth(day, month) && 'text-faint',

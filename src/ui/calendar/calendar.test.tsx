@@ -292,7 +292,8 @@ it('begins a jump at the day that is shown', async () => {
   );
   press('Jump to a day');
   expect(document.activeElement).toBe(await screen.findByRole('button', { name: 'Mar 3, 2026' }));
-  press('Previous month');
+  fireEvent.keyDown(document.activeElement!, { key: 'ArrowUp' });
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('Feb 24, 2026');
   press('Feb 27, 2026');
   expect(onPick).toHaveBeenCalledWith(new Date(2026, 1, 27));
   expect(screen.queryByRole('button', { name: 'Today' })).toBeNull();

@@ -1,5 +1,7 @@
 /** The controls and surfaces that every page is built of. They know nothing of the program. */
+
 export { Avatar } from './Avatar.tsx';
+export { announce } from './announce.ts';
 export { Button, type ButtonProps } from './Button.tsx';
 export { Segments, Switch } from './Choice.tsx';
 export { ConfirmDialog } from './ConfirmDialog.tsx';

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { announce } from './announce.ts';
 
 /** Puts a text on the clipboard, and says so for a while. `copy` fails when the clipboard refuses. */
 export function useCopied(shownMs: number) {
@@ -9,6 +10,7 @@ export function useCopied(shownMs: number) {
   const copy = async (text: string) => {
     await navigator.clipboard.writeText(text);
     setCopied(true);
+    announce('Copied');
     clearTimeout(timer.current);
     timer.current = setTimeout(() => setCopied(false), shownMs);
   };

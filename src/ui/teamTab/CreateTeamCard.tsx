@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type FormEvent, useState } from 'react';
 import { Button, Row, RowCard, TextField } from '../kit/index.ts';
 import { ErrorLine, KEYCHAIN_UNAVAILABLE_MESSAGE, useTeamAction } from '../teams/index.ts';
 import type { RefreshProps } from './refresh.ts';
@@ -8,8 +8,11 @@ const TEAM_NAME_MAX = 80;
 export function CreateTeamCard({ keychainBlocked, onRefresh }: RefreshProps & { keychainBlocked: boolean }) {
   const [name, setName] = useState('');
   const { run, busy, error } = useTeamAction();
-  const create = () =>
-    run({ name: 'created', call: (teams) => teams.createTeam(name.trim()), onDone: onRefresh });
+  const create = (event: FormEvent) => {
+    event.preventDefault();
+    if (!name.trim()) return;
+    void run({ name: 'created', call: (teams) => teams.createTeam(name.trim()), onDone: onRefresh });
+  };
   return (
     <RowCard>
       <Row
@@ -20,7 +23,7 @@ export function CreateTeamCard({ keychainBlocked, onRefresh }: RefreshProps & { 
             : 'You become the team owner: members share their timelines with you.'
         }
       >
-        <div className="grid grid-cols-[1fr_auto] items-center gap-2">
+        <form onSubmit={create} className="grid grid-cols-[1fr_auto] items-center gap-2">
           <TextField
             label="Team name"
             hideLabel
@@ -30,10 +33,10 @@ export function CreateTeamCard({ keychainBlocked, onRefresh }: RefreshProps & { 
             disabled={busy || keychainBlocked}
             onChange={(event) => setName(event.target.value)}
           />
-          <Button look="primary" busy={busy} disabled={keychainBlocked || !name.trim()} onClick={create}>
+          <Button type="submit" look="primary" busy={busy} disabled={keychainBlocked || !name.trim()}>
             {busy ? 'Creating...' : 'Create'}
           </Button>
-        </div>
+        </form>
         <ErrorLine>{error}</ErrorLine>
       </Row>
     </RowCard>

@@ -23,3 +23,11 @@ export function noonOfDate(key: string): Date {
 
 /** The midnight that ends the instant's day by the computer's clock: 23 to 25 hours after the day began. */
 export const endOfLocalDay = (instantMs: number): number => addLocalDays(new Date(instantMs), 1).getTime();
+
+/** How many days an arrow key goes on in a calendar of weeks. */
+export const DAYS_BY_ARROW: Partial<Record<string, number>> = {
+  ArrowLeft: -1,
+  ArrowRight: 1,
+  ArrowUp: -7,
+  ArrowDown: 7,
+};
