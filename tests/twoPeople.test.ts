@@ -16,6 +16,8 @@ const QUESTIONS: [channel: string, ...args: unknown[]][] = [
   ['stats:fetchPage', { table: 'task_events', before: '2026-12-31T00:00:00Z' }],
   ['stats:getDayBlocks', '2026-03-10'],
   ['spans:getForBlock', { from: 0, to: Date.parse('2026-12-31') }],
+  ['spans:getForDay', '2026-03-10'],
+  ['tasks:getLive'],
   ['taskContext:get'],
   ['auth:getSession'],
 ];
