@@ -221,3 +221,20 @@ it.each<[what: string, stop: Happening, resume: Happening]>([
   const sent = JSON.stringify(requests);
   expect([sent.includes(SECRET), sent.includes('tarragon')]).toEqual([false, true]);
 });
+
+it.each<[what: string, stop: Happening, isSent: boolean]>([
+  ['the program is on', {}, true],
+  ['a pause runs that ends while the program is off', PAUSE, false],
+])('sends what arrives in the window in front while %s: $2', async (_what, stop, isSent) => {
+  const { player, requests } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
+  const live = (minutes: number) => player.passUntil(player.clock.now() + minutes * 60_000);
+  await player.happen({ input: true, conversation: { app: 'Slack', name: 'mara', lines: ['Mara: Hi'] } });
+  await live(1);
+  await player.happen(stop);
+  await player.happen({ receive: `Mara: I know about ${SECRET}` });
+  await player.happen({ clock: 20 * 60_000, restart: true });
+  await live(10);
+  await player.happen({ focus: { app: 'Xcode', title: 'a.swift' } });
+  await live(20);
+  expect(JSON.stringify(requests).includes(SECRET)).toBe(isSent);
+});
