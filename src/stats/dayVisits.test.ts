@@ -14,6 +14,7 @@ function aRow(local_date: string, from: string, to: string): DayRow {
     inference_window: window,
     active_seconds,
     duration_minutes: 0,
+    source: 'inferred',
     local_date,
   };
 }
