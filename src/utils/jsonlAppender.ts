@@ -29,6 +29,7 @@ export class RotatingJsonlAppender {
   #bytes = 0;
   /** A process that was killed, or a full disk, can leave half a line behind. */
   #mayEndInsideLine = true;
+  #waiting: string[] = [];
   #queue: Promise<void> = Promise.resolve();
 
   constructor(options: RotatingJsonlAppenderOptions) {
@@ -48,17 +49,33 @@ export class RotatingJsonlAppender {
 
   /** Queues one serialised line, line feed included. Resolves once it is written or lost. */
   append(line: string): Promise<void> {
+    this.#waiting.push(line);
     this.#queue = this.#queue.then(async () => {
-      try {
-        const ready = this.#makeRoom(line);
-        await appendFile(this.filePath, ready, { mode: this.#mode });
-        this.#count(ready);
-      } catch (error) {
-        this.#mayEndInsideLine = true;
-        this.#warn('write failed:', error);
-      }
+      while (this.#waiting.length > 0) await this.#writeWaiting();
     });
     return this.#queue;
+  }
+
+  /** Opening the file costs more than writing to it, so the lines that came meanwhile go together. */
+  async #writeWaiting(): Promise<void> {
+    const lines = this.#waiting;
+    this.#waiting = [];
+    try {
+      let ready = this.#makeRoom(lines[0]);
+      let bytes = this.#bytes + Buffer.byteLength(ready);
+      let taken = 1;
+      for (; taken < lines.length; taken++) {
+        bytes += Buffer.byteLength(lines[taken]);
+        if (bytes > this.#maxBytes) break;
+        ready += lines[taken];
+      }
+      this.#waiting = [...lines.slice(taken), ...this.#waiting];
+      await appendFile(this.filePath, ready, { mode: this.#mode });
+      this.#count(ready);
+    } catch (error) {
+      this.#mayEndInsideLine = true;
+      this.#warn('write failed:', error);
+    }
   }
 
   /** Writes at once, past the queue: only for a process that is about to die. */
