@@ -90,6 +90,7 @@ it.each([
   'token: pre-commit hook',
   'Password: "Save" does nothing; token: OAuth2 flow, secret: WEB-12, token: refresh_token',
   'PASSWORD=sunshine, TOKEN_TTL=3600',
+  'Token: RS256 in place of HS256, password: Argon2id, secret: 1Password, api key: Auth0',
 ])('leaves a commit or a ticket alone that is about secrets: %s', (text) => {
   expect(scrubRecord(text)).toBe(text);
 });

@@ -50,7 +50,7 @@ const NO_VALUE =
 
 /** Words with a digit that texts about programs are full of. */
 const TERM =
-  /^(?:\d+\p{L}{1,3}|(?:v|p|q|h|x|s|es|ec|ip|ipv|md|sha|utf|http|tls|oauth|base|rsa|aes|web|node|python|java|php|ios)\d+|i18n|l10n|a11y|k8s|e2e)$/iu;
+  /^(?:\d+\p{L}{1,3}|(?:v|p|q|h|x|s|es|hs|ps|rs|ec|ed|ip|ipv|md|sha|utf|http|tls|auth|oauth|fido|pbkdf|argon|base|rsa|aes|web|node|python|java|php|ios|win|arm)\d+|argon2id|u2f|1password|i18n|l10n|a11y|k8s|e2e)$/iu;
 const LONGEST_WORD = 20;
 
 /** Whether letters and digits make up no words: random ones change their kind at every second. */
