@@ -15,7 +15,7 @@ type Props = Pick<ToolbarProps<CalendarEvent>, 'date' | 'label' | 'onNavigate'> 
 export function CalendarToolbar({ date, label, view, onNavigate, onView }: Props) {
   const copy = useContext(CopyControlContext);
   return (
-    <div className="mb-3 flex items-center gap-1">
+    <div className="mb-3 flex items-center gap-1 max-lg:flex-wrap">
       <IconButton label="Previous" icon={<ChevronLeft />} onClick={() => onNavigate('PREV')} />
       <IconButton label="Next" icon={<ChevronRight />} onClick={() => onNavigate('NEXT')} />
       <JumpToDayPopover date={date} onPick={(day) => onNavigate('DATE', day)} />

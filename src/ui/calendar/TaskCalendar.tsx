@@ -308,10 +308,14 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
         <div
           ref={frame}
           style={{ '--hour': `${HOUR_PX}px`, '--gutter': `${GUTTER_PX}px` } as CSSProperties}
-          className={cx('task-calendar flex h-full min-h-0 gap-4', today && 'is-today', armed && 'is-armed')}
+          className={cx(
+            'task-calendar flex h-full min-h-0 gap-4 max-lg:flex-col',
+            today && 'is-today',
+            armed && 'is-armed',
+          )}
         >
           <TimeGrid
-            className="min-w-0 flex-1"
+            className={cx('min-w-0 flex-1', !today && 'max-lg:h-[max(360px,100vh-160px)]! max-lg:flex-none')}
             localizer={CALENDAR_LOCALIZER}
             culture="en-US"
             formats={CALENDAR_FORMATS}

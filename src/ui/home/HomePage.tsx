@@ -68,7 +68,7 @@ export function HomePage() {
 
   return (
     <div className="mx-auto flex h-full max-w-275 flex-col gap-4 px-8 pt-2 pb-4 *:shrink-0">
-      <header className="flex min-h-9 items-center gap-3">
+      <header className="flex min-h-9 items-center gap-3 max-lg:flex-wrap">
         <h1 className="truncate font-semibold text-20">
           Welcome back, {accountDisplayName(user?.user_metadata?.full_name, user?.email, 'there')}.
         </h1>
@@ -84,11 +84,11 @@ export function HomePage() {
         rowsFailed={rowsFailed}
         workSeconds={summary.failed ? null : summary.answer?.activeSeconds}
       />
-      <div className="grid min-h-56 grow basis-0 grid-cols-[minmax(0,1fr)_300px] grid-rows-[minmax(0,1fr)] gap-4">
+      <div className="grid gap-4 max-lg:grid-cols-1 lg:min-h-56 lg:grow lg:basis-0 lg:grid-cols-[minmax(0,1fr)_300px] lg:grid-rows-[minmax(0,1fr)]">
         <section
           data-tour="timeline"
           aria-label="Today's timeline"
-          className="flex flex-col rounded-card border border-line bg-card p-4"
+          className="flex flex-col rounded-card border border-line bg-card p-4 max-lg:h-105"
         >
           <div className="min-h-0 grow basis-0">
             <TaskCalendar

@@ -91,14 +91,18 @@ export function ProfileCard() {
   };
 
   return (
-    <Card className="flex items-center gap-4" role="region" aria-label="A question about your work">
+    <Card
+      className="flex items-center gap-4 max-lg:flex-wrap"
+      role="region"
+      aria-label="A question about your work"
+    >
       <span
         aria-hidden
         className="grid size-9 shrink-0 place-items-center rounded-card bg-hover text-accent [&_svg]:size-5"
       >
         <Lightbulb />
       </span>
-      <div className="min-w-0 flex-1">
+      <div className="min-w-0 flex-1 max-lg:basis-3/4">
         <p className="flex items-center gap-1 font-medium">
           {question.question}
           {reason && (

@@ -42,7 +42,7 @@ export function Placeholder({ className }: { className?: string }) {
 
 export function PageHeader(props: { title: ReactNode; detail?: ReactNode; children?: ReactNode }) {
   return (
-    <header className="flex min-h-9 items-center gap-3">
+    <header className="flex min-h-9 items-center gap-3 max-lg:flex-wrap">
       <h1 className="font-semibold text-20">{props.title}</h1>
       {props.detail && <span className="tabular text-soft">{props.detail}</span>}
       {props.children && <div className="ml-auto flex items-center gap-2">{props.children}</div>}

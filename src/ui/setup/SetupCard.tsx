@@ -135,14 +135,14 @@ function PendingRow({ row, onHide }: { row: SetupRow; onHide(): void }) {
     setBusy(false);
   };
   return (
-    <li className="flex items-center gap-3 py-1">
+    <li className="flex items-center gap-x-3 py-1 max-lg:flex-wrap">
       <span aria-hidden className="grid size-5 shrink-0 place-items-center text-soft *:size-4!">
         {icon}
       </span>
-      <span id={labelId} className="w-44 shrink-0 font-medium">
+      <span id={labelId} className="font-medium max-lg:flex-1 lg:w-44 lg:shrink-0">
         {label}
       </span>
-      <span className="min-w-0 flex-1 text-soft">{text}</span>
+      <span className="min-w-0 text-soft max-lg:order-last max-lg:basis-full lg:flex-1">{text}</span>
       {action && (
         <Button size="small" className="min-w-28" aria-describedby={labelId} busy={busy} onClick={act}>
           {action.label}

@@ -132,7 +132,7 @@ export function Calendar() {
       <div className="mb-4 empty:hidden">
         <ReadFailure />
       </div>
-      <div className="min-h-0 flex-1">
+      <div className="lg:min-h-0 lg:flex-1">
         <TaskCalendar
           tasks={day.tasks}
           landedTasks={day.landed}

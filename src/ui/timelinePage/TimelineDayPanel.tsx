@@ -26,7 +26,7 @@ export const TimelineDayPanel = memo(function TimelineDayPanel(props: TimelineDa
   const { answer: summary, failed, refresh } = day.summary;
   const { answer: blocks = [] } = day.blocks;
   return (
-    <aside aria-label="The day's figures" className="side-cards w-64 shrink-0 xl:w-74.5">
+    <aside aria-label="The day's figures" className="side-cards shrink-0 lg:w-64 xl:w-74.5">
       {summary ? (
         <>
           <WorkHoursCard summary={summary} />
