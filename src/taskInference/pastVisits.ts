@@ -3,6 +3,7 @@ import type { PageTurn } from '../auth/index.ts';
 import { spanMinDurationSec } from './engine/finalize.ts';
 import { surfaceOf, webSpanOf } from './engine/openSpan.ts';
 import type { Span } from './engine/span.ts';
+import { withCountedSeconds } from './engine/watching.ts';
 import { partsOutside } from './outsidePauses.ts';
 
 /**
@@ -15,6 +16,7 @@ export function pastVisits(
   dayOf: (instantMs: number) => string,
 ): Span[] {
   return partsOutside({ ...entry, extract_text: '' }, untracked)
+    .map(withCountedSeconds)
     .map((part) => {
       const [startedAt, endedAt] = [Date.parse(part.focus_start), Date.parse(part.focus_end)];
       const visit = { userId, entry: part, surfaceId: surfaceOf(part), startedAt, endedAt };

@@ -138,31 +138,31 @@ it('holds a page’s text back that can be from a pause, until the page is opene
   expect(desk.ledger().map(({ surface_text }) => surface_text)).toEqual(['Dear', null, 'Dear', 'Dear']);
 });
 
-it('keeps what was read before a pause or the next sign-in, and nothing of a time of exclusion', async () => {
+it('keeps what was watched before a pause or the next sign-in, and nothing of a time of exclusion', async () => {
   await aDesk().start();
   const { clock } = desk;
   const startMs = clock.now();
   const minute = (instantMs: number) => (instantMs - startMs) / ONE_MINUTE_MS;
   /** Reported when it ends. */
-  const readSince = (from: number) =>
+  const watchSince = (from: number) =>
     desk.browse('https://docs.example.com/', 0, {
       focus_start: new Date(startMs + from * ONE_MINUTE_MS).toISOString(),
-      input_active_seconds: (minute(clock.now()) - from) * 60,
+      media_active_seconds: (minute(clock.now()) - from) * 60,
     });
   await desk.wait(10);
   void desk.pause();
   await desk.wait(5);
-  await readSince(0);
+  await watchSince(0);
   await desk.kill();
   await desk.wait(5);
   desk.user = { id: 'grace' };
   await desk.wait(10);
-  await readSince(17);
+  await watchSince(17);
   desk.change({ tracking_excluded_sites: ['docs.example.com'] });
   await desk.wait(10);
   desk.change({ tracking_excluded_sites: [] });
   await desk.wait(10);
-  await readSince(30);
+  await watchSince(30);
   desk.focus('Notes');
   await desk.work(1);
   expect(
