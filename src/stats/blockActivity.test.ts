@@ -82,6 +82,10 @@ describe('the list of pages and windows', () => {
     const titles = (changes: Partial<TaskEventRow>) =>
       resolveBlockActivity({ ...row, ...changes }, visits, sessions).map(({ title }) => title);
     expect(titles({})).toEqual(['Window a', 'Window b']);
+    // The next window comes to the front while the one before is still open for a moment.
+    expect(titles({ occurred_at: iso(0.01), inference_window: `[${iso(0.01)},${iso(20.01)})` })).toEqual([
+      'Window a',
+    ]);
     expect(titles({ inference_window: null })).toEqual(['Window a', 'Window b']);
     expect(titles({ activity: [] })).toEqual([]);
     expect(titles({ occurred_at: 'never' })).toEqual([]);
@@ -141,7 +145,7 @@ describe('a drain', () => {
     const chat = { surface_identity: 'app:Chat', app: 'Chat' };
     for (const visit of [
       aVisit('a', 0),
-      aVisit('straddling', 29, { active_seconds: 300 }),
+      aVisit('last', 25, { active_seconds: 300 }),
       aVisit('chat', 10, chat),
       aVisit('late', 35),
       aVisit('loose', 40, chat),
@@ -149,9 +153,7 @@ describe('a drain', () => {
     ]) {
       await spans.append(visit);
     }
-    await spans.appendAttributions(
-      ['a', 'straddling', 'his'].map((span_id) => ({ span_id, session_id: 's-1' })),
-    );
+    await spans.appendAttributions(['a', 'last', 'his'].map((span_id) => ({ span_id, session_id: 's-1' })));
     freeze(
       aRow('1', 0, 30),
       aRow('2', 30, 60),
@@ -161,7 +163,7 @@ describe('a drain', () => {
     const onWritten = vi.fn();
     const afterDrain = vi.fn().mockRejectedValue(new Error('not ours'));
     await drain({ onWritten, afterDrain });
-    expect(lists()).toEqual({ 1: 'straddling a', 2: 'late', pool: 'chat loose', windowless: '' });
+    expect(lists()).toEqual({ 1: 'last a', 2: 'late', pool: 'chat loose', windowless: '' });
     expect(events.sort()).toEqual(['activity_attribution_missing 2', 'activity_skipped windowless']);
     expect(onWritten.mock.calls.map(([row]) => [row.id, row.description]).sort()).toEqual(
       ['1', '2', 'pool', 'windowless'].map((id) => [id, '']),

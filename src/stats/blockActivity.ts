@@ -1,4 +1,4 @@
-import { cutText, isPoolTitle, parseWindowEnd, surfaceKey } from '@workmosaic/shared';
+import { cutText, holdsVisit, isPoolTitle, parseWindowEnd, surfaceKey } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
 import type { Span } from './spanStore.ts';
 
@@ -13,10 +13,7 @@ export type BlockRowWindow = Pick<
 
 export type Attributions = ReadonlyMap<string, string>;
 
-/**
- * The spans that belong to a row, longest first. Each span is of the row in whose window it began, so that no span
- * appears in two neighbours.
- */
+/** The spans that belong to a row, longest first. None belongs to two neighbours. */
 export function selectBlockSpans({
   row,
   candidates,
@@ -31,7 +28,7 @@ export function selectBlockSpans({
   const inWindow =
     Number.isNaN(start) || end === null
       ? candidates
-      : candidates.filter(({ first_opened_at }) => first_opened_at >= start && first_opened_at < end);
+      : candidates.filter((span) => holdsVisit({ start, end }, span));
   const surfaces = new Set(row.surfaces ?? []);
   const onSurfaces = () => inWindow.filter((span) => span.surface_identity && surfaces.has(surfaceKey(span)));
 
