@@ -60,15 +60,24 @@ export function convoToken(title: unknown): string {
   return typeof title === 'string' ? fileToken(title.replace(/^\s*\(\d+\)\s*/, '')) : '';
 }
 
-const COUNTS = /\s*(?:[([{]\s*\d[\d.,\s]*\+?\s*[)\]}]|[-–—|·•]\s*\d+\+?\s+(?:new|unread)(?:\s+\w+)?)/gi;
+/** Such as "13", "1,024", "20+", "2 new items" or "3 ungelesene": a number and, in any language, a few words. */
+const COUNT = String.raw`\p{Nd}[\p{Nd}.,'\s]*\+?(?:\s*[\p{L}\p{M}]+){0,3}`;
+const COUNT_IN_BRACKETS = new RegExp(String.raw`\s*[([{（【]\s*${COUNT}\s*[)\]}）】]`, 'gu');
+const COUNT_ALONE = new RegExp(`^${COUNT}$`, 'u');
+const SEPARATOR = /\s+[-–—|·•:]\s+/;
 
 /**
- * Whether two titles of one page show the same view. Only the counts in them may differ, such as that of unread
- * messages, which stand anywhere.
+ * Whether two titles of one page or window show the same view. Only the counts in them may differ, such as that of
+ * unread messages, which stand anywhere.
  */
 export function isSameTitle(a: unknown, b: unknown): boolean {
-  const [first, second] = [a, b].map((title) => convoToken(title).replace(COUNTS, '').trim());
-  return first === second;
+  return withoutCounts(a) === withoutCounts(b);
+}
+
+function withoutCounts(title: unknown): string {
+  const pieces = convoToken(title).replace(/^!\s/, '').replace(COUNT_IN_BRACKETS, '').trim().split(SEPARATOR);
+  const rest = pieces.filter((piece) => !COUNT_ALONE.test(piece));
+  return (rest.length > 0 ? rest : pieces).join(' - ');
 }
 
 export function isCodingHostApp(appName: unknown, platform: string): boolean {
