@@ -10,7 +10,7 @@ import { type Attended, attendedTime } from './truth.ts';
 const LOST_SEC = 15;
 const ROUNDING_SEC = 3;
 /** So little work before a break need never be named. */
-const UNNAMED_SEC = 95;
+export const UNNAMED_SEC = 95;
 const BREAK_MS = 600_000;
 const SETTLING_MS = 10_000;
 

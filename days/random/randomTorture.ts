@@ -3,7 +3,7 @@ import { compareTimelines } from '../player/compareTimelines.ts';
 import type { PlayedProcess } from '../player/playedProcess.ts';
 import { timeOfDay } from '../player/timeOfDay.ts';
 import type { Gap } from '../player/torturedDay.ts';
-import { judge } from './judge.ts';
+import { judge, UNNAMED_SEC } from './judge.ts';
 import { ACCOUNTS, type Plan, planDay } from './plan.ts';
 import { type Outcome, playRandomDay } from './randomDay.ts';
 import { type Move, placeOf, type Script, type Stretch, scriptOf } from './script.ts';
@@ -88,9 +88,10 @@ function differences(plan: Plan, { stretches }: Script, calm: Outcome, restarted
       : [],
   );
   gaps.push({ fromMs: plan.endMs, toMs: Number.POSITIVE_INFINITY }, ...afterPrompts(plan, stretches));
-  // Scraps of several tasks are named after all that comes together in them, until the program ends.
-  for (const { title, start, end } of [...calm.timeline, ...restarted.timeline]) {
-    if (/^(Mixed$|Mostly )/.test(title)) gaps.push({ fromMs: Date.parse(start), toMs: Date.parse(end) });
+  // Scraps are named after all that comes together in them, until the program ends, or not at all.
+  for (const { title, start, end, active_seconds } of [...calm.timeline, ...restarted.timeline]) {
+    if (/^(Mixed$|Mostly )/.test(title) || active_seconds < UNNAMED_SEC)
+      gaps.push({ fromMs: Date.parse(start), toMs: Date.parse(end) });
   }
   return ACCOUNTS.flatMap((account) => {
     const [expected, actual] = [calm, restarted].map(({ timeline }) =>
