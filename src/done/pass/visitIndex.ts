@@ -1,5 +1,5 @@
 /** Finds the visit during which a line was typed or a click was made, and the thread of each visit. */
-import { groupBy, highestBy, rowEndMs, shiftDateKey } from '@workmosaic/shared';
+import { groupBy, highestBy, holdsVisit, rowExtent, shiftDateKey } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../bridge/storeRows.ts';
 import { type DeltaRow, type EventTime, eventTime, groupSpans } from '../../taskInference/index.ts';
 import type { DoneSpan } from './items.ts';
@@ -53,12 +53,11 @@ export function threadsOf(
   attributions: ReadonlyMap<string, string>,
   rows: readonly TaskEventRow[],
 ): Map<string, string> {
-  const sessionAt = (ms: number) =>
-    rows.find((row) => Date.parse(row.occurred_at) <= ms && ms < (rowEndMs(row) ?? 0))?.session_id;
+  const sessionOfRow = (span: DoneSpan) => rows.find((row) => holdsVisit(rowExtent(row), span))?.session_id;
   const threads = new Map<string, string>();
-  for (const { span_id, first_opened_at } of spans) {
-    const thread = attributions.get(span_id) ?? sessionAt(first_opened_at);
-    if (thread) threads.set(span_id, thread);
+  for (const span of spans) {
+    const thread = attributions.get(span.span_id) ?? sessionOfRow(span);
+    if (thread) threads.set(span.span_id, thread);
   }
   return threads;
 }
