@@ -13,8 +13,8 @@ import { useTeamOwner } from './useTeamOwner.ts';
 
 /** Each slice keeps its identity until something in it changes. */
 function useSlices(first?: FirstAnswers) {
-  const copy = useSettingsCopy(first?.settings);
   const auth = useAuth(first?.user);
+  const copy = useSettingsCopy(first?.settings, auth.user?.id);
   return {
     settings: useSettings(copy),
     auth,

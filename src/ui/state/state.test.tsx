@@ -107,13 +107,17 @@ it('reads today first and the older rows in parts, and later only what it hasnâ€
   expect([shown(), sent('stats:getSnapshot').length]).toEqual(['fedba', 7]);
 });
 
-it('drops the settings of one person when the next signs in, before theirs have arrived', async () => {
-  let stored = { static_block_list: ['chess'] };
-  const { push } = withStandIn({ 'settings:get': () => stored });
-  const result = await settled(useSettingsCopy);
-  stored = { static_block_list: [] };
+it('shows no settings of one person to the next while theirs are on the way', async () => {
+  const answers: ((stored: object) => void)[] = [];
+  const { push } = withStandIn({ 'settings:get': () => new Promise((answer) => answers.push(answer)) });
+  const result = await settled(() => useSettingsCopy(undefined, 'ada'));
+  await act(async () => answers[0]({ static_block_list: ['chess'] }));
+  await push('auth:stateChange', { user: { id: 'ada' } });
+  expect(result.current.isLoading).toBe(false);
   await push('auth:stateChange', { user: { id: 'ben' } });
-  expect(result.current.settings.static_block_list).toEqual([]);
+  expect(result.current.isLoading).toBe(true);
+  await act(async () => answers[2]({ static_block_list: [] }));
+  expect(result.current).toMatchObject({ isLoading: false, settings: { static_block_list: [] } });
 });
 
 it('asks for the rows until the cache is primed, and says when they could not be read', async () => {

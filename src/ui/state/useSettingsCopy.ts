@@ -32,11 +32,14 @@ const tellsEverything = (changes: Partial<Settings>) =>
   Object.keys(changes).length > 0 && (!changes.user_allowed_apps || 'no_scan_list' in changes);
 
 /** The pages' one copy of the settings, which follows the background's pushes. The slices are views of it. */
-export function useSettingsCopy(early?: EarlyAnswer<Partial<Settings>>) {
+export function useSettingsCopy(early?: EarlyAnswer<Partial<Settings>>, userId?: string) {
   const [first] = useState(() => early?.peek());
   const [settings, setSettings] = useState<Settings>(() => (first ? withFills(first) : DESKTOP_DEFAULTS));
   const [isLoading, setLoading] = useState(!first);
   const [wasRead, setWasRead] = useState(Boolean(first));
+  /** Whose settings the copy holds; whoever signed out last, while nobody is signed in. */
+  const ownerId = useRef(userId);
+  ownerId.current = userId ?? ownerId.current;
   /** For each read under way, what changed since it was asked: its answer may be older than that. */
   const changesDuringReads = useRef(new Set<Partial<Settings>>());
 
@@ -78,7 +81,14 @@ export function useSettingsCopy(early?: EarlyAnswer<Partial<Settings>>) {
         pending = setTimeout(reload, REREAD_DELAY_MS);
       }),
       // Another person's settings are pushed once the backend has sent them. Those of the one before are gone now.
-      api?.auth.onAuthStateChange((session) => session && void reload()),
+      api?.auth.onAuthStateChange((session) => {
+        if (!session) return;
+        if (ownerId.current && session.user && session.user.id !== ownerId.current) {
+          setLoading(true);
+          setWasRead(false);
+        }
+        void reload();
+      }),
     ];
     return () => {
       clearTimeout(pending);
