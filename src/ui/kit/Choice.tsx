@@ -33,6 +33,8 @@ export function Switch(props: {
   label: string;
   checked: boolean;
   disabled?: boolean;
+  /** The dialog that it stands in begins here. */
+  takesFocus?: boolean;
   onChange: (checked: boolean) => void;
 }) {
   return (
@@ -40,6 +42,7 @@ export function Switch(props: {
       aria-label={props.label}
       checked={props.checked}
       disabled={props.disabled}
+      data-takes-focus={props.takesFocus || undefined}
       onCheckedChange={props.onChange}
       className="inline-flex h-7 w-10 items-center disabled:opacity-50"
     >

@@ -42,12 +42,16 @@ interface DialogProps {
   footer?: ReactNode;
 }
 
-/** A form begins in its first field; anything else with the dialog itself, so that no button shows its tooltip. */
+/**
+ * A dialog begins at what is marked `data-takes-focus`, a form else in its first field, and anything else with the
+ * dialog itself, so that no button shows its tooltip.
+ */
 function focusFieldOrDialog(event: Event, isForm: boolean): void {
   const dialog = event.target as HTMLElement;
   event.preventDefault();
+  const wanted = dialog.querySelector<HTMLElement>('[data-takes-focus]');
   const field = isForm ? dialog.querySelector<HTMLElement>('input, textarea') : null;
-  (field ?? dialog).focus();
+  (wanted ?? field ?? dialog).focus();
 }
 
 /** The package gives the focus back only to a trigger of its own, and these dialogs are opened from anywhere. */

@@ -4,7 +4,8 @@ export type ModalName = 'settings' | 'help';
 
 /** How a routed page opens the dialogs that belong to the window's frame. */
 export interface LayoutModals {
-  openModal: (name: ModalName, options?: { tab?: string; topic?: string }) => void;
+  /** `switchFor` names a setting: the dialog then begins at its switch. */
+  openModal: (name: ModalName, options?: { tab?: string; switchFor?: string; topic?: string }) => void;
   closeModal: () => void;
 }
 

@@ -46,7 +46,7 @@ function useEscapeThroughChallenge(isChallenged: boolean, onClose: () => void): 
   }, [isChallenged, onClose]);
 }
 
-export function SettingsDialog({ isOpen, onClose, initialTab }: SettingsModalProps) {
+export function SettingsDialog({ isOpen, onClose, initialTab, switchFor }: SettingsModalProps) {
   const [selected, select] = useSelectedTab(isOpen, initialTab);
   const version = useVersion(isOpen);
   const { answer: isDeveloper } = useRequest('developer', () => desktopApi()?.dev.isAvailable());
@@ -58,7 +58,7 @@ export function SettingsDialog({ isOpen, onClose, initialTab }: SettingsModalPro
   const shown = tabs.find(({ id }) => id === selected);
   const panels: Partial<Record<(typeof tabs)[number]['id'], ReactNode>> = {
     general: <GeneralTab version={version} guardAction={guardAction} />,
-    system: <SystemTab />,
+    system: <SystemTab switchFor={switchFor} />,
     extensions: <ExtensionsTab />,
     integrations: <IntegrationsTab />,
     personalization: <PersonalizationTab />,

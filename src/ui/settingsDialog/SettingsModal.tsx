@@ -4,6 +4,8 @@ export interface SettingsModalProps {
   isOpen: boolean;
   onClose: () => void;
   initialTab?: string;
+  /** The setting at whose switch the dialog begins. */
+  switchFor?: string;
 }
 
 const loadDialog = () => import('./SettingsDialog.tsx');

@@ -66,7 +66,7 @@ function AgentStatus() {
   );
 }
 
-export function SystemTab() {
+export function SystemTab({ switchFor }: { switchFor?: string }) {
   return (
     <Panel title="System" description="OS-level permissions and how Workmosaic behaves on your machine.">
       <RowCard heading="Computer permissions">
@@ -96,7 +96,7 @@ export function SystemTab() {
       <RowCard heading="Task inference permissions">
         <SettingsRead label="Sources and exclusions">
           <ToggleRows toggles={INFERENCE_SOURCE_TOGGLES} />
-          {IS_MAC && <WindowSnapshotsRow />}
+          {IS_MAC && <WindowSnapshotsRow takesFocus={switchFor === 'read_screen_text'} />}
           <TrackingExclusionsSection />
         </SettingsRead>
       </RowCard>

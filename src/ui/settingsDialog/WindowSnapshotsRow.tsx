@@ -38,7 +38,7 @@ function SnapshotPermissionDialog({
   );
 }
 
-export function WindowSnapshotsRow() {
+export function WindowSnapshotsRow({ takesFocus }: { takesFocus: boolean }) {
   const isOn = useSettingsState().settings.read_screen_text === true;
   const save = useSaveSystemSetting();
   const { granted, request } = useGrant('screenRecording', '[SystemTab]');
@@ -67,6 +67,7 @@ export function WindowSnapshotsRow() {
           <Switch
             label="Toggle Include window snapshots"
             checked={isOn}
+            takesFocus={takesFocus}
             onChange={(on) => (on && isMissing ? setAsking(true) : save({ read_screen_text: on }))}
           />
         </>

@@ -32,7 +32,7 @@ export function SetupCard() {
     openLoginItems: () => desktopApi()?.agent.openLoginItems(),
     showSafariGuide: () => setDialog('safari'),
     addContext: () => setDialog('context'),
-    openSystemTab: () => modals.openModal('settings', { tab: 'system' }),
+    openSystemTab: () => modals.openModal('settings', { tab: 'system', switchFor: 'read_screen_text' }),
     turnOnDailyEmail: () => turnOnDailyEmail(settings),
     connectDesktopClient: () => connectDesktopClient('personal').then(nudges.refresh),
     showMcpSnippet: () => readSnippet('personal').then(setSnippet),

@@ -42,14 +42,19 @@ export function AppShell() {
   const pageArea = useRef<HTMLElement>(null);
   useEffect(() => onRouteChange(pathname, pageArea), [pathname]);
   useEffect(onLayoutMount, []);
-  const [modal, setModal] = useState<{ name: ModalName; tab?: string; topic?: string } | null>(null);
+  const [modal, setModal] = useState<{
+    name: ModalName;
+    tab?: string;
+    switchFor?: string;
+    topic?: string;
+  } | null>(null);
 
   const modals = useMemo<LayoutModals>(
     () => ({
       openModal: (name, options) =>
         setModal({
           name,
-          ...(name === 'settings' && { tab: options?.tab }),
+          ...(name === 'settings' && { tab: options?.tab, switchFor: options?.switchFor }),
           ...(name === 'help' && { topic: options?.topic }),
         }),
       closeModal: () => setModal(null),
@@ -120,6 +125,7 @@ export function AppShell() {
         isOpen={modal?.name === 'settings'}
         onClose={modals.closeModal}
         initialTab={modal?.tab}
+        switchFor={modal?.switchFor}
       />
       <HelpModal
         key={accountKey}
