@@ -13,9 +13,6 @@ import {
 import { HighRiskCard, RuleForm } from './demoParts.tsx';
 import { type CategorySelection, isSeedCategory } from './onboardingData.ts';
 
-const DOMAIN_NUDGE_GAP = 8;
-const WINDOW_MARGIN = 16;
-
 function CategoryChip(props: { label: string; selected: boolean; isCustom?: boolean; onClick: () => void }) {
   const Mark = props.isCustom ? X : Check;
   return (
@@ -32,17 +29,15 @@ function CategoryChip(props: { label: string; selected: boolean; isCustom?: bool
   );
 }
 
-/** Wider than the column, so it floats; the browser keeps it under the field. */
+const bringIntoView = (nudge: HTMLElement | null) => nudge?.scrollIntoView?.({ block: 'nearest' });
+
 function DomainNudge({ host, onMove }: { host: string; onMove: () => void }) {
   return (
     <div
+      ref={bringIntoView}
       role="status"
-      className="fixed z-10 flex animate-appear items-center gap-3 rounded-card border border-line bg-float py-2 pr-2 pl-3 shadow-float [position-anchor:--rule-field]"
-      style={{
-        top: `calc(anchor(bottom) + ${DOMAIN_NUDGE_GAP}px)`,
-        left: `clamp(${WINDOW_MARGIN}px, anchor(left), 100vw - ${DOMAIN_NUDGE_WIDTH + WINDOW_MARGIN}px)`,
-        width: `min(${DOMAIN_NUDGE_WIDTH}px, 100vw - ${2 * WINDOW_MARGIN}px)`,
-      }}
+      className="-mt-1 flex animate-appear items-center gap-3 rounded-card border border-line bg-float py-2 pr-2 pl-3"
+      style={{ maxWidth: DOMAIN_NUDGE_WIDTH }}
     >
       <p className="wrap-anywhere flex-1 text-12 text-soft">
         Looks like a website. Block <strong className="font-medium text-text">{host}</strong> entirely

@@ -62,7 +62,7 @@ export function RuleForm({ canAdd, onText, onAdd, ...field }: RuleFormProps) {
         hideLabel
         autoComplete="off"
         onChange={(event) => onText(event.target.value)}
-        className="pr-14 [anchor-name:--rule-field]"
+        className="pr-14"
       />
       {canAdd && (
         <Button type="submit" size="small" className="absolute top-1 right-1">
