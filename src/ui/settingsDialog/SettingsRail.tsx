@@ -20,7 +20,7 @@ export function SettingsRail({ tabs, selected, onSelect, paneId, version }: Sett
   return (
     <nav
       aria-label="Settings"
-      className="flex w-52 shrink-0 flex-col gap-0.5 overflow-y-auto border-line border-r bg-side px-2 pb-4"
+      className="flex w-52 shrink-0 max-lg:w-44 flex-col gap-0.5 overflow-y-auto border-line border-r bg-side px-2 pb-4"
     >
       {tabs.map(({ group, id, label, Icon }, index) => (
         <Fragment key={id}>

@@ -2,6 +2,7 @@ import { pluralize } from '@workmosaic/shared';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import type { OwnedTeam, TeamKeyHealth, TeamMember } from '../../bridge/channels/teams.ts';
+import { accountDisplayName } from '../account/index.ts';
 import { Button, Row } from '../kit/index.ts';
 import { useAuthState } from '../state/index.ts';
 import {
@@ -72,6 +73,7 @@ export function OwnerTeamPanel({
 
   const owner: OwnerActions = {
     myId: user?.id,
+    myName: accountDisplayName(user?.user_metadata?.full_name, user?.email),
     myAvatar: user?.user_metadata?.avatar_url,
     managers: owned.managers,
     busyId: running,

@@ -19,6 +19,7 @@ const NO_ACTIVITY = [0, 0, 0, 0, 0, 0, 0];
 /** What only the owner sees and does. */
 export interface OwnerActions {
   myId: string | undefined;
+  myName: string;
   myAvatar: string | null | undefined;
   managers: readonly TeamManager[];
   /** The id of the manager whose request runs, or the owner's own while they join. */
@@ -150,7 +151,7 @@ function ConfirmButton({ manager, owner }: { manager?: TeamManager; owner?: Owne
 function UnsharedOwnerRow({ owner }: { owner: OwnerActions }) {
   return (
     <PersonRow
-      avatar={<TeamAvatar id={owner.myId} name="You" src={owner.myAvatar} />}
+      avatar={<TeamAvatar id={owner.myId} name={owner.myName} src={owner.myAvatar} />}
       name="You"
       chip={ownerChip}
       status="Your own time isn't shared"

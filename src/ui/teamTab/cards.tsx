@@ -33,9 +33,9 @@ export function TeamHeaderCard({ name, mark, subtitle, people, children }: TeamH
     src: person.avatar_url,
   }));
   return (
-    <Card id={TEAM_SECTION_IDS.header} className="flex items-center gap-3">
+    <Card id={TEAM_SECTION_IDS.header} className="flex items-center gap-3 max-lg:flex-wrap">
       {mark}
-      <div className="min-w-0 flex-1">
+      <div className="min-w-0 flex-1 max-lg:basis-1/2">
         <h3 title={name} className="truncate font-semibold text-15">
           {name}
         </h3>
