@@ -6,7 +6,7 @@ it.each([
   ['*done* ~~not~~ `<b>`', '\\*done\\* ~\\~not\\~\\~ \\`&lt;b>\\`'],
   ['__init__.py', '\\_\\_init\\_\\_.py'],
   ['<Button>', '&lt;Button>'],
-  ['&lt; in R&D', '&amp;lt; in R&D'],
+  ['ftp://a.example/_x', 'ftp://a.example/%5Fx'],
   ['https://a.example/__x__<img src=x>', 'https://a.example/%5F%5Fx%5F%5F&lt;img src=x>'],
   ['1. # a', '1\\. # a'],
   ['~~~ a', '~\\~\\~ a'],

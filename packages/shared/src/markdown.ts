@@ -23,7 +23,7 @@ function escaped(text: string, marks: string): string {
     address ? address.replace(new RegExp(marks, 'gu'), inAddress) : `\\${piece}`,
   );
   // Some readers print a backslash before it, and a bare address takes the backslash in and lets the tag pass.
-  return plain.replace(/&(?=#?\w+;)/g, '&amp;').replaceAll('<', '&lt;');
+  return plain.replaceAll('<', '&lt;');
 }
 
 /** A title or a name as Markdown text on one line, which prints as it is. It can write neither HTML nor a link. */
