@@ -10,8 +10,12 @@ export function LiveWindows({ windows }: { windows: ShownWindow[] }) {
   const [chosen, choose] = useState<number | null>(null);
   const seen = windows.filter(({ state }) => state === 'shown');
   const window = seen.find(({ id }) => id === chosen) ?? seen.at(-1);
+  const wayOut = useRef<HTMLButtonElement>(null);
   return (
-    <Section title="Its windows" note="This computer has no display; click and type here">
+    <Section
+      title="Its windows"
+      note={`This computer has no display; click and type here. ${LEAVING_KEY} leaves the window.`}
+    >
       {seen.length > 1 && window && (
         <Segments
           label="Window"
@@ -22,9 +26,11 @@ export function LiveWindows({ windows }: { windows: ShownWindow[] }) {
       )}
       {window ? (
         <>
-          <LiveWindow key={window.id} window={window} />
+          <LiveWindow key={window.id} window={window} onLeave={() => wayOut.current?.focus()} />
           <div>
-            <Button onClick={() => act({ do: 'closeWindow', id: window.id })}>Close this window</Button>
+            <Button ref={wayOut} onClick={() => act({ do: 'closeWindow', id: window.id })}>
+              Close this window
+            </Button>
           </div>
         </>
       ) : (
@@ -37,9 +43,16 @@ export function LiveWindows({ windows }: { windows: ShownWindow[] }) {
   );
 }
 
+/** All other keys go to the window, Tab and Escape among them. */
+const LEAVING_KEY = 'F6';
 const buttons = ['left', 'middle', 'right'];
 
-function LiveWindow({ window: { id, title, size } }: { window: ShownWindow }) {
+interface LiveWindowProps {
+  window: ShownWindow;
+  onLeave: () => void;
+}
+
+function LiveWindow({ window: { id, title, size }, onLeave }: LiveWindowProps) {
   const picture = useRef<HTMLImageElement>(null);
   const send = (method: PageInput['method'], params: PageInput['params']) =>
     act({ do: 'input', id, input: { method, params } });
@@ -64,6 +77,7 @@ function LiveWindow({ window: { id, title, size } }: { window: ShownWindow }) {
     if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'v') return;
     event.preventDefault();
     const { key: name, code, keyCode } = event;
+    if (name === LEAVING_KEY) return type === 'keyDown' ? onLeave() : undefined;
     const text = name === 'Enter' ? '\r' : name.length === 1 && !event.ctrlKey && !event.metaKey ? name : '';
     send('dispatchKeyEvent', {
       type,
@@ -79,6 +93,7 @@ function LiveWindow({ window: { id, title, size } }: { window: ShownWindow }) {
     <div
       role="application"
       aria-label={title}
+      aria-keyshortcuts={LEAVING_KEY}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: keys go on to the window
       tabIndex={0}
       onMouseDown={press('mousePressed')}

@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client';
-import { TooltipArea } from '../../../../ui/kit/index.ts';
+import { keepFocus, TooltipArea } from '../../../../ui/kit/index.ts';
 import { ControlPage } from './ControlPage.tsx';
 import './page.css';
 
@@ -8,6 +8,7 @@ const adoptTheme = () => document.documentElement.classList.toggle('dark', dark.
 adoptTheme();
 dark.addEventListener('change', adoptTheme);
 
+keepFocus();
 createRoot(document.getElementById('root')!).render(
   <TooltipArea>
     <ControlPage />
