@@ -20,11 +20,18 @@ export function runHere(job: FileJob, DB: SqliteEngine): FileAnswer {
   return probeFile(job.check, DB);
 }
 
-/** Does a job in a thread of its own; here where none can be started, which is slow but right. */
-export async function runInThread(job: FileJob, DB: SqliteEngine): Promise<FileAnswer> {
+/**
+ * Does a job in a thread of its own; here where none can be started, which is slow but right. Answers null when the
+ * signal has ended it.
+ */
+export async function runInThread(job: FileJob, DB: SqliteEngine, signal?: AbortSignal): Promise<FileAnswer> {
   try {
     return await new Promise((resolve, reject) => {
       const thread = new Worker(THREAD_SCRIPT, { workerData: job, execArgv: [] });
+      signal?.addEventListener('abort', () => {
+        resolve(null);
+        void thread.terminate();
+      });
       thread.once('message', resolve);
       thread.once('error', reject);
       thread.once('exit', (code) => reject(new Error(`ended with code ${code}`)));

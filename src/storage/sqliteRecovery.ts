@@ -13,7 +13,7 @@ import {
   utimesSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { messageOf } from '@workmosaic/shared';
+import { messageOf, orElse } from '@workmosaic/shared';
 import { type CopiedRows, type FileState, isCorruptionError, probeFile } from './fileCheck.mjs';
 import { type FileAnswer, type FileJob, runHere, runInThread } from './fileJobs.ts';
 import type { SqliteDatabase, SqliteEngine } from './sqliteEngine.ts';
@@ -31,14 +31,20 @@ export interface DegradedRecord {
   after: RecoveryTier | null;
 }
 
+/**
+ * `sound` is a file that nothing has happened to since it was closed, `unchecked` one that is checked only while it is
+ * in use: until then all that is written stays in its log.
+ */
+export type Trust = 'sound' | 'unchecked';
+
 export interface OpenRequest {
   filePath: string;
   DB: SqliteEngine;
   /** Brings the schema up to date and prepares statements; throws to refuse the file. Never closes the handle. */
   migrate: (db: SqliteDatabase) => void;
   onEvent?: (kind: RecoveryEvent, props: Record<string, unknown>) => void;
-  /** The file needs no check before it is opened. */
-  isSound?: boolean;
+  /** Opens the file without a look at the whole of it. */
+  trust?: Trust;
   /** Asked after each piece of work on a large file. */
   isWanted?: () => boolean;
 }
@@ -133,7 +139,12 @@ export function closeMarked(db: SqliteDatabase): void {
   }
 }
 
-/** Closes a damaged file without folding its log into it, as the last connection to close would do. */
+/** Whether the log goes into the main file by itself once it has grown. */
+export function foldLog(db: SqliteDatabase, isFolded: boolean): void {
+  db.pragma(`wal_autocheckpoint = ${isFolded ? 1000 : 0}`);
+}
+
+/** Closes a file that is or may be damaged, without folding its log into it as the last connection to close would do. */
 export function closeUnfolded(db: SqliteDatabase, DB: SqliteEngine): void {
   let reader: SqliteDatabase | null = null;
   try {
@@ -146,10 +157,13 @@ export function closeUnfolded(db: SqliteDatabase, DB: SqliteEngine): void {
   closeQuietly(reader);
 }
 
-/** Whether nothing has happened to a file since `closeMarked`. */
-export function isMarked(filePath: string): boolean {
-  const mtimeMs = statSync(filePath, { throwIfNoEntry: false })?.mtimeMs;
-  return mtimeMs !== undefined && mtimeMs % 1000 === 0 && bytesIn(`${filePath}-wal`) === 0;
+/** How far a file can be trusted by the way in which it was left: without a log, it was closed properly. */
+export function trustIn(filePath: string): Trust | undefined {
+  const mtimeMs = orElse(() => statSync(filePath).mtimeMs, undefined);
+  if (mtimeMs === undefined || bytesIn(`${filePath}-wal`) !== 0) return undefined;
+  // Earlier versions set no mark, and whoever has written to the file since may have damaged it.
+  if (mtimeMs % 1000 !== 0) return isLarge(filePath) ? 'unchecked' : undefined;
+  return 'sound';
 }
 
 type Opening<Answer> = Generator<FileJob, Answer, FileAnswer>;
@@ -163,13 +177,7 @@ function* copied(from: string, to: string): Opening<CopiedRows | null> {
 }
 
 /** The opening of a file, but for the work on the whole of it: that is up to whoever goes through these steps. */
-function* openingOf({
-  filePath,
-  DB,
-  migrate,
-  onEvent = () => {},
-  isSound,
-}: OpenRequest): Opening<OpenResult> {
+function* openingOf({ filePath, DB, migrate, onEvent = () => {}, trust }: OpenRequest): Opening<OpenResult> {
   let dir: string | null = null;
   const setAside = (tier: RecoveryTier, isWorthIt = true): number => {
     dir ??= quarantineDirFor(filePath);
@@ -189,9 +197,12 @@ function* openingOf({
     };
     // Closing a read-write connection folds the log into the main file. Were the log torn, that would carry its
     // bad pages into a good file, so the look comes first, through a connection that cannot write.
-    const isKnownSound = isSound && after === null;
-    if (!isKnownSound && (yield* checked(filePath)) === 'corrupt') return refuse('probe', true);
-    const opened = openAndMigrate(filePath, DB, migrate);
+    const given = after === null ? trust : undefined;
+    if (!given && (yield* checked(filePath)) === 'corrupt') return refuse('probe', true);
+    const opened = openAndMigrate(filePath, DB, (db) => {
+      if (given === 'unchecked') foldLog(db, false);
+      migrate(db);
+    });
     if (opened.db === null) {
       return refuse('open', isCorruptionError(opened.error), messageOf(opened.error));
     }
@@ -266,7 +277,8 @@ function openAndMigrate(
     return { db };
   } catch (error) {
     // Windows refuses to move a file that is still open here.
-    closeQuietly(db);
+    if (db && isCorruptionError(error)) closeUnfolded(db, DB);
+    else closeQuietly(db);
     return { db: null, error };
   }
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -80,6 +80,7 @@ it('writes into nobody’s file after a close that found it locked', () => {
 
 describe('a large store', () => {
   const ROWS = 10;
+  const UNMARKED = new Date(1_800_000_000_123);
   const everything = { userId: 'ann', fromIso: '0', toIso: '9' };
   const rowsOf = (store: TaskEventStore) => store.selectRange(everything);
 
@@ -115,39 +116,56 @@ describe('a large store', () => {
     const next = new TaskEventStore({ userDataDir });
     expect(rowsOf(next).data).toHaveLength(ROWS);
     next.close();
-    // Whatever has written to it since may have damaged it.
-    utimesSync(next.filePath, new Date(), new Date(1_800_000_000_123));
-    const changed = new TaskEventStore({ userDataDir });
-    expect(changed.isOpen()).toBe(false);
-    await changed.opened();
-    expect(changed.isOpen()).toBe(true);
-    changed.close();
+    // As a version before this one left it.
+    utimesSync(next.filePath, new Date(), UNMARKED);
+    const upgraded = new TaskEventStore({ userDataDir });
+    expect(rowsOf(upgraded).data).toHaveLength(ROWS);
+    upgraded.close();
   });
 
-  it('is mended when its damage shows only in use', async () => {
+  /** Ten rows of a megabyte make a store large; the index names them on a single page. */
+  function damageIndex(filePath: string, damage: (page: Buffer) => void, changedAt: Date): Buffer {
+    const reader = new DB(filePath, { readonly: true });
+    const root = reader
+      .prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'task_events_user_occurred_idx'")
+      .pluck()
+      .get() as number;
+    reader.close();
+    const bytes = readFileSync(filePath);
+    damage(bytes.subarray((root - 1) * 4096, root * 4096));
+    writeFileSync(filePath, bytes);
+    utimesSync(filePath, changedAt, changedAt);
+    return bytes;
+  }
+
+  it.each([
+    {
+      what: 'a statement meets the damage',
+      damage: (page: Buffer) => page.fill(0x41),
+      changedAt: new Date(1_800_000_000_000),
+      first: { data: [], error: { message: expect.stringContaining('malformed') } },
+    },
+    {
+      what: 'only the check afterwards finds it',
+      damage: (page: Buffer) => page.writeUInt16BE(3, 3),
+      changedAt: UNMARKED,
+      first: { data: [{}, {}, {}], error: null },
+    },
+  ])('is mended in use, and never written to, when $what', async ({ damage, changedAt, first }) => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     leaveKilled();
     const before = new TaskEventStore({ userDataDir });
     await before.opened();
     before.close();
-    const bytes = readFileSync(before.filePath);
-    const { mtime } = statSync(before.filePath);
-    const root = new DB(before.filePath, { readonly: true })
-      .prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'task_events_user_occurred_idx'")
-      .pluck()
-      .get() as number;
-    bytes.fill(0x41, (root - 1) * 4096, root * 4096);
-    writeFileSync(before.filePath, bytes);
-    utimesSync(before.filePath, mtime, mtime);
+    const damaged = damageIndex(before.filePath, damage, changedAt);
 
     const store = new TaskEventStore({ userDataDir });
-    expect(rowsOf(store)).toMatchObject({
-      data: [],
-      error: { message: expect.stringContaining('malformed') },
-    });
-    expect(store.seedWatermark('ann', 1)).toMatchObject({ success: false });
-    await store.opened();
+    store.seedWatermark('ann', 1);
+    expect(rowsOf(store)).toMatchObject(first);
+    await vi.waitFor(() => expect(store.health()).toMatchObject({ ok: true, recoveredAfter: 'all' }), 20_000);
     expect(rowsOf(store).data).toHaveLength(ROWS);
     store.close();
+    const [aside] = readdirSync(userDataDir).filter((name) => name.startsWith('corrupt-quarantine-'));
+    expect(readFileSync(join(userDataDir, aside, 'task-events.sqlite')).equals(damaged)).toBe(true);
   });
 });

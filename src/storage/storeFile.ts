@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { failed, messageOf } from '@workmosaic/shared';
 import { logAppError } from '../utils/appErrorsLogger.ts';
+import { runInThread } from './fileJobs.ts';
 import type { SqliteDatabase, SqliteEngine, SqliteStatement } from './sqliteEngine.ts';
 import {
   type CheckpointResult,
@@ -9,15 +10,16 @@ import {
   closeMarked,
   closeUnfolded,
   type DegradedRecord,
+  foldLog,
   isCorruptionError,
   isLarge,
-  isMarked,
   type OpenRequest,
   type OpenResult,
   openLargeWithRecovery,
   openWithRecovery,
   type RecoveryTier,
   type StoreHealth,
+  trustIn,
 } from './sqliteRecovery.ts';
 import { reportStoreEvent } from './storeEvents.ts';
 import type { ReadResult, WriteResult } from './storeResults.ts';
@@ -53,6 +55,8 @@ export class StoreFile<Name extends string> {
   #file: FilePlace | null = null;
   /** The file was damaged after it had passed for sound. */
   #isMended = false;
+  /** Stops the check of a file that is in use already. */
+  #check: AbortController | null = null;
   /** Ends when the check of a large file does. */
   #opening: Promise<void> | null = null;
   /**
@@ -78,8 +82,8 @@ export class StoreFile<Name extends string> {
 
   /**
    * Opens the store's file, after a check unless it was closed properly. That of a large one takes place in another
-   * thread, and it opens when that is done: `opened` tells. Another try at one that did not open neither waits for a lock nor reports the
-   * failure again.
+   * thread, and it opens when that is done: `opened` tells. Another try at one that did not open neither waits for a
+   * lock nor reports the failure again.
    */
   open(filePath: string, folderMode?: number): void {
     const { prefix, slug, engine, migrate, statements } = this.#about;
@@ -93,6 +97,7 @@ export class StoreFile<Name extends string> {
     const place = { filePath, folderMode };
     this.#file = place;
     let sql: Record<Name, SqliteStatement> | undefined;
+    const trust = this.#isMended ? undefined : trustIn(filePath);
     const request: OpenRequest = {
       filePath,
       DB: isRetry ? withoutWaiting(engine) : engine,
@@ -103,7 +108,7 @@ export class StoreFile<Name extends string> {
       onEvent: (kind, props) => {
         if (!isRetry || kind !== 'degraded') reportStoreEvent(prefix, slug, kind, props);
       },
-      isSound: !this.#isMended && isMarked(filePath),
+      trust,
       isWanted: () => this.#file === place,
     };
     const adopt = (opened: OpenResult) => {
@@ -112,6 +117,8 @@ export class StoreFile<Name extends string> {
       this.#degraded = opened.degraded;
       this.#recoveredAfter = opened.recoveredAfter;
       this.#unopened = opened.db === null ? place : null;
+      if (opened.db && trust === 'unchecked' && !opened.recoveredAfter)
+        void this.#checkInUse(opened.db, engine);
     };
     const opened = isLarge(filePath) ? openLargeWithRecovery(request) : openWithRecovery(request);
     if (opened instanceof Promise) this.#adoptLater(opened, adopt);
@@ -128,6 +135,22 @@ export class StoreFile<Name extends string> {
     this.#opening = opening;
   }
 
+  /** Nobody waits for this check, and until it is over the main file stays as it was. */
+  async #checkInUse(db: SqliteDatabase, engine: SqliteEngine): Promise<void> {
+    const check = new AbortController();
+    this.#check = check;
+    const state = await runInThread({ check: db.name }, engine, check.signal);
+    if (this.#check !== check) return;
+    this.#check = null;
+    if (state === 'corrupt') this.#mend();
+    else foldLog(db, true);
+  }
+
+  #endCheck(): void {
+    this.#check?.abort();
+    this.#check = null;
+  }
+
   get isOpening(): boolean {
     return this.#opening !== null;
   }
@@ -139,7 +162,10 @@ export class StoreFile<Name extends string> {
 
   /** Lets go of the file; another one may be opened. */
   release(): void {
-    if (this.#db !== null) closeMarked(this.#db);
+    const { engine } = this.#about;
+    if (this.#db !== null && this.#check && engine) closeUnfolded(this.#db, engine);
+    else if (this.#db !== null) closeMarked(this.#db);
+    this.#endCheck();
     this.#db = null;
     this.#unopened = null;
     this.#opening = null;
@@ -157,7 +183,7 @@ export class StoreFile<Name extends string> {
   }
 
   checkpoint(): CheckpointResult | null {
-    if (this.#db === null) return null;
+    if (this.#db === null || this.#check) return null;
     const result = checkpointDb(this.#db);
     if (result.error !== undefined) {
       logAppError(`${this.#about.slug}_checkpoint_failed`, { message: result.error });
@@ -209,11 +235,16 @@ export class StoreFile<Name extends string> {
 
   /** A file that turns out to be damaged while it is used is written to no more, and opened again like one at a start. */
   noteFailure(error: unknown): void {
+    if (isCorruptionError(error)) this.#mend();
+  }
+
+  #mend(): void {
     const { engine } = this.#about;
-    if (this.#db === null || this.#isMended || !engine || !isCorruptionError(error)) return;
+    if (this.#db === null || this.#isMended || !engine) return;
     const [db, file] = [this.#db, this.#file];
     this.#isMended = true;
     this.#db = null;
+    this.#endCheck();
     // The failed statement is still on the stack, and a handle in use can't be closed.
     const opening = Promise.resolve().then(() => {
       closeUnfolded(db, engine);
