@@ -138,13 +138,16 @@ export class AccountSync {
     else if (this.awaitsAccountRow() || !this.unsent.isEmpty) this.scheduleRetry();
   }
 
-  /** Call it when the computer goes to sleep or wakes: the account may go on elsewhere. */
+  /** Call it when the computer goes to sleep or wakes, or the session ends: the account may go on elsewhere. */
   awaitRow(): void {
     this.waking += 1;
   }
 
+  /** Without a session only settings that are nobody's have no row to wait for. */
   knowsRow(): boolean {
-    return this.wakingOfRead === this.waking || this.row.sessionUserId() === null;
+    return this.row.sessionUserId() === null
+      ? !this.owner.settings.last_user_id
+      : this.wakingOfRead === this.waking;
   }
 
   private async pullAgain(): Promise<void> {
@@ -406,11 +409,9 @@ export class AccountSync {
   private noteUnsent(userId: string | null, changes: Partial<Settings>): void {
     if (!this.mayNote(userId)) return;
     const { owner, unsent } = this;
+    if (userId === null || this.holdsSettingsOf(userId)) unsent.note(userId, changes);
     // A count that didn't start from the account's own numbers says nothing about the account.
-    const choices = withoutCounters(changes);
-    if (userId === null) unsent.note(null, choices);
-    else if (this.holdsSettingsOf(userId)) unsent.note(userId, changes);
-    else unsent.note(userId, choices, owner.normalizeSettings(owner.getDefaults()));
+    else unsent.note(userId, withoutCounters(changes), owner.normalizeSettings(owner.getDefaults()));
   }
 
   /** Whether it is known to whose account a change belongs. */

@@ -207,17 +207,21 @@ it('keeps the first steps of a new account whose row could not be read, over a r
 
 it.each([
   { case: 'the same day', day: '2026-03-10', streak: 8 },
-  { case: 'a later one', day: '2026-03-12', streak: 20 },
-])('counts on from its own numbers unless another device is further: $case', async ({ day, streak }) => {
+  { case: 'a later one', day: '2026-03-11', streak: 20 },
+  { case: 'the same day, after a sign-out', day: '2026-03-10', streak: 8, isSignedOut: true },
+  { case: 'a later one, after a sign-out', day: '2026-03-11', streak: 20, isSignedOut: true },
+])('counts on from its own numbers unless another device is further: $case', async (given) => {
+  const { day, streak, isSignedOut } = given;
   const rows = { ann: { ...UTC, streak: 7, last_active_day: '2026-03-09', blocks_left: 5 } };
   const { backend, start } = aComputer(rows);
   const manager = await start('ann');
-  backend.isAway = true;
+  if (isSignedOut) manager.setAuthManager(signedInAs(null));
+  else backend.isAway = true;
   await manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
   await manager.persistChanges();
   backend.isAway = false;
   if (day > '2026-03-10') Object.assign(rows.ann, { streak: 20, last_active_day: day });
-  expect((await start('ann')).getSettings().streak).toBe(streak);
+  expect((await start('ann')).getSettings()).toMatchObject({ streak, last_active_day: day });
   expect(rows.ann.streak).toBe(streak);
 });
 
@@ -237,7 +241,7 @@ it('changes one of the phrases that stand for none, also in an outage', async ()
   expect(unlock_phrases).not.toContain(first);
 });
 
-it('goes on with the changes that an earlier version stored', async () => {
+it('goes on with the changes that an earlier version stored, whose whole lists remove nothing', async () => {
   const { manager } = await runningManager();
   const { unsent } = manager.account;
   unsent.restore({
@@ -248,7 +252,7 @@ it('goes on with the changes that an earlier version stored', async () => {
   });
   const row = { static_block_list: ['mail'], website_allowlist: ['b.example'] };
   expect(unsent.over('ann', row)).toEqual({
-    static_block_list: ['chess'],
+    static_block_list: ['mail', 'chess'],
     daily_quota: 3,
     website_allowlist: ['b.example', 'a.example'],
   });

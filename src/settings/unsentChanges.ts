@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isRecord, type Settings } from '@workmosaic/shared';
+import { isAccountList } from './accountKeys.ts';
 import { joinEdits, type ListEdit, withEdit } from './listEdits.ts';
 import { readableSettings } from './settingsFromOutside.ts';
 
@@ -8,7 +9,7 @@ const SIGNED_OUT = '';
 
 /**
  * One key as its latest change left it. Compared by identity: a newer change of the key is another object. Of a list,
- * only what was added and removed is kept; earlier versions stored whole ones.
+ * only what was added and removed is kept.
  */
 type Change = ({ readonly value: unknown } | { readonly edit: ListEdit }) & { isUnderWay: boolean };
 
@@ -20,11 +21,10 @@ const asList = (value: unknown): string[] => (Array.isArray(value) ? value : [])
 const changed = (change: Change, value: unknown): unknown =>
   'edit' in change ? withEdit(asList(value), change.edit) : structuredClone(change.value);
 
-const joined = (earlier: Change | undefined, edit: ListEdit): Change => {
-  if (earlier && 'value' in earlier)
-    return { value: withEdit(asList(earlier.value), edit), isUnderWay: false };
-  return { edit: earlier ? joinEdits(earlier.edit, edit) : edit, isUnderWay: false };
-};
+const joined = (earlier: Change | undefined, edit: ListEdit): Change => ({
+  edit: earlier && 'edit' in earlier ? joinEdits(earlier.edit, edit) : edit,
+  isUnderWay: false,
+});
 
 /**
  * The changed settings that an account's row on the backend hasn't received yet, each account's apart. They are
@@ -143,7 +143,11 @@ export class UnsentChanges {
         readableSettings(isRecord(part) ? part : {}),
       );
       const changes = this.changesOf(userId);
-      for (const [key, value] of Object.entries(values)) changes.set(key, { value, isUnderWay: false });
+      for (const [key, value] of Object.entries(values)) {
+        // An earlier version stored whole lists. What they lack may have been added on another computer.
+        if (isAccountList(key)) this.noteEdit(userId, key, { added: asList(value), removed: [] });
+        else changes.set(key, { value, isUnderWay: false });
+      }
       for (const key of Object.keys({ ...added, ...removed }) as (keyof Settings)[])
         this.noteEdit(userId, key, { added: asList(added[key]), removed: asList(removed[key]) });
     }

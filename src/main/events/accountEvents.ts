@@ -48,7 +48,10 @@ export function createAccountListener(needs: Needs): AuthCallback {
       const firstSteps = stepsTakenByNobody(settingsManager.settings);
       await settingsManager.transitionToUser(userId);
       if (firstSteps && isStillTheirs()) await settingsManager._dispatchSettingsUpdate(firstSteps);
-    } else await settingsManager?.whenTransitionSettled();
+    } else {
+      await settingsManager?.whenTransitionSettled();
+      if (settingsManager?.account.knowsRow() === false) void settingsManager.account.retryFailed();
+    }
     return isStillTheirs();
   }
 
@@ -65,6 +68,7 @@ export function createAccountListener(needs: Needs): AuthCallback {
   }
 
   return async (session, reason) => {
+    if (session === null || reason === 'session-dead') services.settingsManager?.account.awaitRow();
     if (reason === 'session-dead') {
       extensionSessionMinted = false;
       askForNewSignIn(needs, session);
