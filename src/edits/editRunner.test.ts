@@ -87,6 +87,9 @@ it('lets a stretch that nobody named follow its task, also when that is renamed 
   });
   await runner.run('ada');
   expect(names()).toEqual(['Retreat', 'Budget']);
+  taskEventStore.renameRows({ userId: 'ada', ids: [`${localDate} 14:00`], title: 'Taxes' });
+  await runner.run('ada');
+  expect(names()).toEqual(['Retreat', 'Taxes']);
 });
 
 it.each([

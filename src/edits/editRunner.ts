@@ -113,7 +113,7 @@ export class EditRunner {
     if (plan.units.length > 0) {
       return this.#ask(day, tz, groups, { ...plan, units: plan.units.slice(0, UNITS_PER_CALL) });
     }
-    if (plan.tiny.length === 0) return 'skip';
+    // Also without any new stretch: earlier versions left a stretch its name when its task was renamed.
     const next = applyResponse({ ...plan, groups, out: null });
     if (JSON.stringify(next) === JSON.stringify(groups)) return 'skip';
     return this.#write(day, next, { n_units: 0, n_groups_before: groups.length });
