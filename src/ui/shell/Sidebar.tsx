@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { NavLink } from 'react-router-dom';
 import { accountDisplayName } from '../account/index.ts';
 import { captureEvent } from '../analytics/index.ts';
-import { Avatar, Button, Card, cx, IconButton } from '../kit/index.ts';
+import { Avatar, Button, Card, cx, IconButton, usePicture } from '../kit/index.ts';
 import type { LayoutModals } from '../navigation/index.ts';
 import { LOGO_URL } from '../product/index.ts';
 import { useAuthState, useTeamOwnerState } from '../state/index.ts';
@@ -38,6 +38,9 @@ function NavRow(props: { to: string; icon: ReactNode; label: string; title?: str
     </NavLink>
   );
 }
+
+const TeamMark = ({ logoUrl }: { logoUrl?: string | null }) =>
+  usePicture(logoUrl, 'size-4 rounded-[3px]') ?? <Users />;
 
 interface SidebarProps {
   onOpenModal: LayoutModals['openModal'];
@@ -90,13 +93,7 @@ export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
               to={`/team/${team.team_id}`}
               title={team.name}
               label={team.name}
-              icon={
-                team.logo_url ? (
-                  <img src={team.logo_url} alt="" draggable={false} className="size-4 rounded-[3px]" />
-                ) : (
-                  <Users />
-                )
-              }
+              icon={<TeamMark logoUrl={team.logo_url} />}
             />
           ))}
         </nav>

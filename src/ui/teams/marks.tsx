@@ -1,27 +1,10 @@
-import { type ReactNode, useState } from 'react';
-import { cx, isPictureAddress } from '../kit/index.ts';
+import type { ReactNode } from 'react';
+import { cx, usePicture } from '../kit/index.ts';
 import { formatActiveDuration } from '../time/index.ts';
 import { initialsOf, type MemberPresence, nameHue } from './people.ts';
 
 /** The text is a shade stronger than the accent, which would be too pale on its own tint. */
 const SOFT_ORANGE = 'bg-accent/12 text-[color-mix(in_srgb,var(--accent)_85%,var(--text))]';
-
-/** The picture, unless this very address has failed. */
-function usePicture(url: string | null | undefined, className: string): ReactNode {
-  const [failedUrl, setFailedUrl] = useState<string>();
-  if (!isPictureAddress(url) || url === failedUrl) return null;
-  const onError = () => setFailedUrl(url);
-  return (
-    <img
-      src={url}
-      alt=""
-      referrerPolicy="no-referrer"
-      draggable={false}
-      onError={onError}
-      className={className}
-    />
-  );
-}
 
 /** Yellows, greens and cyans are darker, or white initials could not be read on them. */
 function colourOf(id: string): string {
