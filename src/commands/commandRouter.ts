@@ -38,7 +38,10 @@ export interface RoutedSettings {
   insertTaskEvent(row: NewTaskEventRow): Promise<WriteResult>;
   syncTimeline(sync: TimelineSync): Promise<TimelineSyncResult>;
   computeBlocksLeft(): number | null;
-  noteUnblock(unblock: { localDate: string; dailyQuota: number }): WriteResult<{ unblocksUsed: number }>;
+  noteUnblock(unblock: {
+    localDate: string;
+    dailyQuota: number;
+  }): WriteResult<{ unblocksUsed: number | null }>;
   getUnblockDay(localDate: string): UnblockDay | null;
   getDeviceId(): string | null;
   /** False from the moment the computer wakes until the account's row was read: the streak may have gone on elsewhere. */
@@ -246,7 +249,7 @@ export class CommandRouter {
     const left = projection ?? settings.blocks_left ?? DEFAULT_DAILY_QUOTA;
     if (left <= 0) return;
 
-    const noted = projection !== null && this.noteUnblock(settings.daily_quota ?? DEFAULT_DAILY_QUOTA);
+    const noted = this.noteUnblock(settings.daily_quota ?? DEFAULT_DAILY_QUOTA);
     const blocks_left = (noted ? this.settingsManager.computeBlocksLeft() : null) ?? left - 1;
     this.settingsManager.applyCommandUpdate({ blocks_left });
     // No backend write: every device derives its own value from its ledger.
@@ -262,7 +265,10 @@ export class CommandRouter {
       logAppError('block_event_write_failed', { kind: 'unblock', reason });
       return false;
     }
-    const row = { local_date: localDate, unblocks_used: result.unblocksUsed, daily_quota: dailyQuota };
+    const { unblocksUsed: unblocks_used } = result;
+    // It waits for a ledger that isn't open yet, and whose count nobody knows.
+    if (unblocks_used === null) return false;
+    const row = { local_date: localDate, unblocks_used, daily_quota: dailyQuota };
     this.statsCache?.upsertUnblockDay(row);
     this.pushStats({ kind: 'unblock_day_updated', row });
     return true;

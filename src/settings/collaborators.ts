@@ -31,10 +31,15 @@ export interface TimelineStore {
 export interface UnblockLedgerStore {
   /** Points the store at one person's file; false when it cannot be opened. */
   ensureUser(userId: string): boolean;
+  /** Whose file it is pointed at, open or not. */
+  getUserId(): string | null;
   isOpen(): boolean;
   /** `changed` is 0 when a row of this id was already there. */
   insertBlock(row: BlockRow): WriteResult<{ changed: number }>;
-  noteUnblock(unblock: { localDate: string; dailyQuota: number }): WriteResult<{ unblocksUsed: number }>;
+  noteUnblock(unblock: {
+    localDate: string;
+    dailyQuota: number;
+  }): WriteResult<{ unblocksUsed: number | null }>;
   getUnblockDay(localDate: string): UnblockDay | null;
   /** Null when the ledger can't be read. */
   countUnblocks(localDate: string): number | null;

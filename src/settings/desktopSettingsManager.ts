@@ -520,7 +520,10 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     return this.stores.syncTimeline(sync);
   }
 
-  noteUnblock(unblock: { localDate: string; dailyQuota: number }): WriteResult<{ unblocksUsed: number }> {
+  noteUnblock(unblock: {
+    localDate: string;
+    dailyQuota: number;
+  }): WriteResult<{ unblocksUsed: number | null }> {
     return this.stores.noteUnblock(unblock);
   }
 

@@ -28,8 +28,8 @@ export class StoreGateway {
   async insertBlockEvent(event: BlockEvent): Promise<WriteResult<{ changed: number }>> {
     const userId = await this.authenticatedUser();
     if (typeof userId !== 'string') return userId;
-    const store = this.collaborators.blockStore;
-    if (!store?.ensureUser(userId)) return failed('sqlite_unavailable');
+    const store = this.ledgerOf(userId);
+    if (!store) return failed('sqlite_unavailable');
     // A row without a day would be invisible to every reader that asks by day.
     const local_date = event.local_date || this.dayOf(new Date(event.occurred_at ?? this.now()));
     return store.insertBlock({ ...event, local_date });
@@ -59,8 +59,12 @@ export class StoreGateway {
     return store ? store.syncTimeline({ ...sync, userId }) : failed('No task event store');
   }
 
-  noteUnblock(unblock: { localDate: string; dailyQuota: number }): WriteResult<{ unblocksUsed: number }> {
-    return this.sessionLedger()?.noteUnblock(unblock) ?? failed('sqlite_unavailable');
+  noteUnblock(unblock: {
+    localDate: string;
+    dailyQuota: number;
+  }): WriteResult<{ unblocksUsed: number | null }> {
+    const userId = this.collaborators.authManager?.getSession()?.user?.id;
+    return (userId && this.ledgerOf(userId)?.noteUnblock(unblock)) || failed('sqlite_unavailable');
   }
 
   getUnblockDay(localDate: string): UnblockDay | null {
@@ -70,6 +74,13 @@ export class StoreGateway {
   /** Unblocks left today by this device's ledger, or null when the ledger cannot answer. */
   computeBlocksLeft(): number | null {
     return projectBlocksLeft(this.sessionLedger(), this.settings(), this.now);
+  }
+
+  /** A person's ledger, also while its file isn't open: it keeps what is written meanwhile. */
+  private ledgerOf(userId: string): UnblockLedgerStore | null {
+    const store = this.collaborators.blockStore;
+    store?.ensureUser(userId);
+    return store?.getUserId() === userId ? store : null;
   }
 
   private sessionLedger(): UnblockLedgerStore | null {

@@ -1,8 +1,20 @@
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { failed, orElse } from '@workmosaic/shared';
 import type { BlockRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { CheckpointResult, ReadResult, StoreHealth, WriteResult } from '../storage/index.ts';
-import { type SqliteEngine, StoreFile, sqliteEngine } from '../storage/index.ts';
+import { type SqliteDatabase, type SqliteEngine, StoreFile, sqliteEngine } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
+import {
+  forgetWaiting,
+  keepWaiting,
+  type NewBlockRow,
+  readWaiting,
+  type Unblock,
+  type WaitingWrite,
+} from './waitingBlocks.ts';
+
+export type { NewBlockRow };
 
 export interface BlockStoreOptions {
   userDataDir?: string;
@@ -10,9 +22,6 @@ export interface BlockStoreOptions {
   /** The SQLite engine; null stands for an installation without one. */
   engine?: SqliteEngine | null;
 }
-
-/** A block on its way into the store; `id` is made by the client that fired it and kept across its retries. */
-export type NewBlockRow = Pick<BlockRow, 'id' | 'occurred_at' | 'local_date' | 'source'> & Partial<BlockRow>;
 
 const DDL = `
   CREATE TABLE IF NOT EXISTS blocks (
@@ -66,6 +75,9 @@ const STATEMENTS = {
     GROUP BY local_date ORDER BY local_date DESC LIMIT ?`,
 } as const;
 
+/** Where `meta` notes how far the writes that had to wait are in the store. */
+const LAST_WAITING = 'last_waiting_write';
+
 /** Whether a user id may name a file. */
 export function isSafeUserId(userId: unknown): userId is string {
   return typeof userId === 'string' && /^[A-Za-z0-9._-]{1,128}$/.test(userId);
@@ -80,15 +92,20 @@ export class BlockStore {
   filePath: string | null = null;
   readonly #folder: string;
   readonly #file: StoreFile<keyof typeof STATEMENTS>;
+  readonly #engine: SqliteEngine | null;
   #userId: string | null = null;
 
   constructor(options: BlockStoreOptions = {}) {
+    this.#engine = options.engine === undefined ? sqliteEngine() : options.engine;
     this.#folder = join(options.userDataDir ?? process.cwd(), options.dirName ?? 'blocks');
     this.#file = new StoreFile({
       prefix: 'BlockStore',
       slug: 'block_store',
-      engine: options.engine === undefined ? sqliteEngine() : options.engine,
-      migrate: (db) => db.exec(DDL),
+      engine: this.#engine,
+      migrate: (db) => {
+        db.exec(DDL);
+        takeInWaiting(db);
+      },
       statements: STATEMENTS,
     });
   }
@@ -150,9 +167,22 @@ export class BlockStore {
 
   /** Adds a block; `changed` is 0 when its id is known already, which a sender's retry relies on. */
   insertBlock(row: NewBlockRow): WriteResult<{ changed: number }> {
-    return this.#file.write(!isCompleteBlock(row) && 'bad_args', (sql) => ({
+    const written = this.#file.write(!isCompleteBlock(row) && 'bad_args', (sql) => ({
       changed: sql.insertBlock.run(...blockParams(row)).changes,
     }));
+    if (written.success || !isCompleteBlock(row)) return written;
+    return this.#keep({ id: row.id, block: row }, { changed: 1 }) ?? written;
+  }
+
+  /** Where the file isn't open, has a write wait for it. Null where there is nothing to wait for. */
+  #keep<Answer extends object>(write: WaitingWrite, answer: Answer): WriteResult<Answer> | null {
+    if (this.filePath === null || this.#engine === null || this.isOpen()) return null;
+    try {
+      keepWaiting(this.filePath, write);
+      return { success: true, ...answer };
+    } catch (error) {
+      return failed(error);
+    }
   }
 
   /** Adds all of them or none. */
@@ -172,17 +202,16 @@ export class BlockStore {
     );
   }
 
-  noteUnblock({
-    localDate,
-    dailyQuota,
-  }: {
-    localDate: string;
-    dailyQuota: number;
-  }): WriteResult<{ unblocksUsed: number }> {
-    return this.#file.write(!(localDate && Number.isFinite(dailyQuota)) && 'bad_args', (sql) => {
+  /** Without a count while the file isn't open. */
+  noteUnblock(unblock: Unblock): WriteResult<{ unblocksUsed: number | null }> {
+    const { localDate, dailyQuota } = unblock;
+    const isComplete = Boolean(localDate) && Number.isFinite(dailyQuota);
+    const written = this.#file.write(!isComplete && 'bad_args', (sql) => {
       sql.noteUnblock.run(localDate, wholeCount(dailyQuota));
       return { unblocksUsed: this.getUnblockDay(localDate)?.unblocks_used ?? 0 };
     });
+    if (written.success || !isComplete) return written;
+    return this.#keep({ id: randomUUID(), unblock }, { unblocksUsed: null }) ?? written;
   }
 
   setUnblockDay({
@@ -287,6 +316,22 @@ export class BlockStore {
       return new Map(rows.map(({ local_date, total }) => [local_date, total]));
     });
   }
+}
+
+/** Writes what came while the file wasn't open, each only once, whatever ends the process in between. */
+function takeInWaiting(db: SqliteDatabase): void {
+  const waiting = readWaiting(db.name);
+  const last = waiting.at(-1);
+  if (!last) return;
+  db.transaction(() => {
+    const done = db.prepare(STATEMENTS.meta).pluck().get(LAST_WAITING);
+    for (const { block, unblock } of waiting.slice(waiting.findIndex(({ id }) => id === done) + 1)) {
+      if (block) db.prepare(STATEMENTS.insertBlock).run(...blockParams(block));
+      if (unblock) db.prepare(STATEMENTS.noteUnblock).run(unblock.localDate, wholeCount(unblock.dailyQuota));
+    }
+    db.prepare(STATEMENTS.setMeta).run(LAST_WAITING, last.id);
+  }).immediate();
+  orElse(() => forgetWaiting(db.name), null);
 }
 
 function isCompleteBlock(row: Partial<BlockRow> | null | undefined): boolean {

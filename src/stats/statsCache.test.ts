@@ -140,7 +140,7 @@ it('shows the stores as they are, whatever writes, failures and switches of acco
         result.success &&
         cache.upsertUnblockDay({
           local_date: localDate,
-          unblocks_used: result.unblocksUsed,
+          unblocks_used: result.unblocksUsed!,
           daily_quota: 5,
         }),
     );

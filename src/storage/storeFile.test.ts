@@ -69,6 +69,30 @@ it('does the same with a person’s blocks', () => {
   store.close();
 });
 
+it('keeps blocks and unblocks for a file that isn’t open, though the program ends before it is', () => {
+  const holder = lockBlocksOf('ann');
+  const store = new BlockStore({ userDataDir, engine });
+  store.ensureUser('ann');
+  const unblock = { localDate: '2026-03-10', dailyQuota: 5 };
+  const block = { id: 'b', occurred_at: '2026-03-10T09:00:00.000Z', local_date: '2026-03-10', source: 'ai' };
+  expect(store.noteUnblock(unblock)).toEqual({ success: true, unblocksUsed: null });
+  expect(store.insertBlock(block)).toEqual({ success: true, changed: 1 });
+  store.close();
+  const kept = join(userDataDir, 'blocks', 'ann.sqlite.waiting.jsonl');
+  const lines = readFileSync(kept);
+  holder.close();
+
+  for (const left of [lines, lines]) {
+    // A process that is killed before it has removed them leaves the lines to the next one.
+    writeFileSync(kept, left);
+    const next = new BlockStore({ userDataDir });
+    next.ensureUser('ann');
+    expect([next.countUnblocks('2026-03-10'), next.countAll().data]).toEqual([1, 1]);
+    next.close();
+  }
+  expect(readdirSync(join(userDataDir, 'blocks'))).toEqual(['ann.sqlite']);
+});
+
 it('writes into nobody’s file after a close that found it locked', () => {
   const holder = lockBlocksOf('ann');
   const store = new BlockStore({ userDataDir, engine });

@@ -62,6 +62,10 @@ export class MemoryBlockStore implements UnblockLedgerStore {
     return true;
   }
 
+  getUserId(): string | null {
+    return this.userId;
+  }
+
   isOpen(): boolean {
     return this.userId !== null;
   }
