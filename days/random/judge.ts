@@ -129,24 +129,20 @@ function missing(rows: readonly TimelineEntry[], attended: readonly Attended[]):
 /** Each deed's word, where it was sent or stored for somebody who was not recorded while it could be seen. */
 function leaks({ deeds }: Plan, { stretches }: Script, { requests, records }: Outcome): string[] {
   const seenBy = new Map<string, Set<string | null>>();
+  const placeByWord = new Map<string, Stretch['front']>();
   const note = (word: string, stretch: Stretch) => {
+    placeByWord.set(word, stretch.front);
     if (!isTracked({ ...stretch, ended: null })) return;
     seenBy.set(word, (seenBy.get(word) ?? new Set()).add(stretch.account));
   };
-  const placeByWord = new Map<string, Stretch['front']>();
-  for (const stretch of stretches) {
-    if (!stretch.front) continue;
-    note(wordOf(stretch.front), stretch);
-    placeByWord.set(wordOf(stretch.front), stretch.front);
+  for (const [index, stretch] of stretches.entries()) {
+    // A chat that was opened in private is held back for as long as it stays in front.
+    const isHeldBack = placeOf(stretch.front)?.isChat && stretch.front === stretches[index - 1]?.front;
+    if (stretch.front && !isHeldBack) note(wordOf(stretch.front), stretch);
   }
   for (const deed of deeds) {
-    if (deed.kind !== 'line' && deed.kind !== 'prompt') continue;
-    const index = stretches.findIndex(({ toMs }) => toMs > deed.atMs);
-    if (index < 0) continue;
-    const { front } = stretches[index];
-    placeByWord.set(wordOf(deed), front);
-    const seen = deed.kind === 'prompt' ? [stretches[index]] : stretches.slice(index);
-    for (const stretch of seen) if (stretch.front === front) note(wordOf(deed), stretch);
+    const stretch = stretches.find(({ toMs }) => toMs > deed.atMs);
+    if (stretch && (deed.kind === 'line' || deed.kind === 'prompt')) note(wordOf(deed), stretch);
   }
   const wordsIn = (text: string) => new Set(text.match(/zq\d+qz/g));
   const about = (word: string) => {
