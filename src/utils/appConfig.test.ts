@@ -17,7 +17,7 @@ it('reads each value when it is used; an empty one counts as unset', () => {
   vi.stubEnv('MAKER_SITE_URL', '');
   expect([appConfig.supabaseUrl, makerSiteUrl()]).toEqual([LOCAL_BACKEND_URL, LOCAL_BACKEND_URL]);
   expect(appConfig.supabaseAnonKey.split('.')).toHaveLength(3);
-  vi.stubEnv('SUPABASE_URL', 'https://backend.example');
+  vi.stubEnv('SUPABASE_URL', 'https://backend.example/');
   vi.stubEnv('PUBLIC_ANALYTICS_HOST', 'https://events.example//');
   expect([appConfig.supabaseUrl, makerSiteUrl(), appConfig.analyticsHost]).toEqual([
     'https://backend.example',

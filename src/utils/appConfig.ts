@@ -58,7 +58,7 @@ function configured(name: string): string {
  */
 export const appConfig: AppConfig = {
   get supabaseUrl() {
-    return configured('SUPABASE_URL') || LOCAL_BACKEND_URL;
+    return configured('SUPABASE_URL').replace(/\/$/, '') || LOCAL_BACKEND_URL;
   },
   get supabaseAnonKey() {
     return configured('SUPABASE_ANON_KEY') || (configured('SUPABASE_URL') ? '' : LOCAL_BACKEND_ANON_KEY);
