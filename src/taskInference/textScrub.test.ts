@@ -75,6 +75,7 @@ it.each([
   'eyJ.abc the monkey = 3',
   'MAX_TOKENS=4096 GIT_AUTHOR_NAME=Ada KEYBOARD_LAYOUT=de {"password": string; token?: null}',
   'PWD=/home/ada/webapp TOKEN_EXPIRES_IN=15m Password: •••••• Passwort: falsch, API key: see the wiki',
+  'if (apiKey === undefined || token === null) return; The access key: Alt+S',
   'password: required, add bearer authentication, Authorization: Basic auth',
   '/Users/ada/code/acme/webapp/packages/shared/src/inference/collapseToBlocks --config=/home/ada/projects/webapp/config/production',
   `Merge commit '${'a1'.repeat(20)}' https://code.example/acme/web/commit/${'a1'.repeat(20)}`,

@@ -39,7 +39,7 @@ const PATH_START = /^["']?(?:~|[a-z]:)?[/\\]/i;
 const PASSWORDS = 'password|passwd|passphrase|passwort|kennwort|pwd';
 const SECRET_KEYS = 'secret|token|api[_-]?key|access[_-]?token|client[_-]?secret';
 /** These name functions and types in program text as often, and begin sentences. */
-const OTHER_KEYS = '(?:access|account|api|private|secret)[ _-]?key';
+const OTHER_KEYS = '(?:account|api|private|secret)[ _-]?key|access[_-]?key';
 const CLEAR_NAME = new RegExp(`(?:${PASSWORDS})$|(?:^|-)(?:${SECRET_KEYS})$`, 'i');
 
 const AUTHORIZATION = String.raw`\bAuthorization["']?\s*[=:]\s*["']?`;
@@ -142,7 +142,7 @@ const REDACTIONS: readonly Redaction[] = [
   // type.
   judging(
     new RegExp(
-      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])["'”\x60]?(?:\s*:\s*str(?:ing)?(?=\s*=))?\s*(?:[=:]=|=>|[=:])\s*(?<value>${QUOTED}|["']?[^\s"']+["']?)`,
+      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])["'”\x60]?(?:\s*:\s*str(?:ing)?(?=\s*=))?\s*(?:[=:]={1,2}|=>|[=:])\s*(?<value>${QUOTED}|["']?[^\s"']+["']?)`,
       'gi',
     ),
     ({ name = '' }) => CLEAR_NAME.test(name),
