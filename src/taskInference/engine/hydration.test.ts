@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { ONE_HOUR_MS } from '@workmosaic/shared';
+import { ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { Desk } from './testing/desk.ts';
 
@@ -133,4 +133,30 @@ it('takes up the timeline once its file can be opened, without losing what was d
     ['Mail', 1200, 1],
     ['Calendar', 720, 1],
   ]);
+});
+
+it('takes in a page that came to the front as the program ended, also when its end is told late', async () => {
+  await desk.start();
+  desk.focus('Xcode', 'Login');
+  await desk.work(10);
+  const leftAt = desk.clock.now();
+  await desk.restart();
+  desk.focus('Google Chrome');
+  await desk.work(60);
+  desk.focus('Xcode', 'Login');
+  await desk.work(15);
+  desk.focus('Notes', 'Ideas');
+  await desk.work(2);
+  await desk.browse('https://docs.example.com/plan', 0, {
+    focus_start: new Date(leftAt - 500).toISOString(),
+    focus_end: new Date(leftAt + 60 * ONE_MINUTE_MS).toISOString(),
+    input_active_seconds: 3600,
+  });
+  desk.focus('Notes', 'Ideas');
+  await desk.work(2);
+  const titled = () => desk.rows().filter(([title]) => title === 'plan');
+  expect(titled()).toEqual([['plan', '09:10:00,10:10:00', 3600, 0]]);
+  await desk.restart();
+  await desk.work(1);
+  expect(titled()).toEqual([['plan', '09:10:00,10:10:00', 3600, 0]]);
 });

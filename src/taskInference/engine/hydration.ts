@@ -7,6 +7,7 @@ import { finalizeOpenSpan } from './finalize.ts';
 import { forgetPerson } from './forget.ts';
 import { maybeIdleGapWipe, noteActivityForGap } from './idleGap.ts';
 import type { LedgerSpan } from './span.ts';
+import { partBeyondWall } from './tail.ts';
 import { TAIL_HYDRATION_BOUND_MS } from './watermark.ts';
 
 const { TIMELINE_IDLE_BREAK_SEC } = TASK_INFERENCE_CONFIG;
@@ -106,7 +107,8 @@ function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: numb
     if (span.last_active_at > now + WATERMARK_AHEAD_LIMIT_MS) continue;
     engine.ledgerLastActivityAt = Math.max(engine.ledgerLastActivityAt ?? 0, span.last_active_at);
     if (span.local_date === today) noteContentEligibility(engine, span);
-    if (span.first_opened_at <= watermarkMs) continue;
+    const part = partBeyondWall(span, watermarkMs);
+    if (part === null) continue;
     if (span.first_opened_at < sinceMs) {
       count.beyond_bound++;
       continue;
@@ -115,12 +117,12 @@ function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: numb
     const canonical_title = session_id && titles.get(session_id);
     if (session_id && canonical_title) {
       const kind = kinds?.get(session_id);
-      engine.tailLabeledSpans.push(labeledSpanOf({ canonical_title, session_id, kind }, span));
+      engine.tailLabeledSpans.push(labeledSpanOf({ canonical_title, session_id, kind }, part));
       count.added++;
       continue;
     }
     // The program ended before the span was named, or before its name was on disk: the next labeling call takes it.
-    engine.unclusteredSpans.push({ ...DEFAULTS, ...span, _unanswered: true });
+    engine.unclusteredSpans.push({ ...DEFAULTS, ...part, _unanswered: true });
     if (session_id) count.skipped++;
     else count.orphans++;
   }

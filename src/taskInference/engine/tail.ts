@@ -1,3 +1,4 @@
+import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { SurfaceTaskEntry } from '../surfaceTaskMap.ts';
 import { type LabeledSpan, labeledSpanOf } from '../taskEventsWriter.ts';
 import { type Engine, log } from './engine.ts';
@@ -10,16 +11,15 @@ export function accrueMappedSpan(engine: Engine, entry: SurfaceTaskEntry, span: 
 }
 
 /**
- * The one way into the tail. What lies behind the watermark is written and final, so a span that starts there stays
- * out.
+ * The one way into the tail. What lies behind the watermark is written and final, so a span that starts there comes in
+ * with its later part alone.
  */
 export function pushLabeledSpans(engine: Engine, spans: readonly LabeledSpan[]): void {
   const { watermarkMs } = engine;
   for (const span of spans) {
-    if (watermarkMs === null || span.first_opened_at > watermarkMs) {
-      engine.tailLabeledSpans.push(span);
-      continue;
-    }
+    const part = partBeyondWall(span, watermarkMs);
+    if (part) engine.tailLabeledSpans.push(part);
+    if (watermarkMs === null || part === span) continue;
     log(engine, span.last_active_at <= watermarkMs ? 'late_span_behind_wall' : 'span_straddles_wall', {
       session_id: span.session_id,
       surface_key: span.surface_key,
@@ -27,6 +27,21 @@ export function pushLabeledSpans(engine: Engine, spans: readonly LabeledSpan[]):
       behind_sec: Math.round((watermarkMs - span.first_opened_at) / 1000),
     });
   }
+}
+
+/**
+ * Null where too little is left for a row of its own. An extension that was away reports a page that came to the front
+ * in the very second in which the last application was left, and hours may have been spent there.
+ */
+export function partBeyondWall<
+  Visit extends Pick<Span, 'first_opened_at' | 'last_active_at' | 'active_seconds'>,
+>(visit: Visit, watermarkMs: number | null): Visit | null {
+  const { first_opened_at, last_active_at } = visit;
+  if (watermarkMs === null || first_opened_at > watermarkMs) return visit;
+  const share = Math.max(0, last_active_at - watermarkMs) / Math.max(1, last_active_at - first_opened_at);
+  const active_seconds = visit.active_seconds * share;
+  if (active_seconds < TASK_INFERENCE_CONFIG.INFERENCE_SKIP_FLOOR_SEC) return null;
+  return { ...visit, first_opened_at: watermarkMs + 1, active_seconds };
 }
 
 export function appendAttributions(
