@@ -66,7 +66,7 @@ function BlockStatsRow(props: {
   const lifetime = metrics.lifetime_blocked_count + (history.answer?.lifetimeCount ?? 0);
   const isKnown = !history.failed && !history.loading;
   return (
-    <dl className="grid grid-cols-4 gap-4">
+    <dl className="grid grid-cols-2 gap-4 lg:grid-cols-4">
       <StatTile icon={<Flame />} label="Streak" value={metrics.streak} unit="days" isStreak />
       <StatTile icon={<Ban />} label="Today" value={metrics.today_blocked_count} unit="blocks" />
       <StatTile icon={<CalendarDays />} label="This week" value={isKnown ? thisWeek : null} unit="blocks" />

@@ -66,7 +66,7 @@ export function FocusCalendar({ history, timezone, nowMs, todayFigures, actions,
   };
 
   return (
-    <Card className="grid grid-cols-2 gap-4">
+    <Card className="grid gap-4 lg:grid-cols-2">
       <div>
         <div className="mb-2 flex items-center gap-1">
           <IconButton label="Previous month" icon={<ChevronLeft />} onClick={() => moveBy(-1)} />
@@ -92,8 +92,8 @@ export function FocusCalendar({ history, timezone, nowMs, todayFigures, actions,
         />
         <p className="mt-1 h-4 text-12 text-faint">{loading && 'Loading…'}</p>
       </div>
-      <div className="relative border-line border-l">
-        <div className="absolute inset-0 left-4 flex flex-col">
+      <div className="relative border-line max-lg:h-80 max-lg:border-t lg:border-l">
+        <div className="absolute inset-0 flex flex-col max-lg:top-4 lg:left-4">
           {failed ? (
             <FailedRead onRetry={refresh} />
           ) : (

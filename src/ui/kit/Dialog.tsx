@@ -102,7 +102,7 @@ export function Dialog(props: DialogProps) {
       <Primitive.Portal>
         <Primitive.Overlay
           className={cx(
-            'no-drag fixed inset-0 grid animate-appear place-items-center overflow-y-auto bg-(--veil) p-6',
+            'no-drag fixed inset-0 grid animate-appear grid-cols-[minmax(0,1fr)] place-items-center overflow-y-auto bg-(--veil) p-6',
             props.topmost ? 'z-[1000000000]' : 'z-40',
           )}
         >

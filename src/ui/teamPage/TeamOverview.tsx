@@ -63,7 +63,7 @@ export function TeamOverview(props: TeamOverviewProps) {
 
   return (
     <>
-      <dl className="grid grid-cols-4 gap-4">
+      <dl className="grid grid-cols-2 gap-4 lg:grid-cols-4">
         {Object.entries(totals).map(([label, value]) => (
           <Card key={label} className="py-3">
             <dt className="text-12 text-soft">{label}</dt>
