@@ -195,12 +195,13 @@ it.each(['darwin', 'win32'] as const)(
 
 const SECRET = 'oregano';
 const PAUSE = { request: ['tracking:pause', '15m'] } satisfies Happening;
+const EXCLUSION = set({ tracking_excluded_apps: ['Slack'] });
 
 it.each<[what: string, stop: Happening, resume: Happening]>([
   ['a pause', PAUSE, { request: ['tracking:resume'] }],
   ['signing out', { request: ['auth:signOut'] }, { account: ACCOUNT }],
   ['a change of account', PAUSE, { account: 'grace@example.com' }],
-  ['an exclusion', set({ tracking_excluded_apps: ['Slack'] }), set({ tracking_excluded_apps: [] })],
+  ['an exclusion', EXCLUSION, set({ tracking_excluded_apps: [] })],
 ])('sends nothing that was written during %s and stays in front', async (_what, stop, resume) => {
   const { player, requests } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
   const live = (minutes: number) => player.passUntil(player.clock.now() + minutes * 60_000);
@@ -222,17 +223,20 @@ it.each<[what: string, stop: Happening, resume: Happening]>([
   expect([sent.includes(SECRET), sent.includes('tarragon')]).toEqual([false, true]);
 });
 
-it.each<[what: string, stop: Happening, isSent: boolean]>([
-  ['the program is on', {}, true],
-  ['a pause runs that ends while the program is off', PAUSE, false],
-])('sends what arrives in the window in front while %s: $2', async (_what, stop, isSent) => {
+it.each<[what: string, stop: Happening, resume: Happening, isSent: boolean]>([
+  ['nothing holds it back', {}, {}, true],
+  ['another application is excluded', set({ tracking_excluded_apps: ['Notes'] }), {}, true],
+  ['a pause runs that ends while the program is off', PAUSE, { clock: 20 * 60_000, restart: true }, false],
+  ['its application is excluded', EXCLUSION, set({ tracking_excluded_apps: [] }), false],
+])('tells after a restart what came to the window in front while %s: $3', async (_, stop, resume, isSent) => {
   const { player, requests } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
   const live = (minutes: number) => player.passUntil(player.clock.now() + minutes * 60_000);
   await player.happen({ input: true, conversation: { app: 'Slack', name: 'mara', lines: ['Mara: Hi'] } });
   await live(1);
   await player.happen(stop);
   await player.happen({ receive: `Mara: I know about ${SECRET}` });
-  await player.happen({ clock: 20 * 60_000, restart: true });
+  await player.happen(resume);
+  await player.happen({ restart: true });
   await live(10);
   await player.happen({ focus: { app: 'Xcode', title: 'a.swift' } });
   await live(20);
