@@ -24,7 +24,13 @@ const assemble = (rows: TaskEventRow[], more: Partial<DayInputs<TaskEventRow>> =
 describe('the daily e-mail', () => {
   const folded = [aRow(0, 40), aRow(1, 50), aRow(2, 60)];
   it.each([
-    ['rounds', [aRow(0, 29), aRow(30, 30)], null, ['Task 30 1']],
+    ['rounds', [aRow(0, 29)], null, []],
+    [
+      'begins and ends with the day, however short that was',
+      [aRow(0, 20), aRow(30, 600), aRow(60, 29)],
+      null,
+      ['Task 0 1', 'Task 30 9', 'Task 60 1'],
+    ],
     ['folds short rows', folded, null, ['Mixed 3']],
     ['folds nothing over a gap', [aRow(0, 60), aRow(12, 60)], null, ['Task 0 1', 'Task 12 1']],
     [
