@@ -75,7 +75,8 @@ function hasJustBegun(stretches: readonly Stretch[], index: number): boolean {
   const { fromMs, account } = stretches[index];
   const before = stretches.slice(0, index).filter(({ toMs }) => toMs > fromMs - 2 * LOOKS_EVERY_SEC * 1000);
   return (
-    before.length === index || before.some((each) => each.account !== account || each.ended || !isHere(each))
+    before.length === index ||
+    before.some((each) => each.account !== account || each.isPaused || each.ended || !isHere(each))
   );
 }
 
