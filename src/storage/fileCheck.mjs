@@ -118,7 +118,7 @@ function copyTable(name, source, target, copied) {
   try {
     // The table itself has every row, whatever its indexes say.
     select = source
-      .prepare(`SELECT rowid, * FROM ${table} NOT INDEXED WHERE rowid > ? ORDER BY rowid`)
+      .prepare(`SELECT rowid, * FROM ${table} NOT INDEXED WHERE rowid >= ? ORDER BY rowid`)
       .raw()
       .safeIntegers();
     const columns = select.columns().map(({ name: column }) => `"${column.replaceAll('"', '""')}"`);
@@ -130,45 +130,45 @@ function copyTable(name, source, target, copied) {
     copied.isComplete = false;
     return;
   }
-  for (let after = -1n; after !== null; ) {
-    after = copyUntilDamage(select, insert, after, copied);
-    if (after === null) return;
+  for (let from = 0n; from !== null; ) {
+    from = copyUntilDamage(select, insert, from, copied);
+    if (from === null) return;
     copied.isComplete = false;
-    after = nextReadable(select, after);
+    from = nextReadable(select, from);
   }
 }
 
-/** Copies the rows after one. Answers the last that could be read, or null when none is left. */
-function copyUntilDamage(select, insert, after, copied) {
-  const rows = select.iterate(after);
-  let last = after;
+/** Copies the rows from one on. Answers the number after the last that could be read, or null when none is left. */
+function copyUntilDamage(select, insert, from, copied) {
+  const rows = select.iterate(from);
+  let next = from;
   for (;;) {
-    let next;
+    let row;
     try {
-      next = rows.next();
+      row = rows.next();
     } catch (error) {
       if (!isCorruptionError(error)) throw error;
-      return last;
+      return next;
     }
-    if (next.done) return null;
-    insert.run(next.value);
+    if (row.done) return null;
+    insert.run(row.value);
     copied.rows += 1;
-    last = next.value[0];
+    next = row.value[0] + 1n;
   }
 }
 
-/** After which number the rows can be read again, or null when all that follows is damaged. */
-function nextReadable(select, after) {
-  let unreadable = after;
+/** From which number on the rows can be read again, or null when all that follows is damaged. */
+function nextReadable(select, from) {
+  let unreadable = from - 1n;
   let step = 1n;
-  for (let tries = 0; !canReadAfter(select, unreadable + step); tries++) {
+  for (let tries = 0; !canReadFrom(select, unreadable + step); tries++) {
     unreadable += step;
     if (tries > PATIENT_TRIES) step *= 2n;
     if (unreadable + step > MAX_ROWID) return null;
   }
   while (step > 1n) {
     const half = step / 2n;
-    if (canReadAfter(select, unreadable + half)) {
+    if (canReadFrom(select, unreadable + half)) {
       step = half;
     } else {
       unreadable += half;
@@ -178,9 +178,9 @@ function nextReadable(select, after) {
   return unreadable + 1n;
 }
 
-function canReadAfter(select, after) {
+function canReadFrom(select, from) {
   try {
-    select.get(after);
+    select.get(from);
     return true;
   } catch (error) {
     if (isCorruptionError(error)) return false;

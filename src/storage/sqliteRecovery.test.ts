@@ -9,6 +9,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import { orElse } from '@workmosaic/shared';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { isPrivate } from '../utils/testing/isPrivate.ts';
 import { type SqliteDatabase, sqliteEngine } from './sqliteEngine.ts';
@@ -72,6 +73,15 @@ function damageInside(path: string): void {
   writeFileSync(path, bytes);
 }
 
+/** What is found of so many rows when each is asked for by its number. */
+function readOneByOne(path: string, rows: number): unknown[] {
+  const db = new DB(path, { readonly: true });
+  const row = db.prepare('SELECT id FROM notes NOT INDEXED WHERE rowid = ?').pluck();
+  const ids = Array.from({ length: rows }, (_, index) => orElse(() => row.get(index + 1), undefined));
+  db.close();
+  return ids.filter((id) => id !== undefined);
+}
+
 /** Four of the rows are no longer in the index, which nothing but a check notices. */
 function cutIndexShort(path: string): void {
   const reader = new DB(path, { readonly: true });
@@ -128,18 +138,19 @@ describe('openWithRecovery', () => {
     expect(readFileSync(join(dir, 'store.sqlite-wal'))).toEqual(log);
   });
 
-  it('sets a damaged main file aside and keeps what can be read of it', () => {
-    const whole = fill(filePath, 400);
-    const ids = whole.prepare('SELECT id FROM notes ORDER BY rowid').pluck().all();
-    whole.close();
+  it('sets a damaged main file aside and keeps every row that can be read of it', () => {
+    fill(filePath, 400).close();
     damageInside(filePath);
+    const looked = join(folder, 'looked.sqlite');
+    copyFileSync(filePath, looked);
+    const ids = readOneByOne(looked, 400);
     const damaged = readFileSync(filePath);
     const result = open();
     expect(result).toMatchObject({ degraded: null, recoveredAfter: 'all' });
     // Six pages of a dozen rows each are gone, in the middle of the file.
     const kept = result.db?.prepare('SELECT id FROM notes ORDER BY rowid').pluck().all() ?? [];
     expect(kept.length).toBeGreaterThan(320);
-    expect(kept.at(-1)).toBe(ids.at(-1));
+    expect(kept).toEqual(ids);
     expect(result.events.at(-1)).toEqual(['recovered', { after: 'all', rows: kept.length }]);
     expect(result.events[1]).toEqual([
       'quarantine',
