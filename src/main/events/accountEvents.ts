@@ -22,10 +22,10 @@ export function createAccountListener(needs: Needs): AuthCallback {
   /** The extensions have a session of their own for this signed-in period, or had no way to get one. */
   let extensionSessionMinted = false;
 
-  async function followSession(session: AccountSession): Promise<void> {
+  async function followSession(session: AccountSession, isNew: boolean): Promise<void> {
     pushToMainWindow(state, 'auth:stateChange', session);
     const userId = session.user?.id;
-    if (userId && !(await settingsBelongTo(userId))) return;
+    if (userId && !(await settingsBelongTo(userId, isNew))) return;
 
     void activateBlockStore();
     if (!extensionSessionMinted && services.localServer?.isRunning) {
@@ -41,7 +41,7 @@ export function createAccountListener(needs: Needs): AuthCallback {
   }
 
   /** Moves the settings to this person first. False when somebody else, or nobody, is signed in by then. */
-  async function settingsBelongTo(userId: string): Promise<boolean> {
+  async function settingsBelongTo(userId: string, isNewSession: boolean): Promise<boolean> {
     const { settingsManager, authManager } = services;
     const isStillTheirs = () => authManager?.getCurrentUser()?.id === userId;
     if (settingsManager?.account.needsTransition(userId)) {
@@ -50,7 +50,8 @@ export function createAccountListener(needs: Needs): AuthCallback {
       if (firstSteps && isStillTheirs()) await settingsManager._dispatchSettingsUpdate(firstSteps);
     } else {
       await settingsManager?.whenTransitionSettled();
-      if (settingsManager?.account.knowsRow() === false) void settingsManager.account.retryFailed();
+      // The account may have gone on elsewhere since the last session ended.
+      if (isNewSession) void settingsManager?.account.retryFailed();
     }
     return isStillTheirs();
   }
@@ -73,7 +74,7 @@ export function createAccountListener(needs: Needs): AuthCallback {
       extensionSessionMinted = false;
       askForNewSignIn(needs, session);
     } else if (session !== null) {
-      await followSession(session);
+      await followSession(session, reason === 'signin');
     } else {
       await endSession(reason);
     }
