@@ -2,7 +2,9 @@ const CONTROLS = 'a[href], button, input, select, textarea, [tabindex]:not([tabi
 /** How many earlier elements are remembered: as many as dialogs, menus and popovers stand in each other. */
 const REMEMBERED = 8;
 
-const isBusy = (control: Element) => control.getAttribute('aria-busy') === 'true';
+/** A control that works, or a field of a form that is being sent, is enabled again soon. */
+const isBusy = (control: Element) =>
+  control.matches('[aria-busy=true]') || Boolean(control.closest('form')?.querySelector('[aria-busy=true]'));
 
 function controlsIn(node: Node | null): HTMLElement[] {
   if (!(node instanceof HTMLElement) || !node.isConnected) return [];
