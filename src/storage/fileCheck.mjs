@@ -40,12 +40,13 @@ export function probeFile(filePath, DB) {
 }
 
 /** SQLite reads a file page by page and all over the place, which a cold disk answers twenty times as slowly. */
-export function readAhead(filePath) {
+export function readAhead(filePath, isInUse) {
   try {
     const file = openSync(filePath, 'r');
     const buffer = Buffer.allocUnsafe(READ_AHEAD_BYTES);
     while (readSync(file, buffer, 0, buffer.length, null) > 0);
-    closeSync(file);
+    // On macOS, closing it would end every lock that this process has on the file, SQLite's own among them.
+    if (!isInUse) closeSync(file);
   } catch {
     // The check says what is wrong.
   }

@@ -6,7 +6,7 @@ import { type CopiedRows, copyRows, type FileState, probeFile, readAhead } from 
 import type { SqliteEngine } from './sqliteEngine.ts';
 
 /** Work on a whole file, which holds up everything else in its thread for as long as it takes. */
-export type FileJob = { check: string } | { copy: { from: string; to: string } };
+export type FileJob = { check: string; isInUse?: boolean } | { copy: { from: string; to: string } };
 export type FileAnswer = FileState | CopiedRows | null;
 
 /** The built program has the thread's script under a name of its own. */
@@ -16,7 +16,7 @@ const THREAD_SCRIPT = import.meta.filename.endsWith('.ts')
 
 export function runHere(job: FileJob, DB: SqliteEngine): FileAnswer {
   if ('copy' in job) return copyRows(job.copy, DB);
-  readAhead(job.check);
+  readAhead(job.check, job.isInUse);
   return probeFile(job.check, DB);
 }
 
@@ -27,7 +27,12 @@ export function runHere(job: FileJob, DB: SqliteEngine): FileAnswer {
 export async function runInThread(job: FileJob, DB: SqliteEngine, signal?: AbortSignal): Promise<FileAnswer> {
   try {
     return await new Promise((resolve, reject) => {
-      const thread = new Worker(THREAD_SCRIPT, { workerData: job, execArgv: [] });
+      const thread = new Worker(THREAD_SCRIPT, {
+        workerData: job,
+        execArgv: [],
+        // The end of the thread closes no file that `readAhead` has left open.
+        trackUnmanagedFds: false,
+      });
       signal?.addEventListener('abort', () => {
         resolve(null);
         void thread.terminate();

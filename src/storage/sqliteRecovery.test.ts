@@ -17,6 +17,7 @@ import {
   checkpointDb,
   isCorruptionError,
   moveAside,
+  openLargeWithRecovery,
   openWithRecovery,
   probeFile,
   quarantineDirFor,
@@ -162,22 +163,37 @@ describe('openWithRecovery', () => {
   it.each([
     { what: 'an index lacks rows', before: cutIndexShort },
     { what: 'the schema misplaces an index', after: misplaceIndex },
-  ])('loses no row when $what, nor those in the log alone', ({ before, after }) => {
-    const killed = join(folder, 'killed.sqlite');
-    fill(killed, 7).exec('CREATE INDEX notes_text ON notes (text)').close();
-    before?.(killed);
-    const db = new DB(killed);
-    handles.push(db);
-    const insert = db.prepare('INSERT INTO notes VALUES (?, ?)');
-    for (let id = 0; id < 5; id++) insert.run(`late-${id}`, 'x');
-    after?.(killed);
-    for (const suffix of ['', '-wal']) copyFileSync(killed + suffix, filePath + suffix);
-    const left = ['', '-wal'].map((suffix) => readFileSync(filePath + suffix));
-    const result = open();
-    expect(result).toMatchObject({ degraded: null, recoveredAfter: 'all', rows: 12 });
-    expect(result.db?.pragma('integrity_check', { simple: true })).toBe('ok');
-    const dir = String(result.events.find(([kind]) => kind === 'quarantine')?.[1].dir);
-    expect(['', '-wal'].map((suffix) => readFileSync(join(dir, `store.sqlite${suffix}`)))).toEqual(left);
+  ])(
+    'loses no row when $what, nor those in the log alone, wherever the program ends',
+    async ({ before, after }) => {
+      const killed = join(folder, 'killed.sqlite');
+      fill(killed, 7).exec('CREATE INDEX notes_text ON notes (text)').close();
+      before?.(killed);
+      const db = new DB(killed);
+      handles.push(db);
+      const insert = db.prepare('INSERT INTO notes VALUES (?, ?)');
+      for (let id = 0; id < 5; id++) insert.run(`late-${id}`, 'x');
+      after?.(killed);
+      for (const suffix of ['', '-wal']) copyFileSync(killed + suffix, filePath + suffix);
+      const left = ['', '-wal'].map((suffix) => readFileSync(filePath + suffix));
+      for (const steps of [1, 2, 3]) {
+        let done = 0;
+        await openLargeWithRecovery({ filePath, DB, migrate, isWanted: () => ++done < steps });
+      }
+      const result = open();
+      expect(result).toMatchObject({ degraded: null, rows: 12 });
+      expect(result.db?.pragma('integrity_check', { simple: true })).toBe('ok');
+      const aside = readdirSync(folder).find((name) => name.startsWith('corrupt-quarantine-'))!;
+      expect(
+        ['', '-wal'].map((suffix) => readFileSync(join(folder, aside, `store.sqlite${suffix}`))),
+      ).toEqual(left);
+    },
+  );
+
+  it('takes the copy of a damaged file that the end of the process kept from its place', () => {
+    fill(`${filePath}.renewed`, 5).close();
+    expect(open()).toMatchObject({ degraded: null, rows: 5 });
+    expect(existsSync(`${filePath}.renewed`)).toBe(false);
   });
 
   it('keeps the log of a main file that is gone', () => {

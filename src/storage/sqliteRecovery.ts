@@ -4,6 +4,7 @@ import {
   constants,
   copyFileSync,
   existsSync,
+  linkSync,
   mkdirSync,
   openSync,
   renameSync,
@@ -188,6 +189,8 @@ function* openingOf({ filePath, DB, migrate, onEvent = () => {}, trust }: OpenRe
   const hadLog = bytesIn(`${filePath}-wal`) > 0;
   // SQLite deletes a log without a main file. Who took that away, such as a virus scanner, may bring it back.
   if (hadLog && bytesIn(filePath) === 0) setAside('sidecars');
+  // The process ended while a damaged file was replaced.
+  if (!existsSync(filePath) && !putRenewedInPlace(filePath)) return notInPlace(null);
 
   function* attempt(after: RecoveryTier | null, rows?: number): Opening<OpenResult> {
     const refuse = (phase: DegradedRecord['phase'], corrupt: boolean, message?: string): OpenResult => {
@@ -213,40 +216,85 @@ function* openingOf({ filePath, DB, migrate, onEvent = () => {}, trust }: OpenRe
   const opened = yield* attempt(null);
   if (!opened.degraded?.corrupt) return opened;
 
-  // The log may hold the newest rows, so they are read with it in place. Only then anything moves.
-  const [rescued, ofMain] = ['.rescued', '.rescued-main'].map((suffix) => filePath + suffix);
-  const forget = () => {
-    for (const copy of [rescued, ofMain]) rmSync(copy, { force: true });
+  // Nothing moves before all is copied: whenever the process ends, the next start finds the old files or the new one.
+  const [rescued, ofMain, mainAlone] = ['.rescued', '.rescued-main', '.main-alone'].map(
+    (suffix) => filePath + suffix,
+  );
+  const giveUp = () => {
+    for (const copy of [rescued, ofMain, mainAlone]) removeStore(copy);
+    return opened;
   };
-  forget();
+  giveUp();
+  // The log may hold the newest rows, so they are read with it in place.
   const withLog = yield* copied(filePath, rescued);
   // On a full disk the damaged file stays as it is, and the next start tries again.
   if (withLog === null) return opened;
   let { rows } = withLog;
-  if (setAside('sidecars', hadLog) > 0) {
-    const alone = yield* copied(filePath, ofMain);
+  let isLogAside = false;
+  if (hadLog && !withLog.isComplete) {
+    if (!linkOrCopy(filePath, mainAlone)) return giveUp();
+    const alone = yield* copied(mainAlone, ofMain);
+    if (alone === null) return giveUp();
     // A log that only hides what the file has is torn, or belongs to another one.
-    if (alone && !withLog.isComplete && alone.rows >= withLog.rows) {
+    if (alone.rows >= withLog.rows && (yield* checked(mainAlone)) !== 'corrupt') {
+      isLogAside = setAside('sidecars') > 0;
+    }
+    if (isLogAside) {
       const withoutLog = yield* attempt('sidecars', alone.rows);
       if (!withoutLog.degraded?.corrupt) {
-        forget();
+        giveUp();
         return withoutLog;
       }
     }
-    if (alone && !withLog.isComplete) {
-      yield* copied(ofMain, rescued);
-      rows = Math.max(rows, alone.rows);
-    }
+    if ((yield* copied(ofMain, rescued)) === null) return giveUp();
+    rows = Math.max(rows, alone.rows);
   }
+  renameSync(rescued, filePath + RENEWED);
+  // The log goes together with its file, and is only reported on its own.
+  if (!isLogAside) setAside('sidecars', false);
   if (setAside('all') === 0) {
-    forget();
-    return opened;
+    removeStore(filePath + RENEWED);
+    return giveUp();
   }
-  renameSync(rescued, filePath);
-  forget();
+  giveUp();
+  if (!putRenewedInPlace(filePath)) return notInPlace('all');
   const renewed = yield* attempt('all', rows);
   if (!renewed.degraded?.corrupt || setAside('all') === 0) return renewed;
   return yield* attempt('all', 0);
+}
+
+/** Marks the complete copy of a damaged file, which takes its place once that has gone aside. */
+const RENEWED = '.renewed';
+
+/** False when there is one that can't be moved now. */
+function putRenewedInPlace(filePath: string): boolean {
+  try {
+    if (existsSync(filePath + RENEWED)) renameSync(filePath + RENEWED, filePath);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function notInPlace(after: RecoveryTier | null): OpenResult {
+  return { db: null, degraded: { phase: 'open', corrupt: false, after }, recoveredAfter: null };
+}
+
+function removeStore(filePath: string): void {
+  for (const suffix of ['', ...SIDECAR_SUFFIXES]) rmSync(filePath + suffix, { force: true });
+}
+
+/** Gives a file a second name, beside which there is no log. */
+function linkOrCopy(from: string, to: string): boolean {
+  try {
+    linkSync(from, to);
+    return true;
+  } catch {
+    return orElse(() => {
+      copyFileSync(from, to);
+      return true;
+    }, false);
+  }
 }
 
 function summaryOf({ moved, failed }: MoveResult): Record<string, unknown> {
@@ -317,7 +365,12 @@ export function quarantine(
   files: RecoveryFiles = realFiles,
 ): MoveResult {
   const sidecars = SIDECAR_SUFFIXES.map((suffix) => filePath + suffix);
-  return moveAside(tier === 'all' ? [filePath, ...sidecars] : sidecars, dir, files);
+  if (tier === 'sidecars') return moveAside(sidecars, dir, files);
+  const main = moveAside([filePath], dir, files);
+  // A file that is held keeps its log.
+  if (main.failed.length > 0) return main;
+  const { moved, failed } = moveAside(sidecars, dir, files);
+  return { moved: [...main.moved, ...moved], failed };
 }
 
 export function moveAside(

@@ -139,7 +139,7 @@ export class StoreFile<Name extends string> {
   async #checkInUse(db: SqliteDatabase, engine: SqliteEngine): Promise<void> {
     const check = new AbortController();
     this.#check = check;
-    const state = await runInThread({ check: db.name }, engine, check.signal);
+    const state = await runInThread({ check: db.name, isInUse: true }, engine, check.signal);
     if (this.#check !== check) return;
     this.#check = null;
     if (state === 'corrupt') this.#mend();
