@@ -1,5 +1,6 @@
 import { cutText } from '@workmosaic/shared';
 import { appForCallKey, callIdentity, shownAppName } from '../../sensing/index.ts';
+import { convoToken } from '../spanIdentity.ts';
 import { labeledSpanOf } from '../taskEventsWriter.ts';
 import { type Engine, log, roundedSeconds } from './engine.ts';
 import type { Span } from './span.ts';
@@ -37,10 +38,11 @@ export function appNameOf({ app }: Pick<Span, 'app'>): string {
   return tidy(shownAppName(app)) || 'Browser';
 }
 
-/** What the visit's window showed as its title. */
+/** What the visit's window showed as its title, without marks that come and go. */
 export function windowNameOf(span: Span): string {
   if (span.call_key) return `${appForCallKey(span.call_key) ?? 'App'} call`;
-  return tidy(span.convo_title) || tidy(span.surface_title) || siteOf(span) || appNameOf(span);
+  const titles = [span.convo_title, span.surface_title].map((title) => tidy(convoToken(title)));
+  return titles.find(Boolean) || siteOf(span) || appNameOf(span);
 }
 
 function siteOf({ surface_type, surface_identity }: Span): string {
