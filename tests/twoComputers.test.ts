@@ -112,4 +112,12 @@ it('counts the days of one streak, whichever computer is awake, and each day onc
   await desktop.pass(2 * ONE_MINUTE_MS);
   await laptop.sleep(2 * ONE_DAY_MS);
   expect(await streaks()).toEqual([16, 16]);
+
+  // So does one without a session.
+  await desktop.ask('auth:signOut');
+  await desktop.sleep(ONE_DAY_MS);
+  await desktop.happen({ account: 'ada@example.com' });
+  await desktop.pass(5000);
+  await laptop.sleep(ONE_DAY_MS);
+  expect(await streaks()).toEqual([17, 17]);
 }, 180_000);
