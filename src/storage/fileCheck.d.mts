@@ -14,8 +14,8 @@ export function isCorruptionError(error: unknown): boolean;
 /** Judges a file without changing it; "unknown" when the look itself failed for another reason than damage. */
 export function probeFile(filePath: string, DB: SqliteEngine): FileState;
 
-/** Brings a file into the system's memory, from where the check reads it. One that is in use stays open. */
-export function readAhead(filePath: string, isInUse?: boolean): void;
+/** Brings a file into the system's memory, from where the check reads it. */
+export function readAhead(filePath: string, staysOpen?: boolean): void;
 
 /**
  * Copies all rows that can be read into another file, which may hold some of them already. Changes nothing in the

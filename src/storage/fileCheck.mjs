@@ -40,13 +40,12 @@ export function probeFile(filePath, DB) {
 }
 
 /** SQLite reads a file page by page and all over the place, which a cold disk answers twenty times as slowly. */
-export function readAhead(filePath, isInUse) {
+export function readAhead(filePath, staysOpen) {
   try {
     const file = openSync(filePath, 'r');
     const buffer = Buffer.allocUnsafe(READ_AHEAD_BYTES);
     while (readSync(file, buffer, 0, buffer.length, null) > 0);
-    // On macOS, closing it would end every lock that this process has on the file, SQLite's own among them.
-    if (!isInUse) closeSync(file);
+    if (!staysOpen) closeSync(file);
   } catch {
     // The check says what is wrong.
   }

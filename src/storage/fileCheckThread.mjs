@@ -4,6 +4,6 @@ import { copyRows, probeFile, readAhead } from './fileCheck.mjs';
 
 /** Does one job on a file and ends. */
 const DB = createRequire(import.meta.url)('better-sqlite3');
-const { check, isInUse, copy } = workerData;
-if (check) readAhead(check, isInUse);
+const { check, staysOpen, copy } = workerData;
+if (check) readAhead(check, staysOpen);
 parentPort.postMessage(check ? probeFile(check, DB) : copyRows(copy, DB));

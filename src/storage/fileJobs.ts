@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { messageOf } from '@workmosaic/shared';
 import { getDesktopRoot } from '../utils/paths.ts';
@@ -14,9 +14,15 @@ const THREAD_SCRIPT = import.meta.filename.endsWith('.ts')
   ? join(import.meta.dirname, 'fileCheckThread.mjs')
   : join(getDesktopRoot(), 'dist-main', 'fileCheckThread.js');
 
+/**
+ * Outside Windows, the first close of a file ends every lock that this process has on it, SQLite's own among them. So
+ * one that is in use is left open once it was read ahead, also by the end of the thread.
+ */
+const CLOSING_UNLOCKS = sep === '/';
+
 export function runHere(job: FileJob, DB: SqliteEngine): FileAnswer {
   if ('copy' in job) return copyRows(job.copy, DB);
-  readAhead(job.check, job.isInUse);
+  readAhead(job.check, job.isInUse && CLOSING_UNLOCKS);
   return probeFile(job.check, DB);
 }
 
@@ -28,10 +34,9 @@ export async function runInThread(job: FileJob, DB: SqliteEngine, signal?: Abort
   try {
     return await new Promise((resolve, reject) => {
       const thread = new Worker(THREAD_SCRIPT, {
-        workerData: job,
+        workerData: { ...job, staysOpen: 'check' in job && job.isInUse && CLOSING_UNLOCKS },
         execArgv: [],
-        // The end of the thread closes no file that `readAhead` has left open.
-        trackUnmanagedFds: false,
+        trackUnmanagedFds: !CLOSING_UNLOCKS,
       });
       signal?.addEventListener('abort', () => {
         resolve(null);

@@ -235,10 +235,11 @@ function* openingOf({ filePath, DB, migrate, onEvent = () => {}, trust }: OpenRe
     if (!linkOrCopy(filePath, mainAlone)) return giveUp();
     const alone = yield* copied(mainAlone, ofMain);
     if (alone === null) return giveUp();
+    const isSoundAlone = (yield* checked(mainAlone)) !== 'corrupt';
+    // Windows removes no name of a file that is open.
+    removeStore(mainAlone);
     // A log that only hides what the file has is torn, or belongs to another one.
-    if (alone.rows >= withLog.rows && (yield* checked(mainAlone)) !== 'corrupt') {
-      isLogAside = setAside('sidecars') > 0;
-    }
+    if (isSoundAlone && alone.rows >= withLog.rows) isLogAside = setAside('sidecars') > 0;
     if (isLogAside) {
       const withoutLog = yield* attempt('sidecars', alone.rows);
       if (!withoutLog.degraded?.corrupt) {
@@ -281,7 +282,8 @@ function notInPlace(after: RecoveryTier | null): OpenResult {
 }
 
 function removeStore(filePath: string): void {
-  for (const suffix of ['', ...SIDECAR_SUFFIXES]) rmSync(filePath + suffix, { force: true });
+  for (const suffix of ['', ...SIDECAR_SUFFIXES])
+    orElse(() => rmSync(filePath + suffix, { force: true }), null);
 }
 
 /** Gives a file a second name, beside which there is no log. */
@@ -291,7 +293,8 @@ function linkOrCopy(from: string, to: string): boolean {
     return true;
   } catch {
     return orElse(() => {
-      copyFileSync(from, to);
+      // A link that is there already would be the very file that is copied.
+      copyFileSync(from, to, constants.COPYFILE_EXCL);
       return true;
     }, false);
   }

@@ -1,7 +1,8 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { removeFolder } from '../../scripts/tools/removeFolder.ts';
 import { BlockStore } from '../stats/blockStore.ts';
 import { TaskEventStore } from '../stats/taskEventStore.ts';
 import { type SqliteDatabase, sqliteEngine } from './sqliteEngine.ts';
@@ -25,7 +26,8 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
 
-afterEach(() => rmSync(userDataDir, { recursive: true, force: true }));
+// Windows waits for the end of a check.
+afterEach(() => removeFolder(userDataDir));
 
 function lock(filePath: string): SqliteDatabase {
   return new DB(filePath).exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE');
