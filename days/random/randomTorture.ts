@@ -6,7 +6,7 @@ import type { Gap } from '../player/torturedDay.ts';
 import { judge, UNNAMED_SEC } from './judge.ts';
 import { ACCOUNTS, type Plan, planDay } from './plan.ts';
 import { type Outcome, playRandomDay } from './randomDay.ts';
-import { type Move, placeOf, type Script, type Stretch, scriptOf } from './script.ts';
+import { isHere, type Move, placeOf, type Script, type Stretch, scriptOf } from './script.ts';
 import { smallestFailing } from './smallest.ts';
 
 /** What may be lost or named otherwise around the time in which the program was off. */
@@ -107,7 +107,7 @@ function differences(plan: Plan, { stretches }: Script, calm: Outcome, restarted
  */
 function notedUntil(stretches: readonly Stretch[], instantMs: number): number {
   const before = stretches.filter(({ toMs }) => toMs <= instantMs);
-  const isInDoubt = ({ isAway, isCalling }: Stretch) => isAway || isCalling;
+  const isInDoubt = (stretch: Stretch) => !isHere(stretch) || stretch.isCalling;
   return before.slice(before.findLastIndex((each) => !isInDoubt(each)) + 1)[0]?.fromMs ?? instantMs;
 }
 
