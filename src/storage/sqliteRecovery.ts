@@ -126,18 +126,27 @@ export function isLarge(filePath: string): boolean {
   return bytesIn(filePath) + bytesIn(`${filePath}-wal`) > SMALL_FILE_BYTES;
 }
 
-/**
- * Closes a store's file and marks it as sound by its time of change, which then is a whole second: whatever writes to
- * it later leaves another time.
- */
+/** Closes a store's file and marks it as sound. */
 export function closeMarked(db: SqliteDatabase): void {
   const { name } = db;
   closeQuietly(db);
-  try {
-    if (bytesIn(`${name}-wal`) === 0) utimesSync(name, new Date(), Math.floor(Date.now() / 1000));
-  } catch {
-    // Unmarked, it is checked at the next start.
-  }
+  if (bytesIn(`${name}-wal`) === 0) mark(name);
+}
+
+/** Closes a file whose check isn't over. The mark on its log lets it open at once the next time too. */
+export function closeUnchecked(db: SqliteDatabase, DB: SqliteEngine): void {
+  closeUnfolded(db, DB);
+  mark(`${db.name}-wal`);
+}
+
+/** The mark is a time of change in whole seconds: whatever writes to the file later leaves another one. */
+function mark(filePath: string): void {
+  // Unmarked, it is checked at the next start.
+  orElse(() => utimesSync(filePath, new Date(), Math.floor(Date.now() / 1000)), null);
+}
+
+function isMarked(filePath: string): boolean {
+  return orElse(() => statSync(filePath).mtimeMs % 1000 === 0, false);
 }
 
 /** Whether the log goes into the main file by itself once it has grown. */
@@ -160,11 +169,10 @@ export function closeUnfolded(db: SqliteDatabase, DB: SqliteEngine): void {
 
 /** How far a file can be trusted by the way in which it was left: without a log, it was closed properly. */
 export function trustIn(filePath: string): Trust | undefined {
-  const mtimeMs = orElse(() => statSync(filePath).mtimeMs, undefined);
-  if (mtimeMs === undefined || bytesIn(`${filePath}-wal`) !== 0) return undefined;
+  if (bytesIn(`${filePath}-wal`) !== 0) return isMarked(`${filePath}-wal`) ? 'unchecked' : undefined;
+  if (isMarked(filePath)) return 'sound';
   // Earlier versions set no mark, and whoever has written to the file since may have damaged it.
-  if (mtimeMs % 1000 !== 0) return isLarge(filePath) ? 'unchecked' : undefined;
-  return 'sound';
+  return isLarge(filePath) ? 'unchecked' : undefined;
 }
 
 type Opening<Answer> = Generator<FileJob, Answer, FileAnswer>;

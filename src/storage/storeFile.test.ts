@@ -146,7 +146,12 @@ describe('a large store', () => {
     utimesSync(next.filePath, new Date(), UNMARKED);
     const upgraded = new TaskEventStore({ userDataDir });
     expect(rowsOf(upgraded).data).toHaveLength(ROWS);
+    upgraded.seedWatermark('ann', 1);
     upgraded.close();
+    // The check wasn't over.
+    const again = new TaskEventStore({ userDataDir });
+    expect([rowsOf(again).data.length, again.getWatermark('ann')]).toEqual([ROWS, 1]);
+    again.close();
   });
 
   /** Ten rows of a megabyte make a store large; the index names them on a single page. */

@@ -8,6 +8,7 @@ import {
   type CheckpointResult,
   checkpointDb,
   closeMarked,
+  closeUnchecked,
   closeUnfolded,
   type DegradedRecord,
   foldLog,
@@ -163,7 +164,7 @@ export class StoreFile<Name extends string> {
   /** Lets go of the file; another one may be opened. */
   release(): void {
     const { engine } = this.#about;
-    if (this.#db !== null && this.#check && engine) closeUnfolded(this.#db, engine);
+    if (this.#db !== null && this.#check && engine) closeUnchecked(this.#db, engine);
     else if (this.#db !== null) closeMarked(this.#db);
     this.#endCheck();
     this.#db = null;
