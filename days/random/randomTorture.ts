@@ -87,7 +87,9 @@ function differences(plan: Plan, { stretches }: Script, calm: Outcome, restarted
       ? { fromMs: notedUntil(stretches, fromMs) - AROUND_RESTART_MS, toMs: toMs + AROUND_RESTART_MS }
       : [],
   );
-  gaps.push({ fromMs: plan.endMs, toMs: Number.POSITIVE_INFINITY }, ...afterPrompts(plan, stretches));
+  // A row may reach over an absence, if the same work goes on after it.
+  gaps.push(...stretches.filter((stretch) => !isHere(stretch)), ...afterPrompts(plan, stretches));
+  gaps.push({ fromMs: plan.endMs, toMs: Number.POSITIVE_INFINITY });
   // Scraps are named after all that comes together in them, until the program ends, or not at all.
   for (const { title, start, end, active_seconds } of [...calm.timeline, ...restarted.timeline]) {
     if (/^(Mixed$|Mostly )/.test(title) || active_seconds < UNNAMED_SEC)

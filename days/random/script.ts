@@ -222,6 +222,9 @@ export function scriptOf(plan: Plan): Script {
     }
   }
 
+  /** Only the person themselves wakes the computer and unlocks its screen. */
+  const isStillAway = () => now.isAway && !overdue.has(ongoing.get('away')!);
+
   /** False when it can't end yet. */
   function end(deed: Deed): boolean {
     switch (deed.kind) {
@@ -233,13 +236,13 @@ export function scriptOf(plan: Plan): Script {
         openPage();
         return true;
       case 'lock':
-        // Whoever unlocks the screen is back.
-        if (now.isAsleep || (now.isAway && !overdue.has(ongoing.get('away')!))) return false;
+        if (now.isAsleep || isStillAway()) return false;
         change({ isLocked: false });
         does({ lock: false });
         openPage();
         return true;
       case 'sleep':
+        if (isStillAway()) return false;
         change({ isAsleep: false });
         does({ sleep: false });
         openPage();
