@@ -6,7 +6,7 @@ import type { Gap } from '../player/torturedDay.ts';
 import { judge, UNNAMED_SEC } from './judge.ts';
 import { ACCOUNTS, type Plan, planDay } from './plan.ts';
 import { type Outcome, playRandomDay } from './randomDay.ts';
-import { isHere, type Move, placeOf, type Script, type Stretch, scriptOf } from './script.ts';
+import { isExcluded, isHere, type Move, placeOf, type Script, type Stretch, scriptOf } from './script.ts';
 import { smallestFailing } from './smallest.ts';
 
 /** What may be lost or named otherwise around the time in which the program was off. */
@@ -89,6 +89,7 @@ function differences(plan: Plan, { stretches }: Script, calm: Outcome, restarted
   );
   // A row may reach over an absence, if the same work goes on after it.
   gaps.push(...stretches.filter((stretch) => !isHere(stretch)), ...afterPrompts(plan, stretches));
+  gaps.push(...atExcludedPlaces(stretches));
   gaps.push({ fromMs: plan.endMs, toMs: Number.POSITIVE_INFINITY });
   // Scraps are named after all that comes together in them, until the program ends, or not at all.
   for (const { title, start, end, active_seconds } of [...calm.timeline, ...restarted.timeline]) {
@@ -111,6 +112,14 @@ function notedUntil(stretches: readonly Stretch[], instantMs: number): number {
   const before = stretches.filter(({ toMs }) => toMs <= instantMs);
   const isInDoubt = (stretch: Stretch) => !isHere(stretch) || stretch.isCalling;
   return before.slice(before.findLastIndex((each) => !isInDoubt(each)) + 1)[0]?.fromMs ?? instantMs;
+}
+
+/** What was done at a place before it was excluded is named with the backend's help, or without it if that was late. */
+function atExcludedPlaces(stretches: readonly Stretch[]): Gap[] {
+  return stretches.filter(({ front }) => {
+    const place = placeOf(front);
+    return place && stretches.some((each) => isExcluded(place, each));
+  });
 }
 
 /** A prompt names what follows in a terminal. A program that started afterwards doesn't know that it goes on. */

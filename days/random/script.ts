@@ -275,7 +275,7 @@ export function scriptOf(plan: Plan): Script {
         moves.push({ atMs, signsIn: deed.next });
         return true;
       case 'off':
-        if (now.isAsleep || now.isLocked) return false;
+        if (!isHere(now)) return false;
         change({ ended: null });
         moves.push({ atMs, starts: now.account! });
         return true;
