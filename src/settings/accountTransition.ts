@@ -338,7 +338,7 @@ export class AccountSync {
       const { current_break: _, ...withoutBreak } = row;
       await owner.updateFromRemote({
         ...(owner.isOnBreak() ? withoutBreak : row),
-        ...unsent.overRead(userId, owner.normalizeSettings({ ...row })),
+        ...unsent.overRead(userId, owner.normalizeSettings({ ...row }), row),
       });
       if (!isCurrent()) return false;
       if (wasOnboarded && settings.onboarding_completed !== true) {
@@ -468,7 +468,7 @@ export class AccountSync {
   }
 
   private listsOver(userId: string, row: Partial<Settings>, keys: readonly string[]): Partial<Settings> {
-    const lists = this.unsent.over(userId, this.owner.normalizeSettings({ ...row }));
+    const lists = this.unsent.over(userId, this.owner.normalizeSettings({ ...row }), row);
     return Object.fromEntries(Object.entries(lists).filter(([key]) => keys.includes(key)));
   }
 

@@ -241,6 +241,20 @@ it('changes one of the phrases that stand for none, also in an outage', async ()
   expect(unlock_phrases).not.toContain(first);
 });
 
+it('keeps the one phrase that is left, although so few are shown as the standard ones', async () => {
+  const { backend, start, aMinute } = aComputer({ ann: { ...UTC, unlock_phrases: [] } });
+  const manager = await start('ann');
+  const phrase = 'I finish this page first';
+  for (const unlock_phrases of [[...manager.getSettings().unlock_phrases, phrase], [phrase]]) {
+    await manager._dispatchSettingsUpdate({ unlock_phrases });
+    await aMinute();
+  }
+  expect([manager.getSettings().unlock_phrases, backend.rows.ann.unlock_phrases]).toEqual([
+    [phrase],
+    [phrase],
+  ]);
+});
+
 it('goes on with the changes that an earlier version stored, whose whole lists remove nothing', async () => {
   const { manager } = await runningManager();
   const { unsent } = manager.account;

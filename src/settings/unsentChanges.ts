@@ -17,9 +17,16 @@ export type Sending = readonly (readonly [key: string, change: Change])[];
 
 const asList = (value: unknown): string[] => (Array.isArray(value) ? value : []);
 
-/** What the change makes of the value that the account has. */
-const changed = (change: Change, value: unknown): unknown =>
-  'edit' in change ? withEdit(asList(value), change.edit) : structuredClone(change.value);
+/**
+ * What the change makes of the value that the account has. `stored` is that value as it stands in the row: where this
+ * has an edit of a list already, it holds as it is, also if it is too short to be shown.
+ */
+function changed(change: Change, value: unknown, stored: unknown): unknown {
+  if (!('edit' in change)) return structuredClone(change.value);
+  const list = asList(stored);
+  const isEdited = list.length > 0 && isDeepStrictEqual(withEdit(list, change.edit), list);
+  return isEdited ? list : withEdit(asList(value), change.edit);
+}
 
 const joined = (earlier: Change | undefined, edit: ListEdit): Change => ({
   edit: earlier && 'edit' in earlier ? joinEdits(earlier.edit, edit) : edit,
@@ -52,20 +59,24 @@ export class UnsentChanges {
     account.set(key, joined(account.get(key), edit));
   }
 
-  /** The account's unsent settings, to replace those of its row or of the defaults that are shown without a row. */
-  over(userId: string, row: Partial<Settings>): Partial<Settings> {
+  /**
+   * The account's unsent settings, to replace those of its row or of the defaults that are shown without a row. `stored`
+   * is the row as it is, where `row` has the values that are shown for it.
+   */
+  over(userId: string, row: Partial<Settings>, stored = row): Partial<Settings> {
     const entries = [...this.changesOf(userId)].map(([key, change]) => [
       key,
-      changed(change, row[key as keyof Settings]),
+      changed(change, row[key as keyof Settings], stored[key as keyof Settings]),
     ]);
     return Object.fromEntries(entries);
   }
 
   /** `over` for a row that was just read. Changes that the row has already are unsent no more. */
-  overRead(userId: string, row: Partial<Settings>): Partial<Settings> {
-    const settings = this.over(userId, row);
+  overRead(userId: string, row: Partial<Settings>, stored = row): Partial<Settings> {
+    const settings = this.over(userId, row, stored);
     for (const [key, value] of Object.entries(settings)) {
-      if (isDeepStrictEqual(value, row[key as keyof Settings])) this.changesOf(userId).delete(key);
+      const known = [row, stored].map((each) => each[key as keyof Settings]);
+      if (known.some((each) => isDeepStrictEqual(value, each))) this.changesOf(userId).delete(key);
     }
     return settings;
   }
