@@ -106,20 +106,34 @@ it('ends on Windows what the suggestions for the list offer', async () => {
   expect(left).toEqual(['Slack']);
 });
 
-it('takes the blocker away when a break begins in the browser', async () => {
-  const { ask, program, windows, live } = await aBlockingProgram({ os: 'darwin' });
-  await ask('blocker:show', { appName: 'Chess' });
-  const blocker = windows.at(-1)!;
-  expect([blocker.role, blocker.isDestroyed()]).toEqual(['blocker', false]);
-  const extension = await ScriptedExtension.connect({ ports: [program.state.services.localServer!.port!] });
-  const start_time = program.state.clock.now();
-  await extension.updateSettings({
-    current_break: { start_time, end_time: start_time + 2 * ONE_MINUTE_MS, duration: 2 },
-  });
-  await vi.waitFor(() => expect(blocker.isDestroyed()).toBe(true));
-  await extension.disconnect();
-  await live(0);
-});
+it.each(['a break begins in the browser', 'the schedule ends'])(
+  'takes the blocker away when %s',
+  async (reason) => {
+    vi.stubEnv('TZ', 'UTC');
+    const schedule = { startTime: 9 * 60, endTime: 9 * 60 + 5, days: ['Tue'] };
+    const { ask, program, windows, live } = await aBlockingProgram(
+      { os: 'darwin' },
+      { schedule, schedule_enabled: true },
+    );
+    await ask('blocker:show', { appName: 'Chess' });
+    const blocker = windows.at(-1)!;
+    await live(4);
+    expect([blocker.role, blocker.isDestroyed()]).toEqual(['blocker', false]);
+    if (reason === 'the schedule ends') {
+      await live(2);
+      expect(blocker.isDestroyed()).toBe(true);
+      return;
+    }
+    const extension = await ScriptedExtension.connect({ ports: [program.state.services.localServer!.port!] });
+    const start_time = program.state.clock.now();
+    await extension.updateSettings({
+      current_break: { start_time, end_time: start_time + 2 * ONE_MINUTE_MS, duration: 2 },
+    });
+    await vi.waitFor(() => expect(blocker.isDestroyed()).toBe(true));
+    await extension.disconnect();
+    await live(0);
+  },
+);
 
 it.each([
   { os: 'darwin', front: 'Code', others: ['Xcode'], isFound: true },

@@ -76,6 +76,7 @@ export class DistractionClassifier {
     mayReadTitle: () => true,
   };
   #onResult: ((verdict: Verdict) => void) | null = null;
+  #onOff: () => void = () => undefined;
   /** In lower case. */
   #justThisOnceApp: string | null = null;
   #lastTextAPICall = 0;
@@ -101,6 +102,11 @@ export class DistractionClassifier {
 
   setResultCallback(onResult: (verdict: Verdict) => void): void {
     this.#onResult = onResult;
+  }
+
+  /** Called within a minute of the schedule's end, or of blocking being switched off. */
+  setOffCallback(onOff: () => void): void {
+    this.#onOff = onOff;
   }
 
   /** Readers that aren't given stay as they are. */
@@ -181,7 +187,8 @@ export class DistractionClassifier {
       this.#watchSchedule();
       const wasActive = this.#wasActive;
       this.#wasActive = this.#settings.isActive();
-      if (this.#wasActive && !wasActive) void this.recheckCurrentApp();
+      if (!this.#wasActive) this.#onOff();
+      else if (!wasActive) void this.recheckCurrentApp();
     });
   }
 
