@@ -19,6 +19,9 @@ interface FaceProps {
   linePx: number;
 }
 
+/** In the smallest size of text, whose letters still have their whole height there. */
+const tightLine = (linePx: number) => ({ lineHeight: `${linePx}px`, fontSize: 11 });
+
 /** Compares what is drawn: when the day's last task grows, all events of the day are new objects. */
 const looksAlike = ({ event: a, lines, linePx }: FaceProps, { event: b, ...other }: FaceProps) =>
   lines === other.lines &&
@@ -39,7 +42,7 @@ const EventFace = memo(function EventFace({ event, lines, linePx }: FaceProps) {
         {...NOTED}
         dir="auto"
         className={cx('block-title', lines > 1 && 'has-air', titleLines > 1 && 'is-wrapped')}
-        style={{ WebkitLineClamp: titleLines, ...(linePx < LINE_PX && { lineHeight: `${linePx}px` }) }}
+        style={{ WebkitLineClamp: titleLines, ...(linePx < LINE_PX && tightLine(linePx)) }}
       >
         {resource.is_live && <span role="img" aria-label="In progress" className="live-dot" />}
         {title}
