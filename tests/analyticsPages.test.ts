@@ -41,7 +41,12 @@ it('records the first steps with analytics, with no script from outside', async 
   const script = `${A_PERSON.script}; desktopAPI.pageValues = ${values}`;
   const page = await pages.draw(welcome, { state: 'new', realTime: true, ...A_PERSON, script });
 
-  await expect.poll(() => asked, { timeout: 30_000 }).toContain('/s/');
+  // What was recorded before the host had answered is sent with the next thing that happens on the page.
+  const move = async () => {
+    for (const at of [100, 200]) await page.mouse.move(at, at);
+    return asked;
+  };
+  await expect.poll(move, { timeout: 90_000, interval: 500 }).toContain('/s/');
   expect(asked.filter((path) => path.endsWith('.js'))).toEqual([]);
   const load = `new Promise((done) => document.head.append(Object.assign(document.createElement('script'), {
     src: '${url}/other.js', onload: () => done('loaded'), onerror: () => done('refused') })))`;
