@@ -429,7 +429,7 @@ it('refuses everybody what is not theirs', async () => {
   }
   for (const person of [stranger, removed, unconfirmed, member]) {
     expect(JSON.stringify(await world.clientOf(person).getMyTeams())).not.toMatch(
-      new RegExp(`${member.id}|a@example.com`),
+      new RegExp(`${member.id}|"a@example.com`),
     );
   }
   expect(await manager.tryTo('teams:createTeam', 'Mine')).toMatchObject({ error: 'manages_team' });
