@@ -116,11 +116,7 @@ export function pushesByBranch({ branches }: Reflogs): Map<string, PushEvent[]> 
  * Lists the commits to which all other remote branches had pointed before a moment, as far as this computer knew. The
  * newest come first.
  */
-export async function otherBranchHeads(
-  { branches }: Reflogs,
-  branch: string,
-  beforeMs: number,
-): Promise<string[]> {
+async function otherBranchHeads({ branches }: Reflogs, branch: string, beforeMs: number): Promise<string[]> {
   const heads: RemoteHead[] = [];
   let looked = 0;
   for (const [name, history] of branches) {

@@ -39,7 +39,7 @@ export const PACK_STATEMENTS = {
 type TextsOfBlock = [id: string, description: string | null, surfaces: string[] | null];
 
 const pack = (list: readonly unknown[]): Buffer => deflateRawSync(JSON.stringify(list));
-export const unpackText = (packed: Uint8Array): string => inflateRawSync(packed).toString();
+const unpackText = (packed: Uint8Array): string => inflateRawSync(packed).toString();
 
 /** In the order of the blocks' places. */
 export const packTexts = (blocks: readonly Pick<TeamBlockRow, 'id' | 'description' | 'surfaces'>[]): Buffer =>
