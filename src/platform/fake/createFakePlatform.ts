@@ -14,7 +14,7 @@ import type {
   StartupEntry,
 } from '../platform.ts';
 import { playedHome } from '../workbench/playedHome.ts';
-import { createScriptedAddon } from '../workbench/scriptedAddons.ts';
+import { createScriptedAddons } from '../workbench/scriptedAddons.ts';
 import { ScriptedDesktop } from '../workbench/scriptedDesktop.ts';
 import { createPlayedTools } from '../workbench/systemTools.ts';
 import { createUtilityHost } from '../workbench/utility.ts';
@@ -225,11 +225,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
       },
     },
     permissions: desktop.permissions(),
-    addons: {
-      load: (folder) => createScriptedAddon(folder, desktop),
-      activeWindowSync: () => desktop.activeWindow(),
-      readsActiveWindow: os === 'win32',
-    },
+    addons: createScriptedAddons(desktop),
     utility: createUtilityHost((exitCode) =>
       appEvents.emit('childProcessGone', { type: 'Utility', reason: 'crashed', exitCode }),
     ),

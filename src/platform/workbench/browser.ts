@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { setTimeout as delay } from 'node:timers/promises';
-import { freeProfile, keepOffersOut, profileFolder } from './browserProfile.ts';
+import { profileFolder, removeProfileLock, switchOffSaveOffers } from './browserProfile.ts';
 import { DevTools, type Params } from './devtools.ts';
 import { EMPTY_PAGE_URL, PAGES_HOST } from './pageServer.ts';
 
@@ -56,7 +56,7 @@ export class Browser {
       } catch (error) {
         if (running.isProven || tried === START_TRIES) throw error;
         // The browser of a program that was killed may hold the profile for a moment longer.
-        if (tried === START_TRIES - 1) freeProfile(this.#options.dataFolder);
+        if (tried === START_TRIES - 1) removeProfileLock(this.#options.dataFolder);
         await delay(START_RETRY_MS);
       }
     }
@@ -251,7 +251,7 @@ function launch(options: BrowserOptions, firstUrl: string): ChildProcess {
     '--use-mock-keychain',
     `--disable-features=${SWITCHED_OFF.join()}`,
   ];
-  keepOffersOut(options.dataFolder);
+  switchOffSaveOffers(options.dataFolder);
   return spawn(program, args, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env: environment,

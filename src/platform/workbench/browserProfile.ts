@@ -2,8 +2,8 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { replaceFileSync } from '../../utils/atomicFile.ts';
 
-/** The browser offers to keep what is typed into forms, in bubbles over the program's window. */
-const NO_OFFERS = {
+/** Otherwise the browser offers to save passwords and addresses, in bubbles over the program's window. */
+const WITHOUT_SAVE_OFFERS = {
   credentials_enable_service: false,
   credentials_enable_autosignin: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
@@ -13,15 +13,15 @@ export function profileFolder(dataFolder: string): string {
   return join(dataFolder, 'browser');
 }
 
-/** Before the browser starts: it reads its preferences only then. */
-export function keepOffersOut(dataFolder: string): void {
+/** Call it before the browser starts, which reads its preferences only then. */
+export function switchOffSaveOffers(dataFolder: string): void {
   const folder = join(profileFolder(dataFolder), 'Default');
   const path = join(folder, 'Preferences');
   const preferences = readPreferences(path);
   if (preferences.credentials_enable_service === false) return;
   mkdirSync(folder, { recursive: true });
   const profile = { ...preferences.profile, password_manager_leak_detection: false };
-  replaceFileSync(path, JSON.stringify({ ...preferences, ...NO_OFFERS, profile }));
+  replaceFileSync(path, JSON.stringify({ ...preferences, ...WITHOUT_SAVE_OFFERS, profile }));
 }
 
 function readPreferences(path: string): { credentials_enable_service?: boolean; profile?: object } {
@@ -32,8 +32,11 @@ function readPreferences(path: string): { credentials_enable_service?: boolean; 
   }
 }
 
-/** The browser's own mark for a profile in use, which a computer that went down leaves behind. */
-export function freeProfile(dataFolder: string): void {
+/**
+ * Removes the files by which a browser marks its profile as in use. One that was killed leaves them behind, and no other
+ * browser starts with the profile until they are gone.
+ */
+export function removeProfileLock(dataFolder: string): void {
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
     rmSync(join(profileFolder(dataFolder), name), { force: true });
   }

@@ -22,7 +22,7 @@ import { promptAgent } from './playedAgents.ts';
 import { createPlayedComputer } from './playedComputer.ts';
 import { commitAndPush } from './playedRepositories.ts';
 import { createScreen } from './screen.ts';
-import { createScriptedAddon } from './scriptedAddons.ts';
+import { createScriptedAddons } from './scriptedAddons.ts';
 import type { ScriptedDesktop } from './scriptedDesktop.ts';
 import { createFileKeyEncryption } from './secrets.ts';
 import { createStartupEntries } from './startupEntries.ts';
@@ -198,11 +198,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     images: createImages(desktop, windows),
     clipboard: { writeText: (text) => desk.handOut('copied', text) },
     permissions: desktop.permissions(),
-    addons: {
-      load: (folder) => createScriptedAddon(folder, desktop),
-      activeWindowSync: () => desktop.activeWindow(),
-      readsActiveWindow: os === 'win32',
-    },
+    addons: createScriptedAddons(desktop),
     utility: createUtilityHost((exitCode) =>
       app.events.emit('childProcessGone', { type: 'Utility', reason: 'crashed', exitCode }),
     ),

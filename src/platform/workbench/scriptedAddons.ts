@@ -1,10 +1,14 @@
-import type { AddonFolder, OsName } from '../platform.ts';
+import type { AddonFolder, NativeAddons, OsName } from '../platform.ts';
 import { type ReadOptions, readWindow, recognizeWindow, walkWindow } from './playedWindows/windowReaders.ts';
 import type { DesktopApplication, ScriptedDesktop } from './scriptedDesktop.ts';
 
 /** The native add-ons' operations, answered from the scripted desktop. */
-export function createScriptedAddon(folder: AddonFolder, desktop: ScriptedDesktop): unknown {
-  return systemsOf[folder].includes(desktop.os) ? builders[folder](desktop) : null;
+export function createScriptedAddons(desktop: ScriptedDesktop): NativeAddons {
+  return {
+    load: (folder) => (systemsOf[folder].includes(desktop.os) ? builders[folder](desktop) : null),
+    activeWindowSync: () => desktop.activeWindow(),
+    readsActiveWindow: desktop.os === 'win32',
+  };
 }
 
 const systemsOf: Record<AddonFolder, readonly OsName[]> = {

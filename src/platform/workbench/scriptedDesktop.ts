@@ -13,7 +13,7 @@ export interface DesktopApplication {
   description?: string;
   /** Lines that can be read in its window. */
   text: string[];
-  /** The chat or note that is open; `windows/` builds the window around it. */
+  /** The chat or note that is open; `playedWindows/` builds the window around it. */
   conversation?: string;
   /** The person's name in this application. */
   account?: string;
