@@ -37,6 +37,8 @@ export interface Span {
   /** Absent means that it could not be judged, which is not the same as false. */
   coding?: boolean;
   agent_session_key?: string;
+  /** The other applications in which something was asked that `surface_text` quotes. */
+  asked_in?: string[];
   convo_title?: string | null;
 }
 

@@ -35,6 +35,12 @@ it.each<[keyof Settings, string]>([
   });
 });
 
+it('withholds what an agent was asked in an application that is excluded now, wherever the work went on', () => {
+  const visit = visitTo('Code', { asked_in: ['Terminal'] });
+  const textWithout = (app: string) => rulesOf({ tracking_excluded_apps: [app] }).visit(visit)?.surface_text;
+  expect([textWithout('terminal'), textWithout('Warp')]).toEqual(['Code — Window', 'What was read']);
+});
+
 const row = {
   title: 'Plan',
   surfaces: ['app:Slack', 'shop.example.com', 'app:Claude'],

@@ -16,6 +16,7 @@ export interface RecordedVisit {
   surface_title: string | null;
   surface_text: string | null;
   agent_session_key?: string;
+  asked_in?: string[];
   convo_title?: string | null;
   _deltaText?: string | null;
   _deltaYou?: boolean;
@@ -70,10 +71,10 @@ export class MayLeave {
     return this.isExcludedSurface(site ?? `app:${appForCallKey(callKey)}`);
   }
 
-  /** The visit without what was read on it by a reading that is off now; null for an excluded one. */
+  /** The visit without what was read on it by a reading that is off now, or quotes an excluded place; null in one. */
   visit<Visit extends RecordedVisit>(visit: Visit): Visit | null {
     if (this.#isExcluded(visit)) return null;
-    if (visit.surface_type === 'web' || this.#isOn(this.#readingOf(visit))) return visit;
+    if (this.#mayTellText(visit)) return visit;
     const surface_text = appTitleFloor(visit.app, visit.surface_title);
     return { ...visit, surface_text, convo_title: null, _deltaText: null, _deltaYou: false };
   }
@@ -134,7 +135,13 @@ export class MayLeave {
 
   #isWhole(visit: RecordedVisit): boolean {
     if (this.#isExcluded(visit)) return false;
-    return visit.surface_type === 'web' || this.#isOn(this.#readingOf(visit)) || !hasExtractedAppText(visit);
+    return this.#mayTellText(visit) || !hasExtractedAppText(visit);
+  }
+
+  #mayTellText(visit: RecordedVisit): boolean {
+    if (visit.surface_type === 'web') return true;
+    const quotesExcluded = visit.asked_in?.some((app) => isExcludedApp(this.#settings(), app));
+    return this.#isOn(this.#readingOf(visit)) && !quotesExcluded;
   }
 
   #evidence({ kind, surface_type, surface_identity = '' }: EvidenceItem): boolean {

@@ -3,11 +3,11 @@ import type { Timers } from '../../utils/timers.ts';
 import type { Span } from '../engine/span.ts';
 import { putNewest } from '../putNewest.ts';
 import { appTitleFloor } from '../surfaceEvidence.ts';
-import { CODING_AGENT_CONFIG, type Connector, type ConnectorContext } from './connector.ts';
+import { CODING_AGENT_CONFIG, type Connector, type ConnectorContext, type PromptEvent } from './connector.ts';
 import { surfaceTextOf } from './digest.ts';
 import { modifiedAt } from './files.ts';
 import { resolveConnectors } from './registry.ts';
-import { SessionLedger } from './sessionLedger.ts';
+import { type Asked, SessionLedger } from './sessionLedger.ts';
 import {
   type BoundPrompt,
   type BusyTranscript,
@@ -23,6 +23,7 @@ import { isWslPath, type WslTranscripts } from './wslTranscripts.ts';
 
 const TOLERANCE_MS = CODING_AGENT_CONFIG.BOUNDARY_TOLERANCE_SEC * 1000;
 const MOST_KNOWN_CONVERSATIONS = CODING_AGENT_CONFIG.SESSION_LEDGER_MAX;
+const MOST_KNOWN_FRONTS = 500;
 
 export type CodingSpan = Pick<
   Span,
@@ -35,6 +36,7 @@ export type CodingSpan = Pick<
   | 'surface_title'
   | 'surface_text'
   | 'agent_session_key'
+  | 'asked_in'
 >;
 
 export interface CodingBinderOptions {
@@ -65,6 +67,12 @@ interface LiveSession {
   lastActivityAt: number;
 }
 
+/** An application came to the front in which agents can be asked something. */
+interface Front {
+  app: string;
+  since: number;
+}
+
 /** What is known of where a conversation takes place. */
 interface Conversation {
   folder: string | null;
@@ -83,7 +91,7 @@ interface OpenSpan {
 
 /**
  * Tells of a span in an editor or terminal what the person asked of the coding agents there, and in which
- * conversation. It writes `surface_text` and `agent_session_key`, and nothing else of a span.
+ * conversation. It writes `surface_text`, `agent_session_key` and `asked_in`, and nothing else of a span.
  */
 export class CodingBinder {
   private readonly options: CodingBinderOptions;
@@ -91,6 +99,8 @@ export class CodingBinder {
   /** The newest first. */
   private sessions: LiveSession[] = [];
   private readonly conversations = new Map<string, Conversation>();
+  /** The newest last. */
+  private fronts: Front[] = [];
   private open: OpenSpan | null = null;
   private hadConsent: boolean;
   private turnBegan = 0;
@@ -117,6 +127,7 @@ export class CodingBinder {
     if (!this.options.isTracked(span)) return;
 
     this.forgetPreviousPerson();
+    this.noteFront(span);
     open.reader ??= this.createReader(span, connectors);
     const from = span.first_opened_at - TOLERANCE_MS;
     const asked = open.reader.prompts({ from, to: span.last_active_at + TOLERANCE_MS }, now);
@@ -179,6 +190,23 @@ export class CodingBinder {
     return names;
   }
 
+  private noteFront({ app, first_opened_at }: CodingSpan): void {
+    if (this.fronts.at(-1)?.app === app) return;
+    this.fronts = [...this.fronts, { app, since: first_opened_at }].slice(-MOST_KNOWN_FRONTS);
+  }
+
+  /** What the prompts say, and every application in which they may have been typed. */
+  private toldBy(prompts: readonly PromptEvent[]): Asked {
+    const apps = this.fronts.filter(({ since }, at) => {
+      const until = this.fronts[at + 1]?.since ?? Number.POSITIVE_INFINITY;
+      return prompts.some(
+        ({ ts, within_ms = 0 }) =>
+          ts !== null && since <= ts + within_ms + TOLERANCE_MS && ts - TOLERANCE_MS < until,
+      );
+    });
+    return { digest: surfaceTextOf(prompts), apps: [...new Set(apps.map(({ app }) => app))] };
+  }
+
   private conversationOf({
     session_key = '',
     cwd,
@@ -212,15 +240,15 @@ export class CodingBinder {
     now: number,
   ): void {
     const { session_key, source } = prompts[prompts.length - 1];
-    const text = surfaceTextOf(prompts);
-    stamp(span, session_key, text);
-    if (text === '') return;
+    const told = this.toldBy(prompts);
+    stamp(span, session_key, told);
+    if (told.digest === '') return;
     this.goOn({ app: span.app, key: session_key ?? '', source, lastActivityAt: now });
     // Later spans of this conversation must not be told what was asked in the one before it.
     const own = prompts.filter((prompt) => prompt.session_key === session_key);
-    this.ledger.record(source.file, own.length === prompts.length ? text : surfaceTextOf(own), now);
+    this.ledger.record(source.file, own.length === prompts.length ? told : this.toldBy(own), now);
     const agents = connectors.map(({ slug }) => slug);
-    this.log('binder_bind', span, { agents, n_prompts: prompts.length, chars: text.length });
+    this.log('binder_bind', span, { agents, n_prompts: prompts.length, chars: told.digest.length });
   }
 
   /** An agent at work keeps its session live by writing. A database is written whenever its editor runs. */
@@ -242,9 +270,9 @@ export class CodingBinder {
   }
 
   private fill(span: CodingSpan, { key, source }: LiveSession): void {
-    const text = this.ledger.lookUp(source.file);
-    stamp(span, key, text);
-    this.log('binder_sticky_fill', span, { session: key, chars: text.length });
+    const told = this.ledger.lookUp(source.file);
+    stamp(span, key, told);
+    this.log('binder_sticky_fill', span, { session: key, chars: told.digest.length });
   }
 
   private establish(span: CodingSpan, reader: SpanReader, places: readonly string[], now: number): void {
@@ -259,14 +287,14 @@ export class CodingBinder {
 
   private joinBusy(span: CodingSpan, { source, lastPrompt, isWithheld }: BusyTranscript, now: number): void {
     const { file } = source;
-    const reread = surfaceTextOf(lastPrompt ? [lastPrompt] : []);
+    const reread = this.toldBy(lastPrompt ? [lastPrompt] : []);
     this.ledger.record(file, reread, lastPrompt?.ts ?? now);
-    const text = this.ledger.lookUp(file);
-    if (isWithheld && text === '') return;
+    const told = this.ledger.lookUp(file);
+    if (isWithheld && told.digest === '') return;
     this.goOn({ app: span.app, key: file, source, lastActivityAt: source.mtimeMs });
-    stamp(span, file, text);
-    const src = reread ? 'backread' : text ? 'ledger' : 'none';
-    this.log('binder_mtime_establish', span, { session: file, chars: text.length, src });
+    stamp(span, file, told);
+    const src = reread.digest ? 'backread' : told.digest ? 'ledger' : 'none';
+    this.log('binder_mtime_establish', span, { session: file, chars: told.digest.length, src });
   }
 
   private log(evt: string, { app }: CodingSpan, fields?: object): void {
@@ -277,11 +305,15 @@ export class CodingBinder {
 /** The window went on to other work: the span is that work's, and no longer the conversation's. */
 function release(span: CodingSpan): void {
   span.agent_session_key = undefined;
+  span.asked_in = undefined;
   span.surface_text = appTitleFloor(span.app, span.surface_title);
 }
 
 /** Writes what is known on the span, and leaves the rest of it as it is. */
-function stamp(span: CodingSpan, sessionKey: string | null | undefined, text: string): void {
+function stamp(span: CodingSpan, sessionKey: string | null | undefined, { digest, apps }: Asked): void {
   if (sessionKey) span.agent_session_key = sessionKey;
-  if (text) span.surface_text = text;
+  if (!digest) return;
+  span.surface_text = digest;
+  const others = apps.filter((app) => app !== span.app);
+  span.asked_in = others.length > 0 ? others : undefined;
 }

@@ -4,17 +4,14 @@ import { appTitleFloor } from '../surfaceEvidence.ts';
 import { type Engine, log, type NativeFocus, startQuietly } from './engine.ts';
 import { entryIdForApp } from './nativeEntries.ts';
 import { closeOutgoingSpan, createNativeSpan } from './openSpan.ts';
-import type { Span } from './span.ts';
+import type { Span, SpanContent } from './span.ts';
 
 const { ARTIFACT_PROMOTION_ACTIVE_SEC, SPAN_MIN_DURATION_SEC } = TASK_INFERENCE_CONFIG;
 const TITLE_REFRESH_MS = 15_000;
 
-/** A native span's own content, as it was before a tick read the window again. */
-export type SpanContent = Pick<Span, 'surface_title' | 'surface_text' | 'agent_session_key' | 'convo_title'>;
-
 export function contentOf(span: Span): SpanContent {
-  const { surface_title, surface_text, agent_session_key, convo_title } = span;
-  return { surface_title, surface_text, agent_session_key, convo_title };
+  const { surface_title, surface_text, agent_session_key, asked_in, convo_title } = span;
+  return { surface_title, surface_text, agent_session_key, asked_in, convo_title };
 }
 
 /**

@@ -8,7 +8,7 @@ import { stampCall } from './callMembership.ts';
 import { type Engine, localDate, log, type NativeEntry, signedInUserId } from './engine.ts';
 import { aboutSpan, finalizeOpenSpan, maybePromote } from './finalize.ts';
 import { appOfEntryId, entryIdForApp } from './nativeEntries.ts';
-import type { Span } from './span.ts';
+import type { Span, SpanContent } from './span.ts';
 
 const {
   ARTIFACT_PROMOTION_ACTIVE_SEC,
@@ -186,10 +186,7 @@ export interface NewNativeSpan {
   state: NativeEntry | undefined;
   startedAt?: number;
   /** What the span takes over from the one that it was split from. */
-  carried?: Pick<
-    Span,
-    'surface_identity' | 'surface_title' | 'surface_text' | 'agent_session_key' | 'convo_title'
-  >;
+  carried?: SpanContent & Pick<Span, 'surface_identity'>;
 }
 
 export function createNativeSpan(
@@ -219,6 +216,7 @@ export function createNativeSpan(
     classifier_label: 'focus',
   };
   if (carried?.agent_session_key) span.agent_session_key = carried.agent_session_key;
+  if (carried?.asked_in) span.asked_in = carried.asked_in;
   if (carried?.convo_title) span.convo_title = carried.convo_title;
   stampCall(engine, span);
   return span;

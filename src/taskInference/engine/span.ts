@@ -21,4 +21,10 @@ export interface Span extends Omit<LedgerSpan, 'classifier_label'> {
   _stalePendingLogged?: boolean;
 }
 
+/** A native span's own content, as it was before a tick read the window again. */
+export type SpanContent = Pick<
+  Span,
+  'surface_title' | 'surface_text' | 'agent_session_key' | 'asked_in' | 'convo_title'
+>;
+
 export type { LedgerSpan };
