@@ -125,6 +125,15 @@ it.each<[string, Moment[], tracked: number[], untracked: number[]]>([
     [210, 249],
   ],
   [
+    'a clock that is set back, and a pause that goes on',
+    [
+      [300, { until: 900 }],
+      [250, {}],
+    ],
+    [],
+    [210, 249],
+  ],
+  [
     'a clock that is set back after one',
     [
       [300, { until: 900 }],
@@ -211,7 +220,7 @@ it('knows whose a page was and when its place was excluded, also after a restart
       excludedPlaces: () => excluded,
       now: () => now,
     });
-  start();
+  const earlier = start();
   for ([now, userId, excluded] of [
     [100, 'ada', ['bank.example.com']],
     [200, 'ada', ['bank.example.com', 'Slack']],
@@ -219,7 +228,7 @@ it('knows whose a page was and when its place was excluded, also after a restart
     [400, null, []],
     [500, 'grace', []],
   ] as const)
-    start();
+    earlier.follow();
   const turns = start();
   const ofAda = [
     { from: 400, to: Number.POSITIVE_INFINITY },

@@ -34,7 +34,7 @@ const Turn = z.object({
   untracked: z.array(Period).default([]),
 });
 type Turn = z.infer<typeof Turn>;
-type Reason = Pick<Period, 'because' | 'place'>;
+type Reason = Pick<Period, 'because' | 'place'> & Partial<Pick<Period, 'from'>>;
 
 export interface PageTurn {
   userId: string;
@@ -68,6 +68,7 @@ export class AccountTurns {
   #turns: Turn[] | null = null;
   #isSaved = true;
   #storedAt = 0;
+  #knowsExclusions = false;
   /** Ends the timer that tells the next start until when this program ran. */
   readonly stop: () => void;
 
@@ -158,10 +159,13 @@ export class AccountTurns {
   #followExcludedPlaces(turn: Turn, now: number): void {
     const excluded = this.#needs.excludedPlaces();
     if (!excluded) return;
+    // What is excluded already when the program starts may have been so for ever.
+    const since = this.#knowsExclusions ? now : 0;
+    this.#knowsExclusions = true;
     const known = turn.untracked.flatMap(({ place, to }) => (place && to > now ? place : []));
     for (const place of new Set([...known, ...excluded])) {
       const until = excluded.includes(place) ? Number.POSITIVE_INFINITY : null;
-      this.#followReason(turn, { because: 'excluded', place }, until, now);
+      this.#followReason(turn, { because: 'excluded', place, from: since }, until, now);
     }
   }
 
@@ -170,16 +174,17 @@ export class AccountTurns {
     const open = turn.untracked.filter(
       ({ because, place, to }) => because === reason.because && place === reason.place && to > now,
     );
+    // The clock was set back meanwhile, and nobody knows when this began.
+    for (const period of open.filter(({ from }) => from > now)) {
+      period.from = 0;
+      this.#isSaved = false;
+    }
     if (until !== null && until > now) {
       if (open.at(-1)?.to === until) return;
       if (open.length > 0) open[open.length - 1].to = until;
       else turn.untracked.push({ from: now, to: until, ...reason });
     } else if (open.length > 0) {
-      for (const period of open) {
-        period.to = now;
-        // The clock was set back meanwhile, and nobody knows when this began.
-        if (period.from > now) period.from = 0;
-      }
+      for (const period of open) period.to = now;
     } else return;
     turn.untracked = turn.untracked.filter(({ from, to }) => from < to && to > now - UNTRACKED_KEPT_MS);
     this.#isSaved = false;
