@@ -1,4 +1,4 @@
-import { isExcluded, isHere, isTracked, placeOf, type Script, type Stretch } from './script.ts';
+import { isHere, isTracked, placeOf, type Script, type Stretch } from './script.ts';
 
 /**
  * How much of a while the person was at work for an account, in seconds. What a program can't know, such as whether
@@ -57,7 +57,7 @@ function secondsIn(stretch: Stretch, stretches: readonly Stretch[], index: numbe
   if (stretch.isLocked || stretch.isAsleep) return [0, 0];
   if (place.url) {
     if (!isHere(stretch) && !place.plays) return [0, 0];
-    return [isExcludedWhenLeft(stretches, index) ? 0 : seconds, seconds];
+    return [seconds, seconds];
   }
   if (isHere(stretch)) {
     const mostSec = seconds + (hasJustBegun(stretches, index) ? LOOKS_EVERY_SEC : 0);
@@ -101,14 +101,6 @@ function lostAtEnd(stretches: readonly Stretch[], index: number): number {
     Math.max(UNWRITTEN_SEC - (killed - toMs) / 1000, isNobodyThereNext ? LOOKS_EVERY_SEC : 0) +
     (isNearCall || isSameAppAround ? GLANCE_SEC.window : 0)
   );
-}
-
-/** A visit is reported when it ends: of a site that was excluded meanwhile, not even the time before is kept. */
-function isExcludedWhenLeft(stretches: readonly Stretch[], index: number): boolean {
-  const { front } = stretches[index];
-  const rest = stretches.slice(index);
-  const left = rest.findIndex((each) => each.front !== front || each.isLocked || each.isAsleep);
-  return isExcluded(placeOf(front)!, rest.at(left)!);
 }
 
 /** From when to when nobody touched anything. */

@@ -42,7 +42,7 @@ export function takesInput(engine: Engine): boolean {
   return engine.running && !engine.gated;
 }
 
-/** Takes a visit that a browser extension reports. Pages that the person excluded never get here. */
+/** Takes a visit that a browser extension reports. What came after the page's exclusion never gets here. */
 export function onActivityEntry(engine: Engine, payload: unknown): void {
   if (!takesInput(engine)) return;
   ensureDayHydrated(engine);

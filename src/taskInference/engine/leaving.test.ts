@@ -108,3 +108,18 @@ it('names what was excluded since by its application, and tells nobody of it', a
     ['', 'keys'],
   ]);
 });
+
+it('keeps the time on a page that was excluded while it was open, and nothing of what it shows', async () => {
+  desk.focus('Google Chrome');
+  const focus_start = new Date(desk.clock.now()).toISOString();
+  await desk.work(10);
+  desk.change({ tracking_excluded_sites: ['bank.example.com'] });
+  await desk.work(10);
+  const read = { focus_start, input_active_seconds: 1200, extract_text: 'Balance' };
+  await desk.browse('https://bank.example.com/balance', 0, read);
+  desk.focus('Notes');
+  await desk.work(5);
+  expect(desk.rows()[0].slice(0, 3)).toEqual(['Google Chrome', '09:00:00,09:10:00', 600]);
+  expect(JSON.stringify(desk.requests)).not.toContain('bank');
+  expect(desk.ledger()[0]).toMatchObject({ surface_title: null, surface_text: null });
+});
