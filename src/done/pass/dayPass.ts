@@ -43,17 +43,17 @@ export class DayPass {
     const pending = threadDays.filter(({ thread }) => !answered.data.has(thread));
 
     let written = 0;
-    let isAgentMissing = false;
-    // Held back until all threads are answered: any of them may cite the same pushes.
+    // Several answers may cite the same push. None of these is stored before all threads that can cite one are answered.
+    let lacksCitingAnswer = false;
     const citingPushes: Answer[] = [];
     for (const threadDay of pending) {
       if (!mayAsk()) return false;
       const answer = await this.#ask(dayOfUser, threadDay, pushes);
-      if (!answer) isAgentMissing ||= threadDay.agent;
+      if (!answer) lacksCitingAnswer ||= threadDay.mayHavePushes;
       else if (answer.cited.size > 0) citingPushes.push(answer);
       else if (this.#write(dayOfUser, answer.run)) written += 1;
     }
-    const { runs, reruns } = isAgentMissing
+    const { runs, reruns } = lacksCitingAnswer
       ? { runs: [], reruns: 0 }
       : await this.#assignPushes(dayOfUser, citingPushes, pushes, mayAsk);
     for (const run of runs) if (this.#write(dayOfUser, run)) written += 1;

@@ -81,7 +81,7 @@ Pushes on this day, from all threads:
     url: 'https://github.com/acme/shop/commit/abc',
   });
   expect(evidence.get('C1')).toMatchObject({ kind: 'click', surface_identity: page.surface_identity });
-  expect(renderThreadDay({ ...threadDays[0], agent: false }, pushes).text).toBe(threadDays[0].body);
+  expect(renderThreadDay({ ...threadDays[0], mayHavePushes: false }, pushes).text).toBe(threadDays[0].body);
 });
 
 it.each<[string, DeltaRow[], string[]]>([

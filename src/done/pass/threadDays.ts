@@ -36,8 +36,8 @@ export interface ThreadDay {
   evidence: ReadonlyMap<string, EvidenceItem>;
   /** When the person wrote in an AI chat application. */
   prompts: number[];
-  /** Whether there are prompts, so that a coding agent may have pushed commits for this thread. */
-  agent: boolean;
+  /** Whether there are prompts: only then may a coding agent have pushed commits for this thread. */
+  mayHavePushes: boolean;
 }
 
 /**
@@ -77,7 +77,7 @@ export async function buildThreadDays(
     const label = labelOf(blocks);
     const prompts = items.filter(isPrompt).map(({ t }) => t);
     const text = renderBody({ label, day, selfNames, blocks, items }, clock);
-    threadDays.push({ thread, label, ...text, prompts, agent: prompts.length > 0 });
+    threadDays.push({ thread, label, ...text, prompts, mayHavePushes: prompts.length > 0 });
   }
   threadDays.sort((a, b) => a.label.localeCompare(b.label, 'en'));
   const pushes = buildPushes(inputs.pushRows, clock).filter(({ item }) => !listedIn.has(evidenceKey(item)));
@@ -94,11 +94,11 @@ function evidenceKey({ time, kind, surface_identity, url, text }: EvidenceItem):
  * backend is asked a second time, because another thread got one of the pushes that the first answer cited.
  */
 export function renderThreadDay(
-  { body, evidence, agent }: ThreadDay,
+  { body, evidence, mayHavePushes }: ThreadDay,
   pushes: readonly Push[],
   keptPushes?: ReadonlySet<string>,
 ): { text: string; evidence: ReadonlyMap<string, EvidenceItem> } {
-  const shown = agent ? pushes.filter(({ id }) => keptPushes?.has(id) ?? true) : [];
+  const shown = mayHavePushes ? pushes.filter(({ id }) => keptPushes?.has(id) ?? true) : [];
   if (shown.length === 0) return { text: body, evidence };
   const header = keptPushes ? 'Pushes from this thread:' : 'Pushes on this day, from all threads:';
   return {

@@ -93,13 +93,16 @@ function takeOverStoredTail(engine: Engine, userId: string, now: number): void {
 
 function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: number, now: number): void {
   const { spanStore } = engine;
-  const { titles, augmented } = sessionTitles(engine, userId, now);
+  const sinceMs = now - TAIL_HYDRATION_BOUND_MS;
+  const sinceIso = new Date(sinceMs).toISOString();
+  const recentRows = engine.taskEventStore.selectHotWindow({ userId, sinceIso }).data ?? [];
+  for (const { id, settled } of recentRows) if (settled !== 0) engine.frozenBlockIds.add(id);
+  const { titles, augmented } = sessionTitles(engine, recentRows);
   const kinds = engine.surfaceTaskMap.sessionKinds();
   const sessions = spanStore.readAttributions();
   const today = localDate(engine);
   const count = { added: 0, skipped: 0, orphans: 0, beyond_bound: 0 };
 
-  const sinceMs = now - TAIL_HYDRATION_BOUND_MS;
   const spans = spanStore.readAll(sinceMs);
   for (const span of spans) {
     if (span.user_id !== userId || !isWhole(span)) continue;
@@ -139,14 +142,12 @@ function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: numb
 }
 
 /** What the sessions are called: the map knows most, and recent rows those that it has forgotten. */
-function sessionTitles(engine: Engine, userId: string, now: number) {
+function sessionTitles(engine: Engine, recentRows: readonly Pick<TimelineRow, 'session_id' | 'title'>[]) {
   const titles = engine.surfaceTaskMap.sessionTitles();
-  const sinceIso = new Date(now - TAIL_HYDRATION_BOUND_MS).toISOString();
   let augmented = 0;
-  for (const row of engine.taskEventStore.selectHotWindow({ userId, sinceIso }).data ?? []) {
-    if (row.settled !== 0) engine.frozenBlockIds.add(row.id);
-    if (!row.session_id || titles.has(row.session_id)) continue;
-    titles.set(row.session_id, row.title);
+  for (const { session_id, title } of recentRows) {
+    if (!session_id || titles.has(session_id)) continue;
+    titles.set(session_id, title);
     augmented++;
   }
   return { titles, augmented };

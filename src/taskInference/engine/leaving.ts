@@ -5,12 +5,12 @@ import type { Engine } from './engine.ts';
 import { appNameOf, nameHere } from './plainNames.ts';
 import type { LedgerSpan, Span } from './span.ts';
 
-/** A description is made anew while its task goes on. */
-const DESCRIBED_WITHIN_MS = 14 * ONE_DAY_MS;
+/** Older visits are quoted by no task's description, since it is written anew while the task goes on. */
+const QUOTED_WITHIN_MS = 14 * ONE_DAY_MS;
 
 /**
- * The visits without those of places that were excluded since. Nothing of these leaves, not even to ask for a name:
- * one that is known goes on, and the others are called by their application.
+ * Returns the visits that the backend may name. Those of places that the person has excluded since get their name here:
+ * that of the place's known task, else that of the application.
  */
 export function withoutExcluded(engine: Engine, spans: readonly Span[]): Span[] {
   const excluded: Span[] = [];
@@ -51,7 +51,7 @@ export function tasksThatMayLeave(
 
 /** Reads from the newest visit back, since the ledger holds years. */
 function* recentSpansOf({ spanStore, now }: Engine, sessions: ReadonlySet<string>): Generator<LedgerSpan> {
-  const since = now() - DESCRIBED_WITHIN_MS;
+  const since = now() - QUOTED_WITHIN_MS;
   const [spans, attributions] = [spanStore.readAll(since), spanStore.readAttributions()];
   for (let index = spans.length - 1; index >= 0 && !(spans[index].last_active_at < since); index--) {
     if (sessions.has(attributions.get(spans[index].span_id) ?? '')) yield spans[index];
