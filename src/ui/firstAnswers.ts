@@ -122,7 +122,7 @@ export async function readFirstAnswers(days: readonly string[]): Promise<FirstAn
   const api = desktopApi();
   const takeSettingsTab = hearSettingsTab();
   const settings = new Early<Partial<Settings>>(
-    // At most starts some change right now. Without the others the page would come up in the wrong theme.
+    // Most starts change some setting while the page loads. Dropping the answer for it would draw the wrong theme.
     (early) => api?.onSettingsChanged((changes) => early.change(changes)),
     () => api?.getSettings(),
   );

@@ -84,7 +84,7 @@ export class ElectronWindow implements AppWindow {
     });
   }
 
-  /** Hands on what a listener may refuse. */
+  /** Tells the listeners of something that is about to happen, and prevents it if one of them refuses. */
   #ask(
     name: 'close' | 'navigate' | 'key' | 'sessionQueryEnd',
     facts: object,
@@ -96,7 +96,7 @@ export class ElectronWindow implements AppWindow {
   }
 
   loadPage({ query, route }: { query?: Record<string, string>; route?: string } = {}): Promise<void> {
-    // Not by the shell's own call for files, which takes a "%" in their path for the begin of a code.
+    // Electron's `loadFile` fails where the path holds a "%", which it takes for the start of an encoded character.
     const address = pathToFileURL(this.#pages.index);
     address.search = new URLSearchParams(query).toString();
     address.hash = route ?? '';

@@ -15,7 +15,7 @@ async function succeeds(request: Promise<{ success: boolean }> | undefined): Pro
 /** A typed name as it is stored. */
 export const cleanName = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
-/** The rows of a block that a new name for one of its titles goes to. */
+/** The ids of the rows that get the new name when the person renames the task `title` of a block: only final ones. */
 export const renameTargets = (block: TimelineBlock, title: string): string[] =>
   block.events
     .filter((row) => row.id && row.title === title && row.settled !== 0 && row.source === 'inferred')
@@ -27,17 +27,18 @@ export async function renameRows(ids: readonly string[], title: string): Promise
   return true;
 }
 
-/** Names a stretch of the day; where one task makes it up, the task's rows keep the same name. */
+/** Names a stretch of the day. If it is made of one task only, that task's rows get the same name. */
 export async function renameStretch(
   { localDate, index }: NonNullable<TimelineBlock['edit']>,
   name: string,
-  soleTaskIds: readonly string[],
+  soleTaskRowIds: readonly string[],
 ): Promise<boolean> {
   // A stretch of this name is drawn as if it had none, and could never be renamed again.
   if (name === MIXED_TITLE) return false;
   if (!(await succeeds(desktopApi()?.tasks.renameGroup({ localDate, index, name })))) return false;
   captureEvent('block_group_renamed');
-  if (soleTaskIds.length > 0) await succeeds(desktopApi()?.tasks.rename({ ids: soleTaskIds, title: name }));
+  if (soleTaskRowIds.length > 0)
+    await succeeds(desktopApi()?.tasks.rename({ ids: soleTaskRowIds, title: name }));
   return true;
 }
 
