@@ -281,6 +281,21 @@ describe('the team’s key', () => {
   });
 });
 
+it.each([{ message: 'Maintenance' }, {}])(
+  'takes %j in place of an answer for no sign that the request was carried out',
+  async (body) => {
+    const { owner, member, teamId, titlesOn } = await world.aTeam();
+    member.work(aDaysWork(0, 'Plan'));
+    world.meet = (name) => (name === 'get_my_teams' ? undefined : { body });
+    await member.sync();
+    expect((await owner.tryTo('teams:rotateKey', teamId)).success).toBe(false);
+    expect((await owner.tryTo('teams:deleteTeam', teamId)).success).toBe(false);
+    world.meet = () => undefined;
+    await member.sync();
+    expect(await titlesOn()).toEqual(['Max: Plan']);
+  },
+);
+
 describe('a reader’s files', () => {
   it('go only when the backend has said that the team is gone', async () => {
     const { owner, teamId, aManager } = await world.aTeam();

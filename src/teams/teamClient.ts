@@ -50,11 +50,13 @@ export const teamLogoUrl = (path: string | null | undefined): string | null =>
   path ? `${appConfig.supabaseUrl}/storage/v1/object/public/${LOGO_BUCKET}/${path}` : null;
 
 /**
- * Whether an answer is the backend's own. One without the expected field came from somewhere on the way, such as the
- * sign-in page of a network, and the request was never carried out.
+ * Whether an answer is the backend's own. One without the expected field, or with nothing but a message where no field
+ * is expected, came from somewhere on the way, such as a proxy under maintenance. The request was never carried out.
  */
 function isFromBackend<Data>(data: Data, expectedField?: keyof Data): boolean {
-  return !expectedField || (typeof data === 'object' && (data?.[expectedField] ?? null) !== null);
+  if (typeof data !== 'object' || data === null) return !expectedField;
+  if (expectedField) return (data[expectedField] ?? null) !== null;
+  return Object.keys(data).length > 0 && !('message' in data) && !('error' in data);
 }
 
 /** Everything that teams ask of the backend. It keeps no state, retries nothing and never throws. */
@@ -100,7 +102,8 @@ export function createTeamClient({
   ): Promise<Answer<Data>> =>
     callEdge<Data | null>(authManager, name, { body, timeoutMs, expectedUserId: userId }).then((answer) => {
       const data = answer ?? ({} as Data);
-      return isFromBackend(data, expectedField) ? { success: true, data } : failed('bad_answer');
+      const isOwn = !expectedField || isFromBackend(data, expectedField);
+      return isOwn ? { success: true, data } : failed('bad_answer');
     }, failed);
 
   const withLogoBucket = <Data>(
