@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { isPrivate } from '../utils/testing/isPrivate.ts';
@@ -39,6 +39,14 @@ it.each([
   const { store, pathOf } = aStore();
   for (const name of ['jira.json', 'connections.json']) writeFileSync(pathOf(name), text);
   expect([store.readSnapshot('ada', 'jira'), store.readConnections('ada')]).toEqual([null, []]);
+});
+
+it.each(['jira.json', 'connections.json'])('tells no empty list of items while %s can’t be read', (name) => {
+  const { store, pathOf } = aStore();
+  rmSync(pathOf(name));
+  // A folder in its place can't be read, like a file that something else holds.
+  mkdirSync(pathOf(name));
+  expect(() => store.listItems('ada')).toThrow(name);
 });
 
 it('answers false for a write that fails, and leaves nothing of it', () => {

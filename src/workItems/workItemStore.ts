@@ -54,11 +54,14 @@ export function createWorkItemStore(userDataDir: string, now: () => number = Dat
 
   const connectionsPath = (userId: string) => join(dirFor(userId), `${CONNECTIONS}.json`);
 
-  function readSnapshot(userId: string, source: string): Snapshot | null {
-    const stored = orElse(() => loadStored(snapshotPath(userId, source)), null);
+  /** Fails while it is there and can't be read. */
+  function loadSnapshot(userId: string, source: string): Snapshot | null {
+    const stored = loadStored(snapshotPath(userId, source));
     if (!Array.isArray(stored?.items)) return null;
     return { ...stored, items: stored.items.filter(isRecord) } as unknown as Snapshot;
   }
+
+  const readSnapshot = (userId: string, source: string) => orElse(() => loadSnapshot(userId, source), null);
 
   /** Fails while they are there and can't be read: a change would be written over all the others. */
   function loadConnections(userId: string): ConnectionRecord[] {
@@ -120,10 +123,13 @@ export function createWorkItemStore(userDataDir: string, now: () => number = Dat
       );
     },
 
-    /** Every item of every connection, even of those that need a reconnect. */
+    /**
+     * Every item of every connection, even of those that need a reconnect. Fails while some can't be read: a shorter
+     * list would take the others from a team's readers.
+     */
     listItems(userId: string): ListedWorkItem[] {
-      return readConnections(userId).flatMap(({ source }) =>
-        (readSnapshot(userId, source)?.items ?? [])
+      return loadConnections(userId).flatMap(({ source }) =>
+        (loadSnapshot(userId, source)?.items ?? [])
           .filter(({ ref }) => ref)
           .map((item) => ({ ...item, source })),
       );
