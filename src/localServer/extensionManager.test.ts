@@ -56,7 +56,9 @@ it('keeps the last catalogue while the backend is away', async () => {
   const { manager, answer } = await aManager('Firefox');
   answer.error = { message: 'away' };
   expect(await manager.fetchExtensions()).toEqual([row('Firefox')]);
-  Object.assign(answer, { error: null, data: null });
+  Object.assign(answer, { error: null, data: { message: 'Maintenance' } });
+  expect(await manager.fetchExtensions()).toEqual([row('Firefox')]);
+  Object.assign(answer, { error: null, data: [] });
   expect(await manager.fetchExtensions()).toEqual([]);
   expect(manager.checkAppForBrowser('Firefox')).toBeNull();
 });

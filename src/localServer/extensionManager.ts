@@ -57,7 +57,8 @@ export class ExtensionManager {
       const columns = 'id, name, install_link, supports_profiles';
       const { data, error } = await this.getBackend().from('extensions').select(columns);
       if (error) throw error;
-      this.cachedExtensions = (data as ExtensionCatalogueRow[] | null) ?? [];
+      if (!Array.isArray(data)) throw new Error('The answer is no list');
+      this.cachedExtensions = data;
       this.lastFetch = this.clock.now();
     } catch (error) {
       console.error('[ExtensionManager] Could not fetch the catalogue:', messageOf(error));

@@ -118,6 +118,16 @@ it('goes on at the next start after a failure', async () => {
   expect(await importBlocks()).toEqual({ imported: 100, skippedRows: 0 });
 });
 
+it('takes an answer without a list for no empty history', async () => {
+  await put(1);
+  const client = createClient(backend.url, backend.anonKey, {
+    global: { fetch: async () => new Response('null') },
+    realtime: { transport: WebSocket as never },
+  });
+  expect(await importBlocks({ getClient: () => client })).toMatchObject({ error: expect.any(String) });
+  expect(await importBlocks()).toEqual({ imported: 1, skippedRows: 0 });
+});
+
 it('never writes into the file of somebody who signed in meanwhile', async () => {
   await put(1500);
   const getClient = beforePage(2, () => void store.ensureUser('ben'));

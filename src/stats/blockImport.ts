@@ -95,7 +95,9 @@ async function readPage(
     .order('id', { ascending: false })
     .range(page * PAGE_SIZE, (page + 1) * PAGE_SIZE - 1);
   if (error) throw new Error(error.message);
-  return (data ?? []) as BackendRow[];
+  // Taken for an empty history, it would end the import for good.
+  if (!Array.isArray(data)) throw new Error('The answer is no list');
+  return data as BackendRow[];
 }
 
 /** Null for a row without what a block needs: one bad old row must not hold up all others for ever. */
