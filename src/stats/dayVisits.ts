@@ -1,6 +1,8 @@
-import { activeSecondsOf, holdsVisit, rowExtent, sumOf } from '@workmosaic/shared';
+import { activeSecondsOf, holdsVisit, ONE_DAY_MS, rowExtent, sumOf, withLiveTask } from '@workmosaic/shared';
+import type { LiveRow } from '../bridge/channels/timeline.ts';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
-import type { Span } from './spanStore.ts';
+import type { Span, SpanStore } from './spanStore.ts';
+import type { TaskEventStore } from './taskEventStore.ts';
 
 export type DayRow = Pick<
   TaskEventRow,
@@ -15,6 +17,56 @@ interface DayInputs {
   visits: readonly Span[];
   /** Up to here the rows are final: a visit before it that no row holds was too short for one. */
   watermarkMs: number | null;
+}
+
+/** What the person has recorded, at one moment. */
+export interface RecordedNow {
+  userId: string;
+  taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange' | 'selectTail' | 'getWatermark'>;
+  spanStore: Pick<SpanStore, 'spansInWindow' | 'readAttributions'>;
+  live: LiveRow | null;
+  openVisit: Span | null;
+}
+
+/** Holds all visits of a day, wherever the person was, and however far into the night they worked. */
+export function windowAround(localDate: string): { fromMs: number; toMs: number } {
+  const noonMs = Date.parse(localDate) + ONE_DAY_MS / 2;
+  return { fromMs: noonMs - 2 * ONE_DAY_MS, toMs: noonMs + 2 * ONE_DAY_MS };
+}
+
+/**
+ * A day as it stands, for every place that tells of it: its rows, the live one in place of the stored row that it
+ * continues, and its visits.
+ */
+export function dayAsItStands(recorded: RecordedNow, localDate: string) {
+  const { userId, taskEventStore, live } = recorded;
+  const ownRows = taskEventStore.selectLocalDateRange({ userId, fromDate: localDate, toDate: localDate });
+  const tail = taskEventStore.selectTail({ userId });
+  const error = ownRows.error ?? tail.error;
+  if (error) throw new Error(error.message);
+  const stored = new Map([...ownRows.data, ...tail.data].map((row) => [row.id, row]));
+  const rows = withLiveTask<TaskEventRow | LiveRow>([...stored.values()], live);
+  const visits = visitsBetween(recorded, windowAround(localDate));
+  const watermarkMs = taskEventStore.getWatermark(userId);
+  return {
+    rows: rows.filter((row) => row.local_date === localDate),
+    ...visitsOfDay({ localDate, rows, visits, watermarkMs }),
+  };
+}
+
+/** Those in the ledger and the one that is going on, by start, each with its task's session. */
+export function visitsBetween(
+  { userId, spanStore, openVisit }: Pick<RecordedNow, 'userId' | 'spanStore' | 'openVisit'>,
+  window: { fromMs: number; toMs: number },
+): Span[] {
+  const sessions = spanStore.readAttributions();
+  const visits = spanStore
+    .spansInWindow({ ...window, userId })
+    .map((span) => ({ ...span, session_id: sessions.get(span.span_id) ?? null }));
+  const isInside =
+    openVisit && openVisit.last_active_at >= window.fromMs && openVisit.first_opened_at <= window.toMs;
+  if (isInside && !visits.some(({ span_id }) => span_id === openVisit.span_id)) visits.push(openVisit);
+  return visits.sort((a, b) => (a.first_opened_at ?? 0) - (b.first_opened_at ?? 0));
 }
 
 /**
@@ -39,13 +91,14 @@ export function visitsOfDay({ localDate, rows, visits, watermarkMs }: DayInputs)
     visit.local_date === localDate && visit.first_opened_at > (watermarkMs ?? 0);
 
   const spans: Span[] = [];
-  let waitingSeconds = 0;
+  const waiting: Span[] = [];
   for (const visit of visits) {
     const rowDay = visit.session_id === null ? undefined : dayOfRow(visit);
-    if (rowDay === undefined && isWaiting(visit)) waitingSeconds += visit.active_seconds;
+    if (rowDay === undefined && isWaiting(visit)) waiting.push(visit);
     else if (rowDay !== localDate) continue;
     spans.push(visit);
   }
   const ownRows = rows.filter((row) => row.local_date === localDate);
-  return { activeSeconds: sumOf(ownRows, activeSecondsOf) + waitingSeconds, spans };
+  const activeSeconds = sumOf(ownRows, activeSecondsOf) + sumOf(waiting, (visit) => visit.active_seconds);
+  return { activeSeconds, spans, waiting };
 }

@@ -14,7 +14,7 @@ import { registerHandlers } from '../bridge/handlers.ts';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { collapseToRuns, RUN_BAND_MIN_ACTIVE_SEC, RUNS_RANGE_MAX_DAYS, toDayRun } from './collapseToRuns.ts';
-import { type DayRow, visitsOfDay } from './dayVisits.ts';
+import { dayAsItStands, visitsBetween, windowAround } from './dayVisits.ts';
 import type { Correction } from './profileEntries.ts';
 import { DayRunsMemo } from './runsCache.ts';
 import { type Account, signedInUser } from './signedInUser.ts';
@@ -249,48 +249,21 @@ async function readSpans(
   await spanStore.warm({ fromMs: from, toMs: to });
   const signedIn = signedInUser(deps.getAuthManager())?.id;
   if (!signedIn || (userId && userId !== signedIn)) return [];
-  return visitsBetween(deps, spanStore, { fromMs: from, toMs: to, userId: signedIn }).map(toSpanView);
-}
-
-/** Those in the ledger and the one that is going on, by start, each with its task's session. */
-function visitsBetween(
-  { getOpenVisit }: SpansHandlerDeps,
-  spanStore: SpanReader,
-  window: { fromMs: number; toMs: number; userId: string },
-): Span[] {
-  const sessions = spanStore.readAttributions();
-  const visits = spanStore
-    .spansInWindow(window)
-    .map((span) => ({ ...span, session_id: sessions.get(span.span_id) ?? null }));
-  const open = orNull(getOpenVisit);
-  const isInside = open && open.last_active_at >= window.fromMs && open.first_opened_at <= window.toMs;
-  if (isInside && !visits.some(({ span_id }) => span_id === open.span_id)) visits.push(open);
-  return visits.sort((a, b) => (a.first_opened_at ?? 0) - (b.first_opened_at ?? 0));
+  const openVisit = orNull(deps.getOpenVisit);
+  return visitsBetween({ spanStore, openVisit, userId: signedIn }, { fromMs: from, toMs: to }).map(
+    toSpanView,
+  );
 }
 
 async function readDay(deps: SpansHandlerDeps, localDate: string): Promise<DayVisits> {
-  const [spanStore, store] = [deps.getSpanStore(), deps.getTaskEventStore()];
-  if (!spanStore || !store) return noVisits();
-  // Wherever the person was on that day, and however far into the night they worked.
-  const noonMs = Date.parse(localDate) + ONE_DAY_MS / 2;
-  const window = { fromMs: noonMs - 2 * ONE_DAY_MS, toMs: noonMs + 2 * ONE_DAY_MS };
-  await spanStore.warm(window);
+  const [spanStore, taskEventStore] = [deps.getSpanStore(), deps.getTaskEventStore()];
+  if (!spanStore || !taskEventStore) return noVisits();
+  await spanStore.warm(windowAround(localDate));
   const userId = signedInUser(deps.getAuthManager())?.id;
   if (!userId) return noVisits();
-
-  const ownRows = store.selectLocalDateRange({ userId, fromDate: localDate, toDate: localDate });
-  const tail = store.selectTail({ userId });
-  const error = ownRows.error ?? tail.error;
-  if (error) throw new Error(error.message);
-  const live = orNull(deps.getLiveBlock);
-  const rows = [...ownRows.data, ...tail.data, ...(live ? [live] : [])];
-  const { activeSeconds, spans } = visitsOfDay({
-    localDate,
-    rows: [...new Map<string, DayRow>(rows.map((row) => [row.id, row])).values()],
-    visits: visitsBetween(deps, spanStore, { ...window, userId }),
-    watermarkMs: store.getWatermark(userId),
-  });
-  return { activeSeconds, spans: spans.map(toSpanView) };
+  const [live, openVisit] = [orNull(deps.getLiveBlock), orNull(deps.getOpenVisit)];
+  const day = dayAsItStands({ userId, taskEventStore, spanStore, live, openVisit }, localDate);
+  return { activeSeconds: day.activeSeconds, spans: day.spans.map(toSpanView) };
 }
 
 /** Titles and texts were captured for the background process alone. */

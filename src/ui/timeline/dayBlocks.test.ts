@@ -1,7 +1,7 @@
+import { withLiveTask } from '@workmosaic/shared';
 import { expect, it } from 'vitest';
 import { buildDayBlocks, buildRangeBlocks, type DayRun } from './dayBlocks.ts';
 import { runsDaySignature } from './daySignature.ts';
-import { withLiveTask } from './liveTask.ts';
 import { aRow, told } from './testing/testRows.ts';
 import { visibleDayKeys } from './visibleDays.ts';
 
@@ -92,6 +92,10 @@ it('signs the stored rows of a day', () => {
 it('shows the live row in place of the stored one that it continues', () => {
   const live = { ...numbers, is_live: true };
   expect(withLiveTask([numbers, plan], live)).toEqual([plan, live]);
+  // Short visits get another title with each further one, and by it another id.
+  const mixed = { ...live, id: 'mixed', title: 'Mixed' };
+  const ownNote = { ...numbers, id: 'note', source: 'user' };
+  expect(withLiveTask([numbers, ownNote, plan], mixed)).toEqual([ownNote, plan, mixed]);
 });
 
 it('loads a day with its neighbours and a week from Saturday to Sunday', () => {

@@ -5,11 +5,6 @@ import type { TaskRow } from './taskRow.ts';
 
 const BREAK_MS = TASK_INFERENCE_CONFIG.TIMELINE_IDLE_BREAK_SEC * 1000;
 
-/** The rows with the live one in place of the stored row that it continues. */
-export function withLiveTask(rows: readonly TaskRow[], live: TaskRow | null | undefined): readonly TaskRow[] {
-  return live ? [...rows.filter((row) => row.id !== live.id), live] : rows;
-}
-
 /** The whole minute, since the epoch, at which a row's credited time ends. */
 export function taskEntryEndMinute(row: TaskRow): number {
   return Math.floor(Date.parse(row.occurred_at) / 60_000 + (row.duration_minutes ?? 0));

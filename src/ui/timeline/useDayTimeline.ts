@@ -1,9 +1,9 @@
+import { withLiveTask } from '@workmosaic/shared';
 import { useMemo } from 'react';
 import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
 import { useLandedTasks } from '../state/index.ts';
 import { hostDateKey, noonOfDate } from '../time/index.ts';
 import { runsDaySignature } from './daySignature.ts';
-import { withLiveTask } from './liveTask.ts';
 import { rowsOfDays, type TaskRow } from './taskRow.ts';
 import { useLiveTask } from './useLiveTask.ts';
 import { visibleDayKeys } from './visibleDays.ts';

@@ -7,3 +7,4 @@ export * from './surfaceKey.ts';
 export * from './taskInferenceConfig.ts';
 export * from './taskTitles.ts';
 export * from './validateActivityEntry.ts';
+export * from './withLiveTask.ts';
