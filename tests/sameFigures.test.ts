@@ -21,6 +21,10 @@ it('tells one length of an evening that ends after midnight, and one name of a t
     const { activeSeconds } = (await ask('spans:getForDay', localDate)) as AnswerOf<'spans:getForDay'>;
     return formatMinutesHM(activeSeconds / 60);
   };
+  const copyOf = async (localDate: string) => {
+    await ask('taskExport:range', { fromDate: localDate, toDate: localDate, mode: 'copy' });
+    return state.clipboard;
+  };
   await signUp('ada@example.com');
   await ask('settings:update', { timezone: 'UTC' });
   desktop.setAtKeyboard(true);
@@ -41,6 +45,9 @@ it('tells one length of an evening that ends after midnight, and one name of a t
     unnamedVisit: { title: 'Letter to the landlord' },
   });
   expect(await hoursOf('2026-03-11')).toBe('45m');
+  const soFar = await copyOf('2026-03-11');
+  expect(soFar).toContain('(45m active)');
+  expect(soFar).toContain('- now · Letter to the landlord (45m, in progress)');
   desktop.setAtKeyboard(false);
   await live(30);
 
@@ -49,11 +56,11 @@ it('tells one length of an evening that ends after midnight, and one name of a t
   const { rowIds } = (await readRuns()).edits[day].find(({ name }) => name === 'Xcode')!;
   expect(await ask('tasks:rename', { ids: rowIds, title: 'Sign-in' })).toMatchObject({ success: true });
   expect((await readRuns()).edits[day].map(({ name }) => name)).toContain('Sign-in');
-  await ask('taskExport:range', { ...range, mode: 'copy' });
+  const copied = await copyOf(day);
   const hours = await hoursOf(day);
   expect(hours).toBe(formatMinutesHM(worked));
-  expect(state.clipboard).toContain(`(${hours} active)`);
-  expect(state.clipboard).toContain('Sign-in');
+  expect(copied).toContain(`(${hours} active)`);
+  expect(copied).toContain('Sign-in');
 
   clock.set(Date.parse(`${day}T00:00:00Z`) + 32 * ONE_HOUR_MS + ONE_MINUTE_MS);
   expect(await ask('dev:sendDailyEmailNow')).toMatchObject({ success: true });

@@ -146,6 +146,8 @@ export const monthExport = () =>
       getTaskEventStore: () => store,
       getSpanStore: () => null,
       getLiveBlock: () => null,
+      getOpenVisit: () => null,
+      getUnnamedVisit: () => null,
       getAuthManager: () => ({ getSession: () => ({ user: { id: 'ada' } }) }),
       getSettingsManager: () => ({ getSettings: () => ({ timezone: 'Europe/Berlin' }) }),
       getMainWindow: () => null,

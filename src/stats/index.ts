@@ -3,7 +3,7 @@
  * them to the pages, and the pure rules for reading them (stretches, work threads, links of done entries).
  */
 
-export { URL_CAP } from './blockActivity.ts';
+export { buildActivity, URL_CAP } from './blockActivity.ts';
 export { ACTIVITY_HORIZON_MS, BlockActivityRunner } from './blockActivityRunner.ts';
 export { runBlockImport } from './blockImport.ts';
 export { BlockStore } from './blockStore.ts';
@@ -15,6 +15,7 @@ export {
   type RunBlock,
   toDayRun,
 } from './collapseToRuns.ts';
+export { dayAsItStands, type RecordedNow, windowAround } from './dayVisits.ts';
 export { type DoneEntry, latestTimeOf, toDoneDayEntry, toDoneEntry, withTellable } from './doneDay.ts';
 export { commitUrlOf, type EvidenceItem, placeLinkOf } from './entryLinks.ts';
 export { InfJsonlLogger, inferenceRecordsOf } from './infJsonlLogger.ts';

@@ -29,7 +29,7 @@ export interface ExportBlock extends TimedTask {
   isUser: boolean;
 }
 
-/** The blocks by start time. Of two rows with one id the first is used, so that a stored row hides its live block. */
+/** The blocks by start time. Of two rows with one id the first is used. */
 export function blocksOf(rows: readonly ExportRow[], nowMs: number): ExportBlock[] {
   const byId = new Map<string, ExportBlock>();
   for (const row of rows) {
@@ -51,7 +51,7 @@ function toBlock(row: ExportRow, nowMs: number): ExportBlock | null {
     title: stripInvisible(row.title) || 'Untitled task',
     start,
     end: end > start ? end : start + activeSec * 1000,
-    activeSec: inProgress ? Math.max(0, (nowMs - start) / 1000) : activeSec,
+    activeSec,
     description: row.description?.trim() || undefined,
     context: row.evidence?.trim() || undefined,
     activity: Array.isArray(row.activity) ? row.activity : [],

@@ -25,7 +25,7 @@ it('writes a day', () => {
   ];
   expect(exported({ rows, liveBlock: aRow('', '12:00', 2) })).toBe(`# Workmosaic - Tuesday, March 10, 2026
 
-Worked: 1h 17m (1h 3m active) across 5 tasks · 9:00 AM - 12:10 PM (UTC)
+Worked: 1h 17m (55m active) across 5 tasks · 9:00 AM - 12:10 PM (UTC)
 
 How to read …
 The most recent entries are still settling and may be refined.
@@ -36,8 +36,8 @@ Untracked: 1h 53m across 2 gaps. Longest: 10:30 AM - 12:00 PM (1h 30m), 10:06 AM
 
 | Task | Time | Share |
 |---|---|---|
-| A \\| B | 50m | 80% |
-| Untitled task | 10m | 16% |
+| A \\| B | 50m | 92% |
+| Untitled task | 2m | 4% |
 | Mail | 1m | 2% |
 | Chat | 1m | 2% |
 | Note | 30s | 1% |
@@ -62,7 +62,7 @@ By hand
 
 ### 10:30 AM - 10:30 AM · Mail (30s active)
 
-### 12:00 PM - now · Untitled task (10m, in progress)
+### 12:00 PM - now · Untitled task (2m, in progress)
 `);
 });
 

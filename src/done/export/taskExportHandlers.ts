@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { type DayRange, dayKeysBetween, daysBetweenKeys, messageOf, type Settings } from '@workmosaic/shared';
 import { z } from 'zod';
-import type { LiveRow } from '../../bridge/channels/timeline.ts';
 import type { AnswerOf, ArgumentsOf } from '../../bridge/channels.ts';
 import { registerHandlers } from '../../bridge/handlers.ts';
 import type { AppWindow, ChannelRegistry, Platform } from '../../platform/platform.ts';
@@ -11,17 +10,16 @@ import { type Account, signedInUser, type TaskEventStore } from '../../stats/ind
 import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { DayRangeSchema } from '../doneHandlers.ts';
 import { doneByDay, RangeDocument } from './rangeExport.ts';
-import { type SpanLedger, withActivity } from './withActivity.ts';
+import { type RunningDay, rowsOfDay, type StoredDays } from './rowsOfDay.ts';
+import { withActivity } from './withActivity.ts';
 
 /** The document of a busy month already has tens of thousands of words. */
 const MAX_RANGE_DAYS = 31;
 
-export interface TaskExportDeps {
+export interface TaskExportDeps extends RunningDay {
   platform: Pick<Platform, 'app' | 'clipboard' | 'dialogs' | 'shell'>;
   now: () => number;
-  getTaskEventStore(): Pick<TaskEventStore, 'selectLocalDateRange' | 'getDayDone'> | null;
-  getSpanStore(): SpanLedger | null;
-  getLiveBlock(): LiveRow | null;
+  getTaskEventStore(): (StoredDays & Pick<TaskEventStore, 'getDayDone'>) | null;
   getAuthManager(): Pick<Account, 'getSession'> | null;
   getSettingsManager(): { getSettings(): Partial<Settings> | null } | null;
   getMainWindow(): AppWindow | null;
@@ -78,7 +76,7 @@ async function readDocument(deps: TaskExportDeps, userId: string, range: DayRang
   const { fromDate, toDate } = range;
   const store = deps.getTaskEventStore();
   if (!store) throw new Error('no_store');
-  const live = deps.getLiveBlock();
+  const spanStore = deps.getSpanStore();
   const document = new RangeDocument({
     ...range,
     tz: resolveTimezone(deps.getSettingsManager()?.getSettings()),
@@ -87,10 +85,8 @@ async function readDocument(deps: TaskExportDeps, userId: string, range: DayRang
   });
   let blocks = 0;
   for (const day of dayKeysBetween(fromDate, toDate)) {
-    const { data: stored, error } = store.selectLocalDateRange({ userId, fromDate: day, toDate: day });
-    if (error) throw new Error(error.message);
-    const rows = live?.local_date === day ? [...stored, live] : stored;
-    document.addDay(day, await withActivity(rows, userId, deps.getSpanStore()));
+    const rows = await rowsOfDay(deps, store, { userId, localDate: day });
+    document.addDay(day, await withActivity(rows, userId, spanStore));
     blocks += rows.length;
     await setImmediate();
   }

@@ -38,14 +38,17 @@ export function appNameOf({ app }: Pick<Span, 'app'>): string {
   return tidy(shownAppName(app)) || 'Browser';
 }
 
+type NamedWindow = Pick<Span, 'surface_type' | 'surface_identity' | 'surface_title' | 'app'> &
+  Partial<Pick<Span, 'call_key' | 'convo_title'>>;
+
 /** What the visit's window showed as its title, without marks that come and go. */
-export function windowNameOf(span: Span): string {
+export function windowNameOf(span: NamedWindow): string {
   if (span.call_key) return `${appForCallKey(span.call_key) ?? 'App'} call`;
   const titles = [span.convo_title, span.surface_title].map((title) => tidy(convoToken(title)));
   return titles.find(Boolean) || siteOf(span) || appNameOf(span);
 }
 
-function siteOf({ surface_type, surface_identity }: Span): string {
+function siteOf({ surface_type, surface_identity }: NamedWindow): string {
   return surface_type === 'web' && URL.canParse(surface_identity) ? new URL(surface_identity).hostname : '';
 }
 
