@@ -74,19 +74,7 @@ export function visitsBetween(
  * thus counts where the timeline, its export and the mail count it.
  */
 export function visitsOfDay({ localDate, rows, visits, watermarkMs }: DayInputs) {
-  // What the person added themselves lies over other rows, and no visit belongs to it.
-  const extents = rows
-    .filter(({ source }) => source !== 'user')
-    .map((row) => ({ ...rowExtent(row), localDate: row.local_date }))
-    .filter(({ start }) => !Number.isNaN(start))
-    .sort((a, b) => a.start - b.start);
-  let index = 0;
-  // Visits come by their start, so the row of one is mostly that of the one before, or the next.
-  const dayOfRow = (visit: Span) => {
-    while (index > 0 && extents[index].start >= visit.last_active_at) index--;
-    while (index + 1 < extents.length && extents[index + 1].start < visit.last_active_at) index++;
-    return index < extents.length && holdsVisit(extents[index], visit) ? extents[index].localDate : undefined;
-  };
+  const dayOfRow = rowDays(rows);
   const isWaiting = (visit: Span) =>
     visit.local_date === localDate && visit.first_opened_at > (watermarkMs ?? 0);
 
@@ -101,4 +89,23 @@ export function visitsOfDay({ localDate, rows, visits, watermarkMs }: DayInputs)
   const ownRows = rows.filter((row) => row.local_date === localDate);
   const activeSeconds = sumOf(ownRows, activeSecondsOf) + sumOf(waiting, (visit) => visit.active_seconds);
   return { activeSeconds, spans, waiting };
+}
+
+/**
+ * Tells the day of the row that a visit is part of, if there is one. Visits are asked for by their start: the row of one
+ * is then mostly that of the one before, or the next.
+ */
+export function rowDays(rows: readonly DayRow[]) {
+  // What the person added themselves lies over other rows, and no visit belongs to it.
+  const extents = rows
+    .filter(({ source }) => source !== 'user')
+    .map((row) => ({ ...rowExtent(row), localDate: row.local_date }))
+    .filter(({ start }) => !Number.isNaN(start))
+    .sort((a, b) => a.start - b.start);
+  let index = 0;
+  return (visit: Pick<Span, 'last_active_at'>): string | null | undefined => {
+    while (index > 0 && extents[index].start >= visit.last_active_at) index--;
+    while (index + 1 < extents.length && extents[index + 1].start < visit.last_active_at) index++;
+    return index < extents.length && holdsVisit(extents[index], visit) ? extents[index].localDate : undefined;
+  };
 }

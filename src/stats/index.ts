@@ -15,7 +15,7 @@ export {
   type RunBlock,
   toDayRun,
 } from './collapseToRuns.ts';
-export { dayAsItStands, type RecordedNow, windowAround } from './dayVisits.ts';
+export { dayAsItStands, type RecordedNow, rowDays, windowAround } from './dayVisits.ts';
 export { type DoneEntry, latestTimeOf, toDoneDayEntry, toDoneEntry, withTellable } from './doneDay.ts';
 export { commitUrlOf, type EvidenceItem, placeLinkOf } from './entryLinks.ts';
 export { InfJsonlLogger, inferenceRecordsOf } from './infJsonlLogger.ts';

@@ -75,7 +75,7 @@ function writePushes(path: string, times: number[]): void {
   const add = db.prepare(
     "INSERT INTO work_outcomes VALUES ('ada', 'push', ?, 'github/a/b', 'main', ?, '[]', ?)",
   );
-  for (const time of times) add.run(DAY, String(time), time);
+  for (const time of times) add.run(new Date(time).toISOString().slice(0, 10), String(time), time);
   db.close();
 }
 
@@ -103,6 +103,25 @@ it('writes the last seven final days once, of this person alone, and asks nothin
   await desk.newRunner().run('ada');
   expect(desk.asked).toEqual([]);
   expect(JSON.stringify(desk.logged)).not.toContain('midnight');
+});
+
+it('lists what was done after midnight on the day of the row that it is part of', async () => {
+  const [today, dayAfter] = ['2026-03-11', '2026-03-12'];
+  const night = aSpan('night', 'Claude', '00:10', '00:30', { local_date: today });
+  const desk = await aDesk([
+    [night, typed(night, '00:12', 'after midnight')],
+    aLine('next morning', '08', 'Slack', { local_date: today }),
+  ]);
+  desk.add(aRow('Release', '23:00', 100, { session_id: 'night' }));
+  desk.pushTimes = [at('00:20', today)];
+  desk.answer = (input) => citing(wordsOf(input), 'L1', 'P1');
+  await desk.newRunner().run('ada');
+  expect([desk.titles(), desk.titles(today)]).toEqual([['after midnight'], []]);
+  expect(desk.asked[0]).toContain('[P1] 00:20');
+  desk.state.nowMs = at('09:00', dayAfter);
+  desk.taskEventStore.raiseWatermark('ada', desk.state.nowMs);
+  await desk.newRunner().run('ada');
+  expect([desk.titles(), desk.titles(today)]).toEqual([['after midnight'], ['next morning']]);
 });
 
 it('sends no line that was excluded or switched off since it was typed, not even in the middle of a pass', async () => {

@@ -4,10 +4,12 @@ import {
   dayKeysBetween,
   messageOf,
   ONE_DAY_MS,
+  rowEndMs,
   type Settings,
   shiftDateKey,
 } from '@workmosaic/shared';
-import type { Span, SpanStore, TaskEventStore } from '../../stats/index.ts';
+import type { TaskEventRow } from '../../bridge/storeRows.ts';
+import { rowDays, type Span, type SpanStore, type TaskEventStore } from '../../stats/index.ts';
 import type { MayLeave } from '../../taskInference/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { DayPass, type DayPassDeps } from './dayPass.ts';
@@ -87,15 +89,23 @@ export class DoneRunner {
     const [tz, readsGit] = [resolveTimezone(settings), settings.read_git_history === true];
     const selfNames = this.#deps.selfNames();
     const { version } = mayLeave;
-    const { days, spans } = this.#finalDays(userId);
+    const { days, spans: visits } = this.#finalDays(userId);
     if (days.length === 0) return;
+    const timeline = await this.#timelineOf(userId, days);
+    if (!timeline) return this.#deps.retryLater();
+    // Work that goes on after midnight belongs to the day of its row, and so does what got done by it.
+    const dayOf = rowDays(timeline);
+    const spans = visits.map((span) => ({ ...span, local_date: dayOf(span) ?? span.local_date }));
 
     const typedRows = await readTypedRows(this.#deps.deltasPath, { userId, days }, spans);
+    const lastDay = days[days.length - 1];
+    const endDay = dayKeyInZone(Math.max(0, ...timeline.map((row) => rowEndMs(row) ?? 0)), tz);
+    const goesOn = endDay > lastDay;
     const lacksPushes =
-      readsGit && (await this.#deps.capturePushes(days[days.length - 1], days[0])) === false;
+      readsGit && (await this.#deps.capturePushes(goesOn ? endDay : lastDay, days[0])) === false;
     this.#waitsForPushes = lacksPushes ? this.#waitsForPushes + 1 : 0;
     if (lacksPushes && this.#waitsForPushes <= MOST_WAITS_FOR_PUSHES) return this.#deps.retryLater();
-    const pushRows = readsGit ? readPushRows(this.#deps.outcomesPath, { userId, days }) : undefined;
+    const pushRows = readsGit ? readPushRows(this.#deps.outcomesPath, { userId, days }, dayOf) : undefined;
     const sessions = spanStore.readAttributions();
     const quoting = mayLeave.quotingSessions(spans, sessions);
     for (const day of days) {
@@ -103,11 +113,9 @@ export class DoneRunner {
       if (currentUserId() !== userId) return;
       // The person has excluded or switched off something, so the texts read above may no longer be sent.
       if (mayLeave.version !== version) break;
-      const { data: timeline, error } = store.selectLocalDateRange({ userId, fromDate: day, toDate: day });
-      if (error) continue;
       const ownSpans = spans.filter((span) => span.local_date === day);
       const blocks = timeline
-        .filter(({ settled }) => settled !== 0)
+        .filter(({ local_date, settled }) => local_date === day && settled !== 0)
         .map((block) => (quoting.has(block.session_id) ? { ...block, evidence: null } : block));
       const isComplete = await this.#dayPass.run(userId, {
         day,
@@ -125,6 +133,18 @@ export class DoneRunner {
       if (store.getDayDone({ userId, localDate: day })?.ready) this.#completed.add(`${userId}\0${day}`);
     }
     if (this.#openDays(userId).some((day) => days.includes(day))) this.#deps.retryLater();
+  }
+
+  /** The rows of some days and of those before them, the last of which may go on after midnight. */
+  async #timelineOf(userId: string, days: readonly string[]): Promise<TaskEventRow[] | null> {
+    const rows: TaskEventRow[] = [];
+    for (const day of new Set(days.flatMap((day) => [shiftDateKey(day, -1), day]))) {
+      await setImmediate();
+      const { data, error } = this.#deps.store.selectLocalDateRange({ userId, fromDate: day, toDate: day });
+      if (error) return null;
+      rows.push(...data);
+    }
+    return rows;
   }
 
   /** The last days, without today, whose lists are not known to be complete. Oldest first. */

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { setImmediate } from 'node:timers/promises';
 import { groupBy, ONE_DAY_MS } from '@workmosaic/shared';
-import type { Span } from '../../stats/index.ts';
+import type { rowDays, Span } from '../../stats/index.ts';
 import { sqliteEngine } from '../../storage/index.ts';
 import type { DeltaRow } from '../../taskInference/index.ts';
 import { tailEventBatches } from '../../utils/jsonlTail.ts';
@@ -48,8 +48,15 @@ export async function readTypedRows(
   return groupBy(dated, (row) => row.local_date);
 }
 
-/** Opens the file for reading only: `outcomes` owns it. */
-export function readPushRows(outcomesPath: string, { userId, days }: DaysOfUser): Map<string, PushRow[]> {
+/**
+ * The pushes by the day of the row during which they were made, or else by their own. Opens the file for reading only:
+ * `outcomes` owns it.
+ */
+export function readPushRows(
+  outcomesPath: string,
+  { userId, days }: DaysOfUser,
+  dayOf: ReturnType<typeof rowDays>,
+): Map<string, PushRow[]> {
   const Database = sqliteEngine();
   if (!Database || !existsSync(outcomesPath)) return new Map();
   const db = new Database(outcomesPath, { readonly: true });
@@ -57,7 +64,14 @@ export function readPushRows(outcomesPath: string, { userId, days }: DaysOfUser)
     const ofDay = db.prepare<[string, string], PushRow>(`
       SELECT repo, ref, head, commits, pushed_at FROM work_outcomes
       WHERE user_id = ? AND type = 'push' AND local_date = ? ORDER BY pushed_at`);
-    return new Map(days.map((day) => [day, ofDay.all(userId, day)]));
+    const dated = [...new Set(days.flatMap(daysAround))].flatMap((ownDay) =>
+      ofDay
+        .all(userId, ownDay)
+        .map((push) => ({ push, day: dayOf({ last_active_at: push.pushed_at }) ?? ownDay })),
+    );
+    return new Map(
+      days.map((day) => [day, dated.filter((each) => each.day === day).map(({ push }) => push)]),
+    );
   } finally {
     db.close();
   }
