@@ -48,6 +48,7 @@ describe('the list of pages and windows', () => {
   const web = (url: string, title: string | null, active_seconds: number, more: Partial<Span> = {}) =>
     aVisit('w', 0, {
       surface_type: 'web',
+      app: 'Arc',
       surface_identity: url,
       surface_title: title,
       active_seconds,
@@ -58,7 +59,7 @@ describe('the list of pages and windows', () => {
     const picked = [
       web('https://example.com/a', 'A', 30),
       web('https://example.com/a', 'B', 20),
-      web('https://example.com/a', 'A', 0.5),
+      web('https://example.com/a', 'A', 0.5, { app: 'Safari' }),
       aVisit('x', 0, { app: 'Foo', surface_title: 'Bar baz', active_seconds: 9 }),
       aVisit('y', 0, { app: 'Foo Bar', surface_title: 'baz', active_seconds: 8 }),
       aVisit('z', 0, { app: '', surface_title: 'Window', convo_title: 'Ann', active_seconds: 7 }),
@@ -67,7 +68,7 @@ describe('the list of pages and windows', () => {
     const list = buildActivity(picked);
     expect(list.slice(0, 5)).toEqual([
       { url: 'https://example.com/a', title: 'A', seconds: 31 },
-      { url: 'https://example.com/a', title: 'B', seconds: 20 },
+      { url: 'https://example.com/a', browser: 'Arc', title: 'B', seconds: 20 },
       { app: 'Foo', title: 'Bar baz', seconds: 9 },
       { app: 'Foo Bar', title: 'baz', seconds: 8 },
       { app: 'Code', title: 'Ann', seconds: 7 },

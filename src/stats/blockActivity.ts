@@ -53,8 +53,10 @@ export function buildActivity(picked: readonly Span[]): ActivityItem[] {
     // Neither a name nor a title holds the separator, and a page is never an application.
     const key = [item.url === undefined ? 'app' : 'web', item.url ?? item.app, item.title].join('\u0001');
     const known = items.get(key);
-    if (known) known.seconds += item.seconds;
-    else items.set(key, item);
+    if (known) {
+      known.seconds += item.seconds;
+      if (known.browser !== item.browser) delete known.browser;
+    } else items.set(key, item);
   }
   return [...items.values()].sort((a, b) => b.seconds - a.seconds);
 }
@@ -63,7 +65,9 @@ function toActivityItem(span: Span): ActivityItem {
   const title = cutText(span.convo_title || span.surface_title || '', TITLE_CAP);
   const seconds = Math.round(span.active_seconds ?? 0);
   const identity = span.surface_identity ?? '';
-  if (span.surface_type === 'web') return { url: identity.slice(0, URL_CAP), title, seconds };
+  if (span.surface_type === 'web') {
+    return { url: identity.slice(0, URL_CAP), ...(span.app && { browser: span.app }), title, seconds };
+  }
   const app = span.app || identity.replace(/^app:/, '').split('#', 1)[0];
   return { app, title, seconds };
 }

@@ -46,7 +46,7 @@ const row = {
   surfaces: ['app:Slack', 'shop.example.com', 'app:Claude'],
   activity: [
     { app: 'Slack', title: 'party', seconds: 3 },
-    { url: 'https://shop.example.com/7', title: 'Basket', seconds: 2 },
+    { url: 'https://shop.example.com/7', browser: 'Google Chrome', title: 'Basket', seconds: 2 },
     { app: 'Claude', title: 'Pricing', seconds: 1 },
   ],
 } as TaskEventRow;
@@ -56,17 +56,16 @@ it.each<[string, Partial<Settings>, string[] | undefined]>([
   ['no title that was read in a text', { read_app_text_content: false }, ['party', 'Basket', '']],
   ['no excluded application', { tracking_excluded_apps: ['slack'] }, ['Basket', 'Pricing']],
   ['no excluded site', { tracking_excluded_sites: ['example.com'] }, ['party', 'Pricing']],
+  ['no page of an excluded browser', { tracking_excluded_apps: ['Chrome'] }, ['party', 'Pricing']],
   [
     'nothing where all is excluded',
     { tracking_excluded_apps: ['Slack', 'Claude'], tracking_excluded_sites: ['shop.example.com'] },
     undefined,
   ],
 ])('lets of a stretch of the timeline leave %s', (_, change, titles) => {
-  expect(
-    rulesOf(change)
-      .timelineRow(row)
-      ?.activity?.map(({ title }) => title),
-  ).toEqual(titles);
+  const leaving = rulesOf(change).timelineRow(row);
+  expect(leaving?.activity?.map(({ title }) => title)).toEqual(titles);
+  expect(leaving?.surfaces?.length).toBe(titles?.length);
 });
 
 it.each<[string, Partial<Settings>, string[] | undefined]>([
@@ -74,11 +73,15 @@ it.each<[string, Partial<Settings>, string[] | undefined]>([
   ['a push', { read_git_history: false }, ['line', 'click']],
   ['a typed line', { read_app_text_content: false }, ['push', 'click']],
   ['a click on an excluded page', { tracking_excluded_sites: ['shop.example.com'] }, ['line', 'push']],
+  ['a click in an excluded browser', { tracking_excluded_apps: ['Chrome'] }, ['line', 'push']],
 ])('tells of an entry as long as something of it may leave: %s', (_, change, kinds) => {
   const evidence = [
     { kind: 'line', surface_type: 'app' as const, surface_identity: 'app:Slack' },
     { kind: 'push' },
-    { kind: 'click', surface_type: 'web' as const, surface_identity: 'https://shop.example.com/7' },
+    {
+      ...{ kind: 'click', surface_type: 'web' as const, app: 'Google Chrome' },
+      surface_identity: 'https://shop.example.com/7',
+    },
   ];
   const rules = rulesOf(change);
   expect(rules.doneEntry({ evidence })?.evidence.map(({ kind }) => kind)).toEqual(kinds);

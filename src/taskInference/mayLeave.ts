@@ -1,4 +1,4 @@
-import type { Settings } from '@workmosaic/shared';
+import { type Settings, storedSurfaceKey, textOf } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
 import { appForCallKey } from '../sensing/index.ts';
 import { type EvidenceItem, withTellable } from '../stats/index.ts';
@@ -27,6 +27,9 @@ type Reading = (typeof READINGS)[number];
 
 /** The sites of video calls that are held in a browser, by the first part of the call's key. */
 const CALL_SITES: Readonly<Record<string, string>> = { meet: 'meet.google.com', zoom: 'zoom.us' };
+
+const sitesOf = (activity: readonly ActivityItem[] | null) =>
+  new Set(activity?.flatMap(({ url }) => (url ? [storedSurfaceKey(url)] : [])));
 
 /** Applications whose windows don't name their conversations: a title that one of them has was read in its text. */
 const namesOnlyItself = (app: string) => isLlmChatApp(app) || /^whatsapp\.root$/i.test(app);
@@ -121,16 +124,21 @@ export class MayLeave {
 
   /** A row that has left before: its time stays with whoever got it, and so does all but its excluded places. */
   sharedRow(row: TaskEventRow): TaskEventRow {
-    const surfaces = row.surfaces?.filter((surface) => !this.isExcludedSurface(surface)) ?? null;
-    const isLeaving = ({ app, url }: ActivityItem) =>
-      !this.isExcludedSurface(app === undefined ? (url ?? '') : `app:${app}`);
-    return { ...row, surfaces, activity: row.activity?.filter(isLeaving) ?? null };
+    const settings = this.#settings();
+    const activity =
+      row.activity?.filter(({ app, url, browser }) =>
+        app === undefined ? !isExcludedPage(settings, url, browser) : !isExcludedApp(settings, app),
+      ) ?? null;
+    // A row names the sites of its pages, and not the browsers in which they were open.
+    const [visited, leaving] = [sitesOf(row.activity), sitesOf(activity)];
+    const isLeaving = (surface: string) =>
+      !this.isExcludedSurface(surface) && (leaving.has(surface) || !visited.has(surface));
+    return { ...row, surfaces: row.surfaces?.filter(isLeaving) ?? null, activity };
   }
 
   /** An entry that has left before, without its excluded places. */
   sharedEntry<Entry extends { evidence: EvidenceItem[] }>(entry: Entry): Entry {
-    const isLeaving = ({ surface_identity = '' }: EvidenceItem) => !this.isExcludedSurface(surface_identity);
-    return { ...entry, evidence: entry.evidence.filter(isLeaving) };
+    return { ...entry, evidence: entry.evidence.filter((item) => !this.#isExcludedEvidence(item)) };
   }
 
   #isWhole(visit: RecordedVisit): boolean {
@@ -144,10 +152,15 @@ export class MayLeave {
     return this.#isOn(this.#readingOf(visit)) && !quotesExcluded;
   }
 
-  #evidence({ kind, surface_type, surface_identity = '' }: EvidenceItem): boolean {
+  #evidence(item: EvidenceItem): boolean {
+    const { kind, surface_type } = item;
     if (kind === 'push') return this.#settings().read_git_history === true;
-    if (this.isExcludedSurface(surface_identity)) return false;
+    if (this.#isExcludedEvidence(item)) return false;
     return surface_type !== 'app' || kind === 'meeting' || this.#isOn('read_app_text_content');
+  }
+
+  #isExcludedEvidence({ surface_identity = '', app }: EvidenceItem): boolean {
+    return this.isExcludedSurface(surface_identity) || isExcludedApp(this.#settings(), textOf(app));
   }
 
   #isExcluded({ surface_type, surface_identity, app }: RecordedVisit): boolean {
