@@ -62,6 +62,26 @@ it.each([
     `ASIA${'A1'.repeat(8)} SG.${body(22)}.${body(43)} whsec_${body(32)} GOCSPX-${body(28)} shpat_${'a1'.repeat(16)}`,
     `${X} ${X} ${X} ${X} shpat_${X}`,
   ],
+  [
+    'names in other languages, and shorter ones',
+    'Mot de passe : soleil2, contraseña: sol, SMTP_PASS=sun smtp_pass: sun1 wachtwoord=zon',
+    `${X} ${X} ${X} ${X} ${X}`,
+  ],
+  [
+    'passwords in commands, files and chats',
+    'dump --password hunter2 <password>sunshine</password> and the password is hunter2 {\\"password\\":\\"hunter2\\"}',
+    `dump --password ${X} <password>${X}</password> and the password is ${X} {\\"${X}}`,
+  ],
+  [
+    'what a copied request carries',
+    `-H 'Authorization: Token ${body(24)}' -H 'Cookie: id=${body(24)}; theme=dark' //a.example/b?sig=${body(22)}%3D&c`,
+    `-H 'Authorization: ${X}' -H 'Cookie: ${X}' //a.example/b?sig=${X}&c`,
+  ],
+  [
+    'keys with the signs of addresses',
+    `ya29.${body(30)}-${body(9)} sb_secret_${body(15)}-${body(15)} 110201543:AA${body(33)} abc8Q~${body(34)} hvs.${body(24)} dapi${'a1'.repeat(16)}`,
+    Array(6).fill(X).join(' '),
+  ],
   ['a key in the path of an address', `//a.example/services/T02/${body(24)}/x`, `//a.${X}`],
   ['long runs', `${'a1'.repeat(16)} ${body(40)}== ${'a1'.repeat(20)}`, `${X} ${X} ${X}`],
 ])('redacts %s', (_case, text, scrubbed) => {
@@ -80,6 +100,8 @@ it.each([
   '/Users/ada/code/acme/webapp/packages/shared/src/inference/collapseToBlocks --config=/home/ada/projects/webapp/config/production',
   `Merge commit '${'a1'.repeat(20)}' https://code.example/acme/web/commit/${'a1'.repeat(20)}`,
   'task-proj-plan, sk-proj-plan-for-the-next-quarter, hf_hub_download, sk_live_mode',
+  'The password is case-sensitive; use the --password flag, or DOORS_ONLY_PASS_ON = 2. Cookie: ask first',
+  'webapp-v20.20.2-macOS-arm64.x86_64-RC1.tar.gz, session 550e8400-e29b-41d4-a716-446655440000, a1b2c3d4-e5f6-4a1b-8c2d-a1b2c3d4e5f6',
   'ada@example.com http://host:8080/a@b http://host:8080?to=a@b ssh://git@host:22/a {"a":"http://b:80","c":"d@e"}',
 ])('leaves ordinary text alone: %s', (text) => {
   expect(scrub(text)).toBe(text);

@@ -27,7 +27,7 @@ const judging =
 const QUOTED = String.raw`"(?:\\.|[^"\\\r\n])+"|'(?:\\.|[^'\\\r\n])+'|“[^“”\r\n]+”`;
 
 const UPPER_CASE_SECRETS =
-  'KEY(?!BOARD|WORD)|SECRET|TOKEN|PASSWORD|PASSWD|PWD|CREDENTIAL|AUTH(?!ORS?(?![A-Z]))';
+  'KEY(?!BOARD|WORD)|SECRET|TOKEN|PASSWORD|PASSWD|PWD|_(?:PASS|PW)(?![A-Z_])|CREDENTIAL|AUTH(?!ORS?(?![A-Z]))';
 const SECRET_PREFIXES = 'SECRET|TOKEN|PASSWORD|PASSWD|PWD|CREDENTIAL';
 /** Settings that count or measure secrets, such as MAX_TOKENS. */
 const MEASURE = /(?:^|_)(?:TOKENS|MAX|MIN|LENGTH|LIMIT|COUNT|SIZE|TTL|TIMEOUT|EXPIRY|EXPIRES|ROUNDS)(?:_|$)/;
@@ -36,10 +36,11 @@ const NUMBER = /^["']?\d{1,9}\D?$/;
 const FOLDER_NAME = /^(?:OLD)?PWD$/i;
 const PATH_START = /^["']?(?:~|[a-z]:)?[/\\]/i;
 
-const PASSWORDS = 'password|passwd|passphrase|passwort|kennwort|pwd';
+const PASSWORDS =
+  'password|passwd|passphrase|pwd|passwort|kennwort|mot de passe|contraseña|senha|wachtwoord|lösenord|hasło|пароль';
 const SECRET_KEYS = 'secret|token|api[_-]?key|access[_-]?token|client[_-]?secret';
 /** These name functions and types in program text as often, and begin sentences. */
-const OTHER_KEYS = '(?:account|api|private|secret)[ _-]?key|access[_-]?key';
+const OTHER_KEYS = '(?:account|api|private|secret)[ _-]?key|access[_-]?key|[_-](?:pass|auth)';
 const CLEAR_NAME = new RegExp(`(?:${PASSWORDS})$|(?:^|-)(?:${SECRET_KEYS})$`, 'i');
 
 const AUTHORIZATION = String.raw`\bAuthorization["']?\s*[=:]\s*["']?`;
@@ -83,6 +84,9 @@ function isPath(run: string): boolean {
   return run.includes('/') && small > all * 0.7 && !run.split('/').some(isJumbled);
 }
 
+/** Random letters and digits, for longer than the parts of ids and versions are. */
+const isKeyPart = (part: string) => part.length > 12 && !/^[\da-f]+$/i.test(part) && isJumbled(part);
+
 /** Long runs of letters and digits, but for the ids of commits and the paths of files. */
 const replacingRuns =
   (run: string): Redaction =>
@@ -105,9 +109,12 @@ const REDACTIONS: readonly Redaction[] = [
   replacing(/\bGOCSPX-[\w-]{20,}/g),
   replacing(/\bSG\.[\w-]{16,}\.[\w-]{16,}/g),
   replacing(/\bwhsec_[0-9A-Za-z+/]{16,}=*/g),
+  replacing(/(?<![\w.~-])[\w.~-]{3}\dQ~[\w.~-]{31,34}/g),
+  replacing(/\b\d{8,10}:AA[\w-]{33}(?![\w-])/g),
+  replacing(/(?<=[?&]sig=)[\w%+/-]{20,}/g),
   replacing(/\bxox[abprs]-[0-9A-Za-z-]{10,}\b/g),
   replacing(/\bgh[oprsu]_[0-9A-Za-z]{30,}\b/g),
-  replacing(/\b(?:github_pat_\w{20,}|(?:hf|npm|[rs]k_live|[rs]k_test)_[0-9A-Za-z]{16,})/g),
+  replacing(/\b(?:github_pat_\w{20,}|hvs\.[\w-]{20,}|(?:hf|npm|[rs]k_live|[rs]k_test)_[0-9A-Za-z]{16,})/g),
   replacing(/\bglpat-[\w-]{16,}(?:\.[\w-]+)*/g),
   // Hyphenated words can begin so too. A key has digits among its letters, or a stretch longer than a word.
   replacing(
@@ -129,7 +136,11 @@ const REDACTIONS: readonly Redaction[] = [
     new RegExp(String.raw`(?<before>${AUTHORIZATION})?\bBearer\s+(?<value>[\w.~+/-]+=*)`, 'gi'),
     () => true,
   ),
-  judging(new RegExp(String.raw`(?<before>${AUTHORIZATION})Basic\s+(?<value>[\w+/-]+=*)`, 'gi'), () => false),
+  judging(
+    new RegExp(String.raw`(?<before>${AUTHORIZATION})[a-z-]+\s+(?<value>[\w.~+/-]+=*)`, 'gi'),
+    () => false,
+  ),
+  judging(/(?<before>\bCookie:\s*)(?<value>[^\s=:;"']+=[^\r\n"']+)/gi, () => false),
   // Upper-case settings such as DB_PASSWORD=… and TOKEN_PROD=…, name included.
   judging(
     new RegExp(
@@ -142,12 +153,25 @@ const REDACTIONS: readonly Redaction[] = [
   // type.
   judging(
     new RegExp(
-      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])["'”\x60]?(?:\s*:\s*str(?:ing)?(?=\s*=))?\s*(?:[=:]={1,2}|=>|[=:])\s*(?<value>${QUOTED}|["']?[^\s"']+["']?)`,
+      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])\\?["'”\x60]?(?:\s*:\s*str(?:ing)?(?=\s*=))?\s*(?:[=:]={1,2}|=>|[=:])\s*(?<value>${QUOTED}|\\?["']?[^\s"']+["']?)`,
       'gi',
     ),
     ({ name = '' }) => CLEAR_NAME.test(name),
   ),
-  replacingRuns('(?<![0-9A-Za-z])[0-9a-fA-F]{32,}(?![0-9A-Za-z])'),
+  // "--password …" in a command, <password>…</password>, and "the password is …" in a chat.
+  judging(
+    new RegExp(
+      String.raw`(?<before>(?<![\w-])--[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS})\s+(?!-)|<(?:${PASSWORDS}|${SECRET_KEYS})>|(?<![\w-])(?:${PASSWORDS})\s+(?:is|ist|lautet|est|es)(?:\s*:)?\s+)(?<value>${QUOTED}|[^\s"'<]+)`,
+      'gi',
+    ),
+    ({ before = '' }) => before.startsWith('<'),
+  ),
+  // Keys that are written with the signs of addresses.
+  (text, mark) =>
+    text.replace(/(?<![\w.~-])[\w.~-]{34,}/g, (run) =>
+      run.split(/[^A-Za-z0-9]/).some(isKeyPart) && /[_.~-]/.test(run) ? mark(run) : run,
+    ),
+  replacingRuns('(?<![0-9A-Za-z])(?:SK|dapi)?[0-9a-fA-F]{32,}(?![0-9A-Za-z])'),
   replacingRuns('(?<![A-Za-z0-9+/])[A-Za-z0-9+/]{40,}={0,2}(?![A-Za-z0-9+/=])'),
 ];
 
