@@ -49,6 +49,8 @@ it('takes what a person reports to the backend, or into a file', async () => {
   const help = { topic: 'Other', subject: 'Invoice', message: 'Where is it?' };
   expect(await ask('support:sendHelpMessage', help)).toEqual({ success: true });
   expect(await kept('mails')).toMatchObject([{ subject: 'Other: Invoice' }]);
+  vi.spyOn(globalThis, 'fetch').mockResolvedValueOnce(Response.json({ message: 'Maintenance' }));
+  expect(await ask('support:sendHelpMessage', help)).toEqual({ error: 'send_failed' });
 
   // A port on which nobody listens.
   process.env.SUPABASE_URL = 'http://127.0.0.1:1';

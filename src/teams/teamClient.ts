@@ -9,7 +9,7 @@ import type {
   TeamReport,
 } from '../bridge/channels/teams.ts';
 import { appConfig } from '../utils/appConfig.ts';
-import { callEdgeFunction, type TokenHolder } from '../utils/callEdgeFunction.ts';
+import { callEdgeFunction, isEmptyAnswer, type TokenHolder } from '../utils/callEdgeFunction.ts';
 import { type MyTeams, readMyTeams } from './myTeams.ts';
 
 export const SIGNED_OUT = 'no_valid_token';
@@ -56,7 +56,7 @@ export const teamLogoUrl = (path: string | null | undefined): string | null =>
 function isFromBackend<Data>(data: Data, expectedField?: keyof Data): boolean {
   if (typeof data !== 'object' || data === null) return !expectedField;
   if (expectedField) return (data[expectedField] ?? null) !== null;
-  return Object.keys(data).length > 0 && !('message' in data) && !('error' in data);
+  return !isEmptyAnswer(data) && !('error' in data);
 }
 
 /** Everything that teams ask of the backend. It keeps no state, retries nothing and never throws. */

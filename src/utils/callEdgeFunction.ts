@@ -32,9 +32,12 @@ export function isAccountSwitch(error: unknown): boolean {
   return (error as EdgeCallError | null)?.code === 'account_switch';
 }
 
-/** Whether an answer is empty. A function that reports its work and answers this has done nothing. */
+/**
+ * Whether an answer is empty, or a bare message as of a proxy under maintenance. A function that reports its work and
+ * answers this has done nothing.
+ */
 export function isEmptyAnswer(answer: unknown): boolean {
-  return !isRecord(answer) || Object.keys(answer).length === 0;
+  return !isRecord(answer) || Object.keys(answer).every((key) => key === 'message');
 }
 
 function parseAnswer(text: string): unknown {
