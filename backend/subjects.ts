@@ -63,7 +63,7 @@ const KINDS: readonly { name: string; places: RegExp }[] = [
   { name: 'Watching YouTube', places: /^youtube\.com$/i },
 ];
 
-/** Kinds of work in which a conversation may be a task of its own, if its text shows that it was more than a glance. */
+/** Kinds of work in which a conversation may be a task of its own, if its text was read. */
 const CHATS = /messages$/i;
 const CONVERSATION_KIND = / \((dm|group dm|private)\)$/i;
 const NOTE_VAULT = / - [^-]+ - Obsidian v?[\d.]+$/;

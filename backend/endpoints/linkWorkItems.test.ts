@@ -18,7 +18,7 @@ it.each([
   ["an issue's address", [{ url: 'https://host.example/acme/webapp/issues/398' }], 'tokens'],
   ['nothing by a longer key', [{ title: 'BIL-142' }], null],
   ['nothing by one word', [{ title: 'The webapp channel' }], null],
-  ['nothing by a glance', [{ title: 'BIL-14', seconds: 20 }, { title: 'Inbox' }], null],
+  ['nothing by a short look', [{ title: 'BIL-14', seconds: 20 }, { title: 'Inbox' }], null],
 ])('links %s', (_case, visits, ref) => {
   const activity = visits.map((visit) => ({ url: '', title: '', seconds: 600, ...visit }));
   expect(

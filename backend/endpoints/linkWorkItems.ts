@@ -15,7 +15,7 @@ type Item = z.infer<typeof Item>;
 const MIN_SHARED_WORDS = 2;
 /** An item's key in a title or an address counts as much as this many words in common. */
 const KEY_WEIGHT = 20;
-/** The share of the session's time that must fit the item, so that a glance at a ticket isn't enough. */
+/** The share of the session's time that must fit the item, so that a short look at a ticket isn't enough. */
 const MIN_SHARE = 0.25;
 const EMPTY_WORDS = new Set(
   'and are but each for from how its not should that the this what when why with'.split(' '),

@@ -9,7 +9,7 @@ import type { Clock } from '../utils/timers.ts';
 import type { ClassifierAccount } from './askBackend.ts';
 import { type RuleSettings, TextClassifier, textsOf } from './textClassifier.ts';
 
-/** A window that is still loading tells little, and a glance needs no request. */
+/** A window that is still loading tells little, and one that is left at once needs no request. */
 const NEW_APP_DELAY_MS = 5000;
 const REQUEST_SPACING_MS = 3000;
 const SPACING_MARGIN_MS = 100;

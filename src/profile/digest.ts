@@ -43,7 +43,7 @@ export function buildDigest(rows: readonly ThreadRow[], { minSec = THREAD_MIN_SE
   return withIds('t', digested);
 }
 
-/** The text that is searched for names. Not the description, which lists every page that was only glanced at. */
+/** The text that is searched for names. Not the description, which lists even pages that were open for a moment. */
 export const textOfThread = ({ key, labels }: DigestThread): string => [key, ...labels].join(' ');
 
 export const hoursOf = (seconds: number): number => Math.round(seconds / 360) / 10;

@@ -35,7 +35,7 @@ export class OpenVisit {
     this.writeOnce();
   }
 
-  /** Drops the visit: it was only a glance, or its person has signed out. */
+  /** Drops the visit: it was too short to be kept, or its person has signed out. */
   forget({ span_id }: Pick<Span, 'span_id'>): void {
     if (this.open?.span_id !== span_id) return;
     this.open = null;

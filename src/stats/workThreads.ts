@@ -53,7 +53,7 @@ export interface ThreadsResult {
   threads: WorkThread[];
   /** Every thread that isn't listed. */
   folded: WorkThread[];
-  /** Time of blocks that name no artifact. */
+  /** Time of blocks that name no artifact, however long each is. */
   glanceSec: number;
 }
 

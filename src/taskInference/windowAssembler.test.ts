@@ -57,7 +57,7 @@ it('takes no work for the present one that ended before a pause', async () => {
   expect(desk.hub.getLiveBlock()).toBeNull();
 });
 
-it('tells what the person is on while nothing has named it, also over a glance elsewhere', async () => {
+it('tells what the person is on while nothing has named it, also over a minute elsewhere', async () => {
   await open();
   const current = () => desk.hub.getAssembler()!.getUnnamedVisit();
   desk.focus('EXCEL', 'Budget');

@@ -1,8 +1,8 @@
 import type { FocusChange } from '../../sensing/index.ts';
 import { type MainState, pushToMainWindow } from '../mainState.ts';
 
-/** Shorter looks at an application are no focus session. */
-const LONGEST_GLANCE_MS = 30_000;
+/** The usage statistics count only longer stays in an application as focus sessions. */
+const FOCUS_SESSION_MIN_MS = 30_000;
 
 /** Nothing while it runs already, or before start-up has brought it. */
 export function startFocusSensorIfNeeded(state: MainState): void {
@@ -22,7 +22,7 @@ export function createFocusFanOut(state: MainState): (change: FocusChange) => vo
     previousFocusTime = now;
     const isInNoScanList = services.settingsManager?.isAppInNoScanList(appName) ?? false;
 
-    if (leftApp !== null && now - leftSince > LONGEST_GLANCE_MS) {
+    if (leftApp !== null && now - leftSince > FOCUS_SESSION_MIN_MS) {
       services.analyticsManager?.recordFocusSession(leftApp, leftSince, now, now - leftSince);
     }
     const focusTime = services.sessionManager?.handleFocusChange(appName, now);

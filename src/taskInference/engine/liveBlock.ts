@@ -29,7 +29,7 @@ export interface LiveBlock extends DerivedRow {
 export function getLiveBlock(engine: Engine): LiveBlock | null {
   const userId = tailUserId(engine);
   if (!takesInput(engine) || userId === null) return null;
-  const block = blocksOf(liveLabeledSpans(engine)).findLast(isNoGlance);
+  const block = blocksOf(liveLabeledSpans(engine)).findLast(isMoreThanMoment);
   if (!block || isOver(engine, block.end)) return null;
   const [row] = rowsOf(engine, [block], userId);
   if (engine.frozenBlockIds.has(row.id)) return null;
@@ -37,25 +37,27 @@ export function getLiveBlock(engine: Engine): LiveBlock | null {
   return { ...row, evidence, is_live: true };
 }
 
-/** A glance at something else doesn't replace the work in progress. */
-const isNoGlance = ({ active_seconds }: Pick<Span, 'active_seconds'>) =>
+/** A moment at something else doesn't replace the work in progress. */
+const isMoreThanMoment = ({ active_seconds }: Pick<Span, 'active_seconds'>) =>
   active_seconds >= MIN_CONTIGUOUS_WRITE_SEC;
 
 /**
- * What the person is on while nothing has named it yet: they are there still, or only glance elsewhere. Null as soon as
- * they are back at named work.
+ * What the person is on while nothing has named it yet: they are there still, or elsewhere only for a moment. Null as
+ * soon as they are back at named work.
  */
 export function getUnnamedVisit(engine: Engine): UnnamedVisit | null {
   if (!takesInput(engine) || tailUserId(engine) === null) return null;
   const open = getOpenVisit(engine);
   const isUnnamed = open !== null && open.session_id === null;
-  const named = blocksOf(liveLabeledSpans(engine)).findLast(isNoGlance);
+  const named = blocksOf(liveLabeledSpans(engine)).findLast(isMoreThanMoment);
   const visits = [...engine.unclusteredSpans, ...(isUnnamed ? [open] : [])].filter(
     ({ last_active_at }) => last_active_at >= (named?.end ?? 0),
   );
   const secondsAt = (surface: string) =>
     totalSeconds(visits.filter(({ surface_identity }) => surface_identity === surface));
-  const visit = visits.findLast((each) => isNoGlance({ active_seconds: secondsAt(each.surface_identity) }));
+  const visit = visits.findLast((each) =>
+    isMoreThanMoment({ active_seconds: secondsAt(each.surface_identity) }),
+  );
   if (!visit || engine.now() - visit.last_active_at >= BREAK_MS) return null;
   return {
     user_id: visit.user_id,
@@ -65,7 +67,7 @@ export function getUnnamedVisit(engine: Engine): UnnamedVisit | null {
   };
 }
 
-/** The visit that is going on, with the session that it continues if its surface is known. A glance is none. */
+/** The visit that is going on, once it is long enough to be kept, with the session that its known surface continues. */
 export function getOpenVisit(engine: Engine): Span | null {
   const span = engine.activeSpan;
   if (!span || span.user_id !== tailUserId(engine) || span.active_seconds < spanMinDurationSec(span))

@@ -48,10 +48,10 @@ function splitAtCallStart(engine: Engine, visit: WebVisit): WebVisit[] {
   const call = engine.callPresence?.current();
   if (!call || isCallHostSpan({ surface_identity: surfaceId }, call.key)) return [visit];
   const shareBefore = (call.startedAt - startedAt) / Math.max(1, endedAt - startedAt);
-  // A part that would be dropped as a glance stays with the other.
-  const isGlance = (share: number) => share * entry.input_active_seconds < SPAN_MIN_DURATION_WEB_SEC;
-  if (isGlance(shareBefore)) return [visit];
-  if (isGlance(1 - shareBefore)) return [{ ...visit, isBeforeCall: true }];
+  // A part that is too short to be kept stays with the other.
+  const isTooShort = (share: number) => share * entry.input_active_seconds < SPAN_MIN_DURATION_WEB_SEC;
+  if (isTooShort(shareBefore)) return [visit];
+  if (isTooShort(1 - shareBefore)) return [{ ...visit, isBeforeCall: true }];
   const shareOf = (share: number) => ({
     ...entry,
     input_active_seconds: entry.input_active_seconds * share,

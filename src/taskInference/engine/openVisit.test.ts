@@ -33,7 +33,7 @@ it('brings back what was open when the process was killed, up to the last half m
   ]);
 });
 
-it('brings back neither a glance nor the time after the person had left', async () => {
+it('brings back neither a visit of seconds nor the time after the person had left', async () => {
   const desk = await openDesk();
   desk.focus('Xcode');
   await desk.work(2);

@@ -99,7 +99,7 @@ function flushScrollBout(engine: Engine, host: string, bout: ScrollAccumulator):
 
 /**
  * Ends the bouts that nobody went on with, or all of them. What never became a bout goes to the backlog: held any
- * longer, a single glance at a feed would keep the whole day from settling.
+ * longer, a single short look at a feed would keep the whole day from settling.
  */
 export function drainScrollAccum(engine: Engine, { all = false }: { all?: boolean } = {}): void {
   for (const [host, bout] of [...engine.scrollAccum]) {

@@ -10,8 +10,8 @@ interface FoldedRow extends BlockSource {
 }
 
 const MIXED = 'Mixed';
-const SHORT_ROW_SEC = TASK_INFERENCE_CONFIG.GLANCE_SEC;
-const FOLD_GAP_MS = TASK_INFERENCE_CONFIG.TIMELINE_IDLE_BREAK_SEC * 1000;
+const { GLANCE_SEC, TIMELINE_IDLE_BREAK_SEC } = TASK_INFERENCE_CONFIG;
+const FOLD_GAP_MS = TIMELINE_IDLE_BREAK_SEC * 1000;
 
 /** The rows that a row stands for. */
 export const idsOf = (row: BlockSource): string[] =>
@@ -37,7 +37,7 @@ const pieceOf = (row: BlockSource): Piece => ({
   sec: activeSecondsOf(row),
 });
 
-/** The rows by start. Short inferred rows that follow each other become one row "Mixed". */
+/** The rows by start. Glances that follow each other become one row "Mixed". */
 export function foldSubFloorRows(rows: readonly (BlockSource | null | undefined)[]): BlockSource[] {
   const pieces = rows
     .filter((row): row is BlockSource => Boolean(row?.id))
@@ -48,14 +48,14 @@ export function foldSubFloorRows(rows: readonly (BlockSource | null | undefined)
   for (const piece of pieces) {
     const group = groups.at(-1);
     const last = group?.at(-1);
-    if (last && isShort(last) && isShort(piece) && piece.startMs - last.endMs <= FOLD_GAP_MS)
+    if (last && isGlance(last) && isGlance(piece) && piece.startMs - last.endMs <= FOLD_GAP_MS)
       group!.push(piece);
     else groups.push([piece]);
   }
   return groups.map((group) => (group.length === 1 ? group[0].row : asMixed(joined(group)).row));
 }
 
-const isShort = ({ row, sec }: Piece) => row.source === 'inferred' && sec > 0 && sec < SHORT_ROW_SEC;
+const isGlance = ({ row, sec }: Piece) => row.source === 'inferred' && sec > 0 && sec < GLANCE_SEC;
 
 /**
  * Folds the shortest rows into the nearest of the same task, else into "Mixed", until there are no more than `limit`

@@ -296,7 +296,7 @@ function BlockStatTile(props: { label: string; value: ReactNode; detail: string 
 }
 
 function Figures({ block, content }: { block: TimelineBlock; content: BlockContent }) {
-  // Rounded apart, the two would say "0s" of a glance, or more active time than there was.
+  // `total_minutes` is rounded: it is 0 for a few seconds, and may exceed the minutes worked.
   const activeMinutes =
     block.total_minutes || block.multitasks.reduce((sum, { minutes }) => sum + minutes, 0);
   const active = formatSeconds(activeMinutes * 60);

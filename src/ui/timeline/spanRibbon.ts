@@ -13,7 +13,7 @@ import { spanExtentMs } from './blockBreakdown.ts';
 import type { TimelineBlock } from './timelineBlocks.ts';
 
 export const SPAN_LANE_GAP_MS = 30_000;
-/** So that a glance can still be seen and pointed at. */
+/** So that the shortest visit can still be seen and pointed at. */
 export const RIBBON_MIN_WIDTH_PCT = 0.4;
 
 type TaskIndexOf = (span: BlockSpan) => number | null;

@@ -3,10 +3,11 @@
  * bundles, the MCP tools and the pages. A name's ending gives its unit.
  */
 export const TASK_INFERENCE_CONFIG = Object.freeze({
-  /** Shortest application span that is kept; anything shorter was a glance on the way to something else. */
+  /** The shortest visit of an application that is kept: in less, the person only passed through it. */
   SPAN_MIN_DURATION_SEC: 10,
+  /** The same for a page. */
   SPAN_MIN_DURATION_WEB_SEC: 5,
-  /** Below this active time a task or run counts as a glance in lists and exports. */
+  /** Below this active time a task, run or visit is a glance: kept, but folded in lists and exports. */
   GLANCE_SEC: 90,
   /** Active time from which a span's content, and not only its title, may be sent for labeling. */
   ARTIFACT_PROMOTION_ACTIVE_SEC: 90,
