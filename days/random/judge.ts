@@ -1,4 +1,4 @@
-import { ONE_DAY_MS, sumOf } from '@workmosaic/shared';
+import { ONE_DAY_MS, storedSurfaceKey, sumOf } from '@workmosaic/shared';
 import type { TimelineEntry } from '../player/timeline.ts';
 import { timeOfDay } from '../player/timeOfDay.ts';
 import { ACCOUNTS, type Plan } from './plan.ts';
@@ -23,7 +23,7 @@ export function judge(plan: Plan, script: Script, outcome: Outcome): string[] {
   // After the day's end everybody comes back for a moment.
   const evening = { task: '', fromMs: plan.endMs, toMs: plan.endMs + ONE_DAY_MS, least: 0, most: Infinity };
   const attended = [...attendedTime(script), ...ACCOUNTS.map((account) => ({ ...evening, account }))];
-  const unnamed = unnamedVisits(outcome);
+  const short = shortVisits(outcome);
   return [
     ...outcome.problems,
     ...overlaps(outcome.timeline),
@@ -31,7 +31,7 @@ export function judge(plan: Plan, script: Script, outcome: Outcome): string[] {
       wrongTimes(
         outcome.timeline.filter((row) => row.account === account),
         attended.filter((part) => part.account === account),
-        unnamed,
+        short,
       ),
     ),
     ...leaks(plan, script, outcome),
@@ -61,30 +61,43 @@ function secondsBetween(attended: readonly Attended[], fromMs: number, toMs: num
 }
 
 interface Visit {
+  /** Null where it never got a name. */
+  surface: string | null;
   fromMs: number;
   toMs: number;
   seconds: number;
 }
 
-/** Short visits that were too little to ask a name for, before a break ended the stretch. */
-function unnamedVisits({ records }: Outcome): Visit[] {
+/**
+ * Visits so short that nobody was asked for their name before a break ended the stretch. A name that comes later finds
+ * their place in the timeline final.
+ */
+function shortVisits({ records }: Outcome): Visit[] {
   const named = new Set(records.flatMap(({ record }) => (record.session_id ? record.span_id : [])));
-  return records.flatMap(({ record: { span_id, first_opened_at, last_active_at, active_seconds } }) =>
-    span_id && first_opened_at && !named.has(span_id) && Number(active_seconds) < UNNAMED_SEC
-      ? { fromMs: Number(first_opened_at), toMs: Number(last_active_at), seconds: Number(active_seconds) }
-      : [],
-  );
+  return records.flatMap(({ record }) => {
+    const { span_id, surface_identity, first_opened_at, last_active_at, active_seconds } = record;
+    if (!span_id || !first_opened_at || Number(active_seconds) >= UNNAMED_SEC) return [];
+    return {
+      surface: named.has(span_id) ? storedSurfaceKey(`${surface_identity}`) : null,
+      fromMs: Number(first_opened_at),
+      toMs: Number(last_active_at),
+      seconds: Number(active_seconds),
+    };
+  });
 }
 
 function wrongTimes(
   rows: readonly TimelineEntry[],
   attended: readonly Attended[],
-  unnamed: readonly Visit[],
+  short: readonly Visit[],
 ): string[] {
   const wrong = rows.flatMap((row) => {
     const [fromMs, toMs] = timesOf(row);
     const [played, most] = secondsBetween(attended, fromMs, toMs);
-    const leftOut = unnamed.filter((visit) => visit.fromMs >= fromMs && visit.toMs <= toMs);
+    const leftOut = short.filter(
+      ({ surface, ...visit }) =>
+        visit.fromMs >= fromMs && visit.toMs <= toMs && !row.surfaces.includes(surface ?? ''),
+    );
     const least =
       played -
       Math.min(
