@@ -88,6 +88,8 @@ export class SpanStore {
   #older: OlderSpans[] = [];
   /** Still on their way into the file, where a full disk can hold them up for hours. */
   readonly #unwritten = new Map<string, Span>();
+  /** In the file since it was read last. Something else can hold it just then, such as a virus scanner. */
+  readonly #unread = new Map<string, Span>();
   #sessions = new Map<string, string>();
   #spansToday = 0;
   #attributionsToday = 0;
@@ -116,6 +118,7 @@ export class SpanStore {
       onRecord: (record) => {
         this.#addNewest(record as Span);
         this.#unwritten.delete((record as Span).span_id);
+        this.#unread.delete((record as Span).span_id);
       },
       onReset: () => {
         this.#spans = [];
@@ -162,6 +165,8 @@ export class SpanStore {
     this.#unwritten.set(span.span_id, { ...span });
     return this.#spanWriter.append(line, () => {
       this.#spansToday += 1;
+      const written = this.#unwritten.get(span.span_id);
+      if (written) this.#unread.set(span.span_id, written);
       this.#unwritten.delete(span.span_id);
     });
   }
@@ -187,6 +192,7 @@ export class SpanStore {
       reportLoss('attribution', 'attribution serialize failed:', error);
       return Promise.resolve();
     }
+    for (const pair of complete) this.#noteAttribution(pair);
     return this.#attributionWriter.append(lines, () => {
       this.#attributionsToday += complete.length;
     });
@@ -205,12 +211,14 @@ export class SpanStore {
   readAll(sinceMs = Number.NEGATIVE_INFINITY): readonly Span[] {
     try {
       this.#spanFile.catchUp();
+      this.#unread.clear();
       this.#readBackTo(sinceMs);
     } catch (error) {
-      // What was read before still holds; only the newest lines are missing.
+      // What was read before still holds.
       console.warn('[SpanStore] read failed:', messageOf(error));
     }
-    return this.#unwritten.size === 0 ? this.#spans : [...this.#spans, ...this.unwritten()];
+    const newest = [...this.#unread.values(), ...this.#unwritten.values()];
+    return newest.length === 0 ? this.#spans : [...this.#spans, ...newest];
   }
 
   /** Visits are written as they end, so a piece that ended before the instant has none after it in front. */
