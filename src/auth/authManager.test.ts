@@ -610,6 +610,7 @@ it.each([
   [429, { msg: 'Too many requests' }, 'transient'],
   [401, {}, 'transient'],
   [400, { error: { message: 'invalid_grant' } }, 'transient'],
+  [403, { code: 403, error_code: 'session_not_found', msg: 'Sign in again' }, 'terminal'],
   [undefined, null, 'transient'],
 ])('takes a refusal %s %j for %s', (status, body, kind) => {
   expect(classifyRefreshError(status, body)).toBe(kind);

@@ -1,6 +1,6 @@
 import type { AnswerBody } from './authRequests.ts';
 
-/** How the service says in prose that a refresh token is worth nothing any more. */
+/** How the service says, in words or by a code, that a refresh token is worth nothing any more. */
 export const TERMINAL_REFRESH_PATTERNS = [
   'invalid refresh token',
   'refresh token is not valid',
@@ -8,6 +8,10 @@ export const TERMINAL_REFRESH_PATTERNS = [
   'refresh_token_already_used',
   'refresh_token_not_found',
   'session from session_id claim in jwt does not exist',
+  'session_expired',
+  'session_not_found',
+  'user_banned',
+  'user_not_found',
 ];
 
 const REFUSING_STATUS = new Set([400, 401, 403]);
