@@ -20,7 +20,7 @@ for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end);
 process.once('disconnect', end);
 if (process.connected === false) end();
 
-/** Something else listens where this backend would. */
+/** Ends this backend, because its address is taken: by another local backend, or by another program. */
 async function leaveToOther(url: string): Promise<never> {
   if (!(await isLocalBackend(url))) {
     console.error(`Another program listens at ${url}, where the local backend belongs. End that one first.`);

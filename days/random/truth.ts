@@ -13,8 +13,8 @@ export interface Attended {
   most: number;
 }
 
-/** Shorter looks at a window or page may be left out. */
-const GLANCE_SEC = { window: 11, page: 6 };
+/** Shorter visits of a window or page may be left out. */
+const TOO_SHORT_SEC = { window: 11, page: 6 };
 /** Who touches nothing for less than this may be reading. */
 const READING_MS = 305_000;
 /** As long after the last touch counts as reading in any case. */
@@ -34,22 +34,22 @@ export function attendedTime({ stretches }: Script): Attended[] {
     const [least, most] = secondsIn(stretch, stretches, index);
     return [{ account, task: place.task, fromMs: stretch.fromMs, toMs: stretch.toMs, least, most, place }];
   });
-  // A look at one place is a glance or not as a whole.
-  const looks: (typeof tracked)[] = [];
+  // Neighbouring parts at one place are one visit, which is too short or not as a whole.
+  const visits: (typeof tracked)[] = [];
   for (const part of tracked) {
-    const last = looks.at(-1)?.at(-1);
+    const last = visits.at(-1)?.at(-1);
     const goesOn = last?.toMs === part.fromMs && last.account === part.account && last.place === part.place;
-    if (goesOn) looks.at(-1)!.push(part);
-    else looks.push([part]);
+    if (goesOn) visits.at(-1)!.push(part);
+    else visits.push([part]);
   }
-  return looks.flatMap((look) => {
-    const seconds = look.reduce((sum, { least }) => sum + least, 0);
-    const isGlance = seconds < GLANCE_SEC[look[0].place.url ? 'page' : 'window'];
-    return look.map(({ place: _, ...part }) => (isGlance ? { ...part, least: 0 } : part));
+  return visits.flatMap((visit) => {
+    const seconds = visit.reduce((sum, { least }) => sum + least, 0);
+    const isTooShort = seconds < TOO_SHORT_SEC[visit[0].place.url ? 'page' : 'window'];
+    return visit.map(({ place: _, ...part }) => (isTooShort ? { ...part, least: 0 } : part));
   });
 }
 
-/** At least, and at most. */
+/** The seconds that the program must and may count for a stretch. */
 function secondsIn(stretch: Stretch, stretches: readonly Stretch[], index: number): [number, number] {
   const { fromMs, toMs, audible, front } = stretch;
   const place = placeOf(front)!;
@@ -81,8 +81,9 @@ function hasJustBegun(stretches: readonly Stretch[], index: number): boolean {
 }
 
 /**
- * Of what the person did in a window just before the program was killed, or before they signed out. Where a call is
- * found to have begun or ended, what is in front counts anew, and a glance may be left over.
+ * The seconds that may be lost of what the person did in a window just before the program was killed, or before they
+ * signed out. Where a call is
+ * found to have begun or ended, what is in front counts anew, and a part too short to be kept may be left over.
  */
 function lostAtEnd(stretches: readonly Stretch[], index: number): number {
   const { fromMs, toMs } = stretches[index];
@@ -99,7 +100,7 @@ function lostAtEnd(stretches: readonly Stretch[], index: number): number {
   );
   return (
     Math.max(UNWRITTEN_SEC - (killed - toMs) / 1000, isNobodyThereNext ? LOOKS_EVERY_SEC : 0) +
-    (isNearCall || isSameAppAround ? GLANCE_SEC.window : 0)
+    (isNearCall || isSameAppAround ? TOO_SHORT_SEC.window : 0)
   );
 }
 

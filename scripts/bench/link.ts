@@ -18,7 +18,7 @@ const BACKLOG = 2500;
 const LONGEST_HOLD_UP_MS = 50;
 const NAMING_MS = 1000;
 const LONGEST_BACKLOG_MS = 120_000;
-/** More would mean that each visit costs the more, the more there are. */
+/** How much more a visit may cost among many than among few: the cost must grow with their number, not faster. */
 const LINEAR = 1.5;
 
 /** With one of these this file plays the extensions, in a process of their own: their work is not the program's. */

@@ -138,9 +138,9 @@ export class AccountTurns {
   }
 
   /**
-   * Whose a page can be: that of whoever signed in last, or of the person before. None may be recorded outside their
-   * turn, while they were signed out, in their pauses and while its place was excluded, as far back as those are kept.
-   * An excluded application in front says nothing of the pages.
+   * The people whose visit a page can be: whoever signed in last, and the person before. Nothing may be recorded for them
+   * outside their turn, while they were signed out, in their pauses and while the page's place was excluded, as far back
+   * as those are kept. An excluded application in front says nothing of the pages.
    */
   turnsForPages(isIn: (place: string) => boolean): PageTurn[] {
     this.follow();
@@ -210,7 +210,7 @@ export class AccountTurns {
   }
 }
 
-/** The lists of exclusions outlive it; what is in front afterwards isn't known. */
+/** An excluded application in front: after a restart nobody knows whether it still is. Exclusions themselves go on. */
 const endsWithProgram = ({ because, place }: Period) => because !== undefined && !place;
 
 function parseTurns(text: string): Turn[] {

@@ -21,7 +21,7 @@ export interface RefreshedSession {
   refresh(): Promise<boolean>;
   /** Null when the session says nothing of its expiry. */
   remainingSec(): number | null;
-  /** How long before the expiry it is refreshed. */
+  /** How long before its expiry the session is refreshed. */
   marginSec(): number;
   canRefresh(): boolean;
   isRefreshing(): boolean;

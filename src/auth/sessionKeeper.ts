@@ -24,7 +24,7 @@ export const ACCESS_TOKEN_MIN_REMAINING_SEC = 60;
 
 const REFRESH_LIMIT_MS = 15_000;
 const SIGN_OUT_LIMIT_MS = 5000;
-/** How the parts of the service answer a token that is none, or no longer one. */
+/** With either status the service refuses a token that is invalid or has expired, depending on which part answers. */
 const REFUSED_TOKEN = new Set<number | undefined>([401, 403]);
 /** Start-up goes on without the answer of a slow backend; the refresh ends behind it. */
 const STARTUP_PATIENCE_MS = 1500;

@@ -13,7 +13,7 @@ interface EnforcementNeeds {
   analyticsManager: Pick<AnalyticsManager, 'recordDistraction'>;
   appKiller: Pick<AppKiller, 'quitOrKillApp'>;
   now(): number;
-  /** Started at login, and not opened since. */
+  /** Whether the computer's login started the program, and the person hasn't opened it since. */
   awaitsOpening(): boolean;
   /** Null when none was shown. */
   showNotice(notice: NoticeOptions): object | null;

@@ -14,7 +14,7 @@ import {
 /** How a host carries the bridge's messages between a page and the background process. */
 export interface BridgeTransport {
   readonly platform: DesktopApi['platform'];
-  /** Those of the program that shows the page. */
+  /** The configuration of the program that shows the page. */
   readonly pageValues?: DesktopApi['pageValues'];
   /** Rejects with the handler's message, or when nobody answers the channel. */
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;

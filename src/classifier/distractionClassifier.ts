@@ -180,7 +180,10 @@ export class DistractionClassifier {
     this.#onResult = null;
   }
 
-  /** What is in front when the schedule begins was opened while nothing was judged. Schedules begin with a minute. */
+  /**
+   * Has the application in front judged when the schedule begins, since nothing was judged when it was opened. Looks at
+   * each full minute, at which schedules begin and end.
+   */
   #watchSchedule(): void {
     const untilNextMinuteMs = ONE_MINUTE_MS - (this.#clock.now() % ONE_MINUTE_MS);
     this.#stopScheduleWatch = this.#clock.after(untilNextMinuteMs, () => {

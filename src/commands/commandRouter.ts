@@ -266,7 +266,7 @@ export class CommandRouter {
       return false;
     }
     const { unblocksUsed: unblocks_used } = result;
-    // It waits for a ledger that isn't open yet, and whose count nobody knows.
+    // The store's file isn't open yet: the unblock is kept until it is, and nobody knows the day's count until then.
     if (unblocks_used === null) return false;
     const row = { local_date: localDate, unblocks_used, daily_quota: dailyQuota };
     this.statsCache?.upsertUnblockDay(row);

@@ -30,7 +30,7 @@ async function startOwn(dataFolder: string): Promise<void> {
   own = fork(backendEntry(), ['--data', dataFolder]);
   const giveUpMs = Date.now() + START_LIMIT_MS;
   while (Date.now() < giveUpMs) {
-    // One that ends has mostly found another in its place, which answers by then.
+    // A backend mostly ends because another one has taken its address, so that one is asked before giving up.
     const hasEnded = !ownIsRunning();
     if (await answers()) return;
     if (hasEnded) break;

@@ -48,7 +48,7 @@ export const SERVICES = [
   'first-session telemetry',
   'daily e-mail loop',
   'work items',
-  // After the tickets: blocks that were staged without theirs would lose them at the readers.
+  // After the tickets: blocks that are shared without their tickets would lose them in the team's view.
   'team loops',
   'realtime subscriber',
   'signed-in account',

@@ -140,7 +140,7 @@ export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> 
   stats.repos = walk.gitDirs.length;
   const memory = { reflogBytes: 0 };
   const repositories = walk.gitDirs.map((gitDir) => new ScannedRepository(gitDir, runGit, memory));
-  // The other half is git's, even where reading the reflogs would take all of it.
+  // Reading the reflogs gets half of the time at most, so that git always has the other half.
   const newPushes = await findNewPushes(scan, repositories, startedAt + budgetMs / 2);
   await readPushes(scan, newPushes, startedAt + budgetMs);
   if (!progress.startAt) {

@@ -17,11 +17,11 @@ import { SCAN_DEFAULTS } from './scanDefaults.ts';
 const LOG_FORMAT = '--format=%H%x1f%s%x1f%at';
 const SEPARATOR = '\x1f';
 const ORIGIN = 'origin/';
-/** What looking for and opening a file is reckoned at, in bytes read. */
+/** Looking for a file and opening it counts against the allowance like reading this many bytes. */
 const COST_OF_A_FILE = 1024;
 /** Working copies have thousands of remote branches at times. */
 const ENTRIES_PER_TURN = 5000;
-/** Git itself follows no longer chain of them. */
+/** Git itself follows no longer chain of repositories that name each other for their objects. */
 const MAX_ALTERNATE_DEPTH = 5;
 
 /** A position that a remote branch had, as far as this computer knew. */

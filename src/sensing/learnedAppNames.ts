@@ -145,9 +145,11 @@ function windowsNamesOf(path: string, description = '', shortcuts: readonly Shor
   return description === '' ? names : [...names, description];
 }
 
-function startsElsewhere({ program, arguments: told }: Shortcut, running: string): boolean {
+function startsElsewhere({ program, arguments: programArguments }: Shortcut, running: string): boolean {
   return (
-    program !== null && told === '' && !running.startsWith(`${win32.dirname(comparablePath(program))}\\`)
+    program !== null &&
+    programArguments === '' &&
+    !running.startsWith(`${win32.dirname(comparablePath(program))}\\`)
   );
 }
 
@@ -157,11 +159,11 @@ const comparablePath = (path: string) => path.replaceAll('/', '\\').toLowerCase(
  * Whether a shortcut names this program. With arguments it is one use of a program that has others, unless these name
  * the program that an updater starts.
  */
-function isOwn({ program, arguments: told }: Shortcut, running: string): boolean {
+function isOwn({ program, arguments: programArguments }: Shortcut, running: string): boolean {
   if (program === null) return false;
   const target = comparablePath(program);
-  const started = /--processstart[ =]"?([^"]+\.exe)/i.exec(told)?.[1].toLowerCase();
-  if (told !== '' && !started) return false;
+  const started = /--processstart[ =]"?([^"]+\.exe)/i.exec(programArguments)?.[1].toLowerCase();
+  if (programArguments !== '' && !started) return false;
   // The program itself may lie below, in the folder of its version.
   return (
     win32.basename(running) === (started ?? win32.basename(target)) &&

@@ -10,7 +10,7 @@ export interface Shortcut {
   name: string;
   /** The full path of the program that it starts; null where the file doesn't tell. */
   program: string | null;
-  /** What it tells that program. */
+  /** The arguments with which it starts that program. */
   arguments: string;
 }
 

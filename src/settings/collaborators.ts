@@ -31,7 +31,7 @@ export interface TimelineStore {
 export interface UnblockLedgerStore {
   /** Points the store at one person's file; false when it cannot be opened. */
   ensureUser(userId: string): boolean;
-  /** Whose file it is pointed at, open or not. */
+  /** The person whose file the store was last pointed at, whether or not that file is open. */
   getUserId(): string | null;
   isOpen(): boolean;
   /** `changed` is 0 when a row of this id was already there. */

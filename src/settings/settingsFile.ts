@@ -14,10 +14,10 @@ export class SettingsFile {
   private readonly onUnsaved?: () => void;
   private running: Promise<boolean> | null = null;
   private followUp: Promise<boolean> | null = null;
-  /** What lies on the disk was never read, or is no settings and couldn't be set aside. It must not be written over. */
-  private holdsOther = true;
-  /** The person knows that what they changed last isn't stored yet. */
-  private isTold = false;
+  /** The file must not be written over: it was never read, or it is damaged and couldn't be set aside. */
+  private isProtected = true;
+  /** The person has been told that their latest change isn't stored yet. */
+  private isFailureReported = false;
 
   /** `current` answers the object to store, as it is when a write starts. */
   constructor(path: string, current: () => object, onUnsaved?: () => void) {
@@ -33,7 +33,7 @@ export class SettingsFile {
   async read(): Promise<StoredObject | null> {
     const content = await readStoredFile(this.path);
     const stored = content && settingsIn(content.toString());
-    this.holdsOther = false;
+    this.isProtected = false;
     if (stored instanceof Error) {
       console.error('[SETTINGS] Error loading settings:', stored);
       logAppError('settings_persist_failed', { phase: 'load', message: messageOf(stored) });
@@ -46,11 +46,11 @@ export class SettingsFile {
   }
 
   private async setAside(): Promise<void> {
-    this.holdsOther = true;
+    this.isProtected = true;
     await rename(this.path, `${this.path}.corrupt`).catch((error) => {
       if (error.code !== 'ENOENT') throw error;
     });
-    this.holdsOther = false;
+    this.isProtected = false;
   }
 
   async replace(content: object): Promise<void> {
@@ -62,7 +62,7 @@ export class SettingsFile {
    * when the write that carries its change has ended. False when it failed: the next write carries the change again.
    */
   save(): Promise<boolean> {
-    this.isTold = false;
+    this.isFailureReported = false;
     return this.saveAgain();
   }
 
@@ -87,27 +87,28 @@ export class SettingsFile {
 
   private async write(): Promise<boolean> {
     try {
-      if (this.holdsOther) await this.makeSureOfOther();
+      if (this.isProtected) await this.liftProtection();
       await mkdir(dirname(this.path), { recursive: true });
       await this.replace(this.current());
       return true;
     } catch (error) {
       console.error('[SETTINGS] Error saving settings:', error);
-      if (!this.isTold) {
+      if (!this.isFailureReported) {
         logAppError('settings_persist_failed', { phase: 'save', message: messageOf(error) });
         this.onUnsaved?.();
       }
-      this.isTold = true;
+      this.isFailureReported = true;
       return false;
     }
   }
 
-  private async makeSureOfOther(): Promise<void> {
+  /** Fails while the file still holds what must not be written over. */
+  private async liftProtection(): Promise<void> {
     if ((await this.read()) !== null) {
-      this.holdsOther = true;
+      this.isProtected = true;
       throw new Error('The stored settings were never loaded');
     }
-    if (this.holdsOther) throw new Error('The damaged settings are still in place');
+    if (this.isProtected) throw new Error('The damaged settings are still in place');
   }
 }
 

@@ -19,7 +19,7 @@ export const BLOCK_ROW_CAP = 30_000;
 export const TASK_ROW_CAP = 30_000;
 /** Ninety busy days read in one go would hold up the whole process for a fifth of a second. */
 const DAYS_AT_ONCE = 3;
-/** Of a part of the timeline: a few days, which are read and sent in some milliseconds. */
+/** The rows in one part of the timeline. They cover a few days, and are read and sent in some milliseconds. */
 const PART_ROWS = 400;
 
 export interface StatsCacheDeps {

@@ -12,20 +12,21 @@ export interface StatsSnapshot {
   userId: string | null;
   /** Counts the changes of the timeline. A page that has heard of all of them needn't read it again. */
   revision?: number;
-  /** In a part of the timeline: no row of it began before, and whether there are older ones. */
+  /** Given with a part of the timeline: the instant from which on it holds all rows. */
   since?: string;
+  /** Whether there are rows from before that part. */
   hasOlder?: boolean;
-  /** The timeline is still that of the asked revision, and no rows are given. */
+  /** The timeline hasn't changed since the revision that the page named, so no rows are given. */
   isUnchanged?: boolean;
 }
 
-/** A part of the timeline, so that what is shown needn't wait for all that isn't. */
+/** Asks for a part of the timeline: what is on the screen needn't wait for the rest. */
 export interface TimelinePart {
   /** For the newest part: all rows that began since then. */
   since?: string;
   /** For an older part: some rows that began before. */
   before?: string;
-  /** What the page knows: no rows are given if nothing has changed since. */
+  /** The one that the page has: no rows are given if nothing has changed since. */
   revision?: number;
 }
 

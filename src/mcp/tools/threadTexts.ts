@@ -23,7 +23,7 @@ export const THREADS_GLOSS =
 
 export const allThreads = ({ threads, folded }: ThreadsResult) => [...threads, ...folded];
 
-/** What one person's blocks come to. */
+/** The totals of one person's blocks. */
 export interface Totals {
   workedMs: number;
   sec: number;

@@ -216,9 +216,9 @@ class AttachedPage implements BrowserPage {
 
 const SWITCHED_OFF = [
   ...['Translate', 'MediaRouter', 'OptimizationHints', 'GlobalMediaControls'],
-  // Pages behind an address bar that no window has. They would load beside the program's own.
+  // The address bar's own pages. No window has such a bar, and they would be loaded beside the program's pages.
   ...['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'],
-  // They ask the browser's maker for the time, and what the fields of a form are for.
+  // Requests to the browser's maker: for the time, and for what the fields of a form mean.
   ...['NetworkTimeServiceQuerying', 'AutofillServerCommunication'],
 ];
 
@@ -235,7 +235,7 @@ function launch(options: BrowserOptions, firstUrl: string): ChildProcess {
     '--no-default-browser-check',
     '--disable-background-networking',
     '--disable-component-update',
-    // It looks for updates all the same. Nobody listens there.
+    // It looks for updates all the same, so it gets an address at which nobody answers.
     '--component-updater=url-source=http://127.0.0.1:9/',
     '--disable-sync',
     '--disable-quic',

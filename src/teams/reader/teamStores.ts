@@ -10,7 +10,7 @@ import {
 import { TeamStore } from '../store/teamStore.ts';
 import { TEAM_ID_RE, teamDbName } from '../teamFiles.ts';
 
-/** A year of fifty members is done after some thirty hours of running. */
+/** At this pace, a year of fifty members' days is packed after the program has run for some thirty hours. */
 const PACKED_IN_A_PASS = 100;
 
 /** The stores that a reader holds open, and the removal of what no team needs any more. */

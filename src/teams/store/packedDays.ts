@@ -10,7 +10,7 @@ import type { SqliteDatabase, SqliteStatement } from '../../storage/index.ts';
 import { byText } from '../../utils/byText.ts';
 import { parseBlock, type StoredBlock } from './adaptTeamRow.ts';
 
-/** So many blocks can have numbers under one day: `number` is the day's, times this, plus the block's place. */
+/** A block's `number` is its day's number times this, plus its place in the day: no day can have more blocks. */
 const PLACES = 65_536;
 
 export const PACKED_TABLES = `

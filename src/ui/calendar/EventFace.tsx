@@ -19,7 +19,7 @@ interface FaceProps {
   linePx: number;
 }
 
-/** In the smallest size of text, whose letters still have their whole height there. */
+/** The smallest size of text, whose letters aren't cut off in so low a line. */
 const tightLine = (linePx: number) => ({ lineHeight: `${linePx}px`, fontSize: 11 });
 
 /** Compares what is drawn: when the day's last task grows, all events of the day are new objects. */

@@ -22,11 +22,11 @@ interface Placed {
   start: number;
   end: number;
   limit: number;
-  /** The height that the others leave it. */
+  /** The height that it gets: a line's, or less where its neighbours need the room. */
   need: number;
-  /** Further down it would take the height of a later one. */
+  /** The lowest place for its top: further down it would take the room of a later event. */
   latestTop: number;
-  /** Those that come right below it. */
+  /** The events that come right below it. */
   followers: Placed[];
 }
 

@@ -53,7 +53,7 @@ function latestRow(rows: readonly TaskRow[]): TaskRow | undefined {
 
 interface HomeHeaderProps {
   live: TaskRow | null;
-  /** Shown in place of a task. */
+  /** The visit that is going on and has no name yet. It is shown in place of the live task. */
   unnamed?: UnnamedVisit | null;
   rows: readonly TaskRow[];
   /** The rows could not be read: that there are none says nothing. */

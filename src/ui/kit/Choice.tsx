@@ -33,7 +33,7 @@ export function Switch(props: {
   label: string;
   checked: boolean;
   disabled?: boolean;
-  /** The dialog that it stands in begins here. */
+  /** Gets the focus when the dialog around it opens. */
   takesFocus?: boolean;
   onChange: (checked: boolean) => void;
 }) {

@@ -32,7 +32,7 @@ interface DialogProps {
   bare?: boolean;
   /** Only its close button closes it: for what a person must not lose by a stray click. */
   insistent?: boolean;
-  /** Its request runs: a stray click doesn't close it meanwhile. Its buttons and Escape always do. */
+  /** While its request runs, a stray click beside it doesn't close it. Its buttons and Escape always do. */
   busy?: boolean;
   /** Takes the Escape key for itself, where something inside is open that closes first. */
   onEscape?: () => void;
@@ -43,8 +43,8 @@ interface DialogProps {
 }
 
 /**
- * A dialog begins at what is marked `data-takes-focus`, a form else in its first field, and anything else with the
- * dialog itself, so that no button shows its tooltip.
+ * Puts the focus into a dialog that opens: on what is marked `data-takes-focus`, else on the first field of a form,
+ * else on the dialog itself, since a button would show its tooltip.
  */
 function focusFieldOrDialog(event: Event, isForm: boolean): void {
   const dialog = event.target as HTMLElement;

@@ -90,7 +90,7 @@ function PasswordForm(props: PasswordFormProps) {
   const submit = async () => {
     const next = await signIn.withPassword(email, password, isSignUp);
     if (next === 'confirm') props.onCodeSent(email, password);
-    // With the error that says why, and with what was typed.
+    // The error that says why stays, and so does what was typed.
     if (next === 'sign in') setSignUp(false);
   };
   const flip = () => {

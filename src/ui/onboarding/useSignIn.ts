@@ -6,7 +6,7 @@ import { desktopApi } from '../desktopApi.ts';
 import { ownMessageOf } from '../pageErrors.ts';
 
 export const MIN_PASSWORD_CHARS = 6;
-/** How long the mailed code is, is a setting of the backend. */
+/** The backend's settings decide how many digits the mailed code has. */
 export const CODE_DIGITS = { least: 6, most: 10 };
 
 export type SignInAction = 'google' | 'email_password' | 'email_otp';

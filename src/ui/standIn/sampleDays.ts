@@ -167,7 +167,7 @@ export function sampleSpans(rows: readonly SampledRow[], from: number, to: numbe
       const lengthMs = minutesToMs((row.duration_minutes ?? 1) / 0.84);
       const surfaces = row.surfaces ?? [];
       const slices = Math.max(surfaces.length, Math.min(9, Math.floor(lengthMs / 420_000)));
-      // The person is now more, now less active, and as long as the row says in all.
+      // The person is now more, now less active. Together the slices have the active time of the row.
       const weights = Array.from({ length: slices }, (_, index) => 12 + (index % 6));
       const secondsEach = activeSecondsOf(row) / sumOf(weights, (weight) => weight);
       return weights.map((weight, index): BlockSpan => {

@@ -36,7 +36,7 @@ export function hostFromUrl(text: string | null | undefined): string | null {
 export function formatSeconds(seconds: number): string {
   const whole = Math.max(0, Math.round(seconds));
   if (whole < 60) return `${whole}s`;
-  // Of the seconds as they are: every other place rounds only once.
+  // From `seconds`, not `whole`: rounded twice, the figure could differ from that of other places.
   const minutes = Math.round(seconds / 60);
   return minutes < 60 ? `${minutes}m` : `${Math.floor(minutes / 60)}h ${minutes % 60}m`;
 }

@@ -1,6 +1,6 @@
 /** A token is refreshed this long before it expires, so that no request starts with one that dies on the way. */
 const REFRESH_MARGIN_SEC = 300;
-/** Of a token's life, for tokens so short-lived that they would never be out of that margin. */
+/** The margin is at most this share of a token's life. A short-lived token would else be refreshed without end. */
 const LARGEST_MARGIN = 0.25;
 
 /** How long before its expiry a token is refreshed. */
