@@ -82,8 +82,8 @@ function hasJustBegun(stretches: readonly Stretch[], index: number): boolean {
 
 /**
  * The seconds that may be lost of what the person did in a window just before the program was killed, or before they
- * signed out. Where a call is
- * found to have begun or ended, what is in front counts anew, and a part too short to be kept may be left over.
+ * signed out. Where a call is found to have begun or ended, what is in front counts anew, and a part too short to be
+ * kept may be left over.
  */
 function lostAtEnd(stretches: readonly Stretch[], index: number): number {
   const { fromMs, toMs } = stretches[index];
