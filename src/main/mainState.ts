@@ -11,6 +11,8 @@ export interface MainState {
   readonly clock: Clock;
   /** Started by the login agent or another background flag: no window, no claim on the person's attention. */
   readonly isBackgroundMode: boolean;
+  /** Settles once the start is over, or waits for a file. Settled before it begins. */
+  started: Promise<void>;
   /** The main window was shown at some time since the start. */
   wasWindowShown: boolean;
   /** A real quit is under way; until then every close and quit request only hides the window. */
@@ -41,6 +43,7 @@ export function createMainState(
     services,
     clock,
     isBackgroundMode,
+    started: Promise.resolve(),
     wasWindowShown: false,
     isQuitting: false,
     mainWindow: null,

@@ -48,6 +48,15 @@ it('keeps one window when the person was faster than the start', async () => {
   expect(fake.windows.map((window) => window.isVisible())).toEqual([true]);
 });
 
+it('has a page that is opened during the start wait for the stores', async () => {
+  const fake = aComputer();
+  const program = startForTest(fake.platform);
+  await fake.platform.app.whenReady();
+  const answer = fake.ask('stats:fetchRange', { from: '2026-03-01', to: '2026-03-02' });
+  await program.started;
+  expect(await answer).toMatchObject({ error: 'not_authenticated' });
+});
+
 it('opens its window while the backend still starts, whose first request waits', async () => {
   const asked = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('fetch failed'));
   let backendIsThere = () => {};

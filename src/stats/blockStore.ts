@@ -134,6 +134,10 @@ export class BlockStore {
     return this.isOpen();
   }
 
+  get isOpening(): boolean {
+    return this.#file.isOpening;
+  }
+
   /** Resolves once the check is over that a large file needs after a process that was killed. */
   opened(): Promise<void> {
     return this.#file.opened();

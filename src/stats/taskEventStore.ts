@@ -107,6 +107,10 @@ export class TaskEventStore {
     return this.#file.db !== null;
   }
 
+  get isOpening(): boolean {
+    return this.#file.isOpening;
+  }
+
   /** Resolves once the check is over that a large file needs after a process that was killed. */
   opened(): Promise<void> {
     return this.#file.opened();

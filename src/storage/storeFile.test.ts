@@ -6,6 +6,7 @@ import { removeFolder } from '../../scripts/tools/removeFolder.ts';
 import { BlockStore } from '../stats/blockStore.ts';
 import { TaskEventStore } from '../stats/taskEventStore.ts';
 import { type SqliteDatabase, sqliteEngine } from './sqliteEngine.ts';
+import { damageIndex } from './testing/damageIndex.ts';
 
 const DB = sqliteEngine()!;
 
@@ -154,21 +155,6 @@ describe('a large store', () => {
     again.close();
   });
 
-  /** Ten rows of a megabyte make a store large; the index names them on a single page. */
-  function damageIndex(filePath: string, damage: (page: Buffer) => void, changedAt: Date): Buffer {
-    const reader = new DB(filePath, { readonly: true });
-    const root = reader
-      .prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'task_events_user_occurred_idx'")
-      .pluck()
-      .get() as number;
-    reader.close();
-    const bytes = readFileSync(filePath);
-    damage(bytes.subarray((root - 1) * 4096, root * 4096));
-    writeFileSync(filePath, bytes);
-    utimesSync(filePath, changedAt, changedAt);
-    return bytes;
-  }
-
   it.each([
     {
       what: 'a statement meets the damage',
@@ -188,7 +174,9 @@ describe('a large store', () => {
     const before = new TaskEventStore({ userDataDir });
     await before.opened();
     before.close();
-    const damaged = damageIndex(before.filePath, damage, changedAt);
+    // It names the ten rows on a single page.
+    const index = 'task_events_user_occurred_idx';
+    const damaged = damageIndex(before.filePath, { index, damage, changedAt });
 
     const store = new TaskEventStore({ userDataDir });
     store.seedWatermark('ann', 1);

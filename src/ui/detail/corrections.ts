@@ -1,13 +1,22 @@
+import type { Outcome } from '@workmosaic/shared';
+import type { EditResult } from '../../bridge/channels/timeline.ts';
 import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
+import { showSaveFailure } from '../settings/index.ts';
 import { MIXED_TITLE, type TimelineBlock } from '../timeline/index.ts';
 
 /** Corrections of the timeline. None ever fails into the page: false means that everything stays as it was. */
 
-async function succeeds(request: Promise<{ success: boolean }> | undefined): Promise<boolean> {
+/** Answers about the name or the block. Any other failure is the store's, and the person hears of it. */
+const REFUSALS = /^(?:bad_|reserved_title|no_group)/;
+
+async function succeeds(request: Promise<EditResult | Outcome> | undefined): Promise<boolean> {
   try {
-    return Boolean((await request)?.success);
+    const answer = await request;
+    if (answer?.success === false && !REFUSALS.test(answer.error ?? '')) showSaveFailure();
+    return Boolean(answer?.success);
   } catch {
+    showSaveFailure();
     return false;
   }
 }

@@ -1,6 +1,7 @@
 import { fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
+import { toast } from 'sonner';
 import { expect, it, vi } from 'vitest';
 import { TooltipArea } from '../kit/index.ts';
 import { withStandIn } from '../testing/testPage.tsx';
@@ -86,6 +87,18 @@ it('keeps the old name when the new one is refused, empty or given up', async ()
     await screen.findByRole('heading', { name: 'Plan' });
   }
   expect(sent('tasks:rename')).toHaveLength(1);
+  expect(toast.getToasts()).toEqual([]);
+});
+
+it('says so when a new name can’t be stored', async () => {
+  withStandIn({ 'tasks:rename': { success: false, error: 'sqlite_unavailable' } });
+  const user = show(aBlock([plan]));
+  await user.click(renameButton()!);
+  await user.keyboard('Other{Enter}');
+  await screen.findByRole('heading', { name: 'Plan' });
+  await vi.waitFor(() =>
+    expect(toast.getToasts()).toMatchObject([{ title: "Couldn't save that. Try again." }]),
+  );
 });
 
 it('takes no name for a stretch that would undo it, and any other that only sounds pooled', async () => {
