@@ -65,7 +65,8 @@ interface Deeds {
   call: Lasting;
   outage: Lasting;
   pause: Lasting & { preset: keyof typeof PAUSES };
-  exclusion: Lasting & { place: number };
+  /** Of the place's site or application; of a page also the whole browser. */
+  exclusion: Lasting & { place: number; isBrowser: boolean };
   signedOut: Lasting & { next: string };
   off: Lasting & { isKilled: boolean };
 }
@@ -136,16 +137,21 @@ export function planDay(seed: number): Plan {
     Kind,
     (typeof HOURLY)['away'] & object,
   ][]) {
+    /** What a person excludes is often what they have before them. */
+    const placeAt = (atSec: number) => {
+      const last = deeds.findLast(({ kind, atMs }) => kind === 'place' && atMs <= startMs + atSec * 1000);
+      return last && chance.is(0.5) ? (last as Deed & { kind: 'place' }).place : chance.upTo(PLACES.length);
+    };
     const about = {
       pause: () => ({ preset: chance.oneOf(Object.keys(PAUSES)) }),
-      exclusion: () => ({ place: chance.upTo(PLACES.length) }),
+      exclusion: (atSec: number) => ({ place: placeAt(atSec), isBrowser: chance.is(0.2) }),
       signedOut: () => ({ next: chance.oneOf(ACCOUNTS) }),
       off: () => ({ isKilled: chance.is(0.6) }),
     }[kind as string];
     for (let atSec = 0; ; ) {
       atSec += chance.spread(0.05, 4) * (HOUR_SEC / times);
       if (atSec > lengthSec) break;
-      add({ kind, atSec, seconds: chance.spread(from, to), ...about?.() });
+      add({ kind, atSec, seconds: chance.spread(from, to), ...about?.(atSec) });
     }
   }
   return {

@@ -49,6 +49,8 @@ export function placeOf(deed: Deed | null): Place | null {
 }
 
 const siteOf = ({ url }: Place) => url && new URL(url).hostname;
+const exclusionOf = ({ place, isBrowser }: Deed & { kind: 'exclusion' }) =>
+  (!isBrowser && siteOf(PLACES[place])) || PLACES[place].app;
 export const isExcluded = (place: Place, { excluded }: Pick<Situation, 'excluded'>) =>
   excluded.includes(place.app) || excluded.includes(siteOf(place) ?? '');
 
@@ -206,7 +208,7 @@ export function scriptOf(plan: Plan): Script {
       case 'exclusion': {
         const place = PLACES[deed.place];
         if (!canUseProgram() || now.account === null || isExcluded(place, now)) return false;
-        exclude([...now.excluded, siteOf(place) ?? place.app]);
+        exclude([...now.excluded, exclusionOf(deed)]);
         return true;
       }
       case 'signedOut':
@@ -265,8 +267,7 @@ export function scriptOf(plan: Plan): Script {
         return true;
       case 'exclusion': {
         if (!canUseProgram()) return false;
-        const place = PLACES[deed.place];
-        exclude(now.excluded.filter((name) => name !== (siteOf(place) ?? place.app)));
+        exclude(now.excluded.filter((name) => name !== exclusionOf(deed)));
         return true;
       }
       case 'signedOut':
