@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { orElse } from '@workmosaic/shared';
 import { OUTCOME_STORE_FILE } from '../../../outcomes/index.ts';
@@ -5,11 +6,12 @@ import { TASK_EVENTS_FILE } from '../../../stats/index.ts';
 import type { SqliteDatabase } from '../../../storage/index.ts';
 import { createWorkItemStore, type ListedWorkItem } from '../../../workItems/index.ts';
 import { type Moment, openReadOnly, readSettingsFile, selectValues, type ToolSources } from '../sources.ts';
-import { EarlyReply } from '../toolReply.ts';
+import { EarlyReply, refusal } from '../toolReply.ts';
 import { defineTellable } from './doneTexts.ts';
 
 const NO_DATA =
   'No timeline data yet. Open the Workmosaic app and use your machine for a while, then ask again.';
+const UNREADABLE = 'The timeline of Workmosaic cannot be read right now. Ask again in a moment.';
 
 /** What one tool call reads: whose rows, and from which stores. */
 export interface SoloCall extends Moment {
@@ -34,7 +36,11 @@ export class SoloStores {
   resolveContext(): SoloCall {
     const { moment, lastUserId, readsGit } = readSettingsFile(this.#sources);
     const db = this.#open(TASK_EVENTS_FILE);
-    const userId = db && orElse(() => accountWithRows(db, lastUserId), undefined);
+    const userId = db && orElse(() => accountWithRows(db, lastUserId), null);
+    if (userId === null && existsSync(join(this.#sources.userDataDir, TASK_EVENTS_FILE))) {
+      this.close();
+      throw refusal(UNREADABLE);
+    }
     if (!db || !userId) throw new EarlyReply({ text: NO_DATA });
     defineTellable(db, { readsGit });
     return {

@@ -1,5 +1,8 @@
+import { mkdirSync, renameSync, rmdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { OutcomeStore } from '../../../outcomes/index.ts';
+import { TASK_EVENTS_FILE } from '../../../stats/index.ts';
 import { aHistory } from '../../testing/aHistory.ts';
 import { NOW } from '../../testing/history.ts';
 import { createTools } from '../createTools.ts';
@@ -233,6 +236,19 @@ it('follows the settings from call to call', async () => {
   expect(await ask('search_tasks', { query: 'secret' })).toMatch(/Secret of Grace.*Today is 2026-03-12/s);
   settings({ timezone: 'Nowhere/Land' });
   expect(await ask('overview')).toContain(`(${Intl.DateTimeFormat().resolvedOptions().timeZone}).`);
+});
+
+it('says that the timeline can’t be read, and not that there is none', async () => {
+  const { ask, db, userDataDir } = aWeek();
+  db.close();
+  const file = join(userDataDir, TASK_EVENTS_FILE);
+  renameSync(file, `${file}.held`);
+  // A folder in its place doesn't open, like a file that something else holds.
+  mkdirSync(file);
+  expect(await ask('overview')).toMatch(/^! The timeline .* cannot be read right now/);
+  rmdirSync(file);
+  renameSync(`${file}.held`, file);
+  expect(await ask('overview')).toContain('Sign-in');
 });
 
 it('reads a file from before seconds, done entries and tickets', async () => {
