@@ -278,11 +278,12 @@ function reflogsOnly({ write }: ReturnType<typeof aGitHome>, name: string, pushT
 
 /** A git whose `log` takes so many seconds, by repository. */
 function slowGit(clock: JumpingClock, secondsOf: (name: string) => number): RunGit {
-  return async (gitDir, [command]) => {
+  return async (gitDir, [command], timeoutMs) => {
     const name = gitDir.split(/[\\/]/).at(-2)!;
     if (command !== 'log') return { output: `host:acme/${name}`, hasEnded: true };
-    clock.set(clock.now() + secondsOf(name) * 1000);
-    const hasEnded = secondsOf(name) < 5;
+    const neededMs = secondsOf(name) * 1000;
+    clock.set(clock.now() + Math.min(neededMs, timeoutMs));
+    const hasEnded = neededMs < timeoutMs;
     return { output: hasEnded ? `${SHA}\x1f${name}\x1f1\n` : null, hasEnded };
   };
 }
@@ -293,7 +294,7 @@ it('gives up a repository where git hangs, and has the time for the others', asy
   const times = Array.from({ length: 20 }, (_, at) => at * 1000);
   for (const name of ['a', 'b']) reflogsOnly(computer, name, times);
   const progress = noProgress();
-  const runGit = slowGit(clock, (name) => (name === 'a' ? 5 : 1));
+  const runGit = slowGit(clock, (name) => (name === 'a' ? 3600 : 1));
   const { units, stats } = await scan(computer, { runGit, clock, progress });
   expect([new Set(units.map(({ repo }) => repo)), stats.budgetExhausted]).toEqual([
     new Set(['host/acme/b']),
@@ -330,7 +331,11 @@ it('runs the git that it found on a Mac, and walks no folder where there is none
   const run = vi.fn(async (_: string) => ({ code: 0, timedOut: false, stdout: '', stderr: '' }));
   const computer = aGitHome();
   const empty = join(computer.home, 'empty');
-  await (await findGit('darwin', { run, exists: (path) => path.includes('homebrew') }, empty))?.('.git', []);
+  await (await findGit('darwin', { run, exists: (path) => path.includes('homebrew') }, empty))?.(
+    '.git',
+    [],
+    5000,
+  );
   expect(run.mock.calls[0][0]).toBe('/opt/homebrew/bin/git');
   const runGit = await findGit('darwin', { run, exists: () => false }, empty);
   const { stats } = await scan(computer, { runGit });

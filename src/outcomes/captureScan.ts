@@ -265,21 +265,33 @@ async function readPushes(scan: Scan, newPushes: NewPush[], deadline: number): P
     return written > 0;
   }
 
-  for (const push of newPushes) {
-    const { repository, day, key } = push;
-    const isOver = options.clock.now() > deadline;
-    stats.budgetExhausted ||= isOver;
-    const hasRead =
-      !isOver &&
-      (await isRead(push).catch((error) => {
+  /** Returns the pushes about which git gave no answer. */
+  async function readEach(pushes: readonly NewPush[]): Promise<NewPush[]> {
+    const unanswered: NewPush[] = [];
+    for (const push of pushes) {
+      const isOver = options.clock.now() > deadline;
+      stats.budgetExhausted ||= isOver;
+      try {
+        if (isOver || !(await isRead(push))) noteUnread(push);
+      } catch (error) {
         if (!(error instanceof GitUnanswered)) throw error;
-        progress.triedInVain.add(key);
-        return false;
-      }));
-    if (!hasRead && day) {
-      const days = progress.unreadDays.get(repository.gitDir) ?? new Set();
-      progress.unreadDays.set(repository.gitDir, days.add(day));
+        unanswered.push(push);
+      }
     }
+    return unanswered;
+  }
+
+  function noteUnread({ repository, day }: NewPush): void {
+    if (!day) return;
+    const days = progress.unreadDays.get(repository.gitDir) ?? new Set();
+    progress.unreadDays.set(repository.gitDir, days.add(day));
+  }
+
+  const slow = await readEach(newPushes);
+  for (const { repository } of slow) repository.askAgain();
+  for (const push of await readEach(slow)) {
+    progress.triedInVain.add(push.key);
+    noteUnread(push);
   }
   stats.unresolvedRemote = withoutRemote.size;
   stats.unitsBuilt = scan.units.length;

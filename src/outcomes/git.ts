@@ -1,7 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Environment, OsName, SystemTools } from '../platform/platform.ts';
-import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
 const MAX_OUTPUT_BYTES = 8 * 1024 * 1024;
 
@@ -38,7 +37,7 @@ export interface GitAnswer {
 }
 
 /** Never rejects and never prompts. */
-export type RunGit = (gitDir: string, args: readonly string[]) => Promise<GitAnswer>;
+export type RunGit = (gitDir: string, args: readonly string[], timeoutMs: number) => Promise<GitAnswer>;
 
 /**
  * The way to run this computer's git, or null where it has none that may be started.
@@ -55,9 +54,9 @@ export async function findGit(
   if (!program) return null;
   await mkdir(join(emptyRepository, 'refs'), { recursive: true });
   await writeFile(join(emptyRepository, 'HEAD'), 'ref: refs/heads/main\n');
-  return async function runGit(gitDir, args) {
+  return async function runGit(gitDir, args, timeoutMs) {
     const options = {
-      timeoutMs: SCAN_DEFAULTS.GIT_TIMEOUT_MS,
+      timeoutMs,
       maxBytes: MAX_OUTPUT_BYTES,
       env: {
         ...GIT_ENVIRONMENT,

@@ -141,6 +141,20 @@ it('has not caught up on a day while the store refuses its pushes', async () => 
   expect(capture.store?.selectSince('ada', 0)).toHaveLength(1);
 });
 
+it.each(['config', 'log'])('finds a push although git needs eight seconds for "%s"', async (command) => {
+  const { capture, repository, tools } = aCapture();
+  const { git, commit } = repository('acme/web');
+  commit('one');
+  git('push', 'origin', 'main');
+  const { run } = tools;
+  vi.spyOn(tools, 'run').mockImplementation(async (program, args, options) => {
+    const isCutShort = args.includes(command) && Number(options?.timeoutMs) < 8000;
+    return isCutShort ? { code: null, timedOut: true, stdout: '', stderr: '' } : run(program, args, options);
+  });
+  expect(await capture.catchUpOn('2026-03-10')).toBe(true);
+  expect(capture.store?.selectSince('ada', 0)).toHaveLength(1);
+});
+
 it('looks at more repositories than one pass takes before it has caught up', async () => {
   const { capture, write, logged } = aCapture();
   for (let at = 0; at < 300; at++) write(`code/${at}/.git/HEAD`);

@@ -1,9 +1,13 @@
 import { type AskGit, GitUnanswered, hasShortForms, originOf, type RunGit, writtenOut } from './git.ts';
 import { parseRemoteUrl, type Remote } from './remoteUrl.ts';
 import { type Reflogs, readReflogs, staysOnThisComputer } from './repository.ts';
+import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
-/** One time-out may come from a huge push. After this many in a row, git seems to hang and the repository is left. */
-const MAX_TIME_OUTS_IN_A_ROW = 2;
+/**
+ * One time-out may come from a huge push. After this many in a row, git seems to hang and the repository is left. Asked
+ * for the second time, it has had its chance with the first.
+ */
+const MOST_TIME_OUTS_IN_A_ROW = { first: 2, second: 1 };
 
 /** Of this size in all, the reflogs of a scan's repositories stay in memory. Others are read again when needed. */
 const KEPT_REFLOG_BYTES = 16 * 1024 * 1024;
@@ -24,6 +28,7 @@ export class ScannedRepository {
   #reflogs: Reflogs | null = null;
   #remote: Promise<Remote | null> | null = null;
   #timeOuts = 0;
+  #time: 'first' | 'second' = 'first';
 
   constructor(gitDir: string, runGit: RunGit, memory: ScanMemory) {
     this.gitDir = gitDir;
@@ -42,10 +47,19 @@ export class ScannedRepository {
     return reflogs;
   }
 
+  /** Has git get more time from now on, for what it left unanswered. */
+  askAgain(): void {
+    if (this.#time === 'second') return;
+    this.#time = 'second';
+    this.#timeOuts = 0;
+  }
+
   /** Fails with `GitUnanswered`, and then at once when git seems to hang here. */
   readonly ask: AskGit = async (...args) => {
-    if (this.#timeOuts >= MAX_TIME_OUTS_IN_A_ROW) throw new GitUnanswered();
-    const { output, hasEnded } = await this.#runGit(this.gitDir, args);
+    if (this.#timeOuts >= MOST_TIME_OUTS_IN_A_ROW[this.#time]) throw new GitUnanswered();
+    const { GIT_TIMEOUT_MS, GIT_SECOND_TIMEOUT_MS } = SCAN_DEFAULTS;
+    const timeoutMs = this.#time === 'first' ? GIT_TIMEOUT_MS : GIT_SECOND_TIMEOUT_MS;
+    const { output, hasEnded } = await this.#runGit(this.gitDir, args, timeoutMs);
     this.#timeOuts = hasEnded ? 0 : this.#timeOuts + 1;
     if (!hasEnded) throw new GitUnanswered();
     return output;
@@ -53,7 +67,10 @@ export class ScannedRepository {
 
   /** Null when its "origin" names no project, and when git may not look into this repository. */
   remote(): Promise<Remote | null> {
-    this.#remote ??= this.#findRemote();
+    this.#remote ??= this.#findRemote().catch((error) => {
+      this.#remote = null;
+      throw error;
+    });
     return this.#remote;
   }
 
