@@ -83,13 +83,14 @@ function issuesOf(answer: unknown): unknown {
   return [answer, ...places].find(Array.isArray);
 }
 
-function cursorOf({
-  hasNextPage,
-  endCursor,
-  cursor,
-  nextCursor,
-}: Record<string, unknown>): string | undefined {
-  return hasNextPage === true ? [endCursor, cursor, nextCursor].map(textOf).find(Boolean) : undefined;
+/** Where the next page begins stands beside the list, or in a record of its own. */
+function cursorOf(answer: Record<string, unknown>): string | undefined {
+  const holders = [answer, ...Object.values(answer).map(recordOf)];
+  return holders
+    .flatMap((holder) => [holder, recordOf(holder.pageInfo)])
+    .filter(({ hasNextPage }) => hasNextPage === true)
+    .flatMap(({ endCursor, cursor, nextCursor }) => [endCursor, cursor, nextCursor].map(textOf))
+    .find(Boolean);
 }
 
 function normalizeIssue(issue: unknown): WorkItem | null {

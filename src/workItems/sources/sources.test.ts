@@ -263,6 +263,17 @@ describe('Linear', () => {
     ]);
   });
 
+  it.each([(list: object) => ({ issues: list }), (list: object) => ({ data: list }), (list: object) => list])(
+    'goes on behind the cursor of nodes',
+    async (answerWith) => {
+      const page = (id: number, pageInfo: object) =>
+        answerWith({ nodes: [{ id: `u${id}`, identifier: `ABC-${id}` }], pageInfo });
+      const client = tools(page(1, { hasNextPage: true, endCursor: 'two' }), page(2, { hasNextPage: false }));
+      expect(await linear.listItems(client, undefined, NOW)).toHaveLength(2);
+      expect(client.callTool.mock.calls[1][1]).toMatchObject({ cursor: 'two' });
+    },
+  );
+
   it.each([
     [
       { workspace: { id: 'w', name: 'Acme', urlKey: 'acme' } },
