@@ -1,6 +1,6 @@
-import { X } from 'lucide-react';
+import { Info, X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
-import { IconButton, TOAST_FLOOR, useIsDialogOpen } from '../kit/index.ts';
+import { cx, IconButton, TOAST_FLOOR, useIsDialogOpen } from '../kit/index.ts';
 
 const ARMING_MS = 3000;
 /** The support button below it, and a gap above. */
@@ -39,25 +39,55 @@ interface NudgeToastProps {
   onDismiss(): void;
 }
 
-/** Stays until it is answered. */
+/**
+ * Stays until it is answered. In a narrow or zoomed window it shows only its title and what to do, so that it doesn't
+ * cover half the page, and tells the rest when asked.
+ */
 export function NudgeToast({ icon, title, body, children, onDismiss }: NudgeToastProps) {
+  const [isWhole, setWhole] = useState(false);
+  const whenShort = (classes: string) => !isWhole && classes;
   return (
     <aside
       ref={liftOtherToasts}
       aria-label={title}
-      className="no-drag fixed right-6 bottom-18 z-30 flex w-100 animate-appear items-start gap-3 rounded-card border border-line bg-float p-4 shadow-float"
+      className={cx(
+        'no-drag fixed right-6 bottom-18 z-30 flex w-100 animate-appear items-start gap-3 rounded-card border border-line bg-float p-4 shadow-float',
+        whenShort('max-md:w-auto max-md:max-w-88 max-md:items-center max-md:gap-1 max-md:py-2'),
+      )}
     >
-      <span aria-hidden className="grid size-6 shrink-0 place-items-center text-accent [&>svg]:size-5">
+      <span
+        aria-hidden
+        className={cx(
+          'grid size-6 shrink-0 place-items-center text-accent [&>svg]:size-5',
+          whenShort('max-md:hidden'),
+        )}
+      >
         {icon}
       </span>
-      <div className="min-w-0 flex-1">
+      <div className={cx('min-w-0 flex-1', whenShort('max-md:flex max-md:items-center max-md:gap-3'))}>
         <div role="status">
           <p className="font-medium">{title}</p>
-          <p className="mt-0.5 text-soft">{body}</p>
+          <p className={cx('mt-0.5 text-soft', whenShort('max-md:sr-only'))}>{body}</p>
         </div>
-        {children && <div className="mt-3 flex h-7 items-center">{children}</div>}
+        {children && (
+          <div className={cx('mt-3 flex h-7 items-center', whenShort('max-md:mt-0'))}>{children}</div>
+        )}
       </div>
-      <IconButton size="small" className="-mt-1 -mr-2" label="Dismiss" icon={<X />} onClick={onDismiss} />
+      <IconButton
+        size="small"
+        className={cx('-mt-1 -mr-3 md:hidden', whenShort('max-md:mt-0 max-md:mr-0'))}
+        label="Tell me more"
+        icon={<Info />}
+        aria-expanded={isWhole}
+        onClick={() => setWhole(!isWhole)}
+      />
+      <IconButton
+        size="small"
+        className={cx('-mt-1 -mr-2', whenShort('max-md:mt-0'))}
+        label="Dismiss"
+        icon={<X />}
+        onClick={onDismiss}
+      />
     </aside>
   );
 }
