@@ -15,9 +15,9 @@ const LONGEST_SEARCH = 60;
 const UNDISTURBED = 'without restarts, ';
 const COMPARED = 'restarts change the timeline: ';
 
-export interface RandomRun {
+export interface TortureRun {
   problems: string[];
-  /** What happened on the day, and how to have it again. */
+  /** What was done to the program, and for a random day how to have it again. */
   history: string[];
   kills: number;
   switches: number;
@@ -37,7 +37,7 @@ const withDeeds = (plan: Plan, ids: readonly number[]): Plan => ({
 });
 
 /** Plays a random day, with its restarts and without. One that goes wrong is made as small as it can be. */
-export async function tortureRandomly(program: PlayedProcess, plan: Plan): Promise<RandomRun> {
+export async function tortureRandomly(program: PlayedProcess, plan: Plan): Promise<TortureRun> {
   const problems = await problemsOf(program, plan);
   let smallest = plan;
   if (problems.length > 0) {
@@ -84,7 +84,10 @@ async function problemsOf(program: PlayedProcess, plan: Plan, kind = ''): Promis
 function differences(plan: Plan, { stretches }: Script, calm: Outcome, restarted: Outcome): string[] {
   const gaps = stretches.flatMap(({ ended, fromMs, toMs }) =>
     ended
-      ? { fromMs: notedUntil(stretches, fromMs) - AROUND_RESTART_MS, toMs: toMs + AROUND_RESTART_MS }
+      ? {
+          fromMs: notedUntil(stretches, fromMs) - AROUND_RESTART_MS,
+          toMs: callEndsAt(stretches, toMs) + AROUND_RESTART_MS,
+        }
       : [],
   );
   // A row may reach over an absence, if the same work goes on after it.
@@ -112,6 +115,12 @@ function notedUntil(stretches: readonly Stretch[], instantMs: number): number {
   const before = stretches.filter(({ toMs }) => toMs <= instantMs);
   const isInDoubt = (stretch: Stretch) => !isHere(stretch) || stretch.isCalling;
   return before.slice(before.findLastIndex((each) => !isInDoubt(each)) + 1)[0]?.fromMs ?? instantMs;
+}
+
+/** For a program that starts during a call, the call begins then, and with it what belongs to the call. */
+function callEndsAt(stretches: readonly Stretch[], instantMs: number): number {
+  const after = stretches.filter(({ toMs }) => toMs > instantMs);
+  return after.find(({ isCalling }) => !isCalling)?.fromMs ?? Number.POSITIVE_INFINITY;
 }
 
 /** What was done at a place before it was excluded is named with the backend's help, or without it if that was late. */
