@@ -193,6 +193,16 @@ it('makes one team and one report, however many answers are lost', async () => {
   ]);
 });
 
+it('makes one report also where its name was corrected before the next try', async () => {
+  const { owner, teamId, definition } = await aTeamWithReport();
+  world.meet = (name) => (name === 'upsert_team_report' ? 'lost' : undefined);
+  await owner.tryTo('teams:saveReport', teamId, { ...definition, name: 'Northwnd' });
+  world.meet = () => undefined;
+  await owner.ask('teams:saveReport', teamId, { ...definition, name: 'Northwind' });
+  const { owned } = await owner.ask('teams:getState');
+  expect(owned[0].reports.map(({ name }) => name)).toEqual(['Progress', 'Northwind']);
+});
+
 it('lets invitations stand whose mails got no answer', async () => {
   const { owner, teamId } = await world.aTeam();
   world.meet = (name) => (name.endsWith('-invite-email') ? { body: null } : undefined);

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { Outcome } from '@workmosaic/shared';
 import type { ReportDefinition, TeamReport } from '../../bridge/channels/teams.ts';
 import { readersOf } from '../myTeams.ts';
@@ -14,6 +15,10 @@ const isMadeOf = (report: TeamReport, { name, recipients, cadence }: ReportDefin
   report.cadence === cadence &&
   addressesOf(report.recipients) === addressesOf(recipients);
 
+/** The person may correct the report before the next try, also its name. */
+const isNextTry = (first: ReportDefinition, next: ReportDefinition): boolean =>
+  next.name === first.name || isDeepStrictEqual({ ...next, name: first.name }, first);
+
 /**
  * Saves client reports. The backend may have saved a new one whose answer was lost. The next try changes that one: a
  * second would go out to the client beside it.
@@ -24,7 +29,7 @@ export function createReportSaver(services: TeamServices) {
   return async (teamId: string, given: ReportDefinition): Promise<Outcome<{ report: TeamReport }>> => {
     const client = services.client();
     let definition = { ...given, tz: services.timezone() };
-    if (!given.id && unanswered?.teamId === teamId && unanswered.definition.name === given.name) {
+    if (!given.id && unanswered?.teamId === teamId && isNextTry(unanswered.definition, given)) {
       const first = unanswered.definition;
       const teams = await client.getMyTeams();
       if (!teams.success) return teams;
