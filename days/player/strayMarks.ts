@@ -33,11 +33,11 @@ export interface StoredRecord {
   record: Record<string, unknown>;
 }
 
+export const accountsIn = (folder: string) =>
+  select<{ id: string; email: string }>(join(folder, BACKEND_FILE), 'SELECT * FROM auth_users');
+
 export function storedRecords(folder: string): StoredRecord[] {
-  const people = select<{ id: string; email: string }>(
-    join(folder, BACKEND_FILE),
-    'SELECT * FROM auth_users',
-  );
+  const people = accountsIn(folder);
   return filesBelow(folder)
     .filter((file) => /^(user|backend)\/.*\.(sqlite|jsonl?)$/.test(file))
     .flatMap((file) =>

@@ -5,10 +5,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { EndpointModule } from '../../backend/backend.ts';
 import { startDayBackend } from '../player/backend.ts';
-import { BACKEND_FILE, select } from '../player/keptFacts.ts';
 import { beginMoment, readMoment } from '../player/moment.ts';
 import type { PlayedProcess } from '../player/playedProcess.ts';
-import { type StoredRecord, storedRecords } from '../player/strayMarks.ts';
+import { accountsIn, type StoredRecord, storedRecords } from '../player/strayMarks.ts';
 import { readTimeline, type TimelineEntry } from '../player/timeline.ts';
 import { ACCOUNTS, PLACES, type Plan } from './plan.ts';
 import type { RandomLifeMessage, RandomLifeOptions } from './randomLife.ts';
@@ -100,10 +99,7 @@ export async function playRandomDay({
       if (code !== 0 && signal !== 'SIGKILL') problems.push(`the program ended with ${signal ?? code}`);
       if (problems.length > 0) break;
     }
-    const people = select<{ id: string; email: string }>(
-      join(folder, BACKEND_FILE),
-      'SELECT * FROM auth_users',
-    );
+    const people = accountsIn(folder);
     const emailOf = (account: string) => people.find(({ id }) => id === account)?.email ?? account;
     return {
       timeline: readTimeline(user).map((entry) => ({ ...entry, account: emailOf(entry.account) })),

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { DEFAULT_DAILY_QUOTA, isRecord, type Settings, shiftDateKey } from '@workmosaic/shared';
 import type { StatsEvent } from '../bridge/statsEvents.ts';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
-import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
+import type { NewTaskEventRow, TimelineSyncResult, Unblock } from '../stats/index.ts';
 import type { WriteResult } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
@@ -38,10 +38,7 @@ export interface RoutedSettings {
   insertTaskEvent(row: NewTaskEventRow): Promise<WriteResult>;
   syncTimeline(sync: TimelineSync): Promise<TimelineSyncResult>;
   computeBlocksLeft(): number | null;
-  noteUnblock(unblock: {
-    localDate: string;
-    dailyQuota: number;
-  }): WriteResult<{ unblocksUsed: number | null }>;
+  noteUnblock(unblock: Unblock): WriteResult<{ unblocksUsed: number | null }>;
   getUnblockDay(localDate: string): UnblockDay | null;
   getDeviceId(): string | null;
   /** False from the moment the computer wakes until the account's row was read: the streak may have gone on elsewhere. */

@@ -1,6 +1,11 @@
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { ExtensionServer, PushTarget, StatsCacheWriter } from '../commands/index.ts';
-import type { NewTaskEventRow, TimelineSync as StoreSync, TimelineSyncResult } from '../stats/index.ts';
+import type {
+  NewTaskEventRow,
+  TimelineSync as StoreSync,
+  TimelineSyncResult,
+  Unblock,
+} from '../stats/index.ts';
 import type { WriteResult } from '../storage/index.ts';
 
 /** What the settings need of the services around them. Each may be absent until start-up has built it. */
@@ -36,10 +41,7 @@ export interface UnblockLedgerStore {
   isOpen(): boolean;
   /** `changed` is 0 when a row of this id was already there. */
   insertBlock(row: BlockRow): WriteResult<{ changed: number }>;
-  noteUnblock(unblock: {
-    localDate: string;
-    dailyQuota: number;
-  }): WriteResult<{ unblocksUsed: number | null }>;
+  noteUnblock(unblock: Unblock): WriteResult<{ unblocksUsed: number | null }>;
   getUnblockDay(localDate: string): UnblockDay | null;
   /** Null when the ledger can't be read. */
   countUnblocks(localDate: string): number | null;

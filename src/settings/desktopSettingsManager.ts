@@ -11,7 +11,7 @@ import type { TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { ExtensionServer, PushTarget, StatsCacheWriter, TimelineSync } from '../commands/index.ts';
 import { type BackendWriteResult, CommandRouter, type RoutedSettings } from '../commands/index.ts';
 import type { AppHost, Stop } from '../platform/platform.ts';
-import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
+import type { NewTaskEventRow, TimelineSyncResult, Unblock } from '../stats/index.ts';
 import type { WriteResult } from '../storage/index.ts';
 import { systemTimers } from '../utils/timers.ts';
 import { TIMED_OUT, within } from '../utils/within.ts';
@@ -520,10 +520,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     return this.stores.syncTimeline(sync);
   }
 
-  noteUnblock(unblock: {
-    localDate: string;
-    dailyQuota: number;
-  }): WriteResult<{ unblocksUsed: number | null }> {
+  noteUnblock(unblock: Unblock): WriteResult<{ unblocksUsed: number | null }> {
     return this.stores.noteUnblock(unblock);
   }
 

@@ -1,7 +1,7 @@
 import { failed, type Settings } from '@workmosaic/shared';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { TimelineSync } from '../commands/index.ts';
-import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
+import type { NewTaskEventRow, TimelineSyncResult, Unblock } from '../stats/index.ts';
 import { mayUseOwnRows, projectBlocksLeft, sessionBlockStore } from '../stats/index.ts';
 import type { WriteResult } from '../storage/index.ts';
 import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
@@ -59,10 +59,7 @@ export class StoreGateway {
     return store ? store.syncTimeline({ ...sync, userId }) : failed('No task event store');
   }
 
-  noteUnblock(unblock: {
-    localDate: string;
-    dailyQuota: number;
-  }): WriteResult<{ unblocksUsed: number | null }> {
+  noteUnblock(unblock: Unblock): WriteResult<{ unblocksUsed: number | null }> {
     const userId = this.collaborators.authManager?.getSession()?.user?.id;
     return (userId && this.ledgerOf(userId)?.noteUnblock(unblock)) || failed('sqlite_unavailable');
   }

@@ -39,6 +39,7 @@ export {
 } from './taskEventStore.ts';
 export { projectBlocksLeft, sessionBlockStore } from './unblockAllowance.ts';
 export { MAX_CONTEXT_CHARS, UserContextStore, type WorkProfile } from './userContextStore.ts';
+export type { Unblock } from './waitingBlocks.ts';
 export {
   artifactKey,
   buildThreads,

@@ -6,6 +6,7 @@ import { readStoredFileSync } from '../utils/storedFile.ts';
 /** A block on its way into the store; `id` is made by the client that fired it and kept across its retries. */
 export type NewBlockRow = Pick<BlockRow, 'id' | 'occurred_at' | 'local_date' | 'source'> & Partial<BlockRow>;
 
+/** One use of the day's allowance. */
 export interface Unblock {
   localDate: string;
   dailyQuota: number;

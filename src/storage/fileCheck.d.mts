@@ -1,4 +1,4 @@
-import type { SqliteEngine } from './sqliteEngine.ts';
+import type { SqliteDatabase, SqliteEngine } from './sqliteEngine.ts';
 
 export type FileState = 'ok' | 'corrupt' | 'unknown';
 
@@ -22,3 +22,5 @@ export function readAhead(filePath: string, staysOpen?: boolean): void;
  * first. Null when the copy could not be written.
  */
 export function copyRows(files: { from: string; to: string }, DB: SqliteEngine): CopiedRows | null;
+
+export function closeQuietly(db: SqliteDatabase | null): void;

@@ -188,7 +188,7 @@ function canReadFrom(select, from) {
   }
 }
 
-function closeQuietly(db) {
+export function closeQuietly(db) {
   try {
     db?.close();
   } catch {

@@ -15,7 +15,7 @@ import {
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { messageOf, orElse } from '@workmosaic/shared';
-import { type CopiedRows, type FileState, isCorruptionError, probeFile } from './fileCheck.mjs';
+import { type CopiedRows, closeQuietly, type FileState, isCorruptionError, probeFile } from './fileCheck.mjs';
 import { type FileAnswer, type FileJob, runHere, runInThread } from './fileJobs.ts';
 import type { SqliteDatabase, SqliteEngine } from './sqliteEngine.ts';
 
@@ -349,14 +349,6 @@ function makePrivate(filePath: string): void {
     chmodSync(filePath, 0o600);
   } catch {
     // The open that follows reports what is wrong.
-  }
-}
-
-function closeQuietly(db: SqliteDatabase | null): void {
-  try {
-    db?.close();
-  } catch {
-    // A handle that cannot be closed has nothing left to lose.
   }
 }
 

@@ -48,10 +48,13 @@ export const packTexts = (blocks: readonly Pick<TeamBlockRow, 'id' | 'descriptio
 export const packActivity = (blocks: readonly Pick<TeamBlockRow, 'activity'>[]): Buffer =>
   pack(blocks.map(({ activity }) => activity));
 
-type PackedDay = Pick<
+/** What all blocks of a member's day have in common. */
+export type DayFields = Pick<
   TeamBlockRow,
   'team_id' | 'member_user_id' | 'local_date' | 'member_name' | 'tz' | 'staged_at'
-> & { day: number; texts: Buffer; activity: Buffer };
+>;
+
+type PackedDay = DayFields & { day: number; texts: Buffer; activity: Buffer };
 
 type PackedBlock = Omit<TeamBlockRow, keyof PackedDay | 'id' | 'description' | 'surfaces'> & {
   number: number;

@@ -21,7 +21,7 @@ import {
   type WriteResult,
 } from '../../storage/index.ts';
 import { parseBlock, type StoredBlock } from './adaptTeamRow.ts';
-import { packActivity, packTexts } from './packedDays.ts';
+import { type DayFields, packActivity, packTexts } from './packedDays.ts';
 import { migrateTeamStore, TEAM_STATEMENTS } from './teamSchema.ts';
 
 type Statement = keyof typeof TEAM_STATEMENTS;
@@ -68,11 +68,7 @@ interface Meta {
 const rounded = (value: unknown) => (Number.isFinite(value) ? Math.round(value as number) : null);
 const listText = (list: unknown) => (Array.isArray(list) ? JSON.stringify(list) : null);
 
-type DayOfMember = Pick<
-  TeamBlockRow,
-  'team_id' | 'member_user_id' | 'local_date' | 'member_name' | 'tz' | 'staged_at'
->;
-type BlockOfDay = Omit<TeamBlockRow, keyof DayOfMember>;
+type BlockOfDay = Omit<TeamBlockRow, keyof DayFields>;
 
 const toStored = (block: BundleBlock): BlockOfDay => ({
   id: block.id,
@@ -92,7 +88,7 @@ const toStored = (block: BundleBlock): BlockOfDay => ({
 /** Replaces the blocks of a member's day, in whichever form they were stored. */
 function writeBlocks(
   sql: Record<Statement, SqliteStatement>,
-  { team_id, member_user_id, local_date, member_name, tz, staged_at }: DayOfMember,
+  { team_id, member_user_id, local_date, member_name, tz, staged_at }: DayFields,
   given: readonly BlockOfDay[],
 ): void {
   const { day = null } = (sql.findDay.get(member_user_id, local_date) ?? {}) as { day?: number | null };
