@@ -7,7 +7,7 @@ import { finalizeOpenSpan } from './finalize.ts';
 import { forgetPerson } from './forget.ts';
 import { maybeIdleGapWipe, noteActivityForGap } from './idleGap.ts';
 import type { LedgerSpan } from './span.ts';
-import { partBeyondWall } from './tail.ts';
+import { partAfterWatermark } from './tail.ts';
 import { TAIL_HYDRATION_BOUND_MS } from './watermark.ts';
 
 const { TIMELINE_IDLE_BREAK_SEC } = TASK_INFERENCE_CONFIG;
@@ -110,7 +110,7 @@ function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: numb
     if (span.last_active_at > now + WATERMARK_AHEAD_LIMIT_MS) continue;
     engine.ledgerLastActivityAt = Math.max(engine.ledgerLastActivityAt ?? 0, span.last_active_at);
     if (span.local_date === today) noteContentEligibility(engine, span);
-    const part = partBeyondWall(span, watermarkMs);
+    const part = partAfterWatermark(span, watermarkMs);
     if (part === null) continue;
     if (span.first_opened_at < sinceMs) {
       count.beyond_bound++;

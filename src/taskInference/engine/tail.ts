@@ -17,7 +17,7 @@ export function accrueMappedSpan(engine: Engine, entry: SurfaceTaskEntry, span: 
 export function pushLabeledSpans(engine: Engine, spans: readonly LabeledSpan[]): void {
   const { watermarkMs } = engine;
   for (const span of spans) {
-    const part = partBeyondWall(span, watermarkMs);
+    const part = partAfterWatermark(span, watermarkMs);
     if (part) engine.tailLabeledSpans.push(part);
     if (watermarkMs === null || part === span) continue;
     log(engine, span.last_active_at <= watermarkMs ? 'late_span_behind_wall' : 'span_straddles_wall', {
@@ -30,10 +30,11 @@ export function pushLabeledSpans(engine: Engine, spans: readonly LabeledSpan[]):
 }
 
 /**
- * Null where too little is left for a row of its own. An extension that was away reports a page that came to the front
- * in the very second in which the last application was left, and hours may have been spent there.
+ * The part of a visit that isn't final yet. Null where that is too short for a row of its own. An extension that was
+ * away reports a page that came to the front in the very second in which the last application was left, and hours may
+ * have been spent there.
  */
-export function partBeyondWall<
+export function partAfterWatermark<
   Visit extends Pick<Span, 'first_opened_at' | 'last_active_at' | 'active_seconds'>,
 >(visit: Visit, watermarkMs: number | null): Visit | null {
   const { first_opened_at, last_active_at } = visit;
