@@ -22,11 +22,11 @@ function comparable(text: string): ComparableName {
   if (prepared) return prepared;
   const name = plainName(text);
   const words = wordsOf(name);
-  const unyeared = words.replace(/ 20\d\d(?: \d+)* $/, ' ');
+  const withoutYear = words.replace(/ 20\d\d(?: \d+)* $/, ' ');
   const id =
     canonicalBrowserName(name) ??
     KNOWN_IDS.get(spellingOf(name)) ??
-    KNOWN_IDS.get(unyeared.replaceAll(' ', '')) ??
+    KNOWN_IDS.get(withoutYear.replaceAll(' ', '')) ??
     spellingOf(name);
   prepared = { id, words };
   if (preparedNames.size >= MOST_PREPARED_NAMES) preparedNames.clear();

@@ -47,10 +47,10 @@ export interface AccountSyncOptions {
   timers?: Timers;
 }
 
-/** The account's settings, as they were in one waking of the computer. */
+/** The account's settings, with the count of absences at the time when they were read. */
 interface ReadRow {
   values: Partial<Settings>;
-  waking: number;
+  absences: number;
 }
 
 /** One change from an account to the next. Compared by identity: a newer switch makes it void. */
@@ -85,9 +85,9 @@ export class AccountSync {
   private leftFor: string | null = null;
   private stopRetry: Stop | null = null;
   private stopWaitingForRow: Stop = () => {};
-  /** Counts the wakings. What other devices did isn't known until the row was read in the present one. */
-  private waking = 0;
-  private wakingOfRead = 0;
+  /** Counts sleeps, wake-ups and ended sessions: after each, the row may be out of date until it is read again. */
+  private absences = 0;
+  private absencesAtRead = 0;
 
   constructor(
     owner: AccountSettingsOwner,
@@ -140,14 +140,14 @@ export class AccountSync {
 
   /** Call it when the computer goes to sleep or wakes, or the session ends: the account may go on elsewhere. */
   awaitRow(): void {
-    this.waking += 1;
+    this.absences += 1;
   }
 
   /** Without a session only settings that are nobody's have no row to wait for. */
   knowsRow(): boolean {
     return this.row.sessionUserId() === null
       ? !this.owner.settings.last_user_id
-      : this.wakingOfRead === this.waking;
+      : this.absencesAtRead === this.absences;
   }
 
   private async pullAgain(): Promise<void> {
@@ -310,9 +310,9 @@ export class AccountSync {
     const abandoned = new Promise<null>((resolve) => {
       this.stopWaitingForRow = () => resolve(null);
     });
-    const { waking } = this;
+    const { absences } = this;
     const row = await within(ROW_PATIENCE_MS, Promise.race([this.row.read(userId), abandoned]), this.timers);
-    if (row !== TIMED_OUT) return row && { values: row, waking };
+    if (row !== TIMED_OUT) return row && { values: row, absences };
     pullFailed(new Error(`no row within ${ROW_PATIENCE_MS} ms`));
     return null;
   }
@@ -320,7 +320,7 @@ export class AccountSync {
   /** Copies the row into the settings, but keeps the changes that the row hasn't received yet. */
   private async applyRow(
     userId: string,
-    { values: row, waking }: ReadRow,
+    { values: row, absences }: ReadRow,
     isCurrent: () => boolean,
   ): Promise<boolean> {
     const { owner, unsent } = this;
@@ -346,7 +346,7 @@ export class AccountSync {
         unsent.note(userId, { onboarding_completed: true });
       }
       const isListChanged = this.joinNoScanNames(userId, knownNames);
-      this.wakingOfRead = waking;
+      this.absencesAtRead = absences;
       if (this.knowsRow()) owner.getCommandRouter()?.countSpentDays(row.last_active_day ?? null);
       await owner.persistChanges();
       if (!isCurrent()) return false;

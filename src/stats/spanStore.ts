@@ -59,7 +59,7 @@ interface OlderSpans extends Required<SpanWindow> {
   spans: Span[];
 }
 
-/** Visits that stand together in the file. */
+/** A part of the file that was read in one go, with the visits in it. */
 interface Piece {
   startByte: number;
   count: number;
@@ -70,10 +70,10 @@ interface Piece {
 const FIRST_LOOK_BYTES = JSONL_READ_CAP_BYTES / 64;
 /** What the engine and its helpers go back to. Older days are read when somebody asks for them, and forgotten again. */
 const KEPT_MS = 15 * ONE_DAY_MS;
-/** So many answers about older days are kept, for those who ask at the same time. */
-const MOST_OLDER = 4;
-/** The attributions of neighbouring visits stand together: after so many pieces without any more, none will come. */
-const MOST_WITHOUT_ANY = 2;
+/** How many answers about older days are kept, for callers that ask about the same days shortly after each other. */
+const MAX_OLDER_ANSWERS = 4;
+/** Attributions stand in the order of their visits: after this many pieces with none of those wanted, no more follow. */
+const MAX_PIECES_WITHOUT_ANY = 2;
 
 /**
  * What the person did, visit by visit: two files that only grow, shared by every account on the device. Of these
@@ -247,12 +247,12 @@ export class SpanStore {
     this.#findSessions(spans);
   }
 
-  /** Reads the attributions back as far as some of these spans are among them. */
+  /** Reads the attributions from newest to oldest, until those of these spans are found. */
   #findSessions(spans: readonly Span[]): void {
     this.#attributionFile.catchUp();
     const lacking = new Set(spans.map(({ span_id }) => span_id).filter((id) => !this.#sessions.has(id)));
     let piecesWithoutAny = Number.NEGATIVE_INFINITY;
-    while (lacking.size > 0 && piecesWithoutAny < MOST_WITHOUT_ANY) {
+    while (lacking.size > 0 && piecesWithoutAny < MAX_PIECES_WITHOUT_ANY) {
       const piece = this.#attributionFile.readBack();
       if (piece === null) return;
       piecesWithoutAny += 1;
@@ -264,7 +264,7 @@ export class SpanStore {
     }
   }
 
-  /** Lets go of days that nobody goes back to any more. */
+  /** Frees the memory of days that are older than what is kept. */
   #forgetOldDays(): void {
     const keptSinceMs = endOf(this.#spans.at(-1) ?? {}) - KEPT_MS;
     let forgotten = 0;
@@ -353,7 +353,7 @@ export class SpanStore {
       }
     }
     for (const [id, session] of found) if (!this.#sessions.has(id)) this.#sessions.set(id, session);
-    this.#older = [{ fromMs, toMs, spans }, ...this.#older].slice(0, MOST_OLDER);
+    this.#older = [{ fromMs, toMs, spans }, ...this.#older].slice(0, MAX_OLDER_ANSWERS);
   }
 
   /** The spans that overlap a stretch of time, those that straddle its ends included. */

@@ -107,10 +107,10 @@ export function openWithRecovery(request: OpenRequest): OpenResult {
 export function openLargeWithRecovery(request: OpenRequest): OpenResult | Promise<OpenResult> {
   const opening = openingOf(request);
   const step = opening.next();
-  return step.done ? step.value : goOnApart(opening, step.value, request);
+  return step.done ? step.value : openInThread(opening, step.value, request);
 }
 
-async function goOnApart(opening: Opening<OpenResult>, first: FileJob, { DB, isWanted }: OpenRequest) {
+async function openInThread(opening: Opening<OpenResult>, first: FileJob, { DB, isWanted }: OpenRequest) {
   for (let job = first; ; ) {
     const answer = await runInThread(job, DB);
     // To open the file now could bring one back that was removed meanwhile.
