@@ -5,7 +5,7 @@ import { compareFacts } from '../days/player/keptFacts.ts';
 import { packPlayedProcess } from '../days/player/playedProcess.ts';
 import { TorturedDay } from '../days/player/torturedDay.ts';
 import { planDay } from '../days/random/plan.ts';
-import { randomDayOf, tortureRandomly } from '../days/random/randomTorture.ts';
+import { randomDayOf, type TortureRun, tortureRandomly } from '../days/random/randomTorture.ts';
 
 const DEFAULT_SEC = 120;
 const RUNS_AT_ONCE = 3;
@@ -18,14 +18,6 @@ const RECORDED = {
 type Recorded = keyof typeof RECORDED;
 const ALL = [...(Object.keys(RECORDED) as Recorded[]), 'random'] as const;
 type Name = (typeof ALL)[number];
-
-interface Run {
-  problems: string[];
-  /** What was done to the program. */
-  history: string[];
-  kills: number;
-  switches: number;
-}
 
 /**
  * Plays recordings and random days for two minutes, or for as many seconds as the first argument says, and does to the
@@ -60,7 +52,7 @@ async function play({ file, ...troubles }: (typeof RECORDED)[Recorded]): Promise
 
 const undisturbed = new Map<Recorded, Promise<TorturedDay>>();
 /** After everything that was done to the program, it has to hold the same as after an undisturbed recording. */
-async function tortureRecording(name: Recorded): Promise<Run> {
+async function tortureRecording(name: Recorded): Promise<TortureRun> {
   if (RECORDED[name].kills > 0 && !undisturbed.has(name))
     undisturbed.set(name, play({ ...RECORDED[name], kills: 0 }));
   const day = await play(RECORDED[name]);
@@ -74,8 +66,8 @@ async function tortureRecording(name: Recorded): Promise<Run> {
   return { problems: [...calm.problems, ...problems, ...differences], history, kills, switches };
 }
 
-const runs: (Run & { name: Name })[] = [];
-function note(name: Name, title: string, run: Run): void {
+const runs: (TortureRun & { name: Name })[] = [];
+function note(name: Name, title: string, run: TortureRun): void {
   runs.push({ name, ...run });
   const { problems, history } = run;
   if (problems.length > 0)
@@ -99,7 +91,7 @@ if (again.length > 0) {
 for (const program of Object.values(programs)) program.remove();
 
 console.log();
-const hasProblems = ({ problems }: Run) => problems.length > 0;
+const hasProblems = ({ problems }: TortureRun) => problems.length > 0;
 for (const name of new Set(runs.map((run) => run.name))) {
   const own = runs.filter((run) => run.name === name);
   const [kills, switches] = [sumOf(own, (run) => run.kills), sumOf(own, (run) => run.switches)];
