@@ -25,7 +25,7 @@ const row = (title: string, hoursAgo: number) => {
   };
 };
 
-it('keeps unsettled rows that are too old to be told again, as they are', async () => {
+it('keeps unsettled rows that can’t be told again: too old ones, and those whose visits are lost', async () => {
   desk.store.seedWatermark('ada', desk.clock.now() - 60 * ONE_HOUR_MS);
   desk.store.syncTimeline({ userId: 'ada', tailRows: [row('old', 50), row('lost', 30)] });
   await desk.start();
@@ -35,9 +35,10 @@ it('keeps unsettled rows that are too old to be told again, as they are', async 
   await desk.work(1);
   expect(desk.rows().map(([title, , , settled]) => [title, settled])).toEqual([
     ['old', 1],
+    ['lost', 1],
     ['Notes', 0],
   ]);
-  expect(desk.store.getWatermark('ada')).toBe(desk.clock.now() - 7 * 60_000 - 49 * ONE_HOUR_MS);
+  expect(desk.store.getWatermark('ada')).toBe(desk.clock.now() - 7 * 60_000 - 29 * ONE_HOUR_MS);
 });
 
 it('writes a timeline again after the clock was once far ahead', async () => {

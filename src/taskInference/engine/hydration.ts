@@ -75,14 +75,27 @@ function seedWatermark(engine: Engine, userId: string, now: number): number {
   return watermarkMs;
 }
 
-/** Takes the last process's unsettled rows: those too old to be derived again become final as they are. */
+/**
+ * Takes the last process's unsettled rows. Those that can't be derived again, and all before them, become final as they
+ * are: they are too old, or the ledger has lost their visits.
+ */
 function takeOverStoredTail(engine: Engine, userId: string, now: number): void {
   const rows = (engine.taskEventStore.selectTail({ userId }).data ?? []) as TimelineRow[];
   engine.dbTailCount = rows.length;
+  const sinceMs = now - TAIL_HYDRATION_BOUND_MS;
+  const visits = rows.length > 0 ? engine.spanStore.readAll(sinceMs) : [];
+  const isUnderivable = (row: TimelineRow) => {
+    const startMs = Date.parse(row.occurred_at);
+    const endMs = rowEndMs(row) ?? startMs;
+    const isOfRow = (visit: LedgerSpan) =>
+      visit.user_id === userId && visit.first_opened_at <= endMs && visit.last_active_at >= startMs;
+    return startMs < sinceMs || (endMs <= now && !visits.some(isOfRow));
+  };
+  const finalUpTo = rows.findLast(isUnderivable)?.occurred_at ?? '';
   for (const row of rows) {
     if (row.local_date) engine.rowDays.set(row.id, row.local_date);
     if (row.session_id && row.evidence) engine.seededEvidenceBySession.set(row.session_id, row.evidence);
-    if (!(Date.parse(row.occurred_at) < now - TAIL_HYDRATION_BOUND_MS)) {
+    if (row.occurred_at > finalUpTo) {
       engine.staleKeep.push(row);
       continue;
     }
