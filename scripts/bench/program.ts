@@ -9,13 +9,12 @@ import { playUntilNow } from '../../days/player/playUntilNow.ts';
 import { findChromium } from '../../src/platform/workbench/findChromium.mjs';
 import { below, figure } from '../tools/benchFigures.ts';
 import { removeFolder } from '../tools/removeFolder.ts';
-import { startProgram } from '../tools/runningProgram.ts';
+import { openProgram } from './openProgram.ts';
 
 const STARTS = 5;
 /** Until then come the jobs that follow a start once, and the runtime's giving back of what the start needed. */
 const SETTLE_MS = 130_000;
 const REST_MS = 60_000;
-const BUILT_PROGRAM = 'dist-main/workbench.js';
 
 /** The whole program as it starts and as it rests, with every service on and a week behind it. */
 export async function benchProgram() {
@@ -51,12 +50,10 @@ async function starts(dataFolder: string) {
 }
 
 async function startMs(dataFolder: string): Promise<number> {
-  const program = await startProgram({ dataFolder, script: BUILT_PROGRAM });
-  const { windows } = await program.waitFor((state) => state.windows.some(({ paintedAtMs }) => paintedAtMs));
-  const paintedAtMs = await program.timelinePaintedAtMs(windows[0].id);
+  const { program, tookMs } = await openProgram(dataFolder);
   await program.stop();
   await delay(500);
-  return paintedAtMs - program.startedMs;
+  return tookMs;
 }
 
 const STATIC_PAGE = `<!doctype html><p>A page</p><script>
@@ -100,8 +97,7 @@ async function bareBrowserMs(profile: string): Promise<number> {
 
 /** Nobody touches the program; its window is open. */
 async function rest(dataFolder: string) {
-  const program = await startProgram({ dataFolder, script: BUILT_PROGRAM });
-  await program.waitFor((state) => state.windows.some(({ paintedAtMs }) => paintedAtMs));
+  const { program } = await openProgram(dataFolder);
   await delay(SETTLE_MS);
   const before = await program.usage();
   await delay(REST_MS);

@@ -7,17 +7,16 @@ import { playUntilNow } from '../../days/player/playUntilNow.ts';
 import { TaskEventStore } from '../../src/stats/index.ts';
 import { atMost, type BenchRow, below, figure, watchHoldUps } from '../tools/benchFigures.ts';
 import { removeFolder } from '../tools/removeFolder.ts';
-import { startProgram } from '../tools/runningProgram.ts';
 import { addPastDays } from '../tools/usedFolder.ts';
+import { openProgram } from './openProgram.ts';
 
 const STARTS = 5;
 /** Until then come the jobs that follow a start once, and the runtime's giving back of what the start needed. */
 const SETTLE_MS = 190_000;
-const BUILT_PROGRAM = 'dist-main/workbench.js';
 const ROW_BYTES = 8 * 1024;
 const STORE_BYTES = 1024 ** 3;
 
-type Program = Awaited<ReturnType<typeof startProgram>>;
+type Program = Awaited<ReturnType<typeof openProgram>>['program'];
 
 /** What one and two years of daily use cost, against a folder that is a week old. */
 export async function benchYears(): Promise<BenchRow[]> {
@@ -42,13 +41,6 @@ export async function benchYears(): Promise<BenchRow[]> {
   }
 }
 
-async function open(dataFolder: string) {
-  const program = await startProgram({ dataFolder, script: BUILT_PROGRAM });
-  const { windows } = await program.waitFor((state) => state.windows.some(({ paintedAtMs }) => paintedAtMs));
-  const paintedAtMs = await program.timelinePaintedAtMs(windows[0].id);
-  return { program, windowId: windows[0].id, tookMs: paintedAtMs - program.startedMs };
-}
-
 /** As the computer's shut-down ends the program, and not as a power failure does. */
 async function end(program: Program): Promise<void> {
   await program.act({ do: 'shutDown' });
@@ -60,7 +52,7 @@ async function starts(folders: readonly string[]) {
   const times = folders.map((): number[] => []);
   for (let run = 0; run <= STARTS; run++) {
     for (const [years, folder] of folders.entries()) {
-      const { program, tookMs } = await open(folder);
+      const { program, tookMs } = await openProgram(folder);
       // The first start makes the browser's profile.
       if (run > 0) times[years].push(tookMs);
       await end(program);
@@ -76,7 +68,7 @@ async function starts(folders: readonly string[]) {
 
 /** How long the page and the process behind it are busy when the person comes back to the window. */
 async function showing(folder: string) {
-  const { program, windowId } = await open(folder);
+  const { program, windowId } = await openProgram(folder);
   await delay(5000);
   const longest: number[] = [];
   for (let run = 0; run < 5; run++) {
@@ -100,7 +92,7 @@ async function showing(folder: string) {
 
 /** Nobody touches the programs; their windows are open. */
 async function rest(folders: readonly string[]) {
-  const programs = await Promise.all(folders.map(open));
+  const programs = await Promise.all(folders.map(openProgram));
   await delay(SETTLE_MS);
   const usages = await Promise.all(programs.map(({ program }) => program.usage()));
   for (const { program } of programs) await end(program);
