@@ -187,7 +187,7 @@ export class AuthManager extends SessionKeeper {
     this._pendingOAuth?.cancel(reason);
   }
 
-  /** For a person who closes the dialog: nothing that was asked until now signs them in any more. */
+  /** Called when the person closes the dialog: no answer that is still on its way may sign them in. */
   giveUpSignIns(): void {
     this.cancelPendingOAuth('user_cancelled');
     this.newestOrderGivenUp = this.takeOrder();
@@ -302,7 +302,7 @@ export class AuthManager extends SessionKeeper {
     }
   }
 
-  /** Renewed at once: then the backend, and not the link, says whose session it is. */
+  /** The session is renewed at once, so that the backend, and not the link, says whose it is. */
   private async sessionOfLink(link: string): Promise<AccountSession> {
     const answer = new URLSearchParams(link.split('#')[1] ?? '');
     const refused = answer.get('error') && (answer.get('error_description') || answer.get('error'));

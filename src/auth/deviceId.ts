@@ -80,7 +80,7 @@ export function createDeviceId({ app, shell, cwd = process.cwd() }: DeviceIdNeed
     return deviceId;
   };
 
-  /** Null while it is there and can't be read. */
+  /** Null while the device's file is there but can't be read. */
   const getDeviceId = (): string | null => {
     try {
       return initDeviceId();
@@ -121,7 +121,7 @@ function installPageFailed(error: unknown): void {
   console.error('[install-success] Error opening install success page:', messageOf(error));
 }
 
-/** Empty where there is no file yet, or a damaged one. */
+/** The file's content; an empty object where there is no file yet, or a damaged one. */
 function parseObject(text = '{}'): DeviceData {
   const parsed: unknown = orElse(() => JSON.parse(text), null);
   return isRecord(parsed) ? (parsed as DeviceData) : {};

@@ -154,7 +154,7 @@ function discoveryRoutes({ apiKey, getPort, clients, isSomebodyElses, now }: Nee
       if (mode === 'navigate' || (origin !== undefined && !EXTENSION_ORIGIN.test(origin))) {
         return refusal(403, ONLY_EXTENSIONS);
       }
-      // Their extension goes on to the next port, until it finds their own program.
+      // Another person's extension is refused, and tries the next ports until it finds that person's program.
       if (await isSomebodyElses(socket)) return refusal(403, "This is somebody else's program");
       return {
         name: 'Workmosaic Desktop Server',

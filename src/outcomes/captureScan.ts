@@ -17,10 +17,10 @@ import { ScannedRepository } from './scannedRepository.ts';
 /** Each scan goes through the pushes of months. All at once they would block the program. */
 const PUSHES_PER_TURN = 100;
 
-/** The lists of these days may still be open, so their pushes are read first, the newest day's before all others. */
+/** What got done on days this recent may not be listed yet, so their pushes are read first, the newest day's first. */
 const RECENT_DAYS = 10;
 
-/** Of the pushes that are new in one repository, a scan takes so many, the newest. */
+/** If one repository has more new pushes than this, a scan takes only the newest. */
 const NEW_PUSHES_CAP = 5000;
 
 const UNMEASURED: Measurement = { observed_coding_seconds: null, unjudged_seconds: 0, bracket: null };
@@ -37,9 +37,9 @@ export interface ScanProgress {
   seenUpTo: number;
   /** By repository, the recent days with pushes of which git hasn't told yet what they carried. */
   unreadDays: Map<string, Set<string>>;
-  /** Pushes that carried nothing of this person's. */
+  /** Pushes without any commit of this person's. */
   notMine: Set<string>;
-  /** Pushes of which git told nothing. They come last. */
+  /** Pushes about which git gave no answer. They are tried again after all others. */
   triedInVain: Set<string>;
 }
 
@@ -207,7 +207,7 @@ async function newPushesOf(
         if (measured && isNews(measured, known)) store.upsertMany([{ ...known, ...measured }]);
       } else if (!progress.notMine.has(key)) {
         found.push({ ...push, repository, branch, prevPushAt, key });
-        // An archive may hold any number of them.
+        // An unpacked archive may hold a repository with any number of pushes: memory holds only the newest.
         if (found.length >= 2 * NEW_PUSHES_CAP) found = newest();
       }
     }

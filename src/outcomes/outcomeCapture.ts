@@ -29,7 +29,7 @@ const EMPTY_REPOSITORY = 'empty-repository';
 /** A push this old is measured once, when it is found: no visit from before it is still to come. */
 const MEASURED_DAYS = 10;
 
-/** More repositories than one pass takes need several, and so does a git that is slow. */
+/** One pass may not get through: there can be more repositories than it takes, or git can be slow. */
 const MOST_PASSES_FOR_A_DAY = 4;
 
 interface VisitLedger {

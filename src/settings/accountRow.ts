@@ -23,12 +23,12 @@ const isRow = (answer: unknown): answer is Partial<Settings> =>
 
 const MOST_LIST_WRITES = 5;
 
-/** The lists are those that the row holds by now. */
+/** `lists` are the account's lists as the row holds them after the write. */
 export type MergeResult = BackendWriteResult & { lists?: Partial<Settings> };
 
 interface Merge {
   changes: Partial<Settings>;
-  /** Makes the account's new lists of its present row. Absent when no list was changed. */
+  /** Answers the lists of the row, as it is now, with the person's changes. Absent when no list was changed. */
   listsFor?(row: Partial<Settings>): Partial<Settings>;
   /** The settings in memory aren't the person's yet; such changes are refused. */
   isForeign: boolean;

@@ -19,7 +19,7 @@ import {
 type TextListKey = 'subjective_block_list' | 'static_block_list' | 'website_allowlist' | 'user_allowed_apps';
 
 interface ListOwner {
-  /** The live object. */
+  /** The object that the settings are kept in: it always has the present values. */
   readonly settings: Settings;
   _dispatchSettingsUpdate(updates: Partial<Settings>): Promise<void>;
   persistChanges(): Promise<void>;
@@ -65,7 +65,7 @@ export class BlockLists {
     });
   }
 
-  /** The other way round. */
+  /** The lists that "Always allow" changes to take back the person's own "Always block" of the same. */
   private withoutBlocked(name: string): Partial<Settings> {
     return onlyShorter(this.owner.settings, {
       static_block_list: withoutStaticEntry(this.listOf('static_block_list'), name).filter(

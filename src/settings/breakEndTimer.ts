@@ -4,12 +4,12 @@ import type { Timers } from '../utils/timers.ts';
 /** Long waits go in steps: a computer's sleep stops timers, and the clock may be set meanwhile. */
 const LONGEST_STEP_MS = 60_000;
 
-/** Timers are never late or early by as much without the clock having been set. */
+/** When a timer is off by more than this, somebody has set the clock. */
 const CLOCK_NOISE_MS = 1000;
 
 export interface BreakEnd {
   onEnd(): void;
-  /** The clock was set back, and the time that is left now ends at another moment. */
+  /** The clock was set back: the break keeps its length, so it now ends at `endMs`. */
   onMoved(endMs: number): void;
 }
 

@@ -8,8 +8,8 @@ import { readableSettings } from './settingsFromOutside.ts';
 const SIGNED_OUT = '';
 
 /**
- * One key as its latest change left it. Compared by identity: a newer change of the key is another object. Of a list,
- * only what was added and removed is kept.
+ * The latest change of one setting. A newer change of the same setting is another object, by which it is recognised.
+ * Of a list, only what was added and removed is kept.
  */
 type Change = ({ readonly value: unknown } | { readonly edit: ListEdit }) & { isUnderWay: boolean };
 
@@ -18,8 +18,8 @@ export type Sending = readonly (readonly [key: string, change: Change])[];
 const asList = (value: unknown): string[] => (Array.isArray(value) ? value : []);
 
 /**
- * What the change makes of the value that the account has. `stored` is that value as it stands in the row: where this
- * has an edit of a list already, it holds as it is, also if it is too short to be shown.
+ * The account's value with the change. `value` is what is shown for the account, `stored` what its row holds. A stored
+ * list that has the edit already stays as it is.
  */
 function changed(change: Change, value: unknown, stored: unknown): unknown {
   if (!('edit' in change)) return structuredClone(change.value);

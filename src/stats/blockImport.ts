@@ -95,7 +95,7 @@ async function readPage(
     .order('id', { ascending: false })
     .range(page * PAGE_SIZE, (page + 1) * PAGE_SIZE - 1);
   if (error) throw new Error(error.message);
-  // Taken for an empty history, it would end the import for good.
+  // An answer without a list isn't an empty history: taken for one, it would end the import for good.
   if (!Array.isArray(data)) throw new Error('The answer is no list');
   return data as BackendRow[];
 }

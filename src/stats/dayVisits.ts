@@ -96,7 +96,7 @@ export function visitsOfDay({ localDate, rows, visits, watermarkMs }: DayInputs)
  * is then mostly that of the one before, or the next.
  */
 export function rowDays(rows: readonly DayRow[]) {
-  // What the person added themselves lies over other rows, and no visit belongs to it.
+  // Rows that the person added themselves overlap with others, and no visit belongs to them.
   const extents = rows
     .filter(({ source }) => source !== 'user')
     .map((row) => ({ ...rowExtent(row), localDate: row.local_date }))

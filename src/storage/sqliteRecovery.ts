@@ -101,8 +101,8 @@ export function openWithRecovery(request: OpenRequest): OpenResult {
 }
 
 /**
- * The same for a large file, whose check would hold up the whole process: another thread does it. Answers at once
- * where no check is needed.
+ * `openWithRecovery` for a large file. Its check would hold up the whole process, so another thread does it. Answers at
+ * once where no check is needed.
  */
 export function openLargeWithRecovery(request: OpenRequest): OpenResult | Promise<OpenResult> {
   const opening = openingOf(request);
@@ -185,7 +185,7 @@ function* copied(from: string, to: string): Opening<CopiedRows | null> {
   return (yield { copy: { from, to } }) as CopiedRows | null;
 }
 
-/** The opening of a file, but for the work on the whole of it: that is up to whoever goes through these steps. */
+/** The steps of opening a file. Each job on the whole file is yielded: the caller does it, here or in a thread. */
 function* openingOf({ filePath, DB, migrate, onEvent = () => {}, trust }: OpenRequest): Opening<OpenResult> {
   let dir: string | null = null;
   const setAside = (tier: RecoveryTier, isWorthIt = true): number => {

@@ -15,7 +15,7 @@ export function findFolderFor(
   return folders.find((folder) => mayHold(join(folder, fileName)) || isWritableFolder(folder, probeName));
 }
 
-/** A file that can't be looked at now may well be there. */
+/** Whether the file is there, or may be: one that can't be looked at now counts too. */
 function mayHold(path: string): boolean {
   try {
     lstatSync(path);

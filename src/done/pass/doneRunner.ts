@@ -135,7 +135,7 @@ export class DoneRunner {
     if (this.#openDays(userId).some((day) => days.includes(day))) this.#deps.retryLater();
   }
 
-  /** The rows of some days and of those before them, the last of which may go on after midnight. */
+  /** The rows of some days, and of the day before each: its last row may go on after midnight. */
   async #timelineOf(userId: string, days: readonly string[]): Promise<TaskEventRow[] | null> {
     const rows: TaskEventRow[] = [];
     for (const day of new Set(days.flatMap((day) => [shiftDateKey(day, -1), day]))) {

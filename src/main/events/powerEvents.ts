@@ -37,8 +37,8 @@ export function followPower({ platform, services }: MainState): void {
   }
 
   /**
-   * In this order: the day is computed in the zone the machine woke up in, and doesn't wait for the network. What the
-   * account counts follows once its row was read with a fresh token.
+   * The order matters. The day is computed in the zone the computer woke up in, and doesn't wait for the network. The
+   * account's own counts come after that, because they need its row, and the row a fresh token.
    */
   async function resume(): Promise<void> {
     const { authManager, settingsManager, trackingGate } = services;

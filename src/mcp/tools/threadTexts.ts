@@ -30,7 +30,7 @@ export interface Totals {
   days: Map<string, { sec: number; blocks: number }>;
 }
 
-/** Takes the blocks in start order. */
+/** Expects the blocks in the order of their start. */
 export function totalsOf(blocks: readonly Block[]): Totals {
   const days: Totals['days'] = new Map();
   for (const [day, ofDay] of groupBy(blocks, (block) => block.local_date ?? ''))
@@ -42,7 +42,7 @@ export function totalsOf(blocks: readonly Block[]): Totals {
   };
 }
 
-/** An hour in which two people worked counts twice. */
+/** The line with the hours of all people together: an hour in which two of them worked counts twice. */
 export function workedLine(people: readonly Totals[], across: string, tz: string): string {
   const workedMinutes = sumOf(people, ({ workedMs }) => workedMs) / ONE_MINUTE_MS;
   const active = fmtSeconds(sumOf(people, ({ sec }) => sec));

@@ -50,7 +50,7 @@ interface DaysRequest extends DayRange {
 /** Whom a day is for. */
 interface Recipient {
   displayName: string;
-  /** What of the day has left for that team before: it stays shared, whatever was switched off or excluded since. */
+  /** What the team has of the day already. It stays shared, whatever was switched off or excluded since. */
   shared?: SharedIds;
 }
 
@@ -98,7 +98,7 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
         const allowed = mayLeave.doneEntry(entry);
         return allowed ? { id, ...toDoneDayEntry(allowed) } : [];
       }
-      // The time is that of all evidence, or the entry would change its place in the day.
+      // The time still comes from all evidence, excluded or not, so that the entry keeps its place in the day.
       return { id, ...toDoneDayEntry(mayLeave.sharedEntry(entry)), at: toDoneDayEntry(entry).at };
     });
     const assembly = buildDayAssembly({

@@ -12,7 +12,7 @@ export const FINAL_AFTER_MS = 8 * ONE_DAY_MS;
 
 /** How long a report waits for a day that has ended but isn't complete yet. */
 export const WAIT_MS = ONE_DAY_MS;
-/** How much later than a bundle the relay may note that the member has sent one. */
+/** The relay's time for a member's last bundle may be this much later than the bundle's own. */
 const STAMP_TOLERANCE_MS = 5000;
 
 /** By member, the last day that was reported. */
@@ -37,7 +37,7 @@ const zoneOr = (zone: string | null | undefined, otherwise = 'UTC') => (isTimeZo
 interface MemberWindow extends ReportWindow {
   /** The last day that was reported. */
   after: string | null;
-  /** `stored` is what the store has of the day, if anything. */
+  /** Whether nothing more will come of a day. `stored` is what the store has of it, if anything. */
   isComplete(date: string, endMs: number, stored?: MemberDay): boolean;
 }
 
@@ -119,7 +119,7 @@ export function assembleReportInputs({
   function coverageOf({ user_id, last_staged_at, joined_at, setup }: Member, days?: MemberDay[]) {
     const newest = store.selectNewestDay(user_id);
     const tz = zoneOr(days?.findLast((day) => day.tz)?.tz ?? newest?.tz, zoneOr(report.tz));
-    // After a change of the team's key, or on a new computer, the store lacks days until they are staged again.
+    // With a new key of the team, or on a new computer, the store lacks days until the members have sent them again.
     const isBehind = parseMs(last_staged_at) > (parseMs(newest?.staged_at) || 0) + STAMP_TOLERANCE_MS;
     const [joinedMs, reportedMs] = [parseMs(joined_at), parseMs(setup?.at)];
     const openFrom = setup?.open_from;

@@ -54,7 +54,7 @@ export function applyTaskEvent(rows: TaskRow[], event: StatsEvent): TaskRow[] {
 interface Served {
   userId: string | undefined;
   tasks: TaskRow[];
-  /** All rows are there, and not only the newest. */
+  /** Whether all rows have arrived, and not only the newest. */
   primed: boolean;
   /** The last snapshot could not be read. */
   failed: boolean;
@@ -67,7 +67,7 @@ const nothingFor = (userId: string | undefined): Served => ({
   failed: false,
 });
 
-/** What is served once a snapshot has arrived: the rows, or those of some days in place of the ones known of them. */
+/** The rows after a snapshot has arrived. One that holds only some days replaces the known rows of those days. */
 function withSnapshot(known: Served, snapshot: StatsSnapshot, before?: string): Served {
   const { taskEvents = [], isPrimed, hasOlder, since } = snapshot;
   const tasks = since
@@ -99,9 +99,9 @@ export function useTaskEvents(userId: string | undefined, early?: EarlyAnswer<St
   if (served.userId !== userId) setServed(nothingFor(userId));
   const currentUserId = useRef(userId);
   currentUserId.current = userId;
-  /** How many changes the rows hold, by the background's count. */
+  /** The background process counts the timeline's changes: this is its count for the rows that are here. */
   const revision = useRef<number>(undefined);
-  /** Counts the snapshots: a later one has its older rows read anew. */
+  /** Counts the snapshots, so that reading the older rows of one stops when the next arrives. */
   const snapshots = useRef(0);
   const { tasks, primed, failed } = served;
 

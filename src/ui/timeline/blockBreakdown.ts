@@ -84,7 +84,7 @@ export function breakDownBlock(
   const spansByTask = rowsByTask.map((): BlockSpan[] => []);
   const taskIndexBySpanId = new Map<string, number>();
   const extents = rowsByTask.flatMap((rows, index) => rows.map((row) => ({ ...rowExtent(row), index })));
-  // The row tells more than the session: one that pools several tasks has none of their sessions.
+  // The row around a visit is asked first: a row that pools several tasks has none of their sessions.
   const taskAround = (span: BlockSpan) => extents.find((extent) => holdsVisit(extent, span))?.index;
   for (const span of spans) {
     const index = span.session_id ? (taskAround(span) ?? taskBySession.get(span.session_id)) : undefined;
