@@ -1,12 +1,13 @@
 import { createRoot } from 'react-dom/client';
 import type { FirstAnswers } from '../firstAnswers.ts';
-import { keepFocus } from '../kit/index.ts';
+import { dropStrayPresses, keepFocus } from '../kit/index.ts';
 import { App } from './App.tsx';
 import { UnreadableFile } from './UnreadableFile.tsx';
 
 export function drawApp(container: Element, firstAnswers: FirstAnswers): void {
   const { unreadableFile } = firstAnswers;
   keepFocus();
+  dropStrayPresses();
   createRoot(container).render(
     unreadableFile ? <UnreadableFile path={unreadableFile} /> : <App firstAnswers={firstAnswers} />,
   );

@@ -7,6 +7,7 @@ export { Segments, Switch } from './Choice.tsx';
 export { ConfirmDialog } from './ConfirmDialog.tsx';
 export { cx } from './cx.ts';
 export { Dialog } from './Dialog.tsx';
+export { dropStrayPresses } from './dropStrayPresses.ts';
 export { FailedRead, RetryButton } from './FailedRead.tsx';
 export { TextArea, TextField } from './Field.tsx';
 export { IconButton } from './IconButton.tsx';
