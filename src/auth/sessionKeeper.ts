@@ -9,6 +9,7 @@ import {
 import type { AccountSession, AccountUser, SessionDeadInfo } from '../bridge/channels/auth.ts';
 import { appConfig } from '../utils/appConfig.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
+import { sendWithToken } from '../utils/sendWithToken.ts';
 import { UnreadableFile } from '../utils/storedFile.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
 import { within } from '../utils/within.ts';
@@ -374,10 +375,8 @@ export class SessionKeeper {
           limitMs: REFRESH_LIMIT_MS,
           headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
         });
-      let answer = await mint(accessToken);
-      const renewed = answer.status === 401 ? await this.renewRefusedToken(accessToken) : null;
-      if (renewed) answer = await mint(renewed);
-      const { ok, status, text, body } = answer;
+      const renew = (refused: string) => this.renewRefusedToken(refused);
+      const { ok, status, text, body } = await sendWithToken(accessToken, mint, renew);
       if (!ok) return failed('mint_http', `HTTP ${status} ${text}`);
       if (!body.access_token || !body.refresh_token) return failed('mint_incomplete', 'tokens are missing');
       return this.receive(body);

@@ -3,15 +3,13 @@ import { messageOf, withoutKeyAsToken } from '@workmosaic/shared';
 import WebSocket from 'ws';
 import { appConfig } from '../utils/appConfig.ts';
 import { fetchBackend } from '../utils/fetchBackend.ts';
+import { sendWithToken, type TokenRenewal } from '../utils/sendWithToken.ts';
 
 export const REQUEST_LIMIT_MS = 60_000;
 /** Stands in for a missing key: the client's library accepts none that is empty. */
 const NO_KEY = 'no-key-configured';
 
 export type AccessTokenProvider = () => Promise<string | null | undefined>;
-
-/** Answers the token to try again with when the backend refused one, or null when there is none. */
-export type TokenRenewal = (refused: string) => Promise<string | null>;
 
 let accessTokenProvider: AccessTokenProvider | null = null;
 let renewToken: TokenRenewal | null = null;
@@ -34,16 +32,16 @@ async function accessToken(): Promise<string | null> {
   }
 }
 
-/** Sends a request a second time when its token was refused and another one is to be had. */
 export async function fetchSigned(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
   const headers = withoutKeyAsToken(init.headers, appConfig.supabaseAnonKey);
-  const response = await fetchBackend(input, { ...init, headers });
   const token = /^Bearer (.+)/.exec(headers.get('Authorization') ?? '')?.[1];
-  if (response.status !== 401 || !token || init.body instanceof ReadableStream) return response;
-  const renewed = await renewToken?.(token);
-  if (!renewed) return response;
-  headers.set('Authorization', `Bearer ${renewed}`);
-  return fetchBackend(input, { ...init, headers });
+  // A stream can be sent only once.
+  if (!token || init.body instanceof ReadableStream) return fetchBackend(input, { ...init, headers });
+  const send = (bearer: string) => {
+    headers.set('Authorization', `Bearer ${bearer}`);
+    return fetchBackend(input, { ...init, headers });
+  };
+  return sendWithToken(token, send, renewToken);
 }
 
 function fetchWithLimit(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {

@@ -1,13 +1,13 @@
 import { isRecord } from '@workmosaic/shared';
 import { appConfig } from './appConfig.ts';
 import { fetchBackend } from './fetchBackend.ts';
+import { sendWithToken, type TokenRenewal } from './sendWithToken.ts';
 
 /** What a call needs of the signed-in account. */
 export interface TokenHolder {
   ensureValidToken(): Promise<boolean>;
   getSession(): { access_token?: string | null; user?: { id?: string } | null } | null;
-  /** Answers the token to try again with when the backend refused one, or null when there is none. */
-  renewRefusedToken?(refused: string): Promise<string | null>;
+  renewRefusedToken?: TokenRenewal;
 }
 
 export interface EdgeCallOptions {
@@ -79,9 +79,7 @@ export async function callEdgeFunction<Answer = unknown>(
       body: method === 'GET' || method === 'HEAD' ? undefined : JSON.stringify(body),
       signal,
     });
-  let response = await send(token);
-  const renewed = response.status === 401 ? await authManager.renewRefusedToken?.(token) : null;
-  if (renewed) response = await send(renewed);
+  const response = await sendWithToken(token, send, authManager.renewRefusedToken?.bind(authManager));
   // Read as text first: a connection lost inside the body is an error, not an empty answer.
   const text = await response.text();
   const answer = parse === 'json' ? parseAnswer(text) : text;
