@@ -126,6 +126,22 @@ it.each([
   expect(screen.getByText('Active').parentElement?.textContent).toBe(figures);
 });
 
+it('shows with a task also what got done after midnight', async () => {
+  const [start, end] = [new Date(2026, 2, 4, 23), new Date(2026, 2, 5, 1)].map((date) => date.toISOString());
+  const night = { ...plan, occurred_at: start, inference_window: `[${start},${end})`, active_seconds: 7200 };
+  const entry = { local_date: '2026-03-04', session_id: 'Plan', thread_label: 'Plan', kind: 'done' };
+  const entries = ['00:15', '22:15'].map((time) => ({
+    ...entry,
+    title: `Sent at ${time}`,
+    evidence: [{ time }],
+  }));
+  withStandIn({ 'done:getDayEntries': { entries } });
+  const user = show(aBlock([night]));
+  await user.click(screen.getByTitle('Plan'));
+  await screen.findByText('Sent at 00:15');
+  expect(screen.queryByText('Sent at 22:15')).toBeNull();
+});
+
 function BlockButton() {
   const [open, setOpen] = useState(false);
   return (

@@ -1,4 +1,4 @@
-import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { shiftDateKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { useEffect, useMemo, useRef } from 'react';
 import { captureEvent } from '../analytics/index.ts';
 import { doneEntryMinute, minuteToInstant, useDayDoneEntries } from '../done/index.ts';
@@ -33,12 +33,16 @@ export function useBlockContent(block: TimelineBlock, isOwn: boolean): BlockCont
   const { answer: entries } = useDayDoneEntries(isOwn ? localDate : '');
 
   return useMemo(() => {
-    const doneItems = (entries ?? []).map((entry) => ({
-      session_id: entry.session_id ?? '',
-      kind: entry.kind,
-      title: entry.title,
-      atMs: minuteToInstant(localDate, doneEntryMinute(entry)),
-    }));
+    // The day on which work began also lists what got done by it after midnight.
+    const days = [localDate, shiftDateKey(localDate, 1)];
+    const doneItems = (entries ?? []).flatMap((entry) =>
+      days.map((day) => ({
+        session_id: entry.session_id ?? '',
+        kind: entry.kind,
+        title: entry.title,
+        atMs: minuteToInstant(day, doneEntryMinute(entry)),
+      })),
+    );
     const spans = spansOfBlock(read ?? [], block);
     const breakdown = breakDownBlock(block, spans, doneItems);
     const indexOf = ({ span_id }: { span_id: string }) => breakdown.taskIndexBySpanId.get(span_id) ?? null;
