@@ -44,6 +44,12 @@ it.each([
     left: ['auth-session.json', 'supabase_session.json'],
   },
   {
+    case: 'its own file also with a byte-order mark, which some editors put there',
+    files: { 'auth-session.json': `\uFEFF${JSON.stringify(session('marked'))}` },
+    found: 'marked',
+    left: ['auth-session.json'],
+  },
+  {
     case: "the first of the client library's",
     files: { [ofLibrary('a')]: session('a'), [ofLibrary('b')]: session('b'), 'sb-other.json': {} },
     found: 'a',

@@ -4,7 +4,7 @@ import { messageOf } from '@workmosaic/shared';
 import type { AccountSession } from '../bridge/channels/auth.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
 import { onceReleasedSync } from '../utils/heldFiles.ts';
-import { readStoredFile, readStoredFileSync } from '../utils/storedFile.ts';
+import { readStoredFile, readStoredFileSync, textIn } from '../utils/storedFile.ts';
 
 export const SESSION_FILE = 'auth-session.json';
 /** Sessions of earlier versions: kept by the backend's client library, and before that by the program itself. */
@@ -100,7 +100,7 @@ function deleteFile(path: string): boolean {
 
 function sessionIn(stored: Uint8Array | null): AccountSession | null {
   try {
-    return stored && normalize(JSON.parse(stored.toString()));
+    return stored && normalize(JSON.parse(textIn(stored)));
   } catch {
     return null;
   }

@@ -6,7 +6,7 @@ import type { AppHost, ShellHost } from '../platform/platform.ts';
 import { makerSiteUrl } from '../utils/appConfig.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
 import { findFolderFor } from '../utils/findFolderFor.ts';
-import { readStoredFileSync, UnreadableFile } from '../utils/storedFile.ts';
+import { readStoredFileSync, textIn, UnreadableFile } from '../utils/storedFile.ts';
 
 const FILE_NAME = 'device-id.json';
 const PROBE_NAME = '.device-id-write-test';
@@ -48,7 +48,9 @@ export function createDeviceId({ app, shell, cwd = process.cwd() }: DeviceIdNeed
 
   /** Fails while the file is there and can't be read: without its content the device would get another identifier. */
   const load = (): DeviceData => {
-    data ??= parseObject(readStoredFileSync(filePath())?.toString());
+    if (data) return data;
+    const stored = readStoredFileSync(filePath());
+    data = parseObject(stored ? textIn(stored) : undefined);
     return data;
   };
 

@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { isRecord, messageOf } from '@workmosaic/shared';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { replaceFile } from '../utils/atomicFile.ts';
-import { readStoredFile } from '../utils/storedFile.ts';
+import { readStoredFile, textIn } from '../utils/storedFile.ts';
 
 type StoredObject = Record<string, unknown>;
 
@@ -32,7 +32,7 @@ export class SettingsFile {
    */
   async read(): Promise<StoredObject | null> {
     const content = await readStoredFile(this.path);
-    const stored = content && settingsIn(content.toString());
+    const stored = content && settingsIn(textIn(content));
     this.isProtected = false;
     if (stored instanceof Error) {
       console.error('[SETTINGS] Error loading settings:', stored);
@@ -114,8 +114,7 @@ export class SettingsFile {
 
 function settingsIn(text: string): StoredObject | Error {
   try {
-    // Some editors begin a file with a byte-order mark, which is no JSON.
-    const stored: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
+    const stored: unknown = JSON.parse(text);
     return isRecord(stored) ? stored : new Error('The settings file holds no object');
   } catch (error) {
     return error as Error;

@@ -39,6 +39,9 @@ export function readStoredFileSync(path: string, { isPatient = true } = {}): Buf
   }
 }
 
+/** What a file of text says. Some editors begin one with a byte-order mark, which no JSON may begin with. */
+export const textIn = (stored: Uint8Array): string => new TextDecoder().decode(stored);
+
 export function isReadableNowSync(path: string): boolean {
   return orElse(() => readStoredFileSync(path, { isPatient: false }), undefined) !== undefined;
 }
@@ -85,7 +88,7 @@ export class KeptFile {
     this.#wasTried = true;
     const stored = readStoredFileSync(this.path, { isPatient });
     this.#isRead = true;
-    if (stored !== null) this.#takeIn(stored.toString());
+    if (stored !== null) this.#takeIn(textIn(stored));
   }
 
   /** Reads the file unless that was done. False when it can't be read yet. */

@@ -1,7 +1,7 @@
 import { dayKeyInZone, isRecord, isTimeZone, orElse } from '@workmosaic/shared';
 import { parseJson, type SqliteDatabase, sqliteEngine } from '../../storage/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
-import { readStoredFileSync } from '../../utils/storedFile.ts';
+import { readStoredFileSync, textIn } from '../../utils/storedFile.ts';
 import { refusal } from './toolReply.ts';
 
 const BUSY_TIMEOUT_MS = 5000;
@@ -26,7 +26,7 @@ export interface Moment {
 export function readSettingsFile({ settingsFile, now }: ToolSources) {
   const file = orElse(() => readStoredFileSync(settingsFile), undefined);
   if (file === undefined) throw refusal(UNREADABLE);
-  const stored = parseJson(file?.toString());
+  const stored = parseJson(file && textIn(file));
   const { timezone, last_user_id, read_git_history } = isRecord(stored)
     ? stored
     : ({} as Record<string, unknown>);
