@@ -28,7 +28,7 @@ export class Chance {
     return from + this.#next() * (to - from);
   }
 
-  /** As often from 10 to 100 as from 100 to 1000. */
+  /** A number in the range, on a logarithmic scale: one from 10 to 100 is as likely as one from 100 to 1000. */
   spread(from: number, to: number): number {
     return from * (to / from) ** this.#next();
   }

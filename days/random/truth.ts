@@ -17,13 +17,13 @@ export interface Attended {
 const TOO_SHORT_SEC = { window: 11, page: 6 };
 /** Who touches nothing for less than this may be reading. */
 const READING_MS = 305_000;
-/** As long after the last touch counts as reading in any case. */
+/** For so many seconds after the last touch, the person counts as reading in any case. */
 const READS_ON_SEC = 65;
 /** What a killed program may not have written yet. */
 const UNWRITTEN_SEC = 35;
 /** The microphone has to be free for so long before a call is over. */
 const CALL_ENDS_MS = 70_000;
-/** So often it looks who is there, and in front of what. */
+/** How often the program looks whether the person is there, and what is in front. */
 const LOOKS_EVERY_SEC = 5;
 
 export function attendedTime({ stretches }: Script): Attended[] {

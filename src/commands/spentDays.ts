@@ -11,7 +11,7 @@ export function withDay(days: SpentDays, date: string, isWithin: boolean): Spent
   return Object.fromEntries([...Object.entries(days), [date, isWithin]].slice(-MOST_DAYS));
 }
 
-/** Those before the date are counted already, by another device. */
+/** The days after another device has counted those before `date`. */
 export function countedBefore(days: SpentDays, date: string): SpentDays {
   return Object.fromEntries(
     Object.entries(days).map(([day, isWithin]) => [day, day < date ? null : isWithin]),

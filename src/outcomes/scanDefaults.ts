@@ -6,7 +6,7 @@ export const SCAN_DEFAULTS = Object.freeze({
   FIRST_PUSH_COMMIT_CAP: 200,
   /** The most commit ids that git is given at once. A command line on Windows has room for some 700. */
   REMOTE_HEADS_CAP: 500,
-  /** For all reflogs of one repository. Those of thousands of branches in daily use stay below half of this. */
+  /** How much is read of one repository's reflogs. Thousands of branches in daily use stay below half of this. */
   MAX_REFLOG_BYTES: 32 * 1024 * 1024,
   /** For a whole scan, the search for repositories included. */
   SCAN_BUDGET_MS: 60_000,

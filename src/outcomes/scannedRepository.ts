@@ -9,7 +9,7 @@ import { SCAN_DEFAULTS } from './scanDefaults.ts';
  */
 const MOST_TIME_OUTS_IN_A_ROW = { first: 2, second: 1 };
 
-/** Of this size in all, the reflogs of a scan's repositories stay in memory. Others are read again when needed. */
+/** The reflogs of a scan's repositories stay in memory up to this size in all. Others are read again when needed. */
 const KEPT_REFLOG_BYTES = 16 * 1024 * 1024;
 
 /** What the repositories of one scan have in common. */

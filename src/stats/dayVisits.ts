@@ -54,7 +54,7 @@ export function dayAsItStands(recorded: RecordedNow, localDate: string) {
   };
 }
 
-/** Those in the ledger and the one that is going on, by start, each with its task's session. */
+/** The visits in the ledger and the one that is going on, by start, each with its task's session. */
 export function visitsBetween(
   { userId, spanStore, openVisit }: Pick<RecordedNow, 'userId' | 'spanStore' | 'openVisit'>,
   window: { fromMs: number; toMs: number },

@@ -29,7 +29,7 @@ export function keepWaiting(storeFile: string, write: WaitingWrite): void {
   appendFileSync(filePath, `\n${JSON.stringify(write)}\n`, { mode: 0o600 });
 }
 
-/** In the order in which they came. Fails while the file is there and can't be read. */
+/** The waiting writes in the order in which they came. Fails while their file is there and can't be read. */
 export function readWaiting(storeFile: string): WaitingWrite[] {
   const lines = readStoredFileSync(fileBeside(storeFile))?.toString().split('\n') ?? [];
   return lines.map((line) => parseJson(line) as WaitingWrite | null).filter((write) => write !== null);

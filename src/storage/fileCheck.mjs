@@ -7,7 +7,7 @@ import { closeSync, openSync, readSync, rmSync, statSync } from 'node:fs';
 
 const READ_AHEAD_BYTES = 1024 * 1024;
 const MAX_ROWID = 2n ** 63n - 1n;
-/** So many neighbours of a damaged row are tried one by one, before the steps grow. */
+/** How many rows after a damaged one are tried one by one, before the steps grow. */
 const PATIENT_TRIES = 2000;
 
 const SQLITE_CORRUPT = 11;

@@ -141,7 +141,7 @@ export class JsonlFollower {
       const piece = Buffer.allocUnsafe(PIECE_BYTES);
       readSync(file, piece, 0, piece.length, from);
       const feed = piece.indexOf(LINE_FEED);
-      // One line longer than that is read with all that stands before it.
+      // Without a line feed in that part, its one long line is read together with all that stands before it.
       if (feed >= 0) start = from + feed + 1;
     }
     this.#firstByte = start;

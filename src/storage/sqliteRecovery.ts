@@ -161,7 +161,7 @@ export function closeUnfolded(db: SqliteDatabase, DB: SqliteEngine): void {
     reader = new DB(db.name, { readonly: true });
     reader.pragma('schema_version');
   } catch {
-    // It may be too damaged to be read at all; then there is nothing to fold into either.
+    // A file too damaged to be read at all takes in no log either, so it needs no protection from that.
   }
   closeQuietly(db);
   closeQuietly(reader);

@@ -84,7 +84,7 @@ export interface RunningApplication {
   name: string;
   pid: number;
   distractionCount: number;
-  /** It is the one that was asked about, by whichever of its names. */
+  /** Set for the application that was asked about, whichever of its names was given. */
   isTriggering?: true;
 }
 

@@ -1,5 +1,5 @@
 const CONTROLS = 'a[href], button, input, select, textarea, [tabindex]:not([tabindex="-1"])';
-/** How many earlier elements are remembered: as many as dialogs, menus and popovers stand in each other. */
+/** How many earlier elements are remembered: enough for dialogs and menus that were opened from each other. */
 const REMEMBERED = 8;
 
 /** A control that works, or a field of a form that is being sent, is enabled again soon. */

@@ -25,7 +25,7 @@ export type MemberBlock = ReturnType<typeof adaptTeamRow>;
 export const scopeCondition = ({ memberId, fromDate }: DayScope) =>
   `${memberId ? 'member_user_id = @memberId' : 'true'} AND ${fromDate ? IN_RANGE : 'true'}`;
 
-/** By day and start. */
+/** The blocks in the order of their days, and within a day of their start. */
 export const readBlocks = ({ days }: TeamCall, scope: DayScope): MemberBlock[] =>
   [...days.each(scope)].flatMap((day) => day.map(adaptTeamRow));
 
