@@ -6,10 +6,10 @@ import type { Outcome } from './randomDay.ts';
 import { isExcluded, isTracked, placeOf, type Script, type Stretch, wordOf } from './script.ts';
 import { type Attended, attendedTime } from './truth.ts';
 
-/** So little may be lost between two visits, and counted too much. */
+/** How many seconds may be lost, or counted too much, between two visits. */
 const LOST_SEC = 15;
 const ROUNDING_SEC = 3;
-/** So little work before a break need never be named. */
+/** Work before a break that is shorter than this need not get a name. */
 export const UNNAMED_SEC = 95;
 const BREAK_MS = 600_000;
 const SETTLING_MS = 10_000;

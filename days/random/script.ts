@@ -98,7 +98,7 @@ export function scriptOf(plan: Plan): Script {
   let sinceMs = atMs;
   let pauseEndsMs = Number.POSITIVE_INFINITY;
   const ongoing = new Map<Deed['kind'], Deed & { seconds: number }>();
-  /** Such as the end of a pause that nobody is there to end. */
+  /** Deeds whose time is over but can't end yet, such as a pause while nobody is there to end it. */
   const overdue = new Set<Deed & { seconds: number }>();
 
   const change = (to: Partial<Situation>) => {
@@ -285,7 +285,7 @@ export function scriptOf(plan: Plan): Script {
     }
   }
 
-  /** One may have to end before another can. */
+  /** Tries again after each success, because one deed may have to end before another can. */
   function endOverdue(): void {
     const ended = [...overdue].find(end);
     if (!ended) return;
