@@ -11,6 +11,7 @@ import {
   COUNTERS,
   isAccountList,
   resetAccountKeys,
+  without,
   withoutCounters,
   withoutLists,
 } from './accountKeys.ts';
@@ -18,6 +19,7 @@ import { AccountRow, type MergeResult, pullFailed, type SettingsBackend } from '
 import type { BlockLists } from './blockLists.ts';
 import type { SettingsCollaborators } from './collaborators.ts';
 import { editBetween } from './listEdits.ts';
+import { LOOK_AGAIN_MS, listIn, RecentListEdits } from './recentListEdits.ts';
 import { type Sending, UnsentChanges } from './unsentChanges.ts';
 
 const RETRY_MS = 60_000;
@@ -45,6 +47,7 @@ export interface AccountSettingsOwner {
 export interface AccountSyncOptions {
   getBackend?: () => SettingsBackend | null;
   timers?: Timers;
+  now?: () => number;
 }
 
 /** The account's settings, with the count of absences at the time when they were read. */
@@ -77,6 +80,7 @@ export class AccountSync {
   private readonly collaborators: SettingsCollaborators;
   private readonly timers: Timers;
   private readonly row: AccountRow;
+  private readonly recent: RecentListEdits;
 
   private chain: Promise<unknown> = Promise.resolve();
   /** The newest switch, until it is over. */
@@ -84,6 +88,8 @@ export class AccountSync {
   /** The id of the person for whom this process last dropped the previous account's settings. */
   private leftFor: string | null = null;
   private stopRetry: Stop | null = null;
+  private stopWaitingToSend: Stop | null = null;
+  private stopWaitingToLook: Stop | null = null;
   private stopWaitingForRow: Stop = () => {};
   /** Counts sleeps, wake-ups and ended sessions: after each, the row may be out of date until it is read again. */
   private absences = 0;
@@ -91,12 +97,13 @@ export class AccountSync {
 
   constructor(
     owner: AccountSettingsOwner,
-    { getBackend = getSupabaseClient, timers = systemTimers }: AccountSyncOptions = {},
+    { getBackend = getSupabaseClient, timers = systemTimers, now = Date.now }: AccountSyncOptions = {},
   ) {
     this.owner = owner;
     this.collaborators = owner.collaborators;
     this.timers = timers;
     this.row = new AccountRow(owner.collaborators, getBackend);
+    this.recent = new RecentListEdits(now);
   }
 
   // --- switching accounts -----------------------------------------------------------------------------------
@@ -172,6 +179,7 @@ export class AccountSync {
     console.log(`[SettingsManager] account switch: ${owner.settings.last_user_id ?? 'none'} -> ${userId}`);
     owner.getCommandRouter()?.beginTransition();
     this.leftFor = userId;
+    this.recent.forget();
     this.resetSyncableFieldsToDefaults();
     unsent.forgetSignedOut();
     // Without a network the person still finds what they last changed on this device.
@@ -328,7 +336,7 @@ export class AccountSync {
     if (!isCurrent()) return false;
     try {
       const wasOnboarded = settings.onboarding_completed === true;
-      const { user_allowed_apps: knownNames } = settings;
+      const shown = { ...settings };
       this.forgetOutdatedCounts(userId, row);
       if (settings.streak_voided_by === userId) {
         if (row.streak === 0) delete settings.streak_voided_by;
@@ -340,12 +348,13 @@ export class AccountSync {
         ...(owner.isOnBreak() ? withoutBreak : row),
         ...unsent.overRead(userId, owner.normalizeSettings({ ...row }), row),
       });
+      this.recent.noteFromElsewhere(shown, settings);
       if (!isCurrent()) return false;
       if (wasOnboarded && settings.onboarding_completed !== true) {
         settings.onboarding_completed = true;
         unsent.note(userId, { onboarding_completed: true });
       }
-      const isListChanged = this.joinNoScanNames(userId, knownNames);
+      const isListChanged = this.joinNoScanNames(userId, shown.user_allowed_apps);
       this.absencesAtRead = absences;
       if (this.knowsRow()) owner.getCommandRouter()?.countSpentDays(row.last_active_day ?? null);
       await owner.persistChanges();
@@ -428,7 +437,7 @@ export class AccountSync {
     const values = this.unsent.over(userId, this.owner.settings);
     for (const key of this.unsent.waiting(userId)) {
       const changes = { [key]: values[key as keyof Settings] };
-      if (Object.keys(this.sendable(changes)).length === 0) continue;
+      if (Object.keys(this.sendable(userId, changes)).length === 0) continue;
       this.send(userId, changes).then(
         ({ error }) => {
           if (error) console.warn('[SettingsManager] Changed settings not sent:', error);
@@ -440,9 +449,23 @@ export class AccountSync {
     }
   }
 
-  /** What the account counts may have gone on elsewhere, so that waits for the row. */
-  private sendable(changes: Partial<Settings>): Partial<Settings> {
-    return this.knowsRow() ? changes : withoutCounters(changes);
+  /**
+   * What the account counts may have gone on elsewhere, so that waits for the row. An edit that takes back what has just
+   * come from another device waits until that one looks for it no more.
+   */
+  private sendable(userId: string | null, changes: Partial<Settings>): Partial<Settings> {
+    const sendable = this.knowsRow() ? changes : withoutCounters(changes);
+    const waits = new Map(
+      this.unsent.editsOf(userId).map(({ key, edit }) => [key as string, this.recent.waitFor(key, edit)]),
+    );
+    const longestMs = Math.max(0, ...waits.values());
+    if (longestMs > 0) {
+      this.stopWaitingToSend ??= this.timers.after(longestMs, () => {
+        this.stopWaitingToSend = null;
+        this.sendUnsent();
+      });
+    }
+    return without(sendable, (key) => (waits.get(key) ?? 0) > 0);
   }
 
   private async send(
@@ -450,7 +473,7 @@ export class AccountSync {
     changes: Partial<Settings>,
     isForeign = false,
   ): Promise<BackendWriteResult> {
-    const sent = this.sendable(changes);
+    const sent = this.sendable(userId, changes);
     if (!this.knowsRow()) this.scheduleRetry();
     const sending = this.unsent.startSending(userId, Object.keys(sent));
     const listKeys = sending.map(([key]) => key).filter(isAccountList);
@@ -481,11 +504,41 @@ export class AccountSync {
     const { settings } = this.owner;
     this.unsent.endSending(userId, sending, success);
     if (!success) return this.scheduleRetry();
-    if (userId !== null && userId === this.userInForce()) this.takeLists(userId, lists);
+    if (userId !== null && userId === this.userInForce()) {
+      for (const [key, change] of sending)
+        if ('edit' in change) this.recent.noteWritten(key, change.edit, lists);
+      this.lookAgainSoon();
+      this.takeLists(userId, lists);
+    }
     const isStreakReceived = sending.some(([key]) => key === 'streak');
     if (isStreakReceived && settings.streak_voided_by === userId) delete settings.streak_voided_by;
     // The backend answers: the rest need not wait for the next retry.
     this.sendUnsent();
+    await this.owner.persistChanges();
+  }
+
+  private lookAgainSoon(): void {
+    if (!this.recent.hasWritten()) return;
+    this.stopWaitingToLook ??= this.timers.after(LOOK_AGAIN_MS, () => {
+      this.stopWaitingToLook = null;
+      this.lookAgain().catch((error) => console.warn('[SettingsManager] Lists not read again:', error));
+    });
+  }
+
+  /** Puts back into the row what another device has overwritten, which had read it before this one wrote. */
+  private async lookAgain(): Promise<void> {
+    const userId = this.userInForce();
+    if (!userId || !this.recent.hasWritten()) return;
+    const listsFor = (row: Partial<Settings>) => {
+      const written = new UnsentChanges();
+      for (const { key, edit } of this.recent.overwrittenIn(row)) written.noteEdit(userId, key, edit);
+      return written.over(userId, this.owner.normalizeSettings({ ...row }), row);
+    };
+    const { success, lists = {} } = await this.row.merge(userId, { changes: {}, listsFor, isForeign: false });
+    if (userId !== this.userInForce()) return;
+    this.lookAgainSoon();
+    if (!success || Object.keys(lists).length === 0) return;
+    this.takeLists(userId, lists);
     await this.owner.persistChanges();
   }
 
@@ -498,6 +551,7 @@ export class AccountSync {
     );
     if (!isNews) return;
     const { user_allowed_apps: knownNames } = settings;
+    this.recent.noteFromElsewhere(settings, lists);
     Object.assign(settings, lists);
     if (lists.user_allowed_apps) this.joinNoScanNames(userId, knownNames);
     this.tellEverybody();
@@ -530,9 +584,6 @@ export class AccountSync {
     return !this.awaitsAccountRow() && (!last_user_id || last_user_id === userId);
   }
 }
-
-const listIn = (settings: Partial<Settings>, key: keyof Settings): string[] =>
-  Array.isArray(settings[key]) ? (settings[key] as string[]) : [];
 
 export function createAccountSync(owner: AccountSettingsOwner, options?: AccountSyncOptions): AccountSync {
   return new AccountSync(owner, options);
