@@ -12,7 +12,10 @@ const numbers = PLACES.findIndex(({ app }) => app === 'Numbers');
 const news = PLACES.findIndex(({ topic }) => topic === 'Evening news');
 
 const deed = (minute: number, what: object) => ({ atMs: startMs + minute * MINUTE_MS, ...what });
-/** Half an hour in a window, a pause of a quarter of an hour in which a page is read, and a quarter more in the window. */
+/**
+ * Half an hour in a window, a pause of a quarter of an hour in which a page is read, and a quarter more in the window,
+ * until the page's site is excluded.
+ */
 const plan: Plan = {
   seed: 0,
   platform: 'darwin',
@@ -24,6 +27,7 @@ const plan: Plan = {
     deed(30, { kind: 'pause', preset: '15m', seconds: 1e4 }),
     deed(31, { kind: 'place', place: news }),
     deed(40, { kind: 'place', place: numbers }),
+    deed(50, { kind: 'exclusion', place: news, isBrowser: false, seconds: 1e4 }),
   ].map((each, id) => ({ ...each, id }) as Deed),
 };
 
@@ -50,6 +54,11 @@ it.each<[string, Partial<Outcome>, string[]]>([
   ['missing rows', { timeline: [row(0, 30, 1800)] }, ['time missing']],
   ['time of the pause', { timeline: [row(0, 60, 3600)] }, ['time doubled']],
   ['a page of the pause', { requests: [{ ...right.requests[0], body: 'zq2qz' }] }, ['leak']],
+  [
+    'the title of an excluded page',
+    { requests: [{ ...right.requests[0], atMs: startMs + 55 * MINUTE_MS, body: 'Evening news' }] },
+    ['leak'],
+  ],
   ['what is kept for somebody else', { records: [{ ...right.records[0], owner: alan }] }, ['leak']],
 ])('tells of %s', (_what, outcome, kinds) => {
   const problems = judge(plan, scriptOf(plan), { ...right, ...outcome });

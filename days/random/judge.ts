@@ -1,9 +1,9 @@
 import { ONE_DAY_MS, storedSurfaceKey, sumOf } from '@workmosaic/shared';
 import type { TimelineEntry } from '../player/timeline.ts';
 import { timeOfDay } from '../player/timeOfDay.ts';
-import { ACCOUNTS, type Plan } from './plan.ts';
+import { ACCOUNTS, PLACES, type Place, type Plan } from './plan.ts';
 import type { Outcome } from './randomDay.ts';
-import { isExcluded, isTracked, placeOf, type Script, type Stretch, wordOf } from './script.ts';
+import { isExcluded, isTracked, placeOf, type Script, type Stretch, siteOf, wordOf } from './script.ts';
 import { type Attended, attendedTime } from './truth.ts';
 
 /** How many seconds may be lost, or counted too much, between two visits. */
@@ -162,18 +162,24 @@ function leaks({ deeds }: Plan, { stretches }: Script, { requests, records }: Ou
     const place = placeOf(placeByWord.get(word) ?? null);
     return `${word} (${place?.app} ${place?.topic})`;
   };
+  const isOut = (place: Place, instantMs: number) =>
+    [instantMs, instantMs - SETTLING_MS].every((ms) =>
+      stretches.some((each) => each.fromMs <= ms && ms < each.toMs && isExcluded(place, each)),
+    );
+  // Titles that are the same each time bear no word.
+  const named = requests.flatMap(({ atMs, path, body }) =>
+    PLACES.filter((place) => isOut(place, atMs)).flatMap((place) =>
+      [place.topic, siteOf(place)]
+        .filter((name) => name && body.includes(name))
+        .map((name) => `leak: ${name}, excluded by then, sent at ${timeOfDay(atMs)} ${path}`),
+    ),
+  );
   const sent = requests.flatMap(({ atMs, path, sender, body }) =>
     [...wordsIn(body)].flatMap((word) => {
       const when = `${timeOfDay(atMs)} ${path}`;
       if (!seenBy.get(word)?.has(sender)) return `leak: ${about(word)} sent by ${sender} at ${when}`;
       const place = placeOf(placeByWord.get(word) ?? null);
-      const isOut = (instantMs: number) =>
-        stretches.some(
-          (each) => each.fromMs <= instantMs && instantMs < each.toMs && place && isExcluded(place, each),
-        );
-      return isOut(atMs) && isOut(atMs - SETTLING_MS)
-        ? `leak: ${about(word)}, excluded by then, sent at ${when}`
-        : [];
+      return place && isOut(place, atMs) ? `leak: ${about(word)}, excluded by then, sent at ${when}` : [];
     }),
   );
   const stored = records.flatMap(({ place, owner, record }) => {
@@ -184,5 +190,5 @@ function leaks({ deeds }: Plan, { stretches }: Script, { requests, records }: Ou
       return isTheirs ? [] : `leak: ${about(word)} stored for ${owner} in ${place}: ${text.slice(0, 300)}`;
     });
   });
-  return [...new Set([...sent, ...stored])];
+  return [...new Set([...named, ...sent, ...stored])];
 }

@@ -28,7 +28,7 @@ export const PLACES: readonly Place[] = [
   { app: 'Terminal', topic: 'harbour', task: 'Harbour service', hasAgent: true },
   { app: 'Terminal', topic: 'lantern', task: 'Lantern service', hasAgent: true },
   { app: 'VLC', topic: 'Recording of the talk', task: 'Talk', plays: true },
-  { app: browser, topic: 'Quarterly plan', task: 'Quarterly plan', url: 'https://docs.example.com/plan' },
+  { app: browser, topic: 'Quarterly plan', task: 'Plans for autumn', url: 'https://docs.example.com/plan' },
   { app: browser, topic: 'Offer for Northwind', task: 'Northwind', url: 'https://docs.example.com/offer' },
   {
     app: browser,

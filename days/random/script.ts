@@ -48,7 +48,7 @@ export function placeOf(deed: Deed | null): Place | null {
   return deed?.kind === 'place' ? PLACES[deed.place] : null;
 }
 
-const siteOf = ({ url }: Place) => url && new URL(url).hostname;
+export const siteOf = ({ url }: Place) => url && new URL(url).hostname;
 const exclusionOf = ({ place, isBrowser }: Deed & { kind: 'exclusion' }) =>
   (!isBrowser && siteOf(PLACES[place])) || PLACES[place].app;
 export const isExcluded = (place: Place, { excluded }: Pick<Situation, 'excluded'>) =>
