@@ -6,23 +6,19 @@ import { type Account, signedInUser } from './signedInUser.ts';
 import type { UserContextStore } from './userContextStore.ts';
 
 export interface TaskContextHandlerDeps {
-  getUserContextStore(): Pick<UserContextStore, 'startWithName' | 'get' | 'set'> | null | undefined;
+  getUserContextStore(): Pick<UserContextStore, 'startWithName' | 'getToEdit' | 'set'> | null | undefined;
   getAuthManager(): Pick<Account, 'getSession'> | null | undefined;
 }
 
 export function registerTaskContextHandlers(registry: ChannelRegistry, deps: TaskContextHandlerDeps) {
   return registerHandlers<'taskContext:get' | 'taskContext:set', unknown>(registry, {
+    /** Fails while the text is there and can't be read: shown as none, it would be written over. */
     'taskContext:get': () => {
-      try {
-        const user = signedInUser(deps.getAuthManager());
-        const store = deps.getUserContextStore();
-        if (!user || !store) return { context: '' };
-        store.startWithName(user);
-        return { context: store.get(user.id) ?? '' };
-      } catch (error) {
-        console.error('[taskContext] get failed:', messageOf(error));
-        return { context: '' };
-      }
+      const user = signedInUser(deps.getAuthManager());
+      const store = deps.getUserContextStore();
+      if (!user || !store) return { context: '' };
+      store.startWithName(user);
+      return { context: store.getToEdit(user.id) };
     },
     'taskContext:set': {
       args: [z.string().catch('')],

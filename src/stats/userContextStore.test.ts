@@ -1,5 +1,6 @@
 import {
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readFileSync,
   renameSync,
@@ -167,4 +168,8 @@ it('answers the pages, whoever and whatever is missing', () => {
   expect(ask('taskContext:get')).toEqual({ context: "The user's name is John F. Kennedy." });
   expect(ask('taskContext:set', { not: 'text' })).toEqual({ success: true });
   expect(ask('taskContext:get')).toEqual({ context: '' });
+  // Shown as none, the text would be written over by what the person types then. A folder in its place can't be read.
+  rmSync(pathOf('john_1'));
+  mkdirSync(pathOf('john_1'));
+  expect(() => ask('taskContext:get')).toThrow('john_1');
 });

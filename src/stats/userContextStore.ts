@@ -55,6 +55,11 @@ export class UserContextStore {
     return userId ? sanitizeContext(this.#read(userId).context) || null : null;
   }
 
+  /** `get` for a page on which the person may change the text. Fails while it can't be read. */
+  getToEdit(userId: string): string {
+    return sanitizeContext(this.#load(userId).context);
+  }
+
   /** Keeps the cleaned text; an empty one clears it for good. */
   set(
     userId: string | null | undefined,
