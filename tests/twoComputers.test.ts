@@ -137,3 +137,14 @@ it('counts the days of one streak, whichever computer is awake, and each day onc
   await laptop.sleep(ONE_DAY_MS);
   expect(await streaks()).toEqual([17, 17]);
 }, 180_000);
+
+it('ends the streak with a day whose allowance is used up, whichever computer is awake first', async () => {
+  const { laptop, desktop } = await twoComputers();
+  for (const computer of [laptop, desktop]) await computer.pass(6 * ONE_MINUTE_MS);
+  for (const computer of [laptop, desktop]) await computer.sleep(ONE_DAY_MS);
+  expect(await laptop.settings()).toMatchObject({ streak: 1 });
+  for (let unblock = 0; unblock < 5; unblock++) await laptop.ask('blocks:useBlock');
+  for (const computer of [desktop, laptop]) await computer.sleep(ONE_DAY_MS);
+  await desktop.sleep(ONE_MINUTE_MS);
+  expect([(await laptop.settings()).streak, (await desktop.settings()).streak]).toEqual([0, 0]);
+}, 180_000);

@@ -1,5 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { DEFAULT_DAILY_QUOTA, isRecord, type Settings, shiftDateKey } from '@workmosaic/shared';
+import {
+  DEFAULT_DAILY_QUOTA,
+  daysBetweenKeys,
+  isRecord,
+  type Settings,
+  shiftDateKey,
+} from '@workmosaic/shared';
 import type { StatsEvent } from '../bridge/statsEvents.ts';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { NewTaskEventRow, TimelineSyncResult, Unblock } from '../stats/index.ts';
@@ -17,7 +23,7 @@ import type {
   TaskInferred,
   TaskTimelineSync,
 } from './commands.ts';
-import { countDays, countedBefore, firstUncounted, withDay } from './spentDays.ts';
+import { countDays, countedBefore, firstUncounted, lastOverspent, withDay } from './spentDays.ts';
 import { writeFailureReason } from './writeFailureReason.ts';
 
 /** Blocks on one local day from which on the error log notes an unusual day. Never a cap. */
@@ -317,16 +323,20 @@ export class CommandRouter {
    */
   countSpentDays(accountDay: string | null): void {
     const settings = this.settingsManager.getSettings();
-    const { last_active_day: lastDay, streak = 0 } = settings;
+    const { last_active_day: lastDay } = settings;
+    let streak = settings.streak ?? 0;
     let days = settings.spent_days ?? {};
     // A day in the future was left by a wrong clock, and says nothing.
     if (accountDay !== null && accountDay <= shiftDateKey(this.today(), 1)) {
+      // The device that counted a day knows only of the unblocks that were spent there.
+      const overspent = lastOverspent(days, accountDay);
+      if (overspent) streak = Math.min(streak, daysBetweenKeys(overspent, accountDay) - 1);
       days = countedBefore(days, accountDay);
       // Another device's last day, which nobody has counted yet. No unblock was spent on it here.
       if (lastDay !== null && accountDay < lastDay) days = withDay(days, accountDay, true);
     }
-    if (firstUncounted(days) === undefined) return;
     const counted = countDays(streak, days);
+    if (firstUncounted(days) === undefined && counted.streak === (settings.streak ?? 0)) return;
     const change = { streak: counted.streak };
     this.settingsManager.applyCommandUpdate({ ...change, spent_days: counted.days });
     this.writeToBackend(change, 'day_rollover_failed', () => ({ stage: 'persist' }));

@@ -18,6 +18,10 @@ export function countedBefore(days: SpentDays, date: string): SpentDays {
   );
 }
 
+/** The last day before the date that waits to be counted, and on which the allowance was used up. */
+export const lastOverspent = (days: SpentDays, date: string): string | undefined =>
+  uncounted(days).findLast((day) => day < date && days[day] === false);
+
 /** The first day that waits to be counted. */
 export function firstUncounted(days: SpentDays): string | undefined {
   return uncounted(days)[0];
