@@ -166,7 +166,7 @@ it('leaves for an update at once, whatever it shows', async () => {
   emit('updateDownloaded', { version: '2.0.0' });
   await vi.advanceTimersByTimeAsync(100);
   // The last lines and settings go to a real disk, which no faked clock hurries.
-  await vi.waitFor(() => expect(state.exitCode).toBe(0));
+  await vi.waitFor(() => expect(state.exitCode).toBe(0), 20_000);
 });
 
 it.each([
