@@ -138,6 +138,14 @@ it('counts the days of one streak, whichever computer is awake, and each day onc
   expect(await streaks()).toEqual([17, 17]);
 }, 180_000);
 
+it('counts no day again that another computer has counted, awake over the next midnight', async () => {
+  const { laptop, desktop } = await twoComputers();
+  for (const computer of [laptop, desktop]) await computer.pass(6 * ONE_MINUTE_MS);
+  for (const computer of [desktop, laptop]) await computer.sleep(ONE_DAY_MS);
+  await laptop.pass(ONE_DAY_MS);
+  expect(await laptop.settings()).toMatchObject({ streak: 2 });
+}, 180_000);
+
 it('ends the streak with a day whose allowance is used up, whichever computer is awake first', async () => {
   const { laptop, desktop } = await twoComputers();
   for (const computer of [laptop, desktop]) await computer.pass(6 * ONE_MINUTE_MS);

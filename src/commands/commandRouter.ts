@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import {
   DEFAULT_DAILY_QUOTA,
   daysBetweenKeys,
@@ -23,7 +24,7 @@ import type {
   TaskInferred,
   TaskTimelineSync,
 } from './commands.ts';
-import { countDays, countedBefore, firstUncounted, lastOverspent, withDay } from './spentDays.ts';
+import { countDays, countedBefore, lastOverspent, withDay } from './spentDays.ts';
 import { writeFailureReason } from './writeFailureReason.ts';
 
 /** Blocks on one local day from which on the error log notes an unusual day. Never a cap. */
@@ -336,9 +337,12 @@ export class CommandRouter {
       if (lastDay !== null && accountDay < lastDay) days = withDay(days, accountDay, true);
     }
     const counted = countDays(streak, days);
-    if (firstUncounted(days) === undefined && counted.streak === (settings.streak ?? 0)) return;
+    const isSameStreak = counted.streak === (settings.streak ?? 0);
+    if (isSameStreak && isDeepStrictEqual(counted.days, settings.spent_days ?? {})) return;
     const change = { streak: counted.streak };
+    // Also where another device has counted them all: here they would wait on, and count again.
     this.settingsManager.applyCommandUpdate({ ...change, spent_days: counted.days });
+    if (isSameStreak) return;
     this.writeToBackend(change, 'day_rollover_failed', () => ({ stage: 'persist' }));
     this.broadcastSettings(change);
   }
