@@ -63,8 +63,15 @@ function secondsIn(stretch: Stretch, stretches: readonly Stretch[], index: numbe
     const mostSec = seconds + (hasJustBegun(stretches, index) ? LOOKS_EVERY_SEC : 0);
     return [Math.max(0, seconds - lostAtEnd(stretches, index)), mostSec];
   }
-  if (audible === place.app) return [place.plays ? Math.max(0, seconds - 15) : 0, seconds];
   const [leftMs, backMs] = absenceAround(stretches, index);
+  if (audible === place.app) {
+    // The program listens for a film only once nobody has touched anything for that long.
+    const isCutShort = stretches.some(
+      ({ fromMs, isLocked, isAsleep, ended }) =>
+        (isLocked || isAsleep || ended) && fromMs >= leftMs && fromMs < Math.min(backMs, leftMs + READING_MS),
+    );
+    return [place.plays && !isCutShort ? Math.max(0, seconds - 15) : 0, seconds];
+  }
   if (backMs - leftMs < READING_MS) return [0, seconds];
   const readsOnSec = Math.max(0, READS_ON_SEC - (fromMs - leftMs) / 1000);
   return [0, Math.min(seconds, readsOnSec + (toMs === backMs ? LOOKS_EVERY_SEC : 0))];
