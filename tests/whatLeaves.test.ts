@@ -197,12 +197,14 @@ it.each(['darwin', 'win32'] as const)(
 const SECRET = 'oregano';
 const PAUSE = { request: ['tracking:pause', '15m'] } satisfies Happening;
 const EXCLUSION = set({ tracking_excluded_apps: ['Slack'] });
+const READINGS_OFF = { read_app_text_content: false, read_coding_agent_history: false };
 
 it.each<[what: string, stop: Happening, resume: Happening]>([
   ['a pause', PAUSE, { request: ['tracking:resume'] }],
   ['signing out', { request: ['auth:signOut'] }, { account: ACCOUNT }],
   ['a change of account', PAUSE, { account: 'grace@example.com' }],
   ['an exclusion', EXCLUSION, set({ tracking_excluded_apps: [] })],
+  ['a time without readings', set(READINGS_OFF), set(EVERY_SWITCH)],
 ])('sends nothing that was written during %s and stays in front', async (_what, stop, resume) => {
   const { player, requests } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
   const live = (minutes: number) => player.passUntil(player.clock.now() + minutes * 60_000);
@@ -242,4 +244,25 @@ it.each<[what: string, stop: Happening, resume: Happening, isSent: boolean]>([
   await player.happen({ focus: { app: 'Xcode', title: 'a.swift' } });
   await live(20);
   expect(JSON.stringify(requests).includes(SECRET)).toBe(isSent);
+});
+
+it('reads no prompt from a time in which coding assistants were left out', async () => {
+  const { player, requests } = await aWatchedPerson({ platform: 'darwin', settings: EVERY_SWITCH });
+  const live = (minutes: number) => player.passUntil(player.clock.now() + minutes * 60_000);
+  const ask = (text: string) => player.happen({ prompt: { agent: 'claude-code', conversation: 'a', text } });
+  await player.happen({ input: true, focus: { app: 'Terminal', title: 'zsh' } });
+  await live(3);
+  await player.happen(set(READINGS_OFF));
+  await ask(`Write about ${SECRET}`);
+  await live(3);
+  await player.happen(set(EVERY_SWITCH));
+  for (const text of [null, 'Write about tarragon']) {
+    await player.happen({ focus: { app: 'Terminal', title: 'zsh' } });
+    if (text) await ask(text);
+    await live(10);
+    await player.happen({ focus: { app: 'Xcode', title: 'a.swift' } });
+    await live(15);
+  }
+  const sent = JSON.stringify(requests);
+  expect([sent.includes(SECRET), sent.includes('tarragon')]).toEqual([false, true]);
 });

@@ -13,6 +13,9 @@ const UNTRACKED_KEPT_MS = 7 * ONE_DAY_MS;
  */
 const EXCLUSION_OUTLIVES_PROGRAM_MS = 2 * ONE_MINUTE_MS;
 
+/** Stands for what is asked of coding agents, among the places that are excluded. No site or application is called so. */
+export const PROMPTS = 'what is asked of coding agents';
+
 /** Epoch milliseconds. */
 const Period = z.object({
   from: z.number(),
@@ -129,12 +132,17 @@ export class AccountTurns {
     return this.#turns?.findLast(({ from }) => from <= instantMs)?.userId ?? null;
   }
 
-  /** Whether the current person was at the computer, with tracking on, for all of the time, both ends included. */
+  /**
+   * Whether the current person was at the computer for all of the time, both ends included, with tracking on and their
+   * prompts open to it.
+   */
   wasTracked(fromMs: number, toMs = fromMs): boolean {
     this.follow();
     const turn = this.#turns?.at(-1);
     if (!turn || fromMs < Math.max(turn.from, this.#needs.now() - UNTRACKED_KEPT_MS)) return false;
-    return !turn.untracked.some(({ place, from, to }) => !place && from <= toMs && fromMs < to);
+    return !turn.untracked.some(
+      ({ place = PROMPTS, from, to }) => place === PROMPTS && from <= toMs && fromMs < to,
+    );
   }
 
   /**

@@ -3,7 +3,7 @@
  * tables and realtime channel. What follows from a change of account is wired in `main/`.
  */
 
-export { AccountTurns, type PageTurn } from './accountTurns.ts';
+export { AccountTurns, type PageTurn, PROMPTS } from './accountTurns.ts';
 export { registerAuthHandlers, registerSyncHandlers } from './authHandlers.ts';
 export { AuthManager } from './authManager.ts';
 export { callListProcedure } from './callListProcedure.ts';
