@@ -10,8 +10,8 @@ export interface WindowTitleReader {
   /** Tells a reader that answers from memory of a title that somebody else has just read. */
   remember?(appName: string, pid: number, title: string): void;
   /**
-   * For a change of account: a reader that answers from memory must not tell the next person of the last one's
-   * windows.
+   * For a change of account and the end of a pause: a reader that answers from memory must not tell of the windows of
+   * another person, or of a time that isn't recorded.
    */
   forget?(): void;
 }

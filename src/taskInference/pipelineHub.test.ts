@@ -1,5 +1,6 @@
 import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterEach, expect, it, vi } from 'vitest';
+import { createWindowTitleReader } from '../sensing/index.ts';
 import { Desk } from './engine/testing/desk.ts';
 import type { HubCollaborators } from './pipelineHub.ts';
 
@@ -183,6 +184,42 @@ it('gives the next person no title that the window had in the turn before', asyn
   desk.hub.reset();
   await desk.work(1);
   expect(desk.hub.getAssembler()!.liveSpans()).toMatchObject([{ user_id: 'grace', surface_title: null }]);
+});
+
+it('records no title from a sign-out, also where titles come from memory', async () => {
+  let shown = 'Payslip';
+  const titles = createWindowTitleReader({
+    os: 'darwin',
+    axHelper: { getFocusedWindowTitle: async () => ({ ok: true, title: shown }) },
+    activeWindowSync: () => null,
+    permissionManager: { hasAccessibilityPermission: () => true },
+    getSettingsManager: () => null,
+    now: () => desk.clock.now(),
+  })!;
+  desk = await Desk.open({ deps: { getCurrentWindowTitle: titles, forgetWindowTitles: titles.forget } });
+  const ada = desk.user;
+  desk.user = null;
+  desk.focus('Terminal');
+  await desk.wait(0);
+  shown = 'Plan';
+  await desk.work(5);
+  desk.user = ada;
+  await desk.work(10);
+  const visits = [...desk.ledger(), ...desk.hub.getAssembler()!.liveSpans()];
+  expect(new Set(visits.map((visit) => visit.surface_title))).toEqual(new Set(['Plan']));
+});
+
+it('records an application from the end of its exclusion on, also when that began in a pause', async () => {
+  desk = await Desk.open({ settings: { tracking_excluded_apps: [] } });
+  desk.focus('Terminal');
+  void desk.pause();
+  await desk.wait(1);
+  desk.change({ tracking_excluded_apps: ['Terminal'] });
+  await desk.resume();
+  await desk.work(5);
+  desk.change({ tracking_excluded_apps: [] });
+  await desk.work(10);
+  expect(desk.hub.getAssembler()!.liveSpans()).toMatchObject([{ app: 'Terminal', active_seconds: 600 }]);
 });
 
 it('leaves no engine behind when a step of the pause fails', async () => {

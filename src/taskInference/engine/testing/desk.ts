@@ -102,6 +102,7 @@ export class Desk {
       buildCollaborators: () => ({ ...IDLE_COLLABORATORS, ...this.options.collaborators }),
       callEdgeFunctionFn: this.nameTasks as typeof callEdgeFunction,
       turnsForPages: (isIn) => this.turns.turnsForPages(isIn),
+      forgetWindowTitles: () => undefined,
       ...this.options.deps,
     });
   }
