@@ -101,7 +101,8 @@ async function live(): Promise<void> {
     }
   }
   await passUntil(endMs);
-  // Each comes back once more, and then leaves the program time to finish.
+  // Each comes back once more, and then leaves the program time to finish. What waits for a pause's end has to be there.
+  await player.ask('tracking:resume');
   for (const account of accounts) {
     await player.happen({ focus: { app: 'Calculator' }, input: true });
     await player.ask('auth:signOut');
