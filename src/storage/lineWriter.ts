@@ -45,9 +45,10 @@ export class LineWriter {
     return this.#writing;
   }
 
-  /** Tries again what had to wait, when no append may come for a while. */
-  retry(): void {
+  /** Tries again what had to wait, when no append may come for a while. Resolves as `append` does. */
+  async retry(): Promise<void> {
     if (this.#waiting.length > 0) this.#writing ??= this.#writeAll();
+    await this.#writing;
   }
 
   async #writeAll(): Promise<void> {

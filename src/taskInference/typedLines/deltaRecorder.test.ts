@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -114,7 +114,7 @@ it('writes compact lines in a fixed order, cleaned of secrets', async () => {
   ]);
 });
 
-it('writes later what the disk refused, though no other line comes', async () => {
+it.each(['retryWrites', 'flush'] as const)('writes with %s what the disk refused', async (method) => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const { recorder, read } = aRecorder();
   // No line can be written into a folder.
@@ -122,7 +122,6 @@ it('writes later what the disk refused, though no other line comes', async () =>
   read('Hello');
   await vi.waitUntil(() => warn.mock.calls.length > 0);
   rmSync(recorder.filePath, { recursive: true });
-  recorder.retryWrites();
-  await vi.waitUntil(() => existsSync(recorder.filePath) && readFileSync(recorder.filePath, 'utf8') !== '');
+  await recorder[method]();
   expect(readFileSync(recorder.filePath, 'utf8')).toContain('"text":"Hello"');
 });

@@ -154,14 +154,15 @@ export class DeltaRecorder {
     this.#baselines.clear();
   }
 
-  /** Completes when everything recorded so far is written, or could not be. */
-  flush(): Promise<void> {
-    return this.#lastWrite;
+  /** Completes when everything recorded so far is written, or could not be: a last try for what had to wait. */
+  async flush(): Promise<void> {
+    await this.#lastWrite;
+    await this.#writer.retry();
   }
 
   /** Tries again what a full disk did not take: hours can pass until the next line. */
-  retryWrites(): void {
-    this.#writer.retry();
+  retryWrites(): Promise<void> {
+    return this.#writer.retry();
   }
 
   #diff(
