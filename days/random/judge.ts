@@ -61,7 +61,7 @@ function secondsBetween(attended: readonly Attended[], fromMs: number, toMs: num
 }
 
 interface Visit {
-  /** Null where it never got a name. */
+  /** Null where it may have got no name in time. */
   surface: string | null;
   fromMs: number;
   toMs: number;
@@ -78,7 +78,8 @@ function shortVisits({ records }: Outcome): Visit[] {
     const { span_id, surface_identity, first_opened_at, last_active_at, active_seconds } = record;
     if (!span_id || !first_opened_at || Number(active_seconds) >= UNNAMED_SEC) return [];
     return {
-      surface: named.has(span_id) ? storedSurfaceKey(`${surface_identity}`) : null,
+      // A part of a call waits for a name of its own, also where the row holds its application already.
+      surface: named.has(span_id) && !record.call_key ? storedSurfaceKey(`${surface_identity}`) : null,
       fromMs: Number(first_opened_at),
       toMs: Number(last_active_at),
       seconds: Number(active_seconds),
