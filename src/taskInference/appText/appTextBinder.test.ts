@@ -19,6 +19,7 @@ function aBinder() {
     readMs: 0,
     hasConsent: true,
     isTracked: true,
+    isHeldBack: false,
     signal: (_signal: string) => {},
   };
   const events: Record<string, unknown>[] = [];
@@ -51,7 +52,7 @@ function aBinder() {
     },
     extractFn: (raw) => raw as ExtractResult,
     hasExtractorFn: (app) => app !== 'Mail',
-    isHeldBack: () => false,
+    isHeldBack: () => world.isHeldBack,
     authoredKeyFn: () => 'slack',
     appVersionFn: async () => '4.2',
   };
@@ -103,6 +104,22 @@ it('stamps a read at the tick after it, and reads again every two minutes', asyn
   );
   expect(senderDrift.noteRead).toHaveBeenCalledWith('slack', 7, 1);
 });
+
+it.each([0, 7000])(
+  'tells nothing that it read of a view that was held back, by a read of %i ms',
+  async (readMs) => {
+    const { ticks, span, world } = aBinder();
+    Object.assign(world, { isHeldBack: true, readMs });
+    await ticks(1);
+    Object.assign(world, { isHeldBack: false, readMs: 0, result: { ...GOOD, text: 'Priya: Done' } });
+    const texts = [];
+    for (let tick = 0; tick < 4; tick++) {
+      await ticks(1);
+      texts.push(span.surface_text);
+    }
+    expect(new Set(texts)).toEqual(new Set(['Slack — launch', 'Priya: Done']));
+  },
+);
 
 it('reads another view once its title has settled, and takes no unread count for one', async () => {
   const { ticks, span, reads, logged } = aBinder();
