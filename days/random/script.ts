@@ -299,7 +299,7 @@ export function scriptOf(plan: Plan): Script {
   does({ input: true });
   while (instants.length > 0 || pauseEndsMs < plan.endMs) {
     const next = instants[0];
-    if (pauseEndsMs <= (next?.atMs ?? plan.endMs)) {
+    if (pauseEndsMs <= Math.min(next?.atMs ?? plan.endMs, plan.endMs)) {
       atMs = pauseEndsMs;
       pauseEndsMs = Number.POSITIVE_INFINITY;
       change({ isPaused: false });
