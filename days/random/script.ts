@@ -74,6 +74,8 @@ export function isTracked(situation: Situation): boolean {
 
 export const isHere = ({ isAway, isLocked, isAsleep }: Situation) => !isAway && !isLocked && !isAsleep;
 
+const FIRST_LOOK_MS = 10_000;
+
 /**
  * Plays the plan in the mind: what can't be done at its moment is left out, and what can't end yet ends later. Answers
  * what the player has to do, and how things stood from instant to instant.
@@ -157,6 +159,8 @@ export function scriptOf(plan: Plan): Script {
       }
       case 'line':
         if (!isHere(now) || !(front?.isChat || front?.url)) return false;
+        // Of a line that stands there at the program's first look, it can't tell whether it was just typed.
+        if (atMs - now.front!.atMs < FIRST_LOOK_MS) return false;
         does(
           deed.isOwn
             ? { write: `Done with it ${wordOf(deed)}` }
@@ -170,7 +174,8 @@ export function scriptOf(plan: Plan): Script {
             agent: 'claude-code',
             conversation: front.topic,
             project: front.topic,
-            text: `Add the missing tests ${wordOf(deed)}`,
+            // A task's name may leave, so it must come of the topic and not of this text.
+            text: `Add the missing tests for ${front.topic} ${wordOf(deed)}`,
           },
         });
         return true;
