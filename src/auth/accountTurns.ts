@@ -7,6 +7,9 @@ import type { Timers } from '../utils/timers.ts';
 /** Time further back than this counts as untracked, so that older pauses needn't be kept. */
 const UNTRACKED_KEPT_MS = 7 * ONE_DAY_MS;
 
+/** A page that stays open while more people than that take turns is not recorded for the first of them. */
+const TURNS_FOR_PAGES = 5;
+
 /**
  * An excluded application in front is tracked no more when the program ends, however it ends: what is stored of it
  * never reaches further than this beyond the last write.
@@ -100,8 +103,8 @@ export class AccountTurns {
       const isFirst = turns.length === 0;
       // Nobody was signed in before the first sign-in, so nothing was tracked.
       const untracked = isFirst && this.#startedAt < now ? [{ from: 0, to: now }] : [];
-      // The last person's are needed for pages that are still open.
-      for (const turn of turns.slice(0, -1)) turn.untracked = [];
+      // Those of the last turns are needed for pages that are still open.
+      for (const turn of turns.slice(0, 1 - TURNS_FOR_PAGES)) turn.untracked = [];
       turns.push({ userId, from: isFirst ? 0 : now, untracked });
       this.#isSaved = false;
     }
@@ -146,7 +149,7 @@ export class AccountTurns {
   }
 
   /**
-   * The people whose visit a page can be: whoever signed in last, and the person before. Nothing may be recorded for them
+   * The people whose visit a page can be: whoever signed in last, and those before. Nothing may be recorded for them
    * outside their turn, while they were signed out, in their pauses and while the page's place was excluded, as far back
    * as those are kept. An excluded application in front says nothing of the pages.
    */
@@ -160,7 +163,7 @@ export class AccountTurns {
         const periods = [{ from: 0, to: from }, ...cut, { from: until, to: Number.POSITIVE_INFINITY }];
         return { userId, untracked: periods.filter((period) => period.from < period.to) };
       })
-      .slice(-2)
+      .slice(-TURNS_FOR_PAGES)
       .reverse();
   }
 

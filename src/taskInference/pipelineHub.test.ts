@@ -176,6 +176,36 @@ it('keeps what was watched before a pause or the next sign-in, and nothing of a 
   ]);
 });
 
+it('gives everybody their part of a page that stays open while people take turns', async () => {
+  await aDesk().start();
+  const [ada, openedMs] = [desk.user, desk.clock.now()];
+  for (const person of [{ id: 'grace' }, ada, null]) {
+    await desk.work(10);
+    desk.user = person;
+    desk.hub.reset();
+  }
+  desk.hub.onActivityEntry({
+    url: 'https://example.com/plan',
+    tab_id: 7,
+    app: 'Google Chrome',
+    title: 'Plan',
+    focus_start: new Date(openedMs).toISOString(),
+    focus_end: new Date(desk.clock.now()).toISOString(),
+    input_active_seconds: 1800,
+  });
+  await desk.restart();
+  expect(
+    desk
+      .ledger()
+      .map((visit) => [visit.user_id, visit.active_seconds])
+      .sort(),
+  ).toEqual([
+    ['ada', 600],
+    ['ada', 600],
+    ['grace', 600],
+  ]);
+});
+
 it('gives the next person no title that the window had in the turn before', async () => {
   await aDesk().start();
   desk.focus('Notes', 'Resignation');
