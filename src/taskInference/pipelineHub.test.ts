@@ -206,6 +206,24 @@ it('gives everybody their part of a page that stays open while people take turns
   ]);
 });
 
+it.each(['lock-screen', 'suspend'] as const)(
+  'counts no film that plays on after a pause while nobody can see it: %s',
+  async (event) => {
+    const audioPresence = { available: true, isAppAudible: () => true, micHolders: () => [] };
+    desk = await Desk.open({ deps: { audioPresence } });
+    desk.focus('VLC');
+    await desk.work(1);
+    void desk.pause();
+    await desk.wait(1);
+    desk.power(event);
+    await desk.wait(5);
+    await desk.resume();
+    await desk.wait(30);
+    await desk.restart();
+    expect(desk.ledger().map(({ active_seconds }) => active_seconds)).toEqual([60]);
+  },
+);
+
 it('gives the next person no title that the window had in the turn before', async () => {
   await aDesk().start();
   desk.focus('Notes', 'Resignation');
