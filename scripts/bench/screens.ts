@@ -4,12 +4,13 @@ import { gzipSync } from 'node:zlib';
 import type { Page } from 'playwright-core';
 import { below, figure } from '../tools/benchFigures.ts';
 import { type DrawnPages, openDrawnPages } from '../tools/drawnPages.ts';
-import { zoneAt } from '../tools/zoneAt.ts';
 
 /** Other processes can only add to a measured time, so the least of several is the truest. */
 const RUNS = 10;
 const SCROLL_FRAMES = 60;
 const FRAME_MS = 1000 / 60;
+/** The last day of the calendar's week: all seven have their tasks. */
+const SATURDAY_EVENING = new Date('2026-03-14T17:00:00Z');
 const viewport = { width: 1440, height: 900 };
 
 /** Notes when the first block of the timeline has been painted, counted from when the page's own scripts began. */
@@ -48,7 +49,7 @@ const nextPaint = 'new Promise((done) => requestAnimationFrame(() => setTimeout(
 
 const home = { name: 'home', route: '#/' };
 /** Ninety days as most people have them, and ninety of hundreds of scraps each, the most that the pages are given. */
-const usual = { state: 'ordinary', realTime: true, viewport, timezoneId: zoneAt(17) };
+const usual = { state: 'ordinary', realTime: true, clockFrom: SATURDAY_EVENING, viewport, timezoneId: 'UTC' };
 const crowded = { ...usual, state: 'full' };
 
 /** As at every start but the very first: the browser has seen the pages before. */
@@ -84,23 +85,29 @@ async function liveUpdateMs(pages: DrawnPages, history: typeof usual): Promise<n
   return updateMs;
 }
 
-/** The page itself tells when the week is there: asking it again and again would count as its work. */
-const OPEN_WEEK = `new Promise((opened) => {
-  new MutationObserver((_, observer) => {
-    if (!document.querySelector('.rbc-time-view .rbc-day-slot:nth-child(3) .rbc-event')) return;
+/** The page itself tells when it is there: asking it again and again would count as its work. */
+const goTo = (route: string, isThere: string) => `new Promise((arrived) => {
+  const observer = new MutationObserver(() => {
+    if (!(${isThere})) return;
     observer.disconnect();
-    opened();
-  }).observe(document, { childList: true, subtree: true });
-  location.hash = '#/calendar';
+    arrived();
+  });
+  observer.observe(document, { childList: true, subtree: true });
+  location.hash = '${route}';
 }).then(() => ${nextPaint})`;
+const WEEKS_LAST_TASK = "document.querySelector('.rbc-day-slot:nth-child(8) .rbc-event')";
+const OPEN_WEEK = goTo('#/calendar', WEEKS_LAST_TASK);
+const LEAVE_WEEK = goTo('#/', `!${WEEKS_LAST_TASK} && document.querySelector('.rbc-event')`);
 
 async function weekMs(pages: DrawnPages): Promise<{ openMs: number; frameMs: number }> {
   const page = await pages.draw(home, crowded);
   await page.locator('.rbc-event').first().waitFor();
   const openMs = await leastOf(async () => {
-    await page.evaluate(`location.hash = '#/'; ${nextPaint}`);
-    return workOf(page, 'Task', () => page.evaluate(OPEN_WEEK));
+    const workMs = await workOf(page, 'Task', () => page.evaluate(OPEN_WEEK));
+    await page.evaluate(LEAVE_WEEK);
+    return workMs;
   });
+  await page.evaluate(OPEN_WEEK);
   const scroll = `(async () => {
     const hours = document.querySelector('.rbc-time-content');
     for (let frame = 0; frame < ${SCROLL_FRAMES}; frame++) {

@@ -11,11 +11,25 @@ import { removeFolder } from './removeFolder.ts';
 /** A Wednesday afternoon with work behind it. */
 const SHOWN_TIME = new Date('2026-03-11T15:24:00+01:00');
 
+/** Moves only the date: timers and `performance` keep their own time, so that a page can still be measured. */
+const clockShiftedBy = (shiftMs: number) => `{
+  const { now } = Date;
+  Date = class extends Date {
+    static now = () => now() + ${shiftMs};
+    constructor(...parts) {
+      if (parts.length) super(...parts);
+      else super(now() + ${shiftMs});
+    }
+  };
+}`;
+
 export interface Drawing extends BrowserContextOptions {
   state: string;
   theme?: 'dark' | 'light';
   /** Leaves the page's clock alone, for measurements. */
   realTime?: boolean;
+  /** With `realTime`: the moment at which the page's clock begins to run, for figures that are the same on any weekday. */
+  clockFrom?: Date;
   /** Runs before the page's own scripts, once the stand-in is there. */
   script?: string;
 }
@@ -54,11 +68,12 @@ async function drawScreen(
   browser: Browser,
   standIn: string,
   screen: Screen,
-  { state, theme = 'dark', realTime = false, script = '', ...options }: Drawing,
+  { state, theme = 'dark', realTime = false, clockFrom, script = '', ...options }: Drawing,
 ): Promise<Page> {
   const context = await browser.newContext({ timezoneId: 'Europe/Berlin', locale: 'en-US', ...options });
   const page = await context.newPage();
   if (!realTime) await page.clock.setFixedTime(SHOWN_TIME);
+  if (clockFrom) await page.addInitScript(clockShiftedBy(clockFrom.getTime() - Date.now()));
   const stored = JSON.stringify(screen.localStorage ?? {});
   await page.addInitScript(
     `if (self === top) {\nObject.assign(localStorage, ${stored});\n${standIn}\n${script}\n}`,

@@ -1,4 +1,4 @@
-import { activeSecondsOf, DESKTOP_DEFAULTS, dayKeysBetween, sumOf } from '@workmosaic/shared';
+import { activeSecondsOf, DESKTOP_DEFAULTS, dayKeysBetween, groupBy, sumOf } from '@workmosaic/shared';
 import type { AnswerOf, ArgumentsOf, RequestChannel } from '../../bridge/channels.ts';
 import { type BridgeTransport, createDesktopApi } from '../../bridge/createDesktopApi.ts';
 import { hostDateKey } from '../time/index.ts';
@@ -64,10 +64,11 @@ function answersFor(state: StandInState): Answers {
   const user = state === 'signed-out' ? null : SAMPLE_USER;
   const hasWork = state === 'ordinary' || state === 'full';
   const rows = hasWork ? sampleRows(90, state === 'full' ? 'crowded' : 'ordinary') : [];
+  const rowsByDay = groupBy(rows, ({ local_date }) => local_date);
   const spans = new Map<string, ReturnType<typeof sampleSpans>>();
   const today = hostDateKey(new Date());
   const liveRow = () => (state === 'ordinary' ? sampleLiveRow(rows) : null);
-  const withLive = () => [...rows, liveRow()].filter((row) => row !== null);
+  const withLive = (stored = rows) => [...stored, liveRow()].filter((row) => row !== null);
   const fail = () => Promise.reject(new Error('The store could not be read'));
   return {
     'settings:get': DESKTOP_DEFAULTS,
@@ -106,7 +107,7 @@ function answersFor(state: StandInState): Answers {
       return { spans: known };
     },
     'spans:getForDay': (day) => {
-      const ofDay = withLive().filter(({ local_date }) => local_date === day);
+      const ofDay = withLive(rowsByDay.get(day) ?? []).filter(({ local_date }) => local_date === day);
       const spans = sampleSpans(ofDay, 0, Number.POSITIVE_INFINITY);
       return { spans, activeSeconds: sumOf(ofDay, activeSecondsOf) };
     },
