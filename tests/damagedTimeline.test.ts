@@ -12,7 +12,7 @@ const TODAY = '2026-03-10';
 const NINE = Date.parse(`${TODAY}T09:00:00Z`);
 const ROWS = 10;
 
-it('shows the whole day and takes a new name while its damaged timeline is still mended', async () => {
+it('shows the whole day and takes new names while its damaged timeline is still mended, also right before it quits', async () => {
   for (const method of ['log', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
   const folder = mkdtempSync(join(tmpdir(), 'damaged-'));
@@ -41,15 +41,18 @@ it('shows the whole day and takes a new name while its damaged timeline is still
   }));
   store.syncTimeline({ userId: user_id, freezeRows });
   store.close();
-  damageIndex(store.filePath, {
-    index: 'task_events_user_occurred_idx',
-    damage: (page) => page.fill(0x41),
-    // It passes for a store that was closed properly, so the program meets the damage when it reads.
-    changedAt: new Date(NINE),
-  });
+  const beginDamaged = async () => {
+    damageIndex(store.filePath, {
+      index: 'task_events_user_occurred_idx',
+      damage: (page) => page.fill(0x41),
+      // It passes for a store that was closed properly, so the program meets the damage when it reads.
+      changedAt: new Date(NINE),
+    });
+    await player.begin();
+    return player.program!;
+  };
 
-  await player.begin();
-  const program = player.program!;
+  const program = await beginDamaged();
   expect(program.services.taskEventStore!.isOpening).toBe(true);
   const [snapshot, runs, renamed] = await Promise.all([
     program.ask('stats:getSnapshot', { since: new Date(NINE).toISOString() }),
@@ -59,6 +62,15 @@ it('shows the whole day and takes a new name while its damaged timeline is still
   expect(snapshot).toMatchObject({ isPrimed: true, taskEvents: { length: ROWS } });
   expect(runs).toMatchObject({ days: { [TODAY]: [{ name: 'Plan' }] } });
   expect(renamed).toEqual({ success: true, changed: 1 });
-  const { data } = program.services.taskEventStore!.selectByIds({ userId: user_id, ids: ['row-0'] });
-  expect(data).toMatchObject([{ title: 'Budget' }]);
+  await player.quit();
+
+  const leaving = await beginDamaged();
+  void leaving.ask('tasks:rename', { ids: ['row-1'], title: 'Report' });
+  expect(leaving.services.taskEventStore!.isOpening).toBe(true);
+  await player.quit();
+
+  const reopened = new TaskEventStore({ userDataDir });
+  onTestFinished(() => reopened.close());
+  const { data } = reopened.selectByIds({ userId: user_id, ids: ['row-0', 'row-1'] });
+  expect(data.map(({ title }) => title).sort()).toEqual(['Budget', 'Report']);
 }, 60_000);

@@ -97,6 +97,7 @@ export const SERVICE_RELEASES = [
   'realtimeSubscriber',
   'accountTurns',
   'taskInference',
+  'correctionsInWaiting',
 ] as const;
 
 /** Once the releases above have ended, and with them everything that writes. */
