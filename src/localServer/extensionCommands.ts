@@ -1,4 +1,4 @@
-import { isRecord, type Settings } from '@workmosaic/shared';
+import { isRecord, recordsOf, type Settings, textOf } from '@workmosaic/shared';
 import type { Command, CommandRouter, DispatchContext } from '../commands/index.ts';
 import type { AppWindow } from '../platform/platform.ts';
 import { malformedSetting } from '../settings/index.ts';
@@ -6,6 +6,7 @@ import type { Timers } from '../utils/timers.ts';
 import type { DemoLink } from './demoLink.ts';
 import { isBlockEvent, withCutTexts } from './payloads.ts';
 import { raiseWindow } from './raiseWindow.ts';
+import { TakenReports } from './takenReports.ts';
 
 /** What the inference engine takes from browsers. */
 export interface ActivitySink {
@@ -36,6 +37,7 @@ const NO_ROUTER: Answer = { success: false, error: 'no router' };
 /** What extensions ask of the program, the same by socket and by HTTP. */
 export class ExtensionCommands {
   private readonly needs: Needs;
+  private readonly taken = new TakenReports();
 
   constructor(needs: Needs) {
     this.needs = needs;
@@ -60,8 +62,11 @@ export class ExtensionCommands {
     transport: 'ws' | 'http',
   ): Promise<Answer> {
     if (!isBlockEvent(payload)) return { success: false, error: 'Unusable block event', httpStatus: 400 };
+    const { id } = payload;
+    if (id && !this.taken.add({ id })) return DONE;
     // The type comes last: a sender can't turn a block into another command.
     const answer = await this.dispatch({ ...payload, type: 'BLOCK_FIRED' } as Command, context);
+    if (id && !answer.success) this.taken.delete({ id });
     this.needs.demo.handleBlockFired(payload, transport);
     return answer;
   }
@@ -77,14 +82,28 @@ export class ExtensionCommands {
     return result?.ok === false ? { success: false, error: result.reason } : DONE;
   }
 
-  reportActivity(payload: unknown): Answer {
-    this.needs.getActivitySink()?.onActivityEntry(withCutTexts(payload ?? {}));
+  reportActivity(payload: Record<string, unknown>): Answer {
+    const isDated = Number.isFinite(Date.parse(textOf(payload.focus_start)));
+    this.report(payload, isDated, (sink, visit) => sink.onActivityEntry(visit));
     return DONE;
   }
 
-  reportTypedLines(payload: unknown): Answer {
-    this.needs.getActivitySink()?.onActivityDelta(withCutTexts(payload ?? {}));
+  reportTypedLines(payload: Record<string, unknown>): Answer {
+    const isDated = recordsOf(payload.rows).some(({ ts }) => Number.isFinite(ts));
+    this.report(payload, isDated, (sink, lines) => sink.onActivityDelta(lines));
     return DONE;
+  }
+
+  /** Without a time in it, a report that says the same as an earlier one may still be another. */
+  private report(
+    payload: Record<string, unknown>,
+    isDated: boolean,
+    tell: (sink: ActivitySink, report: unknown) => void,
+  ): void {
+    const sink = this.needs.getActivitySink();
+    // An extension that polls has another id after each handshake.
+    const { clientId: _, ...report } = withCutTexts(payload) as Record<string, unknown>;
+    if (sink && (!isDated || this.taken.add(report))) tell(sink, report);
   }
 
   focusApp(): Answer {

@@ -83,6 +83,28 @@ describe.each(TRANSPORTS)('an extension by %s', (transport) => {
     expect(server.hasConnectedExtensions()).toBe(true);
   });
 
+  it('may repeat a report whose answer it missed', async () => {
+    const sink = { onActivityEntry: vi.fn(), onActivityDelta: vi.fn() };
+    const { connect, manager, clock } = await startTestLink({ getActivitySink: () => sink });
+    const [startMs, endMs] = [clock.now() - ONE_MINUTE_MS, clock.now()];
+    const page = { url: 'https://docs.example.com/plan' };
+    const block = { id: 'b1', source: 'static_blocklist', url: 'https://news.example.com' };
+    // Started again by its browser, the extension connects anew and sends what it hadn't noted as sent.
+    for (const _ of ['sent', 'repeated']) {
+      const extension = await connect({ transport });
+      await extension.visit({ ...page, startMs, endMs });
+      await extension.act(page, { typed: 'Goals' }, endMs);
+      await extension.send('block:fired', block);
+      await extension.disconnect();
+    }
+    const extension = await connect({ transport });
+    await extension.visit({ ...page, startMs: endMs, endMs: endMs + 1000 });
+    await extension.send('block:fired', { ...block, id: 'b2' });
+    await eventually(() => expect(manager.getSettings().today_blocked_count).toBe(2));
+    expect(sink.onActivityEntry).toHaveBeenCalledTimes(2);
+    expect(sink.onActivityDelta).toHaveBeenCalledOnce();
+  });
+
   it('leaves the status as soon as it says so', async () => {
     const { connect, server, pushes } = await startTestLink();
     const changes = vi.fn();
