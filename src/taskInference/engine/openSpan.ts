@@ -67,7 +67,12 @@ function foldVisit(engine: Engine, visit: WebVisit): void {
   const { entry, surfaceId, startedAt, endedAt } = visit;
   let openedAt = startedAt;
   const open = engine.activeSpan;
-  if (open?.surface_identity !== surfaceId || startedAt - open.last_active_at > IDLE_THRESHOLD_SEC * 1000) {
+  if (
+    open?.surface_identity !== surfaceId ||
+    startedAt - open.last_active_at > IDLE_THRESHOLD_SEC * 1000 ||
+    // Extensions that were offline report an earlier visit of the page late.
+    endedAt < open.first_opened_at
+  ) {
     void finalizeOpenSpan(engine);
   } else if (entry.media_presence && isFullMediaChunk(open)) {
     // A long watch becomes a chain of spans without gaps between them.
