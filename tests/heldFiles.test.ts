@@ -116,6 +116,16 @@ it.each(['workmosaic-settings.json', 'auth-session.json'])(
   },
 );
 
+it('tells once that damaged settings took the exclusions with them', async () => {
+  const { player, file, restart, settings } = await aPersonWithChoices();
+  await player.quit();
+  fs.writeFileSync(file('workmosaic-settings.json'), '');
+  await player.begin();
+  await restart();
+  expect(await settings()).toMatchObject({ tracking_excluded_apps: [] });
+  expect(player.notices.map(({ title }) => title)).toEqual(["Workmosaic's settings were damaged"]);
+});
+
 it.each(['workmosaic-settings.json', 'auth-session.json'])(
   'records, sends and writes nothing while %s can’t be read, and then goes on by itself',
   async (name) => {

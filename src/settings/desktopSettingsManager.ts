@@ -55,6 +55,8 @@ export interface SettingsManagerOptions extends AccountSyncOptions {
   now?: () => number;
   /** The host's IANA zone; may throw. */
   hostTimezone?: () => string;
+  /** The stored settings were damaged, and the defaults hold in their place. */
+  onDamaged?: () => void;
 }
 
 /**
@@ -93,9 +95,12 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     this.file = new SettingsFile(
       join(findSettingsFolder({ paths: app.paths, argv: app.argv, env: app.env, cwd }), SETTINGS_FILE),
       () => this.contentToStore(),
-      () => {
-        const { mainWindow } = this.collaborators;
-        if (mainWindow?.isDestroyed() === false) mainWindow.push('settings-unsaved', undefined);
+      {
+        onUnsaved: () => {
+          const { mainWindow } = this.collaborators;
+          if (mainWindow?.isDestroyed() === false) mainWindow.push('settings-unsaved', undefined);
+        },
+        onDamaged: options.onDamaged,
       },
     );
     this.commandRouter = new CommandRouter({ settingsManager: this, now, timers: options.timers });

@@ -7,23 +7,31 @@ import { readStoredFile, textIn } from '../utils/storedFile.ts';
 
 type StoredObject = Record<string, unknown>;
 
+export interface SettingsFileListener {
+  /** The latest change isn't stored yet. */
+  onUnsaved?(): void;
+  /** What was read is no settings, so all that it held is lost. */
+  onDamaged?(): void;
+}
+
 /** The settings file: one JSON object, always written whole. */
 export class SettingsFile {
   readonly path: string;
   private readonly current: () => object;
-  private readonly onUnsaved?: () => void;
+  private readonly listener: SettingsFileListener;
   private running: Promise<boolean> | null = null;
   private followUp: Promise<boolean> | null = null;
   /** The file must not be written over: it was never read, or it is damaged and couldn't be set aside. */
   private isProtected = true;
   /** The person has been told that their latest change isn't stored yet. */
   private isFailureReported = false;
+  private isDamageReported = false;
 
   /** `current` answers the object to store, as it is when a write starts. */
-  constructor(path: string, current: () => object, onUnsaved?: () => void) {
+  constructor(path: string, current: () => object, listener: SettingsFileListener = {}) {
     this.path = path;
     this.current = current;
-    this.onUnsaved = onUnsaved;
+    this.listener = listener;
   }
 
   /**
@@ -40,6 +48,8 @@ export class SettingsFile {
       await this.setAside().catch((reason) => {
         console.error('[SETTINGS] Could not set the damaged settings aside:', reason);
       });
+      if (!this.isDamageReported) this.listener.onDamaged?.();
+      this.isDamageReported = true;
       return null;
     }
     return stored;
@@ -95,7 +105,7 @@ export class SettingsFile {
       console.error('[SETTINGS] Error saving settings:', error);
       if (!this.isFailureReported) {
         logAppError('settings_persist_failed', { phase: 'save', message: messageOf(error) });
-        this.onUnsaved?.();
+        this.listener.onUnsaved?.();
       }
       this.isFailureReported = true;
       return false;
