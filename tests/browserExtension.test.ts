@@ -16,7 +16,9 @@ it.each(['socket', 'polling'] as const)(
     await eventually(() => expect(extension.session).toMatchObject({ user: { email: 'ada@example.com' } }));
     expect(await ask('extensions:getConnected')).toMatchObject([{ browser: extension.browser }]);
 
-    desktop.bringToFront({ name: extension.browser, title: 'Quarterly plan' });
+    // Each edition of a browser has its own name, and the same extension.
+    const edition = browser === 'Firefox' ? 'Firefox Developer Edition' : 'Safari';
+    desktop.bringToFront({ name: edition, title: 'Quarterly plan' });
     const startMs = clock.now();
     await program.live(10);
     await extension.visit({

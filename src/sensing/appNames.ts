@@ -1,5 +1,5 @@
 import { APP_DISPLAY_NAMES, KNOWN_APPLICATIONS } from '@workmosaic/shared';
-import { canonicalBrowserName } from './browsers.ts';
+import { browserCalled } from './browsers.ts';
 
 /**
  * An application has several names: the system's, the one that this program shows, the one of its bundle, its folder or
@@ -24,7 +24,7 @@ function comparable(text: string): ComparableName {
   const words = wordsOf(name);
   const withoutYear = words.replace(/ 20\d\d(?: \d+)* $/, ' ');
   const id =
-    canonicalBrowserName(name) ??
+    browserCalled(name) ??
     KNOWN_IDS.get(spellingOf(name)) ??
     KNOWN_IDS.get(withoutYear.replaceAll(' ', '')) ??
     spellingOf(name);
@@ -55,7 +55,7 @@ function identifyKnownApplications(): Map<string, string> {
   const ids = new Map<string, string>();
   for (const names of KNOWN_APPLICATIONS) {
     const spellings = names.map((name) => spellingOf(plainName(name)));
-    const browser = names.map(canonicalBrowserName).find((name) => name !== null);
+    const browser = names.map(browserCalled).find((name) => name !== null);
     const id = browser ?? spellings.map((spelling) => ids.get(spelling)).find(Boolean) ?? spellings[0];
     for (const spelling of spellings) ids.set(spelling, id);
   }
@@ -70,7 +70,7 @@ const NO_NAMES: ReadonlySet<string> = new Set([
   ...['', 'electron', 'application', 'launcher', 'unknown', 'game', 'setup', 'update'],
   ...['java', 'javaw', 'node', 'nw', 'python', 'pythonw'],
 ]);
-const isKnown = (id: string) => canonicalBrowserName(id) !== null || KNOWN_IDS.get(id) === id;
+const isKnown = (id: string) => browserCalled(id) !== null || KNOWN_IDS.get(id) === id;
 
 export const isWellKnownApp = (name: string): boolean => isKnown(comparable(name).id);
 

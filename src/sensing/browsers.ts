@@ -84,7 +84,16 @@ export function isBrowserApp(appName: unknown): boolean {
   return canonicalBrowserName(appName) !== null;
 }
 
-/** The table's name of a browser that is in front, or null when the application is none. */
+/** The table's name of a browser that goes by exactly this name, or null when none does. */
+export function browserCalled(appName: string): string | null {
+  return BROWSER_APP_IDENTIFIERS.get(appName.toLowerCase()) ?? null;
+}
+
+/** Other editions are installed beside a browser; their extension reports pages under the browser's own name. */
+const EDITION =
+  / (?:beta|dev|developer|developer edition|canary|nightly|snapshot|technology preview|for testing)$/i;
+
+/** The table's name of a browser that is in front, in whichever edition, or null when the application is none. */
 export function canonicalBrowserName(appName: unknown): string | null {
-  return (typeof appName === 'string' && BROWSER_APP_IDENTIFIERS.get(appName.toLowerCase())) || null;
+  return typeof appName === 'string' ? browserCalled(appName.replace(EDITION, '')) : null;
 }
