@@ -49,6 +49,8 @@ export interface BundleOptions {
   logsDir: string;
   /** Who is signed in: the log of the inference holds the window titles of everybody at this computer. */
   userId?: string | null;
+  /** Whether a line of that log may leave: it may be about a place that was excluded since. */
+  mayLeave?: (line: JsonlRecord) => boolean;
   appErrorsLogger?: Pick<AppErrorsLogger, 'flushSuppressed'> | null;
   now?: () => number;
 }
@@ -63,6 +65,7 @@ export async function buildBundle({
   snapshot = null,
   logsDir,
   userId = null,
+  mayLeave = () => true,
   appErrorsLogger,
   now = Date.now,
 }: BundleOptions): Promise<DiagnosticsBundle> {
@@ -82,7 +85,7 @@ export async function buildBundle({
     const newer = await readTailEventsAsync(filePath, { sinceTs });
     const records = [...older.events, ...newer.events];
     logs[name] = await scrubRecords(
-      name === 'task_inference' ? inferenceRecordsOf(userId, records) : records,
+      name === 'task_inference' ? inferenceRecordsOf(userId, records).filter(mayLeave) : records,
     );
     skipped[name] = older.skipped + newer.skipped;
   }

@@ -98,6 +98,16 @@ export class MayLeave {
     return quoting;
   }
 
+  /** A line that the engine logged names the place that it is about. */
+  loggedLine({ app, url, surface_identity, from, to, key }: Readonly<Record<string, unknown>>): boolean {
+    const places = [url, surface_identity, from, to].map(textOf);
+    const apps = [textOf(app), appForCallKey(key) ?? ''];
+    return !(
+      places.some((place) => this.isExcludedSurface(place)) ||
+      apps.some((name) => isExcludedApp(this.#settings(), name))
+    );
+  }
+
   /** Lines of windows come from their text; those of pages come from the extension, which has no switch here. */
   typedRow({ read, app, surface_identity }: Pick<DeltaRow, 'read' | 'app' | 'surface_identity'>): boolean {
     if (read === 'web') return !isExcludedPage(this.#settings(), surface_identity, app);
