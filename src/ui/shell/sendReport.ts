@@ -8,15 +8,15 @@ export type Report = { diagnostics: BugReport } | { message: HelpMessage };
 export type Outcome = { state: 'success'; reference?: string } | { state: 'error'; message: string };
 
 const TRY_AGAIN = 'Could not send. Try again.';
-/** An error that is a code and no sentence, as the background process answers for a service that it doesn't have. */
-const CODE_PATTERN = /^[a-z0-9_]+$/;
+/** An error that tells people nothing: a code, a proxy's answer as it came, or the network's own words. */
+const NO_SENTENCE = /^(?:\w+|[{[<].*|fetch failed|The operation was aborted.*)$/s;
 
 /** Never fails itself: that is one of the outcomes. */
 export async function sendReport(report: Report): Promise<Outcome> {
   const api = desktopApi();
   const failed = (fallback: string, reason?: string): Outcome => ({
     state: 'error',
-    message: reason && !CODE_PATTERN.test(reason) ? reason : fallback,
+    message: reason && !NO_SENTENCE.test(reason) ? reason : fallback,
   });
   try {
     if ('diagnostics' in report) {

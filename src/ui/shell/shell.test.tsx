@@ -159,6 +159,20 @@ it('keeps a text until it has arrived, and leaves alone what is written meanwhil
   toast.dismiss();
 });
 
+it.each([
+  ['{}', 'Could not send. Try again.'],
+  ['AUTH_SESSION_INVALID', 'Could not send. Try again.'],
+  ['fetch failed', 'Could not send. Try again.'],
+  ['Write again in an hour.', 'Write again in an hour.'],
+])('says in words that a message was answered "%s"', async (error, told) => {
+  withStandIn({ 'support:sendHelpMessage': { error } });
+  await drawInApp(<HelpModal isOpen onClose={vi.fn()} initialTopic="Feature request" />);
+  type('Subject', 'Dark tray');
+  type('Message', 'Please');
+  await act(async () => fireEvent.click(send()));
+  screen.getByText(told);
+});
+
 it('takes other messages from people who are signed in', async () => {
   withStandIn({}, 'signed-out');
   await drawInApp(<HelpModal isOpen onClose={vi.fn()} initialTopic="Feature request" />);
