@@ -169,6 +169,18 @@ it('leaves for an update at once, whatever it shows', async () => {
   await vi.waitFor(() => expect(state.exitCode).toBe(0), 20_000);
 });
 
+it('goes on as before when an update cannot be installed', async () => {
+  const { emit, window, platform, state } = await startOnFake({ os: 'win32' });
+  vi.spyOn(platform.updates, 'quitAndInstall').mockImplementation(() =>
+    emit('updateFailed', new Error('gone')),
+  );
+  emit('updateDownloaded', { version: '2.0.0' });
+  window.close();
+  platform.app.quit();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([window.isDestroyed(), window.isVisible(), state.exitCode]).toEqual([false, false, null]);
+});
+
 it.each([
   { case: 'ends for the moved copy', answer: 0, move: () => true, exitCode: 0, boxes: [] },
   { case: 'stays when the person says so', answer: 1, move: () => true, exitCode: null, boxes: [] },

@@ -353,6 +353,7 @@ export interface UpdateClient {
   check(): Promise<{ version: string } | null>;
   /** Reported only after the publisher's signature of the downloaded file was found good. */
   onDownloaded(listener: (update: { version: string }) => void): Stop;
+  /** Reports a download that failed, and an update that could not be installed: the program then goes on. */
   onError(listener: (error: Error) => void): Stop;
   quitAndInstall(): void;
 }

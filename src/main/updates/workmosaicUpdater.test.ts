@@ -21,7 +21,10 @@ it('looks for a new version from time to time and installs it at once', async ()
   } satisfies UpdateClient;
   const clock = new JumpingClock(0);
   const updater = new WorkmosaicUpdater({ ...createFakePlatform().platform, updates, timers: clock });
-  updater.onBeforeQuitAndInstall(() => order.push('quitting'));
+  updater.onBeforeQuitAndInstall(() => {
+    order.push('quitting');
+    return () => undefined;
+  });
 
   updater.startPeriodicChecks();
   updater.startPeriodicChecks();

@@ -17,7 +17,9 @@ export interface UpdaterNeeds {
 /** Keeps the program current by itself: a new version is installed as soon as it is there. */
 export class WorkmosaicUpdater {
   private readonly needs: UpdaterNeeds;
-  private beforeQuitAndInstall: (() => void) | null = null;
+  private beforeQuitAndInstall: (() => Stop) | null = null;
+  /** Undoes what was done for a quit that installs. */
+  private stay: Stop | null = null;
   private readonly stops: Stop[] = [];
   private isChecking = false;
 
@@ -27,12 +29,14 @@ export class WorkmosaicUpdater {
       needs.updates.onDownloaded(() => this.install()),
       needs.updates.onError((error) => {
         logAppError('updater_failed', { phase: 'download', message: error.message });
+        this.stay?.();
+        this.stay = null;
       }),
     );
   }
 
-  /** Runs right before the quit that installs. */
-  onBeforeQuitAndInstall(hook: () => void): void {
+  /** Runs right before the quit that installs. Its answer is called when nothing could be installed. */
+  onBeforeQuitAndInstall(hook: () => Stop): void {
     this.beforeQuitAndInstall = hook;
   }
 
@@ -62,7 +66,7 @@ export class WorkmosaicUpdater {
 
   private install(): void {
     console.log('[UPDATER] Update downloaded, restarting to install...');
-    this.beforeQuitAndInstall?.();
+    this.stay = this.beforeQuitAndInstall?.() ?? null;
     const { app, updates, tools } = this.needs;
     if (app.os === 'darwin' && app.packaged) stopBundlePlugins(app.paths.executable, tools);
     updates.quitAndInstall();

@@ -51,6 +51,7 @@ interface AppEvents {
   uncaughtException: Error;
   unhandledRejection: unknown;
   updateDownloaded: { version: string };
+  updateFailed: Error;
 }
 
 /** A folder that can neither be there nor be made, so that a test without one of its own leaves no file behind. */
@@ -212,7 +213,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
     updates: {
       check: async () => null,
       onDownloaded: (listener) => appEvents.on('updateDownloaded', listener),
-      onError: () => () => undefined,
+      onError: (listener) => appEvents.on('updateFailed', listener),
       quitAndInstall() {
         for (const window of windows) window.close();
         if (windows.every((window) => window.isDestroyed())) app.quit();
