@@ -39,7 +39,10 @@ async function request(message: string, earlier: readonly Message[], signal: Abo
     signal,
   });
   const body = await response.json();
-  return reply(filledText(body?.message) ?? "Sorry, I couldn't process that.", suggestionOf(body?.navigate));
+  // These are answered in the assistant's place, with a message for developers.
+  const isAssistants = response.status !== 401 && !(response.status >= 500);
+  const content = isAssistants ? filledText(body?.message) : undefined;
+  return reply(content ?? "Sorry, I couldn't process that.", suggestionOf(body?.navigate));
 }
 
 /** The assistant's reply, or one that says why there is none. Never fails, and always ends. */

@@ -11,7 +11,9 @@ import { parseReleaseNotes } from './parseReleaseNotes.ts';
 const press = (name: string) => act(async () => fireEvent.click(screen.getByRole('button', { name })));
 
 describe('the chat', () => {
-  const replying = (body: object) => async () => ({ json: async () => body });
+  const replying =
+    (body: object, status = 200) =>
+    async () => ({ status, json: async () => body });
 
   async function openChat(reply: () => Promise<unknown>, answers = {}) {
     const standIn = withStandIn({ 'backend:getUrl': 'https://backend.example', ...answers });
@@ -51,6 +53,9 @@ describe('the chat', () => {
   it.each([
     ['Please sign in to use the assistant.', replying({}), { 'auth:getSession': null }],
     ["Sorry, I couldn't process that.", replying({ message: { text: 7 } }), {}],
+    ["Sorry, I couldn't process that.", replying({ code: 401, message: 'Invalid JWT' }, 401), {}],
+    ["Sorry, I couldn't process that.", replying({ code: 'WORKER_LIMIT', message: 'Check logs' }, 546), {}],
+    ['You have asked enough for today.', replying({ message: 'You have asked enough for today.' }, 429), {}],
     ["Sorry, I couldn't connect. Please try again.", () => Promise.reject(new Error('offline')), {}],
     ["Sorry, I couldn't connect. Please try again.", () => new Promise(() => undefined), {}],
   ])('says "%s" and can be asked again', async (text, reply, answers) => {
