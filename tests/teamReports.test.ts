@@ -166,10 +166,12 @@ it.each([{}, '<html>Sign in to the hotel’s network</html>'])(
 
 it('makes one team and one report, however many answers are lost', async () => {
   const { owner, teamId, definition } = await aTeamWithReport();
-  const lose = (lost: string) => {
-    world.meet = (name) => (name === lost ? 'lost' : undefined);
+  const lose = (...lost: string[]) => {
+    world.meet = (name) => (lost.includes(name) ? 'lost' : undefined);
   };
   lose('create_team');
+  await owner.ask('teams:createTeam', 'Red 2');
+  lose('create_team', 'get_my_teams');
   expect(await owner.tryTo('teams:createTeam', 'Blue')).toMatchObject({ success: false });
   lose('upsert_team_report');
   const client = { ...definition, name: ' Client ', recipients: ['B@example.com', 'a@example.com'] };
@@ -182,10 +184,11 @@ it('makes one team and one report, however many answers are lost', async () => {
   const { owned } = await owner.ask('teams:getState');
   expect(owned.map(({ name, keyHealth }) => `${name} ${keyHealth}`)).toEqual([
     'Red ok',
+    'Red 2 ok',
     'Blue ok',
     'Green ok',
   ]);
-  expect(owned[1].team_id).toBe(blue);
+  expect(owned[2].team_id).toBe(blue);
   expect(owned[0].reports.map(({ name, send_time }) => `${name} ${send_time}`)).toEqual([
     'Progress 08:00',
     'Client 09:00',

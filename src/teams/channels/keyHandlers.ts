@@ -70,33 +70,43 @@ function saveTeamKey({ keyStore }: TeamServices, teamId: string, privateKey: Uin
 }
 
 /**
- * Makes teams. The backend may have made one whose answer was lost: it is known by its key, and the next try takes it
- * over in place of making a second.
+ * Makes teams. The backend may have made one whose answer was lost: it is known by its key, and is looked for at once,
+ * before its name is changed for another try. Where that gets no answer either, the next try takes the team over in
+ * place of making a second.
  */
 function createTeamMaker(services: TeamServices) {
-  let unanswered: (Awaited<ReturnType<typeof generateKeypair>> & { name: string; ownerId?: string }) | null =
-    null;
+  type Team = Awaited<ReturnType<typeof generateKeypair>> & { name: string; ownerId?: string };
+  let unanswered: Team | null = null;
+
+  const takeOver = async (team: Team) => {
+    const teams = await services.client().getMyTeams();
+    if (!teams.success) return teams;
+    const made = teams.data.owned.find(({ public_key }) => public_key === team.publicKey);
+    if (made) saveTeamKey(services, made.team_id, team.privateKey);
+    return { success: true, made } as const;
+  };
 
   return async (name: string): Promise<Outcome<{ team_id: string }>> => {
     if (!services.keyStore.available()) return failed(KEYCHAIN_UNAVAILABLE);
     const [client, ownerId] = [services.client(), services.user()?.id];
     if (unanswered?.ownerId === ownerId && unanswered) {
-      const teams = await client.getMyTeams();
-      if (!teams.success) return teams;
-      const { publicKey, privateKey, name: madeName } = unanswered;
-      const made = teams.data.owned.find(({ public_key }) => public_key === publicKey);
+      const { name: madeName } = unanswered;
+      const earlier = await takeOver(unanswered);
+      if (!earlier.success) return earlier;
       unanswered = null;
-      if (made) saveTeamKey(services, made.team_id, privateKey);
-      if (made && madeName === name) return { success: true, team_id: made.team_id };
+      if (earlier.made && madeName === name) return { success: true, team_id: earlier.made.team_id };
     }
     const pair = await generateKeypair();
     const created = await client.createTeam(name, pair.publicKey);
-    if (!created.success) {
-      unanswered = { ...pair, name, ownerId };
-      return created;
+    if (created.success) {
+      saveTeamKey(services, created.data.team_id, pair.privateKey);
+      return { success: true, team_id: created.data.team_id };
     }
-    saveTeamKey(services, created.data.team_id, pair.privateKey);
-    return { success: true, team_id: created.data.team_id };
+    unanswered = { ...pair, name, ownerId };
+    const late = await takeOver(unanswered);
+    if (!late.success || !late.made) return created;
+    unanswered = null;
+    return { success: true, team_id: late.made.team_id };
   };
 }
 
