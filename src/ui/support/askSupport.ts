@@ -40,7 +40,7 @@ async function request(message: string, earlier: readonly Message[], signal: Abo
   });
   const body = await response.json();
   // These are answered in the assistant's place, with a message for developers.
-  const isAssistants = response.status !== 401 && !(response.status >= 500);
+  const isAssistants = response.status !== 401 && response.status < 500;
   const content = isAssistants ? filledText(body?.message) : undefined;
   return reply(content ?? "Sorry, I couldn't process that.", suggestionOf(body?.navigate));
 }
