@@ -200,6 +200,15 @@ Monday, March 30: 0 of 1 block match "ship"
 `);
 });
 
+it("tells the hours of a day that was recorded in Tokyo by New York's clocks, and no next day that there wasn't", () => {
+  const worked = (...rows: RangeExportOptions['rows']) =>
+    /^Worked: .* · (.*)$/m.exec(exported({ rows, tz: 'America/New_York' }))?.[1];
+  const morning = aRow('Plan', '00:30', 150);
+  expect(worked(morning)).toBe('8:30 PM - 11:00 PM (America/New_York)');
+  const untilNoon = '8:30 PM - 12:30 AM (next day) (America/New_York)';
+  expect(worked(morning, aRow('Mail', '03:00', 90))).toBe(untilNoon);
+});
+
 it('says that a range is empty, bounds its table, and lets a stored row hide the live block', () => {
   expect(exported({ fromDate: '2025-12-30', toDate: '2026-01-02', tz: 'Pacific/Kiritimati' })).toBe(
     '# Workmosaic - December 30, 2025 to January 2, 2026\n\nNo tracked activity for this range.\n',

@@ -144,16 +144,16 @@ const activeOf = (blocks: readonly TimedTask[]) => formatDuration(totalActiveSec
 
 function headline(blocks: readonly TimedTask[], dayCount: number, layout: Layout): string {
   const tasks = pluralize(new Set(blocks.map(({ title }) => title)).size, 'task');
-  const when = layout.isOneDay
-    ? `· ${hoursOfDay(layout.fromDate, blocks, layout)}`
-    : `over ${pluralize(dayCount, 'day')}`;
+  const when = layout.isOneDay ? `· ${hoursOfDay(blocks, layout)}` : `over ${pluralize(dayCount, 'day')}`;
   return `Worked: ${workedOf(blocks)} (${activeOf(blocks)} active) across ${tasks} ${when} (${layout.tz})`;
 }
 
-function hoursOfDay(day: string, blocks: readonly TimedTask[], { clock, tz }: Layout): string {
+/** After a journey the clocks here can show another date than the day on which the blocks were recorded. */
+function hoursOfDay(blocks: readonly TimedTask[], { clock, tz }: Layout): string {
+  const [{ start }] = blocks;
   const end = latestEnd(blocks);
-  const nextDay = dayKeyInZone(end, tz) === day ? '' : ' (next day)';
-  return `${clock.time12(blocks[0].start)} - ${clock.time12(end)}${nextDay}`;
+  const nextDay = dayKeyInZone(end, tz) === dayKeyInZone(start, tz) ? '' : ' (next day)';
+  return `${clock.time12(start)} - ${clock.time12(end)}${nextDay}`;
 }
 
 function daySection(day: string, blocks: readonly ExportBlock[], layout: Layout): string[] {
@@ -166,7 +166,7 @@ function daySection(day: string, blocks: readonly ExportBlock[], layout: Layout)
 
   const lines: string[] = [];
   if (!layout.isOneDay) {
-    const summary = `${workedOf(blocks)} worked (${activeOf(blocks)} active) · ${hoursOfDay(day, blocks, layout)}`;
+    const summary = `${workedOf(blocks)} worked (${activeOf(blocks)} active) · ${hoursOfDay(blocks, layout)}`;
     lines.push(`## ${formatDayWithoutYear(day)}`, '', summary, '');
   }
   const untracked = untrackedLine(blocks, clock);
