@@ -53,5 +53,6 @@ function siteOf({ surface_type, surface_identity }: NamedWindow): string {
 }
 
 function tidy(name: string | null | undefined): string {
-  return cutText((name ?? '').replace(/\s+/g, ' ').trim(), LONGEST_NAME).trim();
+  // No database of the backend takes a text with a null character or half a letter.
+  return cutText((name ?? '').replace(/[\s\p{Cc}\p{Cs}]+/gu, ' ').trim(), LONGEST_NAME).trim();
 }
