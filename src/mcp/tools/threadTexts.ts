@@ -30,13 +30,14 @@ export interface Totals {
   days: Map<string, { sec: number; blocks: number }>;
 }
 
-/** Expects the blocks in the order of their start. */
 export function totalsOf(blocks: readonly Block[]): Totals {
   const days: Totals['days'] = new Map();
   for (const [day, ofDay] of groupBy(blocks, (block) => block.local_date ?? ''))
     days.set(day, { sec: sumOf(ofDay, activeSecondsOf), blocks: ofDay.length });
+  // Blocks come by day, and whoever flies over the date line lives through an earlier day after a later one.
+  const extents = blocks.filter(hasStart).map(rowExtent);
   return {
-    workedMs: sumWorkedMs(blocks.filter(hasStart).map(rowExtent)),
+    workedMs: sumWorkedMs(extents.sort((a, b) => a.start - b.start)),
     sec: sumOf(days.values(), ({ sec }) => sec),
     days,
   };

@@ -57,6 +57,14 @@ it('lists the members', async () => {
   `);
 });
 
+it('counts all hours of a member who flew over the date line', async () => {
+  const { ask, team } = aHistory('team');
+  const { block } = team('t1', 'Acme');
+  block('g', '2026-03-10 00:00', 120, 'Handover in Tokyo');
+  block('g', '2026-03-10 18:00', 60, 'Notes in Honolulu', { local_date: '2026-03-09' });
+  expect(await ask('team_summary')).toContain('Worked: 3h (3h active)');
+});
+
 it('sums up the week, and holds nobody behind for days that are still to come', async () => {
   expect(await aTeam().ask('team_summary', { to: '2026-03-13' })).toMatchInlineSnapshot(`
     "# Team summary - 2026-03-07 to 2026-03-13
