@@ -55,6 +55,8 @@ it.each([
   ['Chess.exe', ['chess', 'Battle Chess', 'Chess.com'], ['Chessmaster', 'Chess2']],
   ['Visual Studio', ['Visual Studio Code', 'visual-studio'], ['Visual Basic Studio', 'Studio']],
   ['Notepad', ['notepad'], ['Notepad++', 'notepad++.exe']],
+  ['x.com', ['X.com'], ['X-COM: UFO Defense', 'XCOM 2']],
+  ['battle.net', ['Battle.net Launcher'], ['Battle Net']],
   ['Café', ['Cafe\u0301 Manager'], ['Cafe']],
   ['C++', ['c++'], ['C']],
   [' ', [], [' ', '', 'Notes']],

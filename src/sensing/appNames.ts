@@ -7,6 +7,7 @@ import { browserCalled } from './browsers.ts';
  */
 
 interface ComparableName {
+  name: string;
   /** The same for every name that is known to mean one application. */
   id: string;
   /** The name's words, each between two spaces, so that a search for one name in another finds whole words only. */
@@ -28,7 +29,7 @@ function comparable(text: string): ComparableName {
     KNOWN_IDS.get(spellingOf(name)) ??
     KNOWN_IDS.get(withoutYear.replaceAll(' ', '')) ??
     spellingOf(name);
-  prepared = { id, words };
+  prepared = { name, id, words };
   if (preparedNames.size >= MOST_PREPARED_NAMES) preparedNames.clear();
   preparedNames.set(text, prepared);
   return prepared;
@@ -107,6 +108,10 @@ export function findRunningApp<App extends { name: string }>(
 const LONGEST_SHORT_NAME = 3;
 const isShort = (words: string) => words.replaceAll(' ', '').length <= LONGEST_SHORT_NAME;
 
+/** A dot makes one word of two, as in a site's address: "x.com" isn't in "X-COM: UFO Defense". */
+const hasWordsOf = (app: ComparableName, { name, words }: ComparableName) =>
+  app.words.includes(words) && !isShort(words) && (!name.includes('.') || app.name.includes(name));
+
 /**
  * Whether a list of applications to block or allow holds this one: by any of its names, or by whole words of the one
  * that the system reports ("Battle Chess" by "Chess", "1Password" not by "Word").
@@ -114,8 +119,8 @@ const isShort = (words: string) => words.replaceAll(' ', '').length <= LONGEST_S
 export function isAppListed(entries: readonly string[], appName: string): boolean {
   const app = comparable(appName);
   return entries.some((entry) => {
-    const { id, words } = comparable(entry);
-    return isSameId(id, app.id) || (app.words.includes(words) && !isShort(words));
+    const listed = comparable(entry);
+    return isSameId(listed.id, app.id) || hasWordsOf(app, listed);
   });
 }
 
