@@ -1,4 +1,4 @@
-import type { NoScanRow, Settings } from '@workmosaic/shared';
+import { type NoScanRow, type Settings, withoutWww } from '@workmosaic/shared';
 import { isSameApp } from '../sensing/index.ts';
 import {
   findNoScanRow,
@@ -61,7 +61,9 @@ export class BlockLists {
         (row) => !isUserNoScanRow(row) || !(isSame(row.app) || isSame(row.label)),
       ),
       user_allowed_apps: this.listOf('user_allowed_apps').filter((name) => !isSame(name)),
-      website_allowlist: this.getWebsiteAllowlist().filter((host) => !isSame(host)),
+      website_allowlist: this.getWebsiteAllowlist().filter(
+        (host) => !isSame(host) && !isSame(withoutWww(host)),
+      ),
     });
   }
 

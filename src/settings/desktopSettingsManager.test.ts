@@ -188,6 +188,9 @@ describe('a list', () => {
     await manager.lists.addToWebsiteAllowlist('HTTPS://Docs.Example.com./a');
     expect(await manager.lists.addToWebsiteAllowlist('docs.example.com')).toEqual(['docs.example.com']);
     expect(await manager.lists.removeFromWebsiteAllowlist('docs.example.com/b')).toEqual([]);
+    await manager.lists.addToWebsiteAllowlist('https://www.example.org/');
+    await manager.lists.addToStaticBlockList('https://www.example.org/');
+    expect(manager.lists.getWebsiteAllowlist()).toEqual([]);
     await expect(manager.lists.addToWebsiteAllowlist('https://')).rejects.toThrow('Website cannot be empty');
   });
 
