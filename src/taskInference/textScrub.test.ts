@@ -67,6 +67,8 @@ it.each([
     'Mot de passe : soleil2, contraseña: sol, SMTP_PASS=sun smtp_pass: sun1 wachtwoord=zon',
     `${X} ${X} ${X} ${X} ${X}`,
   ],
+  ['names and colons of other scripts', '密码：hunter2 パスワード: a1 Password：sun', `${X} ${X} ${X}`],
+  ['the shortest name', 'ada, pw: hunter2', `ada, ${X}`],
   [
     'passwords in commands, files and chats',
     'dump --password hunter2 <password>sunshine</password> and the password is hunter2 {\\"password\\":\\"hunter2\\"}',

@@ -37,10 +37,10 @@ const FOLDER_NAME = /^(?:OLD)?PWD$/i;
 const PATH_START = /^["']?(?:~|[a-z]:)?[/\\]/i;
 
 const PASSWORDS =
-  'password|passwd|passphrase|pwd|passwort|kennwort|mot de passe|contraseña|senha|wachtwoord|lösenord|hasło|пароль';
+  'password|passwd|passphrase|pwd|passwort|kennwort|mot de passe|contraseña|senha|wachtwoord|lösenord|hasło|пароль|密码|密碼|パスワード|비밀번호';
 const SECRET_KEYS = 'secret|token|api[_-]?key|access[_-]?token|client[_-]?secret';
 /** These name functions and types in program text as often, and begin sentences. */
-const OTHER_KEYS = '(?:account|api|private|secret)[ _-]?key|access[_-]?key|[_-](?:pass|auth)';
+const OTHER_KEYS = '(?:account|api|private|secret)[ _-]?key|access[_-]?key|[_-](?:pass|auth)|(?<!\\w)pw';
 const CLEAR_NAME = new RegExp(`(?:${PASSWORDS})$|(?:^|-)(?:${SECRET_KEYS})$`, 'i');
 
 const AUTHORIZATION = String.raw`\bAuthorization["']?\s*[=:]\s*["']?`;
@@ -153,7 +153,7 @@ const REDACTIONS: readonly Redaction[] = [
   // type.
   judging(
     new RegExp(
-      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])\\?["'”\x60]?(?:\s*:\s*str(?:ing)?(?=\s*=))?\s*(?:[=:]={1,2}|=>|[=:])\s*(?<value>${QUOTED}|\\?["']?[^\s"']+["']?)`,
+      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])\\?["'”\x60]?(?:\s*:\s*str(?:ing)?(?=\s*=))?\s*(?:[=:]={1,2}|=>|[=:：])\s*(?<value>${QUOTED}|\\?["']?[^\s"']+["']?)`,
       'gi',
     ),
     ({ name = '' }) => CLEAR_NAME.test(name),
