@@ -48,7 +48,8 @@ export const notices: NoticeHost = {
       forget();
       onFailed?.(error);
     });
-    notice.on('close', forget);
+    // One that nobody answered in time waits in Windows' action center, where it can still be clicked.
+    notice.on('close', ({ reason }) => reason !== 'timedOut' && forget());
     notice.show();
     return { close: () => notice.close() };
   },
