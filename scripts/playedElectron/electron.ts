@@ -30,6 +30,8 @@ class App extends EventEmitter {
 
   /** Call it once the program's own code has been loaded. */
   becomeReady(): void {
+    if (isMac && !userDefaults.NSAppSleepDisabled)
+      throw new Error('Timers come late while no window is shown, and time is lost');
     life.isReady = true;
     this.emit('ready', {}, {});
   }
@@ -175,7 +177,10 @@ export const shell = {
   openPath: async () => '',
   showItemInFolder: () => undefined,
 };
+const userDefaults: Record<string, unknown> = {};
 export const systemPreferences = {
+  setUserDefault: (key: string, _type: string, value: unknown) =>
+    void Object.assign(userDefaults, { [key]: value }),
   isTrustedAccessibilityClient: () => false,
   getMediaAccessStatus: () => 'not-determined',
 };

@@ -13,6 +13,7 @@ class WebContents extends EventEmitter {
   page: Page | null = null;
   #url = '';
   #zoom = 1;
+  #hasOwnZoom = false;
   readonly #preferences: WebPreferences;
 
   constructor(preferences: WebPreferences) {
@@ -32,7 +33,11 @@ class WebContents extends EventEmitter {
   isLoading = () => false;
   isDestroyed = () => false;
   send = (channel: string, ...args: unknown[]) => this.page?.receive(channel, ...args);
+  setZoomMode(mode: string): void {
+    this.#hasOwnZoom = mode === 'isolated';
+  }
   setZoomFactor(factor: number): void {
+    if (!this.#hasOwnZoom) throw new Error('Every window with a page of the same origin takes this zoom');
     if (!(factor > 0)) throw new Error("'zoomFactor' must be a double greater than 0.0");
     this.#zoom = factor;
   }

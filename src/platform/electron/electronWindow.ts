@@ -31,6 +31,8 @@ export class ElectronWindow implements AppWindow {
     this.id = this.shell.id;
     this.role = options.role;
     this.#pages = pages;
+    // Or the page of a full-screen window and that of a small one would share the zoom that was set last.
+    this.shell.webContents.setZoomMode('isolated');
     this.#forwardWindowEvents();
     this.#forwardPageEvents();
   }
