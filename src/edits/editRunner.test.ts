@@ -1,8 +1,10 @@
 import { ONE_HOUR_MS } from '@workmosaic/shared';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
+import { TaskEventStore } from '../stats/index.ts';
 import { aRow, aTimeline } from '../stats/testing/aTimeline.ts';
+import { damageIndex } from '../storage/testing/damageIndex.ts';
 import { EditRunner } from './editRunner.ts';
 import { registerEditsHandlers } from './editsHandlers.ts';
 
@@ -66,6 +68,29 @@ it('keeps a name that the person gives while a call is out, and learns from it',
     { from: 'Plan', to: 'Q2 plan', where: null, date: localDate, at: now() },
   ]);
   expect(push).toHaveBeenCalledWith('edits:changed');
+});
+
+it('keeps the names of a day whose groups can’t be read before the damaged timeline is mended', async () => {
+  const { runner, call, ask, groups, taskEventStore, userDataDir, ...timeline } = aDesk(onDays('10'));
+  await runner.run('ada');
+  await ask('tasks:renameGroup', { localDate, index: 0, name: 'Q2 plan' });
+  const named = groups();
+  taskEventStore.close();
+  const index = 'sqlite_autoindex_days_1';
+  const damage = (page: Buffer) => page.fill(0x41);
+  damageIndex(taskEventStore.filePath, { index, damage, changedAt: new Date(timeline.now()) });
+  const reopened = new TaskEventStore({ userDataDir });
+  onTestFinished(() => reopened.close());
+  const next = new EditRunner({
+    ...timeline,
+    taskEventStore: reopened,
+    timezone: () => 'UTC',
+    onChanged: () => {},
+    callEdgeFunctionFn: call,
+  });
+  await next.run('ada');
+  await next.run('ada');
+  expect(reopened.getDayEdit({ userId: 'ada', localDate })?.groups).toEqual(named);
 });
 
 it('lets a stretch that nobody named follow its task, also when that is renamed while a call is out', async () => {

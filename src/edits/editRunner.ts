@@ -106,9 +106,10 @@ export class EditRunner {
   }
 
   async #passDay(day: DayOfUser, tz: string): Promise<DayOutcome> {
+    // The groups first: where they can't be read, since the timeline is damaged, there are no rows after them either.
+    const groups = this.#groupsOf(day);
     const rows = this.#rowsOf(day);
     if (rows.length === 0) return 'skip';
-    const groups = this.#groupsOf(day);
     const plan = planPass({ rows, groups });
     if (plan.units.length > 0) {
       return this.#ask(day, tz, groups, { ...plan, units: plan.units.slice(0, UNITS_PER_CALL) });
