@@ -8,13 +8,16 @@ beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
 /** A running program whose person lives in the zone; `days` lists each day that began, and when. */
 async function aPersonIn(timezone: string, start: string) {
   const clock = new JumpingClock(Date.parse(start));
-  const { manager } = await runningManager({ now: clock.now, timers: clock });
+  const computer = { timezone };
+  const hostTimezone = () => computer.timezone;
+  const { manager } = await runningManager({ now: clock.now, timers: clock, hostTimezone });
   manager.settings.timezone = timezone;
   const days: [string | null | undefined, string][] = [];
   manager.onChange(({ changes }) => {
     if ('last_active_day' in changes) days.push([changes.last_active_day, at(clock)]);
   });
-  return { clock, manager, days, scheduler: new DayRolloverScheduler(manager, clock) };
+  const scheduler = new DayRolloverScheduler(manager, clock, hostTimezone);
+  return { clock, manager, days, computer, scheduler };
 }
 
 const at = (clock: JumpingClock) => new Date(clock.now()).toISOString().slice(0, 16);
@@ -66,6 +69,19 @@ it('turns the day on waking from a sleep across midnight, and with the next chec
   scheduler.stop();
   await clock.advanceTo(Date.parse('2026-05-06T12:00Z'));
   expect(days).toHaveLength(2);
+});
+
+it('lives in the zone that the computer finds itself in while it is awake', async () => {
+  const { clock, manager, days, computer, scheduler } = await aPersonIn('Europe/Berlin', '2026-05-04T16:00Z');
+  scheduler.start();
+  computer.timezone = 'America/New_York';
+  await clock.advanceTo(Date.parse('2026-05-05T06:00Z'));
+  expect(days.map(([, instant]) => instant)).toEqual(['2026-05-04T16:00', '2026-05-05T04:00']);
+
+  manager.settings.timezone = 'Asia/Tokyo';
+  await clock.advanceTo(Date.parse('2026-05-05T07:00Z'));
+  expect(manager.settings.timezone).toBe('Asia/Tokyo');
+  scheduler.stop();
 });
 
 it('says when it could not check', async () => {

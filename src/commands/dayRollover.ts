@@ -1,4 +1,4 @@
-import { ONE_MINUTE_MS } from '@workmosaic/shared';
+import { hostTimezone, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { Stop } from '../platform/platform.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
@@ -29,22 +29,36 @@ export async function checkAndRollover(
   }
 }
 
+interface DayKeeper extends RouterOwner {
+  ensureTimezoneMatchesSystem(): Promise<void>;
+}
+
 /** Checks at once, for a day that turned while the program did not run, and then every five minutes. */
 export class DayRolloverScheduler {
-  private readonly settingsManager: RouterOwner;
+  private readonly settingsManager: DayKeeper;
   private readonly timers: Timers;
+  private readonly zoneNow: () => string;
   private stopTicking: Stop | null = null;
 
-  constructor(settingsManager: RouterOwner, timers: Timers = systemTimers) {
+  constructor(settingsManager: DayKeeper, timers: Timers = systemTimers, zoneNow = hostTimezone) {
     this.settingsManager = settingsManager;
     this.timers = timers;
+    this.zoneNow = zoneNow;
   }
 
   start(): void {
     if (this.stopTicking) return;
-    const check = () => void checkAndRollover(this.settingsManager);
-    check();
-    this.stopTicking = this.timers.every(TICK_INTERVAL_MS, check);
+    let zone = this.zoneNow();
+    const check = async () => {
+      const previous = zone;
+      zone = this.zoneNow();
+      // On a journey, a computer learns of the new zone only once it is online, some time after it woke up. One that
+      // stays where it is leaves alone what another computer of the same account has set.
+      if (zone !== previous) await this.settingsManager.ensureTimezoneMatchesSystem();
+      await checkAndRollover(this.settingsManager);
+    };
+    void check();
+    this.stopTicking = this.timers.every(TICK_INTERVAL_MS, () => void check());
   }
 
   stop(): void {
