@@ -30,6 +30,19 @@ interface Needs {
   timers: Timers;
 }
 
+/**
+ * What may be read is decided in this program, and the sign-in says whose settings these are. An extension that sends
+ * back all the settings it knows would bring old answers to both.
+ */
+const NOT_FOR_EXTENSIONS: readonly string[] = [
+  'read_coding_agent_history',
+  'read_app_text_content',
+  'read_screen_text',
+  'read_git_history',
+  'last_user_id',
+  'account_switch_pending',
+];
+
 const DONE: Answer = { success: true };
 const NO_WINDOW: Answer = { success: false, error: 'Main window not available' };
 const NO_ROUTER: Answer = { success: false, error: 'no router' };
@@ -43,7 +56,10 @@ export class ExtensionCommands {
     this.needs = needs;
   }
 
-  updateSettings(updates: unknown, context: DispatchContext): Promise<Answer> | Answer {
+  updateSettings(given: unknown, context: DispatchContext): Promise<Answer> | Answer {
+    const updates = isRecord(given)
+      ? Object.fromEntries(Object.entries(given).filter(([key]) => !NOT_FOR_EXTENSIONS.includes(key)))
+      : given;
     const malformed = isRecord(updates) ? malformedSetting(updates) : null;
     if (malformed !== null) {
       return { success: false, error: `Unusable value for the setting ${malformed}`, httpStatus: 400 };

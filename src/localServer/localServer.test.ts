@@ -474,6 +474,15 @@ describe('whatever an extension sends', () => {
     expect(manager.getSettings()).not.toHaveProperty('later');
   });
 
+  it("brings back no old answer to what may be read, nor another account's name", async () => {
+    const { connect, manager } = await startTestLink();
+    const extension = await connect();
+    const known = { ...extension.settings, read_screen_text: true, last_user_id: 'mallory', theme: 'light' };
+    await extension.updateSettings(known);
+    await eventually(() => expect(manager.getSettings().theme).toBe('light'));
+    expect(manager.getSettings()).toMatchObject({ read_screen_text: false, last_user_id: null });
+  });
+
   it.each([
     ['no JSON', '{"updates":'],
     ['endless', ' '.repeat(2_000_000)],
