@@ -89,6 +89,21 @@ const queuedForClaude = (prompt: string, kind: string) => ({
   attachment: { type: 'queued_command', commandMode: 'prompt', prompt: textBlock(prompt), origin: { kind } },
 });
 
+/** A session of Claude Code in which nobody types. It begins with notes of its own. */
+const automatedClaude = (name: string, more: object): TranscriptFormat => ({
+  path: ({ project, id }) => `.claude/projects/${project}/${id}-${name}.jsonl`,
+  start: ({ time }) => ({ type: 'queue-operation', operation: 'enqueue', timestamp: time }),
+  records: ({ time, cwd }) => [
+    { ...claudeUser(ORDER, more), timestamp: time, cwd },
+    {
+      type: 'assistant',
+      message: { role: 'assistant', content: textBlock(REPLY) },
+      timestamp: time,
+      ...more,
+    },
+  ],
+});
+
 const TRANSCRIPTS: Record<Exclude<PlayedAgent, 'cursor'>, TranscriptFormat> = {
   'claude-code': {
     path: ({ project, id }) => `.claude/projects/${project}/${id}.jsonl`,
@@ -104,6 +119,10 @@ const TRANSCRIPTS: Record<Exclude<PlayedAgent, 'cursor'>, TranscriptFormat> = {
         claudeUser(ORDER, { entrypoint: 'sdk-cli' }),
         queuedForClaude(ORDER, 'peer'),
       ].map((record) => ({ ...record, timestamp: time, cwd, sessionId: id, version: '2.1.0' })),
+    automated: [
+      automatedClaude('subagent', { isSidechain: true }),
+      automatedClaude('program', { entrypoint: 'sdk-cli' }),
+    ],
   },
   codex: {
     path: ({ id }) => `.codex/sessions/rollout-${id}.jsonl`,

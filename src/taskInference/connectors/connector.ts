@@ -84,6 +84,11 @@ export interface JsonlConnector extends ConnectorBase {
   /** Whether another agent or a program asks in this transcript, for agents of which only the first record tells. */
   isAutomatedStart?(record: AgentRecord): boolean;
   /**
+   * For transcripts that a person may go on with although another agent or a program asked first: whether one did, or
+   * null where the record doesn't tell.
+   */
+  isAskedByProgram?(record: AgentRecord): boolean | null;
+  /**
    * The folder that a conversation is about, as its file or its first record tells: a path, or one in which the agent
    * wrote a hyphen for whatever is no letter or digit.
    */

@@ -59,7 +59,7 @@ it.each<[string, string, (computer: ReturnType<typeof desk>) => unknown, object]
     'a prompt',
     'claude-code',
     (c) => c.prompt('Hi'),
-    { status: 'healthy', prompts: 1, versions: { '2.1.0': 9 }, dir: { files: 1, ext: { jsonl: 1 } } },
+    { status: 'healthy', prompts: 1, versions: { '2.1.0': 9 }, dir: { files: 3, ext: { jsonl: 3 } } },
   ],
   [
     'lines of no known kind',
