@@ -84,6 +84,11 @@ export interface JsonlConnector extends ConnectorBase {
   /** Whether another agent or a program asks in this transcript, for agents of which only the first record tells. */
   isAutomatedStart?(record: AgentRecord): boolean;
   /**
+   * For agents that copy a conversation's prompts into the transcript that branches off it, with the time of the
+   * copying: until when these were written, or null in any other transcript.
+   */
+  copiedUntil?(start: AgentRecord): number | null;
+  /**
    * For transcripts that a person may go on with although another agent or a program asked first: whether one did, or
    * null where the record doesn't tell.
    */
