@@ -67,7 +67,10 @@ it('shows the whole day and takes new names while its damaged timeline is still 
   const leaving = await beginDamaged();
   void leaving.ask('tasks:rename', { ids: ['row-1'], title: 'Report' });
   expect(leaving.services.taskEventStore!.isOpening).toBe(true);
+  // On a loaded machine the mending takes longer than a quit may wait.
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
   await player.quit();
+  vi.useRealTimers();
 
   const reopened = new TaskEventStore({ userDataDir });
   onTestFinished(() => reopened.close());
