@@ -2,6 +2,8 @@ import { mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { TaskEventStore } from '../../stats/taskEventStore.ts';
+import { damageIndex } from '../../storage/testing/damageIndex.ts';
 import { Desk } from './testing/desk.ts';
 
 let desk: Desk;
@@ -39,6 +41,28 @@ it('keeps unsettled rows that can’t be told again: too old ones, and those who
     ['Notes', 0],
   ]);
   expect(desk.store.getWatermark('ada')).toBe(desk.clock.now() - 7 * 60_000 - 29 * ONE_HOUR_MS);
+});
+
+it('keeps them too when the timeline turns out to be damaged as they are read', async () => {
+  desk.store.seedWatermark('ada', desk.clock.now() - 60 * ONE_HOUR_MS);
+  desk.store.syncTimeline({ userId: 'ada', tailRows: [row('old', 50), row('lost', 30)] });
+  desk.store.close();
+  damageIndex(desk.store.filePath, {
+    index: 'task_events_user_settled_idx',
+    damage: (page) => page.fill(0x41),
+    changedAt: new Date(desk.clock.now()),
+  });
+  desk.store = new TaskEventStore({ userDataDir: desk.folder });
+  await desk.start();
+  desk.focus('Notes');
+  await desk.work(6);
+  desk.focus('Mail');
+  await desk.work(1);
+  expect(desk.rows().map(([title, , , settled]) => [title, settled])).toEqual([
+    ['old', 1],
+    ['lost', 1],
+    ['Notes', 0],
+  ]);
 });
 
 it('writes a timeline again after the clock was once far ahead', async () => {

@@ -1,5 +1,6 @@
 import { rowEndMs, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { WATERMARK_AHEAD_LIMIT_MS } from '../../stats/index.ts';
+import type { ReadResult } from '../../storage/index.ts';
 import { labeledSpanOf } from '../taskEventsWriter.ts';
 import { noteContentEligibility } from './backlog.ts';
 import { type Engine, emptyTail, localDate, log, signedInUserId, type TimelineRow } from './engine.ts';
@@ -52,7 +53,10 @@ function hydrateTailState(engine: Engine, userId: string): void {
   engine.tailOwner = { userId };
 }
 
-/** A disk that was full at start may have room again: the tail is then rebuilt with what the store holds. */
+/**
+ * A disk that was full at start may have room again, and a damaged file may be mended: the tail is then rebuilt with
+ * what the store holds.
+ */
 export function retryUnreadStore(engine: Engine): void {
   if (!engine.isStoreUnread || engine.tailOwner === null) return;
   if (!engine.taskEventStore.setBackWatermark(engine.tailOwner.userId, engine.now()).success) return;
@@ -80,7 +84,7 @@ function seedWatermark(engine: Engine, userId: string, now: number): number {
  * are: they are too old, or the ledger has lost their visits.
  */
 function takeOverStoredTail(engine: Engine, userId: string, now: number): void {
-  const rows = (engine.taskEventStore.selectTail({ userId }).data ?? []) as TimelineRow[];
+  const rows = readRows(engine, engine.taskEventStore.selectTail({ userId }));
   engine.dbTailCount = rows.length;
   const sinceMs = now - TAIL_HYDRATION_BOUND_MS;
   const visits = rows.length > 0 ? engine.spanStore.readAll(sinceMs) : [];
@@ -104,11 +108,17 @@ function takeOverStoredTail(engine: Engine, userId: string, now: number): void {
   }
 }
 
+/** A timeline that turns out to be damaged has its rows again once it is mended. */
+function readRows(engine: Engine, { data, error }: ReadResult<unknown[]>): TimelineRow[] {
+  if (error) engine.isStoreUnread = true;
+  return data as TimelineRow[];
+}
+
 function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: number, now: number): void {
   const { spanStore } = engine;
   const sinceMs = now - TAIL_HYDRATION_BOUND_MS;
   const sinceIso = new Date(sinceMs).toISOString();
-  const recentRows = engine.taskEventStore.selectHotWindow({ userId, sinceIso }).data ?? [];
+  const recentRows = readRows(engine, engine.taskEventStore.selectHotWindow({ userId, sinceIso }));
   for (const { id, settled } of recentRows) if (settled !== 0) engine.frozenBlockIds.add(id);
   const { titles, augmented } = sessionTitles(engine, recentRows);
   const kinds = engine.surfaceTaskMap.sessionKinds();
