@@ -91,7 +91,7 @@ const queuedForClaude = (prompt: string, kind: string) => ({
 
 /** A session of Claude Code in which nobody types. It begins with notes of its own. */
 const automatedClaude = (name: string, more: object): TranscriptFormat => ({
-  path: ({ project, id }) => `.claude/projects/${project}/${id}-${name}.jsonl`,
+  path: ({ project, id }) => `.claude/projects/${hyphenated(project)}/${id}-${name}.jsonl`,
   start: ({ time }) => ({ type: 'queue-operation', operation: 'enqueue', timestamp: time }),
   records: ({ time, cwd }) => [
     { ...claudeUser(ORDER, more), timestamp: time, cwd },
@@ -106,7 +106,7 @@ const automatedClaude = (name: string, more: object): TranscriptFormat => ({
 
 const TRANSCRIPTS: Record<Exclude<PlayedAgent, 'cursor'>, TranscriptFormat> = {
   'claude-code': {
-    path: ({ project, id }) => `.claude/projects/${project}/${id}.jsonl`,
+    path: ({ project, id }) => `.claude/projects/${hyphenated(project)}/${id}.jsonl`,
     records: ({ text, time, id, cwd }, isQueued) =>
       [
         isQueued ? queuedForClaude(text, 'human') : claudeUser(text, { origin: { kind: 'human' } }),
@@ -136,7 +136,7 @@ const TRANSCRIPTS: Record<Exclude<PlayedAgent, 'cursor'>, TranscriptFormat> = {
     automated: [automatedCodex('subagent', { subagent: 'review' }), automatedCodex('program', 'exec')],
   },
   'cursor-agent': {
-    path: ({ project, id }) => `.cursor/projects/${project}/agent-transcripts/${id}/${id}.jsonl`,
+    path: ({ project, id }) => `.cursor/projects/${hyphenated(project)}/agent-transcripts/${id}/${id}.jsonl`,
     records: ({ text, time }) => [
       {
         role: 'user',
@@ -250,6 +250,11 @@ function addBubbles(file: string, { text, time, id }: Turn): void {
 export function sessionIdOf(conversation: string): string {
   const digits = createHash('sha256').update(conversation).digest('hex');
   return digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*$/, '$1-$2-$3-$4-$5');
+}
+
+/** As agents call the folder of a project's transcripts. */
+function hyphenated(project: string): string {
+  return project.replace(/[^a-z\d]/gi, '-');
 }
 
 function asFileName(name: string): string {

@@ -95,7 +95,7 @@ export interface JsonlConnector extends ConnectorBase {
   isAskedByProgram?(record: AgentRecord): boolean | null;
   /**
    * The folder that a conversation is about, as its file or its first record tells: a path, or one in which the agent
-   * wrote a hyphen for whatever is no letter or digit.
+   * wrote a hyphen for whatever is no English letter or digit.
    */
   folderOf?(file: string, start: AgentRecord | null): string | null;
   /** For agents whose single lines are longer than the usual back-read. */
