@@ -6,6 +6,11 @@ export function isBackgroundLaunch(argv: readonly string[], openedAtLogin: boole
   return openedAtLogin || argv.some((argument) => BACKGROUND_FLAGS.includes(argument));
 }
 
+/** What a person's launch in place of this one would be given. */
+export function foregroundArguments(argv: readonly string[]): string[] {
+  return argv.slice(1).filter((argument) => !BACKGROUND_FLAGS.includes(argument));
+}
+
 /**
  * An assistant set up by an earlier version starts this program with the server bundle as its argument. Such a
  * launch must not start the program, nor bring a running one to the front each time the assistant starts.

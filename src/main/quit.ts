@@ -2,6 +2,7 @@ import { messageOf } from '@workmosaic/shared';
 import type { QuitRequest } from '../platform/platform.ts';
 import { within } from '../utils/within.ts';
 import { features } from './features/index.ts';
+import { foregroundArguments, isBackgroundLaunch } from './launchMode.ts';
 import { liveMainWindow, type MainState } from './mainState.ts';
 import { type ReleaseName, SERVICE_RELEASES, STORE_RELEASES } from './order.ts';
 import { leaveDockAndTaskbar } from './windows/windowControl.ts';
@@ -26,6 +27,7 @@ export function createQuitControl(state: MainState) {
   const { platform, services } = state;
 
   async function quitCompletely(): Promise<void> {
+    if (!state.isQuitting) comeBackIfOpened();
     state.isQuitting = true;
     const farewells = Promise.allSettled([
       call(() => services.loginAgent?.reconcile(false)),
@@ -33,6 +35,20 @@ export function createQuitControl(state: MainState) {
     ]);
     await within(COMPLETE_QUIT_LIMIT_MS, farewells);
     platform.app.quit();
+  }
+
+  /** Until its end, which takes seconds where the network is slow, no other instance can start. */
+  function comeBackIfOpened(): void {
+    const { app } = platform;
+    let comesBack = false;
+    const comeBack = () => {
+      if (!comesBack) app.relaunch({ args: foregroundArguments(app.argv) });
+      comesBack = true;
+    };
+    app.onActivate(comeBack);
+    app.onSecondLaunch((argv) => {
+      if (!isBackgroundLaunch(argv, false)) comeBack();
+    });
   }
 
   function onQuitRequest(request: QuitRequest): void {

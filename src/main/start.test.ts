@@ -134,6 +134,22 @@ it('leaves within ten seconds whatever hangs, with the stores closed last', asyn
   expect(state.exitCode).toBe(0);
 });
 
+it.each(['secondLaunch', 'activate'] as const)(
+  'comes back, with its window, when it is opened again while it quits (%s)',
+  async (opened) => {
+    const { state, emit, platform } = await startOnFake({ argv: ['app', '--agent'] });
+    const relaunch = vi.spyOn(platform.app, 'relaunch');
+    emit('secondLaunch', ['app']);
+    (state.menu.at(-1) as { click(): void }).click();
+    await vi.advanceTimersByTimeAsync(10);
+    emit('secondLaunch', ['app', '--agent']);
+    expect(relaunch).not.toHaveBeenCalled();
+    for (const argv of [['app'], ['app']]) emit(opened, argv as never);
+    await vi.waitFor(() => expect(state.exitCode).toBe(0), 20_000);
+    expect(relaunch.mock.calls).toEqual([[{ args: [] }]]);
+  },
+);
+
 it('closes the stores only when the engine’s last write has landed', async () => {
   const { mainState, program } = await startOnFake();
   const { taskInference, taskEventStore } = mainState.services;

@@ -73,6 +73,7 @@ export interface AppHost {
   onQuitRequest(listener: (request: QuitRequest) => void): Stop;
   quit(): void;
   exit(code: number): void;
+  /** Once this process has ended. `args` stand in place of its own, which are `argv` without the program. */
   relaunch(options?: { args?: string[] }): void;
   setAppUserModelId(id: string): void;
   registerUrlScheme(scheme: string): void;

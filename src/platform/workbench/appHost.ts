@@ -78,7 +78,7 @@ export function createAppHost(needs: AppNeeds) {
     exit,
     relaunch({ args } = {}) {
       process.once('exit', () => {
-        const again = [...process.execArgv, process.argv[1], ...(args ?? process.argv.slice(2))];
+        const again = [...process.execArgv, ...(args ?? process.argv.slice(1))];
         spawn(process.execPath, again, { stdio: 'inherit', detached: true }).unref();
       });
     },
