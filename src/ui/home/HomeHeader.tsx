@@ -58,13 +58,15 @@ interface HomeHeaderProps {
   rows: readonly TaskRow[];
   /** The rows could not be read: that there are none says nothing. */
   rowsFailed?: boolean;
+  /** They are still being read, which takes long while their store is mended. */
+  rowsAwaited?: boolean;
   /** Absent until the day's spans were read; null when they could not be. */
   workSeconds: number | null | undefined;
 }
 
-function whyNoTask({ rowsFailed, workSeconds }: HomeHeaderProps): string {
+function whyNoTask({ rowsFailed, rowsAwaited, workSeconds }: HomeHeaderProps): string {
   if (rowsFailed || workSeconds === null) return "Can't be read right now";
-  if (workSeconds === undefined) return '';
+  if (rowsAwaited || workSeconds === undefined) return '';
   return workSeconds > 0 ? 'Your first task gets its name in a few minutes' : 'Nothing tracked yet';
 }
 

@@ -44,7 +44,7 @@ function HomeFooterPills() {
 /** The first thing that a person sees: what they are on, and their day so far. */
 export function HomePage() {
   const { user } = useAuthState();
-  const { failed: rowsFailed } = useTaskEventsState();
+  const { failed: rowsFailed, primed } = useTaskEventsState();
   const today = useToday();
   const timezone = useTimezone();
   const day = useDayTimeline(today, 'day');
@@ -82,6 +82,7 @@ export function HomePage() {
         unnamed={day.unnamed}
         rows={day.landed}
         rowsFailed={rowsFailed}
+        rowsAwaited={Boolean(user) && !primed}
         workSeconds={summary.failed ? null : summary.answer?.activeSeconds}
       />
       <div className="grid gap-4 max-lg:grid-cols-1 lg:min-h-56 lg:grow lg:basis-0 lg:grid-cols-[minmax(0,1fr)_300px] lg:grid-rows-[minmax(0,1fr)]">

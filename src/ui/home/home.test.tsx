@@ -37,6 +37,11 @@ it.each([
   screen.getByText(told);
 });
 
+it('calls nobody new whose rows are still being read', () => {
+  const { container } = render(<HomeHeader live={null} rows={[]} rowsAwaited workSeconds={200} />);
+  expect(container.textContent).not.toContain('first task');
+});
+
 const question = (id: string, op: string, more = {}) => ({
   id,
   op,
