@@ -266,3 +266,23 @@ it('reads no prompt from a time in which coding assistants were left out', async
   const sent = JSON.stringify(requests);
   expect([sent.includes(SECRET), sent.includes('tarragon')]).toEqual([false, true]);
 });
+
+it.each([
+  ['other work', 'Figma', ['Landing']],
+  ['nothing else', 'Diary', []],
+])('mails nothing that was excluded minutes before, beside %s', async (_what, other, told) => {
+  const { player } = await aWatchedPerson({ platform: 'darwin', settings: {} });
+  const until = (time: string) => player.passUntil(Date.parse(`2026-03-${time}:00Z`));
+  await player.happen({ input: true, focus: { app: other, title: 'Landing' } });
+  await until('10T10:00');
+  await player.happen({ focus: { app: 'Diary', title: 'Landing marigold' } });
+  await until('10T11:00');
+  await player.happen({ input: false });
+  await until('11T07:50');
+  await player.happen({ input: true, ...set({ tracking_excluded_apps: ['Diary'] }) });
+  await until('11T09:00');
+  const mails = await fetch(`${process.env.SUPABASE_URL}/mails`, { headers: { accept: 'application/json' } });
+  const texts = ((await mails.json()) as { text: string }[]).map(({ text }) => text);
+  expect(texts).toEqual(told.map((title) => expect.stringContaining(`${title}: 1h\n`)));
+  expect(texts.join()).not.toContain('marigold');
+});

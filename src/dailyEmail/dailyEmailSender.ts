@@ -9,6 +9,15 @@ const STAGE_INTERVAL_MS = 15 * ONE_MINUTE_MS;
 /** By then yesterday's finished work is usually listed, so the mail needn't wait for the next regular tick. */
 const AFTER_LAUNCH_MS = 3 * ONE_MINUTE_MS;
 const SEND_TIMEOUT_MS = 90_000;
+/** What decides which part of the history may leave. */
+const LIMITS = [
+  'tracking_excluded_apps',
+  'tracking_excluded_sites',
+  'read_app_text_content',
+  'read_screen_text',
+  'read_coding_agent_history',
+  'read_git_history',
+] as const satisfies (keyof Settings)[];
 const TAG = '[dailyEmailSender]';
 
 export interface DailyEmailDeps {
@@ -37,6 +46,8 @@ async function callProcedure(name: string, args: object, accessToken: string): P
 export class DailyEmailSender {
   readonly #deps: DailyEmailDeps;
   #staging: Promise<void> | null = null;
+  /** The day and the person of the recap that was staged last. */
+  #staged = '';
   #stops: Stop[] = [];
 
   constructor(deps: DailyEmailDeps) {
@@ -52,6 +63,8 @@ export class DailyEmailSender {
       clock.every(STAGE_INTERVAL_MS, tick),
       settingsManager.onChange(({ changes }) => {
         if ('daily_email_enabled' in changes && !changes.daily_email_enabled) void this.unstageYesterday();
+        // The mail may be due before the next tick.
+        if (LIMITS.some((key) => key in changes)) tick();
       }),
     ];
     tick();
@@ -77,10 +90,18 @@ export class DailyEmailSender {
     const [settings, userId, store] = [settingsManager.getSettings(), this.#userId(), getTaskEventStore()];
     if (!settings?.daily_email_enabled || !userId || !store) return;
     if (settingsManager.account.needsTransition(userId)) return;
-    const payload = recapPayload(store, userId, settings, clock.now());
-    if (!payload) return;
+    const recapOf = (options?: { requireReady: boolean }) =>
+      recapPayload(store, userId, settings, clock.now(), options);
+    const payload = recapOf();
+    const staging = [userId, yesterdayOf(settings, clock.now())].join();
+    if (!payload) {
+      // Too little is left of the day since something of it was excluded.
+      if (this.#staged === staging && !recapOf({ requireReady: false })) void this.unstageYesterday();
+      return;
+    }
     const token = await this.#tokenOf(userId);
     if (!token || !settingsManager.getSettings()?.daily_email_enabled) return;
+    this.#staged = staging;
     const { local_date, tz, send_time, blocks, recap } = payload;
     const day = { p_local_date: local_date, p_tz: tz, p_send_time: send_time };
     await call('stage_daily_email', { ...day, p_blocks: blocks, p_runs_count: null, p_recap: recap }, token);
