@@ -88,3 +88,22 @@ it.each<[string, Partial<Settings>, string[] | undefined]>([
   const alone = evidence.filter((item) => rules.doneEntry({ evidence: [item] }) !== null);
   expect(alone.map(({ kind }) => kind)).toEqual(kinds);
 });
+
+it.each<[Record<string, unknown>, keyof Settings | null]>([
+  [{ app: 'Diary' }, 'tracking_excluded_apps'],
+  [{ from: 'app:Diary#convo:Ben', to: null }, 'tracking_excluded_apps'],
+  [{ key: 'native:17:Diary' }, 'tracking_excluded_apps'],
+  [{ app: 'Google Chrome', url: 'https://bank.example/a' }, 'tracking_excluded_sites'],
+  [{ app: 'Claude', convo: 'Holidays' }, 'read_app_text_content'],
+  [{ surface_identity: 'app:Claude#convo:Holidays' }, 'read_app_text_content'],
+  [{ app: 'Claude', convo: null }, null],
+  [{ surface_identity: 'app:Slack#convo:launch' }, null],
+])('keeps the log’s line %j for the sake of %s alone', (line, limit) => {
+  const limits: Partial<Settings> = {
+    tracking_excluded_apps: ['Diary'],
+    tracking_excluded_sites: ['bank.example'],
+    read_app_text_content: false,
+  };
+  const kept = Object.entries(limits).filter(([key, value]) => !rulesOf({ [key]: value }).loggedLine(line));
+  expect(kept.map(([key]) => key)).toEqual(limit ? [limit] : []);
+});

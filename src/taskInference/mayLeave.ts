@@ -98,13 +98,16 @@ export class MayLeave {
     return quoting;
   }
 
-  /** A line that the engine logged names the place that it is about. */
-  loggedLine({ app, url, surface_identity, from, to, key }: Readonly<Record<string, unknown>>): boolean {
-    const places = [url, surface_identity, from, to].map(textOf);
+  /** A line that the engine logged names the place that it is about, and perhaps a conversation there. */
+  loggedLine({ app, convo, url, surface_identity, from, to, key }: Readonly<Record<string, unknown>>) {
+    const conversation = convo ? `app:${textOf(app)}#convo:${convo}` : '';
+    const places = [conversation, ...[url, surface_identity, from, to].map(textOf)];
     const apps = [textOf(app), appForCallKey(key) ?? ''];
     return !(
-      places.some((place) => this.isExcludedSurface(place)) ||
-      apps.some((name) => isExcludedApp(this.#settings(), name))
+      apps.some((name) => isExcludedApp(this.#settings(), name)) ||
+      places.some(
+        (place) => this.isExcludedSurface(place) || this.#hidesTitle(/^app:(.*?)#convo:/.exec(place)?.[1]),
+      )
     );
   }
 
