@@ -95,6 +95,28 @@ it('takes nothing that was recorded under such a clock for the present work', as
   ]);
 });
 
+it('names on Monday what was worked on last on Friday, also when the backend answers late', async () => {
+  await desk.start();
+  desk.focus('Notes');
+  await desk.work(40);
+  desk.focus('Mail');
+  await desk.work(40);
+  desk.clock.set(desk.clock.now() + 64 * ONE_HOUR_MS);
+  desk.answerMs = null;
+  await desk.kill();
+  desk.focus('Xcode');
+  await desk.work(30);
+  desk.answerMs = 0;
+  await desk.work(30);
+  await desk.wait(30);
+  const told = desk.rows().map(([title, , activeSec]) => [title, Math.round(activeSec / 60)]);
+  expect(told).toEqual([
+    ['Notes', 40],
+    ['Mail', 40],
+    ['Xcode', 61],
+  ]);
+});
+
 it('asks again for a name that was lost with its files', async () => {
   await desk.start();
   desk.focus('Notes');

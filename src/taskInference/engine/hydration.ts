@@ -44,13 +44,23 @@ function hydrateTailState(engine: Engine, userId: string): void {
   const stored = engine.taskEventStore.setBackWatermark(userId, now);
   engine.isStoreUnread = !stored.success;
   engine.watermarkMs = (stored?.success ? stored.watermarkMs : null) ?? seedWatermark(engine, userId, now);
-  takeOverStoredTail(engine, userId, now);
-  rebuildTailFromLedger(engine, userId, engine.watermarkMs, now);
+  const sinceMs = rebuildableSince(engine, userId, now);
+  takeOverStoredTail(engine, userId, sinceMs, now);
+  rebuildTailFromLedger(engine, userId, { watermarkMs: engine.watermarkMs, sinceMs, now });
   if (engine.ledgerLastActivityAt !== null) {
     maybeIdleGapWipe(engine, engine.ledgerLastActivityAt);
     noteActivityForGap(engine, engine.ledgerLastActivityAt);
   }
-  engine.tailOwner = { userId };
+  engine.tailOwner = { userId, hydratedAt: now };
+}
+
+/** Counted from the person's last work: else what they did on Friday evening would be too old after a weekend. */
+function rebuildableSince({ spanStore }: Engine, userId: string, now: number): number {
+  let lastWorkMs: number | null = null;
+  for (const { user_id, last_active_at } of spanStore.readAll(now - TAIL_HYDRATION_BOUND_MS)) {
+    if (user_id === userId && last_active_at <= now) lastWorkMs = Math.max(lastWorkMs ?? 0, last_active_at);
+  }
+  return (lastWorkMs ?? now) - TAIL_HYDRATION_BOUND_MS;
 }
 
 /**
@@ -83,10 +93,9 @@ function seedWatermark(engine: Engine, userId: string, now: number): number {
  * Takes the last process's unsettled rows. Those that can't be derived again, and all before them, become final as they
  * are: they are too old, or the ledger has lost their visits.
  */
-function takeOverStoredTail(engine: Engine, userId: string, now: number): void {
+function takeOverStoredTail(engine: Engine, userId: string, sinceMs: number, now: number): void {
   const rows = readRows(engine, engine.taskEventStore.selectTail({ userId }));
   engine.dbTailCount = rows.length;
-  const sinceMs = now - TAIL_HYDRATION_BOUND_MS;
   const visits = rows.length > 0 ? engine.spanStore.readAll(sinceMs) : [];
   const isUnderivable = (row: TimelineRow) => {
     const startMs = Date.parse(row.occurred_at);
@@ -114,9 +123,12 @@ function readRows(engine: Engine, { data, error }: ReadResult<unknown[]>): Timel
   return data as TimelineRow[];
 }
 
-function rebuildTailFromLedger(engine: Engine, userId: string, watermarkMs: number, now: number): void {
+function rebuildTailFromLedger(
+  engine: Engine,
+  userId: string,
+  { watermarkMs, sinceMs, now }: { watermarkMs: number; sinceMs: number; now: number },
+): void {
   const { spanStore } = engine;
-  const sinceMs = now - TAIL_HYDRATION_BOUND_MS;
   const sinceIso = new Date(sinceMs).toISOString();
   const recentRows = readRows(engine, engine.taskEventStore.selectHotWindow({ userId, sinceIso }));
   for (const { id, settled } of recentRows) if (settled !== 0) engine.frozenBlockIds.add(id);
