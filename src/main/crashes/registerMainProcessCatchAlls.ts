@@ -52,8 +52,9 @@ function createPageRecovery(state: MainState): (death: PageProcessDeath) => Reco
   };
 
   return (death) => {
+    const role = roleOfWindow(death);
     const action = decideRendererRecovery({
-      role: roleOfWindow(death),
+      role,
       reason: death.reason,
       isQuitting: state.isQuitting,
       crashTimes: mainCrashTimes,
@@ -64,6 +65,9 @@ function createPageRecovery(state: MainState): (death: PageProcessDeath) => Reco
       removeBlockerWindow(state);
     } else if (action === 'reload') {
       setTimeout(() => liveMainWindow(state)?.reload(), RELOAD_DELAY_MS);
+    } else if (action === 'none' && role === 'main' && !state.isQuitting) {
+      // Ended from outside, as when memory runs short. The page can wait until somebody looks at it again.
+      death.window?.once('focus', () => death.window?.reload());
     } else if (action === 'give_up' && !mainCrashDialogShown) {
       mainCrashDialogShown = true;
       state.platform.dialogs.showError(

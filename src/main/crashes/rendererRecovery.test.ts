@@ -46,6 +46,19 @@ it('reloads a crashed page, but not one that keeps crashing', async () => {
   ]);
 });
 
+it('loads the page again for whoever opens the window after the system took its memory', async () => {
+  const { window, emit } = await startOnFake();
+  window.close();
+  emit('pageProcessGone', { window, reason: 'memory-eviction', exitCode: 0, url: 'file:///index.html' });
+  await vi.advanceTimersByTimeAsync(300);
+  expect(window.loads).toBe(1);
+  for (let i = 0; i < 2; i++) {
+    emit('activate', undefined);
+    window.close();
+  }
+  expect(window.loads).toBe(2);
+});
+
 it('takes a dead blocker away', async () => {
   const { emit, mainState, platform } = await startOnFake();
   const blocker = platform.windows.create({ role: 'blocker', title: '', show: true });

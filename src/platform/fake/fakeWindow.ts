@@ -111,8 +111,10 @@ export class FakeWindow implements AppWindow {
     this.emit('hide', undefined);
   }
   focus(): void {
+    const wasFocused = this.#focused;
     this.#focused = true;
     this.calls.push('focus');
+    if (!wasFocused) this.emit('focus', undefined);
   }
   moveTop(): void {
     this.calls.push('moveTop');
