@@ -29,9 +29,10 @@ export function decideRendererRecovery({
   crashTimes,
   now,
 }: PageDeath): RecoveryAction {
-  if (isQuitting || !CRASH_REASONS.has(reason)) return 'none';
+  if (isQuitting) return 'none';
+  // Whatever ended its page: an empty window that covers the screen can't be closed.
   if (role === 'blocker') return 'close_blocker';
-  if (role !== 'main') return 'none';
+  if (role !== 'main' || !CRASH_REASONS.has(reason)) return 'none';
   while (crashTimes.length > 0 && crashTimes[0]! < now - CRASH_WINDOW_MS) crashTimes.shift();
   crashTimes.push(now);
   return crashTimes.length <= MAIN_RELOAD_CAP ? 'reload' : 'give_up';

@@ -59,10 +59,10 @@ it('loads the page again for whoever opens the window after the system took its 
   expect(window.loads).toBe(2);
 });
 
-it('takes a dead blocker away', async () => {
+it.each(['oom', 'killed'])('takes a dead blocker away (%s)', async (reason) => {
   const { emit, mainState, platform } = await startOnFake();
   const blocker = platform.windows.create({ role: 'blocker', title: '', show: true });
   mainState.blockerWindow = blocker;
-  emit('pageProcessGone', { window: blocker, reason: 'oom', exitCode: 1, url: 'x?blocker=true' });
+  emit('pageProcessGone', { window: blocker, reason, exitCode: 1, url: 'x?blocker=true' });
   expect([blocker.isDestroyed(), mainState.blockerWindow]).toEqual([true, null]);
 });
