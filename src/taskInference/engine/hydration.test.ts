@@ -95,7 +95,7 @@ it('takes nothing that was recorded under such a clock for the present work', as
   ]);
 });
 
-it('names on Monday what was worked on last on Friday, also when the backend answers late', async () => {
+it('names on Monday what was worked on last on Friday, also when the backend leaves it out at first', async () => {
   await desk.start();
   desk.focus('Notes');
   await desk.work(40);
@@ -106,14 +106,20 @@ it('names on Monday what was worked on last on Friday, also when the backend ans
   await desk.kill();
   desk.focus('Xcode');
   await desk.work(30);
+  const { answer } = desk;
+  desk.answer = (artifacts) => {
+    // After this answer it can't be reached for an hour.
+    desk.answerMs = null;
+    return answer(artifacts.filter(({ app }) => app !== 'Mail'));
+  };
   desk.answerMs = 0;
-  await desk.work(30);
-  await desk.wait(30);
-  const told = desk.rows().map(([title, , activeSec]) => [title, Math.round(activeSec / 60)]);
-  expect(told).toEqual([
+  await desk.wait(60);
+  Object.assign(desk, { answer, answerMs: 0 });
+  await desk.wait(60);
+  expect(desk.rows().map(([title, , activeSec]) => [title, Math.round(activeSec / 60)])).toEqual([
     ['Notes', 40],
     ['Mail', 40],
-    ['Xcode', 61],
+    ['Xcode', 31],
   ]);
 });
 
