@@ -175,7 +175,7 @@ it.each<[string, Moment[], tracked: number[], untracked: number[]]>([
   expect(times.filter((ms) => turns.wasTracked(ms))).toEqual(tracked);
   expect(turns.wasTracked(untracked[0] - 1, untracked[0])).toBe(false);
 
-  now = 8 * ONE_DAY_MS;
+  now = 91 * ONE_DAY_MS;
   state.until = now + 1;
   turns.follow();
   expect(
@@ -239,6 +239,21 @@ it('knows whose a page was and when its place was excluded, also after a restart
   const [, before] = turns.turnsForPages((place) => place === 'bank.example.com');
   expect(before.untracked).toMatchObject([{ from: 100, to: 300 }, ...ofAda]);
   expect(turns.wasTracked(500)).toBe(true);
+});
+
+it('cuts a pause of weeks ago out of pages that are reported only now', () => {
+  let [now, until]: [number, number | null] = [100, 200];
+  const turns = someTurns({ userDataDir: aFolder(), pausedUntil: () => until, now: () => now });
+  for ([now, until] of [
+    [200, null],
+    [30 * ONE_DAY_MS, 30 * ONE_DAY_MS + 50],
+  ] as const)
+    turns.follow();
+  const [{ untracked }] = turns.turnsForPages(() => false);
+  expect(untracked).toMatchObject([
+    { from: 100, to: 200 },
+    { from: now, to: until },
+  ]);
 });
 
 it('gives nobody anything while its file is there and cannot be read', () => {

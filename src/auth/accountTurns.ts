@@ -4,8 +4,11 @@ import { z } from 'zod';
 import { KeptFile } from '../utils/storedFile.ts';
 import type { Timers } from '../utils/timers.ts';
 
-/** Time further back than this counts as untracked, so that older pauses needn't be kept. */
+/** Time further back than this counts as untracked for prompts, so that older exclusions of windows needn't be kept. */
 const UNTRACKED_KEPT_MS = 7 * ONE_DAY_MS;
+
+/** The same for pages: a browser's extension reports those that it kept while the program was off, perhaps for weeks. */
+const UNTRACKED_PAGES_KEPT_MS = 90 * ONE_DAY_MS;
 
 /** A page that stays open while more people than that take turns is not recorded for the first of them. */
 const TURNS_FOR_PAGES = 5;
@@ -156,11 +159,16 @@ export class AccountTurns {
   turnsForPages(isIn: (place: string) => boolean): PageTurn[] {
     this.follow();
     const turns = this.#turns ?? [];
+    const keptSince = this.#needs.now() - UNTRACKED_PAGES_KEPT_MS;
     return turns
       .map(({ userId, from, untracked }, index) => {
         const until = turns[index + 1]?.from ?? Number.POSITIVE_INFINITY;
         const cut = untracked.filter(({ because, place }) => (place ? isIn(place) : because === undefined));
-        const periods = [{ from: 0, to: from }, ...cut, { from: until, to: Number.POSITIVE_INFINITY }];
+        const periods = [
+          { from: 0, to: Math.max(from, keptSince) },
+          ...cut,
+          { from: until, to: Number.POSITIVE_INFINITY },
+        ];
         return { userId, untracked: periods.filter((period) => period.from < period.to) };
       })
       .slice(-TURNS_FOR_PAGES)
@@ -197,7 +205,10 @@ export class AccountTurns {
     } else if (open.length > 0) {
       for (const period of open) period.to = now;
     } else return;
-    turn.untracked = turn.untracked.filter(({ from, to }) => from < to && to > now - UNTRACKED_KEPT_MS);
+    turn.untracked = turn.untracked.filter((period) => {
+      const keptMs = endsWithProgram(period) ? UNTRACKED_KEPT_MS : UNTRACKED_PAGES_KEPT_MS;
+      return period.from < period.to && period.to > now - keptMs;
+    });
     this.#isSaved = false;
   }
 
