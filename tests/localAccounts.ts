@@ -15,7 +15,8 @@ import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
  * What a request meets in place of its answer. `lost` and `stuck` mean that it was served and only the answer went
  * missing: with the connection, or on one that stays open.
  */
-export type Fault = 'away' | 'error' | 'nonsense' | 'proxy' | 'refused' | 'lost' | 'stuck' | Promise<void>;
+export type Fault =
+  'away' | 'empty' | 'error' | 'nonsense' | 'proxy' | 'refused' | 'lost' | 'stuck' | Promise<void>;
 
 /**
  * The local backend on a clock of the tests, with a network that fails as told. One for a test file: the data client
@@ -42,6 +43,7 @@ export function createTestBackend() {
       const fault = network.fault(request.originalUrl);
       if (fault instanceof Promise) await fault;
       if (fault === 'away') request.socket.destroy();
+      else if (fault === 'empty') response.end();
       else if (fault === 'error') response.status(503).json({ error: 'overloaded' });
       else if (fault === 'refused') response.status(401).json({ code: 401, message: 'Invalid JWT' });
       else if (fault === 'proxy') response.status(502).send('<html>Bad gateway</html>');

@@ -268,6 +268,22 @@ describe('staying signed in', () => {
     expect((await read()).data).toEqual([{ device_id: 'device-1' }]);
   });
 
+  it.each(['empty', 'lost', 'nonsense'] as const)(
+    'takes no call for done whose answer is %s',
+    async (fault) => {
+      const { auth } = await signedUp(`answered-${fault}@example.com`);
+      const save = () =>
+        getSupabaseClient().rpc('merge_app_settings', {
+          p_user_id: auth.getCurrentUser()!.id,
+          p_data: { daily_quota: 3 },
+        });
+      network.fault = () => fault;
+      expect((await save()).error).not.toBeNull();
+      network.fault = () => undefined;
+      expect((await save()).error).toBeNull();
+    },
+  );
+
   it('refreshes no more for a call that is refused with a new token too', async () => {
     const { auth } = await signedUp('refused@example.com');
     network.fault = (path) => (path.includes('/functions/') ? 'refused' : undefined);

@@ -35,13 +35,24 @@ async function accessToken(): Promise<string | null> {
 export async function fetchSigned(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
   const headers = withoutKeyAsToken(init.headers, appConfig.supabaseAnonKey);
   const token = /^Bearer (.+)/.exec(headers.get('Authorization') ?? '')?.[1];
+  const ask = () => fetchBackend(input, { ...init, headers }).then(refuseEmptyAnswer);
   // A stream can be sent only once.
-  if (!token || init.body instanceof ReadableStream) return fetchBackend(input, { ...init, headers });
+  if (!token || init.body instanceof ReadableStream) return ask();
   const send = (bearer: string) => {
     headers.set('Authorization', `Bearer ${bearer}`);
-    return fetchBackend(input, { ...init, headers });
+    return ask();
   };
   return sendWithToken(token, send, renewToken);
+}
+
+/**
+ * Where it has nothing to say, the backend answers with status 204. A plain success without a word comes from something
+ * on the way: the request was never carried out, and the data client would take it for done.
+ */
+function refuseEmptyAnswer(response: Response): Response {
+  const isEmpty = response.status === 200 && response.headers.get('Content-Length') === '0';
+  if (isEmpty) throw new Error('An empty answer came in place of the backend’s');
+  return response;
 }
 
 function fetchWithLimit(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
