@@ -53,6 +53,11 @@ export function isFromLocalPage({ headers }: IncomingMessage): boolean {
   return ['same-origin', 'same-site'].includes(String(headers['sec-fetch-site']));
 }
 
+/** Whether a page of any site asks. Browsers name the site, unless the page only wants something to be shown or loaded. */
+export function isFromWebPage({ headers: { origin } }: IncomingMessage): boolean {
+  return origin !== undefined && !EXTENSION_ORIGIN.test(origin);
+}
+
 /**
  * Every route of the link, without a web framework between: extensions without a socket report each visit here, and
  * the routing of a framework costs several times what a visit does.
@@ -149,13 +154,13 @@ function discoveryRoutes({ apiKey, getPort, clients, isSomebodyElses, now }: Nee
       timestamp: now(),
       connectedClients: clients.connectedClients.size,
     }),
-    'GET /info': async (_fields, { headers: { origin, 'sec-fetch-mode': mode }, socket }) => {
+    'GET /info': async (_fields, request) => {
       // Opening this address in a browser window sends no origin, so the fetch mode is checked as well.
-      if (mode === 'navigate' || (origin !== undefined && !EXTENSION_ORIGIN.test(origin))) {
+      if (request.headers['sec-fetch-mode'] === 'navigate' || isFromWebPage(request)) {
         return refusal(403, ONLY_EXTENSIONS);
       }
       // Another person's extension is refused, and tries the next ports until it finds that person's program.
-      if (await isSomebodyElses(socket)) return refusal(403, "This is somebody else's program");
+      if (await isSomebodyElses(request.socket)) return refusal(403, "This is somebody else's program");
       return {
         name: 'Workmosaic Desktop Server',
         version: '1.0.0',

@@ -338,11 +338,14 @@ describe('nobody else gets in:', () => {
     expect(server.connectedClients.size).toBe(0);
   });
 
-  it('no web socket by a foreign name, even with the key', async () => {
+  it.each([
+    ['by a foreign name', 'host', 'evil.example:PORT'],
+    ['for a web page', 'origin', 'https://evil.example'],
+  ])('no web socket %s, even with the key', async (_case, header, value) => {
     const { url, server } = await startTestLink();
     const socket = io(url, {
       auth: { apiKey: server.apiKey },
-      extraHeaders: { host: `evil.example:${server.port}` },
+      extraHeaders: { [header]: value.replace('PORT', String(server.port)) },
       transports: ['websocket'],
       reconnection: false,
       forceNew: true,

@@ -17,7 +17,7 @@ import { DemoLink } from './demoLink.ts';
 import { ExtensionClients } from './extensionClients.ts';
 import { type ActivitySink, ExtensionCommands } from './extensionCommands.ts';
 import { type ExtensionAccount, ExtensionSessions } from './extensionSessions.ts';
-import { createRequestListener, isFromLocalPage, isOwnHost } from './httpRoutes.ts';
+import { createRequestListener, isFromLocalPage, isFromWebPage, isOwnHost } from './httpRoutes.ts';
 import { isSomebodyElses, type PeopleSource } from './otherPerson.ts';
 import { LONGEST_MESSAGE_BYTES } from './payloads.ts';
 import { type BreakChange, type LinkSettings, SettingsExchange } from './settingsExchange.ts';
@@ -169,7 +169,9 @@ export class LocalServer implements ExtensionServer {
       wsEngine: UnhurriedSockets,
     });
     sockets.engine.use((request: IncomingMessage, response: ServerResponse, next: () => void) => {
-      if (isOwnHost(request, this.port) && !isFromLocalPage(request)) return next();
+      // A socket tells its key only after it has been opened, and could send messages of any size before.
+      const isPage = isFromLocalPage(request) || isFromWebPage(request);
+      if (isOwnHost(request, this.port) && !isPage) return next();
       response.writeHead(403);
       response.end();
     });
