@@ -1,7 +1,13 @@
 import { useState } from 'react';
 import { cx } from '../kit/index.ts';
 import { pageValues } from '../product/index.ts';
-import { FAILED_APP_ICONS, FAILED_FAVICON_HOSTS, faviconLetter, faviconTone } from './favicons.ts';
+import {
+  FAILED_APP_ICONS,
+  FAILED_FAVICON_HOSTS,
+  faviconLetter,
+  faviconTone,
+  isPublicHost,
+} from './favicons.ts';
 
 const tones: Record<string, string> = {
   a: '#546e7a',
@@ -54,6 +60,7 @@ function pictureOf(domain?: string | null, appName?: string | null) {
   if (domain) {
     // Asking a service for pictures tells it which sites the person visits: it takes a maker's choice to do so.
     if (!pageValues.faviconService || FAILED_FAVICON_HOSTS.has(domain)) return undefined;
+    if (!isPublicHost(domain)) return undefined;
     return {
       src: pageValues.faviconService.replace('{host}', encodeURIComponent(domain)),
       name: domain,

@@ -16,3 +16,9 @@ export function faviconTone(label: string): FaviconTone {
 }
 
 export const faviconLetter = (label: string): string => [...label][0]?.toLowerCase() ?? '·';
+
+const LOCAL_NAME =
+  /^[^.]+$|^\[|^[\d.]+$|\.(?:local|localhost|internal|intranet|private|corp|home|lan|test|home\.arpa)$|(?:^|\.)fritz\.box$/;
+
+/** Whether a host may be known outside this network. Of a device or an intranet no service has a picture. */
+export const isPublicHost = (host: string): boolean => !LOCAL_NAME.test(host.toLowerCase());
