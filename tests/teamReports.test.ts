@@ -1,6 +1,7 @@
 import { ONE_DAY_MS } from '@workmosaic/shared';
 import { expect, it } from 'vitest';
 import type { ReportDefinition } from '../src/bridge/channels/teams.ts';
+import { failReads } from '../src/storage/testing/failReads.ts';
 import { generateKeypair } from '../src/teams/keys/crypto.ts';
 import { aRow } from '../src/teams/testing/rows.ts';
 import { createTeamComputers } from './teamComputers.ts';
@@ -109,6 +110,17 @@ it('takes days for idle on which a member had nothing to share, but none that co
     null,
     ['- Written on the train'],
   ]);
+});
+
+it('tells a client of no idle day where the finished work can’t be read for a moment', async () => {
+  const { finish, owner, member, mails } = await aTeamWithReport();
+  // Each day's list is read twice, that of the 11th first.
+  failReads(/FROM done_entries/, { first: 4 });
+  await finish(10, 'Shipped');
+  await owner.sync();
+  await member.sync();
+  await owner.sync();
+  expect(mails().map(({ text }) => text.match(/^- .*/gm))).toEqual([['- Shipped']]);
 });
 
 it('sends nothing from a store that is behind', async () => {

@@ -1,6 +1,7 @@
 import { ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { aRow, aTimeline } from '../stats/testing/aTimeline.ts';
+import { failReads } from '../storage/testing/failReads.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { DailyEmailSender } from './dailyEmailSender.ts';
 import { buildRecap } from './recap.ts';
@@ -62,6 +63,15 @@ it('stages yesterday once its list is final, and again at each tick until it is 
   sender.stop();
   await live(60);
   expect(call).toHaveBeenCalledTimes(2);
+});
+
+it('stages no recap whose list can’t be read for a moment', async () => {
+  const { sender, called } = aDesk();
+  failReads(/FROM done_entries/, { first: 2 });
+  await sender.checkAndStage();
+  expect(called()).toEqual([]);
+  await sender.checkAndStage();
+  expect(called()).toEqual(['stage_daily_email']);
 });
 
 it('leaves a thin day out', async () => {

@@ -4,7 +4,7 @@ import { buildDailyEmailBlocks, MIN_ACTIVE_MINUTES } from '../teams/index.ts';
 import { resolveTimezone } from '../utils/dayInTz.ts';
 import { buildRecap } from './recap.ts';
 
-export type RecapStore = Pick<TaskEventStore, 'getDayDone' | 'selectLocalDateRange' | 'selectDoneEntries'>;
+export type RecapStore = Pick<TaskEventStore, 'getDayDone' | 'selectLocalDateRange' | 'readDoneEntries'>;
 
 export function yesterdayOf(settings: Partial<Settings> | null, nowMs: number): string {
   return shiftDateKey(dayKeyInZone(nowMs, resolveTimezone(settings)), -1);
@@ -28,11 +28,13 @@ export function recapPayload(
   if (error) throw new Error(error.message);
   const blocks = buildDailyEmailBlocks(rows, null, nowMs);
   if (sumOf(blocks, (block) => block.active_minutes) < MIN_ACTIVE_MINUTES) return null;
+  const finished = store.readDoneEntries(userId, localDate);
+  if (finished.error) throw new Error(finished.error.message);
   return {
     local_date: localDate,
     tz: resolveTimezone(settings),
     send_time: dailyEmailTime(settings.daily_email_time),
     blocks,
-    recap: buildRecap(store.selectDoneEntries(userId, localDate), rows),
+    recap: buildRecap(finished.data, rows),
   };
 }

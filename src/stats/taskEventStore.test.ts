@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type SqliteDatabase, sqliteEngine } from '../storage/sqliteEngine.ts';
+import { failReads } from '../storage/testing/failReads.ts';
 import type { NewTaskEventRow } from './taskEventRows.ts';
 import { TaskEventStore } from './taskEventStore.ts';
 
@@ -150,6 +151,13 @@ describe('a watermark ahead of the clock', () => {
     store.seedWatermark(USER, NINE + aheadMs);
     expect(store.setBackWatermark(USER, NINE)).toMatchObject({ success: true, watermarkMs: NINE + expected });
     expect(store.getWatermark(USER)).toBe(NINE + expected);
+  });
+
+  it('is not taken for none where it can’t be read for a moment', () => {
+    store.seedWatermark(USER, NINE);
+    failReads(/FROM timeline_watermark/);
+    expect(store.setBackWatermark(USER, NINE)).toMatchObject({ success: false });
+    expect(store.setBackWatermark(USER, NINE)).toMatchObject({ success: true, watermarkMs: NINE });
   });
 });
 

@@ -191,11 +191,7 @@ export class TaskEventStore {
   }
 
   getWatermark(userId: string): number | null {
-    return this.#read(null, (sql) => {
-      const value = (sql.watermark.get(userId ?? null) as { watermark_ms: unknown } | undefined)
-        ?.watermark_ms;
-      return typeof value === 'number' ? value : null;
-    });
+    return this.#read(null, (sql) => watermarkIn(sql, userId));
   }
 
   /** Writes the account's first watermark; an existing one stays. */
@@ -224,7 +220,7 @@ export class TaskEventStore {
     nowMs: number = Date.now(),
   ): WriteResult<{ watermarkMs: number | null; setBackFromMs: number | null }> {
     return this.#file.write(!(userId && Number.isFinite(nowMs)) && 'bad_args', (sql) => {
-      const storedMs = this.getWatermark(userId);
+      const storedMs = watermarkIn(sql, userId);
       if (storedMs === null || storedMs - nowMs <= WATERMARK_AHEAD_LIMIT_MS) {
         return { watermarkMs: storedMs, setBackFromMs: null };
       }
@@ -422,14 +418,22 @@ export class TaskEventStore {
     this.#read(null, (sql) => sql.markDoneDay.run(userId, localDate, at));
   }
 
+  /** For whoever sends a day's list: one that can't be read is not an empty one. */
+  readDoneEntries(userId: string, localDate: string): ReadResult<DoneEntry[]> {
+    const { data, error } = this.#readDoneEntries(userId, localDate, localDate);
+    return { data: data.map(({ local_date: _day, ...entry }) => entry), error };
+  }
+
   selectDoneEntries(userId: string, localDate: string): DoneEntry[] {
-    return this.selectDoneEntriesRange(userId, localDate, localDate).map(
-      ({ local_date: _day, ...entry }) => entry,
-    );
+    return this.readDoneEntries(userId, localDate).data;
   }
 
   selectDoneEntriesRange(userId: string, fromDate: string, toDate: string): DatedDoneEntry[] {
-    return this.#read([], (sql) =>
+    return this.#readDoneEntries(userId, fromDate, toDate).data;
+  }
+
+  #readDoneEntries(userId: string, fromDate: string, toDate: string): ReadResult<DatedDoneEntry[]> {
+    return this.#file.read([], (sql) =>
       sql.doneEntries.all(userId ?? null, fromDate ?? null, toDate ?? null).map(toDoneEntry),
     );
   }
@@ -444,6 +448,11 @@ export class TaskEventStore {
       return { ready: completedAt !== null, entries };
     });
   }
+}
+
+function watermarkIn(sql: TaskEventSql, userId: string): number | null {
+  const value = (sql.watermark.get(userId ?? null) as { watermark_ms: unknown } | undefined)?.watermark_ms;
+  return typeof value === 'number' ? value : null;
 }
 
 function isFilledList(value: unknown): value is readonly string[] {

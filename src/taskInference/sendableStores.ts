@@ -11,17 +11,20 @@ export function sendableTimeline(store: TaskEventStore, mayLeave: MayLeave) {
     data: data.flatMap((row) => mayLeave.timelineRow(row) ?? []),
     error,
   });
-  const selectDoneEntries: TaskEventStore['selectDoneEntries'] = (userId, localDate) =>
-    store.selectDoneEntries(userId, localDate).flatMap((entry) => mayLeave.doneEntry(entry) ?? []);
+  const readDoneEntries: TaskEventStore['readDoneEntries'] = (userId, localDate) => {
+    const { data, error } = store.readDoneEntries(userId, localDate);
+    return { data: data.flatMap((entry) => mayLeave.doneEntry(entry) ?? []), error };
+  };
   return {
     isOpen: () => store.isOpen(),
     selectLocalDateRange: (range) => leaving(store.selectLocalDateRange(range)),
     selectSettledSince: (range) => leaving(store.selectSettledSince(range)),
     selectTail: (person) => leaving(store.selectTail(person)),
-    selectDoneEntries,
+    readDoneEntries,
     getDayDone(day) {
       const done = store.getDayDone(day);
-      return done && { ...done, entries: selectDoneEntries(day.userId, day.localDate).map(toDoneDayEntry) };
+      const { data, error } = readDoneEntries(day.userId, day.localDate);
+      return done && !error ? { ...done, entries: data.map(toDoneDayEntry) } : null;
     },
     getDayEdit: (day) => store.getDayEdit(day),
     setDayEdit: (edit) => store.setDayEdit(edit),

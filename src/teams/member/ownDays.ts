@@ -31,7 +31,7 @@ export interface DaySources {
     | 'selectTail'
     | 'getDayEdit'
     | 'getDayDone'
-    | 'selectDoneEntries'
+    | 'readDoneEntries'
     | 'withHandle'
   > | null;
   getSpanStore(): Pick<SpanStore, 'warm' | 'spansInWindow' | 'readAttributions'> | null;
@@ -87,12 +87,13 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
 
   function assemble(localDate: string, { displayName, shared }: Recipient): OwnDay {
     const done = store!.getDayDone({ userId, localDate });
-    if (!done) throw new Error('done_read_failed');
+    const finished = store!.readDoneEntries(userId, localDate);
+    if (!done || finished.error) throw new Error('done_read_failed');
     const recorded = rowsByDate.get(localDate) ?? [];
     const leaving = recorded.flatMap((row) =>
       shared?.has(row.id) ? mayLeave.sharedRow(row) : (mayLeave.timelineRow(row) ?? []),
     );
-    const entries = store!.selectDoneEntries(userId, localDate).flatMap((entry) => {
+    const entries = finished.data.flatMap((entry) => {
       const id = entryId(entry);
       if (!shared?.has(id)) {
         const allowed = mayLeave.doneEntry(entry);
