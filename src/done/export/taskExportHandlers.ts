@@ -77,11 +77,16 @@ async function readDocument(deps: TaskExportDeps, userId: string, range: DayRang
   const store = deps.getTaskEventStore();
   if (!store) throw new Error('no_store');
   const spanStore = deps.getSpanStore();
+  const finishedOn = (localDate: string) => {
+    const day = store.getDayDone({ userId, localDate });
+    if (!day) throw new Error('done_read_failed');
+    return day.entries;
+  };
   const document = new RangeDocument({
     ...range,
     tz: resolveTimezone(deps.getSettingsManager()?.getSettings()),
     now: deps.now,
-    done: doneByDay((localDate) => store.getDayDone({ userId, localDate })?.entries, fromDate, toDate),
+    done: doneByDay(finishedOn, fromDate, toDate),
   });
   let blocks = 0;
   for (const day of dayKeysBetween(fromDate, toDate)) {
