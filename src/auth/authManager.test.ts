@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { dirname, join } from 'node:path';
-import { ONE_HOUR_MS } from '@workmosaic/shared';
+import { ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestBackend, type Fault } from '../../tests/localAccounts.ts';
 import type { SignInResult } from '../bridge/channels/auth.ts';
@@ -283,6 +283,19 @@ describe('staying signed in', () => {
       expect((await save()).error).toBeNull();
     },
   );
+
+  it('soon tries again to renew a refused token, however long a slow clock takes it for a good one', async () => {
+    const { userDataDir, auth: before } = await signedUp('slow-and-busy@example.com');
+    before.stopPeriodicRefresh();
+    await clock.advanceTo(clock.now() + 1.5 * ONE_HOUR_MS);
+    const { live } = await backend.program({ userDataDir, now: () => clock.now() - 2 * ONE_HOUR_MS });
+    const read = async () => (await getSupabaseClient().from('user_settings').select('device_id')).error;
+    failRefreshes('error');
+    expect(await read()).not.toBeNull();
+    network.fault = () => undefined;
+    await live(ONE_MINUTE_MS);
+    expect(await read()).toBeNull();
+  });
 
   it('refreshes no more for a call that is refused with a new token too', async () => {
     const { auth } = await signedUp('refused@example.com');

@@ -34,6 +34,7 @@ export class RefreshSchedule {
   private consecutiveTransientFailures = 0;
   private _lastFailureWasNetworkLevel = false;
   private refreshInterval: Stop | null = null;
+  private isRetryArmed = false;
   private _rearmWatchdog: Stop | null = null;
   private _systemSuspended = false;
 
@@ -52,6 +53,7 @@ export class RefreshSchedule {
   stop(): void {
     this.refreshInterval?.();
     this.refreshInterval = null;
+    this.isRetryArmed = false;
   }
 
   /**
@@ -74,6 +76,9 @@ export class RefreshSchedule {
   noteFailure(isNetworkLevel: boolean): number {
     this._lastFailureWasNetworkLevel = isNetworkLevel;
     this.consecutiveTransientFailures += 1;
+    // Others asked for this refresh, and until the next one they get the old token. By a slow clock that is hours away.
+    const isWaiting = this.refreshInterval !== null && !this._systemSuspended;
+    if (isWaiting && !this.isRetryArmed) this._scheduleTransientRetry();
     return this.consecutiveTransientFailures;
   }
 
@@ -81,6 +86,7 @@ export class RefreshSchedule {
     this.stop();
     this.refreshInterval = this.timers.after(Math.min(delayMs, LONGEST_DELAY_MS), () => {
       this.refreshInterval = null;
+      this.isRetryArmed = false;
       void this.refreshNow();
     });
   }
@@ -100,6 +106,7 @@ export class RefreshSchedule {
         ? REFRESH_RETRY_FAST_MS
         : calculateBackoffDelay(attempt, REFRESH_RETRY_BASE_MS, REFRESH_RETRY_MAX_MS),
     );
+    this.isRetryArmed = true;
   }
 
   suspend(): void {
