@@ -9,6 +9,7 @@ import {
   truncateSync,
   writeFileSync,
 } from 'node:fs';
+import type * as promises from 'node:fs/promises';
 import { join } from 'node:path';
 import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { expect, it, vi } from 'vitest';
@@ -22,6 +23,17 @@ import { ZERO_SHA } from './reflog.ts';
 import { aGitHome, MORNING } from './testing/gitHome.ts';
 
 vi.setConfig({ testTimeout: 60_000 });
+
+/** The end of the path of a file that something else holds. */
+const held = vi.hoisted(() => ({ file: '' }));
+vi.mock('node:fs/promises', async (original) => {
+  const actual = await original<typeof promises>();
+  const open = async (path: string, flags?: string) => {
+    if (held.file && path.endsWith(held.file)) throw Object.assign(new Error('busy'), { code: 'EBUSY' });
+    return actual.open(path, flags);
+  };
+  return { ...actual, open };
+});
 const LONG_BRANCH = 'users/ada/features/payments/checkoutRedesign';
 const isWindows = process.platform === 'win32';
 
@@ -69,6 +81,21 @@ it('records first, later and forced pushes, and those of a worktree', async () =
     local_date: '2026-03-10',
     observed_coding_seconds: null,
   });
+});
+
+it.each(['HEAD', 'main'])('finds a push later whose reflog %s something else holds', async (name) => {
+  const computer = aGitHome();
+  const { git, commit } = computer.repository('acme/web');
+  commit('one');
+  git('push', 'origin', 'main');
+  const progress = noProgress();
+  held.file = join('logs', name === 'HEAD' ? name : join('refs', 'remotes', 'origin', name));
+  const first = await scan(computer, { progress });
+  const [unread] = progress.unreadDays.values();
+  expect([first.pushes, unread?.has('2026-03-10')]).toEqual([[], true]);
+  held.file = '';
+  expect((await scan(computer, { progress })).pushes).toEqual(['main: one']);
+  expect(progress.unreadDays.size).toBe(0);
 });
 
 it('leaves to an earlier push the commits that a new branch was cut from', async () => {

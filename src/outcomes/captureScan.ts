@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { ONE_DAY_MS } from '@workmosaic/shared';
+import { dayKeysBetween, ONE_DAY_MS } from '@workmosaic/shared';
 import { scrubPath } from '../taskInference/index.ts';
 import { byText } from '../utils/byText.ts';
 import type { Clock } from '../utils/timers.ts';
@@ -174,16 +174,29 @@ async function findNewPushes(
       break;
     }
     progress.unreadDays.delete(repository.gitDir);
-    newPushes.push(...(await newPushesOf(scan, repository, stored)));
+    try {
+      newPushes.push(...(await newPushesOf(scan, repository, stored)));
+    } catch (error) {
+      if (!(error instanceof GitUnanswered)) throw error;
+      // On any of these days there may be a push.
+      progress.unreadDays.set(repository.gitDir, new Set(dayKeysBetween(...recentDays(scan))));
+    }
   }
   return newPushes;
 }
 
+/** The first and the last. */
+const recentDays = ({ options: { localDateOf }, startedAt }: Scan): [string, string] => [
+  localDateOf(startedAt - RECENT_DAYS * ONE_DAY_MS),
+  localDateOf(startedAt),
+];
+
 async function newPushesOf(
-  { options, progress, stats, startedAt }: Scan,
+  scan: Scan,
   repository: ScannedRepository,
   stored: ReadonlyMap<string, StoredPush>,
 ): Promise<NewPush[]> {
+  const { options, progress, stats } = scan;
   const { store, measure, localDateOf } = options;
   const reflogs = await repository.reflogs();
   if (!reflogs) stats.reposTooLarge++;
@@ -212,7 +225,7 @@ async function newPushesOf(
       }
     }
   }
-  const [today, firstRecentDay] = [startedAt, startedAt - RECENT_DAYS * ONE_DAY_MS].map(localDateOf);
+  const [firstRecentDay, today] = recentDays(scan);
   const newPushes: NewPush[] = [];
   for (const push of newest()) {
     const day = localDateOf(push.ts);

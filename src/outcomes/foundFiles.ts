@@ -74,7 +74,8 @@ export interface Allowance {
 
 /**
  * Hands over the lines of a file that somebody else made, one piece of the file at a time. No link may lead to it. Stops
- * where the allowance ends, which is then below zero. Letters outside ASCII come out wrong.
+ * where the allowance ends, which is then below zero. Letters outside ASCII come out wrong. Fails while something else
+ * holds the file, such as a virus scanner.
  */
 export async function readFoundLines(
   path: string,
@@ -82,7 +83,7 @@ export async function readFoundLines(
   take: (line: string) => void,
 ): Promise<void> {
   const status = await lstat(path).catch(() => null);
-  const file = status?.isFile() ? await open(path).catch(() => null) : null;
+  const file = status?.isFile() ? await open(path).catch(nullUnlessHeld) : null;
   if (!status || !file) return;
   try {
     const buffer = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, status.size + 1));
@@ -103,6 +104,11 @@ export async function readFoundLines(
   } finally {
     await file.close();
   }
+}
+
+function nullUnlessHeld(error: NodeJS.ErrnoException): null {
+  if (error.code === 'EBUSY') throw error;
+  return null;
 }
 
 /** Null when the folder can't be read. */

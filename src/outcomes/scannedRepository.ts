@@ -36,10 +36,12 @@ export class ScannedRepository {
     this.#memory = memory;
   }
 
-  /** Null when they are larger than any person's. */
+  /** Null when they are larger than any person's. Fails with `GitUnanswered` while something else holds one of them. */
   async reflogs(): Promise<Reflogs | null> {
     if (this.#reflogs) return this.#reflogs;
-    const reflogs = await readReflogs(this.gitDir);
+    const reflogs = await readReflogs(this.gitDir).catch(() => {
+      throw new GitUnanswered();
+    });
     if (reflogs && this.#memory.reflogBytes + reflogs.bytesRead <= KEPT_REFLOG_BYTES) {
       this.#memory.reflogBytes += reflogs.bytesRead;
       this.#reflogs = reflogs;
