@@ -123,6 +123,40 @@ it('names on Monday what was worked on last on Friday, also when the backend lea
   ]);
 });
 
+it.each([
+  ['the program ended each evening', true],
+  ['the program ran all the time', false],
+])('loses nothing of four days without a backend in which %s', async (_how, ends) => {
+  await desk.start();
+  desk.focus('Notes');
+  await desk.work(10);
+  desk.focus('Mail');
+  await desk.work(1);
+  desk.answerMs = null;
+  await desk.work(19);
+  for (const app of ['Xcode', 'Pages', 'Numbers', 'Keynote']) {
+    for (const each of ['Notes', app, 'Notes']) {
+      desk.focus(each);
+      await desk.work(20);
+    }
+    await desk.wait(15);
+    desk.sleepFor(23 * 60);
+    desk.rollDay();
+    if (ends) await desk.kill();
+  }
+  desk.answerMs = 0;
+  await desk.work(20);
+  await desk.wait(60);
+  const told = desk.rows().map(([title, , activeSec]) => `${title} ${Math.round(activeSec / 60)}`);
+  expect(told).toEqual([
+    ...['Notes 10', 'Mail 20', 'Notes 20', 'Xcode 20', 'Notes 21'],
+    ...['Notes 20', 'Pages 20', 'Notes 21'],
+    ...['Notes 20', 'Numbers 20', 'Notes 21'],
+    ...['Notes 20', 'Keynote 20', 'Notes 21'],
+    'Notes 21',
+  ]);
+});
+
 it('asks again for a name that was lost with its files', async () => {
   await desk.start();
   desk.focus('Notes');

@@ -9,7 +9,7 @@ import { forgetPerson } from './forget.ts';
 import { maybeIdleGapWipe, noteActivityForGap } from './idleGap.ts';
 import type { LedgerSpan } from './span.ts';
 import { partAfterWatermark } from './tail.ts';
-import { TAIL_HYDRATION_BOUND_MS } from './watermark.ts';
+import { LONGEST_OUTAGE_MS, TAIL_HYDRATION_BOUND_MS } from './watermark.ts';
 
 const { TIMELINE_IDLE_BREAK_SEC } = TASK_INFERENCE_CONFIG;
 /** What older ledger lines lack. */
@@ -44,7 +44,7 @@ function hydrateTailState(engine: Engine, userId: string): void {
   const stored = engine.taskEventStore.setBackWatermark(userId, now);
   engine.isStoreUnread = !stored.success;
   engine.watermarkMs = (stored?.success ? stored.watermarkMs : null) ?? seedWatermark(engine, userId, now);
-  const sinceMs = rebuildableSince(engine, userId, now);
+  const sinceMs = rebuildableSince(engine, userId, engine.watermarkMs, now);
   takeOverStoredTail(engine, userId, sinceMs, now);
   rebuildTailFromLedger(engine, userId, { watermarkMs: engine.watermarkMs, sinceMs, now });
   if (engine.ledgerLastActivityAt !== null) {
@@ -54,13 +54,18 @@ function hydrateTailState(engine: Engine, userId: string): void {
   engine.tailOwner = { userId, hydratedAt: now };
 }
 
-/** Counted from the person's last work: else what they did on Friday evening would be too old after a weekend. */
-function rebuildableSince({ spanStore }: Engine, userId: string, now: number): number {
+/**
+ * Counted from the person's last work: else what they did on Friday evening would be too old after a weekend. Without a
+ * backend, the work of several days may still wait behind the watermark.
+ */
+function rebuildableSince({ spanStore }: Engine, userId: string, watermarkMs: number, now: number): number {
   let lastWorkMs: number | null = null;
   for (const { user_id, last_active_at } of spanStore.readAll(now - TAIL_HYDRATION_BOUND_MS)) {
     if (user_id === userId && last_active_at <= now) lastWorkMs = Math.max(lastWorkMs ?? 0, last_active_at);
   }
-  return (lastWorkMs ?? now) - TAIL_HYDRATION_BOUND_MS;
+  lastWorkMs ??= now;
+  const sinceMs = Math.min(watermarkMs, lastWorkMs - TAIL_HYDRATION_BOUND_MS);
+  return Math.max(sinceMs, lastWorkMs - LONGEST_OUTAGE_MS);
 }
 
 /**
