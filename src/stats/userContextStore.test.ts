@@ -145,6 +145,8 @@ it.skipIf(process.platform === 'win32')('never replaces a file that cannot be re
   store.startWithName(JOHN);
   expect(store.addAppName(JOHN, 'Slack', 'jfk')).toBe(false);
   expect(store.updateProfile(JOHN.id, (profile) => profile)).toMatchObject({ success: false });
+  expect(store.names(JOHN)).toEqual([]);
+  expect(() => store.namesForGood(JOHN)).toThrow("can't be read now");
   renameSync(pathOf('held'), pathOf('john_1'));
   expect(store.get(JOHN.id)).toBe('Mine');
 });

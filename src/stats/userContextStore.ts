@@ -84,15 +84,14 @@ export class UserContextStore {
   names(user: SignedInUser | null | undefined): string[] {
     if (!user?.id) return [];
     this.startWithName(user);
-    const accountLine = sanitizeContext(accountNameLine(user));
-    const names = new Set<string>();
-    for (const line of (this.get(user.id) ?? '').split('\n')) {
-      // Else a name would end at its first period, as in "John F. Kennedy".
-      if (accountLine && line === accountLine) names.add(accountName(user));
-      else for (const [, name] of line.matchAll(NAME_IN_TEXT)) names.add(name.trim());
-    }
-    names.delete('');
-    return [...names];
+    return namesIn(this.get(user.id) ?? '', user);
+  }
+
+  /** `names` for what is told only once. Fails while they can't be read. */
+  namesForGood(user: SignedInUser | null | undefined): string[] {
+    if (!user?.id) return [];
+    this.startWithName(user);
+    return namesIn(this.getToEdit(user.id), user);
   }
 
   /**
@@ -196,6 +195,18 @@ function accountName(user: SignedInUser | null | undefined): string {
 function accountNameLine(user: SignedInUser | null | undefined): string {
   const name = accountName(user);
   return name && `The user's name is ${name}.`;
+}
+
+function namesIn(context: string, user: SignedInUser): string[] {
+  const accountLine = sanitizeContext(accountNameLine(user));
+  const names = new Set<string>();
+  for (const line of context.split('\n')) {
+    // Else a name would end at its first period, as in "John F. Kennedy".
+    if (accountLine && line === accountLine) names.add(accountName(user));
+    else for (const [, name] of line.matchAll(NAME_IN_TEXT)) names.add(name.trim());
+  }
+  names.delete('');
+  return [...names];
 }
 
 function profileOf({ profile }: ContextFile): WorkProfile {
