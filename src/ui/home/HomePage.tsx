@@ -44,28 +44,6 @@ function HomeFooterPills() {
 /** The first thing that a person sees: what they are on, and their day so far. */
 export function HomePage() {
   const { user } = useAuthState();
-  const { failed: rowsFailed, primed } = useTaskEventsState();
-  const today = useToday();
-  const timezone = useTimezone();
-  const day = useDayTimeline(today, 'day');
-  const { summary, blocks } = useDaySummary(
-    day.dayStartMs,
-    day.dayKey,
-    day.daySig,
-    user?.id,
-    HOME_TOP_SURFACES,
-  );
-  const fetchStretches = useStretchFetcher(user?.id);
-  const [selected, setSelected] = useState<TimelineBlock | null>(null);
-  const [detailOpen, setDetailOpen] = useState(false);
-  const [blocksOpen, setBlocksOpen] = useState(false);
-  const blockActions = useBlockActions();
-
-  const openBlock = useCallback((block: TimelineBlock) => {
-    setSelected(block);
-    setDetailOpen(true);
-  }, []);
-
   return (
     <div className="mx-auto flex h-full max-w-275 flex-col gap-4 px-8 pt-2 pb-4 *:shrink-0">
       <header className="flex min-h-9 items-center gap-3 max-lg:flex-wrap">
@@ -77,12 +55,43 @@ export function HomePage() {
       <ReadFailure />
       <SetupCard />
       <ProfileCard />
+      <Today userId={user?.id} />
+    </div>
+  );
+}
+
+/** What changes every few seconds of work. The rest of the page isn't drawn again with it. */
+function Today({ userId }: { userId: string | undefined }) {
+  const { failed: rowsFailed, primed } = useTaskEventsState();
+  const today = useToday();
+  const timezone = useTimezone();
+  const day = useDayTimeline(today, 'day');
+  const { summary, blocks } = useDaySummary(
+    day.dayStartMs,
+    day.dayKey,
+    day.daySig,
+    userId,
+    HOME_TOP_SURFACES,
+  );
+  const fetchStretches = useStretchFetcher(userId);
+  const [selected, setSelected] = useState<TimelineBlock | null>(null);
+  const [detailOpen, setDetailOpen] = useState(false);
+  const [blocksOpen, setBlocksOpen] = useState(false);
+  const blockActions = useBlockActions();
+
+  const openBlock = useCallback((block: TimelineBlock) => {
+    setSelected(block);
+    setDetailOpen(true);
+  }, []);
+
+  return (
+    <>
       <HomeHeader
         live={day.live}
         unnamed={day.unnamed}
         rows={day.landed}
         rowsFailed={rowsFailed}
-        rowsAwaited={Boolean(user) && !primed}
+        rowsAwaited={Boolean(userId) && !primed}
         workSeconds={summary.failed ? null : summary.answer?.activeSeconds}
       />
       <div className="grid gap-4 max-lg:grid-cols-1 lg:min-h-56 lg:grow lg:basis-0 lg:grid-cols-[minmax(0,1fr)_300px] lg:grid-rows-[minmax(0,1fr)]">
@@ -122,6 +131,6 @@ export function HomePage() {
           {...blockActions}
         />
       )}
-    </div>
+    </>
   );
 }
