@@ -65,6 +65,7 @@ function answersFor(state: StandInState): Answers {
   const hasWork = state === 'ordinary' || state === 'full';
   const rows = hasWork ? sampleRows(90, state === 'full' ? 'crowded' : 'ordinary') : [];
   const rowsByDay = groupBy(rows, ({ local_date }) => local_date);
+  /** By their day or window. Made up once: the work of the pages is measured, not this. */
   const spans = new Map<string, ReturnType<typeof sampleSpans>>();
   const today = hostDateKey(new Date());
   const liveRow = () => (state === 'ordinary' ? sampleLiveRow(rows) : null);
@@ -107,9 +108,14 @@ function answersFor(state: StandInState): Answers {
       return { spans: known };
     },
     'spans:getForDay': (day) => {
-      const ofDay = withLive(rowsByDay.get(day) ?? []).filter(({ local_date }) => local_date === day);
-      const spans = sampleSpans(ofDay, 0, Number.POSITIVE_INFINITY);
-      return { spans, activeSeconds: sumOf(ofDay, activeSecondsOf) };
+      const stored = rowsByDay.get(day) ?? [];
+      const live = withLive([]).filter(({ local_date }) => local_date === day);
+      const known = spans.get(day) ?? sampleSpans(stored, 0, Number.POSITIVE_INFINITY);
+      spans.set(day, known);
+      return {
+        spans: [...known, ...sampleSpans(live, 0, Number.POSITIVE_INFINITY)],
+        activeSeconds: sumOf([...stored, ...live], activeSecondsOf),
+      };
     },
     'done:getDayEntries': (day) => ({ entries: hasWork && day < today ? sampleDone(day) : [] }),
     'done:getRangeEntries': ({ fromDate, toDate }) => ({
