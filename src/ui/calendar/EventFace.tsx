@@ -3,6 +3,7 @@ import { cx } from '../kit/index.ts';
 import { formatLocalTime } from '../time/index.ts';
 import { heightInPixels, LEAST_LINE_PX } from './calendarSetup.ts';
 import type { CalendarEvent } from './dayEvents.ts';
+import type { Box } from './roomForLines.ts';
 
 const LINE_PX = 15;
 /** The margin above a title that has more lines below it, and the gap to the next block. */
@@ -22,17 +23,8 @@ interface FaceProps {
 /** The smallest size of text, whose letters aren't cut off in so low a line. */
 const tightLine = (linePx: number) => ({ lineHeight: `${linePx}px`, fontSize: 11 });
 
-/** Compares what is drawn: when the day's last task grows, all events of the day are new objects. */
-const looksAlike = ({ event: a, lines, linePx }: FaceProps, { event: b, ...other }: FaceProps) =>
-  lines === other.lines &&
-  linePx === other.linePx &&
-  a.title === b.title &&
-  +a.start === +b.start &&
-  +a.end === +b.end &&
-  a.resource.is_live === b.resource.is_live;
-
 /** The inside of a block on the grid: its title, then its time, then more lines of the title, as room allows. */
-const EventFace = memo(function EventFace({ event, lines, linePx }: FaceProps) {
+function EventFace({ event, lines, linePx }: FaceProps) {
   const { title, start, end, resource } = event;
   if (lines === 0) return <span className="sr-only">{title}</span>;
   const titleLines = Math.min(lines - 1, MAX_TITLE_LINES);
@@ -55,20 +47,37 @@ const EventFace = memo(function EventFace({ event, lines, linePx }: FaceProps) {
     </>
   );
   return lines > 2 ? <span className="block-face">{face}</span> : face;
-}, looksAlike);
+}
 
 interface FrameProps {
   event: CalendarEvent;
-  style: { height: number };
+  style: Box;
+  /** The event's time in words. */
+  label?: string;
+  selected?: boolean;
+  continuesPrior?: boolean;
+  continuesAfter?: boolean;
   children?: ReactElement;
 }
 
+/** The grid makes new handlers and elements at each drawing, but what they do and show depends on these alone. */
+const looksAlike = (a: FrameProps, b: FrameProps) =>
+  a.event === b.event &&
+  a.label === b.label &&
+  a.selected === b.selected &&
+  a.continuesPrior === b.continuesPrior &&
+  a.continuesAfter === b.continuesAfter &&
+  a.style.top === b.style.top &&
+  a.style.height === b.style.height &&
+  a.style.width === b.style.width &&
+  a.style.xOffset === b.style.xOffset;
+
 /** Puts the face right into the block's own element: without the grid's two around it hundreds of blocks draw faster. */
-export function EventFrame({ event, style, children }: FrameProps) {
+export const EventFrame = memo(function EventFrame({ event, style, children }: FrameProps) {
   const heightPx = heightInPixels(style);
   const lines = heightPx < LEAST_LINE_PX - 0.5 ? 0 : Math.max(1, Math.floor((heightPx - AIR_PX) / LINE_PX));
   const linePx = Math.min(LINE_PX, Math.round(heightPx) - 1);
   return (
     children && cloneElement(children, undefined, <EventFace event={event} lines={lines} linePx={linePx} />)
   );
-}
+}, looksAlike);

@@ -210,12 +210,14 @@ it('reads again what may have got another name meanwhile, and draws the known un
   expect(second.result.current).toBe(name);
 });
 
-it('keeps the blocks of a day until anything is written into its rows', () => {
+it('keeps a block until anything is written into its rows', () => {
   const build = dayBuilderOf({});
-  const [runs, row] = [[], aRow('Plan', '09:00', '10:00')];
-  expect(build(runs, [row])).toBe(build(runs, [row]));
-  const [block] = build(runs, [{ ...row, description: 'Cutting the plan' }]);
+  const [runs, row, other] = [[], aRow('Plan', '09:00', '10:00'), aRow('Review', '11:00', '12:00')];
+  const before = build(runs, [row, other]);
+  expect(build(runs, [row, other])).toBe(before);
+  const [block, otherBlock] = build(runs, [{ ...row, description: 'Cutting the plan' }, other]);
   expect(block.events[0].description).toBe('Cutting the plan');
+  expect(otherBlock).toBe(before[1]);
 });
 
 function aCalendar(props: Partial<Parameters<typeof TaskCalendar>[0]> = {}) {

@@ -21,12 +21,22 @@ const { inRange, lt, gt } = CALENDAR_LOCALIZER as unknown as Record<'inRange' | 
 
 const { diff } = CALENDAR_LOCALIZER as unknown as { diff: (a: Date, b: Date, unit?: string) => number };
 
-const midnight = (date: Date, daysLater = 0) => addLocalDays(date, daysLater).getTime();
+/** The grid asks for the same few days with every event, and each time with the same object. */
+const knownDays = new WeakMap<Date, { startMs: number; endMs: number }>();
+
+function dayOf(date: Date): { startMs: number; endMs: number } {
+  const known = knownDays.get(date);
+  if (known) return known;
+  const day = { startMs: addLocalDays(date, 0).getTime(), endMs: addLocalDays(date, 1).getTime() };
+  knownDays.set(date, day);
+  return day;
+}
+
 const minuteOf = (date: Date) => Math.floor(date.getTime() / 60_000);
 
 /** Whether an event touches the days from `first` to `last`; one that ends at midnight is over by then. */
 const touches = (event: Bounds, first: Date, last: Date) =>
-  event.end.getTime() > midnight(first) && event.start.getTime() < midnight(last, 1);
+  event.end.getTime() > dayOf(first).startMs && event.start.getTime() < dayOf(last).endMs;
 
 // The grid calls these for every event and day at each drawing. The package's own versions cost more than all the
 // rest.
@@ -41,11 +51,11 @@ Object.assign(CALENDAR_LOCALIZER, {
       : (inRange as (...args: unknown[]) => boolean)(day, start, end, unit),
   lt: ((a, b, unit) => {
     if (unit === 'minutes') return minuteOf(a) < minuteOf(b);
-    return unit === 'day' ? a.getTime() < midnight(b) : lt(a, b, unit);
+    return unit === 'day' ? a.getTime() < dayOf(b).startMs : lt(a, b, unit);
   }) satisfies Compare,
   gt: ((a, b, unit) => {
     if (unit === 'minutes') return minuteOf(a) > minuteOf(b);
-    return unit === 'day' ? a.getTime() >= midnight(b, 1) : gt(a, b, unit);
+    return unit === 'day' ? a.getTime() >= dayOf(b).endMs : gt(a, b, unit);
   }) satisfies Compare,
   diff: (a: Date, b: Date, unit?: string) =>
     unit === 'minutes' ? Math.abs(minuteOf(a) - minuteOf(b)) : diff(a, b, unit),
@@ -140,7 +150,8 @@ export const dayEventLayout: DayLayoutFunction<CalendarEvent> = (args) => {
       if (left.xOffset < right.xOffset) left.width = Math.min(left.width, right.xOffset - left.xOffset);
     }
   });
-  const nowMs = Date.now();
+  // In whole minutes: between them the boxes stay as they are, and aren't drawn again.
+  const nowMs = Math.floor(Date.now() / ONE_MINUTE_MS) * ONE_MINUTE_MS;
   const limits = new Map(placed.map((each) => [each.style, limitOf(each, nowMs)]));
   makeRoomForLines(boxes, {
     line: LINE_PERCENT,

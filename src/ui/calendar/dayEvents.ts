@@ -19,13 +19,20 @@ export interface CalendarEvent {
   style: string;
 }
 
-export const toCalendarEvent = (block: TimelineBlock): CalendarEvent => ({
-  title: block.title,
-  start: new Date(block.start_ms),
-  end: new Date(block.end_ms),
-  resource: block,
-  style: blockStyle(block),
-});
+const eventsOfBlocks = new WeakMap<TimelineBlock, CalendarEvent>();
+
+/** The same event for the same block, which the grid then doesn't draw again. */
+export function toCalendarEvent(block: TimelineBlock): CalendarEvent {
+  const event = eventsOfBlocks.get(block) ?? {
+    title: block.title,
+    start: new Date(block.start_ms),
+    end: new Date(block.end_ms),
+    resource: block,
+    style: blockStyle(block),
+  };
+  eventsOfBlocks.set(block, event);
+  return event;
+}
 
 /** Two neighbours that overlap by no more than this are drawn one after the other, not side by side. */
 export const EVENT_OVERLAP_TRIM_MS = 120_000;
@@ -65,6 +72,25 @@ const DRAWN_FIELDS = [
 
 export const dayRowsSignature = (rows: readonly TaskRow[]): string => rowsSignature(rows, DRAWN_FIELDS);
 
+/** When the day's last task grows, the other blocks are made from the same rows as before, and say the same. */
+function keepSameBlocks(known: readonly TimelineBlock[], built: readonly TimelineBlock[]): TimelineBlock[] {
+  const knownByKey = new Map(known.map((block) => [block.key, block]));
+  return built.map((block) => {
+    const before = knownByKey.get(block.key);
+    return before && isSameBlock(before, block) ? before : block;
+  });
+}
+
+/** All that a block says comes from its rows, and from the names that its stretches give them. */
+const isSameBlock = (a: TimelineBlock, b: TimelineBlock) =>
+  a.title === b.title &&
+  a.total_minutes === b.total_minutes &&
+  a.focus_ratio === b.focus_ratio &&
+  a.is_mixed === b.is_mixed &&
+  a.is_shared === b.is_shared &&
+  a.edit?.index === b.edit?.index &&
+  areSameRows(a.events, b.events);
+
 const dayBuilders = new WeakMap<object, typeof buildDayBlocks>();
 
 /**
@@ -86,7 +112,7 @@ function createDayBuilder(): typeof buildDayBlocks {
     const known = days.get(dayKey);
     // The rows themselves, not their signature: a block's detail shows what is written into them later.
     if (known?.runs === runs && known.groups === groups && areSameRows(known.rows, rows)) return known.blocks;
-    const blocks = buildDayBlocks(runs, rows, groups, dayKey);
+    const blocks = keepSameBlocks(known?.blocks ?? [], buildDayBlocks(runs, rows, groups, dayKey));
     days.set(dayKey, { runs, groups, rows, blocks });
     return blocks;
   };
