@@ -2,7 +2,8 @@ import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createWindowTitleReader } from '../sensing/index.ts';
 import { Desk } from './engine/testing/desk.ts';
-import type { HubCollaborators } from './pipelineHub.ts';
+import { IDLE_COLLABORATORS } from './engine/testing/idleCollaborators.ts';
+import type { HubCollaborators, HubTools } from './pipelineHub.ts';
 
 let desk: Desk;
 afterEach(() => desk.close());
@@ -268,6 +269,22 @@ it('records an application from the end of its exclusion on, also when that bega
   desk.change({ tracking_excluded_apps: [] });
   await desk.work(10);
   expect(desk.hub.getAssembler()!.liveSpans()).toMatchObject([{ app: 'Terminal', active_seconds: 600 }]);
+});
+
+it('holds back what is in front at the start when its exclusion ends before it was looked at', async () => {
+  let tools!: HubTools;
+  const buildCollaborators = (given: HubTools) => {
+    tools = given;
+    return IDLE_COLLABORATORS;
+  };
+  desk = await Desk.open({ settings: { tracking_excluded_apps: ['Slack'] }, deps: { buildCollaborators } });
+  desk.change({ tracking_excluded_apps: [] });
+  const chat = { app: 'Slack', surface_title: 'mara' };
+  desk.focus('Slack', 'mara');
+  expect(tools.isHeldBack(chat)).toBe(true);
+  desk.focus('Notes');
+  desk.focus('Slack', 'mara');
+  expect(tools.isHeldBack(chat)).toBe(false);
 });
 
 it('leaves no engine behind when a step of the pause fails', async () => {
