@@ -89,7 +89,7 @@ function Today({ userId }: { userId: string | undefined }) {
       <HomeHeader
         live={day.live}
         unnamed={day.unnamed}
-        rows={day.landed}
+        rows={day.tasks.length > 0 ? day.tasks : day.landed}
         rowsFailed={rowsFailed}
         rowsAwaited={Boolean(userId) && !primed}
         workSeconds={summary.failed ? null : summary.answer?.activeSeconds}
