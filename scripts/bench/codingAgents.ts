@@ -10,7 +10,8 @@ import { CodingBinder, DriftProbe, WslTranscripts } from '../../src/taskInferenc
 import { systemClock } from '../../src/utils/timers.ts';
 import { type BenchRow, below, figure, median, timeOf } from '../tools/benchFigures.ts';
 
-const TRANSCRIPTS = 2000;
+/** Each has two transcripts beside its own, in which a sub-agent and a program ask: 2,000 in all. */
+const CONVERSATIONS = 667;
 const LIVE = 5;
 const PROJECTS = 40;
 const TICK_MS = 5000;
@@ -30,7 +31,9 @@ function busyHome() {
     };
     return promptAgent({ os: 'darwin', home }, prompt, nowMs);
   };
-  const files = Array.from({ length: TRANSCRIPTS }, (_, at) => ask(at, Date.now() - (at + 1) * ONE_HOUR_MS));
+  const files = Array.from({ length: CONVERSATIONS }, (_, at) =>
+    ask(at, Date.now() - (at + 1) * ONE_HOUR_MS),
+  );
   const needs = {
     context: { env: {}, home, platform: 'darwin' },
     consentGranted: () => true,
@@ -99,7 +102,7 @@ export async function benchTicks(): Promise<BenchRow[]> {
   remove();
   return [
     below(
-      'A tick with 2,000 transcripts, 5 of them live',
+      'A tick with 2,000 transcripts and 5 live conversations',
       median(ticks.filter((_, at) => at % 3 > 0)),
       'ms',
       5,
