@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { ONE_HOUR_MS, PLAYED_CODE_HOST_APP } from '@workmosaic/shared';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { vendorEndpoints } from '../../../backend/endpoints/vendors.ts';
@@ -15,7 +18,7 @@ import { parseToolResult } from './toolResult.ts';
 import { MCP_CALL_TIMEOUT_MS } from './vendorClient.ts';
 
 type Source = 'github' | 'linear';
-type Meddler = (send: () => Promise<Response>) => Promise<Response>;
+type Meddler = (send: (to?: string) => Promise<Response>) => Promise<Response>;
 
 const RECONNECT = { name: 'ReconnectRequired' };
 
@@ -54,7 +57,7 @@ async function aVendor(source: Source) {
     headers: {},
     log: () => {},
     fetch: (target: RequestInfo | URL, init?: RequestInit) => {
-      const send = () => fetch(target, init);
+      const send = (to?: string) => fetch(to ?? target, init);
       if (String(target).includes('.well-known')) return onDiscovery(send);
       return String(init?.body).includes('grant_type=refresh_token') ? onRefresh(send) : send();
     },
@@ -176,6 +179,28 @@ describe.each<Source>(['github', 'linear'])('the client of %s', (source) => {
     const { aClient, onRefresh } = await signedInAt(source);
     onRefresh.mockImplementationOnce(meddle);
     await expect(aClient().sync()).rejects.not.toMatchObject(RECONNECT);
+    await aClient().sync();
+  });
+
+  it('repeats no tokens to another server that the token endpoint redirects to', async () => {
+    const received = vi.fn();
+    async function aServer(answer: RequestListener) {
+      const server = createServer(answer).listen(0, '127.0.0.1');
+      onTestFinished(() => void server.close());
+      await once(server, 'listening');
+      return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+    }
+    const elsewhere = await aServer((_request, response) => {
+      received();
+      response.end('{}');
+    });
+    const moved = await aServer((_request, response) => {
+      response.writeHead(307, { location: elsewhere }).end();
+    });
+    const { aClient, onRefresh } = await signedInAt(source);
+    onRefresh.mockImplementationOnce((send) => send(moved));
+    await expect(aClient().sync()).rejects.not.toMatchObject(RECONNECT);
+    expect(received).not.toHaveBeenCalled();
     await aClient().sync();
   });
 

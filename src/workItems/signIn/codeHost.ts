@@ -40,7 +40,9 @@ export async function send(host: CodeHost, url: URL, init: RequestInit) {
   const limit = new AbortController();
   const stopTimer = host.clock.after(host.timeoutMs ?? MCP_CALL_TIMEOUT_MS, () => limit.abort());
   try {
-    const response = await (host.fetch ?? fetch)(url, { ...init, signal: limit.signal });
+    // A body holds tokens and the app's secret, which a redirect could have sent once more, to another server.
+    const redirect = init.body ? 'error' : 'follow';
+    const response = await (host.fetch ?? fetch)(url, { ...init, redirect, signal: limit.signal });
     return { ok: response.ok, status: response.status, text: await response.text() };
   } finally {
     stopTimer();
