@@ -106,6 +106,9 @@ describe('the loop', () => {
     jira.listItems.mockRejectedValueOnce(new ShortAnswer([anItem('jira:2')]));
     await sync.kick();
     expect([refs(), sync.getConnections()[0].last_error]).toEqual([['jira:2', 'jira:1', 'linear:1'], null]);
+    jira.listItems.mockRejectedValueOnce(new ShortAnswer([], ({ ref }) => ref === 'jira:1'));
+    await sync.kick();
+    expect(refs()).toEqual(['jira:1', 'linear:1']);
   });
 
   it('leaves a source alone that needs the person, and still offers its items', async () => {

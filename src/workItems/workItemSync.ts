@@ -105,11 +105,13 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
         .readConnections(userId)
         .some((current) => current.source === source && current.connected_at === connected_at);
     /** The tickets that the vendor left out stay as they were. */
-    function withMissing(items: readonly WorkItem[]): WorkItem[] {
+    function withMissing({ items, mayLack }: ShortAnswer): WorkItem[] {
       const refs = new Set(items.map(({ ref }) => ref));
       const known = store.readSnapshot(userId, source);
       const isSameWorkspace = known?.workspace === (workspace?.id ?? null);
-      const missing = (isSameWorkspace ? known.items : []).filter(({ ref }) => !refs.has(ref));
+      const missing = (isSameWorkspace ? known.items : []).filter(
+        (item) => !refs.has(item.ref) && mayLack(item),
+      );
       return [...items, ...missing].slice(0, SYNC_MAX_ITEMS);
     }
     const update = (patch: Partial<ConnectionRecord>) => store.updateConnection(userId, source, patch);
@@ -123,7 +125,7 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
         if (access) update({ access });
         if (access?.installations === 0) log(`${source}_not_installed`);
         const items = await adapter.listItems(client, workspace, clock.now()).catch((error) => {
-          if (error instanceof ShortAnswer && error.items.length > 0) return withMissing(error.items);
+          if (error instanceof ShortAnswer) return withMissing(error);
           throw error;
         });
         if (!isWanted()) return;

@@ -99,6 +99,8 @@ async function callApi(
     },
   });
   if (status === 401) throw new ReconnectRequired('unauthorized');
+  // The code host limits the rate with the same status with which it refuses a single resource.
+  if (status === 403 && /rate limit/i.test(text)) throw new Error('rate_limited');
   if (!ok) throw new Error(`http_${status}`);
   try {
     return text === '' ? null : JSON.parse(text);

@@ -1,4 +1,4 @@
-import { isRecord, listOf, recordOf, textOf } from '@workmosaic/shared';
+import { isRecord, listOf, messageOf, recordOf, textOf } from '@workmosaic/shared';
 import { codeHostConfig } from '../../utils/appConfig.ts';
 import type { WorkItem } from '../workItem.ts';
 import type { ApiReader, AppAuth, SourceAdapter } from './adapter.ts';
@@ -10,6 +10,7 @@ import {
   isOpenOrRecent,
   NAME_CAP,
   requireList,
+  ShortAnswer,
   SYNC_MAX_ITEMS,
   TITLE_CAP,
   timeOf,
@@ -20,6 +21,16 @@ const REPO_PAGES = 3;
 /** Keeps a large organization from turning one sync into hundreds of calls. */
 const MAX_REPOS_SCANNED = 40;
 const ISSUE_PAGE_SIZE = 50;
+/**
+ * Answers about one repository, though it is listed: its organization lets the person in from its own network or after
+ * its own sign-in only, or its issues are switched off. All others can still be read.
+ */
+const REFUSED_REPO = /^http_(403|404|410|451)$/;
+
+interface Repo {
+  name: string;
+  touchedMs: number;
+}
 
 export const github: SourceAdapter<ApiReader, AppAuth> = {
   id: 'github',
@@ -60,8 +71,9 @@ export const github: SourceAdapter<ApiReader, AppAuth> = {
     const cutoffMs = doneCutoffMs(nowMs);
     const myIssues = `assignee=${encodeURIComponent(workspace.id)}&per_page=${ISSUE_PAGE_SIZE}`;
     const held: WorkItem[] = [];
-    for (const { name, touchedMs } of scannableRepos(await listRepos(client))) {
-      if (held.length >= SYNC_MAX_ITEMS) break;
+    const refused = new Set<string>();
+
+    async function readRepo({ name, touchedMs }: Repo): Promise<void> {
       const passes = ['state=open'];
       if (touchedMs >= cutoffMs) passes.push(`state=closed&since=${new Date(cutoffMs).toISOString()}`);
       for (const pass of passes) {
@@ -72,7 +84,21 @@ export const github: SourceAdapter<ApiReader, AppAuth> = {
         }
       }
     }
-    return held.slice(0, SYNC_MAX_ITEMS);
+
+    const repos = scannableRepos(await listRepos(client));
+    for (const repo of repos) {
+      if (held.length >= SYNC_MAX_ITEMS) break;
+      await readRepo(repo).catch((error) => {
+        refused.add(repo.name);
+        if (!REFUSED_REPO.test(messageOf(error)) || refused.size === repos.length) throw error;
+      });
+    }
+    const items = held.slice(0, SYNC_MAX_ITEMS);
+    if (refused.size === 0) return items;
+    throw new ShortAnswer(
+      items,
+      (item) => refused.has(item.key.replace(/#\d+$/, '')) && isOpenOrRecent(item, nowMs),
+    );
   },
 };
 
@@ -88,7 +114,7 @@ async function listRepos(client: ApiReader): Promise<unknown[]> {
 }
 
 /** The repositories with open issues, the most recently touched first. */
-function scannableRepos(repos: readonly unknown[]): { name: string; touchedMs: number }[] {
+function scannableRepos(repos: readonly unknown[]): Repo[] {
   return repos
     .map(recordOf)
     .filter(

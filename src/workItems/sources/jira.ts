@@ -96,8 +96,10 @@ export const jira: SourceAdapter<ToolCaller, SignInAuth> = {
       if (held.size === heldBefore) break;
       excluded = [...held.keys()].filter((id) => /^\d+$/.test(id));
     }
-    if (held.size < SYNC_MAX_ITEMS) throw new ShortAnswer(itemsHeld());
-    return itemsHeld();
+    const items = itemsHeld();
+    if (items.length === 0) throw new Error('bad_answer');
+    if (held.size < SYNC_MAX_ITEMS) throw new ShortAnswer(items);
+    return items;
   },
 };
 

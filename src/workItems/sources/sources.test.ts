@@ -1,12 +1,14 @@
 import { encode } from '@toon-format/toon';
-import { ONE_DAY_MS } from '@workmosaic/shared';
+import { ONE_DAY_MS, PLAYED_CODE_HOST_APP } from '@workmosaic/shared';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { NOW } from '../testing/fixtures.ts';
+import { JumpingClock } from '../../utils/testing/jumpingClock.ts';
+import { createAppTokenClient } from '../signIn/appTokenClient.ts';
+import { anItem, NOW } from '../testing/fixtures.ts';
 import { attio } from './attio.ts';
 import { github } from './github.ts';
 import { jira } from './jira.ts';
 import { linear } from './linear.ts';
-import { flatten } from './vendorData.ts';
+import { flatten, ShortAnswer } from './vendorData.ts';
 
 const SITE = { id: 'ada', name: 'Acme', url: 'https://acme.example//' };
 const daysAgo = (days: number) => new Date(NOW - days * ONE_DAY_MS).toISOString();
@@ -186,6 +188,48 @@ describe('GitHub', () => {
     expect(await github.access!(answering({ installations }))).toEqual({ installations: 2, suspended: 1 });
     await expect(github.listWorkspaces(answering({}))).rejects.toThrow('no_login');
     await expect(github.access!(answering({ message: 'Slow down' }))).rejects.toThrow('bad_answer');
+  });
+
+  it.each<[number, string, boolean]>([
+    [403, 'Resource protected by organization SAML enforcement.', true],
+    [404, 'Not Found', true],
+    [410, 'Issues are disabled for this repo', true],
+    [451, 'Repository access blocked', true],
+    [403, 'You have exceeded a secondary rate limit.', false],
+    [429, 'API rate limit exceeded for user ID 1.', false],
+    [502, '<html>Unicorn!</html>', false],
+  ])('answered %i "%s" by one repository, reads the others: %s', async (status, message, readsOthers) => {
+    const client = createAppTokenClient({
+      ...PLAYED_CODE_HOST_APP,
+      source: 'github',
+      apiBase: 'https://api.example/',
+      oauthBase: 'https://code.example/',
+      callbackPath: '',
+      headers: {},
+      log: () => {},
+      openExternal: async () => {},
+      clock: new JumpingClock(NOW),
+      tokenStore: {
+        available: () => true,
+        key: () => 'ada',
+        load: () => ({ kind: 'github_app', access_token: 'a' }),
+        save: () => {},
+        remove: () => {},
+      },
+      fetch: async (target) => {
+        const { pathname } = new URL(String(target));
+        if (pathname === '/user/repos') return Response.json([repo('a/shut'), repo('a/open')]);
+        return pathname.includes('a/shut')
+          ? Response.json({ message }, { status })
+          : Response.json([issue(1, { title: pathname })]);
+      },
+    });
+    await client.connect();
+    const listed = await github.listItems(client, SITE, NOW).catch((error) => error);
+    const [lost, elsewhere] = ['a/shut#7', 'a/open#7'].map((key) => anItem('github:7', { key }));
+    if (!readsOthers) return expect(listed).not.toBeInstanceOf(ShortAnswer);
+    expect(listed).toMatchObject({ message: 'short_answer', items: [{ key: 'a/open#1' }, {}] });
+    expect([listed.mayLack(lost), listed.mayLack(elsewhere)]).toEqual([true, false]);
   });
 
   it('takes no failure for an empty list, whether of repositories or of issues', async () => {

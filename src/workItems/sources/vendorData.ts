@@ -66,14 +66,16 @@ export function isOpenOrRecent(item: WorkItem, nowMs: number): boolean {
 
 /**
  * A list that lacks some of the tickets that the vendor says there are. The missing ones aren't gone, so the sync keeps
- * what it knew of them.
+ * what it knew of them. `mayLack` tells which tickets could be missing.
  */
 export class ShortAnswer extends Error {
   readonly items: readonly WorkItem[];
+  readonly mayLack: (item: WorkItem) => boolean;
 
-  constructor(items: readonly WorkItem[]) {
+  constructor(items: readonly WorkItem[], mayLack: (item: WorkItem) => boolean = () => true) {
     super('short_answer');
     this.items = items;
+    this.mayLack = mayLack;
   }
 }
 
