@@ -128,7 +128,13 @@ async function rotateKey(services: TeamServices, teamId: string): Promise<Outcom
       })),
   );
   const rotated = await client.rotateKey(teamId, publicKey, managerKeys);
-  if (!rotated.success) return rotated;
+  if (!rotated.success) {
+    // Where only the answer was lost, the members seal their days for the new key from now on.
+    const current = await client.getMyTeams();
+    const isReplaced =
+      current.success && current.data.owned.some(({ public_key }) => public_key === publicKey);
+    if (!isReplaced) return rotated;
+  }
   saveTeamKey(services, teamId, privateKey);
   return { success: true };
 }
