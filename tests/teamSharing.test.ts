@@ -184,6 +184,16 @@ describe('a member’s days', () => {
     ]);
     expect(world.mailsTo(address)).toMatchObject([{ subject: 'Join Red on Workmosaic' }]);
   });
+
+  it('are shared with no team that the member isn’t told of, also where the answer to joining was lost', async () => {
+    const { owner, teamId } = await world.aTeam();
+    const address = world.addressOf('new');
+    await owner.ask('teams:inviteMembers', teamId, [address]);
+    world.meet = (name) => (name === 'accept_member_invite' ? 'lost' : undefined);
+    const fresh = await world.aComputer(world.aPerson('New', address));
+    for (const _ of [1, 2]) await fresh.sync();
+    expect([fresh.loops().isMember(), fresh.notices]).toEqual([true, ["You're now on Red."]]);
+  });
 });
 
 describe('the team’s key', () => {
@@ -209,6 +219,15 @@ describe('the team’s key', () => {
     expect(await world.count('fetch_team_bundles', owner.sync)).toBe(0);
     expect(await owner.ask('teams:getState')).toMatchObject({ keyHealth: 'stale' });
     await owner.ask('teams:rotateKey', teamId);
+    await member.sync();
+    expect(await titlesOn()).toEqual(['Max: Plan']);
+  });
+
+  it('is the new one also where the answer to its replacement was lost', async () => {
+    const { owner, member, teamId, titlesOn } = await world.aTeam();
+    world.meet = (name) => (name === 'rotate_team_key' ? 'lost' : undefined);
+    expect(await owner.tryTo('teams:rotateKey', teamId)).toEqual({ success: true });
+    member.work(aDaysWork(0, 'Plan'));
     await member.sync();
     expect(await titlesOn()).toEqual(['Max: Plan']);
   });
