@@ -30,6 +30,10 @@ function aDesk({ minutes = 30, isReady = true } = {}) {
     clock,
     callProcedure: call,
   });
+  const change = (changes: Partial<Settings>) => {
+    Object.assign(settings, changes);
+    onChange.mock.lastCall?.[0]({ changes });
+  };
   return {
     sender,
     call,
@@ -38,10 +42,8 @@ function aDesk({ minutes = 30, isReady = true } = {}) {
     finish,
     called: () => call.mock.calls.map(([name]) => name),
     live: (count: number) => clock.advanceTo(clock.now() + count * ONE_MINUTE_MS),
-    turnOff() {
-      settings.daily_email_enabled = false;
-      onChange.mock.lastCall?.[0]({ changes: { daily_email_enabled: false } });
-    },
+    turnOff: () => change({ daily_email_enabled: false }),
+    change,
   };
 }
 
@@ -101,6 +103,20 @@ it('unstages behind the call that is under way, and stages no more', async () =>
   land();
   await live(30);
   expect(called()).toEqual(['stage_daily_email', 'unstage_daily_email']);
+});
+
+it('stages again what was read before the last of several exclusions', async () => {
+  const { sender, call, called, live, change } = aDesk();
+  sender.start();
+  await live(0);
+  let land = () => {};
+  call.mockImplementationOnce(() => new Promise((resolve) => (land = resolve)));
+  change({ tracking_excluded_sites: ['a.example'] });
+  await live(0);
+  change({ tracking_excluded_sites: ['a.example', 'b.example'] });
+  land();
+  await live(0);
+  expect(called()).toHaveLength(3);
 });
 
 it.each(['turns it off', 'makes way for another'])(

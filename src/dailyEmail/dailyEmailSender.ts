@@ -63,8 +63,8 @@ export class DailyEmailSender {
       clock.every(STAGE_INTERVAL_MS, tick),
       settingsManager.onChange(({ changes }) => {
         if ('daily_email_enabled' in changes && !changes.daily_email_enabled) void this.unstageYesterday();
-        // The mail may be due before the next tick.
-        if (LIMITS.some((key) => key in changes)) tick();
+        // The mail may be due before the next tick. What is being staged just now was read before the change.
+        if (LIMITS.some((key) => key in changes)) void Promise.resolve(this.#staging).then(tick);
       }),
     ];
     tick();
