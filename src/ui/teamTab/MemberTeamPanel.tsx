@@ -36,6 +36,7 @@ export function MemberTeamPanel({ membership, showAi, onRefresh }: MemberTeamPan
       name: 'left',
       call: (teams) => teams.leaveTeam(teamId),
       onDone: onRefresh,
+      onRefused: onRefresh,
     });
   return (
     <RowCard>

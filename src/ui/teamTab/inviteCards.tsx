@@ -52,6 +52,8 @@ export function MemberInviteCard({ invite, onRefresh }: RefreshProps & { invite:
         name: 'member_joined',
         call: (teams) => teams.acceptMemberInvite(invite.id),
         onDone: onJoined,
+        // The answer may have been lost, and the timeline be shared by now.
+        onRefused: onRefresh,
       }}
       decline={{
         name: 'member_declined',

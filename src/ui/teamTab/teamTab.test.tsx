@@ -1,4 +1,5 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
 import { toast } from 'sonner';
 import { expect, it, vi } from 'vitest';
 import type { TeamsState } from '../../bridge/channels/teams.ts';
@@ -82,6 +83,31 @@ it('keeps an AI key that failed its test for another try', async () => {
   await press('Save', 'Try again');
   expect(sent('teams:setAiKey')).toEqual([['k'.repeat(20)], ['k'.repeat(20)]]);
   expect(document.body.textContent).toContain('Key not saved.naming: The account is out of credit.');
+});
+
+it.each(['Join', 'Leave team'])('shows the truth where the answer to %s was lost', async (label) => {
+  const isJoining = label === 'Join';
+  const channel = isJoining ? 'teams:acceptMemberInvite' : 'teams:leaveTeam';
+  const tab = await aTab('member', {
+    [channel]: () => {
+      tab.backend.state = isJoining ? member : outsider;
+      return { success: false, error: 'TypeError: fetch failed' };
+    },
+  });
+  const member = tab.backend.state;
+  const invite = { id: 'i', team_id: 't', team_name: 'Platform', owner_email: 'grace@example.com' };
+  const outsider = { ...member, memberships: [], memberInvites: [invite] as never };
+  if (isJoining) tab.backend.state = outsider;
+  await tab.returnToWindow();
+  if (isJoining) await press('Join');
+  else {
+    await press(/Platform/);
+    const user = userEvent.setup();
+    await user.click(await button('Team options'));
+    await user.click(await screen.findByRole('menuitem', { name: 'Leave team' }));
+    await press('Leave team');
+  }
+  await (isJoining ? screen.findByText('You share your timeline') : button('Join'));
 });
 
 it('tells a member what is shared of a thin day, and of one before they joined', async () => {
