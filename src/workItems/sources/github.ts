@@ -65,42 +65,54 @@ export const github: SourceAdapter<ApiReader, AppAuth> = {
     return { installations: installations.length, suspended: suspended.length };
   },
 
-  /** Asks for each repository: with an app's token, the vendor's routes across repositories return an empty list. */
   async listItems(client, workspace, nowMs) {
     if (!workspace?.id) throw new Error('no_workspace');
-    const cutoffMs = doneCutoffMs(nowMs);
-    const myIssues = `assignee=${encodeURIComponent(workspace.id)}&per_page=${ISSUE_PAGE_SIZE}`;
-    const held: WorkItem[] = [];
-    const refused = new Set<string>();
-
-    async function readRepo({ name, touchedMs }: Repo): Promise<void> {
-      const passes = ['state=open'];
-      if (touchedMs >= cutoffMs) passes.push(`state=closed&since=${new Date(cutoffMs).toISOString()}`);
-      for (const pass of passes) {
-        for (const issue of requireList(await client.request(`repos/${name}/issues?${myIssues}&${pass}`))) {
-          const item = normalizeIssue(issue, name);
-          // `since` goes by the last update, not by the closing.
-          if (item && isOpenOrRecent(item, nowMs)) held.push(item);
-        }
-      }
+    try {
+      return await listIssues(client, workspace.id, nowMs);
+    } catch (error) {
+      // The code host knows nobody by a login that the person has changed since they connected.
+      if (messageOf(error) !== 'http_422') throw error;
+      const [{ id: login }] = await github.listWorkspaces(client);
+      if (login === workspace.id) throw error;
+      return listIssues(client, login, nowMs);
     }
-
-    const repos = scannableRepos(await listRepos(client));
-    for (const repo of repos) {
-      if (held.length >= SYNC_MAX_ITEMS) break;
-      await readRepo(repo).catch((error) => {
-        refused.add(repo.name);
-        if (!REFUSED_REPO.test(messageOf(error)) || refused.size === repos.length) throw error;
-      });
-    }
-    const items = held.slice(0, SYNC_MAX_ITEMS);
-    if (refused.size === 0) return items;
-    throw new ShortAnswer(
-      items,
-      (item) => refused.has(item.key.replace(/#\d+$/, '')) && isOpenOrRecent(item, nowMs),
-    );
   },
 };
+
+/** Asks for each repository: with an app's token, the vendor's routes across repositories return an empty list. */
+async function listIssues(client: ApiReader, login: string, nowMs: number): Promise<WorkItem[]> {
+  const cutoffMs = doneCutoffMs(nowMs);
+  const myIssues = `assignee=${encodeURIComponent(login)}&per_page=${ISSUE_PAGE_SIZE}`;
+  const held: WorkItem[] = [];
+  const refused = new Set<string>();
+
+  async function readRepo({ name, touchedMs }: Repo): Promise<void> {
+    const passes = ['state=open'];
+    if (touchedMs >= cutoffMs) passes.push(`state=closed&since=${new Date(cutoffMs).toISOString()}`);
+    for (const pass of passes) {
+      for (const issue of requireList(await client.request(`repos/${name}/issues?${myIssues}&${pass}`))) {
+        const item = normalizeIssue(issue, name);
+        // `since` goes by the last update, not by the closing.
+        if (item && isOpenOrRecent(item, nowMs)) held.push(item);
+      }
+    }
+  }
+
+  const repos = scannableRepos(await listRepos(client));
+  for (const repo of repos) {
+    if (held.length >= SYNC_MAX_ITEMS) break;
+    await readRepo(repo).catch((error) => {
+      refused.add(repo.name);
+      if (!REFUSED_REPO.test(messageOf(error)) || refused.size === repos.length) throw error;
+    });
+  }
+  const items = held.slice(0, SYNC_MAX_ITEMS);
+  if (refused.size === 0) return items;
+  throw new ShortAnswer(
+    items,
+    (item) => refused.has(item.key.replace(/#\d+$/, '')) && isOpenOrRecent(item, nowMs),
+  );
+}
 
 async function listRepos(client: ApiReader): Promise<unknown[]> {
   const repos: unknown[] = [];

@@ -232,6 +232,17 @@ describe('GitHub', () => {
     expect([listed.mayLack(lost), listed.mayLack(elsewhere)]).toEqual([true, false]);
   });
 
+  it('goes on after the person has changed their login', async () => {
+    const request = vi.fn(async (path: string) => {
+      if (path === 'user') return { login: 'lovelace' };
+      if (path.startsWith('user/repos')) return [repo('a/b')];
+      if (path.includes('assignee=ada')) throw new Error('http_422');
+      return path.includes('state=open') ? [issue(1)] : [];
+    });
+    expect(await github.listItems({ request }, SITE, NOW)).toMatchObject([{ key: 'a/b#1' }]);
+    await expect(github.listItems({ request }, { ...SITE, id: 'lovelace' }, NOW)).resolves.toHaveLength(1);
+  });
+
   it('takes no failure for an empty list, whether of repositories or of issues', async () => {
     const repos = many(100, (index) => repo(`a/r${index}`));
     const failing = (part: string) => {
