@@ -197,6 +197,18 @@ it('goes on as before when an update cannot be installed', async () => {
   expect([window.isDestroyed(), window.isVisible(), state.exitCode]).toEqual([false, false, null]);
 });
 
+it('still quits for whoever asked for that when an update cannot be installed meanwhile', async () => {
+  const { emit, platform, state, mainState } = await startOnFake({ os: 'win32' });
+  vi.spyOn(mainState.services.loginAgent!, 'reconcile').mockReturnValue(new Promise(() => undefined));
+  vi.spyOn(platform.updates, 'quitAndInstall').mockImplementation(() =>
+    emit('updateFailed', new Error('gone')),
+  );
+  (state.menu.at(-1) as { click(): void }).click();
+  await vi.advanceTimersByTimeAsync(10);
+  emit('updateDownloaded', { version: '2.0.0' });
+  await vi.waitFor(() => expect(state.exitCode).toBe(0), 20_000);
+});
+
 it.each([
   { case: 'ends for the moved copy', answer: 0, move: () => true, exitCode: 0, boxes: [] },
   { case: 'stays when the person says so', answer: 1, move: () => true, exitCode: null, boxes: [] },
