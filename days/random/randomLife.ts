@@ -51,12 +51,13 @@ const tell = (message: RandomLifeMessage) =>
 process.once('disconnect', () => process.exit(1));
 if (!process.env.DEBUG) console.log = console.warn = console.error = () => undefined;
 const start = moves[first];
+const tellMoment = momentWriter(moment);
 const player = new DayPlayer(day, {
   account: 'starts' in start ? start.starts : undefined,
   folder,
   home,
   backend,
-  onTimePasses: momentWriter(moment),
+  onTimePasses: tellMoment,
   onVisitReported: momentWriter(reported),
 });
 
@@ -86,7 +87,10 @@ async function live(): Promise<void> {
   for (const [index, move] of moves.entries()) {
     await passUntil(move.atMs);
     if ('starts' in move) {
-      if (index === first) await player.begin({ reportedUntilMs: readMoment(reported) });
+      if (index !== first) continue;
+      // The backend's clock still stands where the last life ended.
+      tellMoment(move.atMs);
+      await player.begin({ reportedUntilMs: readMoment(reported) });
     } else if ('ends' in move) {
       if (index < first || staysOn) continue;
       await tellSettled();
