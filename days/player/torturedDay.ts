@@ -266,10 +266,23 @@ export class TorturedDay {
       const startMs = this.day.start + at;
       return visit ? [{ startMs, endMs: startMs + visit.seconds * 1000 }] : [];
     });
-    // What a full disk refused is written within half a minute of its end.
-    const refusedFromMs = this.fullDisk.toMs > diedMs - UNSAVED_MS ? this.fullDisk.fromMs : diedMs;
+    // What a full disk refused is written within half a minute of its end, but not while the computer sleeps.
+    const sinceFullMs = this.awakeBetween(Math.min(this.fullDisk.toMs, diedMs), diedMs);
+    const refusedFromMs = sinceFullMs < UNSAVED_MS ? this.fullDisk.fromMs : diedMs;
     const lost = visits.filter(({ endMs }) => endMs >= refusedFromMs && endMs <= diedMs);
     return Math.min(refusedFromMs - UNSAVED_MS, ...lost.map(({ startMs }) => startMs));
+  }
+
+  private awakeBetween(fromMs: number, toMs: number): number {
+    let [awakeMs, sinceMs, isAsleep] = [0, fromMs, false];
+    for (const { at, sleep = isAsleep } of this.day.events) {
+      if (sleep === isAsleep) continue;
+      const atMs = Math.min(Math.max(this.day.start + at, fromMs), toMs);
+      if (sleep) awakeMs += atMs - sinceMs;
+      sinceMs = atMs;
+      isAsleep = sleep;
+    }
+    return isAsleep ? awakeMs : awakeMs + toMs - sinceMs;
   }
 
   /** A prompt names the work that follows it. A program that started afterwards doesn't know that it goes on. */
