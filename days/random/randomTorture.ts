@@ -90,8 +90,9 @@ function differences(plan: Plan, { stretches }: Script, calm: Outcome, restarted
         }
       : [],
   );
-  // A row may reach over an absence, if the same work goes on after it.
-  gaps.push(...stretches.filter((stretch) => !isHere(stretch)), ...afterPrompts(plan, stretches));
+  // A row may reach over time that isn't recorded, if the same work goes on after it.
+  const isUnrecorded = (stretch: Stretch) => !isHere(stretch) || stretch.isPaused || stretch.account === null;
+  gaps.push(...stretches.filter(isUnrecorded), ...afterPrompts(plan, stretches));
   gaps.push(...atExcludedPlaces(stretches));
   gaps.push({ fromMs: plan.endMs, toMs: Number.POSITIVE_INFINITY });
   // Scraps are named after all that comes together in them, until the program ends, or not at all.
