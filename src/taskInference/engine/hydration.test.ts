@@ -27,9 +27,12 @@ const row = (title: string, hoursAgo: number) => {
   };
 };
 
-it('keeps unsettled rows that can’t be told again: too old ones, and those whose visits are lost', async () => {
+function storeUntellableRows(): void {
   desk.store.seedWatermark('ada', desk.clock.now() - 60 * ONE_HOUR_MS);
   desk.store.syncTimeline({ userId: 'ada', tailRows: [row('old', 50), row('lost', 30)] });
+}
+
+async function expectThemKept(): Promise<void> {
   await desk.start();
   desk.focus('Notes');
   await desk.work(6);
@@ -40,12 +43,16 @@ it('keeps unsettled rows that can’t be told again: too old ones, and those who
     ['lost', 1],
     ['Notes', 0],
   ]);
+}
+
+it('keeps unsettled rows that can’t be told again: too old ones, and those whose visits are lost', async () => {
+  storeUntellableRows();
+  await expectThemKept();
   expect(desk.store.getWatermark('ada')).toBe(desk.clock.now() - 7 * 60_000 - 29 * ONE_HOUR_MS);
 });
 
 it('keeps them too when the timeline turns out to be damaged as they are read', async () => {
-  desk.store.seedWatermark('ada', desk.clock.now() - 60 * ONE_HOUR_MS);
-  desk.store.syncTimeline({ userId: 'ada', tailRows: [row('old', 50), row('lost', 30)] });
+  storeUntellableRows();
   desk.store.close();
   damageIndex(desk.store.filePath, {
     index: 'task_events_user_settled_idx',
@@ -53,16 +60,7 @@ it('keeps them too when the timeline turns out to be damaged as they are read', 
     changedAt: new Date(desk.clock.now()),
   });
   desk.store = new TaskEventStore({ userDataDir: desk.folder });
-  await desk.start();
-  desk.focus('Notes');
-  await desk.work(6);
-  desk.focus('Mail');
-  await desk.work(1);
-  expect(desk.rows().map(([title, , , settled]) => [title, settled])).toEqual([
-    ['old', 1],
-    ['lost', 1],
-    ['Notes', 0],
-  ]);
+  await expectThemKept();
 });
 
 it('writes a timeline again after the clock was once far ahead', async () => {
