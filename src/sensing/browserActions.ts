@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { messageOf } from '@workmosaic/shared';
 import type { Environment, OsName, ShellHost, SystemTools } from '../platform/platform.ts';
 import { executeCommand, executeCommandSync } from '../utils/runCommand.ts';
-import { BROWSER_DEFINITIONS, type BrowserDefinition } from './browsers.ts';
+import { BROWSER_DEFINITIONS, type BrowserDefinition } from './apps/browsers.ts';
 
 export const RUNNING_BROWSERS_TTL_MS = 2000;
 const LISTING_TIMEOUT_MS = 1500;

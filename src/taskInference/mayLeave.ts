@@ -2,7 +2,7 @@ import { type Settings, storedSurfaceKey, textOf } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
 import { appForCallKey } from '../sensing/index.ts';
 import { type EvidenceItem, withTellable } from '../stats/index.ts';
-import { isExcludedApp, isExcludedPage, isExcludedSite } from './engine/exclusions.ts';
+import { exclusionsIn, isExcluded, type Place } from './engine/exclusions.ts';
 import { isOcrEligibleApp } from './screenText/ocrTextPacker.ts';
 import { isCodingHostApp, isLlmChatApp } from './spanIdentity.ts';
 import { appTitleFloor, hasExtractedAppText } from './surfaceEvidence.ts';
@@ -51,22 +51,19 @@ export class MayLeave {
   /** Changes whenever an answer of this class may change, so that a sender who takes minutes can tell. */
   get version(): string {
     const settings = this.#settings();
-    const { tracking_excluded_apps: apps, tracking_excluded_sites: sites } = settings;
     const readings = [...READINGS, 'read_git_history' as const].map((key) => settings[key]);
-    return JSON.stringify([readings, apps, sites]);
+    return JSON.stringify([readings, exclusionsIn(settings)]);
   }
 
   /** A surface's identity, or what a timeline row keeps of it. */
   isExcludedSurface(surface: string): boolean {
-    const settings = this.#settings();
-    const app = /^app:([^#]*)/.exec(surface)?.[1];
-    return app === undefined ? isExcludedSite(settings, surface) : isExcludedApp(settings, app);
+    return this.#isExcluded({ address: surface });
   }
 
   /** For a place as lists of work name it: "Slack · launch", or a host. */
   isExcludedPlace(place: string): boolean {
     const [source] = place.split(' · ', 1);
-    return isExcludedApp(this.#settings(), source) || this.isExcludedSurface(source);
+    return this.#isExcluded({ app: source, address: source });
   }
 
   isExcludedCall(callKey: string): boolean {
@@ -76,7 +73,7 @@ export class MayLeave {
 
   /** The visit without what was read on it by a reading that is off now, or quotes an excluded place; null in one. */
   visit<Visit extends RecordedVisit>(visit: Visit): Visit | null {
-    if (this.#isExcluded(visit)) return null;
+    if (this.#isExcludedVisit(visit)) return null;
     if (this.#mayTellText(visit)) return visit;
     const surface_text = appTitleFloor(visit.app, visit.surface_title);
     return { ...visit, surface_text, convo_title: null, _deltaText: null, _deltaYou: false };
@@ -104,7 +101,7 @@ export class MayLeave {
     const places = [conversation, ...[url, surface_identity, from, to].map(textOf)];
     const apps = [textOf(app), appForCallKey(key) ?? ''];
     return !(
-      apps.some((name) => isExcludedApp(this.#settings(), name)) ||
+      apps.some((app) => this.#isExcluded({ app })) ||
       places.some(
         (place) => this.isExcludedSurface(place) || this.#hidesTitle(/^app:(.*?)#convo:/.exec(place)?.[1]),
       )
@@ -113,8 +110,8 @@ export class MayLeave {
 
   /** Lines of windows come from their text; those of pages come from the extension, which has no switch here. */
   typedRow({ read, app, surface_identity }: Pick<DeltaRow, 'read' | 'app' | 'surface_identity'>): boolean {
-    if (read === 'web') return !isExcludedPage(this.#settings(), surface_identity, app);
-    return this.#isOn('read_app_text_content') && !isExcludedApp(this.#settings(), app ?? '');
+    const mayRead = read === 'web' || this.#isOn('read_app_text_content');
+    return mayRead && !this.#isExcluded({ app, address: surface_identity });
   }
 
   /** A row of the timeline without its excluded places; null where it has no others. */
@@ -137,10 +134,9 @@ export class MayLeave {
 
   /** A row that has left before: its time stays with whoever got it, and so does all but its excluded places. */
   sharedRow(row: TaskEventRow): TaskEventRow {
-    const settings = this.#settings();
     const activity =
-      row.activity?.filter(({ app, url, browser }) =>
-        app === undefined ? !isExcludedPage(settings, url, browser) : !isExcludedApp(settings, app),
+      row.activity?.filter(
+        ({ app, url, browser }) => !this.#isExcluded({ app: app ?? browser, address: url }),
       ) ?? null;
     // A row names the sites of its pages, and not the browsers in which they were open.
     const [visited, leaving] = [sitesOf(row.activity), sitesOf(activity)];
@@ -155,13 +151,13 @@ export class MayLeave {
   }
 
   #isWhole(visit: RecordedVisit): boolean {
-    if (this.#isExcluded(visit)) return false;
+    if (this.#isExcludedVisit(visit)) return false;
     return this.#mayTellText(visit) || !hasExtractedAppText(visit);
   }
 
   #mayTellText(visit: RecordedVisit): boolean {
     if (visit.surface_type === 'web') return true;
-    const quotesExcluded = visit.asked_in?.some((app) => isExcludedApp(this.#settings(), app));
+    const quotesExcluded = visit.asked_in?.some((app) => this.#isExcluded({ app }));
     return this.#isOn(this.#readingOf(visit)) && !quotesExcluded;
   }
 
@@ -172,14 +168,16 @@ export class MayLeave {
     return surface_type !== 'app' || kind === 'meeting' || this.#isOn('read_app_text_content');
   }
 
-  #isExcludedEvidence({ surface_identity = '', app }: EvidenceItem): boolean {
-    return this.isExcludedSurface(surface_identity) || isExcludedApp(this.#settings(), textOf(app));
+  #isExcludedEvidence({ surface_identity, app }: EvidenceItem): boolean {
+    return this.#isExcluded({ app, address: surface_identity });
   }
 
-  #isExcluded({ surface_type, surface_identity, app }: RecordedVisit): boolean {
-    return surface_type === 'app'
-      ? isExcludedApp(this.#settings(), app)
-      : isExcludedPage(this.#settings(), surface_identity, app);
+  #isExcludedVisit({ surface_identity, app }: RecordedVisit): boolean {
+    return this.#isExcluded({ app, address: surface_identity });
+  }
+
+  #isExcluded(place: Place): boolean {
+    return isExcluded(this.#settings(), place);
   }
 
   /** Each application is read in one way only. */

@@ -11,7 +11,7 @@ import { loggableUrl } from '../loggableUrl.ts';
 import { scrub } from '../textScrub.ts';
 import { decorateNativeSpan, noteOcrShare } from './decorators.ts';
 import { type Engine, log, type NativeFocus, startQuietly } from './engine.ts';
-import { isExcludedApp } from './exclusions.ts';
+import { isExcluded } from './exclusions.ts';
 import { finalizeOpenSpan } from './finalize.ts';
 import { evaluateAndMaybeFire } from './fire.ts';
 import { ensureDayHydrated } from './hydration.ts';
@@ -110,7 +110,7 @@ function isTrackedApp(engine: Engine, { appName, processId }: NativeFocus): bool
     IGNORED_NATIVE_APPS.has(appName) ||
     isSecureDesktop ||
     engine.nativeActiveTracker.isSystemLocked() ||
-    isExcludedApp(engine.settingsManager.getSettings(), appName)
+    isExcluded(engine.settingsManager.getSettings(), { app: appName })
   );
 }
 

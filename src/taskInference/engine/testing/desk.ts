@@ -12,7 +12,7 @@ import { JumpingClock } from '../../../utils/testing/jumpingClock.ts';
 import type { InferredTask, LabelingArtifact, LabelingRequest } from '../../inferTaskClient.ts';
 import { type HubCollaborators, PipelineHub, type PipelineHubDeps } from '../../pipelineHub.ts';
 import type { NativeFocus } from '../engine.ts';
-import { excludedPlaces, isExcludedApp } from '../exclusions.ts';
+import { excludedPlaces, isExcluded } from '../exclusions.ts';
 import { IDLE_COLLABORATORS } from './idleCollaborators.ts';
 
 export interface DeskOptions {
@@ -68,7 +68,7 @@ export class Desk {
       userDataDir: this.folder,
       currentUserId: () => this.user?.id ?? null,
       pausedUntil: () => (this.isPaused ? Number.POSITIVE_INFINITY : null),
-      isExcludedInFront: () => isExcludedApp(this.settings, this.front?.appName ?? ''),
+      isExcludedInFront: () => isExcluded(this.settings, { app: this.front?.appName }),
       excludedPlaces: () => excludedPlaces(this.settings),
       now: this.clock.now,
       timers: this.clock,

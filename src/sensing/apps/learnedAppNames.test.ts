@@ -2,9 +2,9 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import type { OsName } from '../platform/platform.ts';
-import { createInstaller } from '../platform/workbench/installedApplications.ts';
-import { playedHome } from '../platform/workbench/playedHome.ts';
+import type { OsName } from '../../platform/platform.ts';
+import { createInstaller } from '../../platform/workbench/installedApplications.ts';
+import { playedHome } from '../../platform/workbench/playedHome.ts';
 
 /** The names of each start are learned anew, as by a process of its own. */
 async function start(os: OsName, folder: string) {

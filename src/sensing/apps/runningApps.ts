@@ -1,4 +1,4 @@
-import type { OsName } from '../platform/platform.ts';
+import type { OsName } from '../../platform/platform.ts';
 import { bundleRootOf } from './icns.ts';
 
 export interface RunningApp {

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Environment } from '../platform/platform.ts';
+import type { Environment } from '../../platform/platform.ts';
 
 /** Shortcuts are looked for this many folders below the Start menu's programs. */
 const MAX_SHORTCUT_DEPTH = 3;

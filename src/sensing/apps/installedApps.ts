@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { AppCandidate } from '../bridge/channels/settings.ts';
-import type { Environment, OsName } from '../platform/platform.ts';
+import type { AppCandidate } from '../../bridge/channels/settings.ts';
+import type { Environment, OsName } from '../../platform/platform.ts';
 import { isSameApp, shownAppName } from './appNames.ts';
 import type { LearnedAppNames } from './learnedAppNames.ts';
 import { readStartMenu } from './startMenu.ts';

@@ -1,7 +1,7 @@
 import { basename, join, win32 } from 'node:path';
 import { isRecord, messageOf, orElse } from '@workmosaic/shared';
-import type { Environment, OsName } from '../platform/platform.ts';
-import { KeptFile } from '../utils/storedFile.ts';
+import type { Environment, OsName } from '../../platform/platform.ts';
+import { KeptFile } from '../../utils/storedFile.ts';
 import { isWellKnownApp, learnAppName } from './appNames.ts';
 import { bundleRootOf, bundleText } from './icns.ts';
 import { readStartMenu, type Shortcut } from './startMenu.ts';

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import type { OsName } from '../platform/platform.ts';
+import type { OsName } from '../../platform/platform.ts';
 import { createInstalledApps } from './installedApps.ts';
 import { createRunningApps } from './runningApps.ts';
 

@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
-import type { Environment, SystemTools } from '../platform/platform.ts';
+import type { Environment, SystemTools } from '../../platform/platform.ts';
 
 /** Processes that own the windows of other applications, as packaged ones have it. */
 const WINDOW_HOST_PROCESSES: ReadonlySet<string> = new Set(['applicationframehost']);
