@@ -10,10 +10,11 @@ const [design, call, budget] = [
   aRow('Call', '11:00', 12),
   aRow('Budget', '13:00', 5),
 ];
+const mayLeave = (row: TaskEventRow) => row;
 const groupOf = (name: string, ...rows: TaskEventRow[]) => ({ name, rowIds: rows.map(({ id }) => id) });
 
 function applied(rows: TaskEventRow[], groups: StretchGroup[], proposals: unknown): string[] {
-  const next = applyResponse({ ...planPass({ rows, groups }), groups, out: { groups: proposals } });
+  const next = applyResponse({ ...planPass({ rows, groups, mayLeave }), groups, out: { groups: proposals } });
   return next.map(({ name, rowIds }) => `${name}: ${rowIds.map((id) => id.slice(11)).join(' ')}`);
 }
 
@@ -67,7 +68,7 @@ it('lets the rest of a run follow its group, a glance the nearest one, and a run
 
 it('tells the backend of the groups and of the new stretches', () => {
   const groups = [groupOf('Design', design), groupOf('Gone', budget)];
-  const plan = planPass({ rows: [design, aRow('Design', '09:41', 5)], groups });
+  const plan = planPass({ rows: [design, aRow('Design', '09:41', 5)], groups, mayLeave });
   expect(
     buildRequest({ ...plan, groups, tz: 'Asia/Kolkata', date: '2026-03-10', context: 'I draw' }),
   ).toEqual({
@@ -82,7 +83,7 @@ it('tells the backend of the groups and of the new stretches', () => {
         activeMin: 40,
         tasks: [{ title: 'Design', min: 40 }],
       },
-      { index: 2, name: 'Gone', when: '', activeMin: 0, tasks: [] },
+      { index: 2, name: '', when: '', activeMin: 0, tasks: [] },
     ],
     stretches: [
       {

@@ -10,7 +10,7 @@ import {
   TASK_INFERENCE_CONFIG,
 } from '@workmosaic/shared';
 import type { StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
-import { collapseToRuns, type Run, type RunBlock } from '../stats/index.ts';
+import { collapseToRuns, type Run, type RunBlock, toRunBlock } from '../stats/index.ts';
 import { compositionName, nameFor, tasksOf, usableName } from './groupNames.ts';
 
 const { GLANCE_SEC } = TASK_INFERENCE_CONFIG;
@@ -30,22 +30,31 @@ export interface Stretch {
   continues: number | null;
 }
 
+/** By row id. */
+type Blocks = ReadonlyMap<string | null, RunBlock>;
+
 export interface Plan {
   /** The stretches to ask the backend about. */
   units: Stretch[];
+  /** The stretches of which it may know nothing. */
+  kept: Stretch[];
   /** The stretches that are too short for that. */
   tiny: Stretch[];
-  /** By row id. */
-  blockOf: ReadonlyMap<string | null, RunBlock>;
+  blockOf: Blocks;
+  /** What the backend may know of the blocks. */
+  tellable: Blocks;
 }
 
 /** Throws for rows of more than one day. */
 export function planPass({
   rows,
   groups,
+  mayLeave,
 }: {
   rows: readonly TaskEventRow[];
   groups: readonly StretchGroup[];
+  /** The row without what may not leave, or null. */
+  mayLeave: (row: TaskEventRow) => TaskEventRow | null;
 }): Plan {
   const final = new Set<string | null>(
     rows.filter(({ id, settled, source }) => id && settled !== 0 && source !== 'user').map(({ id }) => id),
@@ -61,12 +70,19 @@ export function planPass({
     const placed = run.members.find(({ id }) => groupOf.has(id));
     stretches.push({ run, members, ...measure(members), continues: groupOf.get(placed?.id ?? null) ?? null });
   }
+  const tellable = byId(rows.flatMap((row) => toRunBlock(mayLeave(row) ?? {}) ?? []));
+  const isLong = ({ activeMin }: Stretch) => activeMin >= UNIT_MIN_ACTIVE;
+  const isTellable = ({ members }: Stretch) => members.some(({ id }) => tellable.has(id));
   return {
-    units: stretches.filter(({ activeMin }) => activeMin >= UNIT_MIN_ACTIVE),
-    tiny: stretches.filter(({ activeMin }) => activeMin < UNIT_MIN_ACTIVE),
-    blockOf: new Map(blocks.map((block) => [block.id, block])),
+    units: stretches.filter((stretch) => isLong(stretch) && isTellable(stretch)),
+    kept: stretches.filter((stretch) => isLong(stretch) && !isTellable(stretch)),
+    tiny: stretches.filter((stretch) => !isLong(stretch)),
+    blockOf: byId(blocks),
+    tellable,
   };
 }
+
+const byId = (blocks: readonly RunBlock[]): Blocks => new Map(blocks.map((block) => [block.id, block]));
 
 export function measure(blocks: readonly RunBlock[]): Pick<Stretch, 'activeMin' | 'start' | 'end'> {
   return {
@@ -76,8 +92,17 @@ export function measure(blocks: readonly RunBlock[]): Pick<Stretch, 'activeMin' 
   };
 }
 
-export function blocksOfGroup({ rowIds }: StretchGroup, blockOf: Plan['blockOf']): RunBlock[] {
-  return rowIds.flatMap((id) => blockOf.get(id) ?? []);
+export function blocksOfGroup({ rowIds }: Pick<StretchGroup, 'rowIds'>, blocks: Blocks): RunBlock[] {
+  return rowIds.flatMap((id) => blocks.get(id) ?? []);
+}
+
+const isWhollyIn = (blocks: Blocks, { rowIds }: StretchGroup) => rowIds.every((id) => blocks.has(id));
+
+/** A group's name for whoever may know of these blocks alone: where it has others, it is made of these. */
+export function nameToTell(group: StretchGroup, tellable: Blocks): string {
+  if (isWhollyIn(tellable, group)) return group.name;
+  const tasks = tasksOf(blocksOfGroup(group, tellable));
+  return compositionName(tasks) ?? tasks[0]?.title ?? '';
 }
 
 const rowIdsOf = (stretches: readonly Stretch[]) =>
@@ -90,37 +115,41 @@ export function fingerprintOf(units: readonly Stretch[]): string {
 
 /**
  * The groups after the backend's answer `out`, which may be malformed. The answer decides which stretches go together,
- * and proposes names. It can't move rows between groups, nor replace the person's own name or one that follows from
- * the group's tasks.
+ * and proposes names. It can't move rows between groups, nor replace the person's own name, one that follows from the
+ * group's tasks, or that of a group of which the backend doesn't know everything.
  */
 export function applyResponse({
   groups,
   units,
+  kept,
   tiny,
   out,
   blockOf,
+  tellable,
 }: Plan & { groups: readonly StretchGroup[]; out: unknown }): StretchGroup[] {
   const next = groups.map(({ name, rowIds, userNamed }) => ({
     name,
     rowIds: [...rowIds],
     userNamed: userNamed === true,
   }));
-  const addGroup = (name: string, stretches: Stretch[]) =>
-    next.push({ name, rowIds: rowIdsOf(stretches), userNamed: false });
+  const addGroup = (name: string) => {
+    const group = { name, rowIds: [] as string[], userNamed: false };
+    next.push(group);
+    return group;
+  };
   const unplaced = new Set(units);
 
   for (const { numbers, existing, name } of proposalsOf(out)) {
     const stretches = numbers.map((number) => units[number - 1]).filter((unit) => unplaced.delete(unit));
     if (stretches.length === 0) continue;
-    const group = existing <= groups.length ? next[existing - 1] : undefined;
-    group?.rowIds.push(...rowIdsOf(stretches));
-    if (!group) addGroup(nameFor(name, stretches[0].run.dominant), stretches);
-    else if (!group.userNamed) group.name = nameFor(name, group.name);
+    const known = existing <= groups.length ? next[existing - 1] : undefined;
+    const group = known ?? addGroup(stretches[0].run.dominant);
+    group.rowIds.push(...rowIdsOf(stretches));
+    if (!group.userNamed && isWhollyIn(tellable, group)) group.name = nameFor(name, group.name);
   }
-  for (const stretch of unplaced) {
-    const group = next[stretch.continues ?? -1];
-    if (group) group.rowIds.push(...rowIdsOf([stretch]));
-    else addGroup(stretch.run.dominant, [stretch]);
+  for (const stretch of [...unplaced, ...kept]) {
+    const group = next[stretch.continues ?? -1] ?? addGroup(stretch.run.dominant);
+    group.rowIds.push(...rowIdsOf([stretch]));
   }
   for (const stretch of tiny) {
     const group = next[stretch.continues ?? -1] ?? nearestGroup(next, stretch, blockOf);
@@ -141,7 +170,7 @@ function proposalsOf(out: unknown): { numbers: number[]; existing: number; name:
   }));
 }
 
-function nearestGroup(groups: readonly StretchGroup[], { start }: Stretch, blockOf: Plan['blockOf']) {
+function nearestGroup(groups: readonly StretchGroup[], { start }: Stretch, blockOf: Blocks) {
   const distanceOf = (group: StretchGroup) =>
     Math.min(
       ...blocksOfGroup(group, blockOf).map((block) => Math.max(block.start - start, start - block.end, 0)),
@@ -161,7 +190,7 @@ export interface RenamedRows {
 /** The groups after tasks were renamed: a name that the person didn't give follows the task that it stood for. */
 export function followTasks(
   groups: readonly StretchGroup[],
-  blockOf: Plan['blockOf'],
+  blockOf: Blocks,
   { ids, from, to }: RenamedRows,
 ): StretchGroup[] {
   return groups.map((group) => {

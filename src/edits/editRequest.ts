@@ -1,13 +1,13 @@
 import { clockOfZone, rankedTotals } from '@workmosaic/shared';
 import type { StretchGroup } from '../bridge/storeRows.ts';
 import type { RunBlock } from '../stats/index.ts';
-import { blocksOfGroup, measure, type Plan } from './dayEdit.ts';
+import { blocksOfGroup, measure, nameToTell, type Plan } from './dayEdit.ts';
 import { shortTitle, tasksOf } from './groupNames.ts';
 
 const MAX_TASKS = 6;
 const MAX_PLACES = 3;
 
-interface RequestInputs extends Pick<Plan, 'units' | 'blockOf'> {
+interface RequestInputs extends Pick<Plan, 'units' | 'tellable'> {
   groups: readonly StretchGroup[];
   tz: string;
   date: string;
@@ -16,7 +16,7 @@ interface RequestInputs extends Pick<Plan, 'units' | 'blockOf'> {
 }
 
 /** The body of a call to `edit-day`: the new stretches and the groups that they may join, both numbered from 1. */
-export function buildRequest({ units, groups, blockOf, tz, date, context }: RequestInputs) {
+export function buildRequest({ units, groups, tellable, tz, date, context }: RequestInputs) {
   const { time12 } = clockOfZone(tz);
   const describe = (blocks: readonly RunBlock[]) => {
     const { start, end, activeMin } = measure(blocks);
@@ -34,16 +34,19 @@ export function buildRequest({ units, groups, blockOf, tz, date, context }: Requ
     settledThrough: units.length > 0 ? time12(Math.max(...units.map(({ end }) => end))) : '',
     groups: groups.map((group, position) => ({
       index: position + 1,
-      name: group.name,
-      ...describe(blocksOfGroup(group, blockOf)),
+      name: nameToTell(group, tellable),
+      ...describe(blocksOfGroup(group, tellable)),
     })),
-    stretches: units.map(({ members, continues }, position) => ({
-      index: position + 1,
-      ...describe(members),
-      blocks: members.length,
-      where: placesOf(members),
-      continues: continues === null ? null : continues + 1,
-    })),
+    stretches: units.map(({ members, continues }, position) => {
+      const blocks = members.flatMap(({ id }) => tellable.get(id) ?? []);
+      return {
+        index: position + 1,
+        ...describe(blocks),
+        blocks: blocks.length,
+        where: placesOf(blocks),
+        continues: continues === null ? null : continues + 1,
+      };
+    }),
   };
 }
 

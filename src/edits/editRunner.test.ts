@@ -12,12 +12,14 @@ const localDate = '2026-03-10';
 const onDays = (...days: string[]) =>
   days.map((day) => aRow('Plan', '09:00', 30, { local_date: `2026-03-${day}` }));
 
-function aDesk(rows: TaskEventRow[]) {
+function aDesk(rows: TaskEventRow[], excluded = '') {
   const timeline = aTimeline(rows);
+  const mayLeave = { timelineRow: (row: TaskEventRow) => (row.title === excluded ? null : row) };
   const [call, push] = [vi.fn(async (..._args: unknown[]): Promise<unknown> => ({ groups: [] })), vi.fn()];
   const runner = new EditRunner({
     ...timeline,
     timezone: () => 'UTC',
+    mayLeave,
     onChanged: push,
     callEdgeFunctionFn: call,
   });
@@ -85,6 +87,7 @@ it('keeps the names of a day whose groups can’t be read before the damaged tim
     ...timeline,
     taskEventStore: reopened,
     timezone: () => 'UTC',
+    mayLeave: { timelineRow: (row) => row },
     onChanged: () => {},
     callEdgeFunctionFn: call,
   });
@@ -115,6 +118,22 @@ it('lets a stretch that nobody named follow its task, also when that is renamed 
   taskEventStore.renameRows({ userId: 'ada', ids: [`${localDate} 14:00`], title: 'Taxes' });
   await runner.run('ada');
   expect(names()).toEqual(['Retreat', 'Taxes']);
+});
+
+it('names stretches after all rows, and tells the backend nothing of those that may not leave', async () => {
+  const talk = aRow('Messages', '09:00', 83);
+  const list = aRow('Shopping list', '10:23', 2);
+  const { runner, call, groups, add, taskEventStore } = aDesk([talk, list], 'Messages');
+  const group = { name: 'Messages', rowIds: [talk.id, list.id], userNamed: false };
+  taskEventStore.setDayEdit({ userId: 'ada', localDate, groups: [group] });
+  add(aRow('Budget', '14:00', 30), aRow('Messages', '18:00', 10));
+  call.mockResolvedValue({ groups: [{ stretches: [1], existing: 1, name: 'Shopping list and budget' }] });
+  await runner.run('ada');
+  expect(JSON.stringify(call.mock.calls)).not.toContain('Messages');
+  expect(groups()?.map(({ name, rowIds }) => [name, rowIds.length])).toEqual([
+    ['Messages and Budget', 3],
+    ['Messages', 1],
+  ]);
 });
 
 it.each([

@@ -8,12 +8,12 @@ import {
   shiftDateKey,
 } from '@workmosaic/shared';
 import type { AnswerOf } from '../bridge/channels.ts';
-import type { StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
+import type { StretchGroup } from '../bridge/storeRows.ts';
 import type { InfJsonlLogger, TaskEventStore, UserContextStore } from '../stats/index.ts';
+import type { MayLeave } from '../taskInference/index.ts';
 import { callEdgeFunction, isAccountSwitch, type TokenHolder } from '../utils/callEdgeFunction.ts';
 import {
   applyResponse,
-  blocksOfGroup,
   fingerprintOf,
   followTasks,
   type Plan,
@@ -35,6 +35,7 @@ export interface EditRunnerDeps {
   taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange' | 'getDayEdit' | 'setDayEdit'>;
   authManager: TokenHolder;
   contextStore: Pick<UserContextStore, 'forLabeling'>;
+  mayLeave: Pick<MayLeave, 'timelineRow'>;
   timezone(): string;
   today(): string;
   currentUserId(): string | null;
@@ -96,21 +97,22 @@ export class EditRunner {
   followRename(userId: string, localDate: string, renamed: RenamedRows): void {
     const day = { userId, localDate };
     const groups = this.#groupsOf(day);
-    const next = followTasks(groups, planPass({ rows: this.#rowsOf(day), groups }).blockOf, renamed);
+    const next = followTasks(groups, this.#plan(day, groups).blockOf, renamed);
     if (JSON.stringify(next) !== JSON.stringify(groups)) this.#write(day, next, { renamed: true });
   }
 
-  #rowsOf({ userId, localDate }: DayOfUser): TaskEventRow[] {
+  #plan({ userId, localDate }: DayOfUser, groups: readonly StretchGroup[]): Plan {
+    const { taskEventStore, mayLeave } = this.#deps;
     const days = { fromDate: localDate, toDate: localDate };
-    return this.#deps.taskEventStore.selectLocalDateRange({ userId, ...days }).data;
+    const { data: rows } = taskEventStore.selectLocalDateRange({ userId, ...days });
+    return planPass({ rows, groups, mayLeave: (row) => mayLeave.timelineRow(row) });
   }
 
   async #passDay(day: DayOfUser, tz: string): Promise<DayOutcome> {
     // The groups first: where they can't be read, since the timeline is damaged, there are no rows after them either.
     const groups = this.#groupsOf(day);
-    const rows = this.#rowsOf(day);
-    if (rows.length === 0) return 'skip';
-    const plan = planPass({ rows, groups });
+    const plan = this.#plan(day, groups);
+    if (plan.blockOf.size === 0) return 'skip';
     if (plan.units.length > 0) {
       return this.#ask(day, tz, groups, { ...plan, units: plan.units.slice(0, UNITS_PER_CALL) });
     }
@@ -135,11 +137,7 @@ export class EditRunner {
     if (currentUserId() !== userId) return this.#abandon();
 
     const context = contextStore.forLabeling(userId) ?? '';
-    // A group without rows is sent without its name, which may tell of places that the person has excluded.
-    const groupsToSend = groups.map((group) =>
-      blocksOfGroup(group, plan.blockOf).length > 0 ? group : { ...group, name: '' },
-    );
-    const body = buildRequest({ ...plan, groups: groupsToSend, tz, date: localDate, context });
+    const body = buildRequest({ ...plan, groups, tz, date: localDate, context });
     let out: Record<string, unknown>;
     try {
       const options = { body, timeoutMs: CALL_TIMEOUT_MS, expectedUserId: userId };
@@ -158,7 +156,7 @@ export class EditRunner {
     // The person may have renamed a group or its tasks during the call. Groups are never removed, so as many are still
     // the same.
     const stored = this.#groupsOf(day);
-    const { blockOf } = planPass({ rows: this.#rowsOf(day), groups });
+    const { blockOf } = this.#plan(day, groups);
     const known = stored.length === groups.length ? stored : groups;
     const next = applyResponse({ ...plan, blockOf, groups: known, out });
     const { tokens_in = 0, tokens_out = 0 } = out;

@@ -126,7 +126,7 @@ export function collapseToRuns(rows: readonly RunRow[], overrides: Partial<Dials
   const dials = { ...DEFAULT_DIALS, ...overrides };
   checkDials(dials);
   const blocks = rows
-    .map(toBlock)
+    .map(toRunBlock)
     .filter((block) => block !== null)
     .sort(byStart);
   checkOneDay(blocks);
@@ -164,7 +164,8 @@ function checkDials({ gapMinutes, gateAfterTitles, gateMinStrength }: Dials): vo
   }
 }
 
-function toBlock(row: RunRow): RunBlock | null {
+/** Null for a row of the person's own, and for one without a start. */
+export function toRunBlock(row: RunRow): RunBlock | null {
   const start = Date.parse(row.occurred_at ?? '');
   if (row.source === 'user' || Number.isNaN(start)) return null;
   const title = row.title ?? '';

@@ -14,6 +14,7 @@ export {
   type Run,
   type RunBlock,
   toDayRun,
+  toRunBlock,
 } from './collapseToRuns.ts';
 export { dayAsItStands, type RecordedNow, rowDays, windowAround } from './dayVisits.ts';
 export { type DoneEntry, latestTimeOf, toDoneDayEntry, toDoneEntry, withTellable } from './doneDay.ts';
