@@ -79,6 +79,35 @@ it('waits a day for a member’s open day, and brings that day with the next rep
   ]);
 });
 
+it('mails nothing where no day has ended, and brings its time with the next report, begun where it began', async () => {
+  const { owner, teamId, definition, report, finish, mails } = await aTeamWithReport();
+  const subjects = () => mails().map(({ subject }) => subject);
+  let { updated_at } = report;
+  const sendAt = async (day: number, hour: string) => {
+    const changed = { ...definition, id: report.id, updated_at, send_time: hour };
+    ({ updated_at } = (await owner.ask('teams:saveReport', teamId, changed)).report);
+    world.nowMs = Date.parse(`2026-03-${day}T${hour}:05Z`);
+    await owner.sync();
+  };
+  const sendNow = () => owner.tryTo('teams:sendReportNow', report.id);
+  // Max joined at nine.
+  await sendAt(10, '11:00');
+  expect([await sendNow(), subjects()]).toEqual([{ success: false, error: 'nothing_yet' }, []]);
+
+  await finish(10, 'Shipped');
+  await sendAt(11, '11:00');
+  for (const hour of ['15:00', '18:00']) await sendAt(11, hour);
+  expect(subjects()).toEqual(['Progress: Tuesday, March 10']);
+  expect(await sendNow()).toEqual({ success: true, recipients: 1 });
+  await finish(11, 'Fixed');
+  await sendAt(12, '18:00');
+  expect(mails().map(({ subject, text }) => [subject, text.match(/^- .*/gm)])).toEqual([
+    ['Progress: Tuesday, March 10', ['- Shipped']],
+    ['Progress: Tuesday, March 10', ['- Shipped']],
+    ['Progress: Wednesday, March 11', ['- Fixed']],
+  ]);
+});
+
 it('waits for no day from before a member came back to the team', async () => {
   const { owner, member, teamId, enrol, finish, mails } = await aTeamWithReport();
   member.work(aRow(0, 3600));
@@ -89,7 +118,7 @@ it('waits for no day from before a member came back to the team', async () => {
   await owner.sync();
   await finish(11, 'Back again');
   await owner.sync();
-  expect(mails().map(({ text }) => text.match(/^(- |Work from).*/gm))).toEqual([null, ['- Back again']]);
+  expect(mails().map(({ text }) => text.match(/^(- |Work from).*/gm))).toEqual([['- Back again']]);
 });
 
 it('takes days for idle on which a member had nothing to share, but none that could not be sent', async () => {
@@ -233,8 +262,10 @@ it('lets invitations stand whose mails got no answer', async () => {
 });
 
 it('sends no more copies to a manager who made it and was removed', async () => {
-  const { owner, teamId, definition, aManager, managerRow } = await aTeamWithReport();
+  const { owner, teamId, definition, finish, aManager, managerRow } = await aTeamWithReport();
   const manager = await aManager();
+  await finish(10, 'Shipped');
+  await owner.sync();
   const { report } = await manager.ask('teams:saveReport', teamId, { ...definition, cc_creator: true });
   expect(await owner.ask('teams:sendReportNow', report.id)).toMatchObject({ recipients: 2 });
   await owner.ask('teams:removeManager', (await managerRow(manager)).id);

@@ -4,15 +4,8 @@ import { codeOf, type LoopLog } from '../loopLog.ts';
 import { type Reader, readersOf } from '../myTeams.ts';
 import type { TeamStore } from '../store/teamStore.ts';
 import { type TeamClient, teamLogoUrl } from '../teamClient.ts';
-import { assembleReportInputs, type Horizons, WAIT_MS } from './reportInputs.ts';
-import {
-  currentWindow,
-  dueWindows,
-  hasSchedule,
-  parseMs,
-  previewWindow,
-  type ReportWindow,
-} from './reportSchedule.ts';
+import { assembleReportInputs, type Horizons, type ReportInputs, WAIT_MS } from './reportInputs.ts';
+import { dueWindows, hasSchedule, parseMs, previewWindow, type ReportWindow } from './reportSchedule.ts';
 
 export const SEND_CONCURRENCY = 5;
 
@@ -30,18 +23,6 @@ interface Needs {
   log: LoopLog;
 }
 
-interface Send {
-  reader: Reader;
-  report: TeamReport;
-  window: ReportWindow;
-  horizons: Horizons;
-  kind: 'scheduled' | 'now';
-}
-
-/** The stored horizons count only in the window right after the last send: any other would pull in weeks of entries. */
-const horizonsFor = (report: TeamReport, { startMs }: ReportWindow): Horizons =>
-  parseMs(report.last_period_end) === startMs ? (report.horizons ?? {}) : {};
-
 /**
  * Sends the backend what a client report is written from. The backend also keeps how far each report has got in its
  * schedule, and mails each window once, however many readers' computers send it.
@@ -52,23 +33,25 @@ export function createClientReports(needs: Needs) {
   /** The last preview of each report: opening it again costs no call of the language model. */
   const previews = new Map<string, { key: string; html: string; madeAt: string }>();
 
-  function reportBody(
-    { role, team }: Reader,
+  function readInputs(
+    { team }: Reader,
     report: Pick<Partial<TeamReport>, 'member_user_ids' | 'tz'>,
     window: ReportWindow,
-    horizons: Horizons,
-  ) {
+    horizons: Horizons = {},
+  ): ReportInputs | null {
     const roster = team.members
       .toSorted((a, b) => (parseMs(a.joined_at) || 0) - (parseMs(b.joined_at) || 0))
       .filter(({ user_id }) => user_id);
-    const inputs = assembleReportInputs({
+    return assembleReportInputs({
       store: needs.storeFor(team.team_id),
       report,
       roster,
       window,
       horizons,
     });
-    if (!inputs) return null;
+  }
+
+  function reportBody({ role, team }: Reader, window: ReportWindow, inputs: ReportInputs) {
     const dates = inputs.members.flatMap(({ entries }) => entries.map(({ date }) => date)).sort();
     return {
       period_start: new Date(window.startMs).toISOString(),
@@ -92,16 +75,14 @@ export function createClientReports(needs: Needs) {
     return failed('send_failed');
   }
 
-  async function sendWindow(send: Send): Promise<Outcome<{ recipients: number; horizons: Horizons }>> {
-    const { reader, report, window, kind } = send;
+  async function mail(
+    kind: 'scheduled' | 'now',
+    { id: report_id, created_by_name }: TeamReport,
+    body: ReturnType<typeof reportBody>,
+  ): Promise<Outcome<{ recipients: number }>> {
     if (isOver()) return failed('loop_stopped');
-    const body = reportBody(reader, report, window, send.horizons);
-    if (!body) return skipReport('store_unavailable');
-    const isIncomplete = body.members.some(({ pending_from }) => pending_from);
-    if (kind === 'scheduled' && isIncomplete && now() < window.endMs + WAIT_MS) return failed('waiting');
-
-    const lead_name = textOr(report.created_by_name, '');
-    const answer = await teamClient.sendReport({ ...body, report_id: report.id, kind, lead_name });
+    const lead_name = textOr(created_by_name, '');
+    const answer = await teamClient.sendReport({ ...body, report_id, kind, lead_name });
     if (isOver()) return failed('stopped');
     if (!answer.success) return codeOf(answer.error) ? skipReport(answer.error) : failReport();
     const { skipped: reason, recipients: counted = null } = answer.data;
@@ -110,18 +91,27 @@ export function createClientReports(needs: Needs) {
     if (counted === null) return failReport();
     const recipients = typeof counted === 'number' ? counted : 0;
     log('report_sent', recipients);
-    return { success: true, recipients, horizons: horizonsAfter(body.members) };
+    return { success: true, recipients };
   }
 
-  /** Sends the oldest window first. One that fails holds back the later ones until the report has been read again. */
+  /**
+   * Sends the oldest window first. One in which nobody's day has ended is left to the next, which then begins where it
+   * began. One that fails holds back the later ones until the report has been read again.
+   */
   async function sendDue(reader: Reader, report: TeamReport, windows: ReportWindow[]): Promise<void> {
-    let horizons = horizonsFor(report, windows[0]);
-    for (const window of windows) {
-      const sent = await sendWindow({ reader, report, window, horizons, kind: 'scheduled' }).catch(
-        failReport,
-      );
+    let [{ startMs }] = windows;
+    // The stored horizons count only right after the last send: elsewhere they would pull in weeks of entries.
+    let horizons = parseMs(report.last_period_end) === startMs ? (report.horizons ?? {}) : {};
+    for (const { endMs } of windows) {
+      const window = { startMs, endMs };
+      const inputs = readInputs(reader, report, window, horizons);
+      if (!inputs) return void skipReport('store_unavailable');
+      if (!inputs.hasEndedDay) continue;
+      if (inputs.isIncomplete && now() < endMs + WAIT_MS) return;
+      const sent = await mail('scheduled', report, reportBody(reader, window, inputs)).catch(failReport);
       if (!sent.success) return;
-      horizons = sent.horizons;
+      startMs = endMs;
+      horizons = horizonsAfter(inputs.members);
     }
   }
 
@@ -174,10 +164,10 @@ export function createClientReports(needs: Needs) {
     if (!force && kept?.key === key)
       return { success: true, html: kept.html, cached: true, madeAt: kept.madeAt };
 
-    const body = reportBody(reader, definition, window, {});
-    if (!body) return failed('store_unavailable');
+    const inputs = readInputs(reader, definition, window);
+    if (!inputs) return failed('store_unavailable');
     const answer = await teamClient.sendReport({
-      ...body,
+      ...reportBody(reader, window, inputs),
       preview: true,
       team_id: teamId,
       definition,
@@ -206,20 +196,22 @@ export function createClientReports(needs: Needs) {
       await Promise.all(Array.from({ length: SEND_CONCURRENCY }, work));
     },
 
-    /** Sends without waiting for incomplete days, and leaves the schedule as it is. */
+    /** Sends the days of the preview without waiting for incomplete ones, and leaves the schedule as it is. */
     async sendReportNow(reportId: string): Promise<Outcome<{ recipients: number }>> {
       const fresh = await freshReaders();
       if (!fresh.success) return fresh;
       const reader = fresh.readers.find((each) => findReport(each, reportId));
       const report = reader && findReport(reader, reportId);
       if (!reader || !report) return failed('report_not_found');
-      const window = currentWindow(report, now());
+      const window = previewWindow(report, now());
       if (!window) return failed('bad_schedule');
       // Without the team's key no new days reach the store, and the client would read of a team that did nothing.
-      if (!(await needs.hasKey(reader))) return skipReport('store_unavailable');
-      const horizons = horizonsFor(report, window);
-      const sent = await sendWindow({ reader, report, window, horizons, kind: 'now' }).catch(failReport);
-      return sent.success ? { success: true, recipients: sent.recipients } : sent;
+      const inputs = (await needs.hasKey(reader)) ? readInputs(reader, report, window) : null;
+      if (!inputs) return skipReport('store_unavailable');
+      const { members } = inputs;
+      if (members.length > 0 && !members.some(({ active }) => active)) return failed('nothing_yet');
+      const body = reportBody(reader, { ...window, endMs: now() }, inputs);
+      return mail('now', report, body).catch(failReport);
     },
 
     previewReport: (request: Parameters<typeof preview>[0]): Promise<Outcome<ReportPreview>> =>

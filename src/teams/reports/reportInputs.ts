@@ -15,14 +15,15 @@ export const WAIT_MS = ONE_DAY_MS;
 /** The relay's time for a member's last bundle may be this much later than the bundle's own. */
 const STAMP_TOLERANCE_MS = 5000;
 
-/** By member, the last day that was reported. */
+/** By member, the day after which the next report begins. */
 export type Horizons = Readonly<Record<string, string>>;
 
 export interface MemberInputs {
   user_id: string;
   entries: (Pick<BundleDoneEntry, 'thread' | 'kind' | 'title' | 'link'> & { id: string; date: string })[];
-  covered_through: string | null;
-  /** The first day that has ended and isn't covered yet. */
+  /** The last day that is reported by now. The backend keeps it, and the next report begins after it. */
+  covered_through: string;
+  /** The first day that follows in a later report, where this one lacks a day or tells nothing. */
   pending_from: string | null;
   active: boolean;
 }
@@ -34,9 +35,9 @@ export const dayEndMs = (date: string, tz: string): number =>
 
 const zoneOr = (zone: string | null | undefined, otherwise = 'UTC') => (isTimeZone(zone) ? zone : otherwise);
 
-interface MemberWindow extends ReportWindow {
-  /** The last day that was reported. */
-  after: string | null;
+interface MemberWindow {
+  firstDate: string;
+  endMs: number;
   /** Whether nothing more will come of a day. `stored` is what the store has of it, if anything. */
   isComplete(date: string, endMs: number, stored?: MemberDay): boolean;
 }
@@ -44,12 +45,11 @@ interface MemberWindow extends ReportWindow {
 /** A window's days up to the first that isn't complete. `days` are what is stored of one member, oldest first. */
 export function coverDays(
   days: readonly MemberDay[],
-  { after, startMs, endMs, isComplete }: MemberWindow,
+  { firstDate, endMs, isComplete }: MemberWindow,
   tz: string,
 ): { covered: CoveredDay[]; pendingFrom: string | null } {
   const covered: CoveredDay[] = [];
-  let date = after ? shiftDateKey(after, 1) : dayKeyInZone(startMs, tz);
-  for (; covered.length < MAX_WALK_DAYS; date = shiftDateKey(date, 1)) {
+  for (let date = firstDate; covered.length < MAX_WALK_DAYS; date = shiftDateKey(date, 1)) {
     const dayEnd = dayEndMs(date, tz);
     if (dayEnd > endMs) break;
     const day = days.find(({ local_date }) => local_date === date);
@@ -60,11 +60,13 @@ export function coverDays(
   return { covered, pendingFrom: null };
 }
 
-function inputsOf(
-  userId: string,
-  { covered, pendingFrom }: ReturnType<typeof coverDays>,
-  after: string | null,
-): MemberInputs {
+interface Coverage extends ReturnType<typeof coverDays> {
+  firstDate: string;
+  /** Null where a day has ended in the window since the member joined, else the first that ends after it. */
+  nextDate: string | null;
+}
+
+function inputsOf(userId: string, { firstDate, covered, pendingFrom, nextDate }: Coverage): MemberInputs {
   const entries = covered
     .filter(({ done_ready }) => done_ready)
     .flatMap(({ local_date: date, done }) =>
@@ -73,12 +75,13 @@ function inputsOf(
         // The places where it got done are not for the client.
         .map(({ thread, kind, title, link }) => ({ date, thread, kind, title, ...(link && { link }) })),
     );
+  const active = covered.some(({ has_blocks, done }) => has_blocks || done.length > 0);
   return {
     user_id: userId,
     entries: entries.map((entry, index) => ({ id: `e${index + 1}`, ...entry })),
-    covered_through: covered.at(-1)?.local_date ?? after,
-    pending_from: pendingFrom,
-    active: covered.some(({ has_blocks, done }) => has_blocks || done.length > 0),
+    covered_through: covered.at(-1)?.local_date ?? shiftDateKey(firstDate, -1),
+    pending_from: pendingFrom ?? (active ? null : nextDate),
+    active,
   };
 }
 
@@ -94,14 +97,24 @@ interface Assembly {
   horizons: Horizons;
 }
 
-/** `excluded` are members whose older program doesn't tell what got done. Null when the store can't be read. */
+export interface ReportInputs {
+  members: MemberInputs[];
+  /** Members whose older program doesn't tell what got done. */
+  excluded: string[];
+  /** Whether a day of a member has ended in the window since they joined. Without one there is nothing to tell yet. */
+  hasEndedDay: boolean;
+  /** Whether more may still come of a day that has ended. */
+  isIncomplete: boolean;
+}
+
+/** Null when the store can't be read. */
 export function assembleReportInputs({
   store,
   report,
   roster,
   window,
   horizons,
-}: Assembly): { members: MemberInputs[]; excluded: string[] } | null {
+}: Assembly): ReportInputs | null {
   const chosen = listOf(report.member_user_ids);
   const members = roster
     .filter(({ user_id: id }) => chosen.length === 0 || chosen.includes(id))
@@ -116,7 +129,7 @@ export function assembleReportInputs({
   if (!stored) return null;
   const daysByMember = groupBy(stored, ({ member_user_id }) => member_user_id);
 
-  function coverageOf({ user_id, last_staged_at, joined_at, setup }: Member, days?: MemberDay[]) {
+  function coverageOf({ user_id, last_staged_at, joined_at, setup }: Member, days?: MemberDay[]): Coverage {
     const newest = store.selectNewestDay(user_id);
     const tz = zoneOr(days?.findLast((day) => day.tz)?.tz ?? newest?.tz, zoneOr(report.tz));
     // With a new key of the team, or on a new computer, the store lacks days until the members have sent them again.
@@ -134,14 +147,23 @@ export function assembleReportInputs({
       // The computer that shared the day is gone: the one that is there now has nothing of it.
       return openFrom !== undefined && endMs + WAIT_MS < reportedMs;
     }
-    const coverage = coverDays(days ?? [], { ...window, after: afterOf(user_id), isComplete }, tz);
+    const [after, today] = [afterOf(user_id), dayKeyInZone(window.endMs, tz)];
+    const firstDate = after ? shiftDateKey(after, 1) : dayKeyInZone(window.startMs, tz);
+    const { covered, pendingFrom } = coverDays(days ?? [], { ...window, firstDate, isComplete }, tz);
     // Nobody waits for a computer that has never been heard of.
     const isUnknown = !days && !isBehind && Number.isNaN(reportedMs);
-    return isUnknown ? { ...coverage, pendingFrom: null } : coverage;
+    const hasEndedDay =
+      firstDate < today && wallToMs(Date.parse(today), 0, 0, tz) > Math.max(window.startMs, joinedMs || 0);
+    return {
+      firstDate,
+      covered,
+      pendingFrom: isUnknown ? null : pendingFrom,
+      nextDate: hasEndedDay ? null : [firstDate, today].sort()[1],
+    };
   }
 
   const excluded: string[] = [];
-  const inputs: MemberInputs[] = [];
+  const coverages: [userId: string, coverage: Coverage][] = [];
   for (const member of members) {
     const { user_id: id } = member;
     const days = daysByMember.get(id);
@@ -149,7 +171,12 @@ export function assembleReportInputs({
       excluded.push(id);
       continue;
     }
-    inputs.push(inputsOf(id, coverageOf(member, days), afterOf(id)));
+    coverages.push([id, coverageOf(member, days)]);
   }
-  return { members: inputs, excluded };
+  return {
+    members: coverages.map(([id, coverage]) => inputsOf(id, coverage)),
+    excluded,
+    hasEndedDay: excluded.length > 0 || coverages.some(([, { nextDate }]) => !nextDate),
+    isIncomplete: coverages.some(([, { pendingFrom }]) => pendingFrom),
+  };
 }

@@ -102,25 +102,25 @@ export function dueWindows({
   enabledAt?: Instant;
   horizonMs?: number;
 }): ReportWindow[] {
-  const latest = (...instants: number[]) => Math.max(...instants.filter(Number.isFinite));
-  const floorMs = latest(nowMs - horizonMs, parseMs(lastPeriodEnd), parseMs(enabledAt));
+  const lastEndMs = parseMs(lastPeriodEnd);
+  const floorMs = Math.max(...[nowMs - horizonMs, lastEndMs, parseMs(enabledAt)].filter(Number.isFinite));
   const windows: ReportWindow[] = [];
   let endMs: number | null = null;
   for (const sendMs of sendInstantsBefore(report, nowMs)) {
-    if (endMs !== null) windows.unshift({ startMs: latest(sendMs, parseMs(lastPeriodEnd)), endMs });
+    if (endMs !== null) windows.unshift({ startMs: sendMs, endMs });
     if (sendMs <= floorMs) break;
     endMs = sendMs;
   }
+  // Also where a weekly report was moved by some hours after it had gone out: the send in between told nothing.
+  const [first] = windows;
+  if (first && lastEndMs > first.startMs - ONE_DAY_MS) first.startMs = lastEndMs;
   return windows;
 }
 
-/** The window of a "Send now": since the last scheduled instant, whether that report went out or not. */
-export function currentWindow(report: Scheduled, nowMs: number): ReportWindow | null {
-  const [startMs] = sendInstantsBefore(report, nowMs - 1);
-  return startMs === undefined ? null : { startMs, endMs: nowMs };
-}
-
-/** The window of a preview: yesterday or the last seven days, for what got done is known only of ended days. */
+/**
+ * The window of a preview and of a "Send now": yesterday or the last seven days, for what got done is known only of
+ * ended days.
+ */
 export function previewWindow({ cadence, tz }: Scheduled, nowMs: number): ReportWindow | null {
   if (!isTimeZone(tz)) return null;
   const today = zonedParts(nowMs, tz).day;

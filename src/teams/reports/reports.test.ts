@@ -4,7 +4,6 @@ import type { MemberRecord } from '../../bridge/channels/teams.ts';
 import type { MemberDay, NewestDay } from '../store/teamStore.ts';
 import { assembleReportInputs } from './reportInputs.ts';
 import {
-  currentWindow,
   dueWindows,
   nextDueMs,
   previewWindow,
@@ -47,6 +46,13 @@ describe('the schedule', () => {
       { last: '3 18:00' },
       [aWindow('3 18:00', '4 09:05')],
     ],
+    [
+      'leaves no gap where a weekly send was moved by an hour',
+      { cadence: 'weekly', weekdays: [1], send_time: '19:00' },
+      '16 19:05',
+      { last: '9 18:00' },
+      [aWindow('9 18:00', '16 19:00')],
+    ],
     ['sends nothing while the clock is set back', {}, '3 19:00', { last: '5 18:00' }, []],
     [
       'is weekly on its first day',
@@ -62,8 +68,7 @@ describe('the schedule', () => {
     expect(dueWindows({ report: { ...report, ...changes }, nowMs: at(now), ...since })).toEqual(windows);
   });
 
-  it('knows the windows of a send now and of a preview, and the next send', () => {
-    expect(currentWindow(report, at('9 18:00'))).toEqual(aWindow('6 18:00', '9 18:00'));
+  it('knows the window of a preview, and the next send', () => {
     expect(previewWindow(report, at('9 10:00'))).toEqual(aWindow('8 00:00', '9 00:00'));
     expect(previewWindow({ ...report, cadence: 'weekly' }, at('9 10:00'))).toEqual(
       aWindow('2 00:00', '9 00:00'),
@@ -118,11 +123,11 @@ describe('a report’s inputs', () => {
     })!;
   const [toTuesday] = evenings(9, 10);
 
-  it.each<[string, MemberDay[], ReportWindow, number | null, number | null, number?]>([
+  it.each<[string, MemberDay[], ReportWindow, number, number | null, number?]>([
     ['cover a day that has ended', [aDay(9, true), aDay(10, true)], toTuesday, 9, null],
-    ['wait for one that is not complete', [aDay(9, false)], toTuesday, null, 9],
+    ['wait for one that is not complete', [aDay(9, false)], toTuesday, 8, 9],
     ['take a gap ahead of a newer day as empty', [aDay(10, false)], toTuesday, 9, null],
-    ['cover no day twice', [aDay(9, true)], toTuesday, 9, null, 9],
+    ['cover no day twice', [aDay(9, true)], toTuesday, 9, 10, 9],
     ['go by the member’s zone', [aDay(10, true, { tz: 'Asia/Tokyo' })], toTuesday, 10, null],
     [
       'stop at the first open day',
@@ -141,7 +146,7 @@ describe('a report’s inputs', () => {
     ],
   ])('%s', (_case, days, window, through, pending, after) => {
     expect(inputs(days, window, { horizons: after ? { ada: date(after) } : {} }).members).toMatchObject([
-      { covered_through: through && date(through), pending_from: pending && date(pending) },
+      { covered_through: date(through), pending_from: pending && date(pending) },
     ]);
   });
 
@@ -150,28 +155,28 @@ describe('a report’s inputs', () => {
   const evening = (day: number) => `${date(day)}T20:00-04:00`;
   const newestOf = (day: number) => ({ local_date: date(day), tz, staged_at: evening(day) });
 
-  it.each<[string, Partial<MemberRecord>, NewestDay | null, number | null, number | null]>([
-    ['was never heard of', {}, null, null, null],
-    ['shared days that this computer never held', { last_staged_at: evening(6) }, null, null, 9],
-    ['shared days since the newest one here', { last_staged_at: evening(6) }, newestOf(5), null, 9],
-    ['was last heard of with the newest one here', { last_staged_at: evening(6) }, newestOf(6), null, null],
+  it.each<[string, Partial<MemberRecord>, NewestDay | null, number, number | null]>([
+    ['was never heard of', {}, null, 8, null],
+    ['shared days that this computer never held', { last_staged_at: evening(6) }, null, 8, 9],
+    ['shared days since the newest one here', { last_staged_at: evening(6) }, newestOf(5), 8, 9],
+    ['was last heard of with the newest one here', { last_staged_at: evening(6) }, newestOf(6), 8, null],
     ['was there afterwards, with nothing to share', setup(evening(10)), null, 9, null],
-    ['has not been there since', setup(evening(9)), newestOf(6), null, 9],
-    ['still has something to share of it', setup(evening(10), date(9)), null, null, 9],
+    ['has not been there since', setup(evening(9)), newestOf(6), 8, 9],
+    ['still has something to share of it', setup(evening(10), date(9)), null, 8, 9],
     ['has something to share of a later day', setup(evening(10), date(10)), null, 9, null],
     [
       'was there, and shared days that this computer lacks',
       { ...setup(evening(10)), last_staged_at: evening(9) },
       newestOf(6),
-      null,
+      8,
       9,
     ],
-    ['joined afterwards', { joined_at: `${date(10)}T09:00-04:00` }, null, 9, null],
+    ['joined afterwards', { joined_at: `${date(10)}T09:00-04:00` }, null, 9, 10],
   ])('of a member without a stored day who %s', (_case, member, newest, through, pending) => {
     expect(inputs([], toTuesday, { member, newest }).members).toMatchObject([
       {
         entries: [],
-        covered_through: through && date(through),
+        covered_through: date(through),
         pending_from: pending && date(pending),
         active: false,
       },
@@ -209,7 +214,7 @@ describe('a report’s inputs', () => {
     }));
     const days = [aDay(9, true, { done }), aDay(9, null, { member_user_id: 'old' })];
     const entry = { date: date(9), thread: '', kind: 'done' };
-    expect(inputs(days, toTuesday, { roster: ['ada', 'old', 'new'] })).toEqual({
+    expect(inputs(days, toTuesday, { roster: ['ada', 'old', 'new'] })).toMatchObject({
       excluded: ['old'],
       members: [
         {
@@ -222,7 +227,7 @@ describe('a report’s inputs', () => {
           pending_from: null,
           active: true,
         },
-        { user_id: 'new', entries: [], covered_through: null, pending_from: null, active: false },
+        { user_id: 'new', entries: [], covered_through: date(8), pending_from: null, active: false },
       ],
     });
   });
