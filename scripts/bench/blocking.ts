@@ -74,7 +74,13 @@ export async function benchBlockingPages() {
       figure('verdict to the painted blocker', blockerMs, 'ms'),
       below('the same, against a bare new window with a static page', blockerMs / bareMs, 'times', 1.5),
       figure('its dark cover alone, against the same', coverMs / bareMs, 'times'),
-      below('open the statistics tab over 30,000 blocks', await statisticsMs(pages), 'ms', 200),
+      below('open the statistics tab over 30,000 blocks', await statisticsMs(pages, 'full'), 'ms', 200),
+      below(
+        'the same over a usual history, six times slower',
+        await statisticsMs(pages, 'ordinary', 6),
+        'ms',
+        600,
+      ),
     ];
   } finally {
     await pages.close();
@@ -114,8 +120,8 @@ async function blockerPaint(pagesFolder: string) {
 
 /** The rows are copied on their way, as they are between the processes. */
 const OPEN_STATISTICS = `new Promise((opened) => {
-  window.readSnapshot ??= desktopAPI.stats.getSnapshot;
-  desktopAPI.stats.getSnapshot = () => readSnapshot().then(structuredClone);
+  window.readHistory ??= desktopAPI.stats.getBlockHistory;
+  desktopAPI.stats.getBlockHistory = () => readHistory().then(structuredClone);
   const startedMs = performance.now();
   new MutationObserver((_, observer) => {
     if (!document.querySelector('[role=tabpanel] time')) return;
@@ -125,11 +131,13 @@ const OPEN_STATISTICS = `new Promise((opened) => {
   [...document.querySelectorAll('[role=tab]')].find((tab) => tab.textContent === 'Statistics').click();
 })`;
 
-async function statisticsMs(pages: DrawnPages): Promise<number> {
+async function statisticsMs(pages: DrawnPages, state: string, slowdown = 1): Promise<number> {
   const page = await pages.draw(
     { name: 'blocks', route: '#/blocks' },
-    { state: 'full', realTime: true, timezoneId: zoneAt(17) },
+    { state, realTime: true, timezoneId: zoneAt(17) },
   );
+  const session = await page.context().newCDPSession(page);
+  await session.send('Emulation.setCPUThrottlingRate', { rate: slowdown });
   let leastMs = Number.POSITIVE_INFINITY;
   for (let run = 0; run < RUNS; run++) {
     await page.getByRole('tab', { name: 'Allowed' }).click();

@@ -115,7 +115,7 @@ export const namespacedRequests = {
     'setLevel',
   ],
   blocks: ['getStatus', 'useBlock'],
-  stats: ['getSnapshot', 'fetchRange', 'fetchPage', 'getDayBlocks'],
+  stats: ['getSnapshot', 'getBlockHistory', 'fetchRange', 'fetchPage', 'getDayBlocks'],
   teams: [
     'getState',
     'createTeam',

@@ -256,6 +256,12 @@ it('answers statistics for whoever is signed in', async () => {
     isPrimed: true,
     userId: 'ann',
   });
+  expect(await ask('stats:getBlockHistory')).toEqual({
+    blockEvents: [expect.objectContaining({ id: 'x' })],
+    unblockDays: [],
+    lifetimeCount: 1,
+    userId: 'ann',
+  });
   expect(await ask('stats:getDayBlocks', '2026-03-10')).toMatchObject({
     rows: [{ id: 'x' }],
     unblockDay: null,
@@ -269,6 +275,7 @@ it('answers statistics for whoever is signed in', async () => {
     isPrimed: false,
     userId: null,
   });
+  await expect(ask('stats:getBlockHistory')).rejects.toThrow('not_authenticated');
   expect(await ask('stats:getDayBlocks', '2026-03-10')).toMatchObject({ error: 'not_authenticated' });
 });
 

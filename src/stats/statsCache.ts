@@ -1,6 +1,12 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { ONE_DAY_MS } from '@workmosaic/shared';
-import type { StatsPage, StatsRange, StatsSnapshot, TimelinePart } from '../bridge/channels/blocking.ts';
+import type {
+  BlockHistory,
+  StatsPage,
+  StatsRange,
+  StatsSnapshot,
+  TimelinePart,
+} from '../bridge/channels/blocking.ts';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { ReadResult } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
@@ -164,18 +170,8 @@ export class StatsCache {
 
   /** Reads the rest and merges it all in one go. */
   #fill(userId: string, sinceMs: number, tasks: ReadResult<TaskEventRow[]>, queues: Queues): void {
-    const blockStore = this.#blockStoreOf(userId);
-    const blocks =
-      blockStore?.selectHotWindow({ sinceIso: isoOf(sinceMs), limit: BLOCK_ROW_CAP }) ?? EMPTY_READ;
-    const days =
-      blockStore?.selectUnblockDays({ fromDate: this.#dayOf(sinceMs), toDate: '9999-12-31' }) ?? EMPTY_READ;
-    const count = blockStore?.countAll() ?? { data: 0, error: null };
-    throwFirst([
-      { leg: 'blocks_sqlite', name: 'blocks', ...blocks },
-      { leg: 'task_events_sqlite', name: 'task_events', ...tasks },
-      { leg: 'unblock_days', name: 'unblock_days', ...days },
-      { leg: 'count', name: 'count', ...count },
-    ]);
+    throwFirst([{ leg: 'task_events_sqlite', name: 'task_events', ...tasks }]);
+    const { blocks, days, count } = this.#readBlocks(userId, sinceMs);
 
     const counted = new Set(blocks.data.map(({ id }) => id));
     const countedInQueue = queues.blocks.filter(({ id }) => counted.has(id)).length;
@@ -190,6 +186,35 @@ export class StatsCache {
     for (const { id } of queues.removedTasks) this.#tasks.remove(id);
     for (const row of queues.unblockDays) this.#applyUnblockDay(row);
     this.#primedFor = userId;
+  }
+
+  #readBlocks(userId: string, sinceMs: number) {
+    const blockStore = this.#blockStoreOf(userId);
+    const blocks =
+      blockStore?.selectHotWindow({ sinceIso: isoOf(sinceMs), limit: BLOCK_ROW_CAP }) ?? EMPTY_READ;
+    const days =
+      blockStore?.selectUnblockDays({ fromDate: this.#dayOf(sinceMs), toDate: '9999-12-31' }) ?? EMPTY_READ;
+    const count = blockStore?.countAll() ?? { data: 0, error: null };
+    throwFirst([
+      { leg: 'blocks_sqlite', name: 'blocks', ...blocks },
+      { leg: 'unblock_days', name: 'unblock_days', ...days },
+      { leg: 'count', name: 'count', ...count },
+    ]);
+    return { blocks, days, count };
+  }
+
+  /** Straight from the store: the cache would first read 90 days of the timeline, which nobody asked for. */
+  async fetchBlockHistory(): Promise<BlockHistory> {
+    const session = await this.#checkSession();
+    if ('error' in session) throw new Error(session.error);
+    const { userId } = session;
+    const { blocks, days, count } = this.#readBlocks(userId, this.#now() - DAY_CAP * MS_PER_DAY);
+    return {
+      blockEvents: blocks.data,
+      unblockDays: days.data.slice(0, DAY_CAP),
+      lifetimeCount: count.data,
+      userId,
+    };
   }
 
   /** Some of the timeline's last 90 days, straight from the store: the newest rows, or those before an instant. */

@@ -5,13 +5,24 @@ import type { BlockStore } from './blockStore.ts';
 import { type Account, mayUseOwnRows, signedInUser } from './signedInUser.ts';
 import type { StatsCache } from './statsCache.ts';
 
-type StatsChannel = 'stats:getSnapshot' | 'stats:fetchRange' | 'stats:fetchPage' | 'stats:getDayBlocks';
+type StatsChannel =
+  | 'stats:getSnapshot'
+  | 'stats:getBlockHistory'
+  | 'stats:fetchRange'
+  | 'stats:fetchPage'
+  | 'stats:getDayBlocks';
 
 export interface StatsHandlerDeps {
   getStatsCache():
     | Pick<
         StatsCache,
-        'isPrimed' | 'prime' | 'getSnapshot' | 'fetchTimelinePart' | 'fetchRange' | 'fetchPage'
+        | 'isPrimed'
+        | 'prime'
+        | 'getSnapshot'
+        | 'fetchTimelinePart'
+        | 'fetchBlockHistory'
+        | 'fetchRange'
+        | 'fetchPage'
       >
     | null
     | undefined;
@@ -42,6 +53,11 @@ export function registerStatsHandlers(registry: ChannelRegistry, deps: StatsHand
         // Whose rows these are, so that a page can drop an answer from before an account switch.
         return { ...answer, userId: signedInUser(deps.getAuthManager())?.id ?? null };
       },
+    },
+    'stats:getBlockHistory': () => {
+      const cache = deps.getStatsCache();
+      if (!cache) throw new Error(NO_CACHE);
+      return cache.fetchBlockHistory();
     },
     'stats:fetchRange': {
       args: [z.object({ from: Instant, to: Instant, cacheKey: z.string().optional() })],

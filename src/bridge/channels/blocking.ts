@@ -20,6 +20,9 @@ export interface StatsSnapshot {
   isUnchanged?: boolean;
 }
 
+/** What was blocked and unblocked in the last 90 days, and how many blocks there were ever. */
+export type BlockHistory = Pick<StatsSnapshot, 'blockEvents' | 'unblockDays' | 'lifetimeCount' | 'userId'>;
+
 /** Asks for a part of the timeline: what is on the screen needn't wait for the rest. */
 export interface TimelinePart {
   /** For the newest part: all rows that began since then. */
@@ -154,6 +157,8 @@ export interface BlockingChannels {
   'blocks:getStatus': () => BlocksStatus;
   'blocks:useBlock': () => BlocksStatus & { success: boolean };
   'stats:getSnapshot': (part?: TimelinePart) => StatsSnapshot;
+  /** Fails where it can't be read. */
+  'stats:getBlockHistory': () => BlockHistory;
   /** ISO instants, `to` excluded. An answer under a `cacheKey` (a month, YYYY-MM) is kept. */
   'stats:fetchRange': (range: { from: string; to: string; cacheKey?: string }) => StatsRange;
   /** The rows before an ISO instant, newest first. */

@@ -18,6 +18,7 @@ it('answers every channel before any service exists', async () => {
     );
   }
   expect(failures).toEqual([
+    'stats:getBlockHistory: cache_not_initialized',
     'tracking:pause: Tracking gate not initialized',
     'tracking:resume: Tracking gate not initialized',
   ]);

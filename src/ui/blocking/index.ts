@@ -11,5 +11,5 @@ export * from './rules.ts';
 export * from './schedule.ts';
 export * from './settingsTexts.ts';
 export { type BlockActions, useBlockActions } from './useBlockActions.ts';
-export { type BlockHistory, useBlockHistory } from './useBlockHistory.ts';
+export { useBlockHistory } from './useBlockHistory.ts';
 export { useDayBlocks } from './useDayBlocks.ts';

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import type { StatsSnapshot } from '../../bridge/channels/blocking.ts';
+import type { BlockHistory } from '../../bridge/channels/blocking.ts';
 import type { StatsEvent } from '../../bridge/statsEvents.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { useAuthState } from '../state/index.ts';
@@ -9,12 +9,10 @@ import { useRequest } from '../useRequest.ts';
 const MOST_BLOCK_ROWS = 30_000;
 const MOST_UNBLOCK_DAYS = 90;
 
-export type BlockHistory = Pick<StatsSnapshot, 'blockEvents' | 'unblockDays' | 'lifetimeCount'>;
-
 export function applyBlockHistoryEvent(history: BlockHistory, event: StatsEvent): BlockHistory {
   switch (event.kind) {
     case 'cleared':
-      return { blockEvents: [], unblockDays: [], lifetimeCount: 0 };
+      return { ...history, blockEvents: [], unblockDays: [], lifetimeCount: 0 };
     case 'block_inserted':
       if (history.blockEvents.some(({ id }) => id === event.row.id)) return history;
       return {
@@ -33,12 +31,9 @@ export function applyBlockHistoryEvent(history: BlockHistory, event: StatsEvent)
 }
 
 async function readHistory(userId: string): Promise<BlockHistory | undefined> {
-  const snapshot = await desktopApi()?.stats.getSnapshot();
-  // A late answer from before an account switch.
-  if (!snapshot || (snapshot.userId && snapshot.userId !== userId)) return undefined;
-  if (!snapshot.isPrimed) throw new Error('The history could not be read');
-  const { blockEvents, unblockDays, lifetimeCount } = snapshot;
-  return { blockEvents, unblockDays, lifetimeCount };
+  const history = await desktopApi()?.stats.getBlockHistory();
+  // An answer about somebody else comes late, from before an account switch.
+  return history?.userId === userId ? history : undefined;
 }
 
 /** The signed-in person's recent blocks and unblocks: read once, then kept current by the pushes. */

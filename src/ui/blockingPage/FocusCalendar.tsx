@@ -1,8 +1,8 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { useMemo, useState } from 'react';
+import type { BlockHistory } from '../../bridge/channels/blocking.ts';
 import {
   type BlockActions,
-  type BlockHistory,
   formatWeekdayMonthDay,
   groupByDay,
   MONTH_NAMES,

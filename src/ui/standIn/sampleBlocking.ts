@@ -53,7 +53,6 @@ export function blockingAnswers(state: string, theme: Settings['theme']) {
   if (state === 'broken')
     return { 'settings:get': settings, 'classifier:getStatus': fail, 'blocks:getStatus': fail };
   const blockEvents = sampleBlockHistory(state);
-  const history = { blockEvents, unblockDays: [], lifetimeCount: blockEvents.length };
   return {
     'settings:get': settings,
     'settings:getInstalledApps': ['Discord', 'Messages', 'Music', 'News'].map((name) => ({
@@ -65,7 +64,12 @@ export function blockingAnswers(state: string, theme: Settings['theme']) {
       ai_classification_level: state === 'ordinary' ? 'app_name' : 'off',
       ai_cache_duration_minutes: 10,
     },
-    'stats:getSnapshot': { ...history, taskEvents: [], isPrimed: true, userId: SAMPLE_USER.id },
+    'stats:getBlockHistory': {
+      blockEvents,
+      unblockDays: [],
+      lifetimeCount: blockEvents.length,
+      userId: SAMPLE_USER.id,
+    },
   };
 }
 

@@ -21,6 +21,7 @@ type Overrides = Partial<Record<RequestChannel, unknown>>;
 /** Read by every screen; a broken background process fails them all. */
 const READS: readonly RequestChannel[] = [
   'stats:getSnapshot',
+  'stats:getBlockHistory',
   'stats:getDayBlocks',
   'tasks:getLive',
   'tasks:runsForRange',
@@ -91,6 +92,12 @@ function answersFor(state: StandInState): Answers {
       unblockDays: [],
       lifetimeCount: 0,
       isPrimed: true,
+      userId: user?.id ?? null,
+    },
+    'stats:getBlockHistory': {
+      blockEvents: [],
+      unblockDays: [],
+      lifetimeCount: 0,
       userId: user?.id ?? null,
     },
     'stats:getDayBlocks': (day) => ({
