@@ -109,11 +109,8 @@ it('takes commands of a page, who hears of failures only', async () => {
   manager.getCommandRouter().beginTransition();
   expect(await answersFor(() => manager)).toEqual({ ok: true });
   manager.getCommandRouter().endTransition();
-  manager.settings.timezone = 'Nowhere/Land';
-  expect(await answersFor(() => manager)).toMatchObject({
-    ok: false,
-    error: expect.stringContaining('Nowhere'),
-  });
+  vi.spyOn(manager.getCommandRouter(), 'dispatch').mockRejectedValue(new Error('The disk is full'));
+  expect(await answersFor(() => manager)).toEqual({ ok: false, error: 'The disk is full' });
 });
 
 describe('a block', () => {

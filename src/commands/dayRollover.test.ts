@@ -56,6 +56,7 @@ it.each([
 it('turns the day on waking from a sleep across midnight, and with the next check after a switch', async () => {
   const { clock, manager, days, scheduler } = await aPersonIn('Europe/Berlin', '2026-05-04T21:50Z');
   scheduler.start();
+  await vi.waitFor(() => expect(days).toHaveLength(1));
   clock.set(Date.parse('2026-05-04T22:20Z'));
   manager.getCommandRouter().beginTransition();
   expect(await checkAndRollover(manager)).toEqual({ rolled: true });
@@ -86,7 +87,8 @@ it('lives in the zone that the computer finds itself in while it is awake', asyn
 
 it('says when it could not check', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const { manager } = await aPersonIn('Nowhere/Land', '2026-05-04T21:50Z');
+  const { manager } = await aPersonIn('Europe/Berlin', '2026-05-04T21:50Z');
+  vi.spyOn(manager.getCommandRouter(), 'dispatch').mockRejectedValue(new Error('full'));
   expect(await checkAndRollover(null)).toEqual({ rolled: false, reason: 'no_router' });
   expect(await checkAndRollover(manager)).toEqual({ rolled: false, reason: 'dispatch_error' });
 });

@@ -1,4 +1,4 @@
-import { hostTimezone, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { namedHostTimezone, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { Stop } from '../platform/platform.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
@@ -33,14 +33,20 @@ interface DayKeeper extends RouterOwner {
   ensureTimezoneMatchesSystem(): Promise<void>;
 }
 
+type ZoneReader = () => string | null | Promise<string | null>;
+
 /** Checks at once, for a day that turned while the program did not run, and then every five minutes. */
 export class DayRolloverScheduler {
   private readonly settingsManager: DayKeeper;
   private readonly timers: Timers;
-  private readonly zoneNow: () => string;
+  private readonly zoneNow: ZoneReader;
   private stopTicking: Stop | null = null;
 
-  constructor(settingsManager: DayKeeper, timers: Timers = systemTimers, zoneNow = hostTimezone) {
+  constructor(
+    settingsManager: DayKeeper,
+    timers: Timers = systemTimers,
+    zoneNow: ZoneReader = namedHostTimezone,
+  ) {
     this.settingsManager = settingsManager;
     this.timers = timers;
     this.zoneNow = zoneNow;
@@ -48,13 +54,13 @@ export class DayRolloverScheduler {
 
   start(): void {
     if (this.stopTicking) return;
-    let zone = this.zoneNow();
+    let zone: string | null = null;
     const check = async () => {
       const previous = zone;
-      zone = this.zoneNow();
+      zone = (await this.zoneNow()) ?? previous;
       // On a journey, a computer learns of the new zone only once it is online, some time after it woke up. One that
       // stays where it is leaves alone what another computer of the same account has set.
-      if (zone !== previous) await this.settingsManager.ensureTimezoneMatchesSystem();
+      if (previous !== null && zone !== previous) await this.settingsManager.ensureTimezoneMatchesSystem();
       await checkAndRollover(this.settingsManager);
     };
     void check();

@@ -60,6 +60,11 @@ export interface AppHost {
     /** The running program itself. */
     readonly executable: string;
   };
+  /**
+   * The system's time zone now, or null where it names none that can be reckoned in. The runtime itself reads the zone
+   * only at its start, and reckons in this one from here on.
+   */
+  timeZone(): Promise<string | null>;
   /** Resolves once windows, tray and notices can be used. */
   whenReady(): Promise<void>;
   /** False when another instance of this person runs already; it has received this one's arguments. */

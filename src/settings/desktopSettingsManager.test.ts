@@ -374,6 +374,16 @@ it('derives the unblocks that are left from the ledger of whoever is signed in',
   expect(manager.computeBlocksLeft()).toBeNull();
 });
 
+it.each([
+  ['Europe/Berlin', 'Europe/Berlin'],
+  ['Etc/Unknown', 'UTC'],
+])('where the computer names no zone, makes of the stored %s %s', async (stored, timezone) => {
+  const { manager } = await runningManager({ hostTimezone: () => null });
+  manager.settings.timezone = stored;
+  await manager.ensureTimezoneMatchesSystem();
+  expect(manager.settings.timezone).toBe(timezone);
+});
+
 it('takes over the zone of the computer, once', async () => {
   const { manager, reached } = await runningManager({ hostTimezone: () => 'Asia/Tokyo' });
   manager.settings.timezone = 'UTC';

@@ -2,7 +2,8 @@ import { join } from 'node:path';
 import {
   type AiClassificationLevel,
   BaseSettingsManager,
-  messageOf,
+  isTimeZone,
+  namedHostTimezone,
   ONE_MINUTE_MS,
   type Schedule,
   type Settings,
@@ -53,8 +54,8 @@ export interface SettingsManagerOptions extends AccountSyncOptions {
   getDeviceId?: () => string | null;
   cwd?: string;
   now?: () => number;
-  /** The host's IANA zone; may throw. */
-  hostTimezone?: () => string;
+  /** The computer's time zone now; null where it names none that can be reckoned in. */
+  hostTimezone?: () => string | null | Promise<string | null>;
   /** The stored settings were damaged, and the defaults hold in their place. */
   onDamaged?: () => void;
 }
@@ -292,16 +293,11 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
 
   /** Puts the host's zone in place of another one, so that days are keyed as the person lives them. */
   async ensureTimezoneMatchesSystem(): Promise<void> {
-    const { hostTimezone = () => Intl.DateTimeFormat().resolvedOptions().timeZone } = this.options;
-    let timezone: string;
-    try {
-      timezone = hostTimezone();
-    } catch (error) {
-      console.warn('[SettingsManager] Could not detect system timezone:', messageOf(error));
-      return;
-    }
+    const { hostTimezone = namedHostTimezone } = this.options;
+    const named = await hostTimezone();
     const previous = this.settings.timezone;
-    if (!timezone || previous === timezone) return;
+    const timezone = named ?? (isTimeZone(previous) ? previous : 'UTC');
+    if (previous === timezone) return;
     try {
       await this.commandRouter.dispatch({ type: 'SETTINGS_UPDATE', updates: { timezone } }, {});
       console.log(`[SettingsManager] timezone corrected: ${previous || '(unset)'} → ${timezone}`);

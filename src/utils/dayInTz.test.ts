@@ -21,5 +21,6 @@ it.each([
 it('falls back to the zone of the host', () => {
   const host = Intl.DateTimeFormat().resolvedOptions().timeZone;
   expect(resolveTimezone({ timezone: 'Asia/Tokyo' })).toBe('Asia/Tokyo');
-  expect([resolveTimezone(undefined), resolveTimezone({ timezone: '' })]).toEqual([host, host]);
+  const unusable = [undefined, { timezone: '' }, { timezone: 'Etc/Unknown' }];
+  expect(unusable.map(resolveTimezone)).toEqual([host, host, host]);
 });

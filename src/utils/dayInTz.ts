@@ -1,15 +1,14 @@
-import { dayKeyInZone, shiftDateKey } from '@workmosaic/shared';
+import { dayKeyInZone, hostTimezone, isTimeZone, shiftDateKey } from '@workmosaic/shared';
 
 /** The key (YYYY-MM-DD) of the day that a wall clock in the zone shows; without a zone, in the host's. */
 export function formatDayInTz(date: Date, tz?: string | null): string {
   return dayKeyInZone(date.getTime(), tz || resolveTimezone());
 }
 
-/** The person's zone: the one in the settings, else the host's. */
+/** The person's zone: the one in the settings if it can be reckoned in, else the host's. */
 export function resolveTimezone(settings?: { timezone?: unknown } | null): string {
   const stored = settings?.timezone;
-  if (typeof stored === 'string' && stored !== '') return stored;
-  return Intl.DateTimeFormat().resolvedOptions().timeZone;
+  return isTimeZone(stored) ? stored : hostTimezone();
 }
 
 /**

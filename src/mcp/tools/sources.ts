@@ -1,4 +1,4 @@
-import { dayKeyInZone, isRecord, isTimeZone, orElse } from '@workmosaic/shared';
+import { dayKeyInZone, isRecord, orElse } from '@workmosaic/shared';
 import { parseJson, type SqliteDatabase, sqliteEngine } from '../../storage/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { readStoredFileSync, textIn } from '../../utils/storedFile.ts';
@@ -30,7 +30,7 @@ export function readSettingsFile({ settingsFile, now }: ToolSources) {
   const { timezone, last_user_id, read_git_history } = isRecord(stored)
     ? stored
     : ({} as Record<string, unknown>);
-  const tz = isTimeZone(timezone) ? timezone : resolveTimezone();
+  const tz = resolveTimezone({ timezone });
   const nowMs = now();
   return {
     moment: { nowMs, tz, today: dayKeyInZone(nowMs, tz) } satisfies Moment,

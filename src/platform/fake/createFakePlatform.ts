@@ -88,7 +88,6 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
   };
 
   const tools = createPlayedTools({ desktop, env, showAddress: (url) => void state.opened.push(url) });
-  let runningTools = 0;
 
   const app: AppHost = {
     os,
@@ -104,6 +103,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
       resources: userData,
       executable: options.executable ?? '/fake/Workmosaic',
     },
+    timeZone: () => desktop.readTimeZone(),
     whenReady: async () => undefined,
     requestSingleInstance: () => !options.isSecondInstance,
     onSecondLaunch: (listener) => appEvents.on('secondLaunch', listener),
@@ -230,13 +230,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
     utility: createUtilityHost((exitCode) =>
       appEvents.emit('childProcessGone', { type: 'Utility', reason: 'crashed', exitCode }),
     ),
-    tools: {
-      ...tools,
-      run(...call) {
-        runningTools++;
-        return tools.run(...call).finally(() => runningTools--);
-      },
-    },
+    tools,
   };
 
   return {
@@ -247,8 +241,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
     windows,
     channels: () => [...handlers.keys()],
     messageChannels: () => [...listeners.keys()],
-    /** They take real time, which a played clock has to wait for. */
-    isRunningTools: () => runningTools > 0,
+    isRunningTools: tools.isRunning,
     emit: <E extends keyof AppEvents>(event: E, detail: AppEvents[E]) => appEvents.emit(event, detail),
     setPrefersDark(prefersDark: boolean) {
       state.prefersDark = prefersDark;

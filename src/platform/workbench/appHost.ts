@@ -22,6 +22,7 @@ export interface AppNeeds {
   dataFolder: string;
   programFolder: string;
   home: PlayedHome;
+  readTimeZone(): Promise<string | null>;
   argv: readonly string[];
   lock: InstanceLock;
   pageSchemes: Map<string, (url: string) => Promise<PageAsset | null>>;
@@ -64,6 +65,7 @@ export function createAppHost(needs: AppNeeds) {
       resources: programFolder,
       executable,
     },
+    timeZone: needs.readTimeZone,
     whenReady: () => new Promise((resolve) => setImmediate(resolve)),
     requestSingleInstance: () => lock.acquire(argv),
     onSecondLaunch(listener) {

@@ -53,7 +53,7 @@ it('cuts the program and its pages off the network, and leaves them each other',
 });
 
 it('takes program and pages to another time zone', async () => {
-  const { desktop } = started.workbench;
+  const { desktop, platform } = started.workbench;
   const window = await openPage(started);
   const home = desktop.timeZone;
   // Browser and program may know the machine's own zone by different names.
@@ -61,9 +61,11 @@ it('takes program and pages to another time zone', async () => {
   const homeOfPage = await zoneOfPage();
   desktop.setTimeZone('Asia/Tokyo');
   const instant = Date.UTC(2026, 0, 1);
-  expect(new Date(instant).getHours()).toBe(9);
+  expect(new Date(instant).getHours()).not.toBe(9);
+  expect([await platform.app.timeZone(), new Date(instant).getHours()]).toEqual(['Asia/Tokyo', 9]);
   expect(await window.evaluate(`new Date(${instant}).getHours()`)).toBe(9);
   desktop.setTimeZone(home);
+  await platform.app.timeZone();
   expect(await zoneOfPage()).toBe(homeOfPage);
   window.destroy();
 });

@@ -159,6 +159,7 @@ export async function createWorkbench(options: WorkbenchOptions): Promise<Workbe
     dataFolder,
     programFolder,
     home: computer.home,
+    readTimeZone: () => desktop.readTimeZone(),
     argv,
     lock,
     pageSchemes,

@@ -33,9 +33,6 @@ export function createPlayedComputer({ os, dataFolder, clock, isTaken }: PlayedC
     mkdirSync(paths.downloads, { recursive: true });
   }
   desktop.on('network', (online) => cable.plug(online));
-  desktop.on('timeZone', (timeZone) => {
-    process.env.TZ = timeZone;
-  });
 
   return {
     desktop,

@@ -1,3 +1,4 @@
+import { namedHostTimezone } from '@workmosaic/shared';
 import { Emitter } from '../emitter.ts';
 import type { ActiveWindow, OsName, PermissionChecks, PowerEvent, PowerMonitor } from '../platform.ts';
 import { reportedApplication } from './reportedNames.ts';
@@ -26,8 +27,10 @@ export interface DesktopApplication {
   timesRead?: number;
   audible: boolean;
   holdsMicrophone: boolean;
-  /** Stays when it is asked to quit, as with unsaved work; only a signal or force ends it. */
-  refusesToQuit?: boolean;
+  /** Asks whether to save when it is asked to quit; a signal or force ends it at once, and the work is lost. */
+  hasUnsavedWork?: boolean;
+  /** Runs as an administrator: Windows lets no other program end it. */
+  isElevated?: boolean;
 }
 
 export const READ_FAULTS = ['none', 'hangs', 'throws', 'malformed', 'huge'] as const;
@@ -53,6 +56,11 @@ interface Clock {
 /** Beyond what a real system gives out: whoever ends such a process by mistake ends nothing. */
 const FIRST_PID = 5_000_001;
 
+/** The process that owns the windows of hosted applications. */
+export const WINDOW_HOST = { name: 'ApplicationFrameHost', pid: FIRST_PID - 1 };
+export const isHosted = ({ name }: Pick<DesktopApplication, 'name'>) =>
+  reportedApplication('win32', name).hosted === true;
+
 /**
  * A computer made of data: which application is in front, what it shows and plays, and what the person does.
  * Whoever holds it, the control page, a test or a recorded day, plays the person.
@@ -60,7 +68,8 @@ const FIRST_PID = 5_000_001;
 export class ScriptedDesktop {
   readonly os: OsName;
   readonly applications = new Map<string, DesktopApplication>();
-  readonly granted = { accessibility: true, screenRecording: true };
+  /** With `automation`, a Mac passes this program's requests on to other applications. */
+  readonly granted = { accessibility: true, screenRecording: true, automation: true };
   readonly #clock: Clock;
   readonly #pathOf: (name: string) => string;
   readonly #events = new Emitter<DesktopEvents>();
@@ -175,6 +184,12 @@ export class ScriptedDesktop {
   }
 
   /** The person travelled: the system's clock shows another zone's time. */
+  /** As a runtime does when it is made to look again at the system's zone, which it does by itself only at its start. */
+  async readTimeZone(): Promise<string | null> {
+    process.env.TZ = this.#timeZone;
+    return namedHostTimezone();
+  }
+
   setTimeZone(timeZone: string): void {
     if (this.#timeZone === timeZone) return;
     this.#timeZone = timeZone;
@@ -217,7 +232,9 @@ export class ScriptedDesktop {
     const { title, name, pid, path, description } = this.#front;
     // The window library names the owner by what its file says.
     const ownerName = description ?? reportedApplication(this.os, name).description ?? name;
-    return { title, owner: { name: ownerName, processId: pid, path } };
+    // Of a hosted one, it names the application's own file beside the host's process.
+    const processId = isHosted(this.#front) ? WINDOW_HOST.pid : pid;
+    return { title, owner: { name: ownerName, processId, path } };
   }
 
   power(): PowerMonitor {

@@ -1,3 +1,4 @@
+import { hostTimezone } from '@workmosaic/shared';
 import { desktopApi } from '../desktopApi.ts';
 import type { FirstAnswers } from '../firstAnswers.ts';
 import { useSettingsState } from '../state/index.ts';
@@ -6,7 +7,7 @@ import { keepAhead, type RangeFetcher } from './useStretchRuns.ts';
 /** The zone that the person set, else the computer's. */
 export function useTimezone(): string {
   const { settings } = useSettingsState();
-  return settings.timezone || Intl.DateTimeFormat().resolvedOptions().timeZone;
+  return settings.timezone || hostTimezone();
 }
 
 const readOwnStretches = (): RangeFetcher => async (range) => desktopApi()?.tasks.runsForRange(range);

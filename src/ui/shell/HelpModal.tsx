@@ -1,3 +1,4 @@
+import { hostTimezone } from '@workmosaic/shared';
 import { ArrowUpRight, Check, ChevronDown, MessagesSquare, Phone, Send } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { toast } from 'sonner';
@@ -27,10 +28,7 @@ interface HelpModalProps {
 function usePageCounts(): () => PageCounts {
   const { settings, taskEvents } = useApp();
   return () => ({
-    renderer_rows_by_day: rowsByDay(
-      taskEvents.tasks,
-      settings.settings.timezone || Intl.DateTimeFormat().resolvedOptions().timeZone,
-    ),
+    renderer_rows_by_day: rowsByDay(taskEvents.tasks, settings.settings.timezone || hostTimezone()),
     renderer_primed: taskEvents.primed,
   });
 }

@@ -1,3 +1,4 @@
+import { hostTimezone } from '@workmosaic/shared';
 import { RefreshCw, Sparkles, Users } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { Navigate, useLocation, useNavigate } from 'react-router-dom';
@@ -44,7 +45,7 @@ function useInviteDialog() {
 }
 
 function TeamDashboard({ teamId, entry }: { teamId?: string; entry?: TeamEntry }) {
-  const timezone = useSettingsState().settings.timezone || Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const timezone = useSettingsState().settings.timezone || hostTimezone();
   const week = useTeamWeek(teamId);
   const { blocks, roster, invites } = week.data ?? STABLE_EMPTY_LISTS;
   const [isInviting, setInviting] = useInviteDialog();

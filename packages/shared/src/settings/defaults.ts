@@ -1,10 +1,6 @@
+import { hostTimezone } from '../time/index.ts';
 import { DEFAULT_DAILY_QUOTA } from './blockDefaults.ts';
 import type { CommonSettings, Settings } from './settings.ts';
-
-/** The host's IANA time zone, or "UTC" where the host names none. */
-export function hostTimezone(): string {
-  return Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
-}
 
 /** Copy it (`structuredClone`) before storing any of it: the lists are shared otherwise. */
 export const COMMON_DEFAULTS: Readonly<CommonSettings> = {

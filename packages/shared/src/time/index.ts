@@ -1,6 +1,5 @@
 export * from './dayRange.ts';
 export * from './durations.ts';
-export * from './isTimeZone.ts';
 export * from './periodLabel.ts';
 export * from './shiftDateKey.ts';
 export * from './timeTexts.ts';

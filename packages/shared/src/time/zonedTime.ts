@@ -23,6 +23,24 @@ function formatterOf(timeZone: string): Intl.DateTimeFormat {
   return formatter;
 }
 
+/** Whether this system knows a time zone of that name. */
+export function isTimeZone(name: unknown): name is string {
+  try {
+    return typeof name === 'string' && name !== '' && Boolean(formatterOf(name));
+  } catch {
+    return false;
+  }
+}
+
+/** The computer's time zone, or null where it names none that can be reckoned in: Windows can answer "Etc/Unknown". */
+export function namedHostTimezone(): string | null {
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+  return isTimeZone(timeZone) ? timeZone : null;
+}
+
+/** The computer's time zone, or "UTC" where it names none. */
+export const hostTimezone = (): string => namedHostTimezone() ?? 'UTC';
+
 /**
  * What a wall clock in the zone shows at an instant, as the UTC instant with the same fields: read it with
  * `getUTCHours` and the like. An empty zone is the host's; an unknown one, or an invalid instant, is a
