@@ -41,3 +41,32 @@ it.each(['socket', 'polling'] as const)(
     expect(stored.data).toMatchObject([{ title: expect.any(String), active_seconds: 600, settled: 1 }]);
   },
 );
+
+it('lets an extension bring the first account of a computer, and asks about every later one', async () => {
+  const { ask, backend, mainState, state, window } = await aRunningProgram();
+  const extension = await ScriptedExtension.connect({ ports: [mainState.services.localServer!.port!] });
+  const bringAccountOf = async (email: string) => {
+    const answer = await fetch(`${backend.url}/auth/v1/signup`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', apikey: backend.anonKey },
+      body: JSON.stringify({ email, password: 'correct horse battery' }),
+    });
+    await extension.send('auth:sessionFromExtension', { session: await answer.json() });
+  };
+  const isSignedInAs = (email: string) =>
+    eventually(async () => expect(await ask('auth:getCurrentUser')).toMatchObject({ email }));
+
+  state.answerDialog = 1;
+  await bringAccountOf('ada@example.com');
+  await isSignedInAs('ada@example.com');
+  await ask('auth:signOut');
+  window.hide();
+  await bringAccountOf('ben@example.com');
+  await eventually(() => expect(window.isVisible()).toBe(true));
+  expect(await ask('auth:isAuthenticated')).toBe(false);
+
+  await ask('auth:signIn', 'ada@example.com', 'correct horse battery');
+  state.answerDialog = 0;
+  await bringAccountOf('cem@example.com');
+  await isSignedInAs('cem@example.com');
+});

@@ -116,6 +116,7 @@ export function createTestBackend() {
         shell: { openExternal: async () => undefined },
         windows: { all: () => [] },
         dialogs: { ask: async () => 1 },
+        isFirstSignIn: () => false,
         getExtensionManager: () => null,
         openUrlInBrowser: async () => ({ ok: true }),
         now: clock.now,

@@ -18,8 +18,8 @@ const { clock, network, form } = backend;
 type Program = Awaited<ReturnType<typeof backend.program>>;
 
 /** A program whose person signed up. */
-async function signedUp(email: string) {
-  const program = await backend.program();
+async function signedUp(email: string, needs?: Partial<AuthManagerNeeds>) {
+  const program = await backend.program(needs);
   await program.auth.signUp(email, PASSWORD);
   await backend.linked();
   return program;
@@ -471,7 +471,7 @@ describe('a slow answer', () => {
 
   it("to the minting of a session keeps an extension's account out of sight", async () => {
     const extension = (await signedUp('extension@example.com')).auth.getSession()!;
-    const { auth, events } = await signedUp('desktop@example.com');
+    const { auth, events } = await signedUp('desktop@example.com', { dialogs: { ask: async () => 0 } });
     const release = hold((path) => path.includes('mint-auth-session'));
     const adopting = auth.adoptExternalSession(extension);
     await asked('mint-auth-session');
@@ -480,7 +480,8 @@ describe('a slow answer', () => {
       events.push(`${reason} seen by ${auth.getCurrentUser()?.email}`),
     );
     release();
-    expect(await adopting).toBe(true);
+    expect(await adopting).toBe(false);
+    await until(() => expect(events).toHaveLength(5));
     expect(events.slice(1)).toEqual([
       'user-change',
       'user-change seen by desktop@example.com',

@@ -21,6 +21,8 @@ export interface AuthManagerNeeds extends SessionKeeperNeeds {
   shell: Pick<ShellHost, 'openExternal'>;
   windows: Pick<WindowHost, 'all'>;
   dialogs: Pick<DialogHost, 'ask'>;
+  /** Whether nobody has ever signed in on this computer. */
+  isFirstSignIn(): boolean;
   /** Opens an address in a browser by its name, or in the default one when that can't be started. */
   openUrlInBrowser(browserName: string, url: string): Promise<{ ok: boolean; error?: string }>;
 }
@@ -45,6 +47,9 @@ export class AuthManager extends SessionKeeper {
   private _pendingOAuth: PendingSignIn | null = null;
   private isCheckingLink = false;
   private newestOrderGivenUp: SignInOrder = 0;
+  private isAsking = false;
+  /** What the person last decided about the account. Compared by identity: extensions may ask anew after the next one. */
+  private decision = { refusesExtensions: false };
 
   constructor(needs: AuthManagerNeeds) {
     super(needs);
@@ -144,7 +149,59 @@ export class AuthManager extends SessionKeeper {
   private signedIn(session: AccountSession, order: SignInOrder): SignInResult {
     if (order <= this.newestOrderGivenUp) throw new Error('This sign-in was given up');
     if (!this.establish(session, order)) throw new Error(OVERTAKEN);
+    this.decision = { refusesExtensions: false };
     return { success: true, session };
+  }
+
+  override signOut(): Promise<void> {
+    this.decision = { refusesExtensions: false };
+    return super.signOut();
+  }
+
+  // --- from a browser extension -----------------------------------------------------------------------------
+
+  /**
+   * Takes over the account that a browser extension is signed in to, with a session of this program's own. Any extension
+   * could bring one: unless the account is the person's already, or the first on this computer, they are asked. False
+   * also while they are, for the extension doesn't wait for that.
+   */
+  async adoptExternalSession(incoming: Partial<AccountSession> | null | undefined): Promise<boolean> {
+    if (!incoming?.access_token) {
+      logAppError('auth_mint_failed', { stage: 'adopt' });
+      return false;
+    }
+    const order = this.takeOrder();
+    // Its answer also tells whose account it is. The extension could say anything.
+    const session = await this.mintSession(incoming.access_token);
+    if (!session || this.isOvertaken(order)) return false;
+    if (this.isExpected(session)) return this.adopt(session, order);
+    void this.adoptIfConfirmed(session);
+    return false;
+  }
+
+  private isExpected({ user }: AccountSession): boolean {
+    const current = this.isSigningOut() ? null : this.getCurrentUser();
+    return current ? current.id === user?.id : this.needs.isFirstSignIn();
+  }
+
+  private async adoptIfConfirmed(session: AccountSession): Promise<void> {
+    const { decision } = this;
+    if (this.isAsking || decision.refusesExtensions || !session.user?.email) return;
+    try {
+      const isConfirmed = await this.confirmsAccount(session, 'A browser extension');
+      decision.refusesExtensions = !isConfirmed;
+      // Whoever has signed in or out meanwhile has decided otherwise.
+      if (isConfirmed && decision === this.decision) this.adopt(session, this.takeOrder());
+    } catch (error) {
+      console.error("[AUTH] Could not ask about an extension's account:", error);
+    }
+  }
+
+  /** Listeners hear that one person leaves before anybody can see the next one's session. */
+  private adopt(session: AccountSession, order: SignInOrder): boolean {
+    const previous = this.getCurrentUser();
+    if (previous && previous.id !== session.user?.id) this.notifyAuthCallbacks(null, 'user-change');
+    return this.establish(session, order, 'handshake_adopt');
   }
 
   // --- through the browser ----------------------------------------------------------------------------------
@@ -286,7 +343,8 @@ export class AuthManager extends SessionKeeper {
     const order = this.takeOrder();
     try {
       const session = await this.sessionOfLink(link);
-      if (!(await this.confirmsAccount(session))) throw new Error('The person refused this account');
+      if (!(await this.confirmsAccount(session, 'A link')))
+        throw new Error('The person refused this account');
       if (flow.isSettled) throw new Error(OVERTAKEN);
       const result = this.signedIn(session, order);
       this.bringWindowToFront();
@@ -317,17 +375,22 @@ export class AuthManager extends SessionKeeper {
     return this.receive(body);
   }
 
-  private async confirmsAccount({ user }: AccountSession): Promise<boolean> {
-    if (!user?.email) return false;
-    const answer = await this.needs.dialogs.ask({
-      message: `Sign in as ${user.email}?`,
-      detail:
-        'A link wants to sign Workmosaic in to this account. What you do on this computer would then go there. Go on only if the account is yours.',
-      buttons: ['Sign in', 'Cancel'],
-      defaultId: 1,
-      cancelId: 1,
-    });
-    return answer === 0;
+  /** One question at a time: the answer to a second one is no. */
+  private async confirmsAccount({ user }: AccountSession, asker: string): Promise<boolean> {
+    if (!user?.email || this.isAsking) return false;
+    this.isAsking = true;
+    try {
+      const answer = await this.needs.dialogs.ask({
+        message: `Sign in as ${user.email}?`,
+        detail: `${asker} wants to sign Workmosaic in to this account. What you do on this computer would then go there. Go on only if the account is yours.`,
+        buttons: ['Sign in', 'Cancel'],
+        defaultId: 1,
+        cancelId: 1,
+      });
+      return answer === 0;
+    } finally {
+      this.isAsking = false;
+    }
   }
 
   private bringWindowToFront(): void {

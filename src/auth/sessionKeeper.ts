@@ -275,6 +275,11 @@ export class SessionKeeper {
     return order < this.newestOrderCarriedOut;
   }
 
+  /** A session that is being ended on the backend is still there for as long as that takes. */
+  protected isSigningOut(): boolean {
+    return this.signingOut === this.newestOrderCarriedOut;
+  }
+
   /** Makes a new session the current one and tells everybody. False when the order came too late. */
   protected establish(
     session: AccountSession,
@@ -341,26 +346,6 @@ export class SessionKeeper {
     this.notifyAuthCallbacks(null, reason);
   }
 
-  /**
-   * Takes over the account that a browser extension is signed in to, with a session of this program's own. Until
-   * that one is there nothing changes; then listeners hear of the change before anybody can see the new session.
-   */
-  async adoptExternalSession(incoming: Partial<AccountSession> | null | undefined): Promise<boolean> {
-    if (!incoming?.access_token) {
-      logAppError('auth_mint_failed', { stage: 'adopt' });
-      return false;
-    }
-    const order = this.takeOrder();
-    const minted = await this.mintSession(incoming.access_token);
-    if (this.isOvertaken(order)) return false;
-    const session = minted ?? sessionFrom({ ...incoming, refresh_token: incoming.refresh_token ?? '' });
-    const previousId = this.session?.user?.id;
-    if (previousId && session.user?.id && previousId !== session.user.id) {
-      this.notifyAuthCallbacks(null, 'user-change');
-    }
-    return this.establish(session, order, 'handshake_adopt');
-  }
-
   /** An independent session of the person whose access token this is, or null. */
   async mintSession(accessToken = this.session?.access_token): Promise<AccountSession | null> {
     if (!accessToken) return null;
@@ -397,8 +382,7 @@ export class SessionKeeper {
 
   private async refresh(): Promise<boolean> {
     const grant = this.session?.refresh_token;
-    const isLeaving = this.signingOut === this.newestOrderCarriedOut;
-    if (!grant || this.isSessionDead() || isLeaving) return false;
+    if (!grant || this.isSessionDead() || this.isSigningOut()) return false;
     const order = this.newestOrderCarriedOut;
     const isBoot = this._initializing;
 

@@ -1,6 +1,8 @@
+import { extractUserFromJwt } from '@workmosaic/shared';
 import { describe, expect, it, vi } from 'vitest';
 import { eventually, startTestLink } from '../../tests/extensionLink.ts';
 import { createTestBackend } from '../../tests/localAccounts.ts';
+import type { AuthManager, AuthManagerNeeds } from '../auth/authManager.ts';
 import type { AccountSession } from '../bridge/channels/auth.ts';
 
 const backend = createTestBackend();
@@ -8,12 +10,26 @@ const PASSWORD = 'correct horse';
 let people = 0;
 
 /** A program whose person has signed up, with its local server for extensions. */
-async function signedUp() {
+async function signedUp(needs?: Partial<AuthManagerNeeds>) {
   people += 1;
-  const program = await backend.program();
+  const program = await backend.program(needs);
   await program.auth.signUp(`person-${people}@example.com`, PASSWORD);
   const link = await startTestLink({ account: program.auth, clock: backend.clock });
   return { ...program, ...link };
+}
+
+/** When a spent refresh token is used again, the backend ends every session that came from it. */
+async function endSession(auth: AuthManager): Promise<void> {
+  const { refresh_token } = auth.getSession()!;
+  await auth.refreshSession();
+  await backend.clock.advanceTo(backend.clock.now() + 60_000);
+  await fetch(`${backend.url()}/auth/v1/token?grant_type=refresh_token`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ refresh_token }),
+  });
+  await auth.refreshSession();
+  expect(auth.isSessionDead()).toBe(true);
 }
 
 const pushesTo = ({ messages }: { messages: { event: string }[] }) =>
@@ -59,21 +75,94 @@ describe.each(['socket', 'polling'] as const)('an extension by %s', (transport) 
     const first = await connect({ transport });
     await eventually(() => expect(first.session).toBeTruthy());
     const userId = auth.getCurrentUser()?.id;
-    const { refresh_token } = auth.getSession()!;
-    // When a spent refresh token is used again, the backend ends every session that came from it.
-    await auth.refreshSession();
-    await backend.clock.advanceTo(backend.clock.now() + 60_000);
-    await fetch(`${backend.url()}/auth/v1/token?grant_type=refresh_token`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ refresh_token }),
-    });
-    await auth.refreshSession();
-    expect(auth.isSessionDead()).toBe(true);
+    await endSession(auth);
 
     await connect({ transport, session: first.session });
     await eventually(() => expect(auth.hasValidSession()).toBe(true));
     expect(auth.getCurrentUser()?.id).toBe(userId);
+  });
+});
+
+describe.each(['socket', 'polling'] as const)('an account that an extension brings by %s', (transport) => {
+  /** Two accounts, and the program of the second, whose person answers when the test says so. */
+  async function twoAccounts() {
+    const stranger = (await signedUp()).auth.getSession()!;
+    const questions: { message: string; answer(button: number): void }[] = [];
+    const ask = ({ message }: { message: string }) =>
+      new Promise<number>((answer) => questions.push({ message, answer }));
+    const program = await signedUp({ dialogs: { ask } });
+    const { auth, connect } = program;
+    const own = auth.getSession()!;
+    /** The extension says of every session that it is the person's own. */
+    const offer = async (session: AccountSession = stranger) => {
+      const extension = await connect({ transport });
+      backend.network.requests = [];
+      await extension.send('auth:sessionFromExtension', { session: { ...session, user: own.user } });
+      await eventually(() => expect(backend.network.requests.join()).toContain('mint'));
+      // Whatever comes of the answer has come by the end of another one.
+      await auth.mintSession(session.access_token);
+    };
+    const asks = (count: number) => eventually(() => expect(questions).toHaveLength(count));
+    const isSignedInAs = ({ user }: AccountSession) =>
+      eventually(() => expect(extractUserFromJwt(auth.getSession()!.access_token)?.id).toBe(user?.id));
+    return { ...program, stranger, own, questions, offer, asks, isSignedInAs };
+  }
+
+  it('is taken if the person agrees, who is asked once until they sign in or out', async () => {
+    const { auth, stranger, own, questions, offer, asks, isSignedInAs } = await twoAccounts();
+    await offer();
+    await asks(1);
+    expect(questions[0].message).toBe(`Sign in as ${stranger.user?.email}?`);
+    await offer();
+    questions[0].answer(1);
+    await offer();
+    // A newer session of the person's own account is no answer to the question.
+    await offer(own);
+    await offer();
+    await asks(1);
+    await isSignedInAs(own);
+
+    await auth.signIn(own.user!.email!, PASSWORD);
+    await offer();
+    await asks(2);
+    await offer(own);
+    questions[1].answer(0);
+    await isSignedInAs(stranger);
+  });
+
+  it("isn't taken once the person has signed in otherwise", async () => {
+    const { auth, own, questions, offer, asks, isSignedInAs } = await twoAccounts();
+    await offer();
+    await asks(1);
+    await auth.signIn(own.user!.email!, PASSWORD);
+    questions[0].answer(0);
+    await offer();
+    await asks(2);
+    await isSignedInAs(own);
+  });
+
+  it('is asked about also where nobody is signed in any more', async () => {
+    const { auth, connect, stranger, own, questions, offer, asks, isSignedInAs } = await twoAccounts();
+    const kept = (await auth.mintSession())!;
+    await endSession(auth);
+    await connect({ transport, session: { ...stranger, user: own.user } });
+    await asks(1);
+    questions[0].answer(1);
+    await auth.signOut();
+    await offer(kept);
+    await asks(2);
+    expect(auth.hasSession()).toBe(false);
+    questions[1].answer(0);
+    await isSignedInAs(own);
+  });
+
+  it('is not taken while the backend does not say whose it is', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {});
+    const { own, offer, asks, isSignedInAs } = await twoAccounts();
+    backend.network.fault = (path) => (path.includes('mint') ? 'error' : undefined);
+    await offer();
+    await asks(0);
+    await isSignedInAs(own);
   });
 });
 

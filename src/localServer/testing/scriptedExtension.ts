@@ -1,5 +1,7 @@
+import { randomUUID } from 'node:crypto';
 import { isRecord } from '@workmosaic/shared';
 import { io, type Socket } from 'socket.io-client';
+import { CHROMIUM_EXTENSION_IDS } from '../publishedExtensions.ts';
 
 /** Where extensions look for the program. */
 const EXTENSION_PORTS: readonly number[] = Array.from({ length: 11 }, (_, index) => 8080 + index);
@@ -17,6 +19,8 @@ export interface ScriptedExtensionOptions {
   permissions?: object;
   /** The session that the extension is signed in with. */
   session?: object | null;
+  /** The id that a Chromium browser knows the extension by. */
+  id?: string;
 }
 
 /**
@@ -83,6 +87,7 @@ export class ScriptedExtension {
   private readonly options: ScriptedExtensionOptions;
   private readonly address: string;
   private readonly apiKey: string;
+  private readonly origin: string;
   private readonly listeners = new Set<(message: LinkMessage) => void>();
   private socket: Socket | null = null;
   private clientId: string | null = null;
@@ -94,6 +99,7 @@ export class ScriptedExtension {
     this.session = options.session ?? null;
     this.address = `http://127.0.0.1:${server.port}`;
     this.apiKey = server.apiKey;
+    this.origin = originIn(this.browser, options.id);
   }
 
   /** Finds the program, fetches its key and shakes hands. */
@@ -117,6 +123,7 @@ export class ScriptedExtension {
     const socket = io(this.address, {
       auth: { apiKey: this.apiKey },
       transports: ['websocket'],
+      extraHeaders: { origin: this.origin },
       reconnection: false,
       forceNew: true,
     });
@@ -261,13 +268,19 @@ export class ScriptedExtension {
   }
 
   private post(path: string, body: object): Promise<Record<string, unknown>> {
-    return this.ask(path, { method: 'POST', body: JSON.stringify(body) });
+    return this.ask(path, { method: 'POST', body: JSON.stringify(body), headers: { origin: this.origin } });
   }
 
   private async ask(path: string, init: RequestInit = {}): Promise<Record<string, unknown>> {
-    const headers = { 'Content-Type': 'application/json', 'x-api-key': this.apiKey };
+    const headers = { 'Content-Type': 'application/json', 'x-api-key': this.apiKey, ...init.headers };
     return (await fetch(this.address + path, { ...init, headers })).json();
   }
+}
+
+/** What a browser says of an extension with each socket and POST; a GET goes without. Only Chromium keeps to one id. */
+function originIn(browser: string, id = CHROMIUM_EXTENSION_IDS[0]): string {
+  if (browser.includes('Firefox')) return `moz-extension://${randomUUID()}`;
+  return browser.includes('Safari') ? `safari-web-extension://${randomUUID()}` : `chrome-extension://${id}`;
 }
 
 function rowOf(action: PageAction) {
