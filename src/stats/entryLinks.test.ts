@@ -25,6 +25,7 @@ it.each([
   { page: 'https://mail.google.com/mail/u/0/#inbox', forClient: false, forPerson: false },
   { page: 'https://us02web.zoom.us/j/123456789', forClient: false, forPerson: false },
   { page: 'https://docs.google.com.example.com/document/d/1a2b3c', forClient: false, forPerson: true },
+  { page: 'https://www.dropbox.com/scl/fi/a1b2c3/Plan.pdf', forClient: false, forPerson: false },
   { page: DOCUMENT.replace('https', 'http'), forClient: false, forPerson: false },
   { page: LONG.slice(0, 300), forClient: false, forPerson: true },
   { page: LONG, forClient: false, forPerson: false },

@@ -37,7 +37,8 @@ export const WORK_ITEMS: readonly Place[] = [
   { host: 'drive.google.com', item: /^\/(file\/(u\/\d+\/)?d|drive\/(u\/\d+\/)?folders)\/[^/]+/ },
   { host: 'sharepoint.com', item: /^\/:[a-z]:\/.+/ },
   { host: '1drv.ms', item: /^\/(:?[a-z]:?)\/[^/]+/ },
-  { host: 'dropbox.com', item: /^\/(s|sh|scl\/f[io])\/[^/]+/ },
+  // Newer links open only with a key, which isn't kept.
+  { host: 'dropbox.com', item: /^\/sh?\/[^/]+/ },
   { host: 'box.com', item: /^\/(s|file|folder|notes)\/\w+/ },
   { host: 'notion.so', item: /[0-9a-f]{32}$/ },
   {

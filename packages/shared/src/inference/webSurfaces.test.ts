@@ -15,12 +15,92 @@ it.each([
     'https://example.com/reset?access_token=t&X-Amz-Signature=s&code=1&country_code=de&sort_key=name',
     'https://example.com/reset?country_code=de&sort_key=name',
   ],
-  ['https://mail.example.com/u/0/#inbox/abc', 'https://mail.example.com/u/0'],
   ['https://app.example.com/#/board?token=t&id=7', 'https://app.example.com/#/board?id=7'],
   ['https://shop.example.com/cart;jsessionid=1A2B?x=%zz', 'https://shop.example.com/cart?x=%zz'],
   ['not an address?token=1#x', 'not an address'],
 ])('normalizes %s', (address, identity) => {
   expect(normalizeUrl(address)).toBe(identity);
+});
+
+it.each<[application: string, start: string, pages: string[]]>([
+  [
+    'a web mail',
+    'https://mail.example.com/u/0/',
+    ['#inbox/FMfcgzQXKhWl', '#inbox/FMfcgzQXKhWm #inbox/FMfcgzQXKhWm?compose=new'],
+  ],
+  [
+    'a shop',
+    'https://erp.example.com/web',
+    ['#id=42&model=order', '#id=43&model=order', '#list', '#Order-display?Order=7'],
+  ],
+  [
+    'documents',
+    'https://docs.example.com/d/',
+    ['1bfBJ6skJa0pFTh2/edit 1bfBJ6skJa0pFTh2/edit?tab=t.0#heading=h.3d', '1nYzl8mj8IIMGNrr/edit'],
+  ],
+  [
+    'drawings',
+    'https://draw.example.com/design/a1B2c3D4e5F6/App',
+    [' ?node-id=0-1&t=AbC ?node-id=12-345&m=dev'],
+  ],
+  [
+    'maps',
+    'https://maps.example.com/place/',
+    ['Kiel/@54.3213,10.1349,13z Kiel/@54.3301,10.1402,15z/data=!3m1', 'Bonn/@50.7,7.1,13z'],
+  ],
+  [
+    'changes',
+    'https://code.example.com/web/pull/',
+    ['12 12#discussion_r98 12?notification_referrer_id=NT_kw', '13'],
+  ],
+  [
+    'questions',
+    'https://ask.example.com/questions/',
+    ['11227809/why-so-fast 11227809/why-so-fast?rq=1#11227902', '927358/how'],
+  ],
+  [
+    'a board',
+    'https://tasks.example.com/boards/1',
+    ['?selectedIssue=ENG-12 ?selectedIssue=ENG-12&assignee=7', '?selectedIssue=ENG-13'],
+  ],
+  [
+    'films',
+    'https://films.example.com/watch',
+    ['?v=dQw4w9WgXcQ ?v=dQw4w9WgXcQ&t=120s&list=PLa1b2c3', '?v=9bZkp7q19f0'],
+  ],
+  [
+    'a customer’s records',
+    'https://crm.example.com/main?app=00e7ac1a-e3be-459d',
+    ['&id=42', '&id=43 &type=account&id=43'],
+  ],
+  [
+    'companies with records of the same name',
+    'https://books.example.com/?company=',
+    ['A&record=27EgAAAJ7CDA4ADk', 'B&record=27EgAAAJ7CDA4ADk'],
+  ],
+  ['reports', 'https://reports.example.com/costs/2026', ['?client=acme', '?client=contoso']],
+])('tells the pages of %s apart, wherever in them the person is', (_application, start, pages) => {
+  const identities = pages.map((page) => new Set(page.split(' ').map((end) => normalizeUrl(start + end))));
+  expect(identities.map(({ size }) => size)).toEqual(pages.map(() => 1));
+  expect(new Set(identities.flatMap((found) => [...found])).size).toBe(pages.length);
+});
+
+it.each([
+  'https://drive.example.com/#SECRETxp9kQ2mZ7b1aJd/file/x12',
+  'https://drive.example.com/#KEY/SECRET7',
+  'https://app.example.com/#reset/SECRET',
+  'https://app.example.com/orders/12#/verify-email/SECRET?next=1',
+  'https://app.example.com/team#invite/SECRET1',
+  'https://app.example.com/reset-password/7/SECRETa1B2c3D4',
+  'https://app.example.com/callback#access_token=SECRET&state=SECRETa1b2&user_id=7',
+  'https://draw.example.com/#room=a1b2c3d4e5f6a7b8c9d0,SECRET',
+  'https://words.example.com/translator#en/de/SECRET%202026',
+  'https://words.example.com/write#en-GB/SECRET%202026',
+  'https://words.example.com/?from=en&text=Dear%20SECRET',
+  'https://files.example.com/scl/fi/a1b2c3d4e5f6g7h8i9/Plan.pdf?rlkey=SECRET&dl=0',
+  'https://mail.example.com/SECRET@example.com/thread/18c5?user=SECRET%40example.com#search/from%3ASECRET%40example.com/FMfcgz',
+])('keeps nothing of %s that is secret, typed or a mail address', (address) => {
+  expect(normalizeUrl(address)).not.toContain('SECRET');
 });
 
 it('gives one identity to one page, and keeps it', () => {
