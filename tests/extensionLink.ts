@@ -11,7 +11,7 @@ import { type RunningManagerOptions, runningManager } from '../src/settings/test
 import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
 
 export interface TestLinkOptions
-  extends Pick<LocalServerOptions, 'getRunningBrowsers' | 'getActivitySink' | 'people'> {
+  extends Pick<LocalServerOptions, 'getRunningBrowsers' | 'getActivitySink' | 'people' | 'admittedIds'> {
   clock?: JumpingClock;
   account?: ExtensionAccount;
   settings?: RunningManagerOptions;

@@ -63,9 +63,17 @@ function chromiumRoots(computer: Computer): Record<string, string[]> {
       win32: ['Opera Stable', 'Opera GX Stable'].map((name) => join(roaming, 'Opera Software', name)),
       linux: ['opera'],
     },
-    Comet: { darwin: ['Comet'], win32: [join(local, 'Comet', 'User Data')], linux: [] },
-    Dia: { darwin: ['Dia'], win32: [], linux: [] },
-    Atlas: { darwin: ['Atlas', 'ChatGPT Atlas'], win32: [], linux: [] },
+    Comet: {
+      darwin: ['Comet'],
+      win32: [join(local, 'Comet', 'User Data'), join(local, 'Perplexity', 'Comet', 'User Data')],
+      linux: [],
+    },
+    Dia: { darwin: ['Dia', 'Dia/User Data'], win32: [], linux: [] },
+    Atlas: {
+      darwin: ['Atlas', 'ChatGPT Atlas', 'com.openai.atlas/browser-data/host'],
+      win32: [],
+      linux: [],
+    },
   };
   const rootsHere = ({ darwin, win32, linux }: (typeof all)[string]): string[] => {
     if (computer.platform === 'darwin') return darwin.map((path) => join(support, path));

@@ -9,7 +9,7 @@ import type { LinkSettings, SettingsExchange } from './settingsExchange.ts';
 import type { WindowClaims } from './windowClaims.ts';
 
 const EXTENSION_ORIGIN = /^(chrome|moz|safari-web)-extension:\/\//;
-const ONLY_EXTENSIONS = 'Only browser extensions may connect';
+const ONLY_EXTENSIONS = "Only Workmosaic's browser extensions may connect";
 const EVERY_ORIGIN = {
   'Access-Control-Allow-Origin': '*',
   'Access-Control-Allow-Methods': 'GET,PUT,POST,DELETE,OPTIONS',
@@ -19,6 +19,7 @@ const EVERY_ORIGIN = {
 interface Needs {
   apiKey: string;
   getPort(): number | null;
+  admittedIds: readonly string[] | null;
   settingsManager: LinkSettings;
   clients: ExtensionClients;
   commands: ExtensionCommands;
@@ -59,6 +60,18 @@ export function isFromWebPage({ headers: { origin } }: IncomingMessage): boolean
 }
 
 /**
+ * Whether an extension asks that isn't this program's. Chromium browsers name the extension with sockets and POSTs, but
+ * not with GETs; the ids of other browsers are random.
+ */
+export function isOtherExtension(
+  { headers }: IncomingMessage,
+  admittedIds: readonly string[] | null,
+): boolean {
+  const [, id] = /^chrome-extension:\/\/(.+)/.exec(headers.origin ?? '') ?? [];
+  return id !== undefined && admittedIds !== null && !admittedIds.includes(id);
+}
+
+/**
  * Every route of the link, without a web framework between: extensions without a socket report each visit here, and
  * the routing of a framework costs several times what a visit does.
  */
@@ -68,7 +81,9 @@ export function createRequestListener(needs: Needs): RequestListener {
 
   const answer = async (request: IncomingMessage): Promise<Reply> => {
     if (!isOwnHost(request, needs.getPort())) return refusal(403, 'Unknown host');
-    if (isFromLocalPage(request)) return refusal(403, ONLY_EXTENSIONS);
+    if (isFromLocalPage(request) || isOtherExtension(request, needs.admittedIds)) {
+      return refusal(403, ONLY_EXTENSIONS);
+    }
     if (request.method === 'OPTIONS') return {};
     const [path, query] = (request.url ?? '').split('?', 2);
     const name = `${request.method} ${path}`;

@@ -289,6 +289,15 @@ describe('nobody else gets in:', () => {
     expect(await statusOf(url, path, Object.fromEntries(filled))).toBe(status);
   });
 
+  it.each(TRANSPORTS)('no link for another extension of a Chromium browser, by %s', async (transport) => {
+    const { connect } = await startTestLink({ admittedIds: ['ours'] });
+    await expect(connect({ transport, browser: 'Google Chrome', id: 'other' })).rejects.toThrow();
+    for (const admitted of [{ browser: 'Google Chrome', id: 'ours' }, { browser: 'Firefox' }])
+      expect(await connect({ transport, ...admitted })).toMatchObject({ settings: { theme: 'dark' } });
+    const asToday = await startTestLink();
+    await asToday.connect({ transport, browser: 'Google Chrome', id: 'other' });
+  });
+
   /** What the system's tools print of a connection whose other end is a browser of this person or of another. */
   const seenOnMac = (mine: string, theirs: string, isOurs: boolean) =>
     `p70\nf21\nn${mine}->${theirs}\n${isOurs ? `p80\nf9\nn${theirs}->${mine}\n` : ''}`;

@@ -17,9 +17,16 @@ import { DemoLink } from './demoLink.ts';
 import { ExtensionClients } from './extensionClients.ts';
 import { type ActivitySink, ExtensionCommands } from './extensionCommands.ts';
 import { type ExtensionAccount, ExtensionSessions } from './extensionSessions.ts';
-import { createRequestListener, isFromLocalPage, isFromWebPage, isOwnHost } from './httpRoutes.ts';
+import {
+  createRequestListener,
+  isFromLocalPage,
+  isFromWebPage,
+  isOtherExtension,
+  isOwnHost,
+} from './httpRoutes.ts';
 import { isSomebodyElses, type PeopleSource } from './otherPerson.ts';
 import { LONGEST_MESSAGE_BYTES } from './payloads.ts';
+import { ADMITTED_CHROMIUM_IDS } from './publishedExtensions.ts';
 import { type BreakChange, type LinkSettings, SettingsExchange } from './settingsExchange.ts';
 import { SingleListener } from './singleListener.ts';
 import { serveSocket } from './socketEvents.ts';
@@ -46,6 +53,7 @@ export interface LocalServerOptions {
   getRunningBrowsers?(): readonly string[];
   /** Asked who it is that wants the key. Without it, everybody on this machine gets an answer. */
   people?: PeopleSource;
+  admittedIds?: readonly string[] | null;
   clock?: Clock;
   /** Tried in order; 0 stands for any free one. */
   ports?: readonly number[];
@@ -71,6 +79,7 @@ export class LocalServer implements ExtensionServer {
   private readonly clock: Clock;
   private readonly ports: readonly number[];
   private readonly people: PeopleSource | undefined;
+  private readonly admittedIds: readonly string[] | null;
   private mainWindow: AppWindow | null;
   private authManager: ExtensionAccount | null;
   private httpServer: HttpServer | null = null;
@@ -89,6 +98,7 @@ export class LocalServer implements ExtensionServer {
     this.clock = clock;
     this.ports = ports;
     this.people = people;
+    this.admittedIds = options.admittedIds ?? ADMITTED_CHROMIUM_IDS;
     const { clients } = this;
     const shared = {
       clients,
@@ -123,6 +133,7 @@ export class LocalServer implements ExtensionServer {
     const listener = createRequestListener({
       apiKey: this.apiKey,
       getPort: () => this.port,
+      admittedIds: this.admittedIds,
       settingsManager: this.settingsManager,
       clients: this.clients,
       commands: this.commands,
@@ -171,7 +182,8 @@ export class LocalServer implements ExtensionServer {
     sockets.engine.use((request: IncomingMessage, response: ServerResponse, next: () => void) => {
       // A socket tells its key only after it has been opened, and could send messages of any size before.
       const isPage = isFromLocalPage(request) || isFromWebPage(request);
-      if (isOwnHost(request, this.port) && !isPage) return next();
+      const isForeign = isPage || isOtherExtension(request, this.admittedIds);
+      if (isOwnHost(request, this.port) && !isForeign) return next();
       response.writeHead(403);
       response.end();
     });

@@ -1,7 +1,8 @@
 /**
  * The ids under which the extension is published. These are placeholders: put the stores' ids here with the first
- * release of the extension.
+ * release of the extension, and `false` below.
  */
+const ARE_PLACEHOLDERS: boolean = true;
 
 /** In order: the id in the Chrome Web Store, which other Chromium browsers use too, in Edge's store, and unpacked. */
 export const CHROMIUM_EXTENSION_IDS: readonly string[] = [
@@ -9,6 +10,9 @@ export const CHROMIUM_EXTENSION_IDS: readonly string[] = [
   'pbgdnlaicohkmefjpbgdnlaicohkmefj',
   'hdoeplbkimcfagnjhdoeplbkimcfagnj',
 ];
+
+/** The extensions of Chromium browsers that may connect; null while nobody knows their ids. */
+export const ADMITTED_CHROMIUM_IDS = ARE_PLACEHOLDERS ? null : CHROMIUM_EXTENSION_IDS;
 
 export const FIREFOX_EXTENSION_ID = 'extension@workmosaic.example';
 
