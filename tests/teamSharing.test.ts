@@ -223,13 +223,41 @@ describe('the team’s key', () => {
     expect(await titlesOn()).toEqual(['Max: Plan']);
   });
 
-  it('is the new one also where the answer to its replacement was lost', async () => {
-    const { owner, member, teamId, titlesOn } = await world.aTeam();
+  it.each([
+    ['get_my_teams', 'away', []],
+    ['rotate_team_key', 'away', []],
+    ['rotate_team_key', 'lost', []],
+    ['rotate_team_key', 'lost', ['rotate_team_key', 'away']],
+    ['rotate_team_key', 'lost', ['rotate_team_key', 'lost']],
+  ] as const)(
+    'opens every day where the line breaks at %s (%s) while it is replaced, then at %j',
+    async (...breaks) => {
+      const { owner, member, teamId, titlesOn } = await world.aTeam();
+      const [first, fault, again] = breaks;
+      for (const [step, how] of [[first, fault], again]) {
+        let isBroken = false;
+        world.meet = (name) => {
+          if (isBroken) return 'away';
+          isBroken = name === step;
+          return isBroken ? how : undefined;
+        };
+        if (step) expect(await owner.tryTo('teams:rotateKey', teamId)).toMatchObject({ success: false });
+      }
+      world.meet = () => undefined;
+      member.work(aDaysWork(0, 'Plan'));
+      await member.sync();
+      owner.restart();
+      expect(await titlesOn()).toEqual(['Max: Plan']);
+      await owner.ask('teams:deleteTeam', teamId);
+      expect(teamFilesOf(owner)).toEqual([]);
+    },
+  );
+
+  it('is replaced also where only the answer was lost', async () => {
+    const { owner, teamId } = await world.aTeam();
     world.meet = (name) => (name === 'rotate_team_key' ? 'lost' : undefined);
     expect(await owner.tryTo('teams:rotateKey', teamId)).toEqual({ success: true });
-    member.work(aDaysWork(0, 'Plan'));
-    await member.sync();
-    expect(await titlesOn()).toEqual(['Max: Plan']);
+    expect(await owner.ask('teams:getState')).toMatchObject({ keyHealth: 'ok' });
   });
 
   it('reaches a member who is made manager by one accept, however many ticks find the invitation', async () => {

@@ -7,7 +7,8 @@ import { orElse } from '@workmosaic/shared';
 export const TEAM_ID_RE = /^[A-Za-z0-9-]{1,64}$/;
 /** The single store that earlier versions had for all teams. */
 export const LEGACY_TEAM_DB = 'team.sqlite';
-export const KEY_PREFIXES = ['key', 'mkey', 'device'] as const;
+/** `key` is an owner's, `next` the one that is to replace it, `mkey` a manager's copy and `device` a manager's own. */
+export const KEY_PREFIXES = ['key', 'next', 'mkey', 'device'] as const;
 export type KeyPrefix = (typeof KEY_PREFIXES)[number];
 
 export const teamDbName = (teamId: string): string => `team-${teamId}.sqlite`;
@@ -33,9 +34,14 @@ export const listTeamDbIds = (userDataDir: string): string[] => idsIn(userDataDi
 export const keyFileIds = (userDataDir: string, prefix: KeyPrefix): string[] =>
   idsIn(join(userDataDir, 'teams'), new RegExp(`^${prefix}-(.+)\\.bin$`));
 
+/** The teams that this computer holds an owner's key of. */
+export const ownerKeyIds = (userDataDir: string): string[] => [
+  ...new Set([...keyFileIds(userDataDir, 'key'), ...keyFileIds(userDataDir, 'next')]),
+];
+
 /** The teams that this computer holds a key of, as an owner's or as a manager's copy. */
 export const listKeyIds = (userDataDir: string): string[] => [
-  ...new Set([...keyFileIds(userDataDir, 'key'), ...keyFileIds(userDataDir, 'mkey')]),
+  ...new Set([...ownerKeyIds(userDataDir), ...keyFileIds(userDataDir, 'mkey')]),
 ];
 
 /** The path of a team's store; without an id, of the only store there is. Empty where that leaves none, or several. */

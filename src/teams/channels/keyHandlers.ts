@@ -2,8 +2,9 @@ import { failed, messageOf, type Outcome } from '@workmosaic/shared';
 import { registerHandlers } from '../../bridge/handlers.ts';
 import type { ChannelRegistry } from '../../platform/platform.ts';
 import { generateKeypair, PUBLIC_KEY_RE, seal } from '../keys/crypto.ts';
-import { findKey, KEYCHAIN_UNAVAILABLE } from '../keys/keyStore.ts';
+import { findTeamKey, KEYCHAIN_UNAVAILABLE } from '../keys/keyStore.ts';
 import { acceptManagerInvite } from '../keys/managerInvite.ts';
+import { codeOf } from '../loopLog.ts';
 import { catchFailure, outcomeOf, type TeamServices, TextArgument } from './teamServices.ts';
 
 /** Requests that create, replace or hand on a team's key. No private key is ever part of a reply. */
@@ -110,7 +111,10 @@ function createTeamMaker(services: TeamServices) {
   };
 }
 
-/** Confirmed managers get the new key in the same call, so none is ever left without it. */
+/**
+ * Confirmed managers get the new key in the same call, so none is ever left without it. It is stored ahead of that call:
+ * members may seal their days for it from then on, whether or not an answer comes back.
+ */
 async function rotateKey(services: TeamServices, teamId: string): Promise<Outcome> {
   if (!services.keyStore.available()) return failed(KEYCHAIN_UNAVAILABLE);
   const client = services.client();
@@ -118,6 +122,8 @@ async function rotateKey(services: TeamServices, teamId: string): Promise<Outcom
   if (!teams.success) return teams;
   const team = teams.data.owned.find(({ team_id }) => team_id === teamId);
   if (!team) return failed('not_team_owner');
+  const before = await findTeamKey(services, teamId, team.public_key);
+  if (before.health === KEYCHAIN_UNAVAILABLE) return failed(KEYCHAIN_UNAVAILABLE);
   const { publicKey, privateKey } = await generateKeypair();
   const managerKeys = await Promise.all(
     team.managers
@@ -127,15 +133,24 @@ async function rotateKey(services: TeamServices, teamId: string): Promise<Outcom
         wrapped_team_key: await seal(privateKey, device_public_key ?? ''),
       })),
   );
+  try {
+    // It may still lie where the new one comes.
+    if (before.privateKey) services.keyStore.save(teamId, before.privateKey);
+    services.nextKeyStore.save(teamId, privateKey);
+  } catch {
+    return failed('key_save_failed');
+  }
   const rotated = await client.rotateKey(teamId, publicKey, managerKeys);
   if (!rotated.success) {
-    // Where only the answer was lost, the members seal their days for the new key from now on.
     const current = await client.getMyTeams();
     const isReplaced =
       current.success && current.data.owned.some(({ public_key }) => public_key === publicKey);
-    if (!isReplaced) return rotated;
+    if (!isReplaced) {
+      if (codeOf(rotated.error)) services.nextKeyStore.remove(teamId);
+      return rotated;
+    }
   }
-  saveTeamKey(services, teamId, privateKey);
+  await findTeamKey(services, teamId, publicKey);
   return { success: true };
 }
 
@@ -165,7 +180,7 @@ async function confirmManager(
   if (!teams.success) return teams;
   const team = teams.data.owned.find(({ managers }) => managers.some(({ id }) => id === managerId));
   if (!team) return failed('manager_not_found');
-  const { privateKey } = await findKey(services.keyStore, team.team_id, team.public_key);
+  const { privateKey } = await findTeamKey(services, team.team_id, team.public_key);
   if (!privateKey) return failed('team_key_unavailable');
   return outcomeOf(
     client.confirmManager(managerId, await seal(privateKey, deviceKey), deviceKey, team.public_key),

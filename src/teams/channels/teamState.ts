@@ -11,12 +11,12 @@ import type {
   TeamsState,
 } from '../../bridge/channels/teams.ts';
 import { fingerprint } from '../keys/crypto.ts';
-import { findKey, KEYCHAIN_UNAVAILABLE } from '../keys/keyStore.ts';
+import { findTeamKey, KEYCHAIN_UNAVAILABLE } from '../keys/keyStore.ts';
 import { ensureManagedKey } from '../keys/managedKey.ts';
 import { memberState } from '../member/memberSetup.ts';
 import { readBlocksThrough, readTeamName } from '../store/teamRange.ts';
 import { teamLogoUrl } from '../teamClient.ts';
-import { teamFile } from '../teamFiles.ts';
+import { ownerKeyIds, teamFile } from '../teamFiles.ts';
 import type { TeamServices } from './teamServices.ts';
 
 /** What every team screen shows: the backend's answer, with the state of each team's key and days on this computer. */
@@ -28,7 +28,7 @@ export async function readTeamsState(services: TeamServices): Promise<Outcome<Te
   const managed = await Promise.all(teams.managed.map((team) => managedTeamOf(services, team)));
   if (managed.some(({ keyState }) => keyState === 'stored')) services.kickLoops();
   // A manager may share the computer with the team's owner, whose keys are no leftovers.
-  const ownerKeys = managed.length > 0 ? [] : orElse(services.keyStore.ids, []);
+  const ownerKeys = managed.length > 0 ? [] : orElse(() => ownerKeyIds(services.userDataDir), []);
   return {
     success: true,
     owned,
@@ -65,7 +65,7 @@ async function ownedTeamOf(services: TeamServices, team: OwnedTeamRecord): Promi
   return {
     ...team,
     ...(await displayFieldsOf(team)),
-    keyHealth: (await findKey(services.keyStore, team.team_id, team.public_key)).health,
+    keyHealth: (await findTeamKey(services, team.team_id, team.public_key)).health,
     members: membersOf(services, team),
     managers: await Promise.all(
       team.managers.map(async (manager) => ({

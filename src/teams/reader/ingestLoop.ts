@@ -1,7 +1,7 @@
 import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { Stop } from '../../platform/platform.ts';
 import type { Clock } from '../../utils/timers.ts';
-import { findKey, type KeyStores } from '../keys/keyStore.ts';
+import { findTeamKey, type KeyStores } from '../keys/keyStore.ts';
 import { ensureManagedKey } from '../keys/managedKey.ts';
 import { consoleLog, type LoopLog } from '../loopLog.ts';
 import { type Reader, readersOf } from '../myTeams.ts';
@@ -106,7 +106,7 @@ export function createIngestLoop(needs: IngestNeeds) {
 
   /** Null for an outdated key too: with it every bundle would fail to open and be skipped for good. */
   async function privateKeyOf({ role, team }: Reader): Promise<Uint8Array | null> {
-    if (role === 'owner') return (await findKey(needs.keyStore, team.team_id, team.public_key)).privateKey;
+    if (role === 'owner') return (await findTeamKey(needs, team.team_id, team.public_key)).privateKey;
     const copy = await ensureManagedKey({ ...needs, managed: team }).catch(() => null);
     if (copy?.state === 'stored') log('managed_key_stored');
     return copy?.privateKey ?? null;

@@ -93,12 +93,12 @@ export function wipeLocalTeamState({ userDataDir, disconnectAiClient }: TeamPlac
   }
 }
 
-/** Removes a team's store and its owner's key. A manager's copy of the key stays: both may share a computer. */
+/** Removes a team's store and its owner's keys. A manager's copy of the key stays: both may share a computer. */
 export function wipeOwnedTeam(places: TeamPlaces, teamId: string): string[] {
   const { userDataDir } = places;
   const survivors = [
     ...wipeLocalTeamDb(userDataDir, teamId),
-    ...remove([keyFile(userDataDir, 'key', teamId)]),
+    ...remove([keyFile(userDataDir, 'key', teamId), keyFile(userDataDir, 'next', teamId)]),
   ];
   disconnectIfKeyless(places);
   return survivors;
