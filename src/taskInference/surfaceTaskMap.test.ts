@@ -60,7 +60,7 @@ it('continues the task whose title is named, and keeps what first was said about
   expect(map.sessionTitles().get(session)).toBe('Plan');
 });
 
-it('replaces a binding whole, and keeps a task as durable or as provisional as it was', () => {
+it('replaces a binding whole, and keeps a task provisional until something tells what it is about', () => {
   const bout = map.assignTask(['https://x.com/home'], 'Scrolling X', null, NOW, true, 'e');
   expect([...map.sessionKinds()]).toEqual([[bout, 'scroll']]);
   map.assignTask(['https://x.com/home'], 'Thin', null, NOW, false, '', true);
@@ -71,9 +71,10 @@ it('replaces a binding whole, and keeps a task as durable or as provisional as i
     provisional: true,
     bound_with_content: false,
   });
-  map.assignTask(['app:A'], 'Thin', 'Thin', NOW, false, '', false);
-  expect(map.get('app:A')?.provisional).toBe(true);
+  map.assignTask(['app:A'], 'Thin', 'Thin', NOW, false, '', true);
   expect(map.recentTasks(NOW)).toEqual([]);
+  map.assignTask(['app:B'], 'Thin', 'Thin', NOW, false, '', false);
+  expect(map.recentTasks(NOW)[0].surface_ids).toEqual(['https://x.com/home', 'app:A', 'app:B']);
 });
 
 it('offers the tasks of the last half hour, each once', () => {

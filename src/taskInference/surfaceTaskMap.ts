@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { highestBy, messageOf, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { replaceFile } from '../utils/atomicFile.ts';
 import { readStoredFile, readStoredFileSync } from '../utils/storedFile.ts';
 
@@ -114,7 +114,7 @@ export class SurfaceTaskMap {
 
   /**
    * Binds surfaces to the task whose title is `continuationOf`, or to a new one, and answers its session id. A
-   * continued task keeps its first evidence and stays as durable, or as provisional, as it was.
+   * continued task keeps its first evidence. A provisional one is so no longer once something tells what it is about.
    */
   assignTask(
     surfaceIds: Iterable<string>,
@@ -131,7 +131,7 @@ export class SurfaceTaskMap {
     const firstEvidence = continued?.evidence || evidence;
     const isNews = evidence !== '' && evidence !== continued?.evidence;
     const latestEvidence = continued && (isNews ? evidence : continued.latest_evidence);
-    const isProvisional = continued ? continued.provisional === true : provisional;
+    const isProvisional = provisional && (!continued || continued.provisional === true);
     for (const surfaceId of surfaceIds) {
       this.map.set(String(surfaceId), {
         session_id: sessionId,
@@ -144,10 +144,10 @@ export class SurfaceTaskMap {
         bound_with_content: contentSurfaceIds?.has(String(surfaceId)) ?? false,
       });
     }
-    if (latestEvidence) {
-      for (const entry of this.map.values()) {
-        if (entry.session_id === sessionId) entry.latest_evidence = latestEvidence;
-      }
+    for (const entry of this.map.values()) {
+      if (entry.session_id !== sessionId) continue;
+      if (latestEvidence) entry.latest_evidence = latestEvidence;
+      if (!isProvisional) delete entry.provisional;
     }
     void this.persist();
     return sessionId;
@@ -230,11 +230,12 @@ export class SurfaceTaskMap {
     return found;
   }
 
-  private findByTitle(title: string): SurfaceTaskEntry | undefined {
-    for (const [surfaceId, entry] of this.map) {
-      if (entry.canonical_title === title && !surfaceId.startsWith(PLAIN_PREFIX)) return entry;
-    }
-    return undefined;
+  /** Calls may have the same name: the latest counts. */
+  findByTitle(title: string): SurfaceTaskEntry | undefined {
+    const found = [...this.map].filter(
+      ([surfaceId, entry]) => entry.canonical_title === title && !surfaceId.startsWith(PLAIN_PREFIX),
+    );
+    return highestBy(found, ([, entry]) => entry.last_affirmed_at)?.[1];
   }
 
   private tasksByHost(hosts: ReadonlySet<string>): Map<string, Map<string, HostTask>> {

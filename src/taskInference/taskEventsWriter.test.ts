@@ -116,6 +116,11 @@ it.each([
 ])('makes no magnet of thin evidence: %s', (_case, spans, isProvisional) => {
   assign([{ label: 'T', span_ids: ['1', '2'] }], spans);
   expect(surfaceTaskMap.recentTasks(NINE)).toHaveLength(isProvisional ? 0 : 1);
+  // A page tells what the work of that name is about.
+  assign([{ label: 'T', span_ids: ['3'] }], [visit('3', 'https://b.org/', 10)]);
+  expect(surfaceTaskMap.recentTasks(NINE)).toHaveLength(1);
+  assign([{ label: 'T', span_ids: ['4'] }], [visit('4', 'Xcode', 15)]);
+  expect(surfaceTaskMap.recentTasks(NINE)[0].surface_ids).toContain('app:Xcode');
 });
 
 it('lets a call continue only the task that it is bound to', () => {

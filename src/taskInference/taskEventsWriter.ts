@@ -47,7 +47,7 @@ export interface ClusterInput<Span extends LabelableSpan> {
   /** As answered: anything in it may be missing or malformed. */
   tasks: readonly (InferredTask | null)[];
   spansById: ReadonlyMap<string, Span>;
-  surfaceTaskMap: Pick<SurfaceTaskMap, 'get' | 'assignTask'>;
+  surfaceTaskMap: Pick<SurfaceTaskMap, 'get' | 'findByTitle' | 'assignTask'>;
   now: number;
   platform: string;
   /** The spans whose text was sent. */
@@ -99,9 +99,12 @@ function bindTask<Span extends LabelableSpan>(
   result: ClusteredSpans,
 ): void {
   const identityOf = (span: Span) => String(bindingIdentity ? bindingIdentity(span) : span.surface_identity);
-  const { title, continuationOf, refused } = continuationFor(task, label, spans, (span) =>
-    surfaceTaskMap.get(identityOf(span)),
-  );
+  const named = (typeof task.continuation_of === 'string' && task.continuation_of) || null;
+  const callSpans = spans.filter((span) => span.call_key);
+  const { title, continuationOf, refused } =
+    callSpans.length > 0
+      ? continuationOfCall(named, label, callSpans, (span) => surfaceTaskMap.get(identityOf(span)))
+      : continuationFor(named, label, surfaceTaskMap);
   if (refused) result.refusedCallContinuations.push(refused);
   const contentSpans = spans.filter((span) => contentSpanIds?.has(span.span_id));
   const session_id = surfaceTaskMap.assignTask(
@@ -151,29 +154,33 @@ interface Continuation {
   refused?: RefusedCallContinuation;
 }
 
-/** A call continues only the task that it is bound to already: never the previous call's, nor the work shown in it. */
-function continuationFor<Span extends LabelableSpan>(
-  task: InferredTask,
+/**
+ * The same name is the same work, also where the answer doesn't say that it continues. A continued task keeps its name,
+ * however the answer words it.
+ */
+function continuationFor(
+  named: string | null,
   label: string,
-  spans: readonly Span[],
+  surfaceTaskMap: Pick<SurfaceTaskMap, 'findByTitle'>,
+): Continuation {
+  const continued = (named && surfaceTaskMap.findByTitle(named)) || surfaceTaskMap.findByTitle(label);
+  const title = continued?.canonical_title ?? label;
+  return { title, continuationOf: title };
+}
+
+/** A call continues only the task that it is bound to already: never the previous call's, nor the work shown in it. */
+function continuationOfCall<Span extends LabelableSpan>(
+  named: string | null,
+  label: string,
+  callSpans: readonly Span[],
   bindingOf: (span: Span) => { canonical_title: string } | undefined,
 ): Continuation {
-  const continuationOf = (typeof task.continuation_of === 'string' && task.continuation_of) || null;
-  const callSpans = spans.filter((span) => span.call_key);
-  if (
-    continuationOf === null ||
-    callSpans.length === 0 ||
-    callSpans.some((span) => bindingOf(span)?.canonical_title === continuationOf)
-  ) {
-    return { title: label, continuationOf };
-  }
-  // Blocks merge by title, so a copied title would merge two calls.
-  const title = label === continuationOf ? callFallbackTitle(callSpans[0].call_key!, label) : label;
-  return {
-    title,
-    continuationOf: null,
-    refused: { label, continuation_of: continuationOf, minted: title },
-  };
+  const isBoundTo = (title: string) => callSpans.some((span) => bindingOf(span)?.canonical_title === title);
+  const continuationOf = named ?? label;
+  if (isBoundTo(continuationOf)) return { title: continuationOf, continuationOf };
+  if (named === null) return { title: label, continuationOf: null };
+  const title = label === named ? callFallbackTitle(callSpans[0].call_key!, label) : label;
+  return { title, continuationOf: null, refused: { label, continuation_of: named, minted: title } };
 }
 
 function callFallbackTitle(callKey: string, refusedTitle: string): string {
