@@ -80,11 +80,7 @@ export const HomeHeader = memo(function HomeHeader(props: HomeHeaderProps) {
         <p className="text-12 text-soft">{work?.isCurrent === false ? 'Last task' : 'Current task'}</p>
         {work ? (
           <p className="flex h-7 items-center gap-2.5">
-            <span
-              aria-hidden
-              className={`size-2.5 shrink-0 rounded-full ${work.isCurrent ? 'animate-breathe' : ''}`}
-              style={{ background: work.color }}
-            />
+            <span aria-hidden className="size-2.5 shrink-0 rounded-full" style={{ background: work.color }} />
             <span dir="auto" className="truncate font-semibold text-15" title={work.title}>
               {work.title}
             </span>

@@ -80,7 +80,7 @@ export function ExtensionIllustration(props: {
   if (connectedCount === 0) {
     return (
       <Rings share={0} caption="Searching for extensions...">
-        <Globe aria-hidden strokeWidth={1.25} className="size-14 animate-breathe text-soft" />
+        <Globe aria-hidden strokeWidth={1.25} className="size-14 text-soft" />
       </Rings>
     );
   }
@@ -121,7 +121,7 @@ export function AccountIllustration() {
           <span className="block font-medium">Account</span>
           <span className="text-12 text-soft">Sign in to save your profile</span>
         </p>
-        <span className="size-2 animate-breathe rounded-full bg-accent" />
+        <span className="size-2 rounded-full bg-accent" />
       </div>
     </figure>
   );
