@@ -223,35 +223,42 @@ describe('the team’s key', () => {
     expect(await titlesOn()).toEqual(['Max: Plan']);
   });
 
-  it.each([
-    ['get_my_teams', 'away', []],
-    ['rotate_team_key', 'away', []],
-    ['rotate_team_key', 'lost', []],
-    ['rotate_team_key', 'lost', ['rotate_team_key', 'away']],
-    ['rotate_team_key', 'lost', ['rotate_team_key', 'lost']],
-  ] as const)(
-    'opens every day where the line breaks at %s (%s) while it is replaced, then at %j',
-    async (...breaks) => {
-      const { owner, member, teamId, titlesOn } = await world.aTeam();
-      const [first, fault, again] = breaks;
-      for (const [step, how] of [[first, fault], again]) {
-        let isBroken = false;
-        world.meet = (name) => {
-          if (isBroken) return 'away';
-          isBroken = name === step;
-          return isBroken ? how : undefined;
-        };
-        if (step) expect(await owner.tryTo('teams:rotateKey', teamId)).toMatchObject({ success: false });
-      }
-      world.meet = () => undefined;
-      member.work(aDaysWork(0, 'Plan'));
-      await member.sync();
-      owner.restart();
-      expect(await titlesOn()).toEqual(['Max: Plan']);
-      await owner.ask('teams:deleteTeam', teamId);
-      expect(teamFilesOf(owner)).toEqual([]);
+  type Fault = 'away' | 'lost';
+  it.each<{ tries: [request: string, fault: Fault][] }>([
+    { tries: [['get_my_teams', 'away']] },
+    { tries: [['rotate_team_key', 'away']] },
+    { tries: [['rotate_team_key', 'lost']] },
+    {
+      tries: [
+        ['rotate_team_key', 'lost'],
+        ['rotate_team_key', 'away'],
+      ],
     },
-  );
+    {
+      tries: [
+        ['rotate_team_key', 'lost'],
+        ['rotate_team_key', 'lost'],
+      ],
+    },
+  ])('opens every day where the line breaks while it is replaced: $tries', async ({ tries }) => {
+    const { owner, member, teamId, titlesOn } = await world.aTeam();
+    for (const [request, fault] of tries) {
+      let isBroken = false;
+      world.meet = (name) => {
+        if (isBroken) return 'away';
+        isBroken = name === request;
+        return isBroken ? fault : undefined;
+      };
+      expect(await owner.tryTo('teams:rotateKey', teamId)).toMatchObject({ success: false });
+    }
+    world.meet = () => undefined;
+    member.work(aDaysWork(0, 'Plan'));
+    await member.sync();
+    owner.restart();
+    expect(await titlesOn()).toEqual(['Max: Plan']);
+    await owner.ask('teams:deleteTeam', teamId);
+    expect(teamFilesOf(owner)).toEqual([]);
+  });
 
   it('is replaced also where only the answer was lost', async () => {
     const { owner, teamId } = await world.aTeam();
