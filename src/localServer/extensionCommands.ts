@@ -1,7 +1,7 @@
-import { isRecord, recordsOf, type Settings, textOf } from '@workmosaic/shared';
+import { COMMON_DEFAULTS, isRecord, recordsOf, type Settings, textOf } from '@workmosaic/shared';
 import type { Command, CommandRouter, DispatchContext } from '../commands/index.ts';
 import type { AppWindow } from '../platform/platform.ts';
-import { malformedSetting } from '../settings/index.ts';
+import { COUNTERS, malformedSetting } from '../settings/index.ts';
 import type { Timers } from '../utils/timers.ts';
 import type { DemoLink } from './demoLink.ts';
 import { isBlockEvent, withCutTexts } from './payloads.ts';
@@ -30,18 +30,19 @@ interface Needs {
   timers: Timers;
 }
 
-/**
- * What may be read is decided in this program, and the sign-in says whose settings these are. An extension that sends
- * back all the settings it knows would bring old answers to both.
- */
+/** Settings of the account that only this program changes: what it counts or finds out, and what leaves the computer. */
 const NOT_FOR_EXTENSIONS: readonly string[] = [
-  'read_coding_agent_history',
-  'read_app_text_content',
-  'read_screen_text',
-  'read_git_history',
-  'last_user_id',
-  'account_switch_pending',
+  ...COUNTERS,
+  'blocks_left',
+  'timezone',
+  'onboarding_completed',
+  'daily_email_enabled',
+  'daily_email_time',
 ];
+
+/** An extension may send back all the settings it knows, and would bring old ones of the others. */
+const isForExtensions = (key: string) =>
+  Object.hasOwn(COMMON_DEFAULTS, key) && !NOT_FOR_EXTENSIONS.includes(key);
 
 const DONE: Answer = { success: true };
 const NO_WINDOW: Answer = { success: false, error: 'Main window not available' };
@@ -57,14 +58,13 @@ export class ExtensionCommands {
   }
 
   updateSettings(given: unknown, context: DispatchContext): Promise<Answer> | Answer {
-    const updates = isRecord(given)
-      ? Object.fromEntries(Object.entries(given).filter(([key]) => !NOT_FOR_EXTENSIONS.includes(key)))
-      : given;
-    const malformed = isRecord(updates) ? malformedSetting(updates) : null;
+    const entries = isRecord(given) ? Object.entries(given) : [];
+    const updates: Partial<Settings> = Object.fromEntries(entries.filter(([key]) => isForExtensions(key)));
+    const malformed = malformedSetting(updates);
     if (malformed !== null) {
       return { success: false, error: `Unusable value for the setting ${malformed}`, httpStatus: 400 };
     }
-    const command: Command = { type: 'SETTINGS_UPDATE', updates: updates as Partial<Settings> };
+    const command: Command = { type: 'SETTINGS_UPDATE', updates };
     return this.dispatch(command, context, {
       success: false,
       error: 'Command router unavailable',

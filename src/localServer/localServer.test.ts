@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { request as httpRequest } from 'node:http';
 import { createServer } from 'node:net';
-import { ONE_MINUTE_MS } from '@workmosaic/shared';
+import { ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
 import fc from 'fast-check';
 import { io } from 'socket.io-client';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
@@ -449,8 +449,7 @@ describe('whatever an extension sends', () => {
   });
 
   it.each([
-    ['/api/settings/update', { updates: { no_scan_list: 5 } }, 'Unusable value for the setting no_scan_list'],
-    ['/api/settings/update', { updates: { timezone: 'Nowhere' } }, 'Unusable value for the setting timezone'],
+    ['/api/settings/update', { updates: { schedule: 5 } }, 'Unusable value for the setting schedule'],
     [
       '/api/settings/update',
       { updates: { static_block_list: [1] } },
@@ -486,13 +485,33 @@ describe('whatever an extension sends', () => {
     expect(manager.getSettings()).not.toHaveProperty('later');
   });
 
-  it("brings back no old answer to what may be read, nor another account's name", async () => {
-    const { connect, manager } = await startTestLink();
+  it('brings back nothing that is decided or counted in the program', async () => {
+    const { connect, manager, ask, clock } = await startTestLink();
     const extension = await connect();
-    const known = { ...extension.settings, read_screen_text: true, last_user_id: 'mallory', theme: 'light' };
-    await extension.updateSettings(known);
-    await eventually(() => expect(manager.getSettings().theme).toBe('light'));
-    expect(manager.getSettings()).toMatchObject({ read_screen_text: false, last_user_id: null });
+    const outdated = { ...extension.settings };
+    const decided: Partial<Settings> = {
+      tracking_excluded_sites: ['bank.example'],
+      tracking_excluded_apps: ['signal'],
+      ai_classification_level: 'app_name',
+      read_screen_text: true,
+      daily_email_enabled: false,
+      daily_email_time: '07:00',
+      today_blocked_count: 3,
+      blocks_left: 1,
+      streak: 4,
+      last_active_day: '2026-03-10',
+      timezone: 'Europe/Berlin',
+      onboarding_completed: true,
+      last_user_id: 'ada',
+    };
+    manager.applyCommandUpdate(decided);
+    const start_time = clock.now();
+    const current_break = { start_time, end_time: start_time + 15 * ONE_MINUTE_MS, duration: 15 };
+    const changed = { theme: 'light', blocker_mode: 'friendly', current_break };
+    const updates = { ...outdated, ai_classification_level: 'app_name_title', ...changed };
+    const answer = await ask('/api/settings/update', { method: 'POST', body: JSON.stringify({ updates }) });
+    expect(await answer.json()).toMatchObject({ success: true });
+    expect(manager.getSettings()).toMatchObject({ ...decided, ...changed });
   });
 
   it.each([

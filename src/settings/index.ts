@@ -3,6 +3,7 @@
  * switch from one account to another.
  */
 
+export { COUNTERS } from './accountKeys.ts';
 export { DesktopSettingsManager } from './desktopSettingsManager.ts';
 export { resumeBreak } from './resumeBreak.ts';
 export { SETTINGS_FILE } from './settingsFolder.ts';
