@@ -89,6 +89,17 @@ it.each<[string, Partial<Settings>, string[] | undefined]>([
   expect(alone.map(({ kind }) => kind)).toEqual(kinds);
 });
 
+it.each(['Claude', 'Terminal'])(
+  'tells what was written in %s under the switch by which it was read',
+  (app) => {
+    const place = { surface_type: 'app' as const, surface_identity: `app:${app}`, app };
+    const entry = { evidence: [{ kind: 'line', ...place }] };
+    const isTold = (setting: keyof Settings) => rulesOf({ [setting]: false }).doneEntry(entry) !== null;
+    expect(isTold('read_app_text_content')).toBe(app === 'Terminal');
+    expect(isTold('read_coding_agent_history')).toBe(app === 'Claude');
+  },
+);
+
 it.each<[Record<string, unknown>, keyof Settings | null]>([
   [{ app: 'Diary' }, 'tracking_excluded_apps'],
   [{ from: 'app:Diary#convo:Ben', to: null }, 'tracking_excluded_apps'],

@@ -162,10 +162,12 @@ export class MayLeave {
   }
 
   #evidence(item: EvidenceItem): boolean {
-    const { kind, surface_type } = item;
+    const { kind, surface_type, app } = item;
     if (kind === 'push') return this.#settings().read_git_history === true;
     if (this.#isExcludedEvidence(item)) return false;
-    return surface_type !== 'app' || kind === 'meeting' || this.#isOn('read_app_text_content');
+    if (surface_type !== 'app' || kind === 'meeting') return true;
+    const isPrompt = isCodingHostApp(app, this.#platform);
+    return this.#isOn(isPrompt ? 'read_coding_agent_history' : 'read_app_text_content');
   }
 
   #isExcludedEvidence({ surface_identity, app }: EvidenceItem): boolean {

@@ -15,16 +15,17 @@ const citing = (title: string, ...evidence: string[]) => ({ entries: [{ kind: 'd
 const wordsOf = (input: string) => /you wrote: (.*)/.exec(input)![1];
 const refuse = (status: number) => Promise.reject(Object.assign(new Error('refused'), { status }));
 
-async function aDesk(lines: [Span, DeltaRow][], maxCallsPerDay?: number) {
+async function aDesk(visits: [Span, DeltaRow?][], maxCallsPerDay?: number) {
   const timeline = aTimeline();
   const { userDataDir, taskEventStore: store } = timeline;
   const spanStore = new SpanStore({ userDataDir });
   const deltasPath = join(userDataDir, 'deltas.jsonl');
   const outcomesPath = join(userDataDir, 'outcomes.sqlite');
-  for (const [span, row] of lines) {
+  for (const [span, row] of visits) {
+    const { span_id, session_id } = span;
     await spanStore.append(span);
-    await spanStore.appendAttributions([{ span_id: span.span_id, session_id: span.span_id }]);
-    appendFileSync(deltasPath, `${JSON.stringify(row)}\n{"local_date":"${DAY}", torn\n`);
+    await spanStore.appendAttributions([{ span_id, session_id: session_id ?? span_id }]);
+    if (row) appendFileSync(deltasPath, `${JSON.stringify(row)}\n{"local_date":"${DAY}", torn\n`);
   }
   store.seedWatermark('ada', timeline.now());
   const desk = {
@@ -261,6 +262,36 @@ it('gives a push to the thread that was prompted last before it, and writes no c
     ['early', '09:20'],
     ['late', '11:00'],
   ]);
+});
+
+it('asks about the work of a coding agent only with the pushes of the day, and each prompt counts once', async () => {
+  const asking = (surface_text: string, hour: string, local_date = DAY): [Span] => {
+    const conversation = { session_id: 'work', agent_session_key: 'redirect' };
+    const fields = { ...conversation, surface_text, local_date };
+    return [aSpan(`${local_date} ${hour}`, 'Terminal', `${hour}:00`, `${hour}:30`, fields)];
+  };
+  const desk = await aDesk([
+    asking('[web] Plan the sign-in', '15', '2026-03-09'),
+    asking('[web] Fix the redirect  ·  [web] Plan the sign-in', '09'),
+    asking('[web] Add tests  ·  [web] Fix the redi', '11'),
+  ]);
+  desk.pushTimes = [at('11:20')];
+  desk.answer = () => citing('Fixed the redirect', 'L1', 'P1');
+  await desk.newRunner().run('ada');
+  expect(desk.asked.map((input) => input.match(/^\[.*/gm))).toEqual([
+    [
+      '[L1] 09:00 Terminal | you wrote: Fix the redirect',
+      '[L2] 11:00 | you wrote: Add tests',
+      '[P1] 11:20 a/b (main): ',
+    ],
+  ]);
+  expect([desk.titles(), desk.isReady('2026-03-09')]).toEqual([['Fixed the redirect'], true]);
+
+  const later = await aDesk([asking('[web] Fix the redirect', '09')]);
+  later.pushTimes = [at('11:20')];
+  later.settings = { ...later.settings, read_coding_agent_history: false };
+  await later.newRunner().run('ada');
+  expect([later.asked, later.isReady()]).toEqual([[], true]);
 });
 
 it('tells of no push a second time when only the first claimant could be stored', async () => {

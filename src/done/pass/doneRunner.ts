@@ -12,6 +12,7 @@ import type { TaskEventRow } from '../../bridge/storeRows.ts';
 import { rowDays, type Span, type SpanStore, type TaskEventStore } from '../../stats/index.ts';
 import type { MayLeave } from '../../taskInference/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
+import { agentPrompts } from './agentPrompts.ts';
 import { DayPass, type DayPassDeps } from './dayPass.ts';
 import type { DoneClient } from './doneClient.ts';
 import { readPushRows, readTypedRows } from './readInputs.ts';
@@ -108,6 +109,8 @@ export class DoneRunner {
     const pushRows = readsGit ? readPushRows(this.#deps.outcomesPath, { userId, days }, dayOf) : undefined;
     const sessions = spanStore.readAttributions();
     const quoting = mayLeave.quotingSessions(spans, sessions);
+    const sendable = spans.flatMap((span) => mayLeave.visit(span) ?? []);
+    const prompts = agentPrompts(sendable);
     for (const day of days) {
       await setImmediate();
       if (currentUserId() !== userId) return;
@@ -120,7 +123,8 @@ export class DoneRunner {
       const isComplete = await this.#dayPass.run(userId, {
         day,
         rows: typedRows.get(day)?.filter((row) => mayLeave.typedRow(row)) ?? [],
-        spans: ownSpans.flatMap((span) => mayLeave.visit(span) ?? []),
+        spans: sendable.filter(({ local_date }) => local_date === day),
+        prompts: prompts.filter(({ span }) => span.local_date === day),
         threadOf: threadsOf(ownSpans, sessions, blocks),
         blocks,
         pushRows: pushRows?.get(day) ?? [],

@@ -11,6 +11,8 @@ export type DoneSpan = Pick<
   | 'app'
   | 'tab_id'
   | 'surface_title'
+  | 'surface_text'
+  | 'agent_session_key'
   | 'first_opened_at'
   | 'last_active_at'
   | 'active_seconds'
@@ -29,6 +31,8 @@ export interface LineItem extends Placed {
   /** True for a line that the person wrote, false for a reply. */
   you: boolean;
   text: string;
+  /** Written to a coding agent. */
+  isPrompt?: true;
 }
 
 export interface EditItem extends Placed {

@@ -8,7 +8,7 @@ import { validateEntries } from './validateEntries.ts';
 
 function build(spans: Span[], rows: DeltaRow[], more: Partial<DayInputs> = {}) {
   const threadOf = new Map(spans.map(({ span_id }) => [span_id, 'work']));
-  const nothing = { blocks: [], pushRows: [], selfNames: [] };
+  const nothing = { blocks: [], prompts: [], pushRows: [], selfNames: [] };
   return buildThreadDays({ day: '2026-03-10', tz: 'UTC', spans, rows, threadOf, ...nothing, ...more });
 }
 

@@ -18,6 +18,8 @@ export interface DayInputs {
   day: string;
   rows: readonly DeltaRow[];
   spans: readonly DoneSpan[];
+  /** What was asked of coding agents. */
+  prompts: readonly LineItem[];
   /** The thread of each visit, by the span's id. */
   threadOf: ReadonlyMap<string, string>;
   /** The final rows of the timeline, oldest first. */
@@ -34,7 +36,7 @@ export interface ThreadDay {
   body: string;
   /** By the ids that the body gives them, such as "L1". */
   evidence: ReadonlyMap<string, EvidenceItem>;
-  /** When the person wrote in an AI chat application. */
+  /** When the person wrote to a coding agent or in an AI chat application. */
   prompts: number[];
   /** Whether there are prompts: only then may a coding agent have pushed commits for this thread. */
   mayHavePushes: boolean;
@@ -69,9 +71,13 @@ export async function buildThreadDays(
       listedVisits.get(item.span.span_id) ??
       (item.type === 'meeting' ? item.thread : threadOf.get(item.span.span_id)),
   );
+  const pushes = buildPushes(inputs.pushRows, clock).filter(({ item }) => !listedIn.has(evidenceKey(item)));
+  // What came of a prompt is told by a push. Without any, prompts alone are no reason to ask.
+  const isReason = (item: Item) =>
+    isOutcomeEvidence(item) && (pushes.length > 0 || !(item.type === 'line' && item.isPrompt));
   const threadDays: ThreadDay[] = [];
   for (const [thread, items] of itemsByThread) {
-    if (thread === undefined || !items.some(isOutcomeEvidence)) continue;
+    if (thread === undefined || !items.some(isReason)) continue;
     await setImmediate();
     const blocks = blocksByThread.get(thread) ?? [];
     const label = labelOf(blocks);
@@ -80,7 +86,6 @@ export async function buildThreadDays(
     threadDays.push({ thread, label, ...text, prompts, mayHavePushes: prompts.length > 0 });
   }
   threadDays.sort((a, b) => a.label.localeCompare(b.label, 'en'));
-  const pushes = buildPushes(inputs.pushRows, clock).filter(({ item }) => !listedIn.has(evidenceKey(item)));
   return { threadDays, pushes };
 }
 
@@ -115,7 +120,13 @@ async function placedItems(inputs: DayInputs): Promise<PlacedItem[]> {
   await setImmediate();
   const clicks = clickItems(rows, lines, visits);
   await setImmediate();
-  const items: Item[] = [...lines, ...editItems(rows, visits), ...clicks, ...meetingItems(spans, threadOf)];
+  const items: Item[] = [
+    ...lines,
+    ...inputs.prompts,
+    ...editItems(rows, visits),
+    ...clicks,
+    ...meetingItems(spans, threadOf),
+  ];
   return items.filter((item): item is PlacedItem => item.span !== null).sort((a, b) => a.t - b.t);
 }
 
@@ -135,7 +146,7 @@ function isOutcomeEvidence(item: Item): boolean {
 }
 
 function isPrompt(item: PlacedItem): boolean {
-  return item.type === 'line' && item.you && isLlmChatApp(item.span.app);
+  return item.type === 'line' && item.you && (item.isPrompt || isLlmChatApp(item.span.app));
 }
 
 function labelOf(blocks: readonly DoneBlock[]): string {

@@ -25,6 +25,14 @@ export function digest(prompts: readonly Prompt[], maxChars: number = DIGEST_MAX
   return line;
 }
 
+/** The prompts in a line made by `digest`, oldest first, without their folders. */
+export function promptsIn(line: string): string[] {
+  return line
+    .split(SEPARATOR)
+    .map((piece) => piece.replace(/^\[[^\]]+\] /, ''))
+    .reverse();
+}
+
 /** What a span says of its prompts. Scrubbed once more for the folders' names, which can make it longer. */
 export function surfaceTextOf(scrubbedPrompts: readonly Prompt[]): string {
   return cutText(scrub(digest(scrubbedPrompts)), DIGEST_MAX_CHARS);
