@@ -1,5 +1,5 @@
 import type { OsName, SystemTools } from '../platform/platform.ts';
-import { executeCommand } from '../utils/runCommand.ts';
+import { runPowershell } from '../utils/runCommand.ts';
 import { DISCOVERY_DEFAULTS, type ScanRoot } from './repoDiscovery.ts';
 
 /** Fixed disks only: a share that is disconnected stalls every listing for seconds. */
@@ -10,8 +10,7 @@ const TIMEOUT_MS = 10_000;
 type Tools = Pick<SystemTools, 'run'>;
 
 export async function listFixedDrives(tools: Tools): Promise<string[]> {
-  const args = ['-NoProfile', '-NonInteractive', '-Command', DRIVE_QUERY];
-  const output = await executeCommand(tools, 'powershell', args, { timeoutMs: TIMEOUT_MS }).catch(() => '');
+  const output = await runPowershell(tools, DRIVE_QUERY, { timeoutMs: TIMEOUT_MS }).catch(() => '');
   return output
     .split('\n')
     .map((line) => line.trim())

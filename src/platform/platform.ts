@@ -53,8 +53,8 @@ export interface AppHost {
     readonly appData: string;
     readonly home: string;
     readonly downloads: string;
-    /** Where macOS keeps everybody's applications. */
-    readonly systemApplications: string;
+    /** Where macOS keeps everybody's applications, and its own. */
+    readonly systemApplications: readonly string[];
     /** Where files shipped beside the program lie, unpacked. */
     readonly resources: string;
     /** The running program itself. */
@@ -343,14 +343,15 @@ export interface StringEncryption {
 
 export interface StartupEntry {
   name: string;
-  command: string;
+  path: string;
+  args: string[];
   enabled: boolean;
 }
 
 /** The current user's start-up entries on Windows; empty and without effect elsewhere. */
 export interface StartupEntries {
   list(): StartupEntry[];
-  set(entry: { name: string; path: string; args: string[]; enabled: boolean }): void;
+  set(entry: StartupEntry): void;
   remove(name: string): void;
 }
 

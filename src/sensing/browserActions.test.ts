@@ -26,7 +26,7 @@ const actions = (os: OsName) =>
   createBrowserActions({
     os,
     home: '/home/ada',
-    systemApplications: '/Applications',
+    systemApplications: ['/Applications'],
     tools: createFakePlatform({ os }).platform.tools,
     env: { ProgramFiles: 'C:\\Programs', LOCALAPPDATA: 'C:\\Local' },
     now: () => now,
@@ -134,7 +134,7 @@ it('falls back when a program is missing on this machine', async () => {
   const { openUrlInBrowser } = createBrowserActions({
     os: 'linux',
     home: '/home/ada',
-    systemApplications: '',
+    systemApplications: [],
     env: {},
     tools: createFakePlatform({ os: 'linux' }).platform.tools,
     shell: { openExternal },

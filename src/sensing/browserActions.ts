@@ -51,7 +51,7 @@ export interface BrowserActionNeeds {
   home: string;
   shell: Pick<ShellHost, 'openExternal'>;
   clipboard: { writeText(text: string): void };
-  systemApplications: string;
+  systemApplications: readonly string[];
   env: Environment;
   tools: SystemTools;
   now?: () => number;
@@ -194,7 +194,7 @@ function copyLink(
 
 /** Everywhere that browsers lie. */
 function programFolders({ os, home, systemApplications, env }: BrowserActionNeeds): string[] {
-  if (os === 'darwin') return [systemApplications, `${home}/Applications`];
+  if (os === 'darwin') return [...systemApplications, `${home}/Applications`];
   if (os === 'linux') return ['/usr/bin', '/usr/local/bin', '/snap/bin', '/flatpak/exports/bin'];
   return [
     env.ProgramFiles ?? 'C:\\Program Files',

@@ -13,6 +13,16 @@ export async function executeCommand(
   return outputOf(await tools.run(command, args, limited), 'Command', command, limited);
 }
 
+/**
+ * Runs a script in Windows' own PowerShell. Started from a newer PowerShell, this program inherits a list of modules
+ * that the system's can't load, and checks a signature with none.
+ */
+export function runPowershell(tools: Pick<SystemTools, 'run'>, script: string, options: ToolOptions = {}) {
+  const env = { ...options.env, PSModulePath: undefined };
+  const args = ['-NoProfile', '-NonInteractive', '-Command', script];
+  return executeCommand(tools, 'powershell', args, { ...options, env });
+}
+
 /** Holds the process up until the tool has ended. */
 export function executeCommandSync(
   tools: Pick<SystemTools, 'runSync'>,

@@ -2,37 +2,58 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
+  readdirSync,
   readFileSync,
   readlinkSync,
   realpathSync,
   statSync,
 } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { orElse } from '@workmosaic/shared';
 import type { AppHost } from '../../platform/platform.ts';
 import { replaceFileSync } from '../../utils/atomicFile.ts';
 import { entryKeyFor, removeClaudeConfigEntry } from './clientConfig.ts';
 
 type Computer = Pick<AppHost, 'os' | 'env' | 'paths'>;
 
-function claudeConfigDir({ os, env, paths: { home } }: Computer): string {
+/** Where Windows keeps the files of an application that was installed from a package. */
+function packagedConfigDir({ os, env, paths: { home } }: Computer): string | null {
+  if (os !== 'win32') return null;
+  const packages = join(env.LOCALAPPDATA || join(home, 'AppData', 'Local'), 'Packages');
+  const claude = orElse(() => readdirSync(packages), []).find((name) => /^claude_/i.test(name));
+  return claude ? join(packages, claude, 'LocalCache', 'Roaming', 'Claude') : null;
+}
+
+function ordinaryConfigDir({ os, env, paths: { home } }: Computer): string {
   if (os === 'darwin') return join(home, 'Library', 'Application Support', 'Claude');
   if (os === 'win32') return join(env.APPDATA || join(home, 'AppData', 'Roaming'), 'Claude');
   return join(home, '.config', 'Claude');
 }
 
-export const claudeConfigPath = (computer: Computer) =>
-  join(claudeConfigDir(computer), 'claude_desktop_config.json');
+const CONFIG_FILE = 'claude_desktop_config.json';
+const claudeConfigDir = (computer: Computer) => packagedConfigDir(computer) ?? ordinaryConfigDir(computer);
+export const claudeConfigPath = (computer: Computer) => join(claudeConfigDir(computer), CONFIG_FILE);
 
 export function claudeDesktopInstalled(computer: Computer): boolean {
-  const folder = claudeConfigDir(computer);
+  if (packagedConfigDir(computer)) return true;
+  const folder = ordinaryConfigDir(computer);
   if (existsSync(folder) && statSync(folder).isDirectory()) return true;
-  return computer.os === 'darwin' && existsSync(join(computer.paths.systemApplications, 'Claude.app'));
+  const { os, paths } = computer;
+  return os === 'darwin' && paths.systemApplications.some((each) => existsSync(join(each, 'Claude.app')));
 }
 
-/** Null only where there is no file. A file that can't be read throws: it still holds the person's other servers. */
+/**
+ * Null only where there is no file. A file that can't be read throws: it still holds the person's other servers. A
+ * packaged Claude goes on reading an earlier one's file until it has its own, which therefore begins with that text.
+ */
 export function readClaudeConfig(computer: Computer): string | null {
+  const earlier = join(ordinaryConfigDir(computer), CONFIG_FILE);
+  return readIfThere(claudeConfigPath(computer)) ?? readIfThere(earlier);
+}
+
+function readIfThere(file: string): string | null {
   try {
-    return readFileSync(claudeConfigPath(computer), 'utf8');
+    return readFileSync(file, 'utf8');
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
     throw error;

@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { createFakePlatform } from '../../platform/fake/createFakePlatform.ts';
+import type { OsName } from '../../platform/platform.ts';
 import { listenPath, mcpEndpoint } from '../endpoint.ts';
 import { claudeConfigPath, removeTeamEntry } from './claudeDesktop.ts';
 import { buildClaudeCodeOneLiner } from './clientConfig.ts';
@@ -20,10 +21,10 @@ import { registerMcpHandlers } from './mcpHandlers.ts';
 
 const isWindows = process.platform === 'win32';
 
-function aComputer(config?: string) {
+function aComputer(config?: string, os?: OsName) {
   const userData = mkdtempSync(join(tmpdir(), 'mcp-'));
   onTestFinished(() => rmSync(userData, { recursive: true }));
-  const { platform, ask } = createFakePlatform({ userData });
+  const { platform, ask } = createFakePlatform({ userData, os });
   registerMcpHandlers(platform.channels, { platform });
   const file = claudeConfigPath(platform.app);
   const write = (path: string, text = '') => {
@@ -71,6 +72,19 @@ it.each(['{"mcpServers": {', '[]', 'null'])('leaves the text %s untouched', asyn
   expect([read(), await ask('mcp:getStatus')]).toMatchObject([text, { connected: 'no' }]);
 });
 
+it('keeps the servers of an earlier Claude when Windows has installed it from its package since', async () => {
+  const { app, connect, file, write } = aComputer('{"mcpServers": {"other": {"command": "x"}}}', 'win32');
+  mkdirSync(join(app.env.LOCALAPPDATA!, 'Packages', 'Claude_pzs8sxrjxfjjc'), { recursive: true });
+  const packaged = claudeConfigPath(app);
+  expect(packaged).toContain(join('Claude_pzs8sxrjxfjjc', 'LocalCache', 'Roaming', 'Claude'));
+  await connect();
+  const serversIn = (path: string) => Object.keys(JSON.parse(readFileSync(path, 'utf8')).mcpServers);
+  expect([serversIn(packaged), serversIn(file)]).toEqual([['other', 'workmosaic'], ['other']]);
+  write(packaged, '{}');
+  await connect();
+  expect(serversIn(packaged)).toEqual(['workmosaic']);
+});
+
 it.skipIf(isWindows)('does not take a file that it cannot read for none', async () => {
   const { connect, file } = aComputer('');
   rmSync(file);
@@ -84,7 +98,7 @@ it.skipIf(isWindows)(
   async () => {
     const { app, connect, file, write, userData } = aComputer();
     expect(await connect()).toEqual({ success: false, error: 'not_installed' });
-    mkdirSync(join(app.paths.systemApplications, 'Claude.app'), { recursive: true });
+    mkdirSync(join(app.paths.systemApplications[0], 'Claude.app'), { recursive: true });
     await connect();
     expect(statSync(file).mode & 0o777).toBe(0o600);
 

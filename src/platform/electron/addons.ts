@@ -1,11 +1,22 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { createRequire } from 'node:module';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { orElse } from '@workmosaic/shared';
 import type { AddonFolder, NativeAddons } from '../platform.ts';
 import { createPolledFocusListener } from './polledFocusListener.ts';
 
 const require = createRequire(import.meta.url);
 const WITHOUT_PROMPTS = { accessibilityPermission: false, screenRecordingPermission: false };
+
+/** Without its build, the package answers as if no window were in front. */
+function hasWindowsBuild(): boolean {
+  const build = new RegExp(`-win32-\\w+-${process.arch}\\b.*\\.node$`);
+  const builds = () => join(dirname(require.resolve('get-windows')), 'lib', 'binding');
+  return orElse(
+    () => readdirSync(builds(), { recursive: true }).some((file) => build.test(`${file}`)),
+    false,
+  );
+}
 
 /** The add-ons' builds below the program's resources. Whoever loads one hears why it cannot be loaded. */
 export async function createNativeAddons(resources: string): Promise<NativeAddons> {
@@ -17,6 +28,9 @@ export async function createNativeAddons(resources: string): Promise<NativeAddon
     console.error('[DESKTOP] get-windows is missing, so the window in front cannot be read:', error.message);
     return null;
   });
+  const isBuilt = isMac || hasWindowsBuild();
+  if (reader && !isBuilt)
+    console.error('[DESKTOP] get-windows has no build for this computer, so it sees no window in front');
   return {
     load(folder: AddonFolder) {
       const build = join(resources, 'native', folder, 'build', 'Release', `${folder.replace('-', '_')}.node`);
@@ -25,7 +39,7 @@ export async function createNativeAddons(resources: string): Promise<NativeAddon
       return createPolledFocusListener(() => reader.activeWindow(WITHOUT_PROMPTS));
     },
     // macOS tells which application comes to the front; a look at its windows would ask for permissions.
-    readsActiveWindow: !isMac && reader !== null,
+    readsActiveWindow: !isMac && reader !== null && isBuilt,
     activeWindowSync: () => (isMac ? null : (reader?.activeWindowSync() ?? null)),
   };
 }

@@ -29,7 +29,7 @@ export function createAppHost(
       get downloads() {
         return downloadsFolder();
       },
-      systemApplications: '/Applications',
+      systemApplications: ['/Applications', '/System/Applications'],
       resources: app.isPackaged ? join(process.resourcesPath, 'app.asar.unpacked') : programFolder,
       executable: app.getPath('exe'),
     },

@@ -91,7 +91,7 @@ export const startupEntries: StartupEntries = {
     const items = [quoted(own), own].flatMap((path) => app.getLoginItemSettings({ path }).launchItems ?? []);
     return [...new Map(items.map((item) => [item.name, item])).values()]
       .filter(({ scope }) => scope === 'user')
-      .map(({ name, path, args, enabled }) => ({ name, command: [path, ...args].join(' '), enabled }));
+      .map(({ name, path, args, enabled }) => ({ name, path: path.replace(/^"|"$/g, ''), args, enabled }));
   },
   set: ({ name, path, args, enabled }) =>
     app.setLoginItemSettings({ openAtLogin: true, name, path: quoted(path), args, enabled }),

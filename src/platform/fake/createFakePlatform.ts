@@ -202,9 +202,9 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
     },
     startupEntries: {
       list: () => state.startupEntries,
-      set({ name, path, args, enabled }) {
-        const others = state.startupEntries.filter((entry) => entry.name !== name);
-        state.startupEntries = [...others, { name, command: [`"${path}"`, ...args].join(' '), enabled }];
+      set(entry) {
+        const others = state.startupEntries.filter(({ name }) => name !== entry.name);
+        state.startupEntries = [...others, entry];
       },
       remove(name) {
         state.startupEntries = state.startupEntries.filter((entry) => entry.name !== name);

@@ -31,7 +31,7 @@ export function playedHome(os: OsName, home: string) {
     home,
     appData,
     downloads: join(home, 'Downloads'),
-    systemApplications: join(system, 'Applications'),
+    systemApplications: [join(system, 'Applications'), join(system, 'System', 'Applications')],
   };
   return { env, paths };
 }

@@ -5,8 +5,8 @@ export function createStartupEntries(os: OsName): StartupEntries {
   const entries = new Map<string, StartupEntry>();
   return {
     list: () => [...entries.values()],
-    set({ name, path, args, enabled }) {
-      if (os === 'win32') entries.set(name, { name, command: [`"${path}"`, ...args].join(' '), enabled });
+    set(entry) {
+      if (os === 'win32') entries.set(entry.name, entry);
     },
     remove: (name) => void entries.delete(name),
   };

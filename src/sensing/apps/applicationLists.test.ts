@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { OsName } from '../../platform/platform.ts';
+import { shellLink } from '../../platform/workbench/shellLink.ts';
 import { createInstalledApps } from './installedApps.ts';
 import { createRunningApps } from './runningApps.ts';
 
@@ -30,12 +31,12 @@ it('lists the applications in the folders of macOS', async () => {
     'system/.Hidden.app',
   );
   put('system/Foo Agent.app', 'system/Workmosaic.app', 'system/Workmosaic Notes.app');
-  put('Applications/Slack.app', 'Applications/chess.app');
+  put('Applications/Slack.app', 'own/chess.app');
   let now = 0;
   const { getInstalledApplications } = createInstalledApps({
     os: 'darwin',
     home: folder,
-    systemApplications: join(folder, 'system'),
+    systemApplications: [join(folder, 'system'), join(folder, 'own')],
     now: () => now,
   });
   const apps = await getInstalledApplications();
@@ -45,7 +46,7 @@ it('lists the applications in the folders of macOS', async () => {
     { name: 'Terminal', isSuggested: false },
     { name: 'Workmosaic Notes', isSuggested: false },
   ]);
-  rmSync(join(folder, 'Applications'), { recursive: true });
+  rmSync(join(folder, 'own'), { recursive: true });
   now = 299_999;
   expect(await getInstalledApplications()).toBe(apps);
   now = 300_000;
@@ -61,12 +62,19 @@ it("lists the Start menu's shortcuts on Windows, and nothing elsewhere", async (
     `all/${menu}/X.LNK`,
   );
   put(`own/${menu}/Uninstall Word.lnk`, `own/${menu}/Discord.lnk`);
+  for (const [name, program, given] of [
+    ['GIMP deinstallieren', 'C:\\GIMP 2\\uninst\\unins000.exe'],
+    ['卸载微信', 'C:\\WeChat\\Uninstall.exe'],
+    ['Entfernen', 'C:\\Windows\\System32\\msiexec.exe', '/x {8E0B0A5C}'],
+    ['微信', 'C:\\WeChat\\WeChat.exe'],
+  ])
+    writeFileSync(join(folder, 'own', menu, `${name}.lnk`), shellLink(program, given));
   const env = { ProgramData: join(folder, 'all'), APPDATA: join(folder, 'own') };
   const list = async (os: OsName) =>
     (
-      await createInstalledApps({ os, home: folder, systemApplications: '', env }).getInstalledApplications()
+      await createInstalledApps({ os, home: folder, systemApplications: [], env }).getInstalledApplications()
     ).map(({ name }) => name);
-  expect(await list('win32')).toEqual(['Discord', 'Third', 'Word']);
+  expect(await list('win32')).toEqual(['Discord', 'Third', 'Word', '微信']);
   expect(await list('linux')).toEqual([]);
 });
 

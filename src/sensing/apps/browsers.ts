@@ -36,6 +36,7 @@ export const BROWSER_DEFINITIONS: Readonly<Record<string, BrowserDefinition>> = 
     macOS: ['Opera.app', 'Opera GX.app'],
     windows: [
       'Opera\\opera.exe',
+      'Programs\\Opera\\opera.exe',
       'Programs\\Opera GX\\opera.exe',
       'Opera Software\\Opera GX Stable\\opera.exe',
     ],
@@ -46,7 +47,11 @@ export const BROWSER_DEFINITIONS: Readonly<Record<string, BrowserDefinition>> = 
     windows: ['Vivaldi\\Application\\vivaldi.exe'],
     linux: ['vivaldi', 'vivaldi-stable'],
   },
-  Comet: { macOS: ['Comet.app'], windows: ['Comet\\Application\\comet.exe'], linux: [] },
+  Comet: {
+    macOS: ['Comet.app'],
+    windows: ['Comet\\Application\\comet.exe', 'Perplexity\\Comet\\Application\\comet.exe'],
+    linux: [],
+  },
   Chromium: {
     macOS: ['Chromium.app'],
     windows: ['Chromium\\Application\\chrome.exe'],

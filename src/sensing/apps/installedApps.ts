@@ -4,7 +4,7 @@ import type { AppCandidate } from '../../bridge/channels/settings.ts';
 import type { Environment, OsName } from '../../platform/platform.ts';
 import { isSameApp, shownAppName } from './appNames.ts';
 import type { LearnedAppNames } from './learnedAppNames.ts';
-import { readStartMenu } from './startMenu.ts';
+import { readStartMenu, startsUninstaller } from './startMenu.ts';
 
 export const INSTALLED_APPS_CACHE_TTL = 300_000;
 
@@ -31,8 +31,8 @@ export interface InstalledAppsNeeds {
   home: string;
   env?: Environment;
   now?: () => number;
-  /** The folder that macOS keeps applications in. */
-  systemApplications: string;
+  /** The folders that macOS keeps applications in. */
+  systemApplications: readonly string[];
   appNames?: Pick<LearnedAppNames, 'followShortcuts'>;
 }
 
@@ -72,11 +72,11 @@ export function onePerApplication(names: readonly string[]): string[] {
 async function findNames(needs: InstalledAppsNeeds): Promise<string[]> {
   const { os, home, env = {}, systemApplications, appNames } = needs;
   if (os === 'darwin') {
-    const folders = [systemApplications, join(home, 'Applications')];
+    const folders = [...systemApplications, join(home, 'Applications')];
     return (await Promise.all(folders.map((folder) => bundlesIn(folder)))).flat();
   }
   if (os !== 'win32') return [];
-  const shortcuts = readStartMenu(env);
+  const shortcuts = readStartMenu(env).filter((shortcut) => !startsUninstaller(shortcut));
   appNames?.followShortcuts(shortcuts);
   return shortcuts.map(({ name }) => name);
 }

@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, win32 } from 'node:path';
 import type { Environment } from '../../platform/platform.ts';
 
 /** Shortcuts are looked for this many folders below the Start menu's programs. */
@@ -20,6 +20,13 @@ export function readStartMenu(env: Environment): Shortcut[] {
   return [allUsers, env.APPDATA].flatMap((folder) =>
     folder ? shortcutsIn(join(folder, 'Microsoft', 'Windows', 'Start Menu', 'Programs')) : [],
   );
+}
+
+/** Its name is in the person's language: "GIMP deinstallieren". */
+export function startsUninstaller({ program, arguments: given }: Shortcut): boolean {
+  const file = win32.basename(program ?? '').toLowerCase();
+  if (file === 'msiexec.exe') return /(?:^|\s)[/-](?:x|uninstall)/i.test(given);
+  return /^unins(?:t|\d)|uninstall/.test(file) || /(?:^|\s)[/-]+uninstall\b/i.test(given);
 }
 
 function shortcutsIn(folder: string, depth = 0): Shortcut[] {

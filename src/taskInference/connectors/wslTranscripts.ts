@@ -1,4 +1,5 @@
 import { posix } from 'node:path';
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { SystemTools } from '../../platform/platform.ts';
 import { executeCommand } from '../../utils/runCommand.ts';
 import { claudeCode } from './agents/claudeCode.ts';
@@ -10,6 +11,10 @@ const { FILE_SCAN_THROTTLE_MS, SESSION_STICKY_TTL_SEC } = CODING_AGENT_CONFIG;
 /** The distribution of an older listing may have stopped since. */
 const FRESH_MS = 2 * FILE_SCAN_THROTTLE_MS;
 const TIMEOUT_MS = 10_000;
+/** Where Windows lists the distributions of a person. */
+const DISTRIBUTIONS_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Lxss';
+/** Without any, they are looked for so rarely. */
+const NONE_INSTALLED_MS = 10 * ONE_MINUTE_MS;
 
 /** Relative to the home, for the agents whose transcripts are all the `.jsonl` files there. */
 const ROOTS = [claudeCode, codex].flatMap(({ slug, detectRoots }) =>
@@ -36,6 +41,7 @@ export class WslTranscripts {
   private listing: ListedFile[] = [];
   private listedAt = Number.NEGATIVE_INFINITY;
   private inFlight: Promise<void> | undefined;
+  private noneSince = Number.NEGATIVE_INFINITY;
 
   constructor(platform: string, tools: Pick<SystemTools, 'run'>) {
     this.isEnabled = platform === 'win32';
@@ -44,8 +50,9 @@ export class WslTranscripts {
 
   /** Answers the listing that is under way, if any. */
   refresh(now: number): Promise<void> | undefined {
-    if (this.isEnabled && !this.inFlight && this.ageAt(now) >= FILE_SCAN_THROTTLE_MS) {
-      this.inFlight = this.list().then((listing) => {
+    const isNoneInstalled = Math.abs(now - this.noneSince) < NONE_INSTALLED_MS;
+    if (this.isEnabled && !isNoneInstalled && !this.inFlight && this.ageAt(now) >= FILE_SCAN_THROTTLE_MS) {
+      this.inFlight = this.list(now).then((listing) => {
         this.listing = listing;
         this.listedAt = now;
         this.inFlight = undefined;
@@ -71,7 +78,11 @@ export class WslTranscripts {
     return Math.abs(now - this.listedAt);
   }
 
-  private async list(): Promise<ListedFile[]> {
+  private async list(now: number): Promise<ListedFile[]> {
+    if (!(await this.hasDistribution())) {
+      this.noneSince = now;
+      return [];
+    }
     // Decoding as UTF-16 loses no pair of bytes, whichever encoding they are in.
     const running = Buffer.from(await this.run(['--list', '--running', '--quiet'], 'utf16le'), 'utf16le');
     const listing: ListedFile[] = [];
@@ -82,7 +93,16 @@ export class WslTranscripts {
     return listing;
   }
 
-  /** A command that fails answers nothing: most computers have no WSL. */
+  /** Without one, `wsl.exe` is a mere stub that can offer to install WSL. */
+  private async hasDistribution(): Promise<boolean> {
+    const args = ['query', DISTRIBUTIONS_KEY];
+    const output = await executeCommand(this.tools, 'reg.exe', args, { timeoutMs: TIMEOUT_MS }).catch(
+      () => '',
+    );
+    return /\\Lxss\\\{/i.test(output);
+  }
+
+  /** A command that fails answers nothing. */
   private run(args: string[], encoding: 'utf8' | 'utf16le'): Promise<string> {
     return executeCommand(this.tools, 'wsl.exe', args, { timeoutMs: TIMEOUT_MS, encoding }).catch(() => '');
   }
