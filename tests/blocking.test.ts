@@ -52,12 +52,15 @@ it.each(['darwin', 'win32'] as const)('holds back what distracts on %s', { timeo
   await person.type('Content to block', 'Games');
   await press('Add');
   await see('5 / 500');
-  for (const name of ['Chess', 'Chessmaster']) desktop.place({ name, refusesToQuit: true });
+  for (const name of ['Chess', 'Chessmaster']) desktop.place({ name, hasUnsavedWork: true });
+  // A Mac would ask about the work first.
+  desktop.grant('automation', false);
   for (const name of ['Chess', 'Chessmaster']) await open(name);
   expect([...desktop.applications.keys()].filter((name) => name.startsWith('Chess'))).toEqual([
     'Chessmaster',
   ]);
   expect(lastNotice()).toMatchObject({ title: 'Not opened', body: 'Chess is in your blocklist!' });
+  desktop.grant('automation', true);
   await press('Block Settings');
   await press('Names');
   await person.type('New unlock phrase', PHRASE);

@@ -4,10 +4,11 @@ import type { BlockerClassification, RunningApplication } from '../bridge/channe
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { DistractionClassifier } from '../classifier/index.ts';
 import type { LocalServer } from '../localServer/index.ts';
-import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';
+import type { AppWindow, ChannelRegistry, NoticeOptions } from '../platform/platform.ts';
 import { findRunningApp, type RunningApps } from '../sensing/index.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 import type { AppKiller } from './appKiller.ts';
+import { stillOpenNotice } from './enforcement.ts';
 
 const DEFAULT_BREAK_MINUTES = 15;
 const LONGEST_BREAK_MINUTES = 24 * 60;
@@ -26,16 +27,15 @@ interface Deps {
   removeBlockerWindow(): void;
   navigateToSettings(source: string): void;
   onBreakEnded(durationMinutes: number | null): Promise<void>;
+  notifications: { showCriticalOSNotification(notice: NoticeOptions): unknown };
 }
 
 /** What the blocker's page asks. */
 export function registerBlockerHandlers(registry: ChannelRegistry, deps: Deps) {
-  const killHandler = (how: 'killAppGraceful' | 'killAppForce') => ({
-    args: [z.number(), z.string().catch('')] as [z.ZodNumber, z.ZodType<string>],
+  const application = {
+    args: [z.number().nullable(), z.string().catch('')] as [z.ZodType<number | null>, z.ZodType<string>],
     refuse: () => false,
-    handle: async (_: unknown, pid: number, appName: string) =>
-      (await deps.getAppKiller()?.[how](pid, appName)) ?? false,
-  });
+  };
 
   return registerHandlers(registry, {
     'blocker:show': {
@@ -52,8 +52,11 @@ export function registerBlockerHandlers(registry: ChannelRegistry, deps: Deps) {
       args: [z.string().optional().catch(undefined)],
       handle: (_, triggeringAppName) => listRunningApps(deps, triggeringAppName),
     },
-    'blocker:killApp': killHandler('killAppGraceful'),
-    'blocker:forceKillApp': killHandler('killAppForce'),
+    'blocker:killApp': { ...application, handle: (_, pid, appName) => closeApplication(deps, pid, appName) },
+    'blocker:forceKillApp': {
+      ...application,
+      handle: async (_, pid, appName) => (await deps.getAppKiller()?.killAppForce(pid, appName)) ?? false,
+    },
     'blocker:takeBreak': {
       args: [z.number().positive().max(LONGEST_BREAK_MINUTES).optional()],
       refuse: () => false,
@@ -85,6 +88,15 @@ async function listRunningApps(deps: Deps, triggeringAppName?: string): Promise<
   if (pid === null) return listed;
   const distractionCount = getDistractionCount(triggeringAppName);
   return [{ name: triggeringAppName, pid, distractionCount, isTriggering: true }, ...listed];
+}
+
+/** The blocker goes at once, and stays away for a while: it would hide a question about unsaved work. */
+async function closeApplication(deps: Deps, pid: number | null, appName: string): Promise<boolean> {
+  deps.getClassifier()?.giveTimeToClose(appName);
+  deps.removeBlockerWindow();
+  const isAsked = (await deps.getAppKiller()?.killAppGraceful(pid, appName)) ?? false;
+  if (!isAsked) deps.notifications.showCriticalOSNotification(stillOpenNotice(appName));
+  return isAsked;
 }
 
 async function takeBreak(deps: Deps, duration = DEFAULT_BREAK_MINUTES): Promise<boolean> {

@@ -33,7 +33,7 @@ it.each<Case>([
     settings: { enforce_blocking_when_closed: true },
     effects: 'record count cover',
   },
-])('$when: $effects', ({ verdict, settings, isUnseen = false, hasNotices = true, effects }) => {
+])('$when: $effects', async ({ verdict, settings, isUnseen = false, hasNotices = true, effects }) => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const happened: string[] = [];
   const { manager } = testManager();
@@ -49,9 +49,10 @@ it.each<Case>([
         throw new Error('A record that fails holds nothing up');
       },
     },
-    appKiller: { quitOrKillApp: async () => void happened.push('quit') },
+    appKiller: { quitOrKillApp: async () => happened.push('quit') > 0 },
     now: () => 0,
     awaitsOpening: () => isUnseen,
+    mayBlock: () => true,
     showNotice(notice) {
       happened.push('notice');
       return hasNotices ? notice : null;
@@ -59,5 +60,6 @@ it.each<Case>([
     createBlockerWindow: () => happened.push('cover'),
   });
   enforce({ label: 'distract', confidence: 1, reason: '', appName: 'Chess', timestamp: 0, ...verdict });
+  await Promise.resolve();
   expect(happened.join(' ')).toBe(effects);
 });

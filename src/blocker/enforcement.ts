@@ -6,6 +6,12 @@ import { logToFile } from '../utils/logToFile.ts';
 import type { AnalyticsManager } from './analyticsManager.ts';
 import type { AppKiller } from './appKiller.ts';
 
+/** What the person is told of an application that the system doesn't let anybody close but them. */
+export const stillOpenNotice = (appName: string) => ({
+  title: `${appName} is still open`,
+  body: "The system didn't let Workmosaic close it. Please close it yourself.",
+});
+
 const NO_REASON = 'This app was flagged as distracting. Consider closing it to stay focused.';
 
 interface EnforcementNeeds {
@@ -15,6 +21,8 @@ interface EnforcementNeeds {
   now(): number;
   /** Whether the computer's login started the program, and the person hasn't opened it since. */
   awaitsOpening(): boolean;
+  /** Whether the person's rules still hold for an application that was judged a while ago. */
+  mayBlock(appName: string): boolean;
   /** Null when none was shown. */
   showNotice(notice: NoticeOptions): object | null;
   createBlockerWindow(verdict: Verdict): unknown;
@@ -23,6 +31,8 @@ interface EnforcementNeeds {
 /** The classifier's result handler. It waits for none of its effects. */
 export function createEnforcement(needs: EnforcementNeeds): (verdict: Verdict) => void {
   const { settingsManager, analyticsManager, appKiller, showNotice } = needs;
+  /** It tries again each time that one of these comes to the front, but says so once. */
+  const toldStillOpen = new Set<string>();
 
   function recordDistraction({ appName, reason }: Verdict, blockerMode: string): void {
     try {
@@ -49,14 +59,19 @@ export function createEnforcement(needs: EnforcementNeeds): (verdict: Verdict) =
       .catch((error: unknown) => console.error('[BLOCKER] Could not count the block:', error));
   }
 
-  function endOnSight({ appName, processId }: Verdict): void {
+  async function endOnSight({ appName, processId }: Verdict): Promise<void> {
     logToFile(`[STATIC BLOCK] Immediately quitting ${appName} (pid ${processId})`);
-    void appKiller.quitOrKillApp(appName, processId);
-    showNotice({ title: 'Not opened', body: `${appName} is in your blocklist!` });
+    if (await appKiller.quitOrKillApp(appName, processId)) {
+      toldStillOpen.delete(appName);
+      showNotice({ title: 'Not opened', body: `${appName} is in your blocklist!` });
+    } else if (!toldStillOpen.has(appName)) {
+      toldStillOpen.add(appName);
+      showNotice(stillOpenNotice(appName));
+    }
   }
 
   function remind(verdict: Verdict): void {
-    const cover = () => void needs.createBlockerWindow(verdict);
+    const cover = () => void (needs.mayBlock(verdict.appName) && needs.createBlockerWindow(verdict));
     const title = `Distraction Detected: ${verdict.appName}`;
     if (!showNotice({ title, body: verdict.reason || NO_REASON, onClick: cover, onFailed: cover })) cover();
   }
@@ -71,7 +86,7 @@ export function createEnforcement(needs: EnforcementNeeds): (verdict: Verdict) =
 
     const isStatic = verdict.classification_type === 'static_block';
     countBlock(verdict, isStatic ? 'static_blocklist' : 'text');
-    if (isStatic) endOnSight(verdict);
+    if (isStatic) void endOnSight(verdict);
     else if (mode === 'strict') needs.createBlockerWindow(verdict);
     else remind(verdict);
   };

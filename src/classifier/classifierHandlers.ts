@@ -8,8 +8,6 @@ import type { DistractionClassifier } from './distractionClassifier.ts';
 interface Deps {
   getSettingsManager(): DesktopSettingsManager | null;
   getClassifier(): DistractionClassifier | null;
-  stopFocusListener(): void;
-  startListenerIfPermissionsAllow(): void;
 }
 
 export function registerClassifierHandlers(registry: ChannelRegistry, deps: Deps) {
@@ -42,10 +40,10 @@ export function registerClassifierHandlers(registry: ChannelRegistry, deps: Deps
         const manager = settings();
         if (!manager) return false;
         manager.setAIClassificationLevel(level);
-        if (level === 'off') return true;
-        // A sensor that starts reports the application in front, which is then judged at once.
-        deps.stopFocusListener();
-        deps.startListenerIfPermissionsAllow();
+        deps
+          .getClassifier()
+          ?.judgeAppInFront()
+          .catch(() => undefined);
         return true;
       },
     },

@@ -97,11 +97,14 @@ it('leaves an allowed application alone, listed or not, also when a break ends',
   expect(verdicts).toEqual([]);
 });
 
-it.each(['Workmosaic', 'Unknown', ' '])('never judges "%s"', async (name) => {
-  const { stayIn, verdicts } = aClassifier({ static_block_list: [name] });
-  await stayIn(name);
-  expect(verdicts).toEqual([]);
-});
+it.each(['Workmosaic', 'Unknown', ' ', 'loginwindow', 'SecurityAgent', 'LockApp'])(
+  'never judges "%s"',
+  async (name) => {
+    const { stayIn, verdicts } = aClassifier({ static_block_list: [name] });
+    await stayIn(name);
+    expect(verdicts).toEqual([]);
+  },
+);
 
 const pauses: [string, (test: Test) => unknown][] = [
   ['onboarding starts over', ({ settings }) => Object.assign(settings, { onboarding_completed: false })],
@@ -146,12 +149,40 @@ it.each(changesOfMind)('drops the answer when, while the question is out, %s', a
   expect([test.backend.mock.calls.length, test.verdicts]).toEqual([1, []]);
 });
 
-it('allows once until the focus reaches another application', async () => {
-  const { classifier, focus } = aClassifier({ static_block_list: ['chess'] });
-  classifier.allowAppJustThisOnce('Chess');
-  const labels = [];
-  for (const name of ['Workmosaic', 'Chess', 'Code', 'Chess']) labels.push((await focus(name))?.label);
-  expect(labels).toEqual([undefined, undefined, undefined, 'distract']);
+it.each(['allowAppJustThisOnce', 'giveTimeToClose'] as const)(
+  'leaves alone until the focus reaches another application: %s',
+  async (how) => {
+    const { classifier, focus } = aClassifier({ static_block_list: ['chess'] });
+    classifier[how]('Chess');
+    const labels = [];
+    for (const name of ['Workmosaic', 'loginwindow', 'Chess', 'Code', 'Chess'])
+      labels.push((await focus(name))?.label);
+    expect(labels).toEqual([undefined, undefined, undefined, undefined, 'distract']);
+  },
+);
+
+it('gives an application five minutes to close', async () => {
+  const { classifier, focus, pass, verdicts } = aClassifier({ static_block_list: ['chess'] });
+  await focus('Chess');
+  classifier.giveTimeToClose('Chess');
+  await pass(5 * ONE_MINUTE_MS - 1);
+  expect(verdicts).toHaveLength(1);
+  await pass(1);
+  expect(verdicts).toHaveLength(2);
+});
+
+it('holds an answer for the title that it was asked about', async () => {
+  const { stayIn, getWindowTitle, backend, verdicts } = aClassifier();
+  backend.mockImplementation(async (question) => {
+    const isGame = (question as { windowTitle: string }).windowTitle === 'Football scores.pdf';
+    return Response.json({ ...DISTRACT, label: isGame ? 'distract' : 'focus' });
+  });
+  for (const title of ['Football scores.pdf', 'Contract.pdf', 'Football scores.pdf']) {
+    getWindowTitle.mockReturnValue(title);
+    await stayIn('Preview');
+  }
+  expect(verdicts.map(({ label }) => label)).toEqual(['distract', 'focus', 'distract']);
+  expect(backend).toHaveBeenCalledTimes(2);
 });
 
 it('gives a new application five seconds, and keeps requests three apart', async () => {
@@ -223,6 +254,7 @@ it.each([
       ...DISTRACT,
       confidence,
       appName: 'Chess',
+      processId: 7,
       timestamp: expect.any(Number),
     });
     await pass(1);

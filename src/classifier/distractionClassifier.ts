@@ -1,9 +1,9 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { messageOf, ONE_MINUTE_MS, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { Verdict } from '../bridge/channels/blocking.ts';
 import type { Stop } from '../platform/platform.ts';
-import { isAppListed } from '../sensing/index.ts';
+import { isAppListed, isSameApp } from '../sensing/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import type { Clock } from '../utils/timers.ts';
 import type { ClassifierAccount } from './askBackend.ts';
@@ -14,7 +14,14 @@ const NEW_APP_DELAY_MS = 5000;
 const REQUEST_SPACING_MS = 3000;
 const SPACING_MARGIN_MS = 100;
 const SWEEP_EVERY_MS = 5 * ONE_MINUTE_MS;
-const OWN_NAME = 'workmosaic';
+/** For an application that was asked to close, and perhaps asks whether to save. */
+const TIME_TO_CLOSE_MS = 5 * ONE_MINUTE_MS;
+/** In lower case: this program, and what the system itself shows in front of everything. */
+const NO_APPLICATIONS: ReadonlySet<string> = new Set(
+  ['', 'Workmosaic', 'SecurityAgent', ...TASK_INFERENCE_CONFIG.IGNORED_NATIVE_APPS].map((name) =>
+    name.toLowerCase(),
+  ),
+);
 /** What the sensors call a window that nothing identifies. */
 const UNIDENTIFIED = 'Unknown';
 const LEGACY_FILE = 'permanent-text-classifications.json';
@@ -46,7 +53,8 @@ interface ClassifierSettings extends RuleSettings {
 
 interface NativeReaders {
   getFrontmostAppInfo(): { appName: string; pid?: number | null } | null;
-  getWindowTitle(appName: string, pid: number): string;
+  /** The one that the window has now. */
+  getWindowTitle(appName: string, pid: number): string | Promise<string>;
   /** The system lets nobody read titles without a permission. */
   canReadTitles(): boolean;
   /** The person keeps titles to themselves during a pause, and those of some applications always. */
@@ -77,8 +85,9 @@ export class DistractionClassifier {
   };
   #onResult: ((verdict: Verdict) => void) | null = null;
   #onOff: () => void = () => undefined;
-  /** In lower case. */
-  #justThisOnceApp: string | null = null;
+  /** Allowed just this once, or asked to close. */
+  #leftAloneApp = '';
+  #stopTimeToClose: Stop = () => undefined;
   #lastTextAPICall = 0;
   #wasOnBreak = false;
   #wasActive: boolean;
@@ -123,26 +132,24 @@ export class DistractionClassifier {
   }
 
   /**
-   * Null when the application is left alone, or will be judged later. The person's lists hold at every level of
-   * classification; the level decides about the rest.
+   * Call it once each time that an application comes to the front. Null when it is left alone, or will be judged later.
+   * The person's lists hold at every level of classification; the level decides about the rest.
    */
   async handleFocusChange(
     appName: string,
     timestamp = this.#clock.now(),
     processId: number | null = null,
   ): Promise<Verdict | null> {
-    const name = appName.toLowerCase();
-    if (!this.#isBlockingInForce()) return null;
-    if (name === OWN_NAME || name.trim() === '' || appName === UNIDENTIFIED) return null;
-    if (this.#settings.isAppInNoScanList(appName)) return null;
-    if (this.#justThisOnceApp === name) return null;
-    this.#justThisOnceApp = null;
+    if (NO_APPLICATIONS.has(appName.trim().toLowerCase()) || appName === UNIDENTIFIED) return null;
+    if (!this.mayBlock(appName)) return null;
+    this.#leaveAlone('');
 
     if (isAppListed(textsOf(this.#settings.getStaticBlockList()), appName)) {
-      return this.#report({ ...STATIC_BLOCK, appName, processId, timestamp: this.#clock.now() });
+      return this.#report({ ...STATIC_BLOCK, appName, timestamp: this.#clock.now() }, processId);
     }
     if (!this.#mayAskBackend()) return null;
-    const recalled = this.#text.recall(appName, this.#mayReadTitle(appName));
+    const recalled = this.#text.recall(appName, await this.#windowTitleOf(appName));
+    if (!this.#isStillInQuestion(appName)) return null;
     if (recalled) return this.#report({ ...recalled, appName, timestamp: this.#clock.now() });
 
     const delayMs = this.#delayBeforeAsking(appName, timestamp);
@@ -152,18 +159,40 @@ export class DistractionClassifier {
     return null;
   }
 
-  /** Leaves the application alone until the focus moves to another. */
-  allowAppJustThisOnce(appName: string): void {
-    this.#justThisOnceApp = appName.toLowerCase();
+  /** Whether blocking is on, and the person has not allowed this application. */
+  mayBlock(appName: string): boolean {
+    if (!this.#isBlockingInForce() || this.#settings.isAppInNoScanList(appName)) return false;
+    return !isSameApp(this.#leftAloneApp, appName);
   }
 
+  /** Leaves the application alone until the focus moves to another. */
+  allowAppJustThisOnce(appName: string): void {
+    this.#leaveAlone(appName);
+  }
+
+  /** The same for one that was asked to close, but only for a few minutes: it may stay. */
+  giveTimeToClose(appName: string): void {
+    this.#leaveAlone(appName);
+    this.#stopTimeToClose = this.#clock.after(TIME_TO_CLOSE_MS, () => void this.recheckCurrentApp());
+  }
+
+  #leaveAlone(appName: string): void {
+    this.#stopTimeToClose();
+    this.#leftAloneApp = appName;
+  }
+
+  /** Judges the application in front anew, also one that was allowed just this once. */
   async recheckCurrentApp(): Promise<Verdict | null> {
+    this.#leaveAlone('');
+    return this.judgeAppInFront();
+  }
+
+  async judgeAppInFront(): Promise<Verdict | null> {
     const front = this.#getCurrentFocusedApp();
     if (!front) {
       console.log('[CLASSIFIER] No focused app to re-check');
       return null;
     }
-    this.#justThisOnceApp = null;
     return this.handleFocusChange(front.appName, this.#clock.now(), front.pid ?? null);
   }
 
@@ -176,6 +205,7 @@ export class DistractionClassifier {
   cleanup(): void {
     this.resetSession();
     this.#stopSweep();
+    this.#stopTimeToClose();
     this.#stopScheduleWatch();
     this.#onResult = null;
   }
@@ -222,10 +252,9 @@ export class DistractionClassifier {
 
   /** Asked again after every wait: the person may have taken a break, allowed the application or left it. */
   #isStillInQuestion(appName: string): boolean {
-    if (!this.#isBlockingInForce() || !this.#mayAskBackend()) return false;
-    if (this.#justThisOnceApp === appName.toLowerCase()) return false;
+    if (!this.mayBlock(appName) || !this.#mayAskBackend()) return false;
     const inFront = this.#getCurrentFocusedApp()?.appName ?? UNIDENTIFIED;
-    if (inFront === appName || inFront === UNIDENTIFIED) return !this.#settings.isAppInNoScanList(appName);
+    if (inFront === UNIDENTIFIED || isSameApp(inFront, appName)) return true;
     console.log(`[CLASSIFIER] Scheduled check for ${appName} dropped: ${inFront} is in front`);
     return false;
   }
@@ -238,8 +267,6 @@ export class DistractionClassifier {
 
   #scheduleEvaluation(appName: string, delayMs: number): void {
     this.#cancelEvaluation(appName);
-    // Read already now: on macOS the reader returns the title that it read last, and only then reads anew.
-    this.#windowTitleOf(appName);
     const stop = this.#clock.after(delayMs, () => {
       this.#pendingEvaluations.delete(appName);
       if (this.#isStillInQuestion(appName)) void this.#evaluate(appName);
@@ -277,7 +304,8 @@ export class DistractionClassifier {
   }
 
   /** One visit gets one verdict: an evaluation that still waits would bring a second. */
-  #report(verdict: Verdict): Verdict {
+  #report(judged: Verdict, processId = this.#processInFrontOf(judged.appName)): Verdict {
+    const verdict = { ...judged, processId };
     this.#cancelEvaluation(verdict.appName);
     this.#onResult?.(verdict);
     return verdict;
@@ -291,13 +319,20 @@ export class DistractionClassifier {
     }
   }
 
-  /** Empty once the focus has moved on: the title in front would be another application's. */
-  #windowTitleOf(appName: string): string {
-    if (!this.#mayReadTitle(appName)) return '';
+  /** Null once the focus has moved on. */
+  #processInFrontOf(appName: string): number | null {
     const front = this.#getCurrentFocusedApp();
-    if (front?.appName !== appName || typeof front.pid !== 'number') return '';
+    return front && isSameApp(front.appName, appName) ? (front.pid ?? null) : null;
+  }
+
+  /** Empty once the focus has moved on: the title in front would be another application's. */
+  async #windowTitleOf(appName: string): Promise<string> {
+    const pid = this.#processInFrontOf(appName);
+    if (pid === null || !this.#mayReadTitle(appName)) return '';
     try {
-      return this.#readers.getWindowTitle(appName, front.pid) || '';
+      const title = await this.#readers.getWindowTitle(appName, pid);
+      // Tracking may have been paused, or another window opened, during the read.
+      return this.#mayReadTitle(appName) && this.#processInFrontOf(appName) === pid ? title : '';
     } catch {
       return '';
     }

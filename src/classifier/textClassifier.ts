@@ -23,13 +23,17 @@ export interface RuleSettings {
 export const textsOf = (list: unknown): string[] =>
   Array.isArray(list) ? list.filter((entry) => typeof entry === 'string' && entry.trim() !== '') : [];
 
-const titledKeyOf = (appName: string) => `${appName}|title`;
+const keyOf = (appName: string, windowTitle: string) =>
+  [appName, windowTitle].map((text) => text.trim().toLowerCase()).join('|');
 
-/** The backend's judgement of an application by its name and title, and the memory of earlier ones. */
+/**
+ * The backend's judgement of an application by its name and title, and the memory of earlier ones: each holds for the
+ * title that it was asked about.
+ */
 export class TextClassifier {
-  /** By the application's exact name. Judgements that rest on a window's title have keys of their own. */
+  /** What is repeated at once. */
   readonly permanentTextClassifications: JudgementCache;
-  /** By name and title. */
+  /** What saves a request. */
   readonly textClassificationCache: JudgementCache;
   readonly #settings: RuleSettings;
   readonly #account: ClassifierAccount;
@@ -54,25 +58,24 @@ export class TextClassifier {
     });
   }
 
-  /** What was lately said of the application under today's rules, whatever its window shows now. */
-  recall(appName: string, mayRestOnTitle: boolean): Judgement | undefined {
+  /** What was lately said of the application with this title, under today's rules. */
+  recall(appName: string, windowTitle: string): Judgement | undefined {
     this.#followRules();
-    const byTitle = mayRestOnTitle && this.permanentTextClassifications.get(titledKeyOf(appName));
-    return byTitle || this.permanentTextClassifications.get(appName);
+    return this.permanentTextClassifications.get(keyOf(appName, windowTitle));
   }
 
   /** Null when there is no answer to go by. */
-  async classifyAppText(appName: string, readTitle: () => string): Promise<Verdict | null> {
+  async classifyAppText(appName: string, readTitle: () => Promise<string>): Promise<Verdict | null> {
     const startedMs = this.#now();
     const userId = this.#account.getSession()?.user?.id;
     if (!(await this.#account.ensureValidToken())) return { ...SIGNED_OUT, appName, timestamp: this.#now() };
     // Somebody else has signed in during the wait: the application was opened by the previous person.
     if (this.#account.getSession()?.user?.id !== userId) return null;
     // The title is read only now, because tracking may have been paused during the wait.
-    const windowTitle = readTitle();
+    const windowTitle = await readTitle();
 
     const signature = this.#followRules();
-    const key = [appName, windowTitle].map((text) => text.trim().toLowerCase()).join('|');
+    const key = keyOf(appName, windowTitle);
     const cached = this.textClassificationCache.get(key);
     const rules = textsOf(this.#settings.getSubjectiveBlockList());
     const judgement = cached ?? (await askBackend(this.#account, { appName, windowTitle, rules }));
@@ -81,8 +84,7 @@ export class TextClassifier {
 
     if (!cached) {
       this.textClassificationCache.set(key, judgement);
-      const nameKey = windowTitle.trim() === '' ? appName : titledKeyOf(appName);
-      if (judgement.confidence >= LOW_CONFIDENCE) this.permanentTextClassifications.set(nameKey, judgement);
+      if (judgement.confidence >= LOW_CONFIDENCE) this.permanentTextClassifications.set(key, judgement);
     }
     const timestamp = this.#now();
     return {

@@ -1,5 +1,4 @@
 import { getNotesVersion } from '../utils/paths.ts';
-import { startFocusSensorIfNeeded } from './events/focusChanges.ts';
 import { type MainState, removeBlockerWindow, restartTeamLoops } from './mainState.ts';
 import type { Notifications } from './notifications.ts';
 import type { QuitControl } from './quit.ts';
@@ -22,9 +21,6 @@ interface Controls {
  */
 export function createIpcDeps(state: MainState, { windows, quit, notifications, onBreakEnded }: Controls) {
   const { platform, services } = state;
-
-  const startFocusChangeListenerIfNeeded = () => startFocusSensorIfNeeded(state);
-
   return {
     ...serviceGetters(services),
     platform,
@@ -57,12 +53,5 @@ export function createIpcDeps(state: MainState, { windows, quit, notifications, 
     createBlockerWindow: windows.createBlockerWindow,
     navigateToSettings: windows.navigateToSettings,
     openSettingsExtensionsTab: windows.openSettingsExtensionsTab,
-    startFocusChangeListenerIfNeeded,
-    /** The sensor needs no permission: this restarts it so that it reports the application in front again. */
-    startListenerIfPermissionsAllow: startFocusChangeListenerIfNeeded,
-    stopFocusListener: () => {
-      state.focusChangeCleanup?.();
-      state.focusChangeCleanup = null;
-    },
   };
 }

@@ -24,8 +24,7 @@ export interface MainState {
   /** This launch's window arrangement is final; foreground requests wait for it. */
   bootWindowSettled: boolean;
   pendingForegroundReason: string | null;
-  /** Starts the focus sensor and returns its stop. */
-  startFocusSensor: (() => Stop) | null;
+  /** Stops the focus sensor; null before its start. */
   focusChangeCleanup: Stop | null;
   /** The application in front; null while the sensor has told none. */
   frontApp: string | null;
@@ -51,7 +50,6 @@ export function createMainState(
     unreadableFile: null,
     bootWindowSettled: false,
     pendingForegroundReason: null,
-    startFocusSensor: null,
     focusChangeCleanup: null,
     frontApp: null,
     startTeamLoops: null,

@@ -19,7 +19,7 @@ export type Notifications = ReturnType<typeof createNotifications>;
 
 /** The operating system's notices, as the background process shows them. Nothing here fails into its caller. */
 export function createNotifications(host: NoticeHost, os: string) {
-  /** Regardless of the person's choice: only for warnings that recording is broken. */
+  /** Regardless of the person's choice: only for warnings that recording is broken, and that a button failed. */
   function showCriticalOSNotification(options: OSNotificationOptions): OSNotification | null {
     const { autoCloseMs = 0, ...notice } = options;
     try {

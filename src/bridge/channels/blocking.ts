@@ -68,7 +68,7 @@ export interface Verdict {
   appName: string;
   /** Epoch milliseconds. */
   timestamp: number;
-  /** Only with a verdict of the static list. */
+  /** Whose window was in front. */
   processId?: number | null;
   /** Absent where an earlier verdict is repeated, and while nobody is signed in. */
   classification_type?: 'static_block' | 'text' | 'text_fallback';
@@ -81,6 +81,7 @@ export interface Verdict {
 export interface BlockerClassification {
   appName?: string;
   reason?: string;
+  processId?: number | null;
 }
 
 export interface RunningApplication {
@@ -140,8 +141,8 @@ export interface BlockingChannels {
   'blocker:show': (classification: BlockerClassification) => void;
   'blocker:close': () => boolean;
   'blocker:getRunningApps': (triggeringAppName?: string) => RunningApplication[];
-  'blocker:killApp': (pid: number, appName: string) => boolean;
-  'blocker:forceKillApp': (pid: number, appName: string) => boolean;
+  'blocker:killApp': (pid: number | null, appName: string) => boolean;
+  'blocker:forceKillApp': (pid: number | null, appName: string) => boolean;
   'blocker:takeBreak': (durationMinutes?: number) => boolean;
   'blocker:allowAppTemporarily': (appName: string) => { success: boolean; error?: string };
   'blocker:openSettings': () => boolean;

@@ -1,19 +1,15 @@
-import type { FocusChange } from '../../sensing/index.ts';
+import { type FocusChange, isSameApp } from '../../sensing/index.ts';
 import { type MainState, pushToMainWindow } from '../mainState.ts';
 
 /** The usage statistics count only longer stays in an application as focus sessions. */
 const FOCUS_SESSION_MIN_MS = 30_000;
-
-/** Nothing while it runs already, or before start-up has brought it. */
-export function startFocusSensorIfNeeded(state: MainState): void {
-  if (state.focusChangeCleanup === null) state.focusChangeCleanup = state.startFocusSensor?.() ?? null;
-}
 
 /** Hands every change of the application in front to whoever lives on it, waiting for none of them. */
 export function createFocusFanOut(state: MainState): (change: FocusChange) => void {
   const { services, clock } = state;
   let previousApp: string | null = null;
   let previousFocusTime = clock.now();
+  const judge = createJudging(services);
 
   return function focusChangeCallback({ appName, title, processId }) {
     const now = clock.now();
@@ -26,7 +22,7 @@ export function createFocusFanOut(state: MainState): (change: FocusChange) => vo
       services.analyticsManager?.recordFocusSession(leftApp, leftSince, now, now - leftSince);
     }
     const focusTime = services.sessionManager?.handleFocusChange(appName, now);
-    services.classifier?.handleFocusChange(appName, now, processId).catch((error: unknown) => {
+    judge(appName, now, processId).catch((error: unknown) => {
       console.error('[DESKTOP] Classification failed:', error);
     });
     guard('task inference', () => services.taskInference?.onNativeFocusChange({ appName, title, processId }));
@@ -37,6 +33,27 @@ export function createFocusFanOut(state: MainState): (change: FocusChange) => vo
     guard('browser check', () => services.extensionManager?.checkAppForBrowser(appName, title));
     pushToMainWindow(state, 'focus-change', { appName, title, processId, timestamp: now, isInNoScanList });
     if (focusTime) pushToMainWindow(state, 'session-update', focusTime.sessionData);
+  };
+}
+
+/**
+ * Has an application judged each time that it comes to the front, and when it was opened again there. Further windows,
+ * titles and processes of the one in front are none of that.
+ */
+function createJudging(services: MainState['services']) {
+  let front = { appName: '', processes: new Set<number | null>() };
+
+  return async (appName: string, now: number, processId: number | null): Promise<void> => {
+    if (isSameApp(front.appName, appName)) {
+      if (front.processes.has(processId)) return;
+      const others = [...front.processes];
+      front.processes.add(processId);
+      const stillRuns = async (pid: number | null) =>
+        pid !== null && (await services.runningApps?.processesOf(appName, pid))?.length !== 0;
+      if ((await Promise.all(others.map(stillRuns))).includes(true)) return;
+    }
+    front = { appName, processes: new Set([processId]) };
+    await services.classifier?.handleFocusChange(appName, now, processId);
   };
 }
 

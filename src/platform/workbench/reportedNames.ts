@@ -10,6 +10,8 @@ interface ReportedApplication {
   description?: string;
   /** Its entry in the Start menu, where that has another name. A packaged application has none there. */
   shortcut?: { name: string; program?: string; arguments?: string } | null;
+  /** Its window belongs to the process that Windows has for the windows of such applications. */
+  hosted?: true;
 }
 
 const LEAGUE = {
@@ -61,7 +63,8 @@ const APPLICATIONS: Record<OsName, Readonly<Record<string, ReportedApplication>>
     olk: { description: 'Microsoft Outlook', shortcut: null },
     'ms-teams': { description: 'Microsoft Teams', shortcut: null },
     'WhatsApp.Root': { description: 'WhatsApp.Root', shortcut: null },
-    CalculatorApp: { description: 'CalculatorApp.exe', shortcut: null },
+    CalculatorApp: { description: 'CalculatorApp.exe', shortcut: null, hosted: true },
+    Solitaire: { description: 'Solitaire.exe', shortcut: null, hosted: true },
     Code: {
       place: 'Microsoft VS Code',
       description: 'Visual Studio Code',

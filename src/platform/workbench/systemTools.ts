@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Environment, OsName, SystemTools, ToolOptions, ToolResult } from '../platform.ts';
 import { createRealTools } from '../realTools.ts';
 import { reportedApplication } from './reportedNames.ts';
-import type { DesktopApplication, ScriptedDesktop } from './scriptedDesktop.ts';
+import { type DesktopApplication, isHosted, type ScriptedDesktop, WINDOW_HOST } from './scriptedDesktop.ts';
 
 export interface PlayedToolNeeds {
   desktop: ScriptedDesktop;
@@ -12,13 +12,24 @@ export interface PlayedToolNeeds {
   showAddress(url: string): void;
 }
 
-/** Answers what the tool prints; one that throws ends with code 1 and the message. */
-type PlayedTool = (args: readonly string[], needs: PlayedToolNeeds, options: ToolOptions) => string;
+/**
+ * Answers what the tool prints, some only once a person has answered a question; one that throws ends with code 1 and
+ * the message.
+ */
+type PlayedTool = (
+  args: readonly string[],
+  needs: PlayedToolNeeds,
+  options: ToolOptions,
+) => string | Promise<string>;
 
 const APPLICATION_VERSION = '1.0';
+const QUESTION = 'Save changes?';
 
 const osascript: PlayedTool = (args, { desktop }) => {
   const script = args.join(' ');
+  if (!desktop.granted.automation && !script.includes('to activate')) {
+    throw new Error('execution error: Not authorized to send Apple events to the application. (-1743)');
+  }
   if (script.includes('get name of every application process')) {
     return `${[...desktop.applications.values()].map(processOf).join(', ')}\n`;
   }
@@ -27,8 +38,9 @@ const osascript: PlayedTool = (args, { desktop }) => {
     return `${processes.map(({ pid }) => pid).join(', ')}\n`;
   }
   const application = named(desktop, args.at(-1));
-  if (script.includes('to quit')) askToQuit(desktop, application);
-  else if (script.includes('to activate')) desktop.bringToFront(application);
+  if (script.includes('to quit'))
+    return askToQuit(desktop, application) ? '' : answerOf(desktop, application);
+  if (script.includes('to activate')) desktop.bringToFront(application);
   else throw new Error('The played system does not know this script');
   return '';
 };
@@ -63,13 +75,34 @@ const pgrep: PlayedTool = (args, { desktop }) =>
 const pkill: PlayedTool = (args, { desktop }) => end(desktop, matching(desktop, args));
 
 const tasklist: PlayedTool = (args, { desktop }) => {
+  const hosted = [...desktop.applications.values()].filter(isHosted);
+  const host = hosted.length > 0 ? [{ image: `${WINDOW_HOST.name}.exe`, pid: WINDOW_HOST.pid }] : [];
+  const programs = [...desktop.applications.values()].map(({ name, pid }) => ({ image: `${name}.exe`, pid }));
+  const fits = (filter: string, { image, pid }: (typeof programs)[number]) =>
+    [`PID eq ${pid}`, `IMAGENAME eq ${image}`].some((each) => each.toLowerCase() === filter.toLowerCase());
+  const filters = args.filter((_, at) => args[at - 1]?.toLowerCase() === '/fi');
+  const tasks = [...host, ...programs].filter((task) => filters.every((filter) => fits(filter, task)));
+  if (tasks.length === 0) return 'INFO: No tasks are running which match the specified criteria.\r\n';
   const heading = args.includes('/nh') ? '' : '"Image Name","PID","Session Name","Session#","Mem Usage"\r\n';
-  return heading + linesOf(desktop, ({ name, pid }) => `"${name}.exe","${pid}","Console","1","100,000 K"\r`);
+  const lines = tasks.map(({ image, pid }) => `"${image}","${pid}","Console","1","100,000 K"\r\n`);
+  // It prints in the console's code page, which nobody reads as such.
+  return (heading + lines.join('')).replace(/[^\0-\x7f]/g, '\ufffd');
 };
 
 const taskkill: PlayedTool = (args, { desktop }) => {
-  const application = withPid(desktop, args[args.indexOf('/PID') + 1]);
-  return args.includes('/F') ? end(desktop, [application]) : askToQuit(desktop, application);
+  const pid = args[args.indexOf('/PID') + 1];
+  const isForced = args.includes('/F');
+  const applications = pid === String(WINDOW_HOST.pid) ? found(desktop, isHosted) : [withPid(desktop, pid)];
+  const refuse = (reason: string) => {
+    throw new Error(`ERROR: The process with PID ${pid} could not be terminated.\r\nReason: ${reason}\r\n`);
+  };
+  if (applications.some(({ isElevated }) => isElevated)) refuse('Access is denied.');
+  // Most applications are built on Chromium, whose further processes have no windows to close.
+  if (args.includes('/T') && !isForced)
+    refuse('One or more child processes of this process were still running.');
+  if (isForced) return end(desktop, applications);
+  for (const application of applications) askToQuit(desktop, application);
+  return `SUCCESS: Sent termination signal to the process with PID ${pid}.\r\n`;
 };
 
 const powershell: PlayedTool = (args, { desktop }) => {
@@ -93,32 +126,43 @@ const TOOLS: Record<OsName, Readonly<Record<string, PlayedTool>>> = {
  * The tools of a played computer: they list, open and end the applications of the scripted desktop, never a real
  * process, and one that isn't played is missing. Only `git` is the real one, with the played home as its own.
  */
-export function createPlayedTools(needs: PlayedToolNeeds): SystemTools {
+export function createPlayedTools(needs: PlayedToolNeeds): SystemTools & { isRunning(): boolean } {
   const { desktop, env, showAddress } = needs;
+  let running = 0;
   const real = createRealTools({ ...env, ...GIT_ENVIRONMENT });
   const toolOf = (program: string): PlayedTool | undefined =>
     Object.entries(TOOLS[desktop.os]).find(([name]) => name === nameOf(program))?.[1];
 
-  const play = (program: string, args: readonly string[], options: ToolOptions): ToolResult => {
+  const play = (program: string, args: readonly string[], options: ToolOptions) => {
     const tool = toolOf(program);
     if (!tool) throw missing(program);
+    const printed = (stdout: string): ToolResult => ({ code: 0, timedOut: false, stdout, stderr: '' });
+    const failed = ({ message }: Error): ToolResult => ({ ...printed(''), code: 1, stderr: message });
     try {
-      return { code: 0, timedOut: false, stdout: tool(args, needs, options), stderr: '' };
+      const output = tool(args, needs, options);
+      return typeof output === 'string' ? printed(output) : output.then(printed, failed);
     } catch (error) {
-      return { code: 1, timedOut: false, stdout: '', stderr: (error as Error).message };
+      return failed(error as Error);
     }
   };
 
   return {
+    /** They take real time, which a played clock has to wait for; a person's answer takes played time. */
+    isRunning: () => running > 0,
     exists: (program) => isGit(program) || toolOf(program) !== undefined,
     async run(program, args, options = {}) {
-      if (isGit(program)) return real.run('git', args, options);
-      // No real tool has its effect within the call that starts it.
-      await nextTurn();
-      return play(program, args, options);
+      running++;
+      try {
+        if (isGit(program)) return await real.run('git', args, options);
+        // No real tool has its effect within the call that starts it.
+        await nextTurn();
+        return play(program, args, options);
+      } finally {
+        running--;
+      }
     },
     runSync: (program, args, options = {}) =>
-      isGit(program) ? real.runSync('git', args, options) : play(program, args, options),
+      isGit(program) ? real.runSync('git', args, options) : (play(program, args, options) as ToolResult),
     async launch(program, [url]) {
       const application = desktop.byPath(program);
       if (!application) throw missing(program);
@@ -167,9 +211,24 @@ function matching(desktop: ScriptedDesktop, args: readonly string[]): DesktopApp
   return found(desktop, (each) => pattern.test(options.includes('-f') ? executableOf(each) : each.name));
 }
 
-function askToQuit(desktop: ScriptedDesktop, application: DesktopApplication): string {
-  if (application.refusesToQuit) throw new Error(`${application.name} refused to quit`);
-  return end(desktop, [application]);
+/** False when it asks whether to save, and stays until somebody has answered. */
+function askToQuit(desktop: ScriptedDesktop, { name, hasUnsavedWork }: DesktopApplication): boolean {
+  if (hasUnsavedWork) desktop.place({ name, title: QUESTION });
+  else desktop.quit(name);
+  return !hasUnsavedWork;
+}
+
+/** Settles once the person has let it end, or goes on with it. */
+function answerOf(desktop: ScriptedDesktop, { name }: DesktopApplication): Promise<string> {
+  return new Promise((letEnd, cancelled) => {
+    const stop = desktop.on('changed', () => {
+      const application = desktop.applications.get(name);
+      if (application?.title === QUESTION) return;
+      stop();
+      if (application) cancelled(new Error(`execution error: ${name} got an error: User canceled. (-128)`));
+      else letEnd('');
+    });
+  });
 }
 
 function end(desktop: ScriptedDesktop, applications: readonly DesktopApplication[]): string {

@@ -1,5 +1,7 @@
+import { win32 } from 'node:path';
 import type { OsName } from '../../platform/platform.ts';
 import { bundleRootOf } from './icns.ts';
+import { isWindowHostProcess } from './winAppNames.ts';
 
 export interface RunningApp {
   name: string;
@@ -44,6 +46,11 @@ export interface RunningApps {
   }): Promise<RunningApp[]>;
   /** Only macOS can tell. */
   findPidByAppName(appName: string): Promise<number | null>;
+  /**
+   * The application's own processes, of which `pid` was seen in front. Empty once it has ended, null where nobody can
+   * tell which are its own.
+   */
+  processesOf(appName: string, pid: number): Promise<number[] | null>;
 }
 
 /** The applications that run now, without this one, as the system's own tools list them. None of it ever fails. */
@@ -74,7 +81,27 @@ export function createRunningApps(needs: RunningAppsNeeds): RunningApps {
       }
     },
     findPidByAppName: findPid,
+    processesOf: (appName, pid) => processesOf(needs, appName, pid).catch(() => null),
   };
+}
+
+async function processesOf(
+  { os, run, pathOf = () => null }: RunningAppsNeeds,
+  appName: string,
+  pid: number,
+): Promise<number[] | null> {
+  if (os !== 'win32') {
+    const ids = (await run('ps', ['-axo', 'pid='])).split('\n').map((line) => Number.parseInt(line, 10));
+    return ids.includes(pid) ? [pid] : [];
+  }
+  const tasksWith = async (filter: string) =>
+    tasksIn(await run('tasklist', ['/fi', filter, '/fo', 'csv', '/nh']));
+  const seen = await tasksWith(`PID eq ${pid}`);
+  if (!seen.some(({ name }) => isWindowHostProcess(name))) return seen.map((task) => task.pid);
+  // One process owns the windows of many applications. It isn't theirs, but the path that was seen with it is.
+  const file = win32.basename(pathOf(appName) ?? '');
+  if (file === '' || isWindowHostProcess(file)) return null;
+  return (await tasksWith(`IMAGENAME eq ${file}`)).map((task) => task.pid);
 }
 
 /** Some processes have another name than their application: that of "Visual Studio Code" is "Electron". */
@@ -101,14 +128,15 @@ async function listOnMac(
 /** One entry for each program, with its first process. */
 function readTaskList(table: string): FoundApp[] {
   const apps = new Map<string, FoundApp>();
-  for (const line of table.trim().split('\n').slice(1)) {
-    const [name, pid] = line.split('","').map((field) => field.replaceAll('"', ''));
-    const app = { name, pid: Number.parseInt(pid, 10) };
-    const isSystem = SYSTEM_PROCESSES.has(name) || name.includes('Workmosaic');
-    if (name && app.pid && !isSystem && !apps.has(name)) apps.set(name, app);
+  for (const task of tasksIn(table)) {
+    const isSystem = SYSTEM_PROCESSES.has(task.name) || task.name.includes('Workmosaic');
+    if (!isSystem && !apps.has(task.name)) apps.set(task.name, task);
   }
   return [...apps.values()];
 }
+
+const tasksIn = (table: string): FoundApp[] =>
+  [...table.matchAll(/^"([^"]+)","([1-9]\d*)"/gm)].map(([, name, pid]) => ({ name, pid: Number(pid) }));
 
 function readProcessList(table: string): FoundApp[] {
   return table

@@ -54,7 +54,7 @@ export function BlockerApp({ classification, settings, status = STATS_RESET_DEFA
         isClosing={leavingBy === 'closing'}
         isLeaving={leavingBy !== null}
         onChoose={choose}
-        onCloseApp={() => void leave('closing', () => closeApplication(appName))}
+        onCloseApp={() => void leave('closing', () => closeApplication(classification))}
       />
       {challenge && <challenge.BlockerChallenge {...challengeProps} />}
     </>

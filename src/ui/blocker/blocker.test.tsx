@@ -13,7 +13,7 @@ async function openBlocker(answers = {}) {
   for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => undefined);
   const standIn = withStandIn(answers);
   const opening = readOpening();
-  await standIn.push('blocker-classification', { appName: 'chess' });
+  await standIn.push('blocker-classification', { appName: 'chess', processId: 8 });
   render(<BlockerApp {...(await opening)} />);
   return standIn;
 }
@@ -22,7 +22,7 @@ it('offers its ways out in the dark when nothing can be read, and no stray key t
   const { sent } = await openBlocker({
     'settings:get': fail,
     'blocks:getStatus': fail,
-    'blocker:getRunningApps': fail,
+    'blocker:killApp': fail,
   });
   const dialog = screen.getByRole('alertdialog', { name: 'Distraction Detected' });
   expect(document.activeElement).toBe(dialog);
@@ -31,18 +31,7 @@ it('offers its ways out in the dark when nothing can be read, and no stray key t
   await userEvent.keyboard(' {Enter}');
   expect(sent('blocker:close')).toEqual([]);
   await userEvent.keyboard('{Tab}{Enter}');
-  expect([sent('blocker:killApp'), sent('blocker:close')]).toEqual([[], [[]]]);
-});
-
-it('closes only the application itself, and none once that has quit', async () => {
-  const running: object[] = [{ name: 'Chess Server', pid: 7, distractionCount: 0 }];
-  const { sent } = await openBlocker({ 'blocker:getRunningApps': () => running });
-  const close = () => userEvent.click(screen.getByRole('button', { name: 'Close Chess' }));
-  await close();
-  expect([sent('blocker:killApp'), sent('blocker:close')]).toEqual([[], [[]]]);
-  running.push({ name: 'Chess', pid: 8, distractionCount: 0, isTriggering: true });
-  await close();
-  expect(sent('blocker:killApp')).toEqual([[8, 'Chess']]);
+  expect([sent('blocker:killApp'), sent('blocker:close')]).toEqual([[[8, 'chess']], [[]]]);
 });
 
 it('spends one unblock however often an option is pressed', async () => {

@@ -1,3 +1,4 @@
+import type { BlockerClassification } from '../../bridge/channels/blocking.ts';
 import { desktopApi } from '../desktopApi.ts';
 
 /** Each of these ends with the window gone, unless the background process fails; none of them fails itself. */
@@ -29,14 +30,11 @@ export async function takeBreak(minutes: number): Promise<void> {
   }
 }
 
-export async function closeApplication(appName: string): Promise<void> {
-  const api = desktopApi();
-  try {
-    const running = (appName && (await api?.getRunningApplications(appName))) || [];
-    const app = running.find(({ isTriggering }) => isTriggering);
-    if (app) await api?.killApplication(app.pid, app.name);
-  } catch (error) {
-    logged('Error closing application')(error);
+export async function closeApplication({ appName, processId }: BlockerClassification): Promise<void> {
+  if (appName) {
+    await desktopApi()
+      ?.killApplication(processId ?? null, appName)
+      .catch(logged('Error closing application'));
   }
   await closeWindow();
 }

@@ -120,9 +120,9 @@ export function FrontWindow({ application }: { application: DesktopApplication }
           onChange={(on) => change({ holdsMicrophone: on })}
         />
         <Choice
-          label="Refuses to quit"
-          checked={application.refusesToQuit ?? false}
-          onChange={(on) => change({ refusesToQuit: on })}
+          label="Has unsaved work"
+          checked={application.hasUnsavedWork ?? false}
+          onChange={(on) => change({ hasUnsavedWork: on })}
         />
         <Button size="small" className="ml-auto" onClick={() => act({ do: 'quit', name })}>
           Quit {name}
