@@ -38,6 +38,15 @@ describe('a member’s days', () => {
       shared: false,
     });
 
+    // There the member joined on the 9th.
+    member.settings.timezone = 'Pacific/Honolulu';
+    await member.sync();
+    expect(await titlesOn()).toEqual(['Max: First', 'Max: Second']);
+    expect(await member.ask('teams:getPreview', { localDate: '2026-03-09' })).toMatchObject({
+      shared: false,
+    });
+    member.settings.timezone = 'UTC';
+
     expect(await world.count('get_my_teams', member.loops().flush)).toBe(0);
     expect(await titlesOn()).toEqual(['Max: First', 'Max: Open', 'Max: Second']);
     member.timeline.close();

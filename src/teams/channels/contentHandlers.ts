@@ -127,12 +127,13 @@ async function previewDay(
   const membership = teams.data.memberships.find(({ team_id }) => !teamId || team_id === teamId);
   if (teamId && !membership) return failed('not_a_member');
 
-  const shared = clampDates(window, membership?.joined_at, tz);
-  const dates = window.map((each) => ({ date: each, shared: shared.includes(each) }));
-  if (!shared.includes(date)) return { success: true, dates, date, shared: false };
   const userId = services.user()?.id;
   if (!userId) return failed('preview_unavailable');
-  const before = membership && readSharedDays(services.getTaskEventStore(), { userId, ...membership });
+  const before = membership && readSharedDays(services.getTaskEventStore(), { userId, tz, ...membership });
+  if (before === null) return failed('preview_unavailable');
+  const shared = clampDates(window, before?.joinedOn ?? null);
+  const dates = window.map((each) => ({ date: each, shared: shared.includes(each) }));
+  if (!shared.includes(date)) return { success: true, dates, date, shared: false };
   const recipient = {
     displayName: displayName?.trim() || membership?.display_name || '',
     shared: before?.get(date),

@@ -58,8 +58,8 @@ it('shares seven calendar days over a clock change, none from before the day of 
   const tz = 'America/New_York';
   const dates = lastNDates(Date.parse('2026-03-09T00:30:00-04:00'), tz);
   expect(dates.map((date) => Number(date.slice(8)))).toEqual([9, 8, 7, 6, 5, 4, 3]);
-  expect(clampDates(dates, '2026-03-09T02:00:00Z', tz)).toEqual(['2026-03-09', '2026-03-08']);
-  expect(clampDates(dates, undefined, tz)).toEqual(['2026-03-09']);
+  expect(clampDates(dates, '2026-03-08')).toEqual(['2026-03-09', '2026-03-08']);
+  expect(clampDates(dates, null)).toEqual(['2026-03-09']);
 });
 
 it.each([

@@ -9,9 +9,5 @@ export function lastNDates(nowMs: number, tz: string, n = WINDOW_DAYS): string[]
 }
 
 /** Nothing from before the day of joining is ever shared; where that day is unknown, only today is. */
-export function clampDates(dates: readonly string[], joinedAt: string | undefined, tz: string): string[] {
-  const joinedMs = Date.parse(joinedAt ?? '');
-  if (Number.isNaN(joinedMs)) return dates.slice(0, 1);
-  const joinDate = dayKeyInZone(joinedMs, tz);
-  return dates.filter((date) => date >= joinDate);
-}
+export const clampDates = (dates: readonly string[], joinedOn: string | null): string[] =>
+  joinedOn ? dates.filter((date) => date >= joinedOn) : dates.slice(0, 1);

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { listOf, shiftDateKey } from '@workmosaic/shared';
+import { dayKeyInZone, listOf, shiftDateKey } from '@workmosaic/shared';
 import type { MembershipRecord } from '../../bridge/channels/teams.ts';
 import type { DoneEntry, TaskEventStore } from '../../stats/index.ts';
 import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
@@ -11,7 +11,11 @@ type Membership = Pick<MembershipRecord, 'team_id' | 'joined_at'> & { userId: st
 /** The ids of the blocks and entries that were shared of a day. Empty while no answer has confirmed them. */
 export type SharedIds = ReadonlySet<string>;
 
-const TABLE = 'team_shared_days';
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS team_shared_days (
+    membership TEXT NOT NULL, local_date TEXT NOT NULL, ids TEXT NOT NULL, PRIMARY KEY (membership, local_date)
+  );
+  CREATE TABLE IF NOT EXISTS team_joinings (membership TEXT PRIMARY KEY, local_date TEXT NOT NULL);`;
 
 /** Entries have no id that outlives a new reading of their day. */
 export const entryId = ({ session_id, title }: Pick<DoneEntry, 'session_id' | 'title'>): string =>
@@ -20,14 +24,24 @@ export const entryId = ({ session_id, title }: Pick<DoneEntry, 'session_id' | 't
     .digest('hex')
     .slice(0, 16);
 
-function selectDays(db: SqliteDatabase, membership: string): { local_date: string; ids: string }[] {
-  if (!db.prepare('SELECT 1 FROM sqlite_schema WHERE name = ?').get(TABLE)) return [];
-  return db
+const selectDays = (db: SqliteDatabase, membership: string) =>
+  db
     .prepare<[string], { local_date: string; ids: string }>(
-      `SELECT local_date, ids FROM ${TABLE} WHERE membership = ?`,
+      'SELECT local_date, ids FROM team_shared_days WHERE membership = ?',
     )
     .all(membership);
+
+/** The day on which the member joined, as it was then: in another time zone it may be the day before or after. */
+function keepJoining(db: SqliteDatabase, membership: string, joinedMs: number, tz: string): string | null {
+  if (Number.isNaN(joinedMs)) return null;
+  db.prepare('INSERT OR IGNORE INTO team_joinings VALUES (?, ?)').run(membership, dayKeyInZone(joinedMs, tz));
+  return db
+    .prepare<[string], string>('SELECT local_date FROM team_joinings WHERE membership = ?')
+    .pluck()
+    .get(membership)!;
 }
+
+export type SharedDays = NonNullable<ReturnType<typeof readSharedDays>>;
 
 /**
  * What this computer has shared of a member's last days. It is kept in the timeline's own file, to be lost together
@@ -35,27 +49,39 @@ function selectDays(db: SqliteDatabase, membership: string): { local_date: strin
  */
 export function readSharedDays(
   store: Pick<TaskEventStore, 'withHandle'> | null,
-  { userId, team_id, joined_at }: Membership,
+  { userId, team_id, joined_at, tz }: Membership & { tz: string },
 ) {
   const membership = [userId, team_id, joined_at].join('|');
-  const read = store?.withHandle((db) => selectDays(db, membership));
+  const read = store?.withHandle((db) => {
+    db.exec(TABLES);
+    return {
+      joinedOn: keepJoining(db, membership, Date.parse(joined_at), tz),
+      shared: selectDays(db, membership),
+    };
+  });
   if (!store || !read?.success) return null;
+  const { joinedOn, shared } = read.data;
   const days = new Map(
-    read.data.map(({ local_date, ids }) => [local_date, new Set(listOf(parseJson(ids)).map(String))]),
+    shared.map(({ local_date, ids }) => [local_date, new Set(listOf(parseJson(ids)).map(String))]),
   );
   return {
+    joinedOn,
     get: (date: string): SharedIds | undefined => days.get(date),
 
     /** Null for a day of which the team holds nothing from here. Answers whether it could be written. */
     remember: (date: string, ids: readonly string[] | null): boolean =>
       store.withHandle((db) => {
-        db.exec(`CREATE TABLE IF NOT EXISTS ${TABLE} (
-          membership TEXT NOT NULL, local_date TEXT NOT NULL, ids TEXT NOT NULL, PRIMARY KEY (membership, local_date)
-        )`);
-        db.prepare(`DELETE FROM ${TABLE} WHERE local_date < ?`).run(shiftDateKey(date, -WINDOW_DAYS));
-        db.prepare(`DELETE FROM ${TABLE} WHERE membership = ? AND local_date = ?`).run(membership, date);
+        db.prepare('DELETE FROM team_shared_days WHERE local_date < ?').run(shiftDateKey(date, -WINDOW_DAYS));
+        db.prepare('DELETE FROM team_shared_days WHERE membership = ? AND local_date = ?').run(
+          membership,
+          date,
+        );
         if (ids)
-          db.prepare(`INSERT INTO ${TABLE} VALUES (?, ?, ?)`).run(membership, date, JSON.stringify(ids));
+          db.prepare('INSERT INTO team_shared_days VALUES (?, ?, ?)').run(
+            membership,
+            date,
+            JSON.stringify(ids),
+          );
       }).success,
   };
 }
