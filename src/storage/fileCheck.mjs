@@ -41,13 +41,15 @@ export function probeFile(filePath, DB) {
 
 /** SQLite reads a file page by page and all over the place, which a cold disk answers twenty times as slowly. */
 export function readAhead(filePath, staysOpen) {
+  let file;
   try {
-    const file = openSync(filePath, 'r');
+    file = openSync(filePath, 'r');
     const buffer = Buffer.allocUnsafe(READ_AHEAD_BYTES);
     while (readSync(file, buffer, 0, buffer.length, null) > 0);
-    if (!staysOpen) closeSync(file);
   } catch {
     // The check says what is wrong.
+  } finally {
+    if (file !== undefined && !staysOpen) closeSync(file);
   }
 }
 

@@ -1,7 +1,9 @@
 import {
+  closeSync,
   copyFileSync,
   existsSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -12,6 +14,7 @@ import { basename, join } from 'node:path';
 import { orElse } from '@workmosaic/shared';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { isPrivate } from '../utils/testing/isPrivate.ts';
+import { readAhead } from './fileCheck.mjs';
 import { type SqliteDatabase, sqliteEngine } from './sqliteEngine.ts';
 import {
   checkpointDb,
@@ -304,4 +307,20 @@ it('reports a log that a reader keeps from being folded in', () => {
   expect(free.checkpointed).toBe(free.walFrames);
   db.close();
   expect(checkpointDb(handles.pop()!)).toMatchObject({ busy: null, error: expect.any(String) });
+});
+
+it('keeps no file open that opens and then cannot be read', () => {
+  const nextHandle = () => {
+    const handle = openSync(filePath, 'r');
+    closeSync(handle);
+    return handle;
+  };
+  writeFileSync(filePath, 'rows');
+  const next = nextHandle();
+  const read = vi.spyOn(Buffer, 'allocUnsafe').mockImplementation(() => {
+    throw new Error('EIO');
+  });
+  readAhead(filePath);
+  read.mockRestore();
+  expect(nextHandle()).toBe(next);
 });
