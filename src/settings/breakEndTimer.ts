@@ -30,9 +30,12 @@ export class BreakEndTimer {
     if (endMs > this.now()) this.wait(endMs, end);
   }
 
-  clear(): void {
-    this.stop?.();
+  /** Answers whether anything was waited for. */
+  clear(): boolean {
+    const { stop } = this;
     this.stop = null;
+    stop?.();
+    return stop !== null;
   }
 
   private wait(endMs: number, end: BreakEnd): void {

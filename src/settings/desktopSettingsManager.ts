@@ -360,8 +360,9 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     this.commandRouter.broadcastSettings({ current_break });
   }
 
-  clearBreakEnd(): void {
-    this.breakEnd.clear();
+  /** Answers whether a break was running. */
+  clearBreakEnd(): boolean {
+    return this.breakEnd.clear();
   }
 
   private async expireBreak(onEnd: (durationMinutes: number | null) => unknown): Promise<void> {
