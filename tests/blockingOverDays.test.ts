@@ -6,6 +6,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { startBackend } from '../backend/server.ts';
 import { DayPlayer } from '../days/player/dayPlayer.ts';
 import { removeFolder } from '../scripts/tools/removeFolder.ts';
+import type { Verdict } from '../src/bridge/channels/blocking.ts';
 
 /** The whole program, which can be started anew, two minutes before a midnight. */
 async function aLateEvening(platform: 'darwin' | 'win32') {
@@ -95,6 +96,121 @@ it.each(['darwin', 'win32'] as const)(
       { appName: 'Minecraft', windowTitle: '' },
     ]);
     expect(player.program!.computer.windows.map(({ role }) => role)).toContain('blocker');
+  },
+);
+
+it('allows an application just this once also over a locked screen, and until a break before a restart ends', async () => {
+  const { player, live, restart, open } = await aLateEvening('darwin');
+  const isCovered = () =>
+    player.program!.computer.windows.some((window) => window.role === 'blocker' && !window.isDestroyed());
+  await player.ask('classifier:setLevel', 'app_name');
+  await open('Steam');
+  expect(isCovered()).toBe(true);
+  await player.ask('blocker:allowAppTemporarily', 'Steam');
+  await player.happen({ lock: true });
+  await live(1);
+  await player.happen({ lock: false });
+  await live(1);
+  expect(isCovered()).toBe(false);
+
+  await player.ask('blocker:takeBreak', 30);
+  await restart();
+  await open('Steam');
+  expect(isCovered()).toBe(false);
+  const extension = await player.program!.extensionOf('Google Chrome');
+  await extension.updateSettings({ current_break: null });
+  await vi.waitFor(async () => {
+    await live(0.1);
+    expect(isCovered()).toBe(true);
+  });
+});
+
+it.each(['darwin', 'win32'] as const)(
+  'reminds on %s once each time that an application comes to the front',
+  async (os) => {
+    const { player, live } = await aLateEvening(os);
+    await player.ask('settings:update', { blocker_mode: 'friendly' });
+    await player.ask('classifier:setLevel', 'app_name_title');
+    const reminders = () => player.notices.filter(({ title }) => title.startsWith('Distraction Detected'));
+    for (let minute = 0; minute < 30; minute++) {
+      await player.happen({ focus: { app: 'Steam', title: `${minute} friends online` } });
+      await live(0.5);
+      if (os === 'win32') await player.happen({ focus: { app: 'steamwebhelper', title: 'Store' } });
+      await live(0.5);
+    }
+    expect(reminders()).toHaveLength(1);
+    await player.happen({ focus: { app: 'Figma' } });
+    await live(0.2);
+    await player.happen({ focus: { app: 'Steam' } });
+    await live(0.2);
+    expect(reminders()).toHaveLength(2);
+
+    const blockers = () => player.program!.computer.windows.filter(({ role }) => role === 'blocker');
+    await player.ask('settings:setSchedule', { startTime: 0, endTime: 1, days: ['Mon'] });
+    await player.happen({ notice: reminders()[1].title });
+    expect(blockers()).toEqual([]);
+  },
+);
+
+it.each(['darwin', 'win32'] as const)(
+  'leaves a question about unsaved work on %s to the person, and covers what stays',
+  async (os) => {
+    const { player, live, open } = await aLateEvening(os);
+    const { desktop } = player;
+    await player.ask('classifier:setLevel', 'app_name');
+    const blocker = () => {
+      const window = player.program!.computer.windows.at(-1)!;
+      return window.role === 'blocker' && !window.isDestroyed() ? window : null;
+    };
+    desktop.place({ name: 'Steam', hasUnsavedWork: true });
+    await open('Steam');
+    blocker()!.finishLoading();
+    const { processId, appName } = blocker()!.pushes.at(-1)![1] as Verdict;
+    const isAsked = player.program!.ask('blocker:killApp', processId, appName);
+    await live(4);
+    expect([blocker(), desktop.front?.title]).toEqual([null, 'Save changes?']);
+    desktop.place({ name: 'Steam', title: 'Steam' });
+    expect(await isAsked).toBe(true);
+    await live(2);
+    expect(blocker()).not.toBeNull();
+
+    desktop.quit('Steam');
+    await live(0.1);
+    expect(blocker()).toBeNull();
+  },
+);
+
+it.each(['darwin', 'win32'] as const)(
+  'covers on %s the document that it was about, and no other',
+  async (os) => {
+    const { player, live } = await aLateEvening(os);
+    await player.ask('classifier:setLevel', 'app_name_title');
+    await player.ask('settings:update', { subjective_block_list: ['Football scores'] });
+    const covered = [];
+    for (const title of ['Football scores.pdf', 'Contract.pdf', 'Football scores.pdf']) {
+      await player.happen({ focus: { app: 'Preview', title } });
+      await live(0.2);
+      covered.push(await player.ask('blocker:close'));
+      await player.happen({ focus: { app: 'Figma' } });
+      await live(0.2);
+    }
+    expect(covered).toEqual([true, false, true]);
+  },
+);
+
+it('says once of an application that Windows lets nobody end, and not that it was not opened', async () => {
+  const { player, open } = await aLateEvening('win32');
+  player.desktop.place({ name: 'Chess', isElevated: true });
+  for (const app of ['Chess', 'Figma', 'Chess']) await open(app);
+  expect(player.notices.map(({ title }) => title)).toEqual(['Chess is still open']);
+});
+
+it.each(['darwin', 'win32'] as const)(
+  'ends on %s what is opened again with nothing else on the screen',
+  async (os) => {
+    const { player, open } = await aLateEvening(os);
+    for (const name of player.desktop.applications.keys()) player.desktop.quit(name);
+    expect([await open('Chess'), await open('Chess')]).toEqual([false, false]);
   },
 );
 
