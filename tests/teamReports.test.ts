@@ -1,4 +1,4 @@
-import { ONE_DAY_MS } from '@workmosaic/shared';
+import { ONE_DAY_MS, ONE_HOUR_MS } from '@workmosaic/shared';
 import { expect, it } from 'vitest';
 import type { ReportDefinition } from '../src/bridge/channels/teams.ts';
 import { failReads } from '../src/storage/testing/failReads.ts';
@@ -168,14 +168,47 @@ it('sends nothing from a store that is behind', async () => {
 it('waits for days that a new computer can’t open until the members have staged them again', async () => {
   const { owner, member, teamId, finish, mails } = await aTeamWithReport();
   await finish(10, 'Shipped');
+  await finish(11, 'Fixed billing');
   const newComputer = await world.aComputer({ id: owner.id, email: owner.email });
   await newComputer.ask('teams:rotateKey', teamId);
   await newComputer.sync();
   expect(mails()).toEqual([]);
   await member.sync();
+  world.nowMs += ONE_HOUR_MS;
   await newComputer.sync();
-  expect(mails().map(({ text }) => text.match(/^- .*/gm))).toEqual([['- Shipped']]);
+  expect(mails().map(({ text }) => text.match(/^- .*/gm))).toEqual([['- Shipped'], ['- Fixed billing']]);
 });
+
+it.each([0, 3, 4])(
+  'takes no copy for final that was made before the key was replaced elsewhere, though the line breaks after %i requests',
+  async (requests) => {
+    const { owner, member, teamId, finish, mails } = await aTeamWithReport();
+    for (const day of [0, 1, 2, 3]) member.work(aRow(day * 24 * 60, 3600));
+    await member.sync();
+    await owner.sync();
+    const laptop = await world.aComputer({ id: owner.id, email: owner.email });
+    await laptop.ask('teams:rotateKey', teamId);
+    laptop.loops().stop();
+    for (const day of [10, 11, 12]) await finish(day, `Finished on the ${day}th`);
+
+    await owner.ask('teams:rotateKey', teamId);
+    await owner.sync();
+    world.calls.length = 0;
+    world.meet = () => (world.calls.length > requests ? 'away' : undefined);
+    await member.loops().kickPusher();
+    world.meet = () => undefined;
+    await owner.sync();
+    world.nowMs += ONE_DAY_MS / 2;
+    await owner.sync();
+    await member.sync();
+    await owner.sync();
+    expect(mails().flatMap(({ text }) => text.match(/^(- |Worked|Noth).*/gm) ?? [])).toEqual([
+      '- Finished on the 10th',
+      '- Finished on the 11th',
+      '- Finished on the 12th',
+    ]);
+  },
+);
 
 it.each([{}, '<html>Sign in to the hotel’s network</html>'])(
   'takes %j for no answer of the backend, and sends the report later',

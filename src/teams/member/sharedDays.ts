@@ -15,7 +15,7 @@ const TABLES = `
   CREATE TABLE IF NOT EXISTS team_shared_days (
     membership TEXT NOT NULL, local_date TEXT NOT NULL, ids TEXT NOT NULL, PRIMARY KEY (membership, local_date)
   );
-  CREATE TABLE IF NOT EXISTS team_joinings (membership TEXT PRIMARY KEY, local_date TEXT NOT NULL);`;
+  CREATE TABLE IF NOT EXISTS team_joinings (membership TEXT PRIMARY KEY, joined_on TEXT, announced_key TEXT);`;
 
 /** Entries have no id that outlives a new reading of their day. */
 export const entryId = ({ session_id, title }: Pick<DoneEntry, 'session_id' | 'title'>): string =>
@@ -24,21 +24,26 @@ export const entryId = ({ session_id, title }: Pick<DoneEntry, 'session_id' | 't
     .digest('hex')
     .slice(0, 16);
 
-const selectDays = (db: SqliteDatabase, membership: string) =>
-  db
-    .prepare<[string], { local_date: string; ids: string }>(
-      'SELECT local_date, ids FROM team_shared_days WHERE membership = ?',
-    )
-    .all(membership);
+interface Joining {
+  /** The day on which the member joined, as it was then: in another time zone it may be the day before or after. */
+  joined_on: string | null;
+  /** The team's key for which readers know that the days are being shared anew. */
+  announced_key: string | null;
+}
 
-/** The day on which the member joined, as it was then: in another time zone it may be the day before or after. */
-function keepJoining(db: SqliteDatabase, membership: string, joinedMs: number, tz: string): string | null {
-  if (Number.isNaN(joinedMs)) return null;
-  db.prepare('INSERT OR IGNORE INTO team_joinings VALUES (?, ?)').run(membership, dayKeyInZone(joinedMs, tz));
-  return db
-    .prepare<[string], string>('SELECT local_date FROM team_joinings WHERE membership = ?')
-    .pluck()
-    .get(membership)!;
+function readTables(db: SqliteDatabase, membership: string, joinedOn: string | null) {
+  db.exec(TABLES);
+  db.prepare('INSERT OR IGNORE INTO team_joinings VALUES (?, ?, NULL)').run(membership, joinedOn);
+  return {
+    joining: db
+      .prepare<[string], Joining>('SELECT * FROM team_joinings WHERE membership = ?')
+      .get(membership)!,
+    shared: db
+      .prepare<[string], { local_date: string; ids: string }>(
+        'SELECT local_date, ids FROM team_shared_days WHERE membership = ?',
+      )
+      .all(membership),
+  };
 }
 
 export type SharedDays = NonNullable<ReturnType<typeof readSharedDays>>;
@@ -52,20 +57,23 @@ export function readSharedDays(
   { userId, team_id, joined_at, tz }: Membership & { tz: string },
 ) {
   const membership = [userId, team_id, joined_at].join('|');
-  const read = store?.withHandle((db) => {
-    db.exec(TABLES);
-    return {
-      joinedOn: keepJoining(db, membership, Date.parse(joined_at), tz),
-      shared: selectDays(db, membership),
-    };
-  });
+  const joinedMs = Date.parse(joined_at);
+  const joinedOn = Number.isNaN(joinedMs) ? null : dayKeyInZone(joinedMs, tz);
+  const read = store?.withHandle((db) => readTables(db, membership, joinedOn));
   if (!store || !read?.success) return null;
-  const { joinedOn, shared } = read.data;
+  const { joining, shared } = read.data;
   const days = new Map(
     shared.map(({ local_date, ids }) => [local_date, new Set(listOf(parseJson(ids)).map(String))]),
   );
   return {
-    joinedOn,
+    joinedOn: joining.joined_on,
+    announcedKey: joining.announced_key,
+    rememberAnnounced: (publicKey: string) =>
+      store.withHandle((db) =>
+        db
+          .prepare('UPDATE team_joinings SET announced_key = ? WHERE membership = ?')
+          .run(publicKey, membership),
+      ),
     get: (date: string): SharedIds | undefined => days.get(date),
 
     /** Null for a day of which the team holds nothing from here. Answers whether it could be written. */

@@ -17,6 +17,9 @@ export const INGEST_INTERVAL_MS = 15 * ONE_MINUTE_MS;
 /** How often due reports are looked for. A timer for the very instant would miss it while the computer sleeps. */
 export const DUE_CHECK_MS = ONE_MINUTE_MS;
 
+/** By then the members have shared their days anew for a new key, if their computers are on. */
+const RESHARED_AFTER_MS = 2 * INGEST_INTERVAL_MS;
+
 export interface IngestNeeds extends TeamPlaces, KeyStores {
   teamClient: ReportClient & Pick<TeamClient, 'fetchBundles'>;
   /** The account whose session the client uses. */
@@ -34,6 +37,8 @@ export function createIngestLoop(needs: IngestNeeds) {
   let stops: Stop[] = [];
   let nextDue: number | null = null;
   const warned = new Set<string>();
+  /** By team, the key that it was last seen with, and when that key was new. */
+  const keys = new Map<string, { publicKey: string; sinceMs: number }>();
   const isOver = () => stopped;
 
   const reports = createClientReports({
@@ -84,6 +89,15 @@ export function createIngestLoop(needs: IngestNeeds) {
     return false;
   }
 
+  function hasNewKey({ team_id, public_key: publicKey }: Reader['team']): boolean {
+    const known = keys.get(team_id);
+    const key =
+      known?.publicKey === publicKey ? known : { publicKey, sinceMs: known ? clock.now() : -Infinity };
+    keys.set(team_id, key);
+    return Math.abs(clock.now() - key.sinceMs) < RESHARED_AFTER_MS;
+  }
+
+  /** Answers whether the store holds all that the members have shared. */
   async function ingestTeam(reader: Reader): Promise<boolean> {
     const { team } = reader;
     const store = stores.storeFor(team.team_id);
@@ -97,11 +111,13 @@ export function createIngestLoop(needs: IngestNeeds) {
     store.replaceInfo({ teamId: team.team_id, name: team.name });
     if (!store.health().ok) return warnOnce('store_unavailable', team.team_id);
 
+    const isKeyNew = hasNewKey(team);
     const privateKey = await privateKeyOf(reader);
     if (stopped) return false;
     if (!privateKey) return warnOnce('no_team_key', team.team_id);
     warned.delete(`no_team_key|${team.team_id}`);
-    return ingestBundles({ client: teamClient, team, privateKey, store, isOver, log });
+    const hasAll = await ingestBundles({ client: teamClient, team, privateKey, store, isOver, log });
+    return hasAll && !isKeyNew;
   }
 
   /** Null for an outdated key too: with it every bundle would fail to open and be skipped for good. */

@@ -142,8 +142,9 @@ export function assembleReportInputs({
       if (stored?.done_ready || endMs <= joinedMs) return true;
       if (Number.isNaN(reportedMs)) return !stored && date < (days?.at(-1)?.local_date ?? '');
       if (isDayKey(openFrom) && date >= openFrom) return false;
+      if (isBehind) return false;
       // Members stage no day without work, and their computer reports after it has staged the others.
-      if (!stored) return !isBehind && endMs < reportedMs;
+      if (!stored) return endMs < reportedMs;
       // The computer that shared the day is gone: the one that is there now has nothing of it.
       return openFrom !== undefined && endMs + WAIT_MS < reportedMs;
     }
