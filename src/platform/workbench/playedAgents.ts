@@ -84,6 +84,7 @@ const claudeUser = (content: unknown, more: object = {}) => ({
   message: { role: 'user', content },
   ...more,
 });
+const BY_PERSON = { origin: { kind: 'human' } };
 const queuedForClaude = (prompt: string, kind: string) => ({
   type: 'attachment',
   attachment: { type: 'queued_command', commandMode: 'prompt', prompt: textBlock(prompt), origin: { kind } },
@@ -109,11 +110,13 @@ const TRANSCRIPTS: Record<Exclude<PlayedAgent, 'cursor'>, TranscriptFormat> = {
     path: ({ project, id }) => `.claude/projects/${hyphenated(project)}/${id}.jsonl`,
     records: ({ text, time, id, cwd }, isQueued) =>
       [
-        isQueued ? queuedForClaude(text, 'human') : claudeUser(text, { origin: { kind: 'human' } }),
+        isQueued ? queuedForClaude(text, 'human') : claudeUser(text, BY_PERSON),
         { type: 'assistant', message: { role: 'assistant', content: textBlock(REPLY) } },
         claudeUser([{ type: 'tool_result', content: TOOL_OUTPUT }]),
         claudeUser(SUMMARY, { isCompactSummary: true }),
         claudeUser('Operation stopped by hook: not on Fridays'),
+        claudeUser('<local-command-stdout>Set model to the large one</local-command-stdout>', BY_PERSON),
+        claudeUser('Unknown skill: reviw', BY_PERSON),
         claudeUser('Implement the following plan', { planContent: '# A plan' }),
         claudeUser('Another Claude session sent a message: done'),
         claudeUser(ORDER, { entrypoint: 'sdk-cli' }),
@@ -148,6 +151,7 @@ const TRANSCRIPTS: Record<Exclude<PlayedAgent, 'cursor'>, TranscriptFormat> = {
               `<attached_files>\n<code_selection path="src/app.ts">\n${FILE_TEXT}\n</code_selection>\n</attached_files>`,
               `<image_files>\n1. screen.png\n</image_files>`,
               `<cursor_commands>\n${FILE_TEXT}\n</cursor_commands>`,
+              `<git_diff_from_branch_to_main>\n${FILE_TEXT}\n</git_diff_from_branch_to_main>`,
               `<user_query>\n${text}\n</user_query>`,
             ].join('\n'),
           ),

@@ -34,10 +34,7 @@ function desk(options: Partial<DriftProbeOptions> = {}) {
   return { ...computer, post, start, probe: start(), editCursor };
 }
 
-const unknownTag = asLine({
-  role: 'user',
-  message: { content: '<mode>a</mode><user_query>Hi</user_query>' },
-});
+const unknownEnd = asLine({ role: 'user', message: { content: '<user_query>Hi</query>' } });
 const scheduled = typedLine('Nightly', NINE_OCLOCK, { origin: { kind: 'schedule' } });
 const setBubbles = (json: string) => `UPDATE cursorDiskKV SET value = '${json}'`;
 
@@ -59,7 +56,7 @@ it.each<[string, string, (computer: ReturnType<typeof desk>) => unknown, object]
     'a prompt',
     'claude-code',
     (c) => c.prompt('Hi'),
-    { status: 'healthy', prompts: 1, versions: { '2.1.0': 9 }, dir: { files: 3, ext: { jsonl: 3 } } },
+    { status: 'healthy', prompts: 1, versions: { '2.1.0': 11 }, dir: { files: 3, ext: { jsonl: 3 } } },
   ],
   [
     'lines of no known kind',
@@ -86,7 +83,7 @@ it.each<[string, string, (computer: ReturnType<typeof desk>) => unknown, object]
   [
     'two turns of the person that are lost',
     'cursor-agent',
-    (c) => c.append(CURSOR_AGENT, unknownTag + unknownTag),
+    (c) => c.append(CURSOR_AGENT, unknownEnd + unknownEnd),
     {
       status: 'partial',
       reason: 'human_rejected',
