@@ -93,6 +93,25 @@ it('keeps what two computers add to a list in the same instant', async () => {
   }
 }, 180_000);
 
+it("shows no fewer of the day's blocks than this computer or the account has counted", async () => {
+  const { laptop, desktop } = await twoComputers();
+  const block = async (computer: typeof laptop, times: number) => {
+    for (let count = 1; count <= times; count++)
+      await computer.happen({ blocked: `https://games.example/${count}` });
+    await computer.pass(ONE_MINUTE_MS);
+  };
+  const counts = async () =>
+    [await laptop.settings(), await desktop.settings()].map(({ today_blocked_count: count }) => count);
+  await block(laptop, 3);
+  await block(desktop, 1);
+  await laptop.sleep(ONE_MINUTE_MS);
+  expect(await counts()).toEqual([3, 1]);
+  await desktop.sleep(ONE_MINUTE_MS);
+  await block(desktop, 1);
+  await laptop.sleep(ONE_MINUTE_MS);
+  expect(await counts()).toEqual([4, 4]);
+});
+
 it('counts the days of one streak, whichever computer is awake, and each day once', async () => {
   const { laptop, desktop } = await twoComputers();
   const streaks = async () => [(await laptop.settings()).streak, (await desktop.settings()).streak];

@@ -375,8 +375,10 @@ export class AccountSync {
     const accountDay = row.last_active_day ?? '';
     if (accountDay > (last_active_day ?? '')) unsent.forget(userId, COUNTERS);
     else if (accountDay > (firstUncounted(spent_days ?? {}) ?? accountDay)) unsent.forget(userId, ['streak']);
-    if (accountDay === last_active_day && (row.today_blocked_count ?? 0) > today_blocked_count)
-      unsent.forget(userId, ['today_blocked_count']);
+    if (accountDay !== last_active_day) return;
+    // Another device may have written over what this one had counted.
+    if ((row.today_blocked_count ?? 0) < today_blocked_count) unsent.note(userId, { today_blocked_count });
+    else unsent.forget(userId, ['today_blocked_count']);
   }
 
   /** True when the device's own list changed. */
