@@ -210,7 +210,7 @@ export class SessionKeeper {
     return !this.isSessionDead() && this.hasSession() && this.isTokenValid();
   }
 
-  /** `since` is null when the death was found at start: nobody knows how long nothing was recorded. */
+  /** `since` is null when the death was found at start: nobody knows when it came. */
   getSessionDeadInfo(): SessionDeadInfo | null {
     if (!this.isSessionDead()) return null;
     const since = this.sessionDeadAtBoot ? null : this.sessionDeadAt;

@@ -24,17 +24,17 @@ export function createTray({ app, tray }: Platform, menu: MenuItem[]): Tray {
 }
 
 /** The menu for a tracking state; without one, for a program that records. */
-export function buildTrayMenu(state: TrackingState | null, actions: TrayActions): MenuItem[] {
-  const until = state?.paused_until;
+export function buildTrayMenu(
+  state: TrackingState | null,
+  actions: TrayActions,
+  isSignedOut = false,
+): MenuItem[] {
   return [
     { label: 'Open Workmosaic', click: actions.open },
     { label: 'Export diagnostics…', click: actions.exportDiagnostics },
-    ...(state?.stopped
-      ? [
-          { label: until ? `Paused until ${formatPausedUntil(until)}` : 'Paused', enabled: false },
-          { label: 'Resume tracking', click: actions.resume },
-        ]
-      : [pauseMenu(actions)]),
+    ...(isSignedOut
+      ? [{ label: 'Signed out: nothing is recorded', enabled: false }]
+      : pauseItems(state, actions)),
     { type: 'separator' },
     { label: 'Quit Workmosaic completely', click: actions.quit },
   ];
@@ -43,6 +43,15 @@ export function buildTrayMenu(state: TrackingState | null, actions: TrayActions)
 /** The local time of day, in the form of the system's own language. */
 export function formatPausedUntil(epochMs: number): string {
   return new Date(epochMs).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' });
+}
+
+function pauseItems(state: TrackingState | null, actions: TrayActions): MenuItem[] {
+  if (!state?.stopped) return [pauseMenu(actions)];
+  const until = state.paused_until;
+  return [
+    { label: until ? `Paused until ${formatPausedUntil(until)}` : 'Paused', enabled: false },
+    { label: 'Resume tracking', click: actions.resume },
+  ];
 }
 
 function pauseMenu(actions: TrayActions): MenuItem {

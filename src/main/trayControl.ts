@@ -21,7 +21,11 @@ export function createTrayControl(
     earlyPause = preset && { preset, chosenAtMs: clock.now() };
     showTrackingState({ stopped: preset !== null, paused_until: null });
   };
-  const showTrackingState = (state: TrackingState) => icon?.setMenu(buildTrayMenu(state, actions));
+  const showTrackingState = (state: TrackingState) => {
+    // Nobody knows before the account is loaded.
+    const isSignedOut = services.authManager?.getCurrentUser() === null;
+    icon?.setMenu(buildTrayMenu(state, actions, isSignedOut));
+  };
   const actions: TrayActions = {
     open: () => void windows.ensureWindow('tray'),
     exportDiagnostics: async () => {

@@ -2,7 +2,7 @@ import type { Settings } from '@workmosaic/shared';
 import type { AuthCallback } from '../../auth/index.ts';
 import type { AccountSession } from '../../bridge/channels/auth.ts';
 import type { MainState } from '../mainState.ts';
-import { pushToMainWindow, restartTeamLoops } from '../mainState.ts';
+import { pushToMainWindow, removeBlockerWindow, restartTeamLoops } from '../mainState.ts';
 import type { Notifications } from '../notifications.ts';
 import { pushWhenLoaded } from '../windows/pageLoad.ts';
 import type { WindowControl } from '../windows/windowControl.ts';
@@ -45,6 +45,8 @@ export function createAccountListener(needs: Needs): AuthCallback {
     const { settingsManager, authManager } = services;
     const isStillTheirs = () => authManager?.getCurrentUser()?.id === userId;
     if (settingsManager?.account.needsTransition(userId)) {
+      // It covers what the previous person had opened, by their rules.
+      removeBlockerWindow(state);
       const firstSteps = stepsTakenByNobody(settingsManager.settings);
       await settingsManager.transitionToUser(userId);
       if (firstSteps && isStillTheirs()) await settingsManager._dispatchSettingsUpdate(firstSteps);
@@ -93,7 +95,7 @@ function stepsTakenByNobody(settings: Settings): Partial<Settings> | null {
   return taken.length > 0 ? Object.fromEntries(taken.map((step) => [step, true])) : null;
 }
 
-/** Nothing is recorded any more, so the window comes forward by itself. */
+/** Nothing gets a name or is shared until then, so the window comes forward by itself. */
 function askForNewSignIn({ state, windows, notifications }: Needs, session: AccountSession | null): void {
   console.log('[AUTH] Session dead — surfacing re-auth UI');
   const { authManager, settingsManager } = state.services;
@@ -104,8 +106,8 @@ function askForNewSignIn({ state, windows, notifications }: Needs, session: Acco
   };
   if (window !== null) pushWhenLoaded(window, 'auth:sessionDead', () => payload);
   notifications.showOSNotification(settingsManager, {
-    title: 'Workmosaic stopped recording',
-    body: 'Your session expired. Sign in again to start tracking.',
+    title: 'Your session has expired',
+    body: 'Your time is kept on this computer, and is named once you sign in again.',
     onClick: () => void windows.foregroundApp('session_dead_notification'),
   });
   void stopRealtime(state);

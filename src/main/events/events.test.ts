@@ -88,6 +88,22 @@ it('gives the extensions a session once for each signed-in period, after the set
   ]);
 });
 
+it('takes the blocker away for somebody else, and tells in the tray when nothing is recorded', async () => {
+  const { mainState, state, ask, windows } = await startOnFake();
+  const { authManager, settingsManager } = mainState.services;
+  vi.spyOn(settingsManager!, 'transitionToUser').mockResolvedValue(undefined as never);
+  const tray = () => state.menu.map((item) => ('label' in item ? item.label : ''))[2];
+  expect(tray()).toBe('Signed out: nothing is recorded');
+  await ask('blocker:show', { appName: 'Chess' });
+  for (const session of [ada, null]) {
+    authManager!.session = session;
+    authManager!.notifyAuthCallbacks(session, session ? 'signin' : 'logout');
+    expect(tray()).toBe(session ? 'Pause tracking' : 'Signed out: nothing is recorded');
+  }
+  expect(windows.at(-1)).toMatchObject({ role: 'blocker' });
+  expect(windows.at(-1)!.isDestroyed()).toBe(true);
+});
+
 it('comes forward and says so when the session has died', async () => {
   const { mainState, window, state } = await startOnFake();
   const { authManager, settingsManager } = mainState.services;
@@ -97,7 +113,7 @@ it('comes forward and says so when the session has died', async () => {
   authManager!.notifyAuthCallbacks(ada, 'session-dead');
   expect([window.isVisible(), window.isOnTop]).toEqual([true, true]);
   expect(window.pushes.at(-1)).toEqual(['auth:sessionDead', { email: 'ada@example.com', since: null }]);
-  expect(state.notices.at(-1)).toMatchObject({ title: 'Workmosaic stopped recording' });
+  expect(state.notices.at(-1)).toMatchObject({ title: 'Your session has expired' });
 });
 
 it('hands a sign-in link on, however it arrives, and no other', async () => {

@@ -3,20 +3,7 @@ import userEvent from '@testing-library/user-event';
 import { expect, it, vi } from 'vitest';
 import { TooltipArea } from '../kit/index.ts';
 import { pass, withStandIn } from '../testing/testPage.tsx';
-import { AuthModal, sessionExpiredMessage } from './AuthModal.tsx';
-
-const HOUR_MS = 3_600_000;
-
-it.each([
-  [null, ''],
-  [59 / 60, ''],
-  [1, ' That is 1 hour of untracked time.'],
-  [2.5, ' That is 2 hours of untracked time.'],
-])('tells what %j hours without a session cost', (hours, cost) => {
-  const nowMs = Date.parse('2026-03-10T12:00:00Z');
-  const message = sessionExpiredMessage(hours && nowMs - hours * HOUR_MS, nowMs);
-  expect(message).toContain(`because your session expired.${cost} Sign in again to start tracking.`);
-});
+import { AuthModal } from './AuthModal.tsx';
 
 const password = () => screen.getByLabelText<HTMLInputElement>('Password');
 const email = () => screen.getByLabelText<HTMLInputElement>('Email');

@@ -1,24 +1,16 @@
-import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import type { SignInResult } from '../../bridge/channels/auth.ts';
 import type { DesktopApi } from '../../bridge/desktopApi.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Dialog, Note, TextField } from '../kit/index.ts';
 import { ownMessageOf } from '../pageErrors.ts';
-import { formatLocalTime } from '../time/index.ts';
 import { GoogleLogo } from './GoogleLogo.tsx';
 
 const HANDOVER_DELAY_MS = 1000;
 
-/** Why the person is asked to sign in again, and what it has cost since. */
-export function sessionExpiredMessage(since: number | null, nowMs = Date.now()): string {
-  if (!since) {
-    return 'Workmosaic stopped recording because your session expired. Sign in again to start tracking.';
-  }
-  const hours = Math.floor((nowMs - since) / ONE_HOUR_MS);
-  const cost = hours >= 1 ? ` That is ${hours} ${hours === 1 ? 'hour' : 'hours'} of untracked time.` : '';
-  return `Workmosaic stopped recording at ${formatLocalTime(since)} because your session expired.${cost} Sign in again to start tracking.`;
-}
+/** Why the person is asked to sign in again. */
+export const SESSION_EXPIRED =
+  'Your session has expired. Your time is kept on this computer, and is named once you sign in again.';
 
 /** A request that fails reads like a refusal. */
 async function ask(request: (auth: DesktopApi['auth']) => Promise<SignInResult>): Promise<SignInResult> {

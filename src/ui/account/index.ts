@@ -1,5 +1,5 @@
 /** The person's account: the dialog to sign in, and what to call them. */
 
-export { AuthModal, sessionExpiredMessage } from './AuthModal.tsx';
+export { AuthModal, SESSION_EXPIRED } from './AuthModal.tsx';
 export { accountDisplayName } from './displayName.ts';
 export { GoogleLogo } from './GoogleLogo.tsx';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { RouterProvider } from 'react-router-dom';
-import { AuthModal, sessionExpiredMessage } from '../account/index.ts';
+import { AuthModal, SESSION_EXPIRED } from '../account/index.ts';
 import { captureEvent, identifyAnalyticsUser } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Toasts } from '../kit/index.ts';
@@ -66,7 +66,7 @@ export function AppContent() {
         onAuthSuccess={onAuthSuccess}
         defaultSignUp={auth.authModalSignUp}
         prefillEmail={auth.sessionDeadInfo?.email}
-        contextMessage={auth.sessionDeadInfo ? sessionExpiredMessage(auth.sessionDeadInfo.since) : undefined}
+        contextMessage={auth.sessionDeadInfo ? SESSION_EXPIRED : undefined}
       />
       {notesVersion !== null && !auth.showAuthModal && (
         <WhatsNewModal version={notesVersion} onClose={closeNotes} />

@@ -92,7 +92,7 @@ function AccessibilityRow({ granted, isChecking, request }: ReturnType<typeof us
           </span>
         </>
       }
-      description="Reads the names of apps and sites you open."
+      description="Reads the titles and text of windows you open."
       mark={isChecking ? <Spinner /> : answer}
       disabled={granted === true}
       onClick={request}
@@ -112,7 +112,7 @@ function AccessibilityWarningDialog(props: {
   return (
     <WarningConfirmDialog
       title="Continue without Accessibility?"
-      body="Time tracking will be largely disabled without this permission. Workmosaic needs it to see which apps and sites you open."
+      body="Your time is then tracked by app only. Workmosaic needs this permission to read window titles and text."
       cancelLabel="Grant accessibility"
       confirmLabel="Continue anyway"
       onCancel={closingFirst(props.onGrant)}
@@ -164,7 +164,7 @@ export function S6Permissions() {
         {IS_MAC && <AccessibilityRow {...accessibility} />}
         {isMissing && (
           <p role="status" className="flex gap-2 text-12 text-warn">
-            <WarningSign /> Without Accessibility, time tracking will be largely disabled.
+            <WarningSign /> Without Accessibility, time is tracked by app only.
           </p>
         )}
       </div>

@@ -28,8 +28,8 @@ export function AccessibilityToast({ suspended = false }: { suspended?: boolean 
   return (
     <NudgeToast
       icon={<PersonStanding />}
-      title="Time tracking is off"
-      body="Workmosaic needs Accessibility to see which apps and sites you open."
+      title="Window titles are missing"
+      body="Your time is tracked by app only. Workmosaic needs Accessibility to read window titles and text."
       onDismiss={dismiss}
     >
       <Button look="primary" size="small" onClick={grant}>

@@ -154,7 +154,7 @@ describe('the toasts', () => {
     await draw(toasts, { 'platform:checkAccessibilityPermission': false });
     await pass(3000);
     await pass(0);
-    expect(shown()).toEqual(['Time tracking is off']);
+    expect(shown()).toEqual(['Window titles are missing']);
     const { unmount } = await drawInApp(
       <Dialog open title="Settings" onClose={vi.fn()}>
         …

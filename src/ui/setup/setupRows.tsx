@@ -38,7 +38,7 @@ export function setupRows(nudges: SetupNudges, actions: RowActions): SetupRow[] 
       key: 'accessibility',
       icon: <PersonStanding />,
       label: 'Accessibility',
-      text: 'Needed to see which apps and sites you open.',
+      text: 'Needed to read window titles and text.',
       action: { label: 'Grant', run: nudges.requestAccessibility },
       healthy: axGranted,
     },
