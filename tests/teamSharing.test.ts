@@ -431,6 +431,26 @@ describe('a reader’s files', () => {
     }
   });
 
+  it('show a manager who uses the owner’s computer no more days once they were removed', async () => {
+    const { owner, member, aManager, managerRow, titlesOn } = await world.aTeam();
+    const [olga, mia] = [owner.user, (await aManager()).user];
+    const shownTo = async (person: typeof olga) => {
+      owner.user = person;
+      owner.restart();
+      return titlesOn();
+    };
+    member.work(aDaysWork(0, 'Plan'));
+    await member.sync();
+    expect([await shownTo(olga), await shownTo(mia)]).toEqual([['Max: Plan'], ['Max: Plan']]);
+    await shownTo(olga);
+    await owner.ask('teams:removeManager', (await managerRow(mia!)).id);
+    await owner.sync();
+    for (const fault of [undefined, 'away'] as const) {
+      world.meet = () => fault;
+      expect([await shownTo(mia), await shownTo(olga)]).toEqual([[], ['Max: Plan']]);
+    }
+  });
+
   it('are not made again by a pass that was waiting when they were wiped', async () => {
     const { owner, teamId } = await world.aTeam();
     const waiting = owner.loops().kickIngest();

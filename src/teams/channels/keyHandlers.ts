@@ -49,7 +49,7 @@ export function registerKeyHandlers(registry: ChannelRegistry, services: TeamSer
     },
     'teams:removeManager': {
       args: [TextArgument],
-      handle: (_sender, managerId) => outcomeOf(client().removeManager(managerId)),
+      handle: (_sender, managerId) => kickLoopsAfter(outcomeOf(client().removeManager(managerId))),
     },
     'teams:leaveAsManager': {
       args: [TextArgument],

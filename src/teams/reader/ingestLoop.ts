@@ -103,7 +103,7 @@ export function createIngestLoop(needs: IngestNeeds) {
     const store = stores.storeFor(team.team_id);
     await store.opened();
     if (stopped) return false;
-    if (needs.userId) store.addReader(needs.userId);
+    if (needs.userId) store.addReader(needs.userId, { isOnlyOne: reader.role === 'owner' });
     // Written before the key is looked for, so that members are listed even when it is lost.
     store.replaceRoster(team.members, clock.now());
     store.replaceContext(team.context);

@@ -113,6 +113,7 @@ export const TEAM_STATEMENTS = {
   deleteInvites: 'DELETE FROM team_invites',
   insertInvite: 'INSERT INTO team_invites (id, email, invited_at, emailed_at) VALUES (?, ?, ?, ?)',
   addReader: 'INSERT OR IGNORE INTO team_readers VALUES (?)',
+  removeOtherReaders: 'DELETE FROM team_readers WHERE user_id <> ?',
   setContext: setMeta('context'),
   setInfo: setMeta('team_id', 'name'),
   setWatermark: setMeta('watermark'),

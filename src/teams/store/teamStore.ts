@@ -231,9 +231,15 @@ export class TeamStore {
     return this.#write((sql) => sql.setInfo.run(teamId, name ?? ''));
   }
 
-  /** Records an account that reads the team on this computer. Other accounts aren't shown what the store holds. */
-  addReader(userId: string): WriteResult {
-    return this.#write((sql) => sql.addReader.run(userId));
+  /**
+   * Records an account that reads the team on this computer. Other accounts aren't shown what the store holds. An owner
+   * takes out all others: managers who use the computer too enter themselves again while they are managers.
+   */
+  addReader(userId: string, { isOnlyOne = false } = {}): WriteResult {
+    return this.#write((sql) => {
+      sql.addReader.run(userId);
+      if (isOnlyOne) sql.removeOtherReaders.run(userId);
+    });
   }
 
   /** Records when the newest relay row was staged that needn't be fetched again. */
