@@ -9,11 +9,11 @@ import {
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import type { OAuthClientInformationFull } from '@modelcontextprotocol/sdk/shared/auth.js';
-import type { Router } from 'express';
+import type { Request, Router } from 'express';
 import type { Backend } from '../backend.ts';
 import type { PlayedVendor } from './playedVendor.ts';
 
-export type AddTools = (server: McpServer, vendor: PlayedVendor) => void;
+export type AddTools = (server: McpServer, vendor: PlayedVendor, query: Request['query']) => void;
 
 /**
  * A vendor's hosted MCP server. The MCP library does registration, PKCE and the protocol. `root` serves addresses that
@@ -52,7 +52,7 @@ export function playMcpVendor({ db }: Backend, root: Router, vendor: PlayedVendo
     requireBearerAuth({ verifier: provider, resourceMetadataUrl }),
     async (request, response) => {
       const server = new McpServer({ name: vendor.name, version: '1' });
-      addTools(server, vendor);
+      addTools(server, vendor, request.query);
       const transport = new StreamableHTTPServerTransport({
         sessionIdGenerator: undefined,
         enableJsonResponse: true,

@@ -53,15 +53,21 @@ export const linearTools: AddTools = (server, { tickets, url, now }) => {
 };
 
 /** Two sites, so that a connect has to choose; the person's tickets are in the first. */
-export const jiraTools: AddTools = (server, { tickets, url, now }) => {
+export const jiraTools: AddTools = (server, { tickets, now }, { tools }) => {
   const categories = { todo: 'new', started: 'indeterminate', done: 'done' };
-  const site = { id: 'acme', name: WORKSPACE, url };
-  const sandbox = { id: 'acme-sandbox', name: `${WORKSPACE} sandbox`, url };
-  // The hosted service lists a site once for each of its products.
-  server.registerTool('getAccessibleAtlassianResources', {}, () => asJson([site, site, sandbox]));
+  const site = {
+    cloudId: 'acme',
+    url: `https://${WORKSPACE.toLowerCase()}.atlassian.net`,
+    products: ['jira'],
+  };
+  const sandbox = { ...site, cloudId: 'acme-sandbox', url: site.url.replace('.', '-sandbox.') };
+  const asData = (data: unknown) => asJson({ data });
+  server.registerTool('getAccessibleAtlassianResources', {}, () => asData([site, sandbox]));
+  if (tools !== 'all') return;
 
   const inputSchema = {
-    cloudId: z.enum([site.id, sandbox.id]),
+    cloudId: z.enum([site.cloudId, sandbox.cloudId]),
+    view: z.enum(['summary', 'full']).optional(),
     jql: z.string(),
     maxResults: z.number().max(100),
     nextPageToken: z.string().optional(),
@@ -81,19 +87,22 @@ export const jiraTools: AddTools = (server, { tickets, url, now }) => {
   server.registerTool(
     'searchJiraIssuesUsingJql',
     { inputSchema },
-    ({ cloudId, jql, maxResults, nextPageToken }) => {
+    ({ cloudId, jql, maxResults, nextPageToken, view }) => {
       const excluded = /\bid NOT IN \(([\d, ]+)\)/.exec(jql)?.[1].split(/, */) ?? [];
-      const issues = tickets.map(issueOf).filter(({ id }) => !excluded.includes(id));
-      const found = cloudId === site.id ? issues : [];
+      const issues = tickets
+        .map(issueOf)
+        .filter(({ id }) => !excluded.includes(id))
+        .map((issue) => (view === 'full' ? issue : { ...issue, fields: { summary: issue.fields.summary } }));
+      const found = cloudId === site.cloudId ? issues : [];
       // The hosted service has two forms of answer. In this one it sends a few issues only, and calls them the last.
       if (excluded.length === 0 && !nextPageToken) {
         const pageInfo = { hasNextPage: false, endCursor: null };
-        return asJson({
+        return asData({
           issues: { nodes: found.slice(0, MOST_NODES), totalCount: found.length, pageInfo },
         });
       }
       const { page, next } = pageOf(found, Number(nextPageToken ?? 0), maxResults);
-      return asJson({ issues: page, nextPageToken: next });
+      return asData({ issues: page, nextPageToken: next });
     },
   );
 };

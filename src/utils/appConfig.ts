@@ -110,7 +110,7 @@ export function updateFeedUrl(): string {
 
 const VENDOR_MCP_URLS: Record<McpTicketSource, string> = {
   linear: 'https://mcp.linear.app/mcp',
-  jira: 'https://mcp.atlassian.com/v1/mcp',
+  jira: 'https://mcp.atlassian.com/v2/mcp?tools=all',
   attio: 'https://mcp.attio.com/mcp',
 };
 
@@ -122,9 +122,10 @@ function playedVendorUrl(source: TicketSource): string | null {
 
 /** Set by LINEAR_MCP_URL, JIRA_MCP_URL and ATTIO_MCP_URL. */
 export function vendorMcpUrl(source: keyof typeof VENDOR_MCP_URLS): string {
-  const played = playedVendorUrl(source);
+  const [played, hosted] = [playedVendorUrl(source), VENDOR_MCP_URLS[source]];
   return (
-    configured(`${source.toUpperCase()}_MCP_URL`) || (played ? `${played}/mcp` : VENDOR_MCP_URLS[source])
+    configured(`${source.toUpperCase()}_MCP_URL`) ||
+    (played ? `${played}/mcp${new URL(hosted).search}` : hosted)
   );
 }
 

@@ -70,6 +70,9 @@ function SourceRow({ source, integrations }: { source: Integration; integrations
       description={
         <div className="flex flex-col gap-1">
           {since && <p className="text-warn">Tickets not updated since {since}.</p>}
+          {connection?.needs_reconnect && !isBusy && (
+            <p className="text-warn">{name} asks you to sign in again.</p>
+          )}
           <p>{source.description}</p>
           {isBusy && !isConnected && source.waiting && <p className="text-text">{source.waiting}</p>}
           {notice && <p className="text-warn">{notice.text}</p>}

@@ -277,6 +277,13 @@ describe('the MCP client', () => {
     await aClient().sync();
   });
 
+  it('needs the person where the vendor has moved to a server that knows nothing of the sign-in', async () => {
+    const { aClient, tokenStore } = await aVendor('linear');
+    const tokens = { access_token: 'earlier', refresh_token: 'earlier', token_type: 'bearer' };
+    tokenStore.save('linear', { client: { client_id: 'earlier' }, tokens });
+    await expect(aClient().sync()).rejects.toMatchObject(RECONNECT);
+  });
+
   it("needs the person for a refusal in a vendor's own words", async () => {
     const { aClient, onRefresh } = await signedInAt('linear');
     onRefresh.mockResolvedValueOnce(Response.json({ error: 'invalid_token' }, { status: 401 }));

@@ -15,6 +15,7 @@ import {
   STATUS_CAP,
   SYNC_MAX_ITEMS,
   TITLE_CAP,
+  throwIfFailure,
   timeOf,
 } from './vendorData.ts';
 
@@ -47,14 +48,14 @@ export const jira: SourceAdapter<ToolCaller, SignInAuth> = {
     return { mode: 'signin', url: vendorMcpUrl('jira') };
   },
 
-  /** The vendor lists a site once for each of its products; here it comes once. */
+  /** An earlier server lists a site once for each of its products; here it comes once. */
   async listWorkspaces(client) {
-    const answer = await client.callTool('getAccessibleAtlassianResources', {});
+    const answer = dataOf(await client.callTool('getAccessibleAtlassianResources', {}));
     const sites = new Map<string, Workspace>();
     for (const site of requireList(answer, isRecord(answer) ? answer.resources : answer).map(recordOf)) {
-      const id = textOf(site.id);
-      if (id && !sites.has(id))
-        sites.set(id, { id, name: flatten(site.name, NAME_CAP) || id, url: textOf(site.url) });
+      const [id, url] = [textOf(site.id) || textOf(site.cloudId), textOf(site.url)];
+      const name = flatten(site.name, NAME_CAP) || (URL.canParse(url) ? new URL(url).hostname : id);
+      if (id && !sites.has(id)) sites.set(id, { id, name, url });
     }
     return [...sites.values()];
   },
@@ -73,6 +74,7 @@ export const jira: SourceAdapter<ToolCaller, SignInAuth> = {
         cloudId: workspace.id,
         jql: buildJql(excluded),
         fields: FIELDS,
+        view: 'full',
         maxResults: PAGE_SIZE,
         responseContentFormat: 'markdown',
         ...(nextPageToken && { nextPageToken }),
@@ -103,11 +105,18 @@ export const jira: SourceAdapter<ToolCaller, SignInAuth> = {
   },
 };
 
+/** The server wraps its answers since its second version. */
+function dataOf(answer: unknown): unknown {
+  throwIfFailure(answer);
+  return recordOf(answer).data ?? answer;
+}
+
 /**
  * The server has two forms of answer: a plain list with a token for the next page, and nodes with a count. The second
  * may hold a few of the issues only, and say that there are no more pages.
  */
-function pageOf(answer: unknown) {
+function pageOf(given: unknown) {
+  const answer = dataOf(given);
   const { issues, nextPageToken } = recordOf(answer);
   const { nodes, totalCount, pageInfo } = recordOf(issues);
   const { hasNextPage, endCursor } = recordOf(pageInfo);

@@ -341,6 +341,18 @@ describe('Linear', () => {
 });
 
 describe('Jira', () => {
+  it.each([[[{ cloudId: 'x', url: 'https://acme.atlassian.net', products: ['jira'] }]], [{ resources: [] }]])(
+    'reads answers that are wrapped: %j',
+    async (sites) => {
+      const wrapped = (data: unknown) => tools({ data });
+      const listed = Array.isArray(sites) ? [{ id: 'x', name: 'acme.atlassian.net', url: sites[0].url }] : [];
+      expect(await jira.listWorkspaces(wrapped(sites))).toEqual(listed);
+      const client = wrapped({ issues: [{ id: 1, key: 'OPS-1' }] });
+      expect(await jira.listItems(client, SITE, NOW)).toMatchObject([{ key: 'OPS-1' }]);
+      expect(client.callTool.mock.calls[0][1]).toMatchObject({ view: 'full' });
+    },
+  );
+
   it('lists each site once', async () => {
     const resources = [SITE, { ...SITE, name: 'Again' }, { name: 'No id' }, { id: 'bare' }];
     expect(await jira.listWorkspaces(tools({ resources }))).toEqual([
