@@ -1,19 +1,10 @@
 /** The rules of a day's named groups. Groups are only appended and only grow, so a group's position is its identity. */
 import { createHash } from 'node:crypto';
-import {
-  highestBy,
-  isReservedName,
-  ONE_MINUTE_MS,
-  recordOf,
-  recordsOf,
-  sumOf,
-  TASK_INFERENCE_CONFIG,
-} from '@workmosaic/shared';
+import { highestBy, ONE_MINUTE_MS, recordOf, recordsOf, shownTitle, sumOf } from '@workmosaic/shared';
 import type { StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
-import { collapseToRuns, type Run, type RunBlock, toRunBlock } from '../stats/index.ts';
-import { compositionName, nameFor, tasksOf, usableName } from './groupNames.ts';
+import { collapseToRuns, type RenamedRows, type Run, type RunBlock, toRunBlock } from '../stats/index.ts';
+import { compositionName, mainTasksOf, nameFor, tasksOf, usableName } from './groupNames.ts';
 
-const { GLANCE_SEC } = TASK_INFERENCE_CONFIG;
 /** The backend is not asked about stretches with fewer active minutes. */
 const UNIT_MIN_ACTIVE = 2;
 /** A stretch too short to ask about joins the nearest group, if one lies within this time. */
@@ -179,26 +170,20 @@ function nearestGroup(groups: readonly StretchGroup[], { start }: Stretch, block
   return nearest && distanceOf(nearest) <= TINY_ATTACH_MS ? nearest : undefined;
 }
 
-/** Rows that the person gave a new name. */
-export interface RenamedRows {
-  ids: readonly string[];
-  /** Their names before. */
-  from: readonly string[];
-  to: string;
-}
-
 /** The groups after tasks were renamed: a name that the person didn't give follows the task that it stood for. */
 export function followTasks(
   groups: readonly StretchGroup[],
   blockOf: Blocks,
-  { ids, from, to }: RenamedRows,
+  { rows, to }: Pick<RenamedRows, 'rows' | 'to'>,
 ): StretchGroup[] {
+  const renamed = new Map(rows.map(({ id, title }) => [id, shownTitle(title)]));
   return groups.map((group) => {
-    if (group.userNamed || !group.rowIds.some((id) => ids.includes(id))) return group;
+    if (group.userNamed || !group.rowIds.some((id) => renamed.has(id))) return group;
+    const isOld = group.rowIds.some((id) => renamed.get(id) === group.name);
     const tasks = tasksOf(blocksOfGroup(group, blockOf));
-    const main = tasks.filter(({ title, min }) => min * 60 >= GLANCE_SEC && !isReservedName(title));
+    const main = mainTasksOf(tasks);
     const sole = main.length === 1 ? main[0].title : compositionName(tasks);
-    return { ...group, name: sole ?? (from.includes(group.name) ? to : group.name) };
+    return { ...group, name: sole ?? (isOld ? to : group.name) };
   });
 }
 

@@ -31,6 +31,8 @@ function aDesk(rows: TaskEventRow[], excluded = '') {
     getUserContextStore: () => timeline.contextStore,
     getMainWindow: () => ({ isDestroyed: () => false, push }),
     getEditRunner: () => runner,
+    getSettingsManager: () => null,
+    getTaskInference: () => null,
   });
   const groups = () => timeline.taskEventStore.getDayEdit({ userId: 'ada', localDate })?.groups;
   return { ...timeline, call, push, runner, ask, groups };
@@ -67,7 +69,7 @@ it('keeps a name that the person gives while a call is out, and learns from it',
     { name: 'Q2 plan', userNamed: true, rowIds: [`${localDate} 09:00`, `${localDate} 14:00`] },
   ]);
   expect(contextStore.getProfile('ada').corrections).toEqual([
-    { from: 'Plan', to: 'Q2 plan', where: null, date: localDate, at: now() },
+    { from: 'Plan', to: 'Q2 plan', where: 'app:Plan', date: localDate, at: now() },
   ]);
   expect(push).toHaveBeenCalledWith('edits:changed');
 });
@@ -98,19 +100,20 @@ it('keeps the names of a day whose groups can’t be read before the damaged tim
 
 it('lets a stretch that nobody named follow its task, also when that is renamed while a call is out', async () => {
   const { runner, call, add, groups, taskEventStore } = aDesk([...onDays('10'), aRow('Chat', '09:30', 1)]);
-  const rename = (time: string, from: string, to: string) => {
-    const ids = [`${localDate} ${time}`];
-    taskEventStore.renameRows({ userId: 'ada', ids, title: to });
-    runner.followRename('ada', localDate, { ids, from: [from], to });
+  const rename = (time: string, to: string) => {
+    const rows = { userId: 'ada', ids: [`${localDate} ${time}`] };
+    const before = taskEventStore.selectByIds(rows).data;
+    taskEventStore.renameRows({ ...rows, title: to });
+    runner.followRename('ada', localDate, { rows: before, to });
   };
   const names = () => groups()?.map(({ name }) => name);
   call.mockResolvedValueOnce({ groups: [{ stretches: [1], name: 'Some plan' }] });
   await runner.run('ada');
-  rename('09:00', 'Plan', 'Offsite');
+  rename('09:00', 'Offsite');
   expect(names()).toEqual(['Offsite']);
   add(aRow('Budget', '14:00', 30));
   call.mockImplementation(async () => {
-    rename('09:00', 'Offsite', 'Retreat');
+    rename('09:00', 'Retreat');
     return { groups: [] };
   });
   await runner.run('ada');

@@ -9,17 +9,10 @@ import {
 } from '@workmosaic/shared';
 import type { AnswerOf } from '../bridge/channels.ts';
 import type { StretchGroup } from '../bridge/storeRows.ts';
-import type { InfJsonlLogger, TaskEventStore, UserContextStore } from '../stats/index.ts';
+import type { InfJsonlLogger, RenamedRows, TaskEventStore, UserContextStore } from '../stats/index.ts';
 import type { MayLeave } from '../taskInference/index.ts';
 import { callEdgeFunction, isAccountSwitch, type TokenHolder } from '../utils/callEdgeFunction.ts';
-import {
-  applyResponse,
-  fingerprintOf,
-  followTasks,
-  type Plan,
-  planPass,
-  type RenamedRows,
-} from './dayEdit.ts';
+import { applyResponse, fingerprintOf, followTasks, type Plan, planPass } from './dayEdit.ts';
 import { buildRequest } from './editRequest.ts';
 
 /** How many days are grouped, today included. */
@@ -94,7 +87,7 @@ export class EditRunner {
   }
 
   /** Called after the person renamed rows of a day. */
-  followRename(userId: string, localDate: string, renamed: RenamedRows): void {
+  followRename(userId: string, localDate: string, renamed: Pick<RenamedRows, 'rows' | 'to'>): void {
     const day = { userId, localDate };
     const groups = this.#groupsOf(day);
     const next = followTasks(groups, this.#plan(day, groups).blockOf, renamed);

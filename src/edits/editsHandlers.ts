@@ -1,26 +1,32 @@
-import { failed, type Outcome, oneLine, rankedTotals } from '@workmosaic/shared';
+import { failed, type Outcome, oneLine, shownTitle } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { ArgumentsOf } from '../bridge/channels.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';
-import { type Account, signedInUser, type TaskEventStore, type UserContextStore } from '../stats/index.ts';
+import {
+  type RenameDeps,
+  renameRows,
+  signedInUser,
+  type TaskEventStore,
+  toRunBlock,
+} from '../stats/index.ts';
 import { renameGroup } from './dayEdit.ts';
 import type { EditRunner } from './editRunner.ts';
-import { NAME_MAX } from './groupNames.ts';
+import { NAME_MAX, taskOfGroup, tasksOf } from './groupNames.ts';
 
-export interface EditsHandlerDeps {
-  now: () => number;
-  getTaskEventStore(): Pick<TaskEventStore, 'getDayEdit' | 'setDayEdit' | 'selectByIds'> | null;
-  getAuthManager(): Pick<Account, 'getSession'> | null;
-  getUserContextStore(): Pick<UserContextStore, 'noteCorrection'> | null;
+export interface EditsHandlerDeps extends RenameDeps {
+  getTaskEventStore():
+    | (Pick<TaskEventStore, 'getDayEdit' | 'setDayEdit'> & ReturnType<RenameDeps['getTaskEventStore']>)
+    | null;
   getMainWindow(): Pick<AppWindow, 'isDestroyed' | 'push'> | null;
-  getEditRunner(): Pick<EditRunner, 'run'> | null;
+  getEditRunner(): Pick<EditRunner, 'run' | 'followRename'> | null;
 }
 
 const Rename = z.object({
   localDate: z.iso.date(),
   index: z.int(),
   name: z.string().overwrite(oneLine).min(1).max(NAME_MAX),
+  task: z.string().optional(),
 });
 
 export function registerEditsHandlers(registry: ChannelRegistry, deps: EditsHandlerDeps) {
@@ -43,9 +49,10 @@ export function registerEditsHandlers(registry: ChannelRegistry, deps: EditsHand
   });
 }
 
+/** Names a stretch, and with it all rows of the task that it is about: what a page shows renamed is renamed. */
 function rename(
   deps: EditsHandlerDeps,
-  { localDate, index, name }: ArgumentsOf<'tasks:renameGroup'>[0],
+  { localDate, index, name, task }: ArgumentsOf<'tasks:renameGroup'>[0],
 ): Outcome {
   const store = deps.getTaskEventStore();
   const userId = signedInUser(deps.getAuthManager())?.id;
@@ -59,14 +66,14 @@ function rename(
   });
   if (!success) return failed(error || 'write_failed');
 
-  // The profile learns from what the person calls their work.
-  const [longest] = rankedTotals(
-    store.selectByIds({ userId, ids: groups[index].rowIds }).data,
-    (row) => row.title,
-    (row) => row.active_seconds ?? 0,
-  );
-  if (longest && longest[0] !== name) {
-    const correction = { from: longest[0], to: name, where: null, date: localDate, at: deps.now() };
+  const rows = store.selectByIds({ userId, ids: groups[index].rowIds }).data;
+  const tasks = tasksOf(rows.flatMap((row) => toRunBlock(row) ?? []));
+  const renamed = task ?? taskOfGroup(tasks);
+  const ids = rows.filter(({ title }) => shownTitle(title) === renamed).map(({ id }) => id);
+  if (ids.length > 0) renameRows(deps, { ids, title: name });
+  else if (tasks.length > 0) {
+    // The profile learns from what the person calls their work.
+    const correction = { from: tasks[0].title, to: name, where: null, date: localDate, at: deps.now() };
     deps.getUserContextStore()?.noteCorrection(userId, correction);
   }
   const window = deps.getMainWindow();

@@ -1,4 +1,13 @@
-import { cutText, oneLine, rankedTotals, sumOf } from '@workmosaic/shared';
+import {
+  cutText,
+  isPoolTitle,
+  isReservedName,
+  oneLine,
+  rankedTotals,
+  shownTitle,
+  sumOf,
+  TASK_INFERENCE_CONFIG,
+} from '@workmosaic/shared';
 import type { RunBlock } from '../stats/index.ts';
 
 export const NAME_MAX = 80;
@@ -18,7 +27,7 @@ export interface TaskShare {
 export function tasksOf(blocks: readonly RunBlock[]): TaskShare[] {
   const totals = rankedTotals(
     blocks,
-    (block) => block.title,
+    (block) => shownTitle(block.title),
     (block) => block.activeMin,
   );
   return totals.map(([title, min]) => ({ title, min }));
@@ -42,10 +51,25 @@ export function nameFor(proposed: unknown, fallback: string): string {
   return name === null || BANNED.test(name) ? fallback : name;
 }
 
+const isSecondEffort = ({ min }: TaskShare, tasks: readonly TaskShare[]) =>
+  min / sumOf(tasks, (task) => task.min) >= TWO_EFFORT_SHARE;
+
+/** The tasks without those that were only glanced at. */
+export const mainTasksOf = (tasks: readonly TaskShare[]): TaskShare[] =>
+  tasks.filter(({ title, min }) => min * 60 >= TASK_INFERENCE_CONFIG.GLANCE_SEC && !isReservedName(title));
+
+/** The task that a group is about. Null for a group of several. */
+export function taskOfGroup(tasks: readonly TaskShare[]): string | null {
+  const [first, second] = mainTasksOf(tasks);
+  const isMost = first && first.min * 2 > sumOf(tasks, ({ min }) => min);
+  return isMost && !(second && isSecondEffort(second, tasks)) ? first.title : null;
+}
+
 /** The name of a group that consists of one task or mainly of two. Null for other groups, which the backend names. */
-export function compositionName(tasks: readonly TaskShare[]): string | null {
+export function compositionName(all: readonly TaskShare[]): string | null {
+  const tasks = all.filter(({ title }) => !isPoolTitle(title));
   if (tasks.length <= 1) return tasks[0]?.title ?? null;
-  if (!(tasks[1].min / sumOf(tasks, (task) => task.min) >= TWO_EFFORT_SHARE)) return null;
+  if (!isSecondEffort(tasks[1], tasks)) return null;
   const [first, second] = [tasks[0].title.trim(), tasks[1].title.trim()];
   const [lead] = first.split(' ', 1);
   const repeatsLead =

@@ -71,6 +71,7 @@ beforeEach(() => {
     getSettingsManager: () => ({ getCommandRouter: () => router }),
     getUserContextStore: () => context as never,
     getEditRunner: () => null,
+    getTaskInference: () => null,
   };
   registerSpansHandlers(registry, deps);
   registerStatsHandlers(registry, {

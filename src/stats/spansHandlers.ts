@@ -1,4 +1,4 @@
-import { type DayRange, isReservedName, messageOf, ONE_DAY_MS } from '@workmosaic/shared';
+import { type DayRange, messageOf, ONE_DAY_MS } from '@workmosaic/shared';
 import { z } from 'zod';
 import type {
   DayRun,
@@ -15,13 +15,11 @@ import type { TaskEventRow } from '../bridge/storeRows.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { collapseToRuns, RUN_BAND_MIN_ACTIVE_SEC, RUNS_RANGE_MAX_DAYS, toDayRun } from './collapseToRuns.ts';
 import { dayAsItStands, visitsBetween, windowAround } from './dayVisits.ts';
-import type { Correction } from './profileEntries.ts';
+import { type RenameDeps, refused, renameRows } from './renameRows.ts';
 import { DayRunsMemo } from './runsCache.ts';
-import { type Account, signedInUser } from './signedInUser.ts';
+import { signedInUser } from './signedInUser.ts';
 import type { Span, SpanStore } from './spanStore.ts';
 import type { TaskEventStore } from './taskEventStore.ts';
-import type { UserContextStore } from './userContextStore.ts';
-import { artifactKey, primaryItem } from './workThreads.ts';
 
 type Maybe<Service> = Service | null | undefined;
 type SpansChannel =
@@ -35,8 +33,7 @@ type SpansChannel =
 type SpanReader = Pick<SpanStore, 'warm' | 'readAttributions' | 'spansInWindow'>;
 
 /** Each getter is asked at the moment of a request and answers nothing while its service is absent. */
-export interface SpansHandlerDeps {
-  now: () => number;
+export interface SpansHandlerDeps extends RenameDeps {
   getSpanStore(): Maybe<SpanReader>;
   getLiveBlock(): Maybe<LiveRow>;
   /** The visit that is going on, with the session that it continues. */
@@ -54,29 +51,16 @@ export interface SpansHandlerDeps {
       | 'deleteUserRows'
     >
   >;
-  getAuthManager(): Maybe<Pick<Account, 'getSession'>>;
-  /** Hands out the command router, which tells caches and pages of a changed row. */
   getSettingsManager(): Maybe<{
     getCommandRouter(): Maybe<{
       noteTaskRenamed(row: TaskEventRow): void;
       noteTaskDeleted(row: TaskEventRow): void;
     }>;
   }>;
-  getUserContextStore(): Maybe<Pick<UserContextStore, 'noteCorrection'>>;
-  /** Keeps the names of the calendar's stretches. */
-  getEditRunner(): Maybe<{
-    followRename(
-      userId: string,
-      localDate: string,
-      renamed: { ids: readonly string[]; from: readonly string[]; to: string },
-    ): void;
-  }>;
 }
 
 const MAX_EDITED_ROWS = 200;
 const MAX_TITLE_CHARS = 200;
-/** Under this name the calendar folds quick switching; no row may bear it. */
-const SCATTERED_TITLE = 'Scattered';
 
 const RunDays = z.object({ fromDate: z.iso.date(), toDate: z.iso.date() }).refine(({ fromDate, toDate }) => {
   const days = (Date.parse(toDate) - Date.parse(fromDate)) / ONE_DAY_MS + 1;
@@ -110,7 +94,7 @@ export function registerSpansHandlers(registry: ChannelRegistry, deps: SpansHand
     'tasks:rename': {
       args: [Rename],
       refuse: ({ field }) => refused(field === 'title' ? 'bad_title' : 'bad_ids'),
-      handle: (_sender, edit) => editResult(() => renameRows(deps, edit)),
+      handle: (_sender, edit) => renameRows(deps, edit),
     },
     'tasks:delete': {
       args: [Rows],
@@ -188,42 +172,6 @@ function editResult(edit: () => EditResult): EditResult {
   } catch (error) {
     return refused(messageOf(error));
   }
-}
-
-function refused(error: string): EditResult {
-  return { success: false, error };
-}
-
-function renameRows(deps: SpansHandlerDeps, { ids, title }: ArgumentsOf<'tasks:rename'>[0]): EditResult {
-  const store = deps.getTaskEventStore();
-  const userId = signedInUser(deps.getAuthManager())?.id;
-  if (!store || !userId) return refused('unavailable');
-  if (isReservedName(title) || title === SCATTERED_TITLE) return refused('reserved_title');
-
-  const before = store.selectByIds({ userId, ids }).data;
-  const result = store.renameRows({ userId, ids, title });
-  if (!result.success) return refused(result.error || 'write_failed');
-  const correction = result.changed > 0 ? correctionOf(before, title, deps.now()) : null;
-  if (correction) deps.getUserContextStore()?.noteCorrection(userId, correction);
-  const from = before.map((row) => row.title);
-  for (const day of new Set(before.map((row) => row.local_date ?? ''))) {
-    if (result.changed > 0) deps.getEditRunner()?.followRename(userId, day, { ids, from, to: title });
-  }
-  // Caches and pages never read a final row again by themselves, so they are told.
-  const router = deps.getSettingsManager()?.getCommandRouter();
-  for (const row of store.selectByIds({ userId, ids }).data) router?.noteTaskRenamed(row);
-  return { success: true, changed: result.changed };
-}
-
-/** What the program wrote, what the person wrote in its place, and where the work happened. */
-function correctionOf(before: readonly TaskEventRow[], title: string, at: number): Correction | null {
-  const renamed = before.find((row) => row.title !== title);
-  if (!renamed) return null;
-  const longest = before.reduce((best, row) =>
-    (row.active_seconds ?? 0) > (best.active_seconds ?? 0) ? row : best,
-  );
-  const where = artifactKey(primaryItem(longest.activity))?.key ?? longest.surfaces?.[0] ?? null;
-  return { from: renamed.title, to: title, where, date: renamed.local_date, at };
 }
 
 function deleteRows(deps: SpansHandlerDeps, { ids }: ArgumentsOf<'tasks:delete'>[0]): EditResult {

@@ -9,6 +9,8 @@ import { readStoredFile, readStoredFileSync } from '../utils/storedFile.ts';
 export interface SurfaceTaskEntry {
   session_id: string;
   canonical_title: string;
+  /** What the model calls the task, where the person has given it another name. */
+  model_title?: string;
   /** What the task is about, as first said: the context that the model gets back. */
   evidence?: string;
   /** What was said last about the task, for display; the same on every surface of the task. */
@@ -136,6 +138,7 @@ export class SurfaceTaskMap {
       this.map.set(String(surfaceId), {
         session_id: sessionId,
         canonical_title: canonicalTitle,
+        ...(continued?.model_title ? { model_title: continued.model_title } : {}),
         ...(firstEvidence ? { evidence: firstEvidence } : {}),
         ...(latestEvidence ? { latest_evidence: latestEvidence } : {}),
         last_affirmed_at: now,
@@ -154,15 +157,42 @@ export class SurfaceTaskMap {
   }
 
   /**
-   * The session of visits that got their name on this computer, without the model. It is the same for the same name;
-   * no surface is bound to it, and no task continues it.
+   * The task of visits that got their name on this computer, without the model. It is the same for the same name; no
+   * surface is bound to it, and no task continues it.
    */
-  plainSession(title: string, now: number): string {
+  plainTask(title: string, now: number): SurfaceTaskEntry {
     const key = PLAIN_PREFIX + title;
-    const known = this.map.get(key);
-    if (!known) return this.assignTask([key], title, null, now, false, '', true);
-    void this.touch(key, now);
-    return known.session_id;
+    if (this.has(key)) void this.touch(key, now);
+    else this.assignTask([key], title, null, now, false, '', true);
+    return this.get(key)!;
+  }
+
+  /** The person calls a task differently: everywhere, or on some surfaces alone, which are a task of their own then. */
+  rename(
+    isOfTask: (task: { title: string; session_id: string }) => boolean,
+    to: string,
+    onlyOn?: ReadonlySet<string>,
+  ): void {
+    const ownSession = onlyOn && { session_id: randomUUID() };
+    for (const [surfaceId, entry] of this.map) {
+      const { canonical_title: title, session_id } = entry;
+      if (!isOfTask({ title, session_id }) || onlyOn?.has(surfaceId) === false) continue;
+      Object.assign(entry, { canonical_title: to, model_title: entry.model_title ?? title }, ownSession);
+    }
+    void this.persist();
+  }
+
+  /** What a task is called on a surface that the model calls `title` there: the person's name for it, if they gave one. */
+  givenName(title: string, continuationOf: string | null | undefined, surfaceId: string): string {
+    const continued = continuationOf ? this.findByTitle(continuationOf) : undefined;
+    const isSame = (entry?: SurfaceTaskEntry) => entry?.model_title === title;
+    const known =
+      [continued].find((entry) => entry?.model_title) ??
+      [this.get(surfaceId)].find(isSame) ??
+      // Where they renamed a part of the task, the rest goes on as it was.
+      this.findByTitle(title) ??
+      [...this.map.values()].find(isSame);
+    return known?.canonical_title ?? title;
   }
 
   /** The tasks of the last half hour, which a new stretch of work may continue. */

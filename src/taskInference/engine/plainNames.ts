@@ -1,10 +1,9 @@
 import { cutText } from '@workmosaic/shared';
 import { appForCallKey, callIdentity, shownAppName } from '../../sensing/index.ts';
 import { convoToken } from '../spanIdentity.ts';
-import { labeledSpanOf } from '../taskEventsWriter.ts';
 import { type Engine, log, roundedSeconds } from './engine.ts';
 import type { Span } from './span.ts';
-import { accrueMappedSpan, appendAttributions, pushLabeledSpans } from './tail.ts';
+import { accrueMappedSpan } from './tail.ts';
 
 const LONGEST_NAME = 120;
 
@@ -22,14 +21,7 @@ export function nameHere(
   const { surfaceTaskMap } = engine;
   for (const span of spans) {
     const known = surfaceTaskMap.get(span.call_key ? callIdentity(span.call_key) : span.surface_identity);
-    if (known) {
-      accrueMappedSpan(engine, known, span);
-      continue;
-    }
-    const canonical_title = nameOf(span);
-    const session_id = surfaceTaskMap.plainSession(canonical_title, engine.now());
-    pushLabeledSpans(engine, [labeledSpanOf({ canonical_title, session_id }, span)]);
-    appendAttributions(engine, [{ span_id: span.span_id, session_id }]);
+    accrueMappedSpan(engine, known ?? surfaceTaskMap.plainTask(nameOf(span), engine.now()), span);
   }
   log(engine, evt, { count: spans.length, active_seconds: roundedSeconds(spans) });
 }

@@ -5,7 +5,7 @@ import { Button, cx, IconButton } from '../kit/index.ts';
 import { formatSeconds } from '../surfaces/index.ts';
 import { formatLocalTime } from '../time/index.ts';
 import { type BlockSubtask, inferredEventIds, type TimelineBlock, userEventIds } from '../timeline/index.ts';
-import { deleteRows, renameRows, renameStretch, renameTargets } from './corrections.ts';
+import { deleteRows, renameRows, renameStretch } from './corrections.ts';
 import { MadeOfList } from './MadeOfList.tsx';
 import { NameField } from './NameField.tsx';
 import { SpanRibbon } from './SpanRibbon.tsx';
@@ -58,9 +58,7 @@ function BlockPanes(props: TaskBlockDetailProps) {
   useLayoutEffect(() => {
     const element = overview.current;
     if (!element) return;
-    const measure = () => setHeight(element.offsetHeight);
-    measure();
-    const observer = new ResizeObserver(measure);
+    const observer = new ResizeObserver(() => setHeight(element.offsetHeight));
     observer.observe(element);
     return () => observer.disconnect();
   }, []);
@@ -249,9 +247,11 @@ function Heading(props: { block: TimelineBlock; subtasks: readonly BlockSubtask[
 
   const rename = async (name: string) => {
     setEditing(false);
-    const mainTasks = subtasks.filter(isMainTask);
-    const soleIds = mainTasks.length === 1 ? renameTargets(block, mainTasks[0].title) : [];
-    const renamed = block.edit ? await renameStretch(block.edit, name, soleIds) : await renameRows(ids, name);
+    const [main, other] = subtasks.filter(isMainTask);
+    const soleTask = other ? undefined : main?.title;
+    const renamed = block.edit
+      ? await renameStretch(block.edit, name, soleTask)
+      : await renameRows(ids, name);
     if (renamed) setGiven({ from: block.title, name });
   };
 

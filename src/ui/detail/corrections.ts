@@ -36,18 +36,16 @@ export async function renameRows(ids: readonly string[], title: string): Promise
   return true;
 }
 
-/** Names a stretch of the day. If it is made of one task only, that task's rows get the same name. */
+/** Names a stretch of the day, and with it its rows of the task; without one, those of the task that it is about. */
 export async function renameStretch(
   { localDate, index }: NonNullable<TimelineBlock['edit']>,
   name: string,
-  soleTaskRowIds: readonly string[],
+  task: string | undefined,
 ): Promise<boolean> {
   // A stretch of this name is drawn as if it had none, and could never be renamed again.
   if (name === MIXED_TITLE) return false;
-  if (!(await succeeds(desktopApi()?.tasks.renameGroup({ localDate, index, name })))) return false;
+  if (!(await succeeds(desktopApi()?.tasks.renameGroup({ localDate, index, name, task })))) return false;
   captureEvent('block_group_renamed');
-  if (soleTaskRowIds.length > 0)
-    await succeeds(desktopApi()?.tasks.rename({ ids: soleTaskRowIds, title: name }));
   return true;
 }
 

@@ -59,8 +59,8 @@ it.each([
     case: 'a stretch of one task and a glance',
     rows: [plan, glance('Mail', '09:41')],
     stretch: 'Launch',
-    group: [{ localDate: '2026-03-04', index: 0, name: 'New name' }],
-    renamed: [{ ids: [plan.id], title: 'New name' }],
+    group: [{ localDate: '2026-03-04', index: 0, name: 'New name', task: 'Plan' }],
+    renamed: [],
   },
   {
     case: 'a stretch of two tasks',

@@ -11,3 +11,8 @@ export function isPoolTitle(title: unknown): boolean {
 export function isReservedName(title: unknown): boolean {
   return isPoolTitle(title) || (typeof title === 'string' && title.startsWith(SCROLLING_TITLE_PREFIX));
 }
+
+/** What a row is called where it is shown or sent: a pool in which one task took most of the time bears that one's name. */
+export function shownTitle(title: string): string {
+  return title.startsWith(MOSTLY_POOL_PREFIX) ? title.slice(MOSTLY_POOL_PREFIX.length) : title;
+}

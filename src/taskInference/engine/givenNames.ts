@@ -1,0 +1,31 @@
+import { groupBy, listOf, oneLine } from '@workmosaic/shared';
+import type { InferredTask } from '../inferTaskClient.ts';
+import type { SurfaceTaskMap } from '../surfaceTaskMap.ts';
+import type { Span } from './span.ts';
+
+/**
+ * The model's tasks under the names that the person gave them today. What they renamed on some surfaces alone is a task
+ * of its own. A call has its own name, also where the model calls another one the same.
+ */
+export function underGivenNames(
+  tasks: readonly InferredTask[],
+  sent: readonly Span[],
+  map: Pick<SurfaceTaskMap, 'givenName'>,
+): InferredTask[] {
+  const spans = new Map(sent.map((span) => [span.span_id, span]));
+  return tasks.flatMap((task) => {
+    if (typeof task?.label !== 'string') return [];
+    const title = oneLine(task.label);
+    const nameOn = (id: string) => {
+      const span = spans.get(id);
+      return !span || span.call_key
+        ? title
+        : map.givenName(title, task.continuation_of, span.surface_identity);
+    };
+    return [...groupBy(listOf(task.span_ids).map(String), nameOn)].map(([label, span_ids]) => ({
+      ...task,
+      ...(label !== title && { label, continuation_of: label }),
+      span_ids,
+    }));
+  });
+}
