@@ -72,9 +72,10 @@ export function createTeamComputers() {
     return { id, email };
   }
 
-  const accountOf = (getUser: () => Person | null) => ({
+  const accountOf = (getUser: () => Person | null, isTokenValid = () => true) => ({
     getCurrentUser: getUser,
-    ensureValidToken: async () => getUser() !== null,
+    isSessionDead: () => false,
+    ensureValidToken: async () => getUser() !== null && isTokenValid(),
     getSession() {
       const user = getUser();
       const claims = user && {
@@ -99,6 +100,7 @@ export function createTeamComputers() {
       user: person as Person | null,
       keychain: createFileKeyEncryption(join(userDataDir, 'secrets.key')),
       clockErrorMs: 0,
+      isTokenValid: true,
       notices: [] as string[],
       settings: {
         timezone: 'UTC',
@@ -107,7 +109,10 @@ export function createTeamComputers() {
         tracking_excluded_apps: [] as string[],
       },
     };
-    const authManager = accountOf(() => state.user);
+    const authManager = accountOf(
+      () => state.user,
+      () => state.isTokenValid,
+    );
     const now = () => world.nowMs + state.clockErrorMs;
     const shared = {
       userDataDir,

@@ -461,6 +461,20 @@ describe('a reader’s files', () => {
   });
 });
 
+it('says that the backend can’t be reached where an outage outlasts the token of somebody signed in', async () => {
+  const { owner, teamId } = await world.aTeam();
+  const [{ invite_id = '' }] = (await owner.ask('teams:inviteMembers', teamId, [world.addressOf('new')]))
+    .results;
+  const failures = async () => [
+    await owner.tryTo('teams:inviteMembers', teamId, ['a@example.com']),
+    await owner.tryTo('teams:resendMemberInvite', invite_id),
+  ];
+  owner.isTokenValid = false;
+  expect(await failures()).toMatchObject(Array(2).fill({ error: 'backend_unreachable' }));
+  owner.user = null;
+  expect(await failures()).toMatchObject(Array(2).fill({ error: 'no_valid_token' }));
+});
+
 it('refuses everybody what is not theirs', async () => {
   const { owner, member, teamId, enrol, aManager, managerRow } = await world.aTeam();
   const [stranger, removed, invited] = ['Sam', 'Rita', 'Ivo'].map((name) => world.aPerson(name));

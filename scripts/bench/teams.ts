@@ -143,7 +143,11 @@ async function ingestHoldMs(
   const keyStores = createKeyStores(userDataDir, createFileKeyEncryption(join(userDataDir, 'secrets.key')));
   keyStores.keyStore.save(TEAM_ID, privateKey);
   const teamClient = createTeamClient({
-    authManager: { ensureValidToken: async () => true, getSession: () => ({ access_token: 'any' }) },
+    authManager: {
+      ensureValidToken: async () => true,
+      isSessionDead: () => false,
+      getSession: () => ({ access_token: 'any' }),
+    },
   });
   await teamClient.getMyTeams();
   const loop = createIngestLoop({

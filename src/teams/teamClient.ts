@@ -9,10 +9,16 @@ import type {
   TeamReport,
 } from '../bridge/channels/teams.ts';
 import { appConfig } from '../utils/appConfig.ts';
-import { callEdgeFunction, isEmptyAnswer, type TokenHolder } from '../utils/callEdgeFunction.ts';
+import {
+  callEdgeFunction,
+  type EdgeCallError,
+  isEmptyAnswer,
+  type TokenHolder,
+} from '../utils/callEdgeFunction.ts';
 import { type MyTeams, readMyTeams } from './myTeams.ts';
 
 export const SIGNED_OUT = 'no_valid_token';
+const UNREACHABLE = 'backend_unreachable';
 const LOGO_BUCKET = 'team-logos';
 const LOGO_EXTENSIONS = new Map([
   ['image/png', 'png'],
@@ -37,8 +43,13 @@ export interface RelayRow {
   staged_at: string;
 }
 
+export interface TeamSession extends TokenHolder {
+  /** Whether the backend has ended the session. */
+  isSessionDead(): boolean;
+}
+
 interface Needs {
-  authManager: TokenHolder | null;
+  authManager: TeamSession | null;
   /** Calls go out under this person's session or not at all, whoever signs in while one waits. */
   userId?: string;
   getClient?: () => SupabaseClient | null;
@@ -67,11 +78,16 @@ export function createTeamClient({
   callEdge = callEdgeFunction,
   now = Date.now,
 }: Needs) {
+  /** Why there is no valid token: in an outage it can't be renewed, though the person is signed in. */
+  const withoutToken = () =>
+    failed(authManager?.getSession() && !authManager.isSessionDead() ? UNREACHABLE : SIGNED_OUT);
+
   async function withSession<Data>(
     ask: (client: SupabaseClient, token: string) => PromiseLike<{ data: unknown; error: Error | null }>,
   ): Promise<Answer<Data>> {
     try {
-      const session = (await authManager?.ensureValidToken()) ? authManager?.getSession() : null;
+      if (!(await authManager?.ensureValidToken())) return withoutToken();
+      const session = authManager?.getSession();
       if (!session?.access_token || (userId && session.user?.id !== userId)) return failed(SIGNED_OUT);
       const client = getClient();
       if (!client) return failed('no_supabase_client');
@@ -100,11 +116,14 @@ export function createTeamClient({
     timeoutMs: number,
     expectedField?: keyof Data,
   ): Promise<Answer<Data>> =>
-    callEdge<Data | null>(authManager, name, { body, timeoutMs, expectedUserId: userId }).then((answer) => {
-      const data = answer ?? ({} as Data);
-      const isOwn = !expectedField || isFromBackend(data, expectedField);
-      return isOwn ? { success: true, data } : failed('bad_answer');
-    }, failed);
+    callEdge<Data | null>(authManager, name, { body, timeoutMs, expectedUserId: userId }).then(
+      (answer) => {
+        const data = answer ?? ({} as Data);
+        const isOwn = !expectedField || isFromBackend(data, expectedField);
+        return isOwn ? { success: true, data } : failed('bad_answer');
+      },
+      (error: EdgeCallError) => (error.code === 'auth_dead' ? withoutToken() : failed(error)),
+    );
 
   const withLogoBucket = <Data>(
     ask: (bucket: ReturnType<SupabaseClient['storage']['from']>) => PromiseLike<{

@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import type { AccountUser } from '../bridge/channels/auth.ts';
 import type { PowerMonitor, StringEncryption } from '../platform/platform.ts';
-import type { TokenHolder } from '../utils/callEdgeFunction.ts';
 import { resolveTimezone } from '../utils/dayInTz.ts';
 import type { Clock } from '../utils/timers.ts';
 import { createKeyStores } from './keys/keyStore.ts';
@@ -14,9 +13,9 @@ import type { DaySources } from './member/ownDays.ts';
 import { createTeamNotice } from './member/teamNotice.ts';
 import { createIngestLoop } from './reader/ingestLoop.ts';
 import type { TeamPlaces } from './store/localWipe.ts';
-import { createTeamClient } from './teamClient.ts';
+import { createTeamClient, type TeamSession } from './teamClient.ts';
 
-export interface TeamAccount extends TokenHolder {
+export interface TeamAccount extends TeamSession {
   getCurrentUser(): AccountUser | null;
 }
 

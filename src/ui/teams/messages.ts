@@ -8,7 +8,7 @@ export const messagesOf = (messages: Record<string, string>): Messages => new Ma
 const genericErrorMessage = (code: string | null | undefined): string =>
   `Something went wrong. (${code || 'unknown'})`;
 
-const SIGNED_OUT_MESSAGE = "You're signed out. Sign in and try again.";
+const UNREACHABLE_MESSAGE = "Can't reach Workmosaic's servers. Try again.";
 
 export const KEYCHAIN_UNAVAILABLE_MESSAGE =
   "Workmosaic can't reach the system keychain, which stores the team key. Restart your Mac and try again.";
@@ -28,8 +28,8 @@ export const TEAM_ERROR_MESSAGES = messagesOf({
   email_unverified: 'They need to verify their email address first.',
   not_a_member: "They're no longer on the team.",
   keychain_unavailable: KEYCHAIN_UNAVAILABLE_MESSAGE,
-  no_valid_token: SIGNED_OUT_MESSAGE,
-  AUTH_SESSION_INVALID: SIGNED_OUT_MESSAGE,
+  no_valid_token: "You're signed out. Sign in and try again.",
+  backend_unreachable: UNREACHABLE_MESSAGE,
   not_team_owner: "Only the team's owner can do that.",
   not_team_editor: 'Only the team owner or a manager can do that.',
   team_exists: 'This team still exists for this account.',
@@ -54,7 +54,7 @@ const NETWORK_FAILURE = /fetch failed|network|time.?out|abort/i;
 export function teamErrorMessage(code: string | null | undefined): string {
   const known = TEAM_ERROR_MESSAGES.get(code ?? '');
   if (known) return known;
-  if (NETWORK_FAILURE.test(code ?? '')) return "Can't reach Workmosaic's servers. Try again.";
+  if (NETWORK_FAILURE.test(code ?? '')) return UNREACHABLE_MESSAGE;
   return /^[a-z0-9_]{1,40}$/.test(code ?? 'unknown')
     ? genericErrorMessage(code)
     : 'Something went wrong. Try again.';
