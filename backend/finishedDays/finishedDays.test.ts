@@ -1,3 +1,4 @@
+import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { expect, it } from 'vitest';
 import { doneEntriesOf } from './doneEntries.ts';
 import { suggestProfile } from './profileOps.ts';
@@ -55,6 +56,21 @@ it('tells one time for a task in the recap, however many threads it had', () => 
     recap: { threads: [thread('One'), thread('Two')] },
   });
   expect(text).toContain('Shop · 40m\n✓ One\n✓ Two');
+});
+
+it.each([
+  ['UTC', '40m between 9:00 AM and 9:00 PM, on 2 tasks'],
+  ['Asia/Tokyo', '40m, on 2 tasks'],
+  ['America/Los_Angeles', '40m between 2:00 AM and 2:00 PM, on 2 tasks'],
+  ['Pacific/Honolulu', '40m, on 2 tasks'],
+])('tells in %s from when to when somebody worked only where the clock said so', (tz, told) => {
+  const aBlock = (title: string, start: string) => {
+    const start_ms = Date.parse(`2026-03-10T${start}Z`);
+    return { title, start_ms, end_ms: start_ms + ONE_HOUR_MS, active_minutes: 20 };
+  };
+  const blocks = [aBlock('Shop', '09:00'), aBlock('Mail', '20:00')];
+  const { text } = recapMail({ local_date: '2026-03-10', tz, send_time: '08:00', blocks, recap: null });
+  expect(text).toContain(`You were active for ${told}.`);
 });
 
 it('lets no title become markup in the recap', () => {

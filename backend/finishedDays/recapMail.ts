@@ -1,5 +1,6 @@
 import {
   clockOfZone,
+  dayKeyInZone,
   escapeHtml,
   formatClock,
   formatDayWithoutYear,
@@ -53,13 +54,16 @@ export function recapMail({ local_date, tz, blocks, recap }: Recap) {
   const active = formatMinutesHM(sumOf(blocks, (block) => block.active_minutes));
   const from = time12(Math.min(...blocks.map((block) => block.start_ms)));
   const until = time12(Math.max(...blocks.map((block) => block.end_ms)));
+  // The clock showed other times where the day was spent in another time zone.
+  const isFromHere = blocks.every((block) => dayKeyInZone(block.start_ms, tz) === local_date);
+  const between = isFromHere ? ` between ${from} and ${until}` : '';
   const totals = rankedTotals(
     blocks,
     (block) => block.title,
     (block) => block.active_minutes,
   );
   const threads = byTask(recap?.threads ?? [], new Map(totals));
-  const opening = `You were active for ${active} between ${from} and ${until}, on ${pluralize(totals.length, 'task')}.`;
+  const opening = `You were active for ${active}${between}, on ${pluralize(totals.length, 'task')}.`;
   const rest = totals.splice(LISTED_TASKS);
   if (rest.length > 0)
     totals.push([pluralize(rest.length, 'other task'), sumOf(rest, ([, minutes]) => minutes)]);
