@@ -1,7 +1,7 @@
 import { currentCallKey } from './callMembership.ts';
 import { type Engine, log, logFailure } from './engine.ts';
 import { finalizeOpenSpan } from './finalize.ts';
-import { closeOutgoingSpan } from './openSpan.ts';
+import { closeOutgoingSpan, isPresenceInDoubt } from './openSpan.ts';
 
 /** Samples the microphone's holders; where a call begins, ends or becomes another one, the open span ends. */
 export function pollCall(engine: Engine): void {
@@ -14,8 +14,9 @@ export function pollCall(engine: Engine): void {
   const from = span?.call_key ?? null;
   const to = currentCallKey(engine);
   if (!span || from === to) return;
+  // Whoever touches nothing in a call is listening, until it is over.
+  if (to === null && isPresenceInDoubt(engine)) return;
   log(engine, 'call_span_split', { surface_identity: span.surface_identity, from, to });
-  // Whoever touches nothing in a call is listening; when it is over, they may have left.
   if (to === null) closeOutgoingSpan(engine);
   else void finalizeOpenSpan(engine);
 }

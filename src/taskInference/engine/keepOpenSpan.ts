@@ -2,7 +2,7 @@ import { judgeCoding } from '../codingJudgement.ts';
 import { hasExtractedAppText } from '../surfaceEvidence.ts';
 import type { Engine } from './engine.ts';
 import { spanMinDurationSec } from './finalize.ts';
-import { nativeMediaPresence } from './openSpan.ts';
+import { isPresenceInDoubt, nativeMediaPresence } from './openSpan.ts';
 
 /** Saves the open span from a sudden end of the process, as the ledger would take it now. */
 export function keepOpenSpan(engine: Engine): void {
@@ -10,8 +10,7 @@ export function keepOpenSpan(engine: Engine): void {
   if (!span || span.active_seconds < spanMinDurationSec(span)) return;
   // While it isn't sure that the person is still there, the copy from before stands. An application that plays audio
   // shows that they are.
-  const isInDoubt = span.surface_type === 'app' && engine.nativeActiveTracker.hasTailCredit;
-  if (isInDoubt && !nativeMediaPresence(engine)) return;
+  if (isPresenceInDoubt(engine) && !nativeMediaPresence(engine)) return;
   const coding = judgeCoding(span, hasExtractedAppText);
   engine.openVisit.keep(coding === undefined ? span : { ...span, coding });
 }

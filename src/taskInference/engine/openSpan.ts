@@ -298,6 +298,14 @@ export function closeOutgoingSpan(engine: Engine): void {
   void finalizeOpenSpan(engine);
 }
 
+/**
+ * Whether the person has touched nothing for a while: they may be reading, or gone. Their next touch confirms the open
+ * span's last minutes, and the idle break takes them off.
+ */
+export function isPresenceInDoubt({ activeSpan, nativeActiveTracker }: Engine): boolean {
+  return activeSpan?.surface_type === 'app' && nativeActiveTracker.hasTailCredit;
+}
+
 /** The seconds credited to the open span after the person's attention had ended: closing the span takes them off. */
 export function takeTailCredit(engine: Engine): number {
   return engine.activeSpan?.surface_type === 'app' ? engine.nativeActiveTracker.consumeTailCredit() : 0;

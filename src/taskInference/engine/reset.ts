@@ -5,6 +5,7 @@ import { finalizeOpenSpan } from './finalize.ts';
 import { runFire } from './fire.ts';
 import { forgetDay, forgetPerson } from './forget.ts';
 import { ensureSurfaceMap } from './hydration.ts';
+import { isPresenceInDoubt } from './openSpan.ts';
 import { drainScrollAccum } from './scrollBouts.ts';
 
 const RESETS = { day_rollover: endDay, user_change: changePerson, tracking_gate: endTracking };
@@ -80,8 +81,7 @@ async function finishWork(engine: Engine): Promise<void> {
  * shows.
  */
 async function endOpenVisit(engine: Engine): Promise<void> {
-  const isInDoubt = engine.activeSpan?.surface_type === 'app' && engine.nativeActiveTracker.hasTailCredit;
-  if (!isInDoubt) await finalizeOpenSpan(engine);
+  if (!isPresenceInDoubt(engine)) await finalizeOpenSpan(engine);
 }
 
 function logReset(engine: Engine, reason: ResetReason): void {
