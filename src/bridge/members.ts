@@ -20,6 +20,7 @@ export const flatRequests = {
   addToSubjectiveBlockList: 'settings:addToSubjectiveBlockList',
   removeFromSubjectiveBlockList: 'settings:removeFromSubjectiveBlockList',
   getStaticBlockList: 'settings:getStaticBlockList',
+  isAppBlocked: 'settings:isAppBlocked',
   addToStaticBlockList: 'settings:addToStaticBlockList',
   removeFromStaticBlockList: 'settings:removeFromStaticBlockList',
   getWebsiteAllowlist: 'settings:getWebsiteAllowlist',

@@ -1,5 +1,5 @@
 import { type NoScanRow, type Settings, withoutWww } from '@workmosaic/shared';
-import { isSameApp } from '../sensing/index.ts';
+import { isAppListed, isSameApp } from '../sensing/index.ts';
 import {
   findNoScanRow,
   isInNoScanList,
@@ -103,6 +103,11 @@ export class BlockLists {
   }
 
   // --- what is blocked ----------------------------------------------------------------------------------------
+
+  /** Whether the person's own list blocks an application. */
+  isAppBlocked(appName: string): boolean {
+    return isAppListed(this.listOf('static_block_list'), appName);
+  }
 
   async addToStaticBlockList(item: string): Promise<boolean> {
     const entry = _canonicalStaticEntry(item);

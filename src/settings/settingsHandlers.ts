@@ -147,6 +147,10 @@ function listReaders(deps: SettingsHandlerDeps) {
     'settings:getSubjectiveBlockList': () => getSettingsManager()?.getSubjectiveBlockList() ?? [],
     'settings:getStaticBlockList': () => getSettingsManager()?.getStaticBlockList() ?? [],
     'settings:getWebsiteAllowlist': () => getSettingsManager()?.lists.getWebsiteAllowlist() ?? [],
+    'settings:isAppBlocked': {
+      args: [z.string()],
+      handle: (_sender, appName) => getSettingsManager()?.lists.isAppBlocked(appName) ?? false,
+    },
 
     'settings:restoreNoScanDefaults': () => {
       const manager = getSettingsManager();

@@ -25,6 +25,8 @@ export interface SettingsChannels {
   'settings:addToSubjectiveBlockList': (description: string) => boolean;
   'settings:removeFromSubjectiveBlockList': (description: string) => boolean;
   'settings:getStaticBlockList': () => string[];
+  /** Whether that list names the application, by any of its names. */
+  'settings:isAppBlocked': (app: string) => boolean;
   /** An empty list while the background services are absent. */
   'settings:addToStaticBlockList': (app: string) => boolean | never[];
   'settings:removeFromStaticBlockList': (app: string) => boolean | never[];

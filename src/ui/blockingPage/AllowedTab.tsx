@@ -1,6 +1,7 @@
 import type { NoScanRow } from '@workmosaic/shared';
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
+import { ALLOW_APP_CHALLENGE } from '../blocking/index.ts';
 import { Button, cx } from '../kit/index.ts';
 import { AddAppOrSitePicker, BlockListItem } from '../listPickers/index.ts';
 import type { GuardAction } from '../lockdown/index.ts';
@@ -34,10 +35,10 @@ export function AllowedTab({ guardAction }: { guardAction: GuardAction }) {
   const removeSite = (site: string) =>
     lists.removeFromWebsiteAllowlist(site).catch(logFailure('[AllowedTab] remove website failed:'));
   const allowApp = (name: string) =>
-    guardAction(() => lists.addToNoScanList(name).catch(logFailure('[AllowedTab] add app failed:')), {
-      title: 'Add to Allowlist',
-      description: 'This will allow this app during focus time. Type the phrase to confirm.',
-    });
+    guardAction(
+      () => lists.addToNoScanList(name).catch(logFailure('[AllowedTab] add app failed:')),
+      ALLOW_APP_CHALLENGE,
+    );
   const allowSite = (site: string) =>
     guardAction(() => lists.addToWebsiteAllowlist(site).catch(logFailure('[AllowedTab] add site failed:')), {
       title: 'Allow Website',

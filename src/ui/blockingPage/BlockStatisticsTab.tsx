@@ -3,6 +3,7 @@ import { Ban, CalendarDays, Flame, History } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { countSinceWeekStart, DayBlocksPopup, useBlockActions, useBlockHistory } from '../blocking/index.ts';
 import { Card, cx } from '../kit/index.ts';
+import { LockdownChallengeDialog } from '../lockdown/index.ts';
 import { useAnalyticsState, useSettingsState } from '../state/index.ts';
 import { FocusCalendar } from './FocusCalendar.tsx';
 
@@ -50,6 +51,7 @@ export function BlockStatisticsTab() {
           {...actions}
         />
       )}
+      <LockdownChallengeDialog {...actions.challengeProps} />
     </>
   );
 }

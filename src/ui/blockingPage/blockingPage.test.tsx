@@ -145,6 +145,23 @@ it('counts a pushed block once, and tells a month that could not be read from an
   ]);
 });
 
+it('allows in Lockdown what the list blocks only after the phrase, and the rest at once', async () => {
+  vi.useFakeTimers({ now: Date.parse('2026-03-11T12:00:00Z'), toFake: ['Date'] });
+  const isAppBlocked = (name: string) => name === 'Chess';
+  const { push, sent } = await openTab('Statistics', lockdown, { 'settings:isAppBlocked': isAppBlocked });
+  for (const app_name of ['Chess', 'Steam']) {
+    const row = { id: app_name, occurred_at: '2026-03-11T11:00:00.000Z', app_name, url: null };
+    await push('stats:event', { kind: 'block_inserted', row });
+  }
+  await press(/^Steam/);
+  await press('Always allow');
+  await press(/^Chess/);
+  await press('Always allow');
+  expect(sent('settings:addToNoScanList')).toEqual([['Steam']]);
+  await userEvent.keyboard(`${PHRASE}{Enter}`);
+  expect(sent('settings:addToNoScanList')).toEqual([['Steam'], ['Chess']]);
+});
+
 it("shows nothing of one person's past month to the next", async () => {
   const readMonth = vi.fn().mockResolvedValue({ blockEvents: [], unblockDays: [] });
   let user = { id: 'ada' };

@@ -14,6 +14,7 @@ import {
 } from '../dayCards/index.ts';
 import { TaskBlockDetailDialog } from '../detail/index.ts';
 import { Button } from '../kit/index.ts';
+import { LockdownChallengeDialog } from '../lockdown/index.ts';
 import { useLayoutModals } from '../navigation/index.ts';
 import { openPage } from '../openPage.ts';
 import { COMMUNITY_LINK, FOUNDER_CALL_LINK } from '../product/index.ts';
@@ -131,6 +132,7 @@ function Today({ userId }: { userId: string | undefined }) {
           {...blockActions}
         />
       )}
+      <LockdownChallengeDialog {...blockActions.challengeProps} />
     </>
   );
 }

@@ -8,6 +8,7 @@ import { ReadFailure, TimelineHint } from '../dayCards/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { TaskBlockDetailDialog } from '../detail/index.ts';
 import { toDoneRows, WorkDonePopup, weekDoneMarkdown } from '../done/index.ts';
+import { LockdownChallengeDialog } from '../lockdown/index.ts';
 import { useAuthState } from '../state/index.ts';
 import { addLocalDays, hostDateKey } from '../time/index.ts';
 import type { TimelineBlock } from '../timeline/index.ts';
@@ -162,6 +163,7 @@ export function Calendar() {
       {open === 'blocks' && (
         <DayBlocksPopup localDate={day.dayKey} timezone={timezone} onClose={close} {...blockActions} />
       )}
+      <LockdownChallengeDialog {...blockActions.challengeProps} />
     </div>
   );
 }
