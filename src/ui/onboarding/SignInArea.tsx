@@ -139,9 +139,11 @@ interface CodeFormProps {
 
 function CodeForm({ signIn, email, password, onBack }: CodeFormProps) {
   const [code, setCode] = useState('');
-  const resend = () => {
+  const [isResent, setResent] = useState(false);
+  const resend = async () => {
     setCode('');
-    return signIn.resendCode(email);
+    setResent(false);
+    setResent(await signIn.resendCode(email));
   };
   return (
     <Form
@@ -178,6 +180,9 @@ function CodeForm({ signIn, email, password, onBack }: CodeFormProps) {
       <Button look="quiet" size="small" onClick={resend}>
         Didn't get a code? Resend
       </Button>
+      <p role="status" className="text-center text-12 text-soft empty:hidden">
+        {isResent && 'We sent a new code. Only the latest one works.'}
+      </p>
     </Form>
   );
 }

@@ -222,6 +222,23 @@ describe('the account', () => {
     expect(events('auth_email_otp_verify_failed')).toHaveLength(2);
   });
 
+  it('says that a new code was sent, once it was', async () => {
+    const answers = [{ success: false, error: 'Wait a minute' }, { success: true }];
+    await begin(6, {
+      'auth:signUp': { success: true, needsConfirmation: true },
+      'auth:resendSignupConfirmation': () => answers.shift(),
+    });
+    await press('Continue with Email');
+    type('Email', 'ada@example.com');
+    await enter('Password', 'lovelace');
+    const told: boolean[] = [];
+    for (const _ of [1, 2]) {
+      await press(/Resend$/);
+      told.push(screen.queryByText(/^We sent a new code/) !== null);
+    }
+    expect(told).toEqual([false, true]);
+  });
+
   it('goes on for whoever opened the link of a mail without a code', async () => {
     const answers = [{ success: false, error: 'Email not confirmed' }, SESSION];
     const { sent } = await begin(6, {

@@ -143,10 +143,12 @@ export function useSignIn(onSession: (session: AccountSession, action: SignInAct
     });
   };
 
+  /** Answers whether a new code was sent. */
   const resendCode = (email: string) =>
     whileSubmitting(async () => {
       const { refusal } = await ask((auth) => auth.resendSignupConfirmation(email));
       if (refusal) setError(refusal.reason || 'Could not resend code.');
+      return !refusal;
     });
 
   const clearError = () => setError('');
