@@ -69,6 +69,17 @@ function answerTokenRequest({ grants, codes }: PlayedVendor, form: Body): object
 
 function restApi({ grants, tickets, url, now }: PlayedVendor): Router {
   const stateOf = ({ state }: Ticket) => (state === 'done' ? 'closed' : 'open');
+  const issueOf = (ticket: Ticket) => ({
+    node_id: `I_${ticket.number}`,
+    number: ticket.number,
+    html_url: `${url}/${ticket.project}/issues/${ticket.number}`,
+    title: ticket.title,
+    body: ticket.body || null,
+    state: stateOf(ticket),
+    assignees: [{ id: 1, login: PERSON.login }],
+    updated_at: changedAt(ticket, now()),
+    closed_at: finishedAt(ticket, now()),
+  });
   const api = Router();
 
   api.use((request, _response, next) => {
@@ -103,19 +114,13 @@ function restApi({ grants, tickets, url, now }: PlayedVendor): Router {
         stateOf(ticket) === query.state &&
         query.assignee === PERSON.login,
     );
-    response.json(
-      issues.map((ticket) => ({
-        node_id: `I_${ticket.number}`,
-        number: ticket.number,
-        html_url: `${url}/${ticket.project}/issues/${ticket.number}`,
-        title: ticket.title,
-        body: ticket.body || null,
-        state: stateOf(ticket),
-        assignees: [{ id: 1, login: PERSON.login }],
-        updated_at: changedAt(ticket, now()),
-        closed_at: finishedAt(ticket, now()),
-      })),
-    );
+    response.json(issues.map(issueOf));
+  });
+
+  api.get('/repos/:owner/:repo/issues/:number', ({ params: { owner, repo, number } }, response) => {
+    const ticket = tickets.find((each) => `${each.project}#${each.number}` === `${owner}/${repo}#${number}`);
+    if (!ticket) throw new Refusal(404, 'Not Found');
+    response.json(issueOf(ticket));
   });
 
   return api;

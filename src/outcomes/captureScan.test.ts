@@ -118,6 +118,25 @@ it('leaves to an earlier push the commits that a new branch was cut from', async
   expect(pushes.sort()).toEqual(['feature: four,three', 'main: two,one', 'release: two']);
 });
 
+it('lists after a rebase only what the branch itself brought', async () => {
+  const { home, ...computer } = aGitHome();
+  const { git, commit, folder } = computer.repository('acme/web');
+  const at = (hour: number) => computer.workingCopy(folder, MORNING + hour * ONE_HOUR_MS);
+  commit('one');
+  git('push', 'origin', 'main');
+  git('checkout', '-b', 'feature');
+  commit('two', 'two.txt');
+  git('push', 'origin', 'feature');
+  git('checkout', 'main');
+  at(1).commit('three', 'three.txt');
+  at(1).git('push', 'origin', 'main');
+  at(2).git('checkout', 'feature');
+  at(2).git('rebase', 'main');
+  at(2).git('push', '--force', 'origin', 'feature');
+  const { pushes } = await scan({ home, ...computer });
+  expect(pushes.sort()).toEqual(['feature: two', 'feature: two', 'main: one', 'main: three']);
+});
+
 it('records on a first push what lies below a merge, and nothing that the remote had', async () => {
   const computer = aGitHome();
   const mine = computer.repository('acme/web');

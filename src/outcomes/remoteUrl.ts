@@ -14,6 +14,9 @@ const URL_RE = /^(?:[\w+.-]+::)*[a-z][a-z\d+.-]*:\/\/([\w.-]+)(?::\d+)?\/(@?[^@?
 /** The short form "user@host:path". It must not match a URL that `URL_RE` refused. */
 const SCP_RE = /^(?:[\w.-]+@)?([\w.-]+):(?!\/\/[^/])([^@?]*)(?:\?[^@]*)?$/;
 
+/** Repositories on this computer, as a URL or behind a drive's letter. Where they lie is nobody's business. */
+const LOCAL_RE = /^(?:file|[a-z]):/i;
+
 export interface Remote {
   provider: string;
   host: string;
@@ -37,6 +40,7 @@ export function parseRemoteUrl(text: string): Remote | null {
     .filter((segment) => segment !== '');
   const repo = segments.pop();
   if (repo === undefined || segments.length === 0) return null;
+  if (LOCAL_RE.test(url)) return { provider: 'file', host: '', owner: 'local', repo };
   const alias = hostAlias(host);
   return { provider: PROVIDER_BY_HOST.get(alias) ?? alias, host, owner: segments.join('/'), repo };
 }

@@ -14,7 +14,7 @@ import type { Commit } from './outcomeRecord.ts';
 import { createsCommit, isPushEntry, type PushEvent, parseReflogLine, ZERO_SHA } from './reflog.ts';
 import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
-const LOG_FORMAT = '--format=%H%x1f%s%x1f%at';
+const LOG_FORMAT = '--format=%H%x1f%s%x1f%P%x1f%at';
 const SEPARATOR = '\x1f';
 const ORIGIN = 'origin/';
 /** Looking for a file and opening it counts against the allowance like reading this many bytes. */
@@ -174,10 +174,17 @@ export async function resolvePushCommits(
 ): Promise<Commit[] | null> {
   const { localShas } = reflogs;
   const log = (...range: string[]) => ask('log', LOG_FORMAT, ...range);
-  if (old !== ZERO_SHA) return commitsOf(await log(`${old}..${next}`), localShas);
+  const isFirst = old === ZERO_SHA;
+  if (!isFirst) {
+    const added = await log(`${old}..${next}`);
+    // The branch goes on where it was if one of them has its old head as a parent. Else it was rebased, and stands on
+    // commits that another branch had carried before.
+    if (!added || added.includes(old)) return commitsOf(added, localShas);
+  }
   // Some heads may be missing, as git deletes old commits.
   const limits = [`--max-count=${SCAN_DEFAULTS.FIRST_PUSH_COMMIT_CAP}`, '--ignore-missing'];
-  const logWithout = (heads: readonly string[]) => log(...limits, next, ...heads.map((sha) => `^${sha}`));
+  const logWithout = (heads: readonly string[]) =>
+    log(...limits, next, ...[...(isFirst ? [] : [old]), ...heads].map((sha) => `^${sha}`));
   // The push didn't carry the commits that the branch started from, nor those merged into it from other branches.
   const known = await otherBranchHeads(reflogs, branch, ts);
   let carried = await logWithout(known);
@@ -186,8 +193,8 @@ export async function resolvePushCommits(
     carried?.includes(`\n${sha}`),
   );
   if (below.length > 0) carried = await logWithout([...below, ...known]);
-  // If another remote branch had all the commits already, the push still counts, with its last commit.
-  return commitsOf(carried === '' ? await log('--max-count=1', next) : carried, localShas);
+  // If another remote branch had all the commits already, the first push still counts, with its last commit.
+  return commitsOf(isFirst && carried === '' ? await log('--max-count=1', next) : carried, localShas);
 }
 
 function commitsOf(output: string | null, localShas: ReadonlySet<string>): Commit[] | null {
@@ -196,7 +203,8 @@ function commitsOf(output: string | null, localShas: ReadonlySet<string>): Commi
   return lines
     .filter(([sha]) => localShas.has(sha))
     .map(([sha, ...rest]) => {
-      const seconds = Number(rest.pop());
-      return { sha, subject: scrubRecord(rest.join(' ')), authored_at: seconds * 1000 };
+      // A subject may hold the separator too.
+      const [, seconds] = rest.splice(-2);
+      return { sha, subject: scrubRecord(rest.join(' ')), authored_at: Number(seconds) * 1000 };
     });
 }

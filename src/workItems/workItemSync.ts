@@ -11,7 +11,7 @@ import { type CandidatePool, EMPTY_POOL, poolOf } from './candidatePool.ts';
 import { needsReconnect } from './signIn/signInErrors.ts';
 import type { SignInResult, VendorClient } from './signIn/vendorClient.ts';
 import type { SourceAdapter } from './sources/adapter.ts';
-import { ShortAnswer, SYNC_MAX_ITEMS } from './sources/vendorData.ts';
+import { missingFrom, ShortAnswer, SYNC_MAX_ITEMS } from './sources/vendorData.ts';
 import type { ListedWorkItem, WorkItem } from './workItem.ts';
 import { checkSourceName, type WorkItemStore } from './workItemStore.ts';
 
@@ -104,14 +104,13 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
       store
         .readConnections(userId)
         .some((current) => current.source === source && current.connected_at === connected_at);
+    function knownItems(): WorkItem[] {
+      const known = store.readSnapshot(userId, source);
+      return known?.workspace === (workspace?.id ?? null) ? known.items : [];
+    }
     /** The tickets that the vendor left out stay as they were. */
     function withMissing({ items, mayLack }: ShortAnswer): WorkItem[] {
-      const refs = new Set(items.map(({ ref }) => ref));
-      const known = store.readSnapshot(userId, source);
-      const isSameWorkspace = known?.workspace === (workspace?.id ?? null);
-      const missing = (isSameWorkspace ? known.items : []).filter(
-        (item) => !refs.has(item.ref) && mayLack(item),
-      );
+      const missing = missingFrom(items, knownItems()).filter(mayLack);
       return [...items, ...missing].slice(0, SYNC_MAX_ITEMS);
     }
     const update = (patch: Partial<ConnectionRecord>) => store.updateConnection(userId, source, patch);
@@ -124,7 +123,7 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
         if (!isWanted()) return;
         if (access) update({ access });
         if (access?.installations === 0) log(`${source}_not_installed`);
-        const items = await adapter.listItems(client, workspace, clock.now()).catch((error) => {
+        const items = await adapter.listItems(client, workspace, clock.now(), knownItems()).catch((error) => {
           if (error instanceof ShortAnswer) return withMissing(error);
           throw error;
         });

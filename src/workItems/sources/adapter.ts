@@ -38,7 +38,12 @@ export interface SourceAdapter<Client, Auth = SignInAuth | AppAuth> {
   readonly populatedTitleWords?: number;
   /** Always asks the vendor, which proves that the credential works. */
   listWorkspaces(client: Client): Promise<Workspace[]>;
-  /** The items that are assigned to the person and either open or finished lately. */
-  listItems(client: Client, workspace: Workspace | undefined, nowMs: number): Promise<WorkItem[]>;
+  /** The items that are assigned to the person and either open or finished lately. `known` are those of the last time. */
+  listItems(
+    client: Client,
+    workspace: Workspace | undefined,
+    nowMs: number,
+    known: readonly WorkItem[],
+  ): Promise<WorkItem[]>;
   access?(client: Client): Promise<SourceAccess>;
 }

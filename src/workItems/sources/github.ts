@@ -8,6 +8,7 @@ import {
   flatten,
   idOf,
   isOpenOrRecent,
+  missingFrom,
   NAME_CAP,
   requireList,
   ShortAnswer,
@@ -65,22 +66,27 @@ export const github: SourceAdapter<ApiReader, AppAuth> = {
     return { installations: installations.length, suspended: suspended.length };
   },
 
-  async listItems(client, workspace, nowMs) {
+  async listItems(client, workspace, nowMs, known) {
     if (!workspace?.id) throw new Error('no_workspace');
     try {
-      return await listIssues(client, workspace.id, nowMs);
+      return await listIssues(client, workspace.id, nowMs, known);
     } catch (error) {
       // The code host knows nobody by a login that the person has changed since they connected.
       if (messageOf(error) !== 'http_422') throw error;
       const [{ id: login }] = await github.listWorkspaces(client);
       if (login === workspace.id) throw error;
-      return listIssues(client, login, nowMs);
+      return listIssues(client, login, nowMs, known);
     }
   },
 };
 
 /** Asks for each repository: with an app's token, the vendor's routes across repositories return an empty list. */
-async function listIssues(client: ApiReader, login: string, nowMs: number): Promise<WorkItem[]> {
+async function listIssues(
+  client: ApiReader,
+  login: string,
+  nowMs: number,
+  known: readonly WorkItem[],
+): Promise<WorkItem[]> {
   const cutoffMs = doneCutoffMs(nowMs);
   const myIssues = `assignee=${encodeURIComponent(login)}&per_page=${ISSUE_PAGE_SIZE}`;
   const held: WorkItem[] = [];
@@ -106,6 +112,24 @@ async function listIssues(client: ApiReader, login: string, nowMs: number): Prom
       if (!REFUSED_REPO.test(messageOf(error)) || refused.size === repos.length) throw error;
     });
   }
+  /** A repository without open issues isn't asked, nor an old one for those that were closed. */
+  async function readMissing({ key }: WorkItem): Promise<void> {
+    const [repo, number] = key.split('#');
+    if (refused.has(repo)) return;
+    const issue = await client.request(`repos/${repo}/issues/${number}`).catch((error) => {
+      if (REFUSED_REPO.test(messageOf(error))) return null;
+      throw error;
+    });
+    const item = normalizeIssue(issue, repo);
+    const isMine = listOf(recordOf(issue).assignees).some(
+      (assignee) => textOf(recordOf(assignee).login).toLowerCase() === login.toLowerCase(),
+    );
+    if (item && isMine && isOpenOrRecent(item, nowMs)) held.push(item);
+  }
+  for (const item of missingFrom(held, known)) {
+    if (held.length < SYNC_MAX_ITEMS && isOpenOrRecent(item, nowMs)) await readMissing(item);
+  }
+
   const items = held.slice(0, SYNC_MAX_ITEMS);
   if (refused.size === 0) return items;
   throw new ShortAnswer(

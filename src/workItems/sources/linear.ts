@@ -29,6 +29,7 @@ const STATUS_CAT = new Map<string, StatusCategory>([
   ['started', 'in_progress'],
   ['completed', 'done'],
   ['canceled', 'done'],
+  ['duplicate', 'done'],
   ['cancelled', 'done'],
 ]);
 

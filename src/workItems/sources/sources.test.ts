@@ -57,10 +57,10 @@ it.each([
   [attio, { tasks: [{ task_id: 't', content: 'Call' }], has_more: true }],
 ])('$displayName takes no failure for an empty list, on no page', async (source, firstPage) => {
   const last = { issues: [], tasks: [], errors: {}, error: null };
-  expect(await source.listItems(tools(firstPage, last), SITE, NOW)).toHaveLength(1);
+  expect(await source.listItems(tools(firstPage, last), SITE, NOW, [])).toHaveLength(1);
   for (const answer of FAILURES) {
-    await expect(source.listItems(tools(answer), SITE, NOW)).rejects.toThrow();
-    await expect(source.listItems(tools(firstPage, answer), SITE, NOW)).rejects.toThrow();
+    await expect(source.listItems(tools(answer), SITE, NOW, [])).rejects.toThrow();
+    await expect(source.listItems(tools(firstPage, answer), SITE, NOW, [])).rejects.toThrow();
   }
 });
 
@@ -140,7 +140,7 @@ describe('GitHub', () => {
         ? [open, issue(2, { pull_request: {} }), null, { number: 3 }]
         : [closed(4, 13), closed(5, 15)],
     );
-    expect(await github.listItems(client, SITE, NOW)).toEqual([
+    expect(await github.listItems(client, SITE, NOW, [])).toEqual([
       {
         ref: 'github:I1',
         key: 'a/b#1',
@@ -165,7 +165,7 @@ describe('GitHub', () => {
       repo('a/off', { has_issues: false }),
       repo('a/new'),
     ]);
-    await github.listItems(client, SITE, NOW);
+    await github.listItems(client, SITE, NOW, []);
     expect(client.paths()).toEqual([
       'user/repos?per_page=100&page=1&sort=updated',
       'repos/a/new/issues?assignee=ada&per_page=50&state=open',
@@ -174,11 +174,29 @@ describe('GitHub', () => {
     ]);
   });
 
+  it('asks for a known ticket that the list lacks before it goes', async () => {
+    const assignees = [{ id: 7, login: 'Ada' }];
+    const issues: Record<string, object | undefined> = {
+      1: issue(1, { assignees, state: 'closed', closed_at: daysAgo(1) }),
+      2: issue(2, { assignees, state: 'closed', closed_at: daysAgo(20) }),
+      3: issue(3, { assignees: [{ id: 8, login: 'grace' }] }),
+    };
+    const client = api([repo('a/b', { open_issues_count: 0 })], (path) => {
+      const found = issues[path.replace('repos/a/b/issues/', '')];
+      if (!found) throw new Error('http_404');
+      return found;
+    });
+    const known = many(4, (index) => anItem(`github:I${index + 1}`, { key: `a/b#${index + 1}` }));
+    expect(await github.listItems(client, SITE, NOW, known)).toMatchObject([
+      { key: 'a/b#1', status: 'Closed', status_cat: 'done' },
+    ]);
+  });
+
   it('makes at most 83 requests, and stops at 200 items', async () => {
     const repos = many(400, (index) => repo(`a/r${index}`));
     const [quiet, busy] = [api(repos), api(repos, () => many(45, issue))];
-    await github.listItems(quiet, SITE, NOW);
-    expect(await github.listItems(busy, SITE, NOW)).toHaveLength(200);
+    await github.listItems(quiet, SITE, NOW, []);
+    expect(await github.listItems(busy, SITE, NOW, [])).toHaveLength(200);
     expect([quiet.paths().length, busy.paths().length]).toEqual([83, 9]);
   });
 
@@ -225,7 +243,7 @@ describe('GitHub', () => {
       },
     });
     await client.connect();
-    const listed = await github.listItems(client, SITE, NOW).catch((error) => error);
+    const listed = await github.listItems(client, SITE, NOW, []).catch((error) => error);
     const [lost, elsewhere] = ['a/shut#7', 'a/open#7'].map((key) => anItem('github:7', { key }));
     if (!readsOthers) return expect(listed).not.toBeInstanceOf(ShortAnswer);
     expect(listed).toMatchObject({ message: 'short_answer', items: [{ key: 'a/open#1' }, {}] });
@@ -239,8 +257,10 @@ describe('GitHub', () => {
       if (path.includes('assignee=ada')) throw new Error('http_422');
       return path.includes('state=open') ? [issue(1)] : [];
     });
-    expect(await github.listItems({ request }, SITE, NOW)).toMatchObject([{ key: 'a/b#1' }]);
-    await expect(github.listItems({ request }, { ...SITE, id: 'lovelace' }, NOW)).resolves.toHaveLength(1);
+    expect(await github.listItems({ request }, SITE, NOW, [])).toMatchObject([{ key: 'a/b#1' }]);
+    await expect(github.listItems({ request }, { ...SITE, id: 'lovelace' }, NOW, [])).resolves.toHaveLength(
+      1,
+    );
   });
 
   it('takes no failure for an empty list, whether of repositories or of issues', async () => {
@@ -250,7 +270,7 @@ describe('GitHub', () => {
       return { request: async (path: string) => (path.includes(part) ? { error: true } : request(path)) };
     };
     for (const part of ['&page=1', '&page=2', 'a/r7/issues', 'state=closed']) {
-      await expect(github.listItems(failing(part), SITE, NOW)).rejects.toThrow('vendor_error');
+      await expect(github.listItems(failing(part), SITE, NOW, [])).rejects.toThrow('vendor_error');
     }
   });
 });
@@ -291,7 +311,7 @@ describe('Linear', () => {
       },
     );
     const assignee = { id: 'm', name: 'Ada' };
-    expect(await linear.listItems(client, undefined, NOW)).toMatchObject([
+    expect(await linear.listItems(client, undefined, NOW, [])).toMatchObject([
       {
         ref: 'linear:u1',
         key: 'ABC-1',
@@ -324,7 +344,7 @@ describe('Linear', () => {
       const page = (id: number, pageInfo: object) =>
         answerWith({ nodes: [{ id: `u${id}`, identifier: `ABC-${id}` }], pageInfo });
       const client = tools(page(1, { hasNextPage: true, endCursor: 'two' }), page(2, { hasNextPage: false }));
-      expect(await linear.listItems(client, undefined, NOW)).toHaveLength(2);
+      expect(await linear.listItems(client, undefined, NOW, [])).toHaveLength(2);
       expect(client.callTool.mock.calls[1][1]).toMatchObject({ cursor: 'two' });
     },
   );
@@ -348,7 +368,7 @@ describe('Jira', () => {
       const listed = Array.isArray(sites) ? [{ id: 'x', name: 'acme.atlassian.net', url: sites[0].url }] : [];
       expect(await jira.listWorkspaces(wrapped(sites))).toEqual(listed);
       const client = wrapped({ issues: [{ id: 1, key: 'OPS-1' }] });
-      expect(await jira.listItems(client, SITE, NOW)).toMatchObject([{ key: 'OPS-1' }]);
+      expect(await jira.listItems(client, SITE, NOW, [])).toMatchObject([{ key: 'OPS-1' }]);
       expect(client.callTool.mock.calls[0][1]).toMatchObject({ view: 'full' });
     },
   );
@@ -375,7 +395,7 @@ describe('Jira', () => {
       { id: 2 },
       { id: 3, key: 'OPS-3' },
     ];
-    expect(await jira.listItems(tools({ issues }), SITE, NOW)).toMatchObject([
+    expect(await jira.listItems(tools({ issues }), SITE, NOW, [])).toMatchObject([
       {
         ref: 'jira:1',
         url: 'https://acme.example/browse/OPS-1',
@@ -408,13 +428,13 @@ describe('Jira', () => {
     [300, 40],
   ])('gets all of %i issues, up to 200, from a server that sends few at a time', async (count, calls) => {
     const client = server(many(count, (id) => id));
-    expect(await jira.listItems(client, SITE, NOW)).toHaveLength(Math.min(count, 200));
+    expect(await jira.listItems(client, SITE, NOW, [])).toHaveLength(Math.min(count, 200));
     expect(client.callTool).toHaveBeenCalledTimes(calls);
     const inBothForms = server(
       many(count, (id) => id),
       { countsOnce: true },
     );
-    expect(await jira.listItems(inBothForms, SITE, NOW)).toHaveLength(Math.min(count, 200));
+    expect(await jira.listItems(inBothForms, SITE, NOW, [])).toHaveLength(Math.min(count, 200));
   });
 
   it('says so when the server holds issues back, or refuses to send the rest', async () => {
@@ -422,7 +442,7 @@ describe('Jira', () => {
     const first = await strict.callTool('', {});
     strict.callTool.mockResolvedValueOnce(first).mockRejectedValueOnce(new Error('tool_error'));
     for (const client of [silent, strict]) {
-      const listed = jira.listItems(client, SITE, NOW);
+      const listed = jira.listItems(client, SITE, NOW, []);
       await expect(listed).rejects.toMatchObject({ message: 'short_answer', items: { length: 5 } });
     }
   });
@@ -432,7 +452,7 @@ describe('Jira', () => {
       issues: { nodes: [{ id, key: `OPS-${id}` }], totalCount: 2, pageInfo },
     });
     const client = tools(page(1, { hasNextPage: true, endCursor: 'two' }), page(2, { hasNextPage: false }));
-    expect(await jira.listItems(client, SITE, NOW)).toHaveLength(2);
+    expect(await jira.listItems(client, SITE, NOW, [])).toHaveLength(2);
     expect(client.callTool.mock.calls[1][1]).toMatchObject({ nextPageToken: 'two' });
   });
 
@@ -443,7 +463,7 @@ describe('Jira', () => {
       nextPageToken: 'more',
     });
     const client = tools(page(), page(), page());
-    expect(await jira.listItems(client, SITE, NOW)).toHaveLength(200);
+    expect(await jira.listItems(client, SITE, NOW, [])).toHaveLength(200);
     const jql =
       'assignee = currentUser() AND (statusCategory != Done OR resolved >= -14d) ORDER BY updated DESC';
     expect(client.callTool.mock.calls.map(([, args]) => args)).toMatchObject([
@@ -468,7 +488,7 @@ describe('Attio', () => {
       tasks: [task(21), { task_id: 'empty', content: ' ' }],
       has_more: false,
     });
-    const items = await attio.listItems(client, SITE, NOW);
+    const items = await attio.listItems(client, SITE, NOW, []);
     const fields = {
       key: content.slice(0, 32),
       title: content,

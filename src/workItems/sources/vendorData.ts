@@ -64,6 +64,11 @@ export function isOpenOrRecent(item: WorkItem, nowMs: number): boolean {
   return item.status_cat !== 'done' || (item.resolved_at !== null && item.resolved_at >= doneCutoffMs(nowMs));
 }
 
+export function missingFrom(items: readonly WorkItem[], known: readonly WorkItem[]): WorkItem[] {
+  const refs = new Set(items.map(({ ref }) => ref));
+  return known.filter(({ ref }) => !refs.has(ref));
+}
+
 /**
  * A list that lacks some of the tickets that the vendor says there are. The missing ones aren't gone, so the sync keeps
  * what it knew of them. `mayLack` tells which tickets could be missing.
