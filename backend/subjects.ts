@@ -71,6 +71,9 @@ const NOTE_VAULT = / - [^-]+ - Obsidian v?[\d.]+$/;
 const CODE_SITES = /^(github\.com|gitlab\.com|bitbucket\.org)$/;
 /** First parts of a code site's path that name no owner of a project. */
 const CODE_SITE_SECTIONS = /^(settings|notifications|orgs|marketplace|topics|features|dashboard|account|-)$/;
+/** The page of one ticket, request for review or commit, which names the work in its title. */
+const CODE_WORK = /\/(pull|issues|commit|merge_requests|pull-requests|commits)\/[\da-f]+(\/|$)/;
+const AFTER_ITS_NAME = / (by \S+|\(\S+\))$/;
 const SEARCHES = /^(google\.[a-z.]+|bing\.com|duckduckgo\.com|ecosia\.org|kagi\.com|search\..+)$/;
 const LOCAL_SITES = /^(localhost|127\.0\.0\.1|\[::1\]|.+\.(local|test|localhost))$/;
 
@@ -121,6 +124,9 @@ export function isKindOfWork(name: string): boolean {
 
 export const isChat = (kindOfWork: string): boolean => CHATS.test(kindOfWork);
 
+/** Where code is written and agents are asked to write it. */
+export const isCodingApp = (app: string): boolean => EDITORS.test(app) || TERMINALS.test(app);
+
 export const isCodeSite = (host: string): boolean => CODE_SITES.test(host);
 
 /** The name as people write it: "#launch" for "launch (Channel)". */
@@ -146,8 +152,7 @@ function appSubject({ app = '', title, surface_text }: Artifact): Subject {
   const place = programName(app) || 'Application';
   const parts = titleParts(title?.replace(NOTE_VAULT, ''), app);
   const general = place;
-  const isCoding = EDITORS.test(app) || TERMINALS.test(app);
-  const read = isCoding ? null : windowTextOf(surface_text, app);
+  const read = isCodingApp(app) ? null : windowTextOf(surface_text, app);
   const quote = read?.typed.at(-1) ?? read?.shown.at(-1);
   const kind = KINDS.find(({ places }) => places.test(app));
   if (kind) {
@@ -197,7 +202,8 @@ function pageSubject({ title, surface_text }: Artifact, url: URL): Subject {
   }
   if (isCodeSite(host)) {
     const [, owner, project] = url.pathname.split('/');
-    const own = CODE_SITE_SECTIONS.test(owner) ? undefined : project;
+    const name = CODE_WORK.test(url.pathname) ? parts[0]?.replace(AFTER_ITS_NAME, '') : undefined;
+    const own = CODE_SITE_SECTIONS.test(owner) ? undefined : (name ?? project);
     return subject({ ...page, own, general: site, startsOwn: true });
   }
   return subject({

@@ -49,6 +49,47 @@ it('lists each day once through an outage and a restart, and mails it unless tha
   expect(mails[0].text).toContain(`✓ Finished the goals (9:20 AM) ${plan.url}`);
 });
 
+it('lists all that was done under its task, also what a coding agent did, however a model words its answers', {
+  timeout: LIMIT_MS,
+}, async () => {
+  const { done, timeline } = await allOf({
+    model: 3,
+    settings: { read_app_text_content: true, read_git_history: true },
+    events: [
+      { at: '00:00:00', input: true, conversation: { app: 'Slack', name: 'pricing', lines: ['Mara: Hi'] } },
+      { at: '00:10:00', conversation: { app: 'Claude', name: 'Pricing', lines: [] } },
+      { at: '00:12:00', write: 'Write a headline for three plans' },
+      { at: '00:50:00', focus: { app: 'Terminal', title: 'webapp — -zsh — 120×32' } },
+      {
+        at: '00:51:00',
+        prompt: { conversation: 'login', project: 'webapp', text: 'Fix the login redirect' },
+      },
+      { at: '01:20:00', push: { repository: 'acme/webapp', commits: ['Fix the redirect after a login'] } },
+      { at: '01:45:00', conversation: { app: 'Slack', name: 'pricing', lines: ['Mara: Nice'] } },
+      { at: '01:46:00', write: 'Sent the draft to everybody' },
+      { at: '01:55:00', input: false },
+      { day: 1, at: '00:00:00', input: true, focus: { app: 'Mail' } },
+      { day: 1, at: '00:40:00', end: true },
+    ],
+  });
+  expect(timeline.map(({ title }) => title)).toEqual([
+    'Pricing',
+    'Fix the login redirect',
+    'Pricing',
+    'Email',
+  ]);
+  expect(
+    done.map(({ thread_label, title, evidence }) => [thread_label, title, evidence.map(({ app }) => app)]),
+  ).toEqual([
+    ['Pricing', 'Sent the draft to everybody', ['Claude', 'Slack']],
+    [
+      'Fix the login redirect',
+      'Pushed “Fix the redirect after a login” to acme/webapp',
+      ['Terminal', undefined],
+    ],
+  ]);
+});
+
 it('groups a morning, exports it, and gives the next person nothing of it', {
   timeout: LIMIT_MS,
 }, async () => {

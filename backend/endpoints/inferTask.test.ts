@@ -30,7 +30,14 @@ const page = (url: string, title: string, more: Partial<Artifact> = {}) => ({
 it.each<[string, Partial<Artifact>]>([
   ['webapp', { app: 'Code', title: '● login.ts — webapp' }],
   ['webapp', { app: 'Code', title: 'login.ts - webapp [SSH: box] - Visual Studio Code' }],
-  ['webapp', page('https://github.com/acme/webapp/pull/1', 'Fix it · Pull Request #1 · acme/webapp')],
+  ['webapp', page('https://github.com/acme/webapp/pulls', 'Pull requests · acme/webapp')],
+  ['Fix it', page('https://github.com/acme/webapp/pull/1', 'Fix it by ada · Pull Request #1 · acme/webapp')],
+  ['Fix it', page('https://github.com/acme/webapp/issues/12', 'Fix it · Issue #12 · acme/webapp')],
+  ['Fix it', page('https://github.com/acme/webapp/commit/1a2b3c4', 'Fix it · acme/webapp@1a2b3c4')],
+  [
+    'Fix it',
+    page('https://gitlab.com/acme/web/-/merge_requests/3', 'Fix it (!3) · Merge requests · web · GitLab'),
+  ],
   [
     'Fix the login redirect',
     { app: 'Code', title: '', surface_text: 'add tests  ·  please fix the login redirect. It loops' },

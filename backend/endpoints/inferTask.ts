@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { Backend } from '../backend.ts';
 import { Conversations } from '../conversations.ts';
+import type { ModelWording } from '../modelWording.ts';
 import { Artifact, type Subject, subjectOf } from '../subjects.ts';
 
 /** A label for every visit that has `match` in its application, title, address or text. The rules don't apply to it. */
@@ -19,7 +20,7 @@ const LabelingRequest = z.object({
 });
 type LabelingRequest = z.infer<typeof LabelingRequest>;
 
-interface NamedTask {
+export interface NamedTask {
   label: string;
   evidence: string;
   continuation_of: string | null;
@@ -31,11 +32,20 @@ const PASSING_SEC = 120;
 const MAX_LISTED = 3;
 
 /** The labeling function, by plain rules in place of a model. */
-export function inferTaskEndpoints(backend: Backend, fixedLabels: readonly FixedLabel[] = []): void {
+export function inferTaskEndpoints(
+  backend: Backend,
+  fixedLabels: readonly FixedLabel[] = [],
+  wording?: ModelWording,
+): void {
   for (const name of ['infer-task', 'infer-task-v2']) {
-    backend.edgeFunction(name, LabelingRequest, (_caller, body) => ({ tasks: nameTasks(body, fixedLabels) }));
+    backend.edgeFunction(name, LabelingRequest, (_caller, body) => {
+      const tasks = nameTasks(body, fixedLabels);
+      return { tasks: wording?.tasks(tasks, labelsOf(body.current_tasks)) ?? tasks };
+    });
   }
 }
+
+const labelsOf = (tasks: readonly RunningTask[]) => new Set(tasks.map(({ label }) => label));
 
 /** Sorts visits into tasks. The same work gets the same name each time, so a running task goes on under its own. */
 export function nameTasks(
@@ -53,7 +63,7 @@ export function nameTasks(
     const name = names[index] ?? nearestName(names, index) ?? visit.subject.general;
     tasks.set(name, [...(tasks.get(name) ?? []), visit]);
   }
-  const running = new Set(current_tasks.map(({ label }) => label));
+  const running = labelsOf(current_tasks);
   return [...tasks].map(([label, members]) => ({
     label,
     evidence: members.find(({ fixed }) => fixed?.evidence)?.fixed?.evidence ?? describe(members),

@@ -1,7 +1,7 @@
 /** Lists what got done in a thread on one day. Reads the thread's text by plain rules, in place of a model. */
 import { cutText, groupBy, pluralize } from '@workmosaic/shared';
 import { stemsOf } from '../conversations.ts';
-import { capitalize, conversationName, isChat, isCodeSite, subjectOf } from '../subjects.ts';
+import { capitalize, conversationName, isChat, isCodeSite, isCodingApp, subjectOf } from '../subjects.ts';
 
 const ITEM =
   /^\[([LECM]\d+)\] \d\d:\d\d(?: (.*?))? \| (you wrote in a note|you wrote|reply|you clicked|you were in a meeting):? (.*)$/;
@@ -97,9 +97,12 @@ function entryOf(kind: DoneEntry['kind'], title: string, items: readonly Item[])
 /** Quotes the messages that report finished work. For all others together, one entry only names the place. */
 function lineEntries(place: Place, lines: readonly Item[], replies: readonly Item[]): DoneEntry[] {
   if (lines.length === 0) return [];
-  if (ASSISTANTS.test(place.source)) {
+  const assistant = isCodingApp(place.source)
+    ? 'a coding agent'
+    : ASSISTANTS.test(place.source) && place.name;
+  if (assistant) {
     const question = /^.*?(?:\?|(?=[.!]?$|[.!]\s))/.exec(lines[0].text)![0];
-    return entryOf('progress', `Asked ${place.name}: ${question}`, lines);
+    return entryOf('progress', `Asked ${assistant}: ${question}`, lines);
   }
   const reports = lines.flatMap((line) => entryOf('done', reportOf(line), reportOf(line) ? [line] : []));
   return reports.length > 0 ? reports : entryOf('progress', conversationTitle(place, replies), lines);

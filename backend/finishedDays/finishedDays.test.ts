@@ -11,6 +11,7 @@ it('reads what got done from a thread’s text', () => {
 [L2] 09:10 github.com, "Rotate | tokens" | you wrote: I just merged the fix. Thanks!
 [C1] 09:11 | you clicked "Approve"; the page said: "Approved"
 [E1] 10:00 Obsidian, "Ideas" | you wrote in a note: more
+[L4] 10:30 Terminal, "web — -zsh" | you wrote: Rotate the tokens. Test it
 [P1] 11:00 acme/web (main): "Test it"; "Rotate tokens"
 [P2] 12:00 acme/shop (main): "Round totals"`;
   expect(doneEntriesOf(input)?.map(({ kind, title, evidence }) => `${evidence} ${kind}: ${title}`)).toEqual([
@@ -18,6 +19,7 @@ it('reads what got done from a thread’s text', () => {
     'L2 done: Merged the fix',
     'C1 done: Approved “Rotate”',
     'E1 progress: Wrote notes in “Ideas”',
+    'L4 progress: Asked a coding agent: Rotate the tokens',
     'P1 done: Pushed “Rotate tokens” and 1 more commit to acme/web',
   ]);
   expect(doneEntriesOf('Thread: Nothing')).toBeNull();

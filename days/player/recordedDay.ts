@@ -144,6 +144,8 @@ const recordedDay = z.object({
   labels: z
     .array(z.object({ match: z.string(), label: z.string(), evidence: z.string().optional() }))
     .default([]),
+  /** The backend words its answers as a language model does, by this seed. */
+  model: z.int().optional(),
   events: z.array(event).min(1).transform(inOrder),
 });
 
