@@ -21,15 +21,17 @@ async function aDesk(visits: [Span, DeltaRow?][], maxCallsPerDay?: number) {
   const spanStore = new SpanStore({ userDataDir });
   const deltasPath = join(userDataDir, 'deltas.jsonl');
   const outcomesPath = join(userDataDir, 'outcomes.sqlite');
-  for (const [span, row] of visits) {
+  const record = async ([span, row]: (typeof visits)[number]) => {
     const { span_id, session_id } = span;
     await spanStore.append(span);
     await spanStore.appendAttributions([{ span_id, session_id: session_id ?? span_id }]);
     if (row) appendFileSync(deltasPath, `${JSON.stringify(row)}\n{"local_date":"${DAY}", torn\n`);
-  }
+  };
+  for (const visit of visits) await record(visit);
   store.seedWatermark('ada', timeline.now());
   const desk = {
     ...timeline,
+    record,
     asked: [] as string[],
     live: [] as Span[],
     pushTimes: [] as number[],
@@ -123,6 +125,33 @@ it('lists what was done after midnight on the day of the row that it is part of'
   desk.taskEventStore.raiseWatermark('ada', desk.state.nowMs);
   await desk.newRunner().run('ada');
   expect([desk.titles(), desk.titles(today)]).toEqual([['after midnight'], ['next morning']]);
+});
+
+it('lists also what got done after a landing in the west, where the day had been closed before', async () => {
+  const desk = await aDesk([aLine('before', '09'), aLine('other', '10')]);
+  desk.answer = (input) => ({
+    entries: [...input.matchAll(/\[(L\d+)\].*you wrote: (.*)/g)].map(
+      ([, id, title]) => citing(title, id).entries[0],
+    ),
+  });
+  const runner = desk.newRunner();
+  const passAt = async (now: string, timezone: string, last_active_day: string) => {
+    desk.state.nowMs = Date.parse(now);
+    desk.settings = { ...desk.settings, timezone, last_active_day };
+    desk.taskEventStore.raiseWatermark('ada', desk.state.nowMs);
+    await runner.run('ada');
+    return [desk.isReady(), ...desk.titles()];
+  };
+  const [tomorrow, tokyo, newYork] = ['2026-03-11', 'Asia/Tokyo', 'America/New_York'];
+  expect(await passAt(`${DAY}T16:00Z`, tokyo, tomorrow)).toEqual([true, 'before', 'other']);
+  // The zone is known a moment before the new date.
+  expect(await passAt(`${DAY}T16:05Z`, newYork, tomorrow)).toEqual([false]);
+  await desk.record(aLine('after', '18', 'Slack', { session_id: 'before' }));
+  expect(await passAt(`${DAY}T19:00Z`, newYork, DAY)).toEqual([false]);
+  expect(await passAt(`${tomorrow}T05:00Z`, newYork, tomorrow)).toEqual([true, 'before', 'after', 'other']);
+
+  // A clock that is set back opens nothing.
+  expect(await passAt(`${DAY}T12:00Z`, newYork, DAY)).toEqual([true, 'before', 'after', 'other']);
 });
 
 it('sends no line that was excluded or switched off since it was typed, not even in the middle of a pass', async () => {

@@ -15,6 +15,7 @@ import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { agentPrompts } from './agentPrompts.ts';
 import { DayPass, type DayPassDeps } from './dayPass.ts';
 import type { DoneClient } from './doneClient.ts';
+import { reopenDays } from './doneTables.ts';
 import { readPushRows, readTypedRows } from './readInputs.ts';
 import { threadsOf } from './visitIndex.ts';
 
@@ -82,6 +83,8 @@ export class DoneRunner {
 
   async #pass(userId: string): Promise<void> {
     const { store, spanStore, currentUserId, mayLeave, now } = this.#deps;
+    const reopened = store.withHandle((db) => reopenDays(db, userId, this.#calendarDay(), now()));
+    if (reopened.success && reopened.data) this.#completed.clear();
     if (this.#openDays(userId).length === 0) return;
     await spanStore.warm();
     if (currentUserId() !== userId) return;
@@ -151,10 +154,15 @@ export class DoneRunner {
     return rows;
   }
 
+  #calendarDay(): string {
+    return dayKeyInZone(this.#deps.now(), resolveTimezone(this.#deps.settings()));
+  }
+
   /** The last days, without today, whose lists are not known to be complete. Oldest first. */
   #openDays(userId: string): string[] {
-    const settings = this.#deps.settings();
-    const today = settings.last_active_day || dayKeyInZone(this.#deps.now(), resolveTimezone(settings));
+    const calendarDay = this.#calendarDay();
+    // In a new time zone, either may be the first to tell of the new date.
+    const [today] = [this.#deps.settings().last_active_day || calendarDay, calendarDay].sort();
     const days = dayKeysBetween(shiftDateKey(today, -LOOKBACK_DAYS), shiftDateKey(today, -1));
     return days.filter((day) => !this.#completed.has(`${userId}\0${day}`));
   }

@@ -42,6 +42,25 @@ export function answeredThreads(db: SqliteDatabase, { userId, day }: DayOfUser):
   );
 }
 
+/**
+ * Opens the days again that were closed before they were over, as by a journey to the west, so that they are listed anew.
+ * Answers whether there were any. What is dated later than now says only that the clock was set back.
+ */
+export function reopenDays(db: SqliteDatabase, userId: string, today: string, nowMs: number): boolean {
+  const early = [userId, today, new Date(nowMs).toISOString()];
+  return db.transaction(() => {
+    const { changes } = db
+      .prepare(`UPDATE days SET done_completed_at = NULL
+        WHERE user_id = ? AND local_date >= ? AND done_completed_at <= ?`)
+      .run(...early);
+    db.prepare(`DELETE FROM done_entries WHERE (user_id, local_date, session_id) IN (
+      SELECT user_id, local_date, session_id FROM done_runs WHERE user_id = ? AND local_date >= ? AND ran_at <= ?
+    )`).run(...early);
+    db.prepare('DELETE FROM done_runs WHERE user_id = ? AND local_date >= ? AND ran_at <= ?').run(...early);
+    return changes > 0;
+  })();
+}
+
 /** Stores an answer with all its entries or not at all. A thread that already has one for the day keeps it. */
 export function insertRun(db: SqliteDatabase, { userId, day }: DayOfUser, run: DoneRun, nowMs: number): void {
   const addRun = db.prepare(`
