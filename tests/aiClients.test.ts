@@ -69,6 +69,8 @@ it('serves both endpoints from one process, which runs only while somebody is co
   expect(listed.flat().every(({ annotations }) => annotations?.readOnlyHint)).toBe(true);
   expect(await own.call('timeline', DAY)).toContain('Übergabe ✓');
   expect(await own.call('timeline', { to: 'Monday' })).toMatch(/^! Invalid to date/);
+  const misspelt = await own.call('timeline', { date: '2026-03-10' });
+  expect(misspelt).toBe('! timeline has no argument "date". It takes: from, to, filter.');
   expect(await team.call('list_members')).toMatch(/^No team data yet/);
   await expect(team.call('timeline')).rejects.toThrow('Unknown tool');
   expect(running.size).toBe(1);

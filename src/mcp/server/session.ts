@@ -19,6 +19,15 @@ export function callTool(tool: Tool, args?: ToolArguments): Promise<ToolReply> {
   return tool(args).catch((error) => ({ text: messageOf(error), isError: true }));
 }
 
+/** Left out without a word, a misspelt day would give an answer about another one. */
+function unknownArgument(mode: McpTarget, name: string, args: ToolArguments = {}): ToolReply | undefined {
+  const { inputSchema } = TOOL_DESCRIPTIONS[mode].find((tool) => tool.name === name)!;
+  const known = Object.keys(inputSchema.properties ?? {});
+  const unknown = Object.keys(args).find((each) => !known.includes(each));
+  if (unknown === undefined) return undefined;
+  return { text: `${name} has no argument "${unknown}". It takes: ${known.join(', ')}.`, isError: true };
+}
+
 /** One client's MCP session. The tools check their own arguments, and word their refusals for a model. */
 export function openSession(
   mode: McpTarget,
@@ -32,7 +41,8 @@ export function openSession(
   server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: TOOL_DESCRIPTIONS[mode] }));
   server.setRequestHandler(CallToolRequestSchema, async ({ params: { name, arguments: args } }) => {
     if (!Object.hasOwn(tools, name)) throw new McpError(ErrorCode.InvalidParams, `Unknown tool: ${name}`);
-    const { text, isError } = await callTool(tools[name], args);
+    const unknown = unknownArgument(mode, name, args);
+    const { text, isError } = unknown ?? (await callTool(tools[name], args));
     return { content: [{ type: 'text', text }], ...(isError && { isError }) };
   });
 

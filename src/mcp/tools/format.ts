@@ -49,8 +49,13 @@ export function tableLines(heads: readonly string[], rows: readonly (string | nu
   return [tableRow(heads), `|${'---|'.repeat(heads.length)}`, ...rows.map(tableRow)];
 }
 
+let weekdays: Intl.DateTimeFormat | undefined;
+
 /** The last line of every document: a model has no other way to know the day. */
-export const todayLine = ({ today, tz }: Moment) => `Today is ${today} (${tz}).`;
+export function todayLine({ today, tz }: Moment): string {
+  weekdays ??= new Intl.DateTimeFormat('en-US', { weekday: 'long', timeZone: 'UTC' });
+  return `Today is ${weekdays.format(Date.parse(today))}, ${today} (${tz}).`;
+}
 
 /** Joins texts with an empty line between them. A list gives one text of several lines; empty ones are left out. */
 export function paragraphs(...texts: readonly (string | readonly string[] | false | null)[]): string {

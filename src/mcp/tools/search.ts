@@ -32,6 +32,8 @@ export interface Hit extends Block {
   /** Blocks count as one sitting only if they have the same group. */
   group: string;
   who?: string;
+  /** What the person called the stretch that it belongs to. */
+  stretch?: string;
   item_key?: string | null;
 }
 
@@ -111,6 +113,7 @@ function sittingLines({ rows, start, end, sec }: Sitting, tz: string, q: string)
   const longest = rows.toSorted((a, b) => activeSecondsOf(b) - activeSecondsOf(a));
   const where = longest.map(({ activity }) => artifactLabel(primaryItem(activity))).find(Boolean);
   const key = rows.find(({ item_key }) => item_key)?.item_key;
+  const stretch = rows.find((row) => row.stretch)?.stretch;
   const { local_date, who } = rows[0];
   const parts = [
     `${local_date} ${fmtTime(start, tz)}-${fmtTime(end, tz)}`,
@@ -118,6 +121,7 @@ function sittingLines({ rows, start, end, sec }: Sitting, tz: string, q: string)
     fmtSeconds(sec),
     pluralize(rows.length, 'block'),
     ...(where ? [`in ${markdownText(where)}`] : []),
+    ...(stretch ? [`part of "${markdownText(stretch)}"`] : []),
   ];
   const prose = [...longest.map((row) => row.description), ...longest.map((row) => row.evidence)].flatMap(
     (text) => text || [],

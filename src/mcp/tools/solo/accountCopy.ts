@@ -1,4 +1,4 @@
-import { orElse } from '@workmosaic/shared';
+import { MOSTLY_POOL_PREFIX, orElse } from '@workmosaic/shared';
 import type BetterSqlite3 from 'better-sqlite3';
 import { type SqliteDatabase, sqliteEngine } from '../../../storage/index.ts';
 import type { ListedWorkItem } from '../../../workItems/index.ts';
@@ -33,6 +33,9 @@ export class AccountCopy {
     this.#db = null;
   }
 }
+
+/** As `shownTitle` tells it. */
+const SHOWN_TITLE = `iif(title GLOB '${MOSTLY_POOL_PREFIX}*', substr(title, ${MOSTLY_POOL_PREFIX.length + 1}), title)`;
 
 /** The database is read-only, and so is every file attached to it. Only its temporary tables can be written. */
 function openEmptyDatabase(): SqliteDatabase {
@@ -73,7 +76,7 @@ function copyAccount(call: SoloCall, items: readonly ListedWorkItem[]): SqliteDa
     copy(
       call.db,
       'task_events',
-      `occurred_at, title, duration_minutes, ${seconds} source, inference_window, session_id, local_date, surfaces,
+      `occurred_at, ${SHOWN_TITLE} AS title, duration_minutes, ${seconds} source, inference_window, session_id, local_date, surfaces,
         evidence, settled, description, activity`,
     );
     db.exec('CREATE INDEX temp.task_events_by_day ON task_events (local_date)');

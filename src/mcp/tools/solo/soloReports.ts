@@ -1,8 +1,9 @@
 import { activeSecondsOf, type DayRange, orElse, pluralize, rowExtent } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../../bridge/storeRows.ts';
-import { buildRangeExport, STILL_SETTLING } from '../../../done/index.ts';
-import { buildThreads, parseTaskEventRow } from '../../../stats/index.ts';
+import { type BlockFilter, buildRangeExport, STILL_SETTLING } from '../../../done/index.ts';
+import { buildThreads, toShownRow } from '../../../stats/index.ts';
 import { blockFilter, surfaceLine } from '../blocks.ts';
+import { answerForFittingDays } from '../fittingDays.ts';
 import { paragraphs, todayLine } from '../format.ts';
 import { IN_RANGE, OVERVIEW_RANGE, rangeTitle, resolveRange, TIMELINE_RANGE } from '../range.ts';
 import { selectRows, selectValues } from '../sources.ts';
@@ -17,7 +18,7 @@ export const IS_OWN_LINK = "scope_user_id = @userId AND state = 'linked'";
 
 function readDays(call: SoloCall, range: DayRange) {
   const sql = `SELECT * FROM task_events WHERE user_id = @userId AND ${IN_RANGE} ORDER BY occurred_at`;
-  const rows = selectRows(call.db, sql, { userId: call.userId, ...range }).map(parseTaskEventRow);
+  const rows = selectRows(call.db, sql, { userId: call.userId, ...range }).map(toShownRow);
   const entries = readDone(call, range);
   return { rows: withoutProseOnDoneDays(rows, entries), done: doneSection(entries, range) };
 }
@@ -44,9 +45,13 @@ export function overview(call: SoloCall, args: ToolArguments): string {
 }
 
 export function timeline(call: SoloCall, args: ToolArguments): string {
-  const range = resolveRange(args, call.today, TIMELINE_RANGE);
-  const { rows, done } = readDays(call, range);
   const filter = blockFilter(args.filter);
+  const range = resolveRange(args, call.today, TIMELINE_RANGE);
+  return answerForFittingDays(range, (days) => timelineOf(call, days, filter));
+}
+
+function timelineOf(call: SoloCall, range: DayRange, filter: BlockFilter | null): string {
+  const { rows, done } = readDays(call, range);
   const exported = buildRangeExport({
     ...range,
     rows,

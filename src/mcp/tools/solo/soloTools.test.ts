@@ -9,7 +9,7 @@ import { createTools } from '../createTools.ts';
 
 const slack = [{ app: 'Slack', title: 'design | review', seconds: 300 }];
 const editor = [{ app: 'Code', title: 'signIn.ts', seconds: 900 }];
-const TODAY_LINE = 'Today is 2026-03-11 (Europe/Berlin).';
+const TODAY_LINE = 'Today is Wednesday, 2026-03-11 (Europe/Berlin).';
 
 function aWeek() {
   const history = aHistory();
@@ -123,7 +123,7 @@ it('gives an overview of the week', async () => {
     Untouched: 1 item in progress with no observed time in the last 7 days: ENG-7
 
 
-    Today is 2026-03-11 (Europe/Berlin)."
+    Today is Wednesday, 2026-03-11 (Europe/Berlin)."
   `);
 });
 
@@ -181,7 +181,7 @@ it('gives the timeline of a day, and its pushes only while the consent holds', a
 
     In progress:
     - ENG-12 Fix login (Started) · 50m across 2 blocks in 1 sitting, Mar 10 to Mar 10 · https://linear.app/ENG-12
-    Today is 2026-03-11 (Europe/Berlin)."
+    Today is Wednesday, 2026-03-11 (Europe/Berlin)."
   `);
   settings({ read_git_history: 'true' });
   expect(await ask('timeline', { to: '2026-03-10' })).not.toContain('Shipped');
@@ -204,6 +204,24 @@ it('withholds with the pushes what got done by nothing else', async () => {
   const withheld = await answers();
   expect(withheld.map((text) => rosemary.test(text))).toEqual([false, false, false, false]);
   expect(withheld[0]).toContain('done: Met Northwind');
+});
+
+it('answers for as many whole days as a model can take in, and names the next one', async () => {
+  const { ask, block } = aHistory();
+  const description = 'What was done then. '.repeat(50);
+  for (const day of ['02', '03', '04', '05'])
+    for (let hour = 10; hour < 40; hour++)
+      block(`2026-03-${day} ${String(hour % 24).padStart(2, '0')}:00`, 30, `Task ${hour}`, { description });
+  const march = { from: '2026-03-02', to: '2026-03-11' };
+  const first = await ask('timeline', march);
+  const [, next] = /ask again with from (.*)\.\nToday is .*$/.exec(first) ?? [];
+  expect([next, first.length < 80 * 1024]).toEqual(['2026-03-04', true]);
+  expect(first.replace(/^The days up to.*\n/m, '')).toBe(
+    await ask('timeline', { from: march.from, to: '2026-03-03' }),
+  );
+  const one = await ask('timeline', { from: '2026-03-05', to: '2026-03-05' });
+  expect(one).toContain('March 5');
+  expect(one).not.toContain('ask again');
 });
 
 it('filters the timeline by what a block was in', async () => {
@@ -233,7 +251,9 @@ it('follows the settings from call to call', async () => {
   settings({ last_user_id: 'nobody' });
   expect(await ask('overview', { from: 'wrong' })).toMatch(/^No timeline data yet\./);
   settings({ last_user_id: 'grace', timezone: 'Pacific/Kiritimati' });
-  expect(await ask('search_tasks', { query: 'secret' })).toMatch(/Secret of Grace.*Today is 2026-03-12/s);
+  expect(await ask('search_tasks', { query: 'secret' })).toMatch(
+    /Secret of Grace.*Today is Thursday, 2026-03-12/s,
+  );
   settings({ timezone: 'Nowhere/Land' });
   expect(await ask('overview')).toContain(`(${Intl.DateTimeFormat().resolvedOptions().timeZone}).`);
 });
@@ -273,8 +293,21 @@ describe('the search', () => {
         Told by the list
       - 2026-03-10 2:00 PM-2:05 PM · Sign-in · 5m · 1 block · in att.com "AT&T"
 
-      Today is 2026-03-11 (Europe/Berlin)."
+      Today is Wednesday, 2026-03-11 (Europe/Berlin)."
     `);
+  });
+
+  it('finds and shows the name that the person gave to a stretch of several tasks', async () => {
+    const { ask, db } = aWeek();
+    const groups = [
+      { name: 'Offer for Northwind', rowIds: ['block-1', 'block-2'], userNamed: true },
+      { name: 'Offer of a machine', rowIds: ['block-3'] },
+    ];
+    db.prepare(`INSERT INTO days (user_id, local_date, edits) VALUES ('ada', '2026-03-10', ?)`).run(
+      JSON.stringify(groups),
+    );
+    const found = await ask('search_tasks', { query: 'offer' });
+    expect(found).toMatch(/^1 sitting .*Sign-in · 50m · 2 blocks .* part of "Offer for Northwind"/s);
   });
 
   it.each([
@@ -309,7 +342,7 @@ describe('the search', () => {
         "30 sittings for "task", longest first:",
         "Showing the 30 longest of 31 sittings. Narrow the query or add a date range.",
         "Only the newest 5000 matching blocks were read. Add a date range for older history.",
-        "Today is 2026-03-11 (Europe/Berlin).",
+        "Today is Wednesday, 2026-03-11 (Europe/Berlin).",
       ]
     `);
   });

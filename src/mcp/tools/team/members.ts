@@ -40,21 +40,25 @@ export class Members {
     return name;
   }
 
-  /** Finds a member's id by the id itself, else by a name on the roster, else by a name in a former member's blocks. */
+  /**
+   * Finds a member's id by the id itself, else by a name on the roster, else by a name in a former member's blocks. Where
+   * nobody has the very name, whole words that a name begins with will do: "Grace" for "Grace Hopper".
+   */
   resolveMember(argument: unknown): string {
     const wanted = String(argument ?? '').trim();
     if (wanted === '')
       throw refusal('member is required: a display name or member_user_id (see list_members).');
     if (this.rosterRowOf(wanted) || this.blocksThrough.has(wanted)) return wanted;
-    const withWantedName = (people: [id: string, name: unknown][]) =>
-      people
-        .map(([id, name]) => ({ id, name: stripInvisible(name) }))
-        .filter(({ name }) => name.toLowerCase() === wanted.toLowerCase());
-    const current = withWantedName(this.roster.map((row) => [row.member_user_id, row.display_name]));
+    const groups: [id: string, name: unknown][][] = [
+      this.roster.map((row) => [row.member_user_id, row.display_name]),
+      [...this.blocksThrough.keys()].map((id) => [id, this.#newestName(id)]),
+    ];
+    const named = groups.map((people) => people.map(([id, name]) => ({ id, name: stripInvisible(name) })));
+    const wantedWords = `${wanted.toLowerCase()} `;
     const matches =
-      current.length > 0
-        ? current
-        : withWantedName([...this.blocksThrough.keys()].map((id) => [id, this.#newestName(id)]));
+      [(name: string) => `${name} ` === wantedWords, (name: string) => name.startsWith(wantedWords)]
+        .flatMap((isMeant) => named.map((people) => people.filter(({ name }) => isMeant(name.toLowerCase()))))
+        .find((people) => people.length > 0) ?? [];
     if (matches.length === 1) return matches[0].id;
     if (matches.length === 0)
       throw refusal(`No member matches "${wanted}". Use list_members to see names and ids.`);

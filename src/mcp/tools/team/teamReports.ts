@@ -7,9 +7,10 @@ import {
   pluralize,
   sumOf,
 } from '@workmosaic/shared';
-import { buildRangeExport, doneEntryLines } from '../../../done/index.ts';
+import { type BlockFilter, buildRangeExport, doneEntryLines } from '../../../done/index.ts';
 import { buildThreads, topByDay } from '../../../stats/index.ts';
 import { blockFilter, surfaceLine } from '../blocks.ts';
+import { answerForFittingDays } from '../fittingDays.ts';
 import { fmtSeconds, paragraphs, tableLines, todayLine } from '../format.ts';
 import { isOneDay, OVERVIEW_RANGE, rangeTitle, resolveRange, TIMELINE_RANGE } from '../range.ts';
 import { allThreads, daysSection, THREADS_GLOSS, threadsBody, totalsOf, workedLine } from '../threadTexts.ts';
@@ -108,6 +109,11 @@ function doneLines(days: DoneByDay, range: DayRange): string[] {
 export function personTimeline(call: TeamCall, args: ToolArguments): string {
   const range = resolveRange(args, call.today, TIMELINE_RANGE);
   const memberId = call.members.resolveMember(args.member);
+  const filter = blockFilter(args.filter);
+  return answerForFittingDays(range, (days) => timelineOf(call, memberId, days, filter));
+}
+
+function timelineOf(call: TeamCall, memberId: string, range: DayRange, filter: BlockFilter | null): string {
   const scope = { ...range, memberId };
   const rows = readBlocks(call, scope);
   const newestZone = rows.findLast((row) => row.tz)?.tz;
@@ -118,7 +124,7 @@ export function personTimeline(call: TeamCall, args: ToolArguments): string {
     rows,
     tz,
     now: () => call.nowMs,
-    filter: blockFilter(args.filter),
+    filter,
     surfaceLine,
     done: teamDone(call.db, scope).get(memberId),
   });

@@ -53,7 +53,7 @@ it('lists the members', async () => {
 
     Data is also present from 1 former member: x of old.
 
-    Today is 2026-03-11 (Europe/Berlin)."
+    Today is Wednesday, 2026-03-11 (Europe/Berlin)."
   `);
 });
 
@@ -124,7 +124,7 @@ it('sums up the week, and holds nobody behind for days that are still to come', 
     - ENG-1 Bill (Started) · 2h across 3 blocks on 3 days, Mar 10 to Mar 11 by Grace, x of old
 
 
-    Today is 2026-03-11 (Europe/Berlin)."
+    Today is Wednesday, 2026-03-11 (Europe/Berlin)."
   `);
 });
 
@@ -173,13 +173,13 @@ it("tells a member's day in their own zone, or in the reader's where theirs is u
 
     In progress:
     - ENG-1 Bill (Started) · 1h across 1 block on 1 day, Mar 10 to Mar 10
-    Today is 2026-03-11 (Europe/Berlin)."
+    Today is Wednesday, 2026-03-11 (Europe/Berlin)."
   `);
   expect(await ask('person_timeline', { member: 'l', to: '2026-03-09' })).toContain('Times in Europe/Berlin');
 });
 
 it('searches by text and by ticket', async () => {
-  const { ask } = aTeam();
+  const { ask, acme } = aTeam();
   expect(await ask('search_tasks', { query: 'eng-1' })).toMatchInlineSnapshot(`
     "3 sittings for "eng-1", longest first:
 
@@ -187,9 +187,14 @@ it('searches by text and by ticket', async () => {
     - 2026-03-11 9:00 AM-9:30 AM · Grace: Invoices · 30m · 1 block · in Code "invoice.ts" [ENG-1]
     - 2026-03-10 3:00 PM-3:30 PM · x of old: Invoices · 30m · 1 block [ENG-1]
 
-    Today is 2026-03-11 (Europe/Berlin)."
+    Today is Wednesday, 2026-03-11 (Europe/Berlin)."
   `);
   expect(await ask('search_tasks', { query: 'invoice', member: 'X of old' })).toMatch(/^1 sitting /);
+  const groups = [{ name: 'Offer for Northwind', rowIds: ['2'], userNamed: true }];
+  acme.db.prepare(`UPDATE team_days SET edits = ?`).run(JSON.stringify(groups));
+  expect(await ask('search_tasks', { query: 'offer' })).toMatch(
+    /^1 sitting .*part of "Offer for Northwind"/s,
+  );
 });
 
 it.each([
@@ -232,6 +237,10 @@ it('asks which of several is meant', async () => {
   team('t2', 'acme');
   writeFileSync(join(userDataDir, 'team-t3.sqlite'), 'no database, however long one looks at it');
   acme.add('team_roster', { member_user_id: 'h', display_name: 'GRACE' });
+  acme.add('team_roster', { member_user_id: 'a', display_name: 'Ada Maria Byron' });
+  for (const member of ['Ada', 'ada maria'])
+    expect(await ask('person_timeline', { team: 't1', member })).toContain('Member: Ada Maria Byron');
+  expect(await ask('person_timeline', { team: 't1', member: 'Ad' })).toMatch(/^! No member matches/);
   const answers = await Promise.all(
     [{}, { team: 'Acme' }, { team: 't2' }, { team: 't1', member: 'grace' }].map((args) =>
       ask('person_timeline', args),
