@@ -401,7 +401,7 @@ describe('a reader’s files', () => {
     expect(await titlesOn()).toEqual(['Max: Plan']);
   });
 
-  it('of an earlier version are read at once, and brought into today’s form little by little', async () => {
+  it('of an earlier version are read at once, and packed little by little, but for the days that it still shows', async () => {
     const { owner, member, teamId, titlesOn } = await world.aTeam();
     const db = new (sqliteEngine()!)(join(owner.userDataDir, `team-${teamId}.sqlite`));
     const insert = db.prepare(`
@@ -411,7 +411,9 @@ describe('a reader’s files', () => {
     for (let day = 0; day < 150; day++) insert.run(member.id, shiftDateKey('2026-03-02', -day));
     const left = db.prepare('SELECT count(*) FROM team_blocks').pluck();
     expect([await titlesOn(), left.get()]).toEqual([['Max: Old', 'Max: Old'], 50]);
-    expect([await titlesOn(), left.get()]).toEqual([['Max: Old', 'Max: Old'], 0]);
+    member.work(aDaysWork(0, 'New'));
+    await member.sync();
+    expect([await titlesOn(), left.get()]).toEqual([['Max: New', 'Max: Old', 'Max: Old'], 8]);
     db.close();
   });
 

@@ -1,5 +1,13 @@
 /** Folds a day's rows into fewer ones. Detail is lost, time never is. */
-import { activeSecondsOf, highestBy, rowEndMs, sumOf, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import {
+  activeSecondsOf,
+  highestBy,
+  MIXED_POOL_TITLE,
+  rankedTotals,
+  rowEndMs,
+  sumOf,
+  TASK_INFERENCE_CONFIG,
+} from '@workmosaic/shared';
 import type { TaskEventRow } from '../../bridge/storeRows.ts';
 
 export type BlockSource = Pick<TaskEventRow, 'id' | 'occurred_at' | 'title'> & Partial<TaskEventRow>;
@@ -7,9 +15,10 @@ export type BlockSource = Pick<TaskEventRow, 'id' | 'occurred_at' | 'title'> & P
 /** Stands for several rows. */
 interface FoldedRow extends BlockSource {
   foldedIds: string[];
+  /** They are of several tasks, so that it has no activity and no ticket of its own. */
+  isMixed?: true;
 }
 
-const MIXED = 'Mixed';
 const { GLANCE_SEC, TIMELINE_IDLE_BREAK_SEC } = TASK_INFERENCE_CONFIG;
 const FOLD_GAP_MS = TIMELINE_IDLE_BREAK_SEC * 1000;
 
@@ -17,8 +26,7 @@ const FOLD_GAP_MS = TIMELINE_IDLE_BREAK_SEC * 1000;
 export const idsOf = (row: BlockSource): string[] =>
   'foldedIds' in row ? (row as FoldedRow).foldedIds : [row.id];
 
-/** Whether a row stands for several tasks, and so has no activity and no ticket of its own. */
-export const isMixed = (row: BlockSource): boolean => 'foldedIds' in row && row.title === MIXED;
+export const isMixed = (row: BlockSource): boolean => 'isMixed' in row;
 
 export const surfacesOf = ({ surfaces }: BlockSource): string[] => (Array.isArray(surfaces) ? surfaces : []);
 
@@ -37,7 +45,7 @@ const pieceOf = (row: BlockSource): Piece => ({
   sec: activeSecondsOf(row),
 });
 
-/** The rows by start. Glances that follow each other become one row "Mixed". */
+/** The rows by start. Glances that follow each other become one, "Mixed" or called after the task that took most of it. */
 export function foldSubFloorRows(rows: readonly (BlockSource | null | undefined)[]): BlockSource[] {
   const pieces = rows
     .filter((row): row is BlockSource => Boolean(row?.id))
@@ -52,7 +60,9 @@ export function foldSubFloorRows(rows: readonly (BlockSource | null | undefined)
       group!.push(piece);
     else groups.push([piece]);
   }
-  return groups.map((group) => (group.length === 1 ? group[0].row : asMixed(joined(group)).row));
+  return groups.map((group) =>
+    group.length === 1 ? group[0].row : asMixed(joined(group), mainTaskOf(group)).row,
+  );
 }
 
 const isGlance = ({ row, sec }: Piece) => row.source === 'inferred' && sec > 0 && sec < GLANCE_SEC;
@@ -115,7 +125,22 @@ function joined(pieces: readonly Piece[], extent = pieces): Piece {
   return { row: folded, startMs, endMs, sec };
 }
 
-const asMixed = (piece: Piece): Piece => ({
-  ...piece,
-  row: { ...piece.row, title: MIXED, description: null, activity: null },
-});
+function mainTaskOf(pieces: readonly Piece[]): string {
+  const [[title, sec]] = rankedTotals(
+    pieces,
+    ({ row }) => row.title,
+    (piece) => piece.sec,
+  );
+  return sec * 2 > sumOf(pieces, (piece) => piece.sec) ? title : MIXED_POOL_TITLE;
+}
+
+const asMixed = (piece: Piece, title = MIXED_POOL_TITLE): Piece => {
+  const row: FoldedRow = {
+    ...(piece.row as FoldedRow),
+    title,
+    description: null,
+    activity: null,
+    isMixed: true,
+  };
+  return { ...piece, row };
+};

@@ -55,7 +55,7 @@ export function createIngestLoop(needs: IngestNeeds) {
     () =>
       runPass()
         .catch(() => log('tick_failed'))
-        .then(() => stores.packLooseDays(isOver))
+        .then(() => stores.packLooseDays(clock.now(), isOver))
         .then(stores.checkpoint),
     () => undefined,
   );

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { dayKeyInZone, shiftDateKey } from '@workmosaic/shared';
 import type { LoopLog } from '../loopLog.ts';
 import { type MyTeams, readersOf } from '../myTeams.ts';
 import {
@@ -10,6 +11,8 @@ import {
 import { TeamStore } from '../store/teamStore.ts';
 import { TEAM_ID_RE, teamDbName } from '../teamFiles.ts';
 
+/** So many days back an earlier version of the program finds all that it shows, if the person goes back to it. */
+const LOOSE_DAYS = 14;
 /** At this pace, a year of fifty members' days is packed after the program has run for some thirty hours. */
 const PACKED_IN_A_PASS = 100;
 
@@ -76,12 +79,13 @@ export function createTeamStores(places: TeamPlaces, log: LoopLog) {
     },
 
     /**
-     * Brings some days that an earlier version stored into today's form: after a year there are thousands, and all else
-     * waits while one is written.
+     * Packs some of the days that are old enough: after an update from a version that packed none there are thousands,
+     * and all else waits while one is written.
      */
-    async packLooseDays(isOver: () => boolean): Promise<void> {
+    async packLooseDays(nowMs: number, isOver: () => boolean): Promise<void> {
+      const date = shiftDateKey(dayKeyInZone(nowMs, 'UTC'), -LOOSE_DAYS);
       for (const store of [...open.values()]) {
-        for (let days = 0; days < PACKED_IN_A_PASS && !isOver() && store.packLooseDay(); days++)
+        for (let days = 0; days < PACKED_IN_A_PASS && !isOver() && store.packLooseDay(date); days++)
           await nextTurn();
       }
     },

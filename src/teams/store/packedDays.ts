@@ -1,7 +1,8 @@
 /**
- * How members' days lie in a team's store. What is counted and drawn first has a row for each block; the texts, which
- * are ten times as long and much alike, are compressed for a whole day, its activity apart from the rest. Days that an
- * earlier version stored lie in `team_blocks` until they are packed too, and are read from there.
+ * How members' days lie in a team's store. The last ones lie in `team_blocks` alone, where an earlier version looks for
+ * them too, if the person goes back to it. Older ones are packed: what is counted and drawn first has a row for each
+ * block; the texts, which are ten times as long and much alike, are compressed for a whole day, its activity apart from
+ * the rest.
  */
 import { deflateRawSync, inflateRawSync } from 'node:zlib';
 import type { DayRange } from '@workmosaic/shared';

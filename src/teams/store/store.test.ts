@@ -73,6 +73,7 @@ it('goes on with what a damaged file has left of its days', () => {
   const { store, file } = aStore();
   const days = ['2026-03-09', DAY];
   for (const localDate of days) store.replaceDay(aDay([0, 60], { localDate }));
+  while (store.packLooseDay('9999'));
   const db = new (sqliteEngine()!)(file);
   db.exec(`DELETE FROM packed_days WHERE day = 2; DELETE FROM packed_blocks WHERE number < 2 * 65536`);
   db.close();
@@ -98,7 +99,8 @@ it('takes over the file of an earlier version', () => {
   old.close();
   const { store, file } = aStore(folder);
   const before = readBlocks(file);
-  expect([store.packLooseDay(), store.packLooseDay(), readBlocks(file)]).toEqual([true, false, before]);
+  expect([DAY, '9999', '9999'].map((date) => store.packLooseDay(date))).toEqual([false, true, false]);
+  expect(readBlocks(file)).toEqual(before);
   expect(before).toMatchObject([
     { id: 'b', title: 'Plan', active_minutes: 10, surfaces: null, tz: 'Asia/Tokyo' },
   ]);

@@ -95,7 +95,12 @@ const setMeta = (...columns: string[]) => `
 
 export const TEAM_STATEMENTS = {
   ...PACK_STATEMENTS,
-  looseDay: 'SELECT member_user_id, local_date FROM team_blocks LIMIT 1',
+  insertLooseBlock: `
+    INSERT INTO team_blocks (
+      team_id, member_user_id, local_date, id, member_name, tz, title, start_ms, end_ms, active_minutes,
+      active_seconds, description, surfaces, activity, staged_at, item_ref, item_key, item_url
+    ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  looseDay: 'SELECT member_user_id, local_date FROM team_blocks WHERE local_date < ? LIMIT 1',
   looseBlocks: LOOSE_DAY,
   deleteLooseBlocks: 'DELETE FROM team_blocks WHERE member_user_id = ? AND local_date = ?',
   replaceDay: `

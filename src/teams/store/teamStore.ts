@@ -21,7 +21,7 @@ import {
   type WriteResult,
 } from '../../storage/index.ts';
 import { parseBlock, type StoredBlock } from './adaptTeamRow.ts';
-import { type DayFields, packActivity, packTexts } from './packedDays.ts';
+import { type DayFields, type DayOfMember, packActivity, packTexts } from './packedDays.ts';
 import { migrateTeamStore, TEAM_STATEMENTS } from './teamSchema.ts';
 
 type Statement = keyof typeof TEAM_STATEMENTS;
@@ -85,21 +85,35 @@ const toStored = (block: BundleBlock): BlockOfDay => ({
   item_url: block.work_item?.url ?? null,
 });
 
-/** Replaces the blocks of a member's day, in whichever form they were stored. */
-function writeBlocks(
-  sql: Record<Statement, SqliteStatement>,
-  { team_id, member_user_id, local_date, member_name, tz, staged_at }: DayFields,
-  given: readonly BlockOfDay[],
-): void {
+type Sql = Record<Statement, SqliteStatement>;
+
+/** Removes the blocks of a member's day, in whichever form they were stored. */
+function deleteBlocks(sql: Sql, { member_user_id, local_date }: DayOfMember): void {
   const { day = null } = (sql.findDay.get(member_user_id, local_date) ?? {}) as { day?: number | null };
   sql.deleteLooseBlocks.run(member_user_id, local_date);
   sql.deleteDayBlocks.run({ day });
   sql.deleteDay.run(day);
-  if (given.length === 0) return;
-  const blocks = given.toSorted((a, b) => a.start_ms - b.start_ms);
+}
+
+function insertLooseBlocks(sql: Sql, day: DayFields, blocks: readonly BlockOfDay[]): void {
+  const { team_id, member_user_id, local_date, member_name, tz, staged_at } = day;
+  for (const block of blocks) {
+    const { id, title, start_ms, end_ms, active_minutes, active_seconds, description } = block;
+    const texts = [description, listText(block.surfaces), listText(block.activity)];
+    const ticket = [block.item_ref, block.item_key, block.item_url];
+    sql.insertLooseBlock.run(
+      ...[team_id, member_user_id, local_date, id, member_name, tz, title],
+      ...[start_ms, end_ms, active_minutes, active_seconds, ...texts, staged_at, ...ticket],
+    );
+  }
+}
+
+/** `blocks` are in the order of their start. */
+function insertPackedBlocks(sql: Sql, day: DayFields, blocks: readonly BlockOfDay[]): void {
+  const { team_id, member_user_id, local_date, member_name, tz, staged_at } = day;
   const texts = [packTexts(blocks), packActivity(blocks)];
   const { lastInsertRowid: added } = sql.insertDay.run(
-    ...[day, team_id, member_user_id, local_date, member_name, tz, staged_at, ...texts],
+    ...[null, team_id, member_user_id, local_date, member_name, tz, staged_at, ...texts],
   );
   // A damaged store may have lost a day, but not its blocks, and give its number anew.
   sql.deleteDayBlocks.run({ day: added });
@@ -147,7 +161,7 @@ export class TeamStore {
     this.#file.close();
   }
 
-  #write(run: (sql: Record<Statement, SqliteStatement>) => unknown): WriteResult {
+  #write(run: (sql: Sql) => unknown): WriteResult {
     return this.#file.write(false, (sql, db) => {
       db.transaction(run)(sql);
       return {};
@@ -173,7 +187,8 @@ export class TeamStore {
         tz,
         staged_at: stagedAt,
       };
-      writeBlocks(sql, common, day.blocks.map(toStored));
+      deleteBlocks(sql, common);
+      insertLooseBlocks(sql, common, day.blocks.map(toStored));
       const ready = doneReady === null ? null : Number(doneReady);
       const groups = edits?.length ? listText(edits) : null;
       sql.replaceDay.run(teamId, memberUserId, localDate, tz, ready, listText(day.done), groups, stagedAt);
@@ -186,16 +201,17 @@ export class TeamStore {
     });
   }
 
-  /** Packs a day that an earlier version stored. Answers whether there was one, and it could be written. */
-  packLooseDay(): boolean {
+  /** Packs a day from before `date`. Answers whether there was one, and it could be written. */
+  packLooseDay(date: string): boolean {
     const packed = this.#file.write(false, (sql, db) => {
-      const day = sql.looseDay.get() as TeamBlockRow | undefined;
+      const day = sql.looseDay.get(date) as DayOfMember | undefined;
       if (!day) return { isDone: false };
       db.transaction(() => {
         const blocks = (sql.looseBlocks.all(day.member_user_id, day.local_date) as StoredBlock[]).map(
           parseBlock,
         );
-        writeBlocks(sql, blocks[0], blocks);
+        deleteBlocks(sql, day);
+        insertPackedBlocks(sql, blocks[0], blocks);
       })();
       return { isDone: true };
     });

@@ -294,9 +294,9 @@ it('answers the same once the days of an older version are packed', async () => 
     ]);
   const loose = await askAll();
   const store = new TeamStore({ userDataDir, fileName: 'team-t1.sqlite' });
-  expect(store.packLooseDay()).toBe(true);
+  expect(store.packLooseDay('9999')).toBe(true);
   expect(await askAll()).toEqual(loose);
-  while (store.packLooseDay());
+  while (store.packLooseDay('9999'));
   store.close();
   expect(await askAll()).toEqual(loose);
   expect(loose[9]).toMatch(/^5 rows/);
