@@ -4,7 +4,6 @@ import {
   isReservedName,
   oneLine,
   rankedTotals,
-  shownTitle,
   sumOf,
   TASK_INFERENCE_CONFIG,
 } from '@workmosaic/shared';
@@ -27,7 +26,7 @@ export interface TaskShare {
 export function tasksOf(blocks: readonly RunBlock[]): TaskShare[] {
   const totals = rankedTotals(
     blocks,
-    (block) => shownTitle(block.title),
+    (block) => block.title,
     (block) => block.activeMin,
   );
   return totals.map(([title, min]) => ({ title, min }));

@@ -120,8 +120,13 @@ describe('collapseToRuns', () => {
     },
     {
       case: 'a named task names the run, however long the pool',
-      rows: { a: '09:00-09:10 Mostly chat @s 9', b: '09:10-09:20 Budget @s 5' },
+      rows: { a: '09:00-09:10 Mixed @s 9', b: '09:10-09:20 Budget @s 5' },
       expected: ['ab: Budget + 1 related'],
+    },
+    {
+      case: 'a pool is called after the task that took most of it',
+      rows: { a: '09:00-09:10 Mostly chat @s 9', b: '09:10-09:20 chat 5' },
+      expected: ['ab: chat'],
     },
     {
       case: 'of equal titles the first names the run',

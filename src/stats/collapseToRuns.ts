@@ -3,6 +3,7 @@ import {
   isReservedName,
   ONE_MINUTE_MS,
   rowEndMs,
+  shownTitle,
   storedSurfaceKey,
   TASK_INFERENCE_CONFIG,
 } from '@workmosaic/shared';
@@ -168,7 +169,7 @@ function checkDials({ gapMinutes, gateAfterTitles, gateMinStrength }: Dials): vo
 export function toRunBlock(row: RunRow): RunBlock | null {
   const start = Date.parse(row.occurred_at ?? '');
   if (row.source === 'user' || Number.isNaN(start)) return null;
-  const title = row.title ?? '';
+  const title = shownTitle(row.title ?? '');
   return {
     id: row.id ?? null,
     start,

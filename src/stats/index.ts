@@ -31,7 +31,7 @@ export { registerSpansHandlers } from './spansHandlers.ts';
 export { StatsCache } from './statsCache.ts';
 export { registerStatsHandlers } from './statsHandlers.ts';
 export { registerTaskContextHandlers } from './taskContextHandlers.ts';
-export { _fromRow as parseTaskEventRow, type NewTaskEventRow } from './taskEventRows.ts';
+export { type NewTaskEventRow, toShownRow } from './taskEventRows.ts';
 export { TASK_EVENTS_FILE } from './taskEventSchema.ts';
 export {
   TaskEventStore,

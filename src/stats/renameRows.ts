@@ -105,5 +105,5 @@ function correctionOf(before: readonly TaskEventRow[], title: string, at: number
     (row.active_seconds ?? 0) > (best.active_seconds ?? 0) ? row : best,
   );
   const where = artifactKey(primaryItem(longest.activity))?.key ?? longest.surfaces?.[0] ?? null;
-  return { from: renamed.title, to: title, where, date: renamed.local_date, at };
+  return { from: shownTitle(renamed.title), to: title, where, date: renamed.local_date, at };
 }

@@ -1,3 +1,4 @@
+import { shownTitle } from '@workmosaic/shared';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
 import { parseJson } from '../storage/index.ts';
 
@@ -11,6 +12,12 @@ export function _fromRow(stored: unknown): TaskEventRow {
   row.surfaces = parseJson(row.surfaces) as TaskEventRow['surfaces'];
   if ('activity' in row) row.activity = parseJson(row.activity) as TaskEventRow['activity'];
   return row;
+}
+
+/** A row for those who are told of it. */
+export function toShownRow(stored: unknown): TaskEventRow {
+  const row = _fromRow(stored);
+  return { ...row, title: shownTitle(row.title) };
 }
 
 /** The values of an insert, in column order. */

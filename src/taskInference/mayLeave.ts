@@ -1,4 +1,4 @@
-import { type Settings, storedSurfaceKey, textOf } from '@workmosaic/shared';
+import { type Settings, shownTitle, storedSurfaceKey, textOf } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
 import { appForCallKey } from '../sensing/index.ts';
 import { type EvidenceItem, withTellable } from '../stats/index.ts';
@@ -142,7 +142,12 @@ export class MayLeave {
     const [visited, leaving] = [sitesOf(row.activity), sitesOf(activity)];
     const isLeaving = (surface: string) =>
       !this.isExcludedSurface(surface) && (leaving.has(surface) || !visited.has(surface));
-    return { ...row, surfaces: row.surfaces?.filter(isLeaving) ?? null, activity };
+    return {
+      ...row,
+      title: shownTitle(row.title),
+      surfaces: row.surfaces?.filter(isLeaving) ?? null,
+      activity,
+    };
   }
 
   /** An entry that has left before, without its excluded places. */

@@ -14,6 +14,8 @@ export interface LiveRow
   session_id: string;
   surfaces: string[];
   is_live: true;
+  /** What they do now, where the block mixes several tasks. */
+  current_task: string;
 }
 
 /** What the person is on while nothing has named it yet. */

@@ -1,4 +1,4 @@
-import { activeSecondsOf, rowExtent, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { activeSecondsOf, rowExtent, shownTitle, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../../bridge/storeRows.ts';
 import { stripInvisible } from '../../stats/index.ts';
 
@@ -48,7 +48,7 @@ function toBlock(row: ExportRow, nowMs: number): ExportBlock | null {
   const inProgress = row.is_live === true;
   const end = inProgress ? nowMs : statedEnd;
   return {
-    title: stripInvisible(row.title) || 'Untitled task',
+    title: stripInvisible(shownTitle(row.title ?? '')) || 'Untitled task',
     start,
     end: end > start ? end : start + activeSec * 1000,
     activeSec,

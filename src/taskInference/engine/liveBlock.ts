@@ -23,18 +23,20 @@ const BREAK_MS = TIMELINE_IDLE_BREAK_SEC * 1000;
 export interface LiveBlock extends DerivedRow {
   evidence: string | null;
   is_live: true;
+  current_task: string;
 }
 
 /** The block that the person is working on now, open visit included. Changes nothing. */
 export function getLiveBlock(engine: Engine): LiveBlock | null {
   const userId = tailUserId(engine);
   if (!takesInput(engine) || userId === null) return null;
-  const block = blocksOf(liveLabeledSpans(engine)).findLast(isMoreThanMoment);
+  const spans = liveLabeledSpans(engine);
+  const block = blocksOf(spans).findLast(isMoreThanMoment);
   if (!block || isOver(engine, block.end)) return null;
   const [row] = rowsOf(engine, [block], userId);
   if (engine.frozenBlockIds.has(row.id)) return null;
   const evidence = engine.surfaceTaskMap.sessionEvidence().get(row.session_id) ?? null;
-  return { ...row, evidence, is_live: true };
+  return { ...row, evidence, is_live: true, current_task: spans.at(-1)!.task };
 }
 
 /** A moment at something else doesn't replace the work in progress. */

@@ -32,6 +32,12 @@ describe('the daily e-mail', () => {
       ['Task 0 1', 'Task 30 9', 'Task 60 1'],
     ],
     ['folds short rows', folded, null, ['Mixed 3']],
+    [
+      'calls folded rows after the task that took most of their time',
+      [aRow(0, 70, { title: 'A' }), aRow(2, 60, { title: 'B' }), aRow(4, 50, { title: 'A' })],
+      null,
+      ['A 3'],
+    ],
     ['folds nothing over a gap', [aRow(0, 60), aRow(12, 60)], null, ['Task 0 1', 'Task 12 1']],
     [
       'folds none of the person’s own',

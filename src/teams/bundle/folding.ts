@@ -83,7 +83,7 @@ export function foldShortest(
     if (ends.delete(old)) ends.add(piece);
   };
   for (;;) {
-    const mixed = pieces.filter(({ row }) => isMixed(row));
+    const mixed = pieces.filter(({ row }) => isMixed(row) && row.title === MIXED_POOL_TITLE);
     const shortest = highestBy(
       pieces.filter((piece) => !ends.has(piece) && (mixed.length !== 1 || piece !== mixed[0])),
       ({ sec }) => -sec,

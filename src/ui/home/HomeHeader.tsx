@@ -1,4 +1,10 @@
-import { activeSecondsOf, formatMinutesHM } from '@workmosaic/shared';
+import {
+  activeSecondsOf,
+  formatMinutesHM,
+  isPoolTitle,
+  MIXED_POOL_TITLE,
+  shownTitle,
+} from '@workmosaic/shared';
 import { memo } from 'react';
 import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
 import { Card, Placeholder } from '../kit/index.ts';
@@ -26,7 +32,7 @@ function shownWork({ live, unnamed, rows }: HomeHeaderProps): ShownWork | undefi
   const task = live ?? latestRow(rows);
   return (
     task && {
-      title: task.title,
+      title: isPoolTitle(task.title) ? (task.current_task ?? shownTitle(task.title)) : task.title,
       color: rowDotColor(task),
       seconds: activeSecondsOf(task),
       isCurrent: live !== null,
@@ -42,11 +48,12 @@ export const rowDotColor = (row: TaskRow): string =>
     is_mixed: false,
   });
 
-/** The stored row that began last, of whatever day. */
+/** The stored row of a task that began last, of whatever day. */
 function latestRow(rows: readonly TaskRow[]): TaskRow | undefined {
   let latest: TaskRow | undefined;
   for (const row of rows) {
-    if (!row.is_live && (!latest || row.occurred_at > latest.occurred_at)) latest = row;
+    const isTask = !row.is_live && row.title !== MIXED_POOL_TITLE;
+    if (isTask && (!latest || row.occurred_at > latest.occurred_at)) latest = row;
   }
   return latest;
 }

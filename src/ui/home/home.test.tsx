@@ -17,13 +17,22 @@ it.each([
   { case: 'Last task', live: null, title: 'Late' },
   {
     case: 'Current task',
+    live: aRow('Mixed', '11:00', '11:30', { is_live: true, current_task: 'Now' }),
+    title: 'Now',
+  },
+  {
+    case: 'Current task',
     live: null,
     unnamed: { user_id: 'ada', title: 'Letter.docx', surface: 'app:WINWORD', active_seconds: 6300 },
     title: 'Letter.docx',
   },
 ])('shows as "$case" $title', ({ case: caption, live, unnamed, title }) => {
   withStandIn();
-  const rows = [aRow('Early', '08:00', '09:00'), aRow('Late', '10:00', '10:30')];
+  const rows = [
+    aRow('Early', '08:00', '09:00'),
+    aRow('Mostly Late', '10:00', '10:30'),
+    aRow('Mixed', '10:30', '10:40'),
+  ];
   render(<HomeHeader live={live} unnamed={unnamed} rows={rows} workSeconds={undefined} />);
   expect([screen.getByText(caption), screen.getByTitle(title)]).toHaveLength(2);
 });

@@ -151,9 +151,9 @@ export function sampleLiveRow(rows: readonly TaskEventRow[], now = new Date()): 
   if (!last) return null;
   const startMs = Date.parse(last.occurred_at) + minutesToMs((last.duration_minutes ?? 0) / 0.84 + 2);
   const minutes = (now.getTime() - startMs) / 60_000;
-  return minutes > 1
-    ? ({ ...rowOf(PIECES[2], startMs, minutes, 'live'), settled: 0, is_live: true } as LiveRow)
-    : null;
+  if (minutes <= 1) return null;
+  const row = rowOf(PIECES[2], startMs, minutes, 'live');
+  return { ...row, settled: 0, is_live: true, current_task: row.title } as LiveRow;
 }
 
 type SampledRow = Omit<TaskEventRow, 'settled' | 'description' | 'activity'>;

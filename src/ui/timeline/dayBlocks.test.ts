@@ -48,7 +48,7 @@ it.each([
   },
   {
     case: 'a pool names nothing',
-    runs: [aRun('Mostly Plan draft', plan.id, numbers.id)],
+    runs: [aRun('Mixed', plan.id, numbers.id)],
     groups: [{ name: 'Mixed', rowIds: [plan.id, numbers.id] }],
     blocks: ['08:00-08:20 Plan draft', '08:20-08:50 Budget numbers'],
   },
@@ -64,7 +64,7 @@ it('names no piece of a stretch after the work of the live row that cuts it', ()
   expect(told(buildDayBlocks([aRun('Sales meeting', ...ids)], [numbers, live, after], groups))).toEqual([
     '08:20-08:50 Budget numbers',
     '08:50-10:00 Sales meeting',
-    '10:00-10:20 Mostly Email',
+    '10:00-10:20 Email',
   ]);
 });
 

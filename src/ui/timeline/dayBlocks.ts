@@ -1,4 +1,4 @@
-import { activeSecondsOf } from '@workmosaic/shared';
+import { activeSecondsOf, shownTitle } from '@workmosaic/shared';
 import type { DayRun } from '../../bridge/channels/timeline.ts';
 import type { StretchGroup } from '../../bridge/storeRows.ts';
 import { MIXED_TITLE } from './blockSeeds.ts';
@@ -8,7 +8,7 @@ import { mergeTimelineBlocks, rankShares, type TimelineBlock, type TitleShare } 
 export type { DayRun, StretchGroup };
 
 /** Titles that stand for no task and never name a block through a run. */
-export const MULTITASK_SKIP_PATTERN = /^(?:Mixed$|Mostly |Scrolling )/;
+export const MULTITASK_SKIP_PATTERN = /^(?:Mixed$|Scrolling )/;
 
 export function titleShares(rows: readonly TaskRow[]): TitleShare[] {
   const minutes = new Map<string, number>();
@@ -67,13 +67,19 @@ function nameRows(
   return names;
 }
 
+const named = (row: TaskRow): TaskRow => {
+  const title = shownTitle(row.title);
+  return title === row.title ? row : { ...row, title };
+};
+
 /** The blocks of a day, with its named stretches in place of the single tasks that they hold. */
 export function buildDayBlocks(
   runs: readonly DayRun[],
-  rows: readonly TaskRow[],
+  recorded: readonly TaskRow[],
   groups: readonly (StretchGroup | null)[] = [],
   dayKey?: string,
 ): TimelineBlock[] {
+  const rows = recorded.map(named);
   const storedRows = new Map(rows.filter((row) => row.id).map((row) => [row.id, row]));
   const names = nameRows(runs, groups, storedRows);
   const relabelled = rows.map((row) => {

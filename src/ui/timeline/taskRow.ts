@@ -8,6 +8,8 @@ export interface TaskRow extends Omit<TaskEventRow, 'source'> {
   /** "inferred", or "user" for a row that the person added; absent on rows of somebody else. */
   source?: string;
   is_live?: boolean;
+  /** Of the live row: what the person does now, where it mixes several tasks. */
+  current_task?: string;
 }
 
 const QUARTER_HOUR_MS = 900_000;
