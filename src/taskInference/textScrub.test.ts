@@ -84,6 +84,26 @@ it.each([
     `ya29.${body(30)}-${body(9)} sb_secret_${body(15)}-${body(15)} 110201543:AA${body(33)} abc8Q~${body(34)} hvs.${body(24)} dapi${'a1'.repeat(16)}`,
     Array(6).fill(X).join(' '),
   ],
+  [
+    'all of a credential in a header, whatever its signs',
+    `-H "Authorization: Bearer mcp:${body(9)}&p8${body(9)}" {"authorization":"Token ada:${body(9)}"}`,
+    `-H "Authorization: ${X}" {"authorization":"${X}"}`,
+  ],
+  [
+    'secrets that a sentence tells',
+    "The token is k7Qz9f. My api key for the shop is 'k7Qz9f', and my key's k7Qz9f2; der Token ist k7Qz9f",
+    `The token is ${X} My api key for the shop is ${X}, and my key's ${X} der Token ist ${X}`,
+  ],
+  [
+    'secrets that a sentence only names',
+    'Set the admin password to hunter2, or use the password hunter3 with token `k7Qz9f2`',
+    `Set the admin password to ${X} or use the password ${X} with token ${X}`,
+  ],
+  [
+    'passwords behind the options of commands',
+    `curl -X POST //a.example \\\n -su ada:sun | mysql -uroot -p'a b' shop && docker login -u ada -p sun a.example; sshpass -p sun ssh ada@b`,
+    `curl -X POST //a.example \\\n -su ${X} | mysql -uroot -p${X} shop && docker login -u ada -p ${X} a.example; sshpass -p ${X} ssh ada@b`,
+  ],
   ['a key in the path of an address', `//a.example/services/T02/${body(24)}/x`, `//a.${X}`],
   ['long runs', `${'a1'.repeat(16)} ${body(40)}== ${'a1'.repeat(20)}`, `${X} ${X} ${X}`],
 ])('redacts %s', (_case, text, scrubbed) => {
@@ -104,6 +124,11 @@ it.each([
   'task-proj-plan, sk-proj-plan-for-the-next-quarter, hf_hub_download, sk_live_mode',
   'The password is case-sensitive; use the --password flag, or DOORS_ONLY_PASS_ON = 2. Cookie: ask first',
   'webapp-v20.20.2-macOS-arm64.x86_64-RC1.tar.gz, session 550e8400-e29b-41d4-a716-446655440000, a1b2c3d4-e5f6-4a1b-8c2d-a1b2c3d4e5f6',
+  'docker run -u 1000 -p8080:80 a && mkdir -p src && docker run --name mysql -p3306:3306 mysql -u root -p',
+  'curl -u "$USER:$TOKEN" //a.example && sudo -u ada:staff cp -pr a b && psql -U ada -p 5432 shop; login -u ada',
+  'The token is expired, the api key is read from process.env.API_KEY, and the access key is Alt+S',
+  'The key to good tokens is a secret: is the token for user 42 a JWT? The token limit is 128k, the cache key is user:42',
+  'Password reset flow for OAuth2, bearer and basic; the password for the Wi-Fi is at least 8 characters long',
   'ada@example.com http://host:8080/a@b http://host:8080?to=a@b ssh://git@host:22/a {"a":"http://b:80","c":"d@e"}',
 ])('leaves ordinary text alone: %s', (text) => {
   expect(scrub(text)).toBe(text);

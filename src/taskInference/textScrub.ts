@@ -44,14 +44,39 @@ const OTHER_KEYS = '(?:account|api|private|secret)[ _-]?key|access[_-]?key|[_-](
 const CLEAR_NAME = new RegExp(`(?:${PASSWORDS})$|(?:^|-)(?:${SECRET_KEYS})$`, 'i');
 
 const AUTHORIZATION = String.raw`\bAuthorization["']?\s*[=:]\s*["']?`;
+/** What stands in such a header, up to the sign that ends its text. */
+const CREDENTIAL = String.raw`(?!https?:)[\w.~+/][^\s"'\x60\\<>(){}[\],;]*`;
+
+/** The names of secrets in a sentence, where a key's name is two words. */
+const SAID_NAMES = `${SECRET_KEYS}|(?:account|api|private|secret|access)[ -]key`;
+const ABOUT = String.raw`(?:\s+(?:for|of|on|in|für|von|pour|de|para)(?:\s+[^\s.,;:!?]+){1,4}?)?`;
+const IS = String.raw`(?:['’]s|\s+(?:is|was|will be|should be|ist|lautet|est|es)(?:\s+(?:now|(?:changed|set|reset) to))?)(?:\s*:)?`;
+/** Letters and digits that take turns. */
+const MIXED = '(?:[a-z]+\\d+|\\d+[a-z]+){3}';
+
+/**
+ * What stands in front of a password in a command, by the programs that mean it so: elsewhere -u names a user, and -p a
+ * port or a folder.
+ */
+const PASSWORD_OPTIONS = [
+  ['curl', String.raw`(?:-\w{0,8}?[uU]\s*|--(?:proxy-)?user[=\s]\s*)(?!\d+:\d+(?!\S))(?=["']?[^\s"':]+:)`],
+  ['(?:mysql|mariadb)[a-z-]*', String.raw`-p(?!\d+:|[a-z]{1,2}(?!\S))(?=\S)`],
+  ['login|mongo[a-z]*|sqlcmd|mosquitto_[a-z]+', String.raw`-[uU]\s*\S+\s+-[pP]\s*`],
+  ['sshpass', String.raw`-p\s*`],
+  ['redis-cli|https?', String.raw`-a\s+`],
+  ['ldap[a-z]+', String.raw`-w\s+`],
+  ['smbclient', String.raw`-U\s*\S+%`],
+  ['(?:un)?zip', String.raw`-P\s*`],
+  ['openssl', 'pass:'],
+] as const;
 
 /** What stands behind "password:" or "bearer" in sentences, forms and program text. */
 const NO_VALUE =
-  /^["']?(?:[*•]+|required|optional|needed|missing|invalid|incorrect|wrong|weak|empty|expired|changed|forgotten|unknown|hidden|protected|reset|see|erforderlich|falsch|vergessen|must|should|is|null|nil|none|undefined|true|false|yes|no|string|str|text|number|boolean|bool|any|of|auth|authentication|authorization|tokens?|headers?|schemes?)["'.,;:!?)\]}]{0,3}$/i;
+  /^["']?(?:[*•]+|required|optional|needed|missing|invalid|incorrect|wrong|weak|empty|expired|changed|forgotten|unknown|hidden|protected|reset|see|erforderlich|falsch|vergessen|must|should|is|null|nil|none|undefined|true|false|yes|no|string|str|text|number|boolean|bool|any|of|and|or|plus|with|auth|authentication|authorization|credentials?|tokens?|headers?|schemes?)["'.,;:!?)\]}]{0,3}$/i;
 
-/** Words with a digit that texts about programs are full of. */
+/** Words with a digit that texts about programs are full of, and shortcuts of the keyboard. */
 const TERM =
-  /^(?:\d+\p{L}{1,3}|(?:v|p|q|h|x|s|es|hs|ps|rs|ec|ed|ip|ipv|md|sha|utf|http|tls|auth|oauth|fido|pbkdf|argon|base|rsa|aes|web|node|python|java|php|ios|win|arm)\d+|argon2id|u2f|1password|i18n|l10n|a11y|k8s|e2e)$/iu;
+  /^(?:\d+\p{L}{1,3}|(?:v|p|q|h|x|s|es|hs|ps|rs|ec|ed|ip|ipv|md|sha|utf|http|tls|auth|oauth|fido|pbkdf|argon|base|rsa|aes|web|node|python|java|php|ios|win|arm)\d+|(?:ctrl|strg|cmd|alt|option|shift|win)\+.*|argon2id|u2f|1password|i18n|l10n|a11y|k8s|e2e)$/iu;
 const LONGEST_WORD = 20;
 
 /** Whether letters and digits make up no words: random ones change their kind at every second. */
@@ -133,11 +158,14 @@ const REDACTIONS: readonly Redaction[] = [
       (_match, before, token) => before + mark(token),
     ),
   judging(
-    new RegExp(String.raw`(?<before>${AUTHORIZATION})?\bBearer\s+(?<value>[\w.~+/-]+=*)`, 'gi'),
+    new RegExp(String.raw`(?<before>${AUTHORIZATION})?\bBearer(?::?\s+|%20)(?<value>${CREDENTIAL})`, 'gi'),
     () => true,
   ),
   judging(
-    new RegExp(String.raw`(?<before>${AUTHORIZATION})[a-z-]+\s+(?<value>[\w.~+/-]+=*)`, 'gi'),
+    new RegExp(
+      String.raw`(?<before>${AUTHORIZATION})(?:[a-z-]+\s+)?(?<value>(?:[a-z]+=)?(?:${QUOTED}|${CREDENTIAL}))`,
+      'gi',
+    ),
     () => false,
   ),
   judging(/(?<before>\bCookie:\s*)(?<value>[^\s=:;"']+=[^\r\n"']+)/gi, () => false),
@@ -158,13 +186,36 @@ const REDACTIONS: readonly Redaction[] = [
     ),
     ({ name = '' }) => CLEAR_NAME.test(name),
   ),
-  // "--password …" in a command, <password>…</password>, and "the password is …" in a chat.
+  // "--password …" in a command, and <password>…</password>.
   judging(
     new RegExp(
-      String.raw`(?<before>(?<![\w-])--[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS})\s+(?!-)|<(?:${PASSWORDS}|${SECRET_KEYS})>|(?<![\w-])(?:${PASSWORDS})\s+(?:is|ist|lautet|est|es)(?:\s*:)?\s+)(?<value>${QUOTED}|[^\s"'<]+)`,
+      String.raw`(?<before>(?<![\w-])--[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS})\s+(?!-)|<(?:${PASSWORDS}|${SECRET_KEYS})>)(?<value>${QUOTED}|[^\s"'<]+)`,
       'gi',
     ),
     ({ before = '' }) => before.startsWith('<'),
+  ),
+  // "The password is …", "my API key for the shop will be …" and "with the token …" in a sentence.
+  judging(
+    new RegExp(
+      String.raw`(?<before>(?<![\w-])(?:(?:${PASSWORDS}|${SAID_NAMES})${ABOUT}${IS}|(?:${PASSWORDS})(?: to)?(?= +\w)|(?:${SAID_NAMES}|key)(?:${ABOUT}${IS})?(?= +["'\x60]?${MIXED}))\s+)(?<value>${QUOTED}|[^\s"'<]+)`,
+      'gi',
+    ),
+    () => false,
+  ),
+  // The options of one command, also over several lines. Variables and placeholders are no secrets.
+  ...PASSWORD_OPTIONS.map(([programs, option]) =>
+    judging(
+      new RegExp(
+        String.raw`(?<before>(?<![\w-])(?:${programs})(?=\s)(?:(?!\s(?:&&|\|\|?|·)\s)[^\r\n]|\\\r?\n){0,400}?\s${option})(?!["']?[$<%{‹-])(?<value>${QUOTED}|[^\s"']+)`,
+        'g',
+      ),
+      () => true,
+    ),
+  ),
+  // `echo … | docker login --password-stdin`
+  judging(
+    /(?<before>\becho\s+(?:-n\s+)?)(?!["']?\$)(?<value>"[^"\r\n]+"|'[^'\r\n]+'|[^\s"']+)(?=\s*\|[^\r\n]{0,200}--password-stdin)/g,
+    () => true,
   ),
   // Keys that are written with the signs of addresses.
   (text, mark) =>
