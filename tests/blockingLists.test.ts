@@ -154,6 +154,14 @@ it.each([
   },
 );
 
+it('says so when a Mac lets it close no application', async () => {
+  const { open, ask, desktop, state } = await aBlockingProgram({ os: 'darwin' });
+  desktop.grant('automation', false);
+  await open('Steam');
+  expect(await ask('blocker:killApp', desktop.front!.pid, 'Steam')).toBe(false);
+  expect([desktop.front?.name, state.notices.at(-1)?.title]).toEqual(['Steam', 'Steam is still open']);
+});
+
 it('ends a break on time though the clock is set back', async () => {
   const { open, ask, clock, live, desktop } = await aBlockingProgram({ os: 'win32' });
   await ask('blocker:takeBreak', 2);

@@ -92,7 +92,7 @@ function AccessibilityRow({ granted, isChecking, request }: ReturnType<typeof us
           </span>
         </>
       }
-      description="Reads the titles and text of windows you open."
+      description="Reads the titles of your windows."
       mark={isChecking ? <Spinner /> : answer}
       disabled={granted === true}
       onClick={request}

@@ -29,7 +29,7 @@ export function AccessibilityToast({ suspended = false }: { suspended?: boolean 
     <NudgeToast
       icon={<PersonStanding />}
       title="Window titles are missing"
-      body="Your time is tracked by app only. Workmosaic needs Accessibility to read window titles and text."
+      body="Your time is tracked by app only. Workmosaic needs Accessibility to read windows."
       onDismiss={dismiss}
     >
       <Button look="primary" size="small" onClick={grant}>
