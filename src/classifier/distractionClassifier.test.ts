@@ -161,9 +161,12 @@ it.each(['allowAppJustThisOnce', 'giveTimeToClose'] as const)(
   },
 );
 
-it('gives an application five minutes to close', async () => {
+it('gives an application five minutes to close, and none once it is opened again', async () => {
   const { classifier, focus, pass, verdicts } = aClassifier({ static_block_list: ['chess'] });
-  await focus('Chess');
+  classifier.giveTimeToClose('Chess');
+  // Blocking leaves browsers alone.
+  for (const name of ['Chess', 'Safari', 'Chess']) await focus(name);
+  expect(verdicts).toHaveLength(1);
   classifier.giveTimeToClose('Chess');
   await pass(5 * ONE_MINUTE_MS - 1);
   expect(verdicts).toHaveLength(1);

@@ -85,8 +85,8 @@ export class DistractionClassifier {
   };
   #onResult: ((verdict: Verdict) => void) | null = null;
   #onOff: () => void = () => undefined;
-  /** Allowed just this once, or asked to close. */
-  #leftAloneApp = '';
+  #justThisOnceApp = '';
+  #closingApp = '';
   #stopTimeToClose: Stop = () => undefined;
   #lastTextAPICall = 0;
   #wasOnBreak = false;
@@ -141,8 +141,9 @@ export class DistractionClassifier {
     processId: number | null = null,
   ): Promise<Verdict | null> {
     if (NO_APPLICATIONS.has(appName.trim().toLowerCase()) || appName === UNIDENTIFIED) return null;
+    if (!isSameApp(this.#closingApp, appName)) this.#endTimeToClose();
     if (!this.mayBlock(appName)) return null;
-    this.#leaveAlone('');
+    this.#justThisOnceApp = '';
 
     if (isAppListed(textsOf(this.#settings.getStaticBlockList()), appName)) {
       return this.#report({ ...STATIC_BLOCK, appName, timestamp: this.#clock.now() }, processId);
@@ -159,31 +160,35 @@ export class DistractionClassifier {
     return null;
   }
 
-  /** Whether blocking is on, and the person has not allowed this application. */
+  /** Whether blocking is on, and the person has neither allowed this application nor had it asked to close. */
   mayBlock(appName: string): boolean {
     if (!this.#isBlockingInForce() || this.#settings.isAppInNoScanList(appName)) return false;
-    return !isSameApp(this.#leftAloneApp, appName);
+    return !isSameApp(this.#justThisOnceApp, appName) && !isSameApp(this.#closingApp, appName);
   }
 
-  /** Leaves the application alone until the focus moves to another. */
+  /** Leaves the application alone until the focus moves to another that may be blocked. */
   allowAppJustThisOnce(appName: string): void {
-    this.#leaveAlone(appName);
+    this.#justThisOnceApp = appName;
   }
 
-  /** The same for one that was asked to close, but only for a few minutes: it may stay. */
+  /** Leaves the application alone until the focus moves to another, or for a few minutes: it may stay. */
   giveTimeToClose(appName: string): void {
-    this.#leaveAlone(appName);
-    this.#stopTimeToClose = this.#clock.after(TIME_TO_CLOSE_MS, () => void this.recheckCurrentApp());
+    this.#endTimeToClose();
+    this.#closingApp = appName;
+    this.#stopTimeToClose = this.#clock.after(TIME_TO_CLOSE_MS, () => {
+      this.#closingApp = '';
+      void this.judgeAppInFront();
+    });
   }
 
-  #leaveAlone(appName: string): void {
+  #endTimeToClose(): void {
     this.#stopTimeToClose();
-    this.#leftAloneApp = appName;
+    this.#closingApp = '';
   }
 
   /** Judges the application in front anew, also one that was allowed just this once. */
   async recheckCurrentApp(): Promise<Verdict | null> {
-    this.#leaveAlone('');
+    this.#justThisOnceApp = '';
     return this.judgeAppInFront();
   }
 
