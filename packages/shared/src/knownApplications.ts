@@ -8,6 +8,7 @@ export const NAMES_OF_ONE_APPLICATION: readonly (readonly string[])[] = [
   ['Google Chrome', 'Chrome'],
   ['Microsoft Edge', 'Edge'],
   ['Firefox', 'Mozilla Firefox'],
+  ['Safari', 'Apple Safari'],
   ['Opera', 'Opera Browser'],
 
   ['Microsoft Word', 'Word', 'WINWORD'],
@@ -26,6 +27,7 @@ export const NAMES_OF_ONE_APPLICATION: readonly (readonly string[])[] = [
   ['Microsoft OneDrive', 'OneDrive'],
   ['Microsoft To Do', 'To Do'],
   ['Skype for Business', 'lync'],
+  ['WPS Office', 'wps', 'wpp'],
   ['LibreOffice', 'soffice', 'soffice.bin', 'LibreOffice Writer', 'LibreOffice Calc', 'LibreOffice Impress'],
 
   ['Visual Studio Code', 'VS Code', 'Code'],
@@ -46,24 +48,47 @@ export const NAMES_OF_ONE_APPLICATION: readonly (readonly string[])[] = [
     `${name}64`,
   ]),
   ['iTerm', 'iTerm2'],
+  ['Sublime Text', 'Sublime'],
+  ['Docker Desktop', 'Docker'],
 
+  ['ChatGPT', 'OpenAI ChatGPT'],
+  ['Claude', 'Claude Desktop'],
+  ['1Password', '1Password 7', '1Password 8'],
+  ['Thunderbird', 'Mozilla Thunderbird'],
+
+  ['Messages', 'Apple Messages', 'iMessage', 'iMessages'],
+  ['Messenger', 'Facebook Messenger', 'Facebook Messenger for Desktop'],
+  ['Signal', 'Signal Desktop', 'Signal Messenger', 'Signal Private Messenger'],
   ['Zoom', 'zoom.us', 'Zoom Workplace', 'Zoom Meetings'],
   ['Webex', 'CiscoCollabHost'],
-  ['WhatsApp', 'WhatsApp.Root', 'WhatsApp Desktop'],
-  ['Telegram', 'Telegram Desktop'],
+  ['WhatsApp', 'WhatsApp.Root', 'WhatsApp Desktop', 'WhatsApp Messenger'],
+  ['Telegram', 'Telegram Desktop', 'Telegram Messenger'],
   ['WeChat', 'Weixin'],
 
   ['Adobe Photoshop', 'Photoshop'],
   ['Adobe Illustrator', 'Illustrator'],
   ['Adobe InDesign', 'InDesign'],
-  ['Adobe After Effects', 'AfterFX'],
-  ['Adobe Premiere Pro', 'Premiere Pro'],
+  ['Adobe After Effects', 'After Effects', 'AfterFX'],
+  ['Adobe Premiere Pro', 'Premiere Pro', 'Premiere'],
   ['Adobe Lightroom', 'Lightroom'],
   ['Adobe Acrobat', 'Acrobat', 'Adobe Acrobat DC'],
   ['Adobe Acrobat Reader', 'Acrobat Reader', 'Adobe Acrobat Reader DC', 'Adobe Reader', 'AcroRd32'],
+  ['PDF-XChange Editor', 'PDFXEdit'],
+  ['Affinity Designer', 'Affinity Designer 2'],
+  ['Affinity Photo', 'Affinity Photo 2'],
+  ['Affinity Publisher', 'Affinity Publisher 2'],
+  ['CorelDRAW', 'CorelDRW'],
+  ['AutoCAD', 'Autodesk AutoCAD', 'acad'],
+  ['AutoCAD LT', 'acadlt'],
+  ['Revit', 'Autodesk Revit'],
+  ['Inventor', 'Autodesk Inventor'],
+  ['Autodesk Fusion', 'Autodesk Fusion 360', 'Fusion360'],
+  ['Rhino', 'Rhinoceros'],
+  ['SOLIDWORKS', 'SLDWORKS'],
   ['DaVinci Resolve', 'Resolve'],
   ['OBS Studio', 'OBS', 'obs64'],
   ['VLC media player', 'VLC'],
+  ['QuickTime Player', 'QuickTime'],
 
   ['Steam', 'Steam Helper', 'steamwebhelper'],
   ['Epic Games Launcher', 'Epic Games'],
@@ -78,6 +103,13 @@ export const NAMES_OF_ONE_APPLICATION: readonly (readonly string[])[] = [
   ['Ubisoft Connect', 'upc'],
   ['Minecraft', 'Minecraft.Windows'],
 
+  ['Calendar', 'Apple Calendar', 'iCal'],
+  ['Books', 'Apple Books', 'iBooks'],
+  ...[
+    ...['Contacts', 'FaceTime', 'Keynote', 'Mail', 'Maps', 'Music', 'Notes', 'Numbers', 'Pages', 'Podcasts'],
+    ...['Preview', 'Reminders', 'TV'],
+  ].map((name) => [name, `Apple ${name}`]),
+
   ['File Explorer', 'Windows Explorer', 'explorer'],
   ['Command Prompt', 'cmd'],
   ['Git Bash', 'mintty'],
@@ -88,14 +120,21 @@ export const NAMES_OF_ONE_APPLICATION: readonly (readonly string[])[] = [
   ['Calculator', 'CalculatorApp'],
   ['Remote Desktop Connection', 'mstsc'],
   ['Paint', 'mspaint'],
-  ['Photos', 'Microsoft Photos', 'Microsoft.Photos'],
+  // A Mac and Windows have each its own of that name.
+  ['Photos', 'Microsoft Photos', 'Microsoft.Photos', 'Apple Photos'],
   ['Media Player', 'Microsoft.Media.Player'],
   ['Microsoft Store', 'WinStore.App'],
   ['Xbox', 'XboxPcApp'],
 ];
 
+/** People say "MS Word" for Microsoft's. */
+const withShortMaker = (names: readonly string[]) => [
+  ...names,
+  ...names.filter((name) => name.startsWith('Microsoft ')).map((name) => name.replace('Microsoft', 'MS')),
+];
+
 /** Also what this program itself shows in place of a system's name. */
 export const KNOWN_APPLICATIONS: readonly (readonly string[])[] = [
-  ...NAMES_OF_ONE_APPLICATION,
+  ...NAMES_OF_ONE_APPLICATION.map(withShortMaker),
   ...APP_DISPLAY_NAMES.entries(),
 ];

@@ -8,7 +8,14 @@ beforeEach(async () => {
   desk = await Desk.open({
     settings: {
       tracking_excluded_sites: ['bank.example.com'],
-      tracking_excluded_apps: ['Password Safe', 'vault.exe', 'msedge.exe'],
+      tracking_excluded_apps: [
+        'Password Safe',
+        'vault.exe',
+        'msedge.exe',
+        'Signal.app',
+        'iMessage',
+        'Cash App',
+      ],
     },
   });
 });
@@ -61,6 +68,9 @@ it.each([
   { appName: 'LoginWindow', tracked: true },
   { appName: 'password safe', tracked: false },
   { appName: 'Vault', tracked: false },
+  { appName: 'Signal', tracked: false },
+  { appName: 'Messages', tracked: false },
+  { appName: 'Cash App', tracked: false },
   { appName: 'Safari', tracked: false },
   { appName: 'Unknown', processId: 0, tracked: false },
   { appName: 'Unknown', processId: 12, tracked: true },
