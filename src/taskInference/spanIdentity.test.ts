@@ -29,7 +29,7 @@ it.each([
   [{ app: 'Code', title: 'code' }, 'app:Code'],
   [{ app: 'Claude', title: 'x', convoTitle: 'Trip planning' }, 'app:Claude#convo:Trip planning'],
   [{ app: 'Claude', title: 'x', convoTitle: 'claude' }, 'app:Claude'],
-  [{ app: 'Obsidian', title: 'Notes' }, 'app:Obsidian'],
+  [{ app: 'Mail', title: 'Offer.docx' }, 'app:Mail'],
 ])('identifies %j as %s', (surface, identity) => {
   expect(nativeSurfaceIdentity(surface, 'darwin')).toBe(identity);
 });
@@ -80,7 +80,7 @@ it.each<[string, SurfaceSpan | null, string]>([
   ['a bare application', native('Xcode', ''), 'bare'],
   [
     'an application with text',
-    native('Obsidian', 'n', { surface_text: 'Plan' }),
+    native('ChatGPT', 'n', { surface_text: 'Plan' }),
     'extracted evidence bare place',
   ],
   ['an editor with text', native('Code', 'a.ts', { surface_text: 'Plan' }), 'extracted evidence'],
@@ -107,6 +107,6 @@ it.each<[string, SurfaceSpan | null, string]>([
 
 it('logs an address without what is secret in it', () => {
   const address = `https://ada:pw@example.com/in/${'0a'.repeat(16)}?token=t&page=2#access_token=x`;
-  expect(loggableUrl(address)).toBe('https://example.com/in/‹redacted›?page=2');
+  expect(loggableUrl(address)).toBe('https://example.com/in/‹redacted›');
   expect(loggableUrl(undefined)).toBeUndefined();
 });

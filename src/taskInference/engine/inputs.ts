@@ -23,6 +23,7 @@ import {
   contentOf,
   maybeRefreshTitle,
   maybeSplitNativeIdentity,
+  noteOtherDocument,
 } from './nativeIdentity.ts';
 import {
   accrueNativeSpan,
@@ -81,6 +82,7 @@ export function onNativeFocusChange(engine: Engine, focus: NativeFocus): void {
   if (!takesInput(engine) || !focus?.appName || typeof focus.appName !== 'string') return;
   ensureDayHydrated(engine);
   const leaving = engine.activeSpan;
+  noteOtherDocument(engine, focus);
   // The time since the last tick belongs to what was in front until now. May close the open span.
   engine.nativeActiveTracker.creditFocusedToNow();
   if (leaving?.surface_type === 'app' && leaving.app !== focus.appName) {

@@ -1,6 +1,6 @@
 import { surfaceKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
-import { callIdentity } from '../../sensing/index.ts';
+import { boundSurfaceOf } from '../spanIdentity.ts';
 import { type DerivedRow, type LabeledSpan, labeledSpanOf } from '../taskEventsWriter.ts';
 import { blocksOf, rowsOf } from './emit.ts';
 import { type Engine, tailUserId, totalSeconds } from './engine.ts';
@@ -95,12 +95,9 @@ function liveLabeledSpans(engine: Engine): readonly LabeledSpan[] {
 function previewOfOpenSpan(engine: Engine): LabeledSpan | null {
   const span = engine.activeSpan;
   if (!span || span.active_seconds < spanMinDurationSec(span)) return null;
-  if (span.call_key) {
-    const call = engine.surfaceTaskMap.get(callIdentity(span.call_key));
-    return call ? labeledSpanOf(call, span) : null;
-  }
-  const entry = engine.surfaceTaskMap.get(span.surface_identity);
+  const entry = engine.surfaceTaskMap.get(boundSurfaceOf(span));
   if (!entry) return null;
+  if (span.call_key) return labeledSpanOf(entry, span);
   if (entry.kind === 'scroll') return isScrollExpired(engine, entry) ? null : labeledSpanOf(entry, span);
   const isDecidedAnew =
     isStaticFeedSpan(span) ||

@@ -1,6 +1,6 @@
 import { surfaceKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { callIdentity } from '../../sensing/index.ts';
-import { isLlmChatApp } from '../spanIdentity.ts';
+import { boundSurfaceOf, isLlmChatApp } from '../spanIdentity.ts';
 import { hasExtractedAppText, isBareAppIdentity, isPlaceSurface } from '../surfaceEvidence.ts';
 import type { SurfaceTaskEntry } from '../surfaceTaskMap.ts';
 import { awaitLabeling, noteContentEligibility } from './backlog.ts';
@@ -20,7 +20,7 @@ export function routeFinalizedSpan(engine: Engine, span: Span): void {
     routeCallSpan(engine, span, span.call_key);
     return;
   }
-  const entry = engine.surfaceTaskMap.get(span.surface_identity);
+  const entry = engine.surfaceTaskMap.get(boundSurfaceOf(span));
   if (entry && bindingCounts(engine, entry, span)) {
     if (entry.kind === 'scroll') continueTask(engine, entry, span, span.surface_identity);
     else routeBoundSpan(engine, entry, span);
