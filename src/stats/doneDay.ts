@@ -36,15 +36,6 @@ export function toDoneEntry(stored: unknown): DatedDoneEntry {
   return { ...row, evidence: Array.isArray(evidence) ? evidence.filter(Boolean) : [] };
 }
 
-/** An entry with only the evidence that may be told; null when it had some, and none of it may. */
-export function withTellable<Entry extends { evidence: EvidenceItem[] }>(
-  entry: Entry,
-  mayTell: (item: EvidenceItem) => boolean,
-): Entry | null {
-  const evidence = entry.evidence.filter(mayTell);
-  return evidence.length === 0 && entry.evidence.length > 0 ? null : { ...entry, evidence };
-}
-
 /** "HH:MM" of an entry's last evidence, or empty. */
 export function latestTimeOf(evidence: readonly EvidenceItem[]): string {
   const times = evidence.map(({ time }) => String(time)).filter((time) => /^\d\d:\d\d$/.test(time));

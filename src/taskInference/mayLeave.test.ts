@@ -68,13 +68,13 @@ it.each<[string, Partial<Settings>, string[] | undefined]>([
   expect(leaving?.surfaces?.length).toBe(titles?.length);
 });
 
-it.each<[string, Partial<Settings>, string[] | undefined]>([
+it.each<[string, Partial<Settings>, string[]]>([
   ['each', {}, ['line', 'push', 'click']],
   ['a push', { read_git_history: false }, ['line', 'click']],
   ['a typed line', { read_app_text_content: false }, ['push', 'click']],
   ['a click on an excluded page', { tracking_excluded_sites: ['shop.example.com'] }, ['line', 'push']],
   ['a click in an excluded browser', { tracking_excluded_apps: ['Chrome'] }, ['line', 'push']],
-])('tells of an entry as long as something of it may leave: %s', (_, change, kinds) => {
+])('tells of an entry only while all that it rests on may leave: %s', (_, change, kinds) => {
   const evidence = [
     { kind: 'line', surface_type: 'app' as const, surface_identity: 'app:Slack' },
     { kind: 'push' },
@@ -83,10 +83,9 @@ it.each<[string, Partial<Settings>, string[] | undefined]>([
       surface_identity: 'https://shop.example.com/7',
     },
   ];
-  const rules = rulesOf(change);
-  expect(rules.doneEntry({ evidence })?.evidence.map(({ kind }) => kind)).toEqual(kinds);
-  const alone = evidence.filter((item) => rules.doneEntry({ evidence: [item] }) !== null);
-  expect(alone.map(({ kind }) => kind)).toEqual(kinds);
+  const isTold = (...items: typeof evidence) => rulesOf(change).doneEntry({ evidence: items }) !== null;
+  expect(evidence.filter((item) => isTold(item)).map(({ kind }) => kind)).toEqual(kinds);
+  expect(isTold(...evidence)).toBe(kinds.length === evidence.length);
 });
 
 it.each(['Claude', 'Terminal'])(

@@ -1,7 +1,7 @@
 import { type Settings, shownTitle, storedSurfaceKey, textOf } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
 import { appForCallKey } from '../sensing/index.ts';
-import { type EvidenceItem, withTellable } from '../stats/index.ts';
+import type { EvidenceItem } from '../stats/index.ts';
 import { exclusionsIn, isExcluded, type Place } from './engine/exclusions.ts';
 import { isOcrEligibleApp } from './screenText/ocrTextPacker.ts';
 import { isCodingHostApp, isLlmChatApp } from './spanIdentity.ts';
@@ -127,9 +127,9 @@ export class MayLeave {
     return isNothingLeft ? null : { ...leaving, activity: activity ?? null };
   }
 
-  /** Something that got done, with the evidence that may leave; null where it rests on no other. */
+  /** Something that got done; null where some of its evidence may not leave, for its title may tell of any of it. */
   doneEntry<Entry extends { evidence: EvidenceItem[] }>(entry: Entry): Entry | null {
-    return withTellable(entry, (item) => this.#evidence(item));
+    return entry.evidence.every((item) => this.#evidence(item)) ? entry : null;
   }
 
   /** A row that has left before: its time stays with whoever got it, and so does all but its excluded places. */

@@ -1,5 +1,5 @@
 import { type DayRange, groupBy, markdownText, orElse } from '@workmosaic/shared';
-import { toDoneEntry, withTellable } from '../../../stats/index.ts';
+import { toDoneEntry } from '../../../stats/index.ts';
 import type { SqliteDatabase } from '../../../storage/index.ts';
 import type { Block } from '../blocks.ts';
 import { paragraphs } from '../format.ts';
@@ -25,14 +25,13 @@ const entryText = ({ kind, title, thread_label }: DoneRow) =>
   markdownText(`${kind}: ${title}${thread_label.startsWith('(') ? '' : ` (${thread_label})`}`);
 
 /**
- * Gives statements the function `tellable`, which leaves out of an entry's evidence what the person doesn't consent to,
- * and answers NULL where the entry rests on nothing else. A push names its repository and commits, and so does the
- * title of an entry that rests on pushes alone.
+ * Gives statements the function `tellable`, which answers an entry's evidence, or NULL where some of it is a push and the
+ * person doesn't share those: the entry's title may tell of any of its evidence.
  */
 export function defineTellable(db: SqliteDatabase, { readsGit }: Pick<SoloCall, 'readsGit'>): void {
   db.function('tellable', (evidence) => {
-    const entry = withTellable(toDoneEntry({ evidence }), ({ kind }) => readsGit || kind !== 'push');
-    return entry && JSON.stringify(entry.evidence);
+    const items = toDoneEntry({ evidence }).evidence;
+    return readsGit || items.every(({ kind }) => kind !== 'push') ? JSON.stringify(items) : null;
   });
 }
 

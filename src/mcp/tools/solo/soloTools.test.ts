@@ -382,7 +382,7 @@ describe('a statement', () => {
     expect(await query(newest)).toContain('New');
     settings({ read_git_history: false });
     expect(await query('SELECT * FROM work_outcomes')).toBe('! SQL error: no such table: work_outcomes');
-    expect(await query(evidence)).toBe('2 rows\n{"evidence":"[{\\"kind\\":\\"line\\"}]"}\n{"evidence":"[]"}');
+    expect(await query(evidence)).toBe('1 rows\n{"evidence":"[]"}');
     settings({ last_user_id: 'grace' });
     expect(await query(newest)).toContain('Secret of Grace');
   });
