@@ -51,7 +51,9 @@ const processOf = ({ name }: Pick<DesktopApplication, 'name'>) =>
 const ps: PlayedTool = (args, { desktop }) => {
   if (args.includes('-p')) return `${executableOf(withPid(desktop, args.at(-1)))}\n`;
   const withPids = args.some((argument) => argument.includes('pid'));
-  return linesOf(desktop, (each) => `${withPids ? `${each.pid} ` : ''}${executableOf(each)}`);
+  const lineOf = (pid: number, path: string) => `${withPids ? `${pid} ` : ''}${path}`;
+  // The system's own first process is always there.
+  return `${lineOf(1, '/sbin/launchd')}\n${linesOf(desktop, (each) => lineOf(each.pid, executableOf(each)))}`;
 };
 
 const open: PlayedTool = ([first, name, url], { desktop, showAddress }) => {
@@ -78,11 +80,8 @@ const tasklist: PlayedTool = (args, { desktop }) => {
   const hosted = [...desktop.applications.values()].filter(isHosted);
   const host = hosted.length > 0 ? [{ image: `${WINDOW_HOST.name}.exe`, pid: WINDOW_HOST.pid }] : [];
   const programs = [...desktop.applications.values()].map(({ name, pid }) => ({ image: `${name}.exe`, pid }));
-  const fits = (filter: string, { image, pid }: (typeof programs)[number]) =>
-    [`PID eq ${pid}`, `IMAGENAME eq ${image}`].some((each) => each.toLowerCase() === filter.toLowerCase());
-  const filters = args.filter((_, at) => args[at - 1]?.toLowerCase() === '/fi');
-  const tasks = [...host, ...programs].filter((task) => filters.every((filter) => fits(filter, task)));
-  if (tasks.length === 0) return 'INFO: No tasks are running which match the specified criteria.\r\n';
+  // Windows' own are always there.
+  const tasks = [{ image: 'System', pid: 4 }, ...host, ...programs];
   const heading = args.includes('/nh') ? '' : '"Image Name","PID","Session Name","Session#","Mem Usage"\r\n';
   const lines = tasks.map(({ image, pid }) => `"${image}","${pid}","Console","1","100,000 K"\r\n`);
   // It prints in the console's code page, which nobody reads as such.

@@ -90,18 +90,20 @@ async function processesOf(
   appName: string,
   pid: number,
 ): Promise<number[] | null> {
-  if (os !== 'win32') {
-    const ids = (await run('ps', ['-axo', 'pid='])).split('\n').map((line) => Number.parseInt(line, 10));
-    return ids.includes(pid) ? [pid] : [];
-  }
-  const tasksWith = async (filter: string) =>
-    tasksIn(await run('tasklist', ['/fi', filter, '/fo', 'csv', '/nh']));
-  const seen = await tasksWith(`PID eq ${pid}`);
-  if (!seen.some(({ name }) => isWindowHostProcess(name))) return seen.map((task) => task.pid);
+  const running =
+    os === 'win32'
+      ? tasksIn(await run('tasklist', ['/fo', 'csv']))
+      : processesIn(await run('ps', ['-axo', 'pid=,comm=']));
+  // Something always runs: an empty list tells nothing.
+  if (running.length === 0) return null;
+  const seen = running.filter((each) => each.pid === pid);
+  if (os !== 'win32' || !seen.some(({ name }) => isWindowHostProcess(name)))
+    return seen.map((each) => each.pid);
   // One process owns the windows of many applications. It isn't theirs, but the path that was seen with it is.
-  const file = win32.basename(pathOf(appName) ?? '');
-  if (file === '' || isWindowHostProcess(file)) return null;
-  return (await tasksWith(`IMAGENAME eq ${file}`)).map((task) => task.pid);
+  const file = win32.basename(pathOf(appName) ?? '').toLowerCase();
+  // The list has letters beyond these in the console's code page.
+  if (!/^[ -~]+$/.test(file) || isWindowHostProcess(file)) return null;
+  return running.filter(({ name }) => name.toLowerCase() === file).map((each) => each.pid);
 }
 
 /** Some processes have another name than their application: that of "Visual Studio Code" is "Electron". */
@@ -138,11 +140,13 @@ function readTaskList(table: string): FoundApp[] {
 const tasksIn = (table: string): FoundApp[] =>
   [...table.matchAll(/^"([^"]+)","([1-9]\d*)"/gm)].map(([, name, pid]) => ({ name, pid: Number(pid) }));
 
-function readProcessList(table: string): FoundApp[] {
-  return table
+const readProcessList = (table: string): FoundApp[] =>
+  processesIn(table).filter(({ name }) => name && !/[wW]orkmosaic/.test(name));
+
+const processesIn = (table: string): FoundApp[] =>
+  table
     .trim()
     .split('\n')
     .map((line) => line.trim().split(/\s+/))
     .map(([pid, command = '']) => ({ name: command.split('/').at(-1)!, pid: Number.parseInt(pid, 10) }))
-    .filter(({ name, pid }) => name && pid && !/[wW]orkmosaic/.test(name));
-}
+    .filter(({ pid }) => pid);
