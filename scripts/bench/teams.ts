@@ -237,6 +237,8 @@ export function benchSize(): Promise<BenchRow[]> {
         const bundle = bundleOf(variedRows(localDate), localDate);
         const common = { teamId: TEAM_ID, memberUserId, memberName: 'Ada', stagedAt: localDate, tz: 'UTC' };
         store.replaceDay({ ...common, localDate, blocks: bundle.blocks });
+        // As nearly all days of a year are.
+        store.packLooseDay('9999');
         insertDay(memberUserId, localDate, bundle, localDate);
       }
     }
@@ -288,6 +290,8 @@ export function benchRange(): Promise<BenchRow[]> {
         insertDay(memberUserId, localDate, bundle, '');
       }
     }
+    // The last two weeks aren't packed yet.
+    while (store.packLooseDay('2026-03-18'));
     store.close();
     const file = join(userDataDir, 'team.sqlite');
     const query = db.prepare('SELECT * FROM blocks WHERE day BETWEEN ? AND ? ORDER BY member, day, start_ms');
