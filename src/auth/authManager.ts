@@ -4,6 +4,7 @@ import type { AccountSession, SignInResult } from '../bridge/channels/auth.ts';
 import type { AppWindow, DialogHost, ShellHost, WindowHost } from '../platform/platform.ts';
 import { makerSiteUrl } from '../utils/appConfig.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
+import { AccountRefusal } from './accountRefusal.ts';
 import { type AnswerBody, BackendUnreachable, publicHeaders } from './authRequests.ts';
 import { closeTabPage } from './closeTabPage.ts';
 import { bindLoopbackServer } from './loopbackServer.ts';
@@ -48,11 +49,13 @@ export class AuthManager extends SessionKeeper {
   private isCheckingLink = false;
   private newestOrderGivenUp: SignInOrder = 0;
   private isAsking = false;
-  /** What the person last decided about the account. Compared by identity: extensions may ask anew after the next one. */
-  private decision = { refusesExtensions: false };
+  /** How often the person has signed in or out. */
+  private decisions = 0;
+  private readonly refusal: AccountRefusal;
 
   constructor(needs: AuthManagerNeeds) {
     super(needs);
+    this.refusal = new AccountRefusal(needs.userDataDir);
   }
 
   // --- by e-mail --------------------------------------------------------------------------------------------
@@ -149,13 +152,18 @@ export class AuthManager extends SessionKeeper {
   private signedIn(session: AccountSession, order: SignInOrder): SignInResult {
     if (order <= this.newestOrderGivenUp) throw new Error('This sign-in was given up');
     if (!this.establish(session, order)) throw new Error(OVERTAKEN);
-    this.decision = { refusesExtensions: false };
+    this.noteDecision();
     return { success: true, session };
   }
 
   override signOut(): Promise<void> {
-    this.decision = { refusesExtensions: false };
+    this.noteDecision();
     return super.signOut();
+  }
+
+  private noteDecision(): void {
+    this.decisions += 1;
+    this.refusal.isGiven = false;
   }
 
   // --- from a browser extension -----------------------------------------------------------------------------
@@ -185,13 +193,14 @@ export class AuthManager extends SessionKeeper {
   }
 
   private async adoptIfConfirmed(session: AccountSession): Promise<void> {
-    const { decision } = this;
-    if (this.isAsking || decision.refusesExtensions || !session.user?.email) return;
+    const { decisions, refusal } = this;
+    if (this.isAsking || refusal.isGiven || !session.user?.email) return;
     try {
       const isConfirmed = await this.confirmsAccount(session, 'A browser extension');
-      decision.refusesExtensions = !isConfirmed;
-      // Whoever has signed in or out meanwhile has decided otherwise.
-      if (isConfirmed && decision === this.decision) this.adopt(session, this.takeOrder());
+      // Whoever has signed in or out meanwhile has answered already.
+      if (decisions !== this.decisions) return;
+      if (isConfirmed) this.adopt(session, this.takeOrder());
+      else refusal.isGiven = true;
     } catch (error) {
       console.error("[AUTH] Could not ask about an extension's account:", error);
     }

@@ -109,7 +109,7 @@ describe.each(['socket', 'polling'] as const)('an account that an extension brin
   }
 
   it('is taken if the person agrees, who is asked once until they sign in or out', async () => {
-    const { auth, stranger, own, questions, offer, asks, isSignedInAs } = await twoAccounts();
+    const { auth, userDataDir, stranger, own, questions, offer, asks, isSignedInAs } = await twoAccounts();
     await offer();
     await asks(1);
     expect(questions[0].message).toBe(`Sign in as ${stranger.user?.email}?`);
@@ -119,6 +119,10 @@ describe.each(['socket', 'polling'] as const)('an account that an extension brin
     // A newer session of the person's own account is no answer to the question.
     await offer(own);
     await offer();
+    const ask = vi.fn(async () => 0);
+    const restarted = await backend.program({ userDataDir, dialogs: { ask } });
+    await restarted.auth.adoptExternalSession(stranger);
+    expect(ask).not.toHaveBeenCalled();
     await asks(1);
     await isSignedInAs(own);
 
