@@ -4,26 +4,48 @@ import type { EditItem } from './items.ts';
 import type { VisitIndex } from './visitIndex.ts';
 
 /** Applications whose windows show the person's own prose. */
-const EDITOR_APPS = new Set(['obsidian']);
+const OWN_NOTES = new Set(['obsidian']);
+/** Here colleagues write too, and a page comes into view piece by piece. */
+const SHARED_PAGES = new Set(['notion']);
 
 /** The notes seen on one surface, each as the set of its lines. The note that is open now comes last. */
 type Notes = Set<string>[];
 
-export function isEditorRow({ read, app, author }: DeltaRow): boolean {
-  return read === 'ax' && !author && EDITOR_APPS.has(String(app).toLowerCase());
+interface Surface {
+  notes: Notes;
+  /** The line that was the last one, which the person may still be writing. */
+  lastLine: string;
+  lastItem?: EditItem;
+  /** A line was seen growing: the person writes here. */
+  isWriting: boolean;
+}
+
+const isAppOf = (apps: ReadonlySet<string>, { app }: DeltaRow) => apps.has(String(app).toLowerCase());
+
+export function isEditorRow(row: DeltaRow): boolean {
+  return row.read === 'ax' && !row.author && (isAppOf(OWN_NOTES, row) || isAppOf(SHARED_PAGES, row));
 }
 
 /** The lines that the person added to their notes. Lines that appear because a note was opened don't count. */
 export function editItems(rows: readonly DeltaRow[], visits: VisitIndex): EditItem[] {
   const items: EditItem[] = [];
-  const surfaces = new Map<string | null, { notes: Notes; lastItem?: EditItem }>();
+  const surfaces = new Map<string | null, Surface>();
   for (const row of rows.filter(isEditorRow).sort((a, b) => a.ts - b.ts)) {
     const lines = linesOf(row);
     if (lines.length === 0) continue;
-    const surface = surfaces.get(row.surface_identity) ?? { notes: [] };
-    surfaces.set(row.surface_identity, surface);
+    const page = row.read_identity ?? row.surface_identity;
+    const surface: Surface = surfaces.get(page) ?? {
+      notes: [],
+      lastLine: '',
+      isWriting: isAppOf(OWN_NOTES, row),
+    };
+    surfaces.set(page, surface);
+    const { lastLine } = surface;
+    surface.lastLine = lines[lines.length - 1];
+    surface.isWriting ||=
+      lastLine !== '' && lines.some((line) => line !== lastLine && line.startsWith(lastLine));
     const fresh = row.kind === 'snapshot' ? openNote(surface.notes, lines) : extendNote(surface.notes, lines);
-    if (fresh.length === 0) continue;
+    if (fresh.length === 0 || !surface.isWriting) continue;
     const { t, span } = visits.locate(row);
     for (const text of fresh) {
       if (surface.lastItem && text.startsWith(surface.lastItem.text)) {

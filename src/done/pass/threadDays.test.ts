@@ -20,12 +20,15 @@ const itemsOf = async (spans: Span[], rows: DeltaRow[]) =>
 const slack = aSpan('slack', 'Slack', '09:00', '09:30');
 const page = aSpan('page', 'https://www.example.com/a', '10:00', '10:30', { surface_title: 'Order\n 7' });
 const notes = aSpan('notes', 'Obsidian', '11:00', '11:30');
+const shared = aSpan('shared', 'Notion', '12:00', '12:30');
 const click = (time: string, target: string, more = {}) =>
   typed(page, time, '', { kind: 'click', target, text: undefined, ...more });
 const said = (time: string, text: string) => typed(page, time, text, { kind: 'confirm', click_ts: at(time) });
 const shown = (time: string, text: string) => typed(page, time, text, { author: null });
 const view = (time: string, text: string) => typed(notes, time, text, { kind: 'snapshot', author: null });
 const appended = (time: string, text: string) => typed(notes, time, text, { author: null });
+const onPage = (name: string, time: string, text: string, kind: DeltaRow['kind'] = 'delta') =>
+  typed(shared, time, text, { kind, author: null, read_identity: `app:Notion#file:${name}` });
 
 it('words a thread as one text, in the zone, with the pushes only where an agent was asked', async () => {
   const claude = aSpan('claude', 'Claude', '09:40', '09:50');
@@ -120,12 +123,27 @@ it.each<[string, DeltaRow[], string[]]>([
     ['you wrote in a note: c'],
   ],
   [
+    'a page that the person writes with others, and no other',
+    [
+      onPage('Postmortem', '12:01', 'What happened\nThe out', 'snapshot'),
+      onPage('Postmortem', '12:03', 'The outage began at nine'),
+      onPage('Postmortem', '12:03', 'Then'),
+      onPage('Postmortem', '12:05', 'Then we switched over'),
+      onPage('Postmortem', '12:07', 'Nobody lost data'),
+      onPage('Holidays', '12:11', 'Who is away', 'snapshot'),
+      onPage('Holidays', '12:13', 'Bo is away in May'),
+    ],
+    ['The outage began at nine', 'Then we switched over', 'Nobody lost data'].map(
+      (line) => `you wrote in a note: ${line}`,
+    ),
+  ],
+  [
     'a long reply, with no character halved',
     [typed(slack, '09:05', 'Hi'), typed(slack, '09:06', `x${'😀'.repeat(400)}y`, { author: 'Bo:' })],
     ['you wrote: Hi', `reply: x${'😀'.repeat(174)} … ${'😀'.repeat(174)}y`],
   ],
 ])('tells of %s', async (_case, rows, texts) => {
-  expect(await itemsOf([slack, page, notes], rows)).toEqual(texts);
+  expect(await itemsOf([slack, page, notes, shared], rows)).toEqual(texts);
 });
 
 it('tells of no meeting that has no name', async () => {
