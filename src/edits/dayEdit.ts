@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { highestBy, ONE_MINUTE_MS, recordOf, recordsOf, shownTitle, sumOf } from '@workmosaic/shared';
 import type { StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
 import { collapseToRuns, type RenamedRows, type Run, type RunBlock, toRunBlock } from '../stats/index.ts';
+import type { MayLeave } from '../taskInference/index.ts';
 import { compositionName, mainTasksOf, nameFor, tasksOf, usableName } from './groupNames.ts';
 
 /** The backend is not asked about stretches with fewer active minutes. */
@@ -32,8 +33,14 @@ export interface Plan {
   /** The stretches that are too short for that. */
   tiny: Stretch[];
   blockOf: Blocks;
-  /** What the backend may know of the blocks. */
-  tellable: Blocks;
+  told: Told;
+}
+
+/** What somebody may know of a day's rows, who gets them from this computer. */
+export interface Told {
+  blocks: Blocks;
+  /** The rows of which nothing is withheld. */
+  whole: ReadonlySet<string>;
 }
 
 /** Throws for rows of more than one day. */
@@ -44,8 +51,7 @@ export function planPass({
 }: {
   rows: readonly TaskEventRow[];
   groups: readonly StretchGroup[];
-  /** The row without what may not leave, or null. */
-  mayLeave: (row: TaskEventRow) => TaskEventRow | null;
+  mayLeave: Pick<MayLeave, 'timelineRow' | 'isWhole'>;
 }): Plan {
   const final = new Set<string | null>(
     rows.filter(({ id, settled, source }) => id && settled !== 0 && source !== 'user').map(({ id }) => id),
@@ -61,15 +67,30 @@ export function planPass({
     const placed = run.members.find(({ id }) => groupOf.has(id));
     stretches.push({ run, members, ...measure(members), continues: groupOf.get(placed?.id ?? null) ?? null });
   }
-  const tellable = byId(rows.flatMap((row) => toRunBlock(mayLeave(row) ?? {}) ?? []));
+  const told = toldOf(
+    rows,
+    rows.flatMap((row) => mayLeave.timelineRow(row) ?? []),
+    mayLeave,
+  );
   const isLong = ({ activeMin }: Stretch) => activeMin >= UNIT_MIN_ACTIVE;
-  const isTellable = ({ members }: Stretch) => members.some(({ id }) => tellable.has(id));
+  const isTellable = ({ members }: Stretch) => members.some(({ id }) => told.blocks.has(id));
   return {
     units: stretches.filter((stretch) => isLong(stretch) && isTellable(stretch)),
     kept: stretches.filter((stretch) => isLong(stretch) && !isTellable(stretch)),
     tiny: stretches.filter((stretch) => !isLong(stretch)),
     blockOf: byId(blocks),
-    tellable,
+    told,
+  };
+}
+
+export function toldOf(
+  rows: readonly TaskEventRow[],
+  leaving: readonly TaskEventRow[],
+  mayLeave: Pick<MayLeave, 'isWhole'>,
+): Told {
+  return {
+    blocks: byId(leaving.flatMap((row) => toRunBlock(row) ?? [])),
+    whole: new Set(rows.filter((row) => mayLeave.isWhole(row)).map(({ id }) => id)),
   };
 }
 
@@ -87,12 +108,12 @@ export function blocksOfGroup({ rowIds }: Pick<StretchGroup, 'rowIds'>, blocks: 
   return rowIds.flatMap((id) => blocks.get(id) ?? []);
 }
 
-const isWhollyIn = (blocks: Blocks, { rowIds }: StretchGroup) => rowIds.every((id) => blocks.has(id));
+const isWholly = ({ whole }: Told, { rowIds }: StretchGroup) => rowIds.every((id) => whole.has(id));
 
-/** A group's name for whoever may know of these blocks alone: where it has others, it is made of these. */
-export function nameToTell(group: StretchGroup, tellable: Blocks): string {
-  if (isWhollyIn(tellable, group)) return group.name;
-  const tasks = tasksOf(blocksOfGroup(group, tellable));
+/** A group's name for whoever is told of it. Where something is withheld, it is made of the rest alone. */
+export function nameToTell(group: StretchGroup, told: Told): string {
+  if (isWholly(told, group)) return group.name;
+  const tasks = tasksOf(blocksOfGroup(group, told.blocks));
   return compositionName(tasks) ?? tasks[0]?.title ?? '';
 }
 
@@ -116,7 +137,7 @@ export function applyResponse({
   tiny,
   out,
   blockOf,
-  tellable,
+  told,
 }: Plan & { groups: readonly StretchGroup[]; out: unknown }): StretchGroup[] {
   const next = groups.map(({ name, rowIds, userNamed }) => ({
     name,
@@ -136,7 +157,7 @@ export function applyResponse({
     const known = existing <= groups.length ? next[existing - 1] : undefined;
     const group = known ?? addGroup(stretches[0].run.dominant);
     group.rowIds.push(...rowIdsOf(stretches));
-    if (!group.userNamed && isWhollyIn(tellable, group)) group.name = nameFor(name, group.name);
+    if (!group.userNamed && isWholly(told, group)) group.name = nameFor(name, group.name);
   }
   for (const stretch of [...unplaced, ...kept]) {
     const group = next[stretch.continues ?? -1] ?? addGroup(stretch.run.dominant);

@@ -14,7 +14,8 @@ const onDays = (...days: string[]) =>
 
 function aDesk(rows: TaskEventRow[], excluded = '') {
   const timeline = aTimeline(rows);
-  const mayLeave = { timelineRow: (row: TaskEventRow) => (row.title === excluded ? null : row) };
+  const isWhole = ({ title }: TaskEventRow) => title !== excluded;
+  const mayLeave = { isWhole, timelineRow: (row: TaskEventRow) => (isWhole(row) ? row : null) };
   const [call, push] = [vi.fn(async (..._args: unknown[]): Promise<unknown> => ({ groups: [] })), vi.fn()];
   const runner = new EditRunner({
     ...timeline,
@@ -89,7 +90,7 @@ it('keeps the names of a day whose groups can’t be read before the damaged tim
     ...timeline,
     taskEventStore: reopened,
     timezone: () => 'UTC',
-    mayLeave: { timelineRow: (row) => row },
+    mayLeave: { timelineRow: (row) => row, isWhole: () => true },
     onChanged: () => {},
     callEdgeFunctionFn: call,
   });

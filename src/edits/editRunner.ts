@@ -28,7 +28,7 @@ export interface EditRunnerDeps {
   taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange' | 'getDayEdit' | 'setDayEdit'>;
   authManager: TokenHolder;
   contextStore: Pick<UserContextStore, 'forLabeling'>;
-  mayLeave: Pick<MayLeave, 'timelineRow'>;
+  mayLeave: Pick<MayLeave, 'timelineRow' | 'isWhole'>;
   timezone(): string;
   today(): string;
   currentUserId(): string | null;
@@ -98,7 +98,7 @@ export class EditRunner {
     const { taskEventStore, mayLeave } = this.#deps;
     const days = { fromDate: localDate, toDate: localDate };
     const { data: rows } = taskEventStore.selectLocalDateRange({ userId, ...days });
-    return planPass({ rows, groups, mayLeave: (row) => mayLeave.timelineRow(row) });
+    return planPass({ rows, groups, mayLeave });
   }
 
   async #passDay(day: DayOfUser, tz: string): Promise<DayOutcome> {

@@ -3,5 +3,6 @@
  * and the person's own names. The timeline's rows stay as they are; the pages show them under their group's name.
  */
 
+export { nameToTell, toldOf } from './dayEdit.ts';
 export { EditRunner } from './editRunner.ts';
 export { registerEditsHandlers } from './editsHandlers.ts';

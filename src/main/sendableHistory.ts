@@ -1,13 +1,12 @@
 import type { Settings } from '@workmosaic/shared';
 import type { OsName } from '../platform/platform.ts';
-import type { SpanStore, TaskEventStore } from '../stats/index.ts';
-import { MayLeave, sendableTimeline, sendableVisits } from '../taskInference/index.ts';
+import type { TaskEventStore } from '../stats/index.ts';
+import { MayLeave, sendableTimeline } from '../taskInference/index.ts';
 import type { MainState } from './mainState.ts';
 
 /** Each is asked at the moment of use, and answers null while its service is absent. */
 interface History {
   getTaskEventStore(): TaskEventStore | null;
-  getSpanStore(): SpanStore | null;
   getSettingsManager(): { getSettings(): Partial<Settings> | null } | null;
 }
 
@@ -15,7 +14,6 @@ interface History {
 export function sendableHistoryOf({ services, platform }: Pick<MainState, 'services' | 'platform'>) {
   const history = {
     getTaskEventStore: () => services.taskEventStore,
-    getSpanStore: () => services.taskInference?.getSpanStore() ?? null,
     getSettingsManager: () => services.settingsManager,
   };
   return sendableHistory(history, platform.app.os);
@@ -29,10 +27,6 @@ export function sendableHistory(history: History, os: OsName) {
     getTaskEventStore() {
       const store = history.getTaskEventStore();
       return store && sendableTimeline(store, mayLeave);
-    },
-    getSpanStore() {
-      const store = history.getSpanStore();
-      return store && sendableVisits(store, mayLeave);
     },
   };
 }

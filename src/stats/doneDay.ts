@@ -1,3 +1,4 @@
+import type { TaskEventRow } from '../bridge/storeRows.ts';
 import { parseJson } from '../storage/index.ts';
 import { type EvidenceItem, workLinkOf } from './entryLinks.ts';
 
@@ -34,6 +35,21 @@ export function toDoneEntry(stored: unknown): DatedDoneEntry {
   const row = stored as DatedDoneEntry & { evidence: unknown };
   const evidence = parseJson(row.evidence);
   return { ...row, evidence: Array.isArray(evidence) ? evidence.filter(Boolean) : [] };
+}
+
+/**
+ * An entry for somebody who gets these of the day's rows: under the name that its task has there, or under none where
+ * they know nothing of the task.
+ */
+export function underToldTask<Entry extends Pick<DoneEntry, 'session_id' | 'thread_label'>>(
+  entry: Entry,
+  rows: readonly TaskEventRow[],
+  told: readonly TaskEventRow[],
+): Entry {
+  const isOfTask = ({ session_id }: TaskEventRow) => session_id === entry.session_id;
+  const names = told.filter(isOfTask).map(({ title }) => title);
+  if (names.includes(entry.thread_label) || !rows.some(isOfTask)) return entry;
+  return { ...entry, thread_label: names[0] ?? '(not told)' };
 }
 
 /** "HH:MM" of an entry's last evidence, or empty. */

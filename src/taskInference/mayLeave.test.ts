@@ -68,6 +68,17 @@ it.each<[string, Partial<Settings>, string[] | undefined]>([
   expect(leaving?.surfaces?.length).toBe(titles?.length);
 });
 
+it.each([
+  ['Google Chrome', 'Plan'],
+  ['Slack', 'shop.example.com'],
+])('calls a stretch without %s “%s”', (app, title) => {
+  const long = {
+    ...row,
+    activity: row.activity!.map((item, index) => ({ ...item, seconds: index ? 2 : 9 })),
+  };
+  expect(rulesOf({ tracking_excluded_apps: [app] }).timelineRow(long)?.title).toBe(title);
+});
+
 it.each<[string, Partial<Settings>, string[]]>([
   ['each', {}, ['line', 'push', 'click']],
   ['a push', { read_git_history: false }, ['line', 'click']],

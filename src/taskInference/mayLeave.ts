@@ -1,7 +1,14 @@
-import { type Settings, shownTitle, storedSurfaceKey, textOf } from '@workmosaic/shared';
+import {
+  MIXED_POOL_TITLE,
+  type Settings,
+  shownTitle,
+  storedSurfaceKey,
+  sumOf,
+  textOf,
+} from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
 import { appForCallKey } from '../sensing/index.ts';
-import type { EvidenceItem } from '../stats/index.ts';
+import { artifactKey, type EvidenceItem, primaryItem } from '../stats/index.ts';
 import { exclusionsIn, isExcluded, type Place } from './engine/exclusions.ts';
 import { isOcrEligibleApp } from './screenText/ocrTextPacker.ts';
 import { isCodingHostApp, isLlmChatApp } from './spanIdentity.ts';
@@ -30,6 +37,9 @@ const CALL_SITES: Readonly<Record<string, string>> = { meet: 'meet.google.com', 
 
 const sitesOf = (activity: readonly ActivityItem[] | null) =>
   new Set(activity?.flatMap(({ url }) => (url ? [storedSurfaceKey(url)] : [])));
+
+const secondsOf = (activity: readonly ActivityItem[] | null) =>
+  sumOf(activity ?? [], ({ seconds }) => seconds);
 
 /** Applications whose windows don't name their conversations: a title that one of them has was read in its text. */
 const namesOnlyItself = (app: string) => isLlmChatApp(app) || /^whatsapp\.root$/i.test(app);
@@ -114,7 +124,10 @@ export class MayLeave {
     return mayRead && !this.#isExcluded({ app, address: surface_identity });
   }
 
-  /** A row of the timeline without its excluded places; null where it has no others. */
+  /**
+   * A row of the timeline without its excluded places; null where it has no others. Where it has few others, it goes by
+   * their name, for its own tells of the excluded ones.
+   */
   timelineRow(row: TaskEventRow): TaskEventRow | null {
     const leaving = this.sharedRow(row);
     const isNothingLeft = [
@@ -124,7 +137,18 @@ export class MayLeave {
     const activity = leaving.activity?.map((item) =>
       this.#hidesTitle(item.app) ? { ...item, title: '' } : item,
     );
-    return isNothingLeft ? null : { ...leaving, activity: activity ?? null };
+    if (isNothingLeft) return null;
+    const isMostLeft = secondsOf(leaving.activity) * 2 >= secondsOf(row.activity);
+    const title = isMostLeft ? leaving.title : artifactKey(primaryItem(leaving.activity))?.source;
+    return { ...leaving, title: title ?? MIXED_POOL_TITLE, activity: activity ?? null };
+  }
+
+  /** Whether none of a row's places is excluded. */
+  isWhole(row: TaskEventRow): boolean {
+    const leaving = this.sharedRow(row);
+    return (
+      leaving.surfaces?.length === row.surfaces?.length && leaving.activity?.length === row.activity?.length
+    );
   }
 
   /** Something that got done; null where some of its evidence may not leave, for its title may tell of any of it. */

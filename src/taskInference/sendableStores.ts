@@ -1,4 +1,4 @@
-import { type SpanStore, type TaskEventStore, toDoneDayEntry } from '../stats/index.ts';
+import { type TaskEventStore, toDoneDayEntry, underToldTask } from '../stats/index.ts';
 import type { MayLeave } from './mayLeave.ts';
 
 /**
@@ -12,8 +12,12 @@ export function sendableTimeline(store: TaskEventStore, mayLeave: MayLeave) {
     error,
   });
   const readDoneEntries: TaskEventStore['readDoneEntries'] = (userId, localDate) => {
-    const { data, error } = store.readDoneEntries(userId, localDate);
-    return { data: data.flatMap((entry) => mayLeave.doneEntry(entry) ?? []), error };
+    const { data: entries, error } = store.readDoneEntries(userId, localDate);
+    const rows = store.selectLocalDateRange({ userId, fromDate: localDate, toDate: localDate });
+    const told = entries
+      .flatMap((entry) => mayLeave.doneEntry(entry) ?? [])
+      .map((entry) => underToldTask(entry, rows.data, leaving(rows).data));
+    return { data: told, error: error ?? rows.error };
   };
   return {
     isOpen: () => store.isOpen(),
@@ -32,13 +36,4 @@ export function sendableTimeline(store: TaskEventStore, mayLeave: MayLeave) {
     getWatermark: (userId) => store.getWatermark(userId),
     markDoneDay: (...day) => store.markDoneDay(...day),
   } satisfies Partial<TaskEventStore>;
-}
-
-/** The ledger of visits as its senders read it. */
-export function sendableVisits(store: SpanStore, mayLeave: MayLeave) {
-  return {
-    warm: (window) => store.warm(window),
-    spansInWindow: (window) => store.spansInWindow(window).flatMap((span) => mayLeave.visit(span) ?? []),
-    readAttributions: () => store.readAttributions(),
-  } satisfies Partial<SpanStore>;
 }

@@ -1,16 +1,21 @@
 /** Reads the member's own days from the stores, for the loop that seals them and for the member's preview alike. */
 import { type DayRange, failed, groupBy, type Outcome, orElse, rowEndMs } from '@workmosaic/shared';
-import type { ActivityItem, TaskEventRow } from '../../bridge/storeRows.ts';
+import type { TaskEventRow } from '../../bridge/storeRows.ts';
+import { nameToTell, toldOf } from '../../edits/index.ts';
 import {
   resolveBlockActivity,
   type SpanStore,
   type TaskEventStore,
   toDoneDayEntry,
+  underToldTask,
 } from '../../stats/index.ts';
 import type { MayLeave } from '../../taskInference/index.ts';
 import { buildDayAssembly, type DayAssembly } from '../bundle/blockBundle.ts';
 import type { BlockLink } from '../bundle/sanitize.ts';
-import { entryId, type SharedIds } from './sharedDays.ts';
+import { entryId, type SharedNames } from './sharedDays.ts';
+
+/** Groups are only added at the end. */
+const groupId = (index: number) => `stretch ${index}`;
 
 interface WorkItemSource {
   getLedger(): {
@@ -37,7 +42,7 @@ export interface DaySources {
   getSpanStore(): Pick<SpanStore, 'warm' | 'spansInWindow' | 'readAttributions'> | null;
   getWorkItems(): WorkItemSource | null;
   /** Asked about every row and entry: the timeline here is whole. */
-  mayLeave: Pick<MayLeave, 'timelineRow' | 'doneEntry' | 'sharedRow' | 'sharedEntry'>;
+  mayLeave: Pick<MayLeave, 'timelineRow' | 'doneEntry' | 'sharedRow' | 'sharedEntry' | 'isWhole' | 'visit'>;
 }
 
 interface DaysRequest extends DayRange {
@@ -51,12 +56,12 @@ interface DaysRequest extends DayRange {
 interface Recipient {
   displayName: string;
   /** What the team has of the day already. It stays shared, whatever was switched off or excluded since. */
-  shared?: SharedIds;
+  shared?: SharedNames;
 }
 
 export interface OwnDay extends DayAssembly {
-  /** The blocks and entries that are in the bundle. */
-  ids: string[];
+  /** What is in the bundle, by id, under the names that it has there. */
+  names: SharedNames;
   /** Something was recorded that day, be it final or not. */
   hasWork: boolean;
 }
@@ -80,20 +85,29 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
   if (tail?.error) return failed('tail_read_failed');
   const tailStartMs = Date.parse(tail?.data[0]?.occurred_at ?? '');
 
-  const rowsByDate = groupBy(rows, ({ local_date }) => local_date);
+  const rowsByDate = groupBy(await withActivity(sources, rows, request), ({ local_date }) => local_date);
   const found = readWorkItems(sources, request);
   if (!found) return failed('links_read_failed');
-  const resolveActivity = await makeActivityResolver(sources, rows, userId);
 
   function assemble(localDate: string, { displayName, shared }: Recipient): OwnDay {
     const done = store!.getDayDone({ userId, localDate });
     const finished = store!.readDoneEntries(userId, localDate);
     if (!done || finished.error) throw new Error('done_read_failed');
     const recorded = rowsByDate.get(localDate) ?? [];
-    const leaving = recorded.flatMap((row) =>
-      shared?.has(row.id) ? mayLeave.sharedRow(row) : (mayLeave.timelineRow(row) ?? []),
-    );
-    const entries = finished.data.flatMap((entry) => {
+    // What has an excluded place keeps the name that the team has, whatever the person calls it since.
+    const leaving = recorded.flatMap((row) => {
+      if (!shared?.has(row.id)) return mayLeave.timelineRow(row) ?? [];
+      const known = mayLeave.sharedRow(row);
+      return mayLeave.isWhole(row) ? known : { ...known, title: shared.get(row.id) ?? known.title };
+    });
+    const told = toldOf(recorded, leaving, mayLeave);
+    const groups = store!.getDayEdit({ userId, localDate })?.groups.map((group, index) => {
+      const isWhole = group.rowIds.every((id) => told.whole.has(id));
+      const known = isWhole ? null : shared?.get(groupId(index));
+      return { ...group, name: known ?? nameToTell(group, told) };
+    });
+    const entries = finished.data.flatMap((recordedEntry) => {
+      const entry = underToldTask(recordedEntry, recorded, leaving);
       const id = entryId(entry);
       if (!shared?.has(id)) {
         const allowed = mayLeave.doneEntry(entry);
@@ -107,19 +121,23 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
       displayName,
       localDate,
       tz,
-      resolveActivity,
+      resolveActivity: ({ activity }) => activity,
       links: found!.links.filter(({ local_date }) => local_date === localDate),
       workItems: found!.workItems,
-      edits: store!.getDayEdit({ userId, localDate })?.groups,
+      edits: groups,
       includeTail,
       done: { ready: done.ready, entries },
     });
-    const inBlocks = assembly.bundle.blocks.length > 0 ? leaving : [];
+    const isInBundle = ({ settled }: TaskEventRow) => includeTail || settled !== 0;
+    const blocks = assembly.bundle.blocks.length > 0 ? leaving.filter(isInBundle) : [];
+    const stretches = blocks.length > 0 ? (groups ?? []) : [];
     return {
       ...assembly,
-      ids: [...inBlocks.filter(({ settled }) => includeTail || settled !== 0), ...entries].map(
-        ({ id }) => id,
-      ),
+      names: new Map<string, string | null>([
+        ...blocks.map(({ id, title }) => [id, title] as const),
+        ...stretches.map(({ name }, index) => [groupId(index), name] as const),
+        ...entries.map(({ id }) => [id, null] as const),
+      ]),
       hasWork: recorded.length > 0,
     };
   }
@@ -156,21 +174,27 @@ function readWorkItems({ getWorkItems }: DaySources, { userId, fromDate, toDate 
   return { links: links?.data ?? [], workItems: orElse(() => source?.listItems(), undefined) };
 }
 
-/** Reads the ledger of visits, which is large, only when a final row still lacks its list of activity. */
-async function makeActivityResolver(
-  { getSpanStore }: DaySources,
+/**
+ * Adds the list of pages and windows to rows that lack one, by which excluded browsers are known. The ledger of visits is
+ * large, and only read when there are any.
+ */
+async function withActivity(
+  { getSpanStore, mayLeave }: DaySources,
   rows: readonly TaskEventRow[],
-  userId: string,
-): Promise<(row: TaskEventRow) => ActivityItem[] | null> {
-  const isNeeded = rows.some(({ settled, activity }) => settled !== 0 && !Array.isArray(activity));
-  const spanStore = isNeeded ? getSpanStore() : null;
-  if (!spanStore) return ({ activity }) => activity;
+  { userId, includeTail }: DaysRequest,
+): Promise<readonly TaskEventRow[]> {
+  const isNeeded = ({ settled, activity }: TaskEventRow) =>
+    (includeTail || settled !== 0) && !Array.isArray(activity);
+  const spanStore = rows.some(isNeeded) ? getSpanStore() : null;
+  if (!spanStore) return rows;
   const window = {
     fromMs: Math.min(...rows.map((row) => Date.parse(row.occurred_at)).filter(Number.isFinite)),
     toMs: Math.max(...rows.flatMap((row) => rowEndMs(row) ?? [])),
   };
   await spanStore.warm(window);
-  const spans = spanStore.spansInWindow({ ...window, userId });
+  const spans = spanStore.spansInWindow({ ...window, userId }).map((span) => mayLeave.visit(span) ?? span);
   const attributions = spanStore.readAttributions();
-  return (row) => resolveBlockActivity(row, spans, attributions);
+  return rows.map((row) =>
+    isNeeded(row) ? { ...row, activity: resolveBlockActivity(row, spans, attributions) } : row,
+  );
 }

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { dayKeyInZone, listOf, shiftDateKey } from '@workmosaic/shared';
+import { dayKeyInZone, listOf, recordOf, shiftDateKey, textOr } from '@workmosaic/shared';
 import type { MembershipRecord } from '../../bridge/channels/teams.ts';
 import type { DoneEntry, TaskEventStore } from '../../stats/index.ts';
 import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
@@ -8,12 +8,18 @@ import { WINDOW_DAYS } from './sharedDates.ts';
 /** A person on a team, until they leave it. */
 type Membership = Pick<MembershipRecord, 'team_id' | 'joined_at'> & { userId: string };
 
-/** The ids of the blocks and entries that were shared of a day. Empty while no answer has confirmed them. */
-export type SharedIds = ReadonlySet<string>;
+/**
+ * The ids of the blocks, stretches and entries that were shared of a day. Blocks and stretches have the name by which the
+ * team knows them, unless an earlier version of the program shared them. Empty while no answer has confirmed them.
+ */
+export type SharedNames = ReadonlyMap<string, string | null>;
 
 const TABLES = `
   CREATE TABLE IF NOT EXISTS team_shared_days (
     membership TEXT NOT NULL, local_date TEXT NOT NULL, ids TEXT NOT NULL, PRIMARY KEY (membership, local_date)
+  );
+  CREATE TABLE IF NOT EXISTS team_shared_names (
+    membership TEXT NOT NULL, local_date TEXT NOT NULL, names TEXT NOT NULL, PRIMARY KEY (membership, local_date)
   );
   CREATE TABLE IF NOT EXISTS team_joinings (membership TEXT PRIMARY KEY, joined_on TEXT, announced_key TEXT);`;
 
@@ -39,9 +45,9 @@ function readTables(db: SqliteDatabase, membership: string, joinedOn: string | n
       .prepare<[string], Joining>('SELECT * FROM team_joinings WHERE membership = ?')
       .get(membership)!,
     shared: db
-      .prepare<[string], { local_date: string; ids: string }>(
-        'SELECT local_date, ids FROM team_shared_days WHERE membership = ?',
-      )
+      .prepare<[string], { local_date: string; ids: string; names: string | null }>(`
+        SELECT local_date, ids, names FROM team_shared_days
+        LEFT JOIN team_shared_names USING (membership, local_date) WHERE membership = ?`)
       .all(membership),
   };
 }
@@ -63,7 +69,13 @@ export function readSharedDays(
   if (!store || !read?.success) return null;
   const { joining, shared } = read.data;
   const days = new Map(
-    shared.map(({ local_date, ids }) => [local_date, new Set(listOf(parseJson(ids)).map(String))]),
+    shared.map(({ local_date, ids, names }) => {
+      const known = recordOf(parseJson(names));
+      return [
+        local_date,
+        new Map(listOf(parseJson(ids)).map((id) => [`${id}`, textOr(known[`${id}`], null)])),
+      ];
+    }),
   );
   return {
     joinedOn: joining.joined_on,
@@ -74,22 +86,21 @@ export function readSharedDays(
           .prepare('UPDATE team_joinings SET announced_key = ? WHERE membership = ?')
           .run(publicKey, membership),
       ),
-    get: (date: string): SharedIds | undefined => days.get(date),
+    get: (date: string): SharedNames | undefined => days.get(date),
 
     /** Null for a day of which the team holds nothing from here. Answers whether it could be written. */
-    remember: (date: string, ids: readonly string[] | null): boolean =>
+    remember: (date: string, names: SharedNames | null): boolean =>
       store.withHandle((db) => {
-        db.prepare('DELETE FROM team_shared_days WHERE local_date < ?').run(shiftDateKey(date, -WINDOW_DAYS));
-        db.prepare('DELETE FROM team_shared_days WHERE membership = ? AND local_date = ?').run(
-          membership,
-          date,
-        );
-        if (ids)
-          db.prepare('INSERT INTO team_shared_days VALUES (?, ?, ?)').run(
-            membership,
-            date,
-            JSON.stringify(ids),
-          );
+        // Earlier versions of the program write the first table, with these three columns.
+        for (const [table, shared] of [
+          ['team_shared_days', names && [...names.keys()]],
+          ['team_shared_names', names && Object.fromEntries(names)],
+        ] as const) {
+          db.prepare(`DELETE FROM ${table} WHERE local_date < ?`).run(shiftDateKey(date, -WINDOW_DAYS));
+          db.prepare(`DELETE FROM ${table} WHERE membership = ? AND local_date = ?`).run(membership, date);
+          if (shared)
+            db.prepare(`INSERT INTO ${table} VALUES (?, ?, ?)`).run(membership, date, JSON.stringify(shared));
+        }
       }).success,
   };
 }
