@@ -1,7 +1,8 @@
-import { cloneElement, memo, type ReactElement } from 'react';
+import { cloneElement, memo, type ReactElement, useContext, useSyncExternalStore } from 'react';
 import { cx } from '../kit/index.ts';
 import { formatLocalTime } from '../time/index.ts';
 import { heightInPixels, LEAST_LINE_PX } from './calendarSetup.ts';
+import { ChosenBlockContext } from './contexts.ts';
 import type { CalendarEvent } from './dayEvents.ts';
 import type { Box } from './roomForLines.ts';
 
@@ -54,17 +55,15 @@ interface FrameProps {
   style: Box;
   /** The event's time in words. */
   label?: string;
-  selected?: boolean;
   continuesPrior?: boolean;
   continuesAfter?: boolean;
-  children?: ReactElement;
+  children?: ReactElement<{ className: string }>;
 }
 
 /** The grid makes new handlers and elements at each drawing, but what they do and show depends on these alone. */
 const looksAlike = (a: FrameProps, b: FrameProps) =>
   a.event === b.event &&
   a.label === b.label &&
-  a.selected === b.selected &&
   a.continuesPrior === b.continuesPrior &&
   a.continuesAfter === b.continuesAfter &&
   a.style.top === b.style.top &&
@@ -77,7 +76,9 @@ export const EventFrame = memo(function EventFrame({ event, style, children }: F
   const heightPx = heightInPixels(style);
   const lines = heightPx < LEAST_LINE_PX - 0.5 ? 0 : Math.max(1, Math.floor((heightPx - AIR_PX) / LINE_PX));
   const linePx = Math.min(LINE_PX, Math.round(heightPx) - 1);
-  return (
-    children && cloneElement(children, undefined, <EventFace event={event} lines={lines} linePx={linePx} />)
-  );
+  const chosen = useContext(ChosenBlockContext);
+  const isChosen = useSyncExternalStore(chosen.subscribe, () => chosen.is(event.resource.key));
+  if (!children) return null;
+  const className = cx(children.props.className, isChosen && 'rbc-selected');
+  return cloneElement(children, { className }, <EventFace event={event} lines={lines} linePx={linePx} />);
 }, looksAlike);

@@ -39,7 +39,14 @@ import {
   tasksWeekKeys,
   VIEW_SCROLL_TIMES,
 } from './calendarSetup.ts';
-import { type CopyControl, CopyControlContext, type TasksSource, TasksSourceContext } from './contexts.ts';
+import {
+  ChosenBlock,
+  ChosenBlockContext,
+  type CopyControl,
+  CopyControlContext,
+  type TasksSource,
+  TasksSourceContext,
+} from './contexts.ts';
 import {
   type CalendarEvent,
   createDayEventCache,
@@ -265,14 +272,21 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
     },
     [armed, copyDay, changeView, changeDate],
   );
-  const selectEvent = useCallback(({ resource }: CalendarEvent) => onSelectBlock(resource), [onSelectBlock]);
-  const selectByKey = useCallback(
-    ({ resource }: CalendarEvent, event: SyntheticEvent) => {
-      if (!['Enter', ' '].includes((event as React.KeyboardEvent).key)) return;
-      event.preventDefault();
+  const [chosen] = useState(() => new ChosenBlock());
+  const selectEvent = useCallback(
+    ({ resource }: CalendarEvent) => {
+      chosen.choose(resource.key);
       onSelectBlock(resource);
     },
-    [onSelectBlock],
+    [chosen, onSelectBlock],
+  );
+  const selectByKey = useCallback(
+    (calendarEvent: CalendarEvent, event: SyntheticEvent) => {
+      if (!['Enter', ' '].includes((event as React.KeyboardEvent).key)) return;
+      event.preventDefault();
+      selectEvent(calendarEvent);
+    },
+    [selectEvent],
   );
 
   const scrollTime = useMemo(() => {
@@ -304,47 +318,53 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
 
   return (
     <CopyControlContext value={control}>
-      <TasksSourceContext value={props.tasksSource}>
-        <div
-          ref={frame}
-          style={{ '--hour': `${HOUR_PX}px`, '--gutter': `${GUTTER_PX}px` } as CSSProperties}
-          className={cx(
-            'task-calendar flex h-full min-h-0 gap-4 max-lg:flex-col',
-            today && 'is-today',
-            armed && 'is-armed',
-          )}
-        >
-          <TimeGrid
-            className={cx('min-w-0 flex-1', !today && 'max-lg:h-[max(360px,100vh-160px)]! max-lg:flex-none')}
-            localizer={CALENDAR_LOCALIZER}
-            culture="en-US"
-            formats={CALENDAR_FORMATS}
-            events={events}
-            views={today ? TODAY_VIEWS : CALENDAR_VIEWS}
-            view={view as 'day'}
-            date={date}
-            toolbar={!today}
-            onView={changeView as (next: string) => void}
-            onNavigate={changeDate}
-            onDrillDown={openDay}
-            drilldownView={today ? null : 'day'}
-            min={FIRST_HOUR}
-            max={LAST_HOUR}
-            step={30}
-            timeslots={2}
-            scrollToTime={scrollTime}
-            showMultiDayTimes
-            {...{ width: GUTTER_PX }}
-            dayLayoutAlgorithm={dayEventLayout}
-            eventPropGetter={eventLook}
-            tooltipAccessor="title"
-            components={components}
-            onSelectEvent={selectEvent}
-            onKeyPressEvent={selectByKey}
-          />
-          {!today && view === 'day' && sidePanel}
-        </div>
-      </TasksSourceContext>
+      <ChosenBlockContext value={chosen}>
+        <TasksSourceContext value={props.tasksSource}>
+          <div
+            ref={frame}
+            style={{ '--hour': `${HOUR_PX}px`, '--gutter': `${GUTTER_PX}px` } as CSSProperties}
+            className={cx(
+              'task-calendar flex h-full min-h-0 gap-4 max-lg:flex-col',
+              today && 'is-today',
+              armed && 'is-armed',
+            )}
+          >
+            <TimeGrid
+              className={cx(
+                'min-w-0 flex-1',
+                !today && 'max-lg:h-[max(360px,100vh-160px)]! max-lg:flex-none',
+              )}
+              localizer={CALENDAR_LOCALIZER}
+              culture="en-US"
+              formats={CALENDAR_FORMATS}
+              events={events}
+              views={today ? TODAY_VIEWS : CALENDAR_VIEWS}
+              view={view as 'day'}
+              date={date}
+              toolbar={!today}
+              onView={changeView as (next: string) => void}
+              onNavigate={changeDate}
+              onDrillDown={openDay}
+              drilldownView={today ? null : 'day'}
+              min={FIRST_HOUR}
+              max={LAST_HOUR}
+              step={30}
+              timeslots={2}
+              scrollToTime={scrollTime}
+              showMultiDayTimes
+              {...{ width: GUTTER_PX }}
+              dayLayoutAlgorithm={dayEventLayout}
+              eventPropGetter={eventLook}
+              tooltipAccessor="title"
+              components={components}
+              selected={null}
+              onSelectEvent={selectEvent}
+              onKeyPressEvent={selectByKey}
+            />
+            {!today && view === 'day' && sidePanel}
+          </div>
+        </TasksSourceContext>
+      </ChosenBlockContext>
     </CopyControlContext>
   );
 });

@@ -14,6 +14,23 @@ export interface CopyControl {
   week: boolean;
 }
 
+/** The block that was chosen last. Each block asks for itself, so that the whole grid isn't drawn again to mark one. */
+export class ChosenBlock {
+  #key: string | undefined;
+  readonly #listeners = new Set<() => void>();
+
+  readonly choose = (key: string) => {
+    this.#key = key;
+    for (const listener of this.#listeners) listener();
+  };
+  readonly is = (key: string) => this.#key === key;
+  readonly subscribe = (listener: () => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+}
+
 /** The grid draws the toolbar and the views itself and passes them no properties of ours, so these contexts do. */
 export const CopyControlContext = createContext<CopyControl | null>(null);
+export const ChosenBlockContext = createContext(new ChosenBlock());
 export const TasksSourceContext = createContext<TasksSource | undefined>(undefined);

@@ -100,9 +100,10 @@ export function Dialog(props: DialogProps) {
   return (
     <Primitive.Root open={open} onOpenChange={(next) => next || onClose()}>
       <Primitive.Portal>
-        <Primitive.Overlay
+        {/* The package's own overlay keeps `body` from scrolling, which it never does, and styles every element anew. */}
+        <div
           className={cx(
-            'no-drag fixed inset-0 grid animate-appear grid-cols-[minmax(0,1fr)] place-items-center overflow-y-auto bg-(--veil) p-6',
+            'no-drag pointer-events-auto fixed inset-0 grid animate-appear grid-cols-[minmax(0,1fr)] place-items-center overflow-y-auto bg-(--veil) p-6',
             props.topmost ? 'z-[1000000000]' : 'z-40',
           )}
         >
@@ -143,7 +144,7 @@ export function Dialog(props: DialogProps) {
               <IconButton label={closeLabel} icon={<X />} className="absolute top-4 right-4" />
             </Primitive.Close>
           </Primitive.Content>
-        </Primitive.Overlay>
+        </div>
       </Primitive.Portal>
     </Primitive.Root>
   );

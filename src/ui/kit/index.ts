@@ -20,7 +20,7 @@ export { Note, Panel, Row, RowCard, StatusPill, type Tone } from './Rows.tsx';
 export { Select } from './Select.tsx';
 export { Card, Notice, PageHeader, Placeholder } from './Surface.tsx';
 export { Tabs } from './Tabs.tsx';
-export { TOAST_FLOOR, Toasts } from './Toasts.tsx';
+export { liftToasts, Toasts } from './Toasts.tsx';
 export { Tooltip, TooltipArea } from './Tooltip.tsx';
 export { useCopied } from './useCopied.ts';
 export { usePicture } from './usePicture.tsx';

@@ -1,6 +1,6 @@
 import { Info, X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
-import { cx, IconButton, TOAST_FLOOR, useIsDialogOpen } from '../kit/index.ts';
+import { cx, IconButton, liftToasts, useIsDialogOpen } from '../kit/index.ts';
 
 const ARMING_MS = 3000;
 /** The support button below it, and a gap above. */
@@ -19,14 +19,11 @@ export function useMayAsk(): boolean {
 
 /** The short notices of the same corner stack above it. */
 function liftOtherToasts(toast: HTMLElement): () => void {
-  const { style } = document.documentElement;
-  const observer = new ResizeObserver(() =>
-    style.setProperty(TOAST_FLOOR, `${toast.offsetHeight + AROUND_PX}px`),
-  );
+  const observer = new ResizeObserver(() => liftToasts(toast.offsetHeight + AROUND_PX));
   observer.observe(toast);
   return () => {
     observer.disconnect();
-    style.removeProperty(TOAST_FLOOR);
+    liftToasts(0);
   };
 }
 
