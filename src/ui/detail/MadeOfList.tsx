@@ -31,9 +31,10 @@ export function MadeOfList(props: MadeOfListProps) {
 
   const rename = async (index: number, name: string) => {
     setEditing(null);
-    if (await renameRows(renameTargets(block, tasks[index].title), name)) {
-      setGiven((names) => new Map(names).set(tasks[index].title, name));
-    }
+    const { title } = tasks[index];
+    setGiven((names) => new Map(names).set(title, name));
+    const isStored = await renameRows(renameTargets(block, title), name);
+    if (!isStored) setGiven((names) => new Map(names).set(title, given.get(title) ?? title));
   };
 
   const indexed = tasks.map((task, index) => ({ task, index }));

@@ -247,12 +247,13 @@ function Heading(props: { block: TimelineBlock; subtasks: readonly BlockSubtask[
 
   const rename = async (name: string) => {
     setEditing(false);
+    setGiven({ from: block.title, name });
     const [main, other] = subtasks.filter(isMainTask);
     const soleTask = other ? undefined : main?.title;
     const renamed = block.edit
       ? await renameStretch(block.edit, name, soleTask)
       : await renameRows(ids, name);
-    if (renamed) setGiven({ from: block.title, name });
+    if (!renamed) setGiven(given);
   };
 
   return (

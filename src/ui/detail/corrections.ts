@@ -1,20 +1,26 @@
 import type { Outcome } from '@workmosaic/shared';
+import { toast } from 'sonner';
 import type { EditResult } from '../../bridge/channels/timeline.ts';
 import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { showSaveFailure } from '../settings/index.ts';
 import { MIXED_TITLE, type TimelineBlock } from '../timeline/index.ts';
 
-/** Corrections of the timeline. None ever fails into the page: false means that everything stays as it was. */
+/**
+ * Corrections of the timeline. None ever fails into the page: false means that everything stays as it was, and that the
+ * person was told.
+ */
 
-/** Answers about the name or the block. Any other failure is the store's, and the person hears of it. */
-const REFUSALS = /^(?:bad_|reserved_title|no_group)/;
+const showReservedName = () =>
+  void toast.error('Workmosaic uses that name itself. Choose another one.', { id: 'save-failed' });
 
 async function succeeds(request: Promise<EditResult | Outcome> | undefined): Promise<boolean> {
   try {
     const answer = await request;
-    if (answer?.success === false && !REFUSALS.test(answer.error ?? '')) showSaveFailure();
-    return Boolean(answer?.success);
+    if (answer?.success) return true;
+    if (answer?.error === 'reserved_title') showReservedName();
+    else showSaveFailure();
+    return false;
   } catch {
     showSaveFailure();
     return false;
@@ -43,7 +49,10 @@ export async function renameStretch(
   task: string | undefined,
 ): Promise<boolean> {
   // A stretch of this name is drawn as if it had none, and could never be renamed again.
-  if (name === MIXED_TITLE) return false;
+  if (name === MIXED_TITLE) {
+    showReservedName();
+    return false;
+  }
   if (!(await succeeds(desktopApi()?.tasks.renameGroup({ localDate, index, name, task })))) return false;
   captureEvent('block_group_renamed');
   return true;

@@ -3,6 +3,7 @@ import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { expect, it, vi } from 'vitest';
+import type { EditResult } from '../../bridge/channels/timeline.ts';
 import { TooltipArea } from '../kit/index.ts';
 import { withStandIn } from '../testing/testPage.tsx';
 import { buildDayBlocks, type TaskRow, type TimelineBlock } from '../timeline/index.ts';
@@ -78,27 +79,30 @@ it.each([
   expect([sent('tasks:renameGroup').flat(), sent('tasks:rename').flat()]).toEqual([group, renamed]);
 });
 
-it('keeps the old name when the new one is refused, empty or given up', async () => {
-  const { sent } = withStandIn({ 'tasks:rename': { success: false, error: 'reserved_title' } });
+it('keeps the old name when the new one is empty or given up', async () => {
+  const { sent } = withStandIn();
   const user = show(aBlock([plan]));
-  for (const typed of ['Mixed{Enter}', '{Backspace}{Enter}', 'Other{Escape}']) {
+  for (const typed of ['{Backspace}{Enter}', 'Other{Escape}']) {
     await user.click(renameButton()!);
     await user.keyboard(typed);
     await screen.findByRole('heading', { name: 'Plan' });
   }
-  expect(sent('tasks:rename')).toHaveLength(1);
-  expect(toast.getToasts()).toEqual([]);
+  expect(sent('tasks:rename')).toEqual([]);
 });
 
-it('says so when a new name can’t be stored', async () => {
-  withStandIn({ 'tasks:rename': { success: false, error: 'sqlite_unavailable' } });
+it.each([
+  ['sqlite_unavailable', "Couldn't save that. Try again."],
+  ['reserved_title', 'Workmosaic uses that name itself. Choose another one.'],
+])('shows a new name at once, and takes it back with a sentence after %s', async (error, sentence) => {
+  let answer: (result: EditResult) => void;
+  withStandIn({ 'tasks:rename': () => new Promise((resolve) => (answer = resolve)) });
   const user = show(aBlock([plan]));
   await user.click(renameButton()!);
   await user.keyboard('Other{Enter}');
+  screen.getByRole('heading', { name: 'Other' });
+  answer!({ success: false, error });
   await screen.findByRole('heading', { name: 'Plan' });
-  await vi.waitFor(() =>
-    expect(toast.getToasts()).toMatchObject([{ title: "Couldn't save that. Try again." }]),
-  );
+  await vi.waitFor(() => expect(toast.getToasts()).toMatchObject([{ title: sentence }]));
 });
 
 it('takes no name for a stretch that would undo it, and any other that only sounds pooled', async () => {
