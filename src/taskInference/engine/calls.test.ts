@@ -1,4 +1,6 @@
+import { groupBy } from '@workmosaic/shared';
 import { afterEach, expect, it } from 'vitest';
+import type { LabelingArtifact } from '../inferTaskClient.ts';
 import { foldCallArtifacts } from './artifacts.ts';
 import type { Span } from './span.ts';
 import { Desk } from './testing/desk.ts';
@@ -36,6 +38,86 @@ it('names a call as one piece of work, whatever was looked at during it', async 
   const inCall = desk.ledger().filter((span) => span.call_key);
   expect(new Set(inCall.map((span) => span.app))).toEqual(new Set(['Notes', 'Zoom']));
 });
+
+/** An application that is used in calls and otherwise, with what its window shows. */
+async function openTeams(): Promise<{ title: string; isMicrophoneTaken?: boolean }> {
+  const now = { title: 'Mara', isMicrophoneTaken: false };
+  const audioPresence = {
+    available: true,
+    isAppAudible: () => false,
+    micHolders: () => (now.isMicrophoneTaken ? [{ name: 'Teams' }] : []),
+  };
+  desk = await Desk.open({ deps: { audioPresence, getCurrentWindowTitle: () => now.title } });
+  return now;
+}
+
+it('keeps chats, the meetings that are joined from them, and a spoken message apart', async () => {
+  const now = await openTeams();
+  desk!.answer = (artifacts) => {
+    const call = artifacts.find((artifact) => artifact.call);
+    // Where somebody waited for a meeting is a part of it.
+    const nameOf = ({ title }: LabelingArtifact) => (call && title === 'Lobby' ? call.title : title);
+    const tasks = [...groupBy(artifacts, nameOf)];
+    return { tasks: tasks.map(([label, spans]) => ({ label, span_ids: spans.map((span) => span.span_id) })) };
+  };
+  desk!.focus('Teams');
+  for (const [title, minutes, isMicrophoneTaken] of [
+    ['Lobby', 2],
+    ['Sales meeting', 10, true],
+    ['Mara', 6],
+    ['Support meeting', 0.3],
+    ['Support meeting', 10, true],
+    ['Mara', 6],
+    ['Mara', 0.25, true],
+    ['Mara', 6],
+  ] as const) {
+    Object.assign(now, { title, isMicrophoneTaken });
+    await desk!.work(minutes);
+  }
+  await desk!.wait(30);
+  // The microphone has to be free for a minute before a call is over.
+  expect(desk!.rows().map(([title, window]) => [title, window])).toEqual([
+    ['Sales meeting', '09:00:00,09:13:00'],
+    ['Mara', '09:13:00,09:18:20'],
+    ['Support meeting', '09:18:20,09:29:15'],
+    ['Mara', '09:29:15,09:41:30'],
+  ]);
+});
+
+it.each([
+  { what: 'has ended', minutes: 20, askedAfter: 21, shown: 'Contract (6min); Offer (5min)' },
+  { what: 'has lasted half an hour', minutes: 50, askedAfter: 30, shown: 'Offer (12.5min)' },
+])(
+  'asks about a call once it $what, and meanwhile for no other names',
+  async ({ minutes, askedAfter, shown }) => {
+    const now = await openTeams();
+    const asked: number[] = [];
+    desk!.answer = (artifacts) => {
+      asked.push(Math.floor((desk!.clock.now() - startMs) / 60_000));
+      return { tasks: artifacts.map(({ span_id, title }) => ({ label: title, span_ids: [span_id] })) };
+    };
+    desk!.focus('Notes');
+    await desk!.work(2);
+    const startMs = desk!.clock.now();
+    Object.assign(now, { title: 'Teams call', isMicrophoneTaken: true });
+    desk!.focus('Teams');
+    for (const document of ['Offer', 'Contract']) {
+      now.title = 'Teams call';
+      desk!.focus('Teams');
+      await desk!.work(minutes / 4);
+      now.title = document;
+      desk!.focus('Pages');
+      await desk!.work(minutes / 4);
+    }
+    now.isMicrophoneTaken = false;
+    await desk!.work(10);
+    expect(asked).toEqual([askedAfter]);
+    expect(desk!.requests[0].artifacts.find((artifact) => artifact.call)).toMatchObject({
+      title: 'Teams call',
+      surface_text: `Shown or consulted during the call: ${shown}`,
+    });
+  },
+);
 
 const START = 1_000_000_000_000;
 const aSpan = (more: Partial<Span>): Span => ({

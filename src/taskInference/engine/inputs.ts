@@ -9,6 +9,7 @@ import { isBrowserApp } from '../../sensing/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { loggableUrl } from '../loggableUrl.ts';
 import { scrub } from '../textScrub.ts';
+import { noteShown } from './callClock.ts';
 import { decorateNativeSpan, noteOcrShare } from './decorators.ts';
 import { type Engine, log, type NativeFocus, startQuietly } from './engine.ts';
 import { isExcluded } from './exclusions.ts';
@@ -131,6 +132,7 @@ export function onNativeActiveTick(engine: Engine, entryId: string, creditSec: n
     const before = contentOf(span);
     maybeRefreshTitle(engine, span);
     decorateNativeSpan(engine, span, meta);
+    noteShown(engine, span, creditSec);
     maybeSplitNativeIdentity(engine, span, before);
   }
   void evaluateAndMaybeFire(engine);

@@ -45,7 +45,7 @@ export function surfaceOf({ url, tab_id }: ActivityEntry): string {
 /** A visit is reported when it ends: what the person read before a call began is no part of the call. */
 function splitAtCallStart(engine: Engine, visit: WebVisit): WebVisit[] {
   const { entry, surfaceId, startedAt, endedAt } = visit;
-  const call = engine.callPresence?.current();
+  const call = engine.callPresence?.likely();
   if (!call || isCallHostSpan({ surface_identity: surfaceId }, call.key)) return [visit];
   const shareBefore = (call.startedAt - startedAt) / Math.max(1, endedAt - startedAt);
   // A part that is too short to be kept stays with the other.
