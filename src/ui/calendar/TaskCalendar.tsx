@@ -1,4 +1,4 @@
-import { type DayRange, ONE_HOUR_MS } from '@workmosaic/shared';
+import type { DayRange } from '@workmosaic/shared';
 import {
   type CSSProperties,
   memo,
@@ -6,6 +6,7 @@ import {
   type SyntheticEvent,
   useCallback,
   useEffect,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
@@ -34,10 +35,8 @@ import {
   HOUR_PX,
   LAST_HOUR,
   rangeLabel,
-  SCROLL_LEAD_MS,
   type TimelineView,
   tasksWeekKeys,
-  VIEW_SCROLL_TIMES,
 } from './calendarSetup.ts';
 import {
   ChosenBlock,
@@ -58,6 +57,9 @@ import { EventFrame } from './EventFace.tsx';
 import { type RangeFetcher, useStretchRuns } from './useStretchRuns.ts';
 
 const COPIED_MS = 2000;
+/** The hour at the top of the grid when it opens; today's shows some hours before now. */
+const OPENING_HOUR = 9;
+const HOURS_BEFORE_NOW = 3;
 
 /** Draws hundreds of blocks anew whenever a property changes, so all that it is given keeps its identity. */
 const TimeGrid = memo(Calendar<CalendarEvent>);
@@ -289,20 +291,16 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
     [selectEvent],
   );
 
-  const scrollTime = useMemo(() => {
-    if (!today) return VIEW_SCROLL_TIMES[view];
-    const startOfDay = new Date(mountedAt).setHours(0, 0, 0, 0);
-    return new Date(
-      Math.max(startOfDay, new Date(mountedAt).setMinutes(0, 0, 0) - 3 * ONE_HOUR_MS - SCROLL_LEAD_MS),
-    );
-  }, [today, view, mountedAt]);
-
   const frame = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    // The grid scrolls also where it holds nothing that the keyboard could reach.
+  const openingHour = today ? Math.max(0, mountedAt.getHours() - HOURS_BEFORE_NOW) : OPENING_HOUR;
+  useLayoutEffect(() => {
     const hours = view !== 'tasks' && frame.current?.querySelector<HTMLElement>('.rbc-time-content');
-    if (hours) hours.tabIndex = 0;
-  }, [view]);
+    if (!hours) return;
+    // The room above the first hour then shows the opening hour's whole name.
+    hours.scrollTop = openingHour * HOUR_PX;
+    // The grid scrolls also where it holds nothing that the keyboard could reach.
+    hours.tabIndex = 0;
+  }, [view, openingHour]);
 
   useEffect(() => (today && frame.current ? keepNowInSight(frame.current) : undefined), [today]);
 
@@ -350,7 +348,7 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
               max={LAST_HOUR}
               step={30}
               timeslots={2}
-              scrollToTime={scrollTime}
+              enableAutoScroll={false}
               showMultiDayTimes
               {...{ width: GUTTER_PX }}
               dayLayoutAlgorithm={dayEventLayout}

@@ -102,18 +102,6 @@ export const HOUR_PX = 56;
 export const FIRST_HOUR = new Date(2000, 0, 1, 0, 0, 0);
 export const LAST_HOUR = new Date(2000, 0, 1, 23, 59, 59);
 
-/** The grid stops this far above an hour, so that the hour's name shows whole. */
-export const SCROLL_LEAD_MS = 10 * ONE_MINUTE_MS;
-
-const nineOClock = (milliseconds: number) => new Date(2000, 0, 1, 9, 0, 0, milliseconds - SCROLL_LEAD_MS);
-
-/** The grid scrolls when it is given another time: a time of its own for each view brings it back to 09:00. */
-export const VIEW_SCROLL_TIMES: Readonly<Record<TimelineView, Date>> = {
-  day: nineOClock(0),
-  tasks: nineOClock(1),
-  week: nineOClock(2),
-};
-
 // The package exports its layouts only from inside, as CommonJS, which bundlers and Node hand over differently.
 const layOut = 'default' in overlap ? overlap.default : overlap;
 

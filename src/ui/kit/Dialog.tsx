@@ -44,7 +44,7 @@ interface DialogProps {
 
 /**
  * Puts the focus into a dialog that opens: on what is marked `data-takes-focus`, else on the first field of a form,
- * else on the dialog itself, since a button would show its tooltip.
+ * else on the dialog itself.
  */
 function focusFieldOrDialog(event: Event, isForm: boolean): void {
   const dialog = event.target as HTMLElement;
