@@ -106,7 +106,7 @@ function TaskRowItem(props: TaskRowItemProps) {
         style={{ width: percent(task.share), background: task.color, opacity: focus === false ? 0.25 : 1 }}
       />
       {editing ? (
-        <div className="relative flex h-9 flex-1 items-center px-2">
+        <div className="relative flex h-9 flex-1 items-center gap-2 px-2">
           <NameField
             label="Rename this task"
             name={name}

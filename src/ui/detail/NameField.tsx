@@ -9,6 +9,7 @@ export function NameField(props: {
   onSubmit: (name: string) => void;
   onCancel: () => void;
 }) {
+  const { maxLength } = props;
   const [text, setText] = useState(props.name);
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
@@ -23,20 +24,27 @@ export function NameField(props: {
     if (event.key !== 'Enter') return;
     event.preventDefault();
     const name = cleanName(text);
-    if (name && name !== props.name) props.onSubmit(name);
-    else props.onCancel();
+    if (!name || name === props.name) props.onCancel();
+    else if (name.length <= maxLength) props.onSubmit(name);
   };
   return (
-    <input
-      ref={field}
-      aria-label={props.label}
-      data-takes-escape
-      value={text}
-      maxLength={props.maxLength}
-      onChange={(event) => setText(event.target.value)}
-      onKeyDown={onKeyDown}
-      onBlur={props.onCancel}
-      className="selectable h-8 min-w-0 flex-1 rounded-control border border-line bg-ground px-2"
-    />
+    <>
+      <input
+        ref={field}
+        aria-label={props.label}
+        data-takes-escape
+        value={text}
+        maxLength={maxLength}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={onKeyDown}
+        onBlur={props.onCancel}
+        className="selectable h-8 min-w-0 flex-1 rounded-control border border-line bg-ground px-2"
+      />
+      {text.length >= maxLength && (
+        <span role="status" className="shrink-0 text-12 text-soft">
+          At most {maxLength} characters
+        </span>
+      )}
+    </>
   );
 }
