@@ -217,6 +217,14 @@ it('sends no title at the level of names, nor that of another window', async () 
   expect(backend.mock.calls.flat()).toEqual(['Chess', 'Go'].map((appName) => ({ appName, windowTitle: '' })));
 });
 
+it('judges by the name alone what hangs and tells no title', async () => {
+  const { classifier, focus, pass, backend } = aClassifier();
+  classifier.setNativeReaders({ getWindowTitle: () => new Promise(() => undefined) });
+  void focus('Chess');
+  await pass(15_000);
+  expect(backend.mock.calls).toEqual([[{ appName: 'Chess', windowTitle: '' }]]);
+});
+
 it('judges by the name alone while the person keeps titles to themselves', async () => {
   const { stayIn, titles, getWindowTitle, backend, verdicts, authManager } = aClassifier();
   const byTitle = { ...DISTRACT, reason: 'A private title' };

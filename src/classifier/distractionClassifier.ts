@@ -6,6 +6,7 @@ import type { Stop } from '../platform/platform.ts';
 import { isAppListed, isSameApp } from '../sensing/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import type { Clock } from '../utils/timers.ts';
+import { within } from '../utils/within.ts';
 import type { ClassifierAccount } from './askBackend.ts';
 import { type RuleSettings, TextClassifier, textsOf } from './textClassifier.ts';
 
@@ -13,6 +14,8 @@ import { type RuleSettings, TextClassifier, textsOf } from './textClassifier.ts'
 const NEW_APP_DELAY_MS = 5000;
 const REQUEST_SPACING_MS = 3000;
 const SPACING_MARGIN_MS = 100;
+/** An application that hangs tells its title late or never, and is judged by its name. */
+const TITLE_LIMIT_MS = 3000;
 const SWEEP_EVERY_MS = 5 * ONE_MINUTE_MS;
 /** For an application that was asked to close, and perhaps asks whether to save. */
 const TIME_TO_CLOSE_MS = 5 * ONE_MINUTE_MS;
@@ -335,7 +338,8 @@ export class DistractionClassifier {
     const pid = this.#processInFrontOf(appName);
     if (pid === null || !this.#mayReadTitle(appName)) return '';
     try {
-      const title = await this.#readers.getWindowTitle(appName, pid);
+      const title = await within(TITLE_LIMIT_MS, this.#readers.getWindowTitle(appName, pid), this.#clock);
+      if (typeof title !== 'string') return '';
       // Tracking may have been paused, or another window opened, during the read.
       return this.#mayReadTitle(appName) && this.#processInFrontOf(appName) === pid ? title : '';
     } catch {
