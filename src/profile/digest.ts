@@ -1,6 +1,7 @@
 /** Sums up two weeks of the timeline for the backend. */
 import { buildThreads, type Correction, KINDS, type ProfileEntry, type ThreadRow } from '../stats/index.ts';
 import { liveEntries } from './profile.ts';
+import { mentions } from './profileText.ts';
 
 const THREAD_MIN_SEC = 1200;
 const THREAD_CAP = 50;
@@ -48,7 +49,10 @@ export const textOfThread = ({ key, labels }: DigestThread): string => [key, ...
 
 export const hoursOf = (seconds: number): number => Math.round(seconds / 360) / 10;
 
-/** The body of `suggest-profile`. */
+/**
+ * The body of `suggest-profile`. Of what the person declined or removed, it names only what it holds anyway, and what would
+ * otherwise be proposed again.
+ */
 export function toRequest({
   ownText,
   entries,
@@ -56,7 +60,16 @@ export function toRequest({
   corrections,
   dismissed,
 }: Digest & { ownText: string; entries: readonly ProfileEntry[]; dismissed: readonly string[] }) {
-  const declined = dismissed.filter((print) => KINDS.some((kind) => print.startsWith(`${kind}:`)));
+  const texts = [
+    ...[...threads.values()].map((thread) => `${textOfThread(thread)} ${thread.desc}`),
+    ...[...corrections.values()].map(({ from, to, where }) => `${from} ${to} ${where}`),
+  ];
+  const declined = dismissed.filter((print) =>
+    KINDS.some(
+      (kind) =>
+        print.startsWith(`${kind}:`) && texts.some((text) => mentions(text, print.slice(kind.length + 1))),
+    ),
+  );
   return {
     own: ownText,
     declined: declined.map((print) => print.replace(':', ': ')),

@@ -22,7 +22,6 @@ function aDesk({ days = ['08', '09', '10'], ownText = 'I write software.' } = {}
   const [call, push] = [vi.fn(async (..._args: unknown[]): Promise<unknown> => ({ ops: [atlas] })), vi.fn()];
   const runner = new ProfileRunner({
     ...timeline,
-    mayLeave: { isExcludedPlace: () => false },
     store,
     onChanged: push,
     callEdgeFunctionFn: call,
@@ -83,6 +82,28 @@ it('lets a question be answered and undone, and its entry be edited and removed 
   expect(logged.at(-1)).toMatchObject({ refused: ['dismissed'] });
 });
 
+it('names nothing that the person declined but what it tells of anyway', async () => {
+  const { store, later, call } = aDesk();
+  store.updateProfile('ada', (profile) => ({
+    ...profile,
+    dismissed: ['person:mara', 'term:Maps', 'edit:e1:x'],
+  }));
+  await later(0);
+  expect(call.mock.lastCall?.[2]).toMatchObject({ body: { declined: ['term: Maps'] } });
+});
+
+it('tells of a new name only while what it was given to may leave', async () => {
+  const { store, later, call, taskEventStore, state } = aDesk();
+  const correct = (from: string, to: string) =>
+    store.noteCorrection('ada', { from, to, where: 'app:Code', date: '2026-03-10', at: state.nowMs });
+  correct('Chat', 'Divorce');
+  correct('Maps', 'Globe');
+  taskEventStore.renameRows({ userId: 'ada', ids: ['2026-03-10 09:00'], title: 'Globe' });
+  await later(0);
+  const corrections = [{ id: 'r1', from: 'Maps', to: 'Globe', where: 'Code · atlas' }];
+  expect(call.mock.lastCall?.[2]).toMatchObject({ body: { corrections } });
+});
+
 it('asks about an entry that has gone stale: Yes keeps it, No retires it', async () => {
   const { view, answer, later, call } = aDesk();
   await later(0);
@@ -100,11 +121,12 @@ it('asks about an entry that has gone stale: Yes keeps it, No retires it', async
 });
 
 it('keeps what the person does while the call is out', async () => {
-  const { store, ask, view, answer, later, call, state } = aDesk();
+  const { store, taskEventStore, ask, view, answer, later, call, state } = aDesk();
   await later(0);
   await answer(true);
   call.mockImplementationOnce(async () => {
     await ask('profile:edit', { entryId: 'e1', text: 'Mine' });
+    taskEventStore.renameRows({ userId: 'ada', ids: ['2026-03-10 09:00'], title: 'Globe' });
     store.noteCorrection('ada', {
       from: 'Maps',
       to: 'Globe',

@@ -8,8 +8,14 @@ import {
   shiftDateKey,
 } from '@workmosaic/shared';
 import type { AnswerOf } from '../bridge/channels.ts';
-import type { InfJsonlLogger, ProfileEntry, TaskEventStore } from '../stats/index.ts';
-import type { MayLeave } from '../taskInference/index.ts';
+import type { TaskEventRow } from '../bridge/storeRows.ts';
+import {
+  type Correction,
+  type InfJsonlLogger,
+  type ProfileEntry,
+  placeOf,
+  type TaskEventStore,
+} from '../stats/index.ts';
 import { callEdgeFunction, isAccountSwitch, type TokenHolder } from '../utils/callEdgeFunction.ts';
 import { buildDigest, toRequest, withIds } from './digest.ts';
 import { noteSeen, seenOn, staleEntries } from './lastSeen.ts';
@@ -26,9 +32,9 @@ const CALL_TIMEOUT_MS = 2 * ONE_MINUTE_MS;
 
 export interface ProfileRunnerDeps {
   store: ProfileStore;
-  taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange'>;
+  /** Without what may not leave. */
+  taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange' | 'getDayEdit'>;
   authManager: TokenHolder;
-  mayLeave: Pick<MayLeave, 'isExcludedPlace'>;
   today(): string;
   logger: Pick<InfJsonlLogger, 'log'>;
   onChanged(userId: string): void;
@@ -73,7 +79,7 @@ export class ProfileRunner {
   }
 
   async #pass(userId: string, force: boolean): Promise<PassResult> {
-    const { store, taskEventStore, mayLeave, logger, now } = this.#deps;
+    const { store, taskEventStore, logger, now } = this.#deps;
     const [readAt, today] = [now(), this.#deps.today()];
     const { entries, dismissed, corrections, lastPassAt } = readProfile(store, userId);
     const fromDate = shiftDateKey(today, 1 - WINDOW_DAYS);
@@ -84,10 +90,9 @@ export class ProfileRunner {
       return { ran: false, reason: 'too_little_data' };
     }
 
-    const recent = corrections.filter(
-      ({ at, date, where }) =>
-        at > (lastPassAt ?? 0) && (date ?? '') >= fromDate && !mayLeave.isExcludedPlace(where ?? ''),
-    );
+    const recent = corrections
+      .filter(({ at, date }) => at > (lastPassAt ?? 0) && (date ?? '') >= fromDate)
+      .flatMap((correction) => this.#tellable(userId, rows, correction) ?? []);
     const digest = { threads: buildDigest(rows), corrections: withIds('r', recent) };
     const context = { ...digest, ownText: store.get(userId) ?? '', dismissed, today };
     const { ops, assignments, tokens } = await this.#ask(userId, entries, context);
@@ -117,6 +122,17 @@ export class ProfileRunner {
     });
     this.#deps.onChanged(userId);
     return { ran: true, suggested: pending.length };
+  }
+
+  /** Null where the name is that of something that may not leave. */
+  #tellable(userId: string, rows: readonly TaskEventRow[], correction: Correction): Correction | null {
+    const { to, date } = correction;
+    const row = rows.find(({ local_date, title }) => local_date === date && title === to);
+    if (row) return { ...correction, where: placeOf(row) };
+    const groups = this.#deps.taskEventStore.getDayEdit({ userId, localDate: date ?? '' })?.groups;
+    const stretch = groups?.find(({ name }) => name === to);
+    const isWhole = stretch?.rowIds.every((rowId) => rows.some(({ id }) => id === rowId));
+    return isWhole ? correction : null;
   }
 
   async #ask(userId: string, entries: readonly ProfileEntry[], context: PassContext) {

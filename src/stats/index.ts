@@ -22,7 +22,7 @@ export { commitUrlOf, type EvidenceItem, placeLinkOf } from './entryLinks.ts';
 export { InfJsonlLogger, inferenceRecordsOf } from './infJsonlLogger.ts';
 export { OpenVisit } from './openVisit.ts';
 export { type Correction, KINDS, type ProfileEntry, render } from './profileEntries.ts';
-export { type RenameDeps, type RenamedRows, renameRows } from './renameRows.ts';
+export { placeOf, type RenameDeps, type RenamedRows, renameRows } from './renameRows.ts';
 export { resolveBlockActivity } from './resolveActivity.ts';
 export { DayRunsMemo } from './runsCache.ts';
 export { type Account, mayUseOwnRows, signedInUser } from './signedInUser.ts';

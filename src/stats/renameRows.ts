@@ -104,6 +104,15 @@ function correctionOf(before: readonly TaskEventRow[], title: string, at: number
   const longest = before.reduce((best, row) =>
     (row.active_seconds ?? 0) > (best.active_seconds ?? 0) ? row : best,
   );
-  const where = artifactKey(primaryItem(longest.activity))?.key ?? longest.surfaces?.[0] ?? null;
-  return { from: shownTitle(renamed.title), to: title, where, date: renamed.local_date, at };
+  return {
+    from: shownTitle(renamed.title),
+    to: title,
+    where: placeOf(longest),
+    date: renamed.local_date,
+    at,
+  };
 }
+
+/** The document, chat or page, or else the site or application, in which most of a row happened. */
+export const placeOf = ({ activity, surfaces }: TaskEventRow): string | null =>
+  artifactKey(primaryItem(activity))?.key ?? surfaces?.[0] ?? null;

@@ -70,12 +70,6 @@ export class MayLeave {
     return this.#isExcluded({ address: surface });
   }
 
-  /** For a place as lists of work name it: "Slack · launch", or a host. */
-  isExcludedPlace(place: string): boolean {
-    const [source] = place.split(' · ', 1);
-    return this.#isExcluded({ app: source, address: source });
-  }
-
   isExcludedCall(callKey: string): boolean {
     const site = CALL_SITES[callKey.split(':', 1)[0]];
     return this.isExcludedSurface(site ?? `app:${appForCallKey(callKey)}`);

@@ -64,6 +64,21 @@ it('describes no running task by what may no longer leave', async () => {
   expect(described()).toEqual([]);
 });
 
+it('names no running task that was done in a browser that is excluded by now', async () => {
+  await desk.browse('https://docs.example.com/divorce', 6);
+  desk.focus('Pages', 'plan');
+  await desk.work(6);
+  desk.focus('Mail');
+  await desk.work(1);
+  expect(told()).toContain('divorce');
+  desk.settings.tracking_excluded_apps = ['Chrome'];
+  desk.focus('Maps');
+  await desk.work(6);
+  desk.focus('Mail');
+  await desk.work(1);
+  expect(desk.requests.at(-1)!.current_tasks).toEqual([{ label: 'plan', evidence: 'About plan' }]);
+});
+
 it('names what was excluded since by its application, and tells nobody of it', async () => {
   desk.focus('Slack', 'party');
   await desk.work(6);

@@ -1,7 +1,7 @@
 import { ONE_DAY_MS } from '@workmosaic/shared';
 import type { CurrentTask } from '../inferTaskClient.ts';
 import type { SurfaceTaskMap } from '../surfaceTaskMap.ts';
-import type { Engine } from './engine.ts';
+import { type Engine, totalSeconds } from './engine.ts';
 import { appNameOf, nameHere } from './plainNames.ts';
 import type { LedgerSpan, Span } from './span.ts';
 
@@ -24,27 +24,31 @@ export function withoutExcluded(engine: Engine, spans: readonly Span[]): Span[] 
   return rest;
 }
 
-/** The tasks that the backend may still be told of, each without a description that could quote what is withheld. */
+/**
+ * The tasks that the backend may still be told of: none that was done mostly at excluded places, and each without a
+ * description that could quote what is withheld.
+ */
 export function tasksThatMayLeave(
   engine: Engine,
   map: SurfaceTaskMap,
   tasks: readonly CurrentTask[],
 ): CurrentTask[] {
+  const { mayLeave } = engine;
   const surfacesByTitle = map.surfacesByTitle(tasks.map(({ label }) => label));
-  const sessions = new Set(
-    [...surfacesByTitle.values()].flat().map((surface) => map.get(surface)?.session_id ?? ''),
-  );
-  const quoting = engine.mayLeave.quotingSessions(
-    recentSpansOf(engine, sessions),
-    engine.spanStore.readAttributions(),
-  );
+  const sessionsOf = (surfaces: readonly string[]) =>
+    new Set(surfaces.map((surface) => map.get(surface)?.session_id ?? ''));
+  const visits = [...recentSpansOf(engine, sessionsOf([...surfacesByTitle.values()].flat()))];
+  const attributions = engine.spanStore.readAttributions();
+  const quoting = mayLeave.quotingSessions(visits, attributions);
   return tasks.flatMap((task) => {
     const surfaces = surfacesByTitle.get(task.label)!;
-    const isExcluded = (surface: string) => engine.mayLeave.isExcludedSurface(surface.replace(/^past:/, ''));
+    const isExcluded = (surface: string) => mayLeave.isExcludedSurface(surface.replace(/^past:/, ''));
     if (surfaces.length > 0 && surfaces.every(isExcluded)) return [];
-    const isWithheld = surfaces.some(
-      (surface) => quoting.has(map.get(surface)?.session_id) || isExcluded(surface),
-    );
+    const sessions = sessionsOf(surfaces);
+    const own = visits.filter(({ span_id }) => sessions.has(attributions.get(span_id) ?? ''));
+    const told = own.filter((visit) => mayLeave.visit(visit));
+    if (totalSeconds(told) * 2 < totalSeconds(own)) return [];
+    const isWithheld = surfaces.some(isExcluded) || [...sessions].some((session) => quoting.has(session));
     return [isWithheld ? { label: task.label } : task];
   });
 }
