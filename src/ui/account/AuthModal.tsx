@@ -5,6 +5,7 @@ import { desktopApi } from '../desktopApi.ts';
 import { Button, Dialog, Note, TextField } from '../kit/index.ts';
 import { ownMessageOf } from '../pageErrors.ts';
 import { GoogleLogo } from './GoogleLogo.tsx';
+import { refusalText } from './refusalText.ts';
 
 const HANDOVER_DELAY_MS = 1000;
 
@@ -90,7 +91,7 @@ export function AuthModal(props: AuthModalProps) {
     if (attempt.isOver()) return;
     setBusy(false);
     if (!answer.success) {
-      setError(answer.error || 'Authentication failed');
+      setError(refusalText(answer.error) || 'Authentication failed');
       if (answer.code === 'ACCOUNT_EXISTS') setSignUp(false);
     } else if (answer.needsConfirmation) {
       setInformation('Please check your email to confirm your account before signing in.');

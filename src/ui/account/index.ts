@@ -3,3 +3,4 @@
 export { AuthModal, SESSION_EXPIRED } from './AuthModal.tsx';
 export { accountDisplayName } from './displayName.ts';
 export { GoogleLogo } from './GoogleLogo.tsx';
+export { refusalText } from './refusalText.ts';

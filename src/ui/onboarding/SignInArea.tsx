@@ -65,7 +65,7 @@ function Form({ signIn, backLabel, onBack, onSubmit, children }: FormProps) {
     onSubmit();
   };
   return (
-    <form ref={form} onSubmit={submit}>
+    <form ref={form} onSubmit={submit} noValidate>
       <fieldset disabled={signIn.isSubmitting} className="flex min-w-0 flex-col gap-3">
         <Button look="quiet" size="small" icon={<ArrowLeft />} className="-ml-2 self-start" onClick={onBack}>
           {backLabel}

@@ -249,23 +249,26 @@ describe('the account', () => {
     type('Email', 'ada@example.com');
     await enter('Password', 'lovelace');
     await press('I opened the link');
-    screen.getByText('Email not confirmed');
+    screen.getByText(/^Your email is not confirmed yet. Open the link/);
     await press('I opened the link');
     screen.getByText('Daily recap email');
     expect(sent('auth:signIn')).toEqual(Array(2).fill(['ada@example.com', 'lovelace']));
   });
 
   it('turns to signing in when the address may have an account', async () => {
+    const answers = [{ success: false, error: 'Invalid login credentials' }, SESSION];
     const { sent } = await begin(6, {
       'auth:signUp': { success: false, error: 'There may already be an account.', code: 'ACCOUNT_EXISTS' },
-      'auth:signIn': SESSION,
+      'auth:signIn': () => answers.shift(),
     });
     await press('Continue with Email');
     type('Email', 'ada@example.com');
     await enter('Password', 'lovelace');
     screen.getByText('There may already be an account.');
     await press('Sign In');
-    expect(sent('auth:signIn')).toEqual([['ada@example.com', 'lovelace']]);
+    screen.getByText(/Check both, or sign up/);
+    await press('Sign In');
+    expect(sent('auth:signIn')).toEqual(Array(2).fill(['ada@example.com', 'lovelace']));
   });
 
   it('can be done without, after a warning', async () => {

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import type { AccountSession, SignInResult } from '../../bridge/channels/auth.ts';
 import type { DesktopApi } from '../../bridge/desktopApi.ts';
+import { refusalText } from '../account/index.ts';
 import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { ownMessageOf } from '../pageErrors.ts';
@@ -32,7 +33,8 @@ async function ask(request: (auth: DesktopApi['auth']) => Promise<SignInResult>)
 type Answer = Awaited<ReturnType<typeof ask>>;
 
 const wordsOf = ({ refusal }: Answer, otherwise: string) =>
-  refusal?.reason || (refusal?.code === 'EXCEPTION' ? 'An unexpected error occurred' : otherwise);
+  refusalText(refusal?.reason) ||
+  (refusal?.code === 'EXCEPTION' ? 'An unexpected error occurred' : otherwise);
 
 /** The three ways to an account. `onSession` isn't called once the screen has gone. */
 export function useSignIn(onSession: (session: AccountSession, action: SignInAction) => unknown) {

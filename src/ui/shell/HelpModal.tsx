@@ -42,7 +42,8 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
   const isBugReport = topic === 'Bug report';
   const attach = isBugReport && form.includeDiagnostics;
   const account = auth.user?.email ?? '';
-  const replyTo = account || form.contact.trim();
+  const contact = form.contact.trim();
+  const replyTo = account || (/^\S+@\S+$/.test(contact) ? contact : '');
   const subject = form.subject.trim();
   const message = form.message.trim();
   const report = subject ? `${subject}\n\n${message}` : message;
@@ -64,7 +65,7 @@ export function HelpModal({ isOpen, onClose, initialTopic }: HelpModalProps) {
 
   return (
     <Dialog open={isOpen} onClose={onClose} title="Need a hand?" closeLabel="Close help" label="Help">
-      <form onSubmit={submit} className="flex flex-col gap-4">
+      <form onSubmit={submit} noValidate className="flex flex-col gap-4">
         <h3 className="font-medium">Send us a message</h3>
         <div className="flex flex-col gap-1">
           <span className="font-medium text-12 text-soft">Topic</span>
