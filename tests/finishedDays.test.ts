@@ -79,13 +79,17 @@ it('lists all that was done under its task, also what a coding agent did, howeve
     'Email',
   ]);
   expect(
-    done.map(({ thread_label, title, evidence }) => [thread_label, title, evidence.map(({ app }) => app)]),
+    done.map(({ thread_label, title, evidence }) => [
+      thread_label,
+      title,
+      evidence.map(({ app, kind }) => app ?? kind),
+    ]),
   ).toEqual([
     ['Pricing', 'Sent the draft to everybody', ['Claude', 'Slack']],
     [
       'Fix the login redirect',
       'Pushed “Fix the redirect after a login” to acme/webapp',
-      ['Terminal', undefined],
+      ['push', 'Terminal'],
     ],
   ]);
 });

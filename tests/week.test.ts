@@ -33,13 +33,13 @@ it('carries one week through everything', { timeout: 1_200_000 }, async () => {
   expect(hours).toBeCloseTo(33.5, 0);
   expect(timeline.filter(({ settled }) => !settled)).toEqual([]);
   expect(timeline.filter(({ start }, index) => index > 0 && start < timeline[index - 1].end)).toEqual([]);
-  // Named by a window's title, a page, a call, a chat's text and prompts to coding agents.
+  // Named by a page, a call, a chat's text, a pull request and prompts to coding agents.
   expect(timeline.map(({ title }) => title)).toEqual(
     expect.arrayContaining([
-      'billing',
       'Second-quarter plan',
       'Daily stand-up',
       '#incidents on Slack',
+      'Invoices in three currencies',
       'Show open incidents on the status page',
       'Read the session table by its index',
       'Test a plan that changes in February',

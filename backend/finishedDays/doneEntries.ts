@@ -52,8 +52,7 @@ export function doneEntriesOf(input: string): DoneEntry[] | null {
   const entries = [...groupBy(items, (item) => item.place)].flatMap(([place, itemsOfPlace]) =>
     entriesAt(placeOf(place), itemsOfPlace),
   );
-  const threadText = [lines[0], ...items.map(({ text }) => text)].join(' ');
-  return [...entries, ...pushEntries(lines, threadText)].map((entry) => ({
+  return [...entries, ...pushEntries(lines, items)].map((entry) => ({
     ...entry,
     title: shorten(entry.title),
   }));
@@ -97,12 +96,11 @@ function entryOf(kind: DoneEntry['kind'], title: string, items: readonly Item[])
 /** Quotes the messages that report finished work. For all others together, one entry only names the place. */
 function lineEntries(place: Place, lines: readonly Item[], replies: readonly Item[]): DoneEntry[] {
   if (lines.length === 0) return [];
-  const assistant = isCodingApp(place.source)
-    ? 'a coding agent'
-    : ASSISTANTS.test(place.source) && place.name;
-  if (assistant) {
+  // What a coding agent was asked is no outcome; what was pushed for it is.
+  if (isCodingApp(place.source)) return [];
+  if (ASSISTANTS.test(place.source)) {
     const question = /^.*?(?:\?|(?=[.!]?$|[.!]\s))/.exec(lines[0].text)![0];
-    return entryOf('progress', `Asked ${assistant}: ${question}`, lines);
+    return entryOf('progress', `Asked ${place.name}: ${question}`, lines);
   }
   const reports = lines.flatMap((line) => entryOf('done', reportOf(line), reportOf(line) ? [line] : []));
   return reports.length > 0 ? reports : entryOf('progress', conversationTitle(place, replies), lines);
@@ -134,15 +132,16 @@ function clickEntry(subject: string, click: Item, hasLines: boolean): DoneEntry[
 }
 
 /** The pushes that were made for the thread: those given to it, or else those whose commits share words with it. */
-function pushEntries(lines: readonly string[], threadText: string): DoneEntry[] {
-  const threadStems = stemsOf(threadText);
+function pushEntries(lines: readonly string[], items: readonly Item[]): DoneEntry[] {
+  const threadStems = stemsOf([lines[0], ...items.map(({ text }) => text)].join(' '));
+  const prompts = items.filter(({ place }) => isCodingApp(placeOf(place).source)).map(({ id }) => id);
   const areGivenToThread = lines.includes('Pushes from this thread:');
   return lines.flatMap((line): DoneEntry[] => {
     const [, id, repo, subjects] = PUSH.exec(line) ?? [];
     if (!id || !(areGivenToThread || [...stemsOf(subjects)].some((stem) => threadStems.has(stem)))) return [];
     const [first, ...later] = subjects.split('"; "').reverse();
     const more = later.length > 0 ? ` and ${pluralize(later.length, 'more commit')}` : '';
-    return [{ kind: 'done', title: `Pushed “${first}”${more} to ${repo}`, evidence: [id] }];
+    return [{ kind: 'done', title: `Pushed “${first}”${more} to ${repo}`, evidence: [id, ...prompts] }];
   });
 }
 

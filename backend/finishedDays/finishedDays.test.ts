@@ -19,8 +19,7 @@ it('reads what got done from a thread’s text', () => {
     'L2 done: Merged the fix',
     'C1 done: Approved “Rotate”',
     'E1 progress: Wrote notes in “Ideas”',
-    'L4 progress: Asked a coding agent: Rotate the tokens',
-    'P1 done: Pushed “Rotate tokens” and 1 more commit to acme/web',
+    'P1,L4 done: Pushed “Rotate tokens” and 1 more commit to acme/web',
   ]);
   expect(doneEntriesOf('Thread: Nothing')).toBeNull();
 });
