@@ -4,7 +4,7 @@ import { cx } from './cx.ts';
 
 const looks = {
   /** The one thing to do in a view. */
-  primary: 'bg-accent-fill text-on-accent hover:brightness-110 font-semibold',
+  primary: 'bg-accent-fill text-on-accent hover:bg-accent-fill-over font-semibold',
   normal: 'border border-line bg-card text-text hover:bg-hover',
   quiet: 'text-soft hover:bg-hover hover:text-text',
   danger: 'border border-line text-bad hover:bg-hover',
@@ -38,7 +38,7 @@ export function Button({
       disabled={disabled || busy}
       aria-busy={busy || undefined}
       className={cx(
-        'inline-flex shrink-0 items-center justify-center gap-1.5 whitespace-nowrap rounded-control font-medium transition-[background-color,color,filter,opacity] duration-150 ease-calm [&_svg]:size-4 [&_svg]:shrink-0',
+        'inline-flex shrink-0 items-center justify-center gap-1.5 whitespace-nowrap rounded-control font-medium transition-[background-color,color,opacity] duration-150 ease-calm [&_svg]:size-4 [&_svg]:shrink-0',
         looks[look],
         sizes[size],
         disabled && !busy && 'pointer-events-none opacity-50',
