@@ -64,6 +64,15 @@ it('comes up by itself for Accessibility, and goes as things are fixed', async (
   expect([await shownAfter(0.25), controller.isOpen()]).toEqual([[], false]);
 });
 
+it('goes with the member whom it asked', async () => {
+  let isMember = true;
+  const { controller, computer, shownAfter } = desk({ isMember: () => isMember });
+  expect(await shownAfter(0.25)).toHaveLength(2);
+  isMember = false;
+  controller.refresh();
+  expect([computer.shown, controller.isOpen()]).toEqual([[], false]);
+});
+
 it('comes up for a browser only while that is in use', async () => {
   const { controller, shownAfter } = desk({ isMac: false });
   expect(await shownAfter(1)).toEqual([]);

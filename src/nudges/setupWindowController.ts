@@ -10,6 +10,7 @@ export const SETUP_ACTION_SNOOZE_MS = 5 * ONE_MINUTE_MS;
 export const SETUP_POLL_MS = 15_000;
 
 export interface SetupWindowNeeds {
+  /** Whether the person who is signed in now is one. */
   isMember(): boolean;
   isOnboardingComplete(): boolean;
   isMac: boolean;
@@ -35,10 +36,11 @@ export function createSetupWindowController(needs: SetupWindowNeeds) {
   let stopPolling: Stop | null = null;
 
   const lacksAccessibility = (forceFresh: boolean) => needs.isMac && !needs.hasAccessibility(forceFresh);
-  const mayOpen = () =>
-    shownAt === null && clock.now() >= snoozedUntil && needs.isMember() && needs.isOnboardingComplete();
+  const mayOpen = () => shownAt === null && clock.now() >= snoozedUntil && needs.isOnboardingComplete();
 
   function items(forceFresh = false): SetupItem[] {
+    // Somebody else may have signed in since the prompt came up.
+    if (!needs.isMember()) return [];
     const connected = needs.getConnected();
     const browsers = needs
       .getGaps()

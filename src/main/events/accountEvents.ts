@@ -71,6 +71,7 @@ export function createAccountListener(needs: Needs): AuthCallback {
   }
 
   return async (session, reason) => {
+    services.setupWindowController?.refresh();
     if (session === null || reason === 'session-dead') services.settingsManager?.account.awaitRow();
     if (reason === 'session-dead') {
       extensionSessionMinted = false;
