@@ -45,7 +45,7 @@ it('answers something safe on every channel while there is no manager', async ()
   const channelsAnswering = (value: unknown) =>
     Object.keys(answers).filter((channel) => JSON.stringify(answers[channel]) === JSON.stringify(value));
 
-  expect(registered()).toHaveLength(29);
+  expect(registered()).toHaveLength(30);
   expect(channelsAnswering(null)).toEqual([
     'settings:get',
     'settings:update',

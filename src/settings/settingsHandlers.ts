@@ -148,7 +148,7 @@ function listReaders(deps: SettingsHandlerDeps) {
     'settings:getStaticBlockList': () => getSettingsManager()?.getStaticBlockList() ?? [],
     'settings:getWebsiteAllowlist': () => getSettingsManager()?.lists.getWebsiteAllowlist() ?? [],
     'settings:isAppBlocked': {
-      args: [z.string()],
+      args: [z.string().catch('')],
       handle: (_sender, appName) => getSettingsManager()?.lists.isAppBlocked(appName) ?? false,
     },
 
