@@ -4,6 +4,7 @@ import { normalizeBlockPattern } from '../browsers/index.ts';
 import { AddAppOrSitePicker, BlockListItem } from '../listPickers/index.ts';
 import type { GuardAction } from '../lockdown/index.ts';
 import { useAppListsState } from '../state/index.ts';
+import { appDisplayName } from '../surfaces/index.ts';
 import { AddSentence, ListNote, logFailure, Section, SentenceItem, Tag } from './parts.tsx';
 
 interface Props {
@@ -22,6 +23,9 @@ export function BlockedTab(props: Props) {
 function StaticList({ guardAction }: Props) {
   const { staticBlockList, installedApps, isLoading, addToStaticBlockList, removeFromStaticBlockList } =
     useAppListsState();
+  /** They are stored in lower case. */
+  const nameOfApp = (entry: string) =>
+    installedApps.find(({ name }) => name.toLowerCase() === entry)?.name ?? appDisplayName(entry);
   const remove = (entry: string) =>
     guardAction(
       () => removeFromStaticBlockList(entry).catch(logFailure('[BlockedTab] remove blocked failed:')),
@@ -42,7 +46,7 @@ function StaticList({ guardAction }: Props) {
           {[...new Set(staticBlockList)].map((entry) => (
             <BlockListItem
               key={entry}
-              name={entry}
+              name={isWebsiteRule(entry) ? entry : nameOfApp(entry)}
               isWebsite={isWebsiteRule(entry)}
               onRemove={() => remove(entry)}
             />

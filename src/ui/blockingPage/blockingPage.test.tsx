@@ -46,15 +46,15 @@ it('suggests applications by keyboard, and previews a website as it will be stor
 
 it('loosens nothing in Lockdown before the phrase is typed', async () => {
   const { sent, push } = await openTab('Blocked', { ...lockdown, static_block_list: ['chess', 'go'] });
-  await press('Remove go');
+  await press('Remove Go');
   await userEvent.keyboard(`${PHRASE}{Escape}`);
-  await press('Remove chess');
+  await press('Remove Chess');
   await userEvent.keyboard('{Enter}I  really do mean this{Enter}');
   expect(sent('settings:removeFromStaticBlockList')).toEqual([]);
   await userEvent.clear(screen.getByLabelText('Unlock phrase'));
   await userEvent.keyboard(` ${PHRASE.toUpperCase()} {Enter}`);
   await push('settings-changed', { lockdown_enabled: false });
-  await press('Remove go');
+  await press('Remove Go');
   expect(sent('settings:removeFromStaticBlockList')).toEqual([['chess'], ['go']]);
 });
 
