@@ -5,7 +5,7 @@ import { isHttpUrl } from '../browsers/index.ts';
 import { Button, Card, FailedRead, Placeholder } from '../kit/index.ts';
 import { openPage } from '../openPage.ts';
 import { SiteIcon } from '../siteIcons/index.ts';
-import { formatSeconds, hostFromUrl } from '../surfaces/index.ts';
+import { ColorDot, drawnColor, formatSeconds, hostFromUrl } from '../surfaces/index.ts';
 import { formatLocalTime } from '../time/index.ts';
 import type { DaySummary } from '../timeline/index.ts';
 import type { Request } from '../useRequest.ts';
@@ -59,7 +59,7 @@ export function TopAppsCard({ summary }: { summary: Request<DaySummary> }) {
             <span
               aria-hidden
               className="mt-1 block h-1 rounded-full"
-              style={{ width: `${Math.max(3, frac * 100)}%`, background: color }}
+              style={{ width: `${Math.max(3, frac * 100)}%`, background: drawnColor(color) }}
             />
           </li>
         ))}
@@ -81,14 +81,14 @@ export function TimeByCategoryCard({ summary }: { summary: Request<DaySummary> }
               <span
                 key={key}
                 title={`${label} · ${formatSeconds(seconds)}`}
-                style={{ width: `${Math.max(1, frac * 100)}%`, background: color }}
+                style={{ width: `${Math.max(1, frac * 100)}%`, background: drawnColor(color) }}
               />
             ))}
           </div>
           <ul className="mt-3 flex flex-col gap-1">
             {categories.slice(0, HOME_LEGEND_ROWS).map(({ key, label, color, seconds }) => (
               <li key={key} className="flex items-center gap-2">
-                <span aria-hidden className="size-2 rounded-full" style={{ background: color }} />
+                <ColorDot color={color} />
                 {label}
                 <span className="tabular ml-auto text-soft">{formatSeconds(seconds)}</span>
               </li>

@@ -1,7 +1,7 @@
 import { ChevronRight, Pencil } from 'lucide-react';
 import { useState } from 'react';
 import { IconButton } from '../kit/index.ts';
-import { formatSeconds } from '../surfaces/index.ts';
+import { ColorDot, formatSeconds } from '../surfaces/index.ts';
 import type { BlockSubtask, TimelineBlock } from '../timeline/index.ts';
 import { renameRows, renameTargets } from './corrections.ts';
 import { FoldRow } from './FoldRow.tsx';
@@ -123,7 +123,7 @@ function TaskRowItem(props: TaskRowItemProps) {
             onClick={props.onOpen}
             className="relative flex h-9 min-w-0 flex-1 items-center gap-2 rounded-control px-2 text-left hover:bg-hover"
           >
-            <span aria-hidden className="size-2 shrink-0 rounded-full" style={{ background: task.color }} />
+            <ColorDot color={task.color} />
             <span dir="auto" className="truncate" title={name}>
               {name}
             </span>

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import { cx, Placeholder } from '../kit/index.ts';
-import { formatSeconds } from '../surfaces/index.ts';
+import { ColorDot, drawnColor, formatSeconds } from '../surfaces/index.ts';
 import { formatLocalTime } from '../time/index.ts';
 import { type RibbonSegment, ribbonLegend, type Stretch } from '../timeline/index.ts';
 
@@ -41,6 +41,7 @@ interface SpanRibbonProps {
 /** What was open in a stretch of time, from left to right; solid as far as the person was active in it. */
 export function SpanRibbon(props: SpanRibbonProps) {
   const { segments, startMs, endMs, loading, fallbackBars = [], focusTask = null, bands = [] } = props;
+  const bandColor = drawnColor(props.bandColor ?? 'transparent');
   const [hovered, setHovered] = useState<RibbonSegment | null>(null);
   const track = useRef<HTMLDivElement>(null);
   const percentAt = (ms: number) => clamp(((ms - startMs) / Math.max(1, endMs - startMs)) * 100, 0, 100);
@@ -84,7 +85,7 @@ export function SpanRibbon(props: SpanRibbonProps) {
                 className={cx('absolute inset-y-1 rounded-[3px]', props.onSelectTask && 'cursor-pointer')}
                 style={{
                   ...placeOf(bar),
-                  background: isFocused ? bar.color : 'var(--faint)',
+                  background: isFocused ? drawnColor(bar.color) : 'var(--faint)',
                   opacity: isFocused ? 1 : focusTask === null ? 0.65 : 0.25,
                 }}
               />
@@ -107,10 +108,13 @@ export function SpanRibbon(props: SpanRibbonProps) {
                 opacity: focusTask === null || focusTask === taskIndex ? 1 : 0.15,
               }}
             >
-              <span className="absolute inset-0 opacity-30" style={{ background: segment.color }} />
+              <span
+                className="absolute inset-0 opacity-30"
+                style={{ background: drawnColor(segment.color) }}
+              />
               <span
                 className="absolute inset-y-0 left-0"
-                style={{ background: segment.color, width: `${segment.solidFraction * 100}%` }}
+                style={{ background: drawnColor(segment.color), width: `${segment.solidFraction * 100}%` }}
               />
             </span>
           );
@@ -122,8 +126,8 @@ export function SpanRibbon(props: SpanRibbonProps) {
               className="pointer-events-none absolute inset-y-0 rounded-[3px] border"
               style={{
                 ...placeOf(band),
-                borderColor: props.bandColor,
-                background: `color-mix(in srgb, ${props.bandColor} 14%, transparent)`,
+                borderColor: bandColor,
+                background: `color-mix(in srgb, ${bandColor} 14%, transparent)`,
               }}
             />
           ))}
@@ -134,7 +138,7 @@ export function SpanRibbon(props: SpanRibbonProps) {
           className="-translate-x-1/2 pointer-events-none absolute bottom-full mb-1 flex items-center gap-1.5 whitespace-nowrap rounded-control border border-line bg-float px-2 py-1 text-12 shadow-float"
           style={{ left: `${clamp(middleOf(hovered), 8, 92)}%` }}
         >
-          <span className="size-2 rounded-full" style={{ background: hovered.color }} />
+          <ColorDot color={hovered.color} />
           {hovered.surface}
           <span className="tabular text-soft">{formatSeconds(hovered.activeSeconds)}</span>
         </span>
@@ -155,7 +159,7 @@ export function SpanRibbon(props: SpanRibbonProps) {
         <ul className="mt-2 flex flex-wrap gap-x-4 gap-y-1 text-12 text-soft">
           {ribbonLegend(segments).map(({ label, color }) => (
             <li key={label} className="flex items-center gap-1.5">
-              <span aria-hidden className="size-2 rounded-full" style={{ background: color }} />
+              <ColorDot color={color} />
               {label}
             </li>
           ))}

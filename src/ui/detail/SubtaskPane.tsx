@@ -3,7 +3,7 @@ import { ArrowLeft, ChevronLeft, ChevronRight } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { DoneIcon } from '../done/index.ts';
 import { Button, IconButton } from '../kit/index.ts';
-import { formatSeconds } from '../surfaces/index.ts';
+import { ColorDot, drawnColor, formatSeconds } from '../surfaces/index.ts';
 import { formatLocalTime } from '../time/index.ts';
 import type { BlockSubtask, RibbonSegment, SubtaskApp, TimelineBlock } from '../timeline/index.ts';
 import { ActivityRow } from './ActivityRow.tsx';
@@ -90,7 +90,7 @@ export function SubtaskPane(props: SubtaskPaneProps) {
       {/* Begins under the dialog's close button, so that nothing scrolls behind it. */}
       <div className="mt-2 min-h-0 flex-1 overflow-y-auto px-1">
         <h2 className="flex items-center gap-2 font-semibold text-15">
-          <span aria-hidden className="size-2.5 shrink-0 rounded-full" style={{ background: task.color }} />
+          <ColorDot color={task.color} />
           <span className="selectable wrap-anywhere min-w-0">{task.title}</span>
           {props.link && <TicketChip link={props.link} onUnlink={props.onUnlink} />}
         </h2>
@@ -162,11 +162,12 @@ function AppRows({ apps }: { apps: readonly SubtaskApp[] }) {
   return (
     <ul className="grid grid-cols-[minmax(0,1fr)_minmax(0,1fr)_auto] gap-x-3">
       {apps.map((app) => {
+        const color = drawnColor(app.color);
         const solid = app.extentMs === 0 ? 1 : Math.min(1, (app.activeSeconds * 1000) / app.extentMs);
         return (
           <li key={app.key} className="col-span-3 grid h-8 grid-cols-subgrid items-center">
             <span className="flex min-w-0 items-center gap-2">
-              <span aria-hidden className="size-2 shrink-0 rounded-full" style={{ background: app.color }} />
+              <ColorDot color={app.color} />
               <span className="truncate">{app.label}</span>
               <span className="shrink-0 text-12 text-faint">{app.categoryLabel}</span>
             </span>
@@ -175,10 +176,10 @@ function AppRows({ apps }: { apps: readonly SubtaskApp[] }) {
               className="h-1.5 overflow-hidden rounded-full"
               style={{
                 width: `${Math.max(2, (app.extentMs / longestMs) * 100)}%`,
-                background: `color-mix(in srgb, ${app.color} 24%, transparent)`,
+                background: `color-mix(in srgb, ${color} 24%, transparent)`,
               }}
             >
-              <span className="block h-full" style={{ width: `${solid * 100}%`, background: app.color }} />
+              <span className="block h-full" style={{ width: `${solid * 100}%`, background: color }} />
             </span>
             <span className="tabular text-right text-12 text-soft">
               {hasMedia(app.mediaSeconds) && (

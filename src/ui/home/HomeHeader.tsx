@@ -8,7 +8,7 @@ import {
 import { memo } from 'react';
 import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
 import { Card, Placeholder } from '../kit/index.ts';
-import { blockStyle, taskColor } from '../surfaces/index.ts';
+import { blockStyle, ColorDot, taskColor } from '../surfaces/index.ts';
 import type { TaskRow } from '../timeline/index.ts';
 
 /** "<1m", "45m", "1h", "1h 1m" */
@@ -87,7 +87,7 @@ export const HomeHeader = memo(function HomeHeader(props: HomeHeaderProps) {
         <p className="text-12 text-soft">{work?.isCurrent === false ? 'Last task' : 'Current task'}</p>
         {work ? (
           <p className="flex h-7 items-center gap-2.5">
-            <span aria-hidden className="size-2.5 shrink-0 rounded-full" style={{ background: work.color }} />
+            <ColorDot color={work.color} />
             <span dir="auto" className="truncate font-semibold text-15" title={work.title}>
               {work.title}
             </span>

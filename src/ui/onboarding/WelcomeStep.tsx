@@ -1,5 +1,5 @@
 import { LOGO_URL } from '../product/index.ts';
-import { CATEGORY_COLORS } from '../surfaces/index.ts';
+import { CATEGORY_COLORS, drawnColor } from '../surfaces/index.ts';
 import { WELCOME_DAY_AXIS, WELCOME_DAY_BLOCKS, welcomeHourLabel } from './illustrations.ts';
 import { useOnboardingV2 } from './onboardingContext.ts';
 import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';
@@ -41,8 +41,8 @@ export function WelcomeTimelineIllustration() {
               height: pxOf(end - start) - 1,
               left: column === 1 ? '50%' : 0,
               width: column === undefined ? '100%' : 'calc(50% - 1px)',
-              borderColor: CATEGORY_COLORS[category],
-              background: `color-mix(in srgb, ${CATEGORY_COLORS[category]} 30%, var(--side))`,
+              borderColor: drawnColor(CATEGORY_COLORS[category]),
+              background: `color-mix(in srgb, ${drawnColor(CATEGORY_COLORS[category])} 30%, var(--side))`,
               animationDelay: `${index * BLOCK_STAGGER_MS}ms`,
             }}
           >

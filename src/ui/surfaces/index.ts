@@ -4,6 +4,8 @@
  * `surfaceLabel`; for a block of the timeline there are `blockStyle` and `blockCategory`. Colours are CSS
  * colours, `planned` being the theme's accent.
  */
+
+export * from './ColorDot.tsx';
 export * from './categories.ts';
 export * from './classify.ts';
 export * from './labels.ts';
