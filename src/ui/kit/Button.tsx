@@ -10,6 +10,9 @@ const looks = {
   danger: 'border border-line text-bad hover:bg-hover',
 };
 
+/** Stays readable: it often says what is still missing. */
+const offPrimary = 'disabled:bg-hover disabled:text-soft';
+
 const sizes = { small: 'h-7 px-2 text-12', normal: 'h-8 px-3', large: 'h-10 px-4' };
 
 export interface ButtonProps extends ButtonHTMLAttributes<HTMLButtonElement> {
@@ -41,7 +44,7 @@ export function Button({
         'inline-flex shrink-0 items-center justify-center gap-1.5 whitespace-nowrap rounded-control font-medium transition-[background-color,color,opacity] duration-150 ease-calm [&_svg]:size-4 [&_svg]:shrink-0',
         looks[look],
         sizes[size],
-        disabled && !busy && 'pointer-events-none opacity-50',
+        disabled && !busy && `pointer-events-none ${look === 'primary' ? offPrimary : 'opacity-50'}`,
         className,
       )}
     >

@@ -80,7 +80,7 @@ export function RecipientsField({
     <Field label="Send to" hint={hint}>
       <label
         htmlFor={id}
-        className="flex min-h-9 cursor-text flex-wrap items-center gap-1 rounded-control border border-line bg-ground p-1 outline-accent hover:border-faint has-[input:focus-visible]:outline-2"
+        className="flex min-h-9 cursor-text flex-wrap items-center gap-1 rounded-control border border-line bg-ground p-1 outline-accent -outline-offset-1 hover:border-faint has-[input:focus-visible]:outline-2"
       >
         {recipients.map((address) => (
           <span key={address} className="flex h-7 min-w-0 items-center rounded-full bg-hover pl-2.5 text-12">
