@@ -36,7 +36,8 @@ type NamedWindow = Pick<Span, 'surface_type' | 'surface_identity' | 'surface_tit
 /** What the visit's window showed as its title, without marks that come and go. */
 export function windowNameOf(span: NamedWindow): string {
   if (span.call_key) return `${appForCallKey(span.call_key) ?? 'App'} call`;
-  const titles = [span.convo_title, span.surface_title].map((title) => tidy(convoToken(title)));
+  const file = /#file:(.*)$/s.exec(span.surface_identity)?.[1];
+  const titles = [span.convo_title, file, span.surface_title].map((title) => tidy(convoToken(title)));
   return titles.find(Boolean) || siteOf(span) || appNameOf(span);
 }
 

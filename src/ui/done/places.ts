@@ -76,11 +76,11 @@ function webPlace(item: EvidenceItem, identity: string): DonePlace {
 
 function appPlace(item: EvidenceItem, identity: string): DonePlace {
   const app = item.app || null;
-  const conversation = /#convo:(.*)$/s.exec(identity)?.[1] ?? '';
+  const opened = /#(?:convo|file):(.*)$/s.exec(identity)?.[1] ?? '';
   const name = appDisplayName(app ?? '');
   return {
     key: identity,
-    label: cleanPlaceLabel(conversation, app) || cleanPlaceLabel(item.surface_title ?? '', app) || name,
+    label: cleanPlaceLabel(opened, app) || cleanPlaceLabel(item.surface_title ?? '', app) || name,
     where: name,
     domain: null,
     app,
