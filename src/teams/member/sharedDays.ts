@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto';
-import { dayKeyInZone, listOf, recordOf, shiftDateKey, textOr } from '@workmosaic/shared';
+import { dayKeyInZone, listOf, ONE_DAY_MS, recordOf, shiftDateKey, textOr } from '@workmosaic/shared';
 import type { MembershipRecord } from '../../bridge/channels/teams.ts';
 import type { DoneEntry, TaskEventStore } from '../../stats/index.ts';
 import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
 import { WINDOW_DAYS } from './sharedDates.ts';
 
-/** A person on a team, until they leave it. */
-type Membership = Pick<MembershipRecord, 'team_id' | 'joined_at'> & { userId: string };
+/** A person on a team, until they leave it, and the time zone in which they are now. */
+type Membership = Pick<MembershipRecord, 'team_id' | 'joined_at'> & { userId: string; tz: string };
 
 /**
  * The ids of the blocks, stretches and entries that were shared of a day. Blocks and stretches have the name by which the
@@ -37,13 +37,29 @@ interface Joining {
   announced_key: string | null;
 }
 
-function readTables(db: SqliteDatabase, membership: string, joinedOn: string | null) {
+/**
+ * After a journey to the west, the day before that of joining can seem to be it. On this computer it had begun a whole
+ * day earlier by then, or a later one had.
+ */
+function dayOfJoining(db: SqliteDatabase, { userId, joined_at, tz }: Membership): string | null {
+  const joinedMs = Date.parse(joined_at);
+  if (Number.isNaN(joinedMs)) return null;
+  const day = dayKeyInZone(joinedMs, tz);
+  const [joinedAt, dayBefore] = [joinedMs, joinedMs - ONE_DAY_MS].map((ms) => new Date(ms).toISOString());
+  const wasOver = db
+    .prepare(`SELECT 1 FROM task_events WHERE user_id = ?
+      AND (local_date = ? AND occurred_at <= ? OR local_date > ? AND occurred_at < ?)`)
+    .get(userId, day, dayBefore, day, joinedAt);
+  return wasOver ? shiftDateKey(day, 1) : day;
+}
+
+function readTables(db: SqliteDatabase, membership: string, member: Membership) {
   db.exec(TABLES);
-  db.prepare('INSERT OR IGNORE INTO team_joinings VALUES (?, ?, NULL)').run(membership, joinedOn);
+  const joining = db.prepare<[string], Joining>('SELECT * FROM team_joinings WHERE membership = ?');
+  if (!joining.get(membership))
+    db.prepare('INSERT INTO team_joinings VALUES (?, ?, NULL)').run(membership, dayOfJoining(db, member));
   return {
-    joining: db
-      .prepare<[string], Joining>('SELECT * FROM team_joinings WHERE membership = ?')
-      .get(membership)!,
+    joining: joining.get(membership)!,
     shared: db
       .prepare<[string], { local_date: string; ids: string; names: string | null }>(`
         SELECT local_date, ids, names FROM team_shared_days
@@ -58,14 +74,9 @@ export type SharedDays = NonNullable<ReturnType<typeof readSharedDays>>;
  * What this computer has shared of a member's last days. It is kept in the timeline's own file, to be lost together
  * with it: a computer whose timeline is gone must not take its days back from the team. Null when it can't be read.
  */
-export function readSharedDays(
-  store: Pick<TaskEventStore, 'withHandle'> | null,
-  { userId, team_id, joined_at, tz }: Membership & { tz: string },
-) {
-  const membership = [userId, team_id, joined_at].join('|');
-  const joinedMs = Date.parse(joined_at);
-  const joinedOn = Number.isNaN(joinedMs) ? null : dayKeyInZone(joinedMs, tz);
-  const read = store?.withHandle((db) => readTables(db, membership, joinedOn));
+export function readSharedDays(store: Pick<TaskEventStore, 'withHandle'> | null, member: Membership) {
+  const membership = [member.userId, member.team_id, member.joined_at].join('|');
+  const read = store?.withHandle((db) => readTables(db, membership, member));
   if (!store || !read?.success) return null;
   const { joining, shared } = read.data;
   const days = new Map(
