@@ -1,5 +1,5 @@
 import { Bug, MessagesSquare, Phone } from 'lucide-react';
-import { useCallback, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { accountDisplayName } from '../account/index.ts';
 import { DayBlocksPopup, useBlockActions } from '../blocking/index.ts';
 import { TaskCalendar, useStretchFetcher, useTimezone } from '../calendar/index.ts';
@@ -13,7 +13,7 @@ import {
   useDaySummary,
 } from '../dayCards/index.ts';
 import { TaskBlockDetailDialog } from '../detail/index.ts';
-import { Button } from '../kit/index.ts';
+import { Button, PageHeader } from '../kit/index.ts';
 import { LockdownChallengeDialog } from '../lockdown/index.ts';
 import { useLayoutModals } from '../navigation/index.ts';
 import { openPage } from '../openPage.ts';
@@ -28,7 +28,7 @@ import { useToday } from './useToday.ts';
 function HomeFooterPills() {
   const { openModal } = useLayoutModals();
   return (
-    <div className="ml-auto flex gap-2">
+    <>
       <Button size="small" icon={<Bug />} onClick={() => openModal('help', { topic: 'Bug report' })}>
         Report a bug
       </Button>
@@ -38,25 +38,44 @@ function HomeFooterPills() {
       <Button size="small" icon={<Phone />} onClick={() => openPage(FOUNDER_CALL_LINK)}>
         Call a Founder
       </Button>
-    </div>
+    </>
   );
+}
+
+/** Longer than the cards above the timeline usually take to know whether they have something to say. */
+const CARDS_PATIENCE_MS = 500;
+
+/** The timeline comes with the cards above it, which would push it down later. */
+function useFirstPicture() {
+  const [isSetupKnown, setSetupKnown] = useState(false);
+  const [isQuestionKnown, setQuestionKnown] = useState(false);
+  const [isLate, setLate] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setLate(true), CARDS_PATIENCE_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return {
+    isTimelineDrawn: isLate || (isSetupKnown && isQuestionKnown),
+    onSetupKnown: useCallback(() => setSetupKnown(true), []),
+    onQuestionKnown: useCallback(() => setQuestionKnown(true), []),
+  };
 }
 
 /** The first thing that a person sees: what they are on, and their day so far. */
 export function HomePage() {
   const { user } = useAuthState();
+  const { isTimelineDrawn, onSetupKnown, onQuestionKnown } = useFirstPicture();
   return (
-    <div className="mx-auto flex h-full max-w-275 flex-col gap-4 px-8 pt-2 pb-4 *:shrink-0">
-      <header className="flex min-h-9 items-center gap-3 max-lg:flex-wrap">
-        <h1 className="truncate font-semibold text-20">
-          Welcome back, {accountDisplayName(user?.user_metadata?.full_name, user?.email, 'there')}.
-        </h1>
+    <div className="page-frame h-full *:shrink-0">
+      <PageHeader
+        title={`Welcome back, ${accountDisplayName(user?.user_metadata?.full_name, user?.email, 'there')}.`}
+      >
         <HomeFooterPills />
-      </header>
+      </PageHeader>
       <ReadFailure />
-      <SetupCard />
-      <ProfileCard />
-      <Today userId={user?.id} />
+      <SetupCard onKnown={onSetupKnown} isTimelineDrawn={isTimelineDrawn} />
+      <ProfileCard onKnown={onQuestionKnown} isTimelineDrawn={isTimelineDrawn} />
+      {isTimelineDrawn && <Today userId={user?.id} />}
     </div>
   );
 }

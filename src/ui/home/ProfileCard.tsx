@@ -6,6 +6,7 @@ import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Card, IconButton } from '../kit/index.ts';
 import { profileErrorText, useProfile } from '../settings/index.ts';
+import { useUnseenArrivals } from '../setup/index.ts';
 import { noonOfDate } from '../time/index.ts';
 
 /** "Mar 4" as the system writes it. */
@@ -53,9 +54,20 @@ function showOutcome({ op, kind }: ProfileQuestion, applied: boolean): void {
   toast(text, { action: { label: 'Undo', onClick: undo } });
 }
 
+const QUESTION = 'question';
+
+interface ProfileCardProps {
+  /** Called once it is known whether there is a question. */
+  onKnown?: () => void;
+  isTimelineDrawn?: boolean;
+}
+
 /** One question about the person's work at a time. */
-export function ProfileCard() {
-  const { pending } = useProfile();
+export function ProfileCard({ onKnown, isTimelineDrawn = false }: ProfileCardProps) {
+  const { pending: all, loading } = useProfile();
+  const mayShow = useUnseenArrivals(all.length > 0 ? [QUESTION] : [], isTimelineDrawn).has(QUESTION);
+  const pending = mayShow ? all : [];
+  useEffect(() => (loading ? undefined : onKnown?.()), [loading, onKnown]);
   const [sending, setSending] = useState(false);
   const [reasonFor, setReasonFor] = useState<string | null>(null);
   const wasShown = useRef(false);

@@ -6,9 +6,16 @@ import { useRequest } from '../useRequest.ts';
 const EMPTY: ProfileView = { entries: [], pending: [], canUndo: false };
 
 /** What the program learned about the person's work, and what it wants to know. */
-export function useProfile(): ProfileView & { failed: boolean; refresh: () => Promise<void> } {
-  const { answer, failed, refresh } = useRequest('profile', () => desktopApi()?.profile.get(), {
+export function useProfile(): ProfileView & {
+  failed: boolean;
+  loading: boolean;
+  refresh: () => Promise<void>;
+} {
+  const { answer, failed, loading, refresh } = useRequest('profile', () => desktopApi()?.profile.get(), {
     onPush: (refresh) => desktopApi()?.profile.onChanged(refresh),
   });
-  return useMemo(() => ({ ...EMPTY, ...answer, failed, refresh }), [answer, failed, refresh]);
+  return useMemo(
+    () => ({ ...EMPTY, ...answer, failed, loading, refresh }),
+    [answer, failed, loading, refresh],
+  );
 }

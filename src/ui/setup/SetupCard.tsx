@@ -11,15 +11,22 @@ import { turnOnDailyEmail } from './dailyEmail.ts';
 import { type SetupRow, setupRows } from './setupRows.tsx';
 import { useSetupNudgePatch } from './useSetupNudgePatch.ts';
 import { useSetupNudges } from './useSetupNudges.ts';
+import { useUnseenArrivals } from './useUnseenArrivals.ts';
 import { WorkContextModal } from './WorkContextModal.tsx';
 
 const eventOf = ({ event, key }: SetupRow) => event ?? { item: key };
+
+interface SetupCardProps {
+  /** Called once the card knows what it shows. */
+  onKnown?: () => void;
+  isTimelineDrawn?: boolean;
+}
 
 /**
  * What is left to set up; nothing while everything is healthy or hidden. A dialog opened from the card stays open
  * when the card goes.
  */
-export function SetupCard() {
+export function SetupCard({ onKnown, isTimelineDrawn = false }: SetupCardProps) {
   const nudges = useSetupNudges();
   const settings = useSettingsState();
   const modals = useLayoutModals();
@@ -37,7 +44,14 @@ export function SetupCard() {
     connectDesktopClient: () => connectDesktopClient('personal').then(nudges.refresh),
     showMcpSnippet: () => readSnippet('personal').then(setSnippet),
   });
-  const pending = rows.filter(({ key, healthy }) => !healthy && !hidden_rows?.[key]);
+  const left = rows.filter(({ key, healthy }) => !healthy && !hidden_rows?.[key]);
+  const admitted = useUnseenArrivals(
+    left.map(({ key }) => key),
+    isTimelineDrawn,
+  );
+  const pending = left.filter(({ key }) => admitted.has(key));
+  const isKnown = nudges.isReady && nudges.isKnown;
+  useEffect(() => (isKnown ? onKnown?.() : undefined), [isKnown, onKnown]);
 
   const hide = (row: SetupRow) => {
     captureEvent('setup_nudge_dismissed', eventOf(row));

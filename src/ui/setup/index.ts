@@ -9,3 +9,4 @@ export { SetupToasts } from './SetupToasts.tsx';
 export { SetupWindowPrompt } from './SetupWindowPrompt.tsx';
 export * from './session.ts';
 export * from './useSetupNudgePatch.ts';
+export { useUnseenArrivals } from './useUnseenArrivals.ts';

@@ -52,7 +52,10 @@ export function useSetupNudges() {
       .map((gap) => describeGap(gap, catalogue));
   }, [signals.value, connected.value, catalogue]);
 
+  const signalList = [agent, signals, context, mcp, connected];
   return {
+    /** Whether every signal was answered, or failed. The catalogue of extensions may come from the network, much later. */
+    isKnown: !signalList.some(({ loading }) => loading) && (!IS_MAC || accessibility.granted !== null),
     /** Without the settings, hidden rows and earlier toasts are unknown. */
     isReady: !isLoading && !isUnread,
     axApplicable: IS_MAC,
@@ -71,7 +74,7 @@ export function useSetupNudges() {
     dailyEmailOn: settings.daily_email_enabled === true,
     nudgeState: (settings.setup_nudge_state as SetupNudgeState | null) ?? NO_STATE,
     refresh(): void {
-      for (const signal of [agent, signals, context, mcp, connected]) void signal.refresh();
+      for (const signal of signalList) void signal.refresh();
     },
   };
 }

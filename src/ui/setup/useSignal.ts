@@ -6,9 +6,9 @@ import { useRequest } from '../useRequest.ts';
  * a read that fails leaves it as it was.
  */
 export function useSignal<Value>(subject: string | null, read: () => Promise<Value> | undefined) {
-  const { answer, refresh, amend } = useRequest(subject, read, { onFocus: true });
+  const { answer, loading, refresh, amend } = useRequest(subject, read, { onFocus: true });
   const last = useRef<{ subject: string | null; value: Value }>(undefined);
   if (answer !== undefined) last.current = { subject, value: answer };
   const set = useCallback((value: Value) => amend(() => value), [amend]);
-  return { value: last.current?.subject === subject ? last.current.value : null, refresh, set };
+  return { value: last.current?.subject === subject ? last.current.value : null, loading, refresh, set };
 }
