@@ -119,6 +119,22 @@ it.each([
   },
 );
 
+it('keeps two calls of one name apart', async () => {
+  const now = await openTeams();
+  now.title = 'Call';
+  desk!.focus('Teams');
+  for (const isMicrophoneTaken of [true, false, true]) {
+    Object.assign(now, { isMicrophoneTaken });
+    await desk!.work(isMicrophoneTaken ? 20 : 3);
+  }
+  now.isMicrophoneTaken = false;
+  await desk!.wait(30);
+  expect(desk!.rows().map(([title, window]) => [title, window])).toEqual([
+    ['Call', '09:00:00,09:23:05'],
+    ['Call', '09:23:05,09:44:00'],
+  ]);
+});
+
 const START = 1_000_000_000_000;
 const aSpan = (more: Partial<Span>): Span => ({
   span_id: '1',

@@ -57,18 +57,13 @@ it.each([
   expect(fold(spans.map(spanOf))).toEqual(blocks);
 });
 
-it('takes a renamed task for the same one, under its newest title and first session', () => {
+it('takes a renamed task for the same one, and another of its name, such as the next call, for another', () => {
   const renamed = { ...spanOf('B 2-4 120'), session_id: 'session A' };
-  const resumed = { ...spanOf('B 4-6 120'), session_id: 'session new' };
-  expect(collapseToBlocks([resumed, spanOf('A 0-2 120'), renamed], OPTIONS)).toEqual([
-    {
-      task: 'B',
-      session_id: 'session A',
-      start: NINE,
-      end: NINE + 360_000,
-      active_seconds: 360,
-      surfaces: ['app:A', 'app:B'],
-    },
+  const next = { ...spanOf('B 4-6 120'), session_id: 'session next' };
+  const blocks = collapseToBlocks([next, spanOf('A 0-2 120'), renamed], OPTIONS);
+  expect(blocks.map(({ task, session_id, surfaces }) => [task, session_id, surfaces])).toEqual([
+    ['B', 'session A', ['app:A', 'app:B']],
+    ['B', 'session next', ['app:B']],
   ]);
 });
 

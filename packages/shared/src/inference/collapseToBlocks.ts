@@ -64,17 +64,16 @@ interface RunningBlock {
   run: TaskRun;
 }
 
-/** A task goes by its session or its title: either may change while the person stays on it. */
+/** A task goes by its session alone: its title may change, and two calls in a row may have the same. */
 interface TaskRun {
-  sessions: Set<string>;
-  titles: Set<string>;
+  session_id: string;
   activeSeconds: number;
 }
 
 function belongsTo(block: RunningBlock, span: LabeledSpan, options: CollapseOptions): boolean {
   if (span.first_opened_at - block.end >= options.idleGapMs) return false;
   if (span.kind === 'scroll' && !fillsBlock(block, span)) return false;
-  const isSameTask = isOfRun(block.run, span);
+  const isSameTask = block.run.session_id === span.session_id;
   if (block.isPool) {
     const runSeconds = (isSameTask ? block.run.activeSeconds : 0) + span.active_seconds;
     return runSeconds < options.writeMinSec;
@@ -108,9 +107,7 @@ function openBlock(span: LabeledSpan, previousEnd: number): RunningBlock {
 }
 
 function append(block: RunningBlock, span: LabeledSpan): void {
-  if (isOfRun(block.run, span)) {
-    block.run.sessions.add(span.session_id);
-    block.run.titles.add(span.task);
+  if (block.run.session_id === span.session_id) {
     block.run.activeSeconds += span.active_seconds;
   } else {
     block.isPool = true;
@@ -121,16 +118,8 @@ function append(block: RunningBlock, span: LabeledSpan): void {
   block.activeSeconds += span.active_seconds;
 }
 
-function startRun(span: LabeledSpan): TaskRun {
-  return {
-    sessions: new Set([span.session_id]),
-    titles: new Set([span.task]),
-    activeSeconds: span.active_seconds,
-  };
-}
-
-function isOfRun(run: TaskRun, span: LabeledSpan): boolean {
-  return run.sessions.has(span.session_id) || run.titles.has(span.task);
+function startRun({ session_id, active_seconds }: LabeledSpan): TaskRun {
+  return { session_id, activeSeconds: active_seconds };
 }
 
 function toTimelineBlock(block: RunningBlock): TimelineBlock {
