@@ -44,3 +44,23 @@ it.each([
     expect([isStarted, told.mock.calls.length > 0]).toEqual([true, isTold]);
   },
 );
+
+it("waits for another's backend that has ended, and says so once", async () => {
+  let isThere = true;
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async () => {
+    if (!isThere) throw new Error('fetch failed');
+    return new Response(null, { status: 302, headers: { location: '/mails' } });
+  });
+  const told = vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  fork.mockClear();
+
+  const { startLocalBackend } = await import('./localBackend.ts');
+  await startLocalBackend('data');
+  const toldAfter = async (isThereNow: boolean) => {
+    isThere = isThereNow;
+    await vi.advanceTimersByTimeAsync(60_000);
+    return told.mock.calls.length;
+  };
+  expect([await toldAfter(false), await toldAfter(true), await toldAfter(false)]).toEqual([1, 1, 2]);
+  expect(fork).not.toHaveBeenCalled();
+});

@@ -9,21 +9,33 @@ const START_LIMIT_MS = 60_000;
 const PROBE_MS = 50;
 const WATCH_MS = 10_000;
 
+let own: ChildProcess | null = null;
+/** The backend in use came with another program, or a person started it. */
+let isOthers = false;
+let wasTold = false;
+process.once('exit', () => own?.kill());
+
 /**
  * Starts the local backend unless a hosted one is configured, and waits until it answers. It is a process of its own
- * that ends with this one. A backend that runs already is used as it is; when it ends, this program starts its own.
+ * that ends with this one. A backend that runs already is used as it is. It holds the accounts, so when it ends, this
+ * program waits until it is back: one of its own would refuse everybody's password.
  */
 export async function startLocalBackend(dataFolder: string): Promise<void> {
   if (appConfig.supabaseUrl !== LOCAL_BACKEND_URL) return;
-  if (await answers()) console.log(`Local backend: ${LOCAL_BACKEND_URL}, running already`);
-  else await startOwn(dataFolder);
-  setInterval(async () => {
-    if (!ownIsRunning() && !(await answers())) await startOwn(dataFolder);
-  }, WATCH_MS).unref();
+  const look = async () => {
+    if (ownIsRunning()) return;
+    if (await answers()) {
+      isOthers = true;
+      wasTold = false;
+    } else if (isOthers)
+      tellOnce(
+        'The local backend does not answer any more. If it has ended, start it again; this program waits for it.',
+      );
+    else await startOwn(dataFolder);
+  };
+  await look();
+  setInterval(look, WATCH_MS).unref();
 }
-
-let own: ChildProcess | null = null;
-process.once('exit', () => own?.kill());
 
 async function startOwn(dataFolder: string): Promise<void> {
   if (ownIsRunning()) return;
@@ -36,7 +48,13 @@ async function startOwn(dataFolder: string): Promise<void> {
     if (hasEnded) break;
     await new Promise((resolve) => setTimeout(resolve, PROBE_MS));
   }
-  console.error('[DESKTOP] The local backend does not answer; nobody can sign in.');
+  tellOnce('The local backend does not answer; nobody can sign in.');
+}
+
+/** Once for each time that it is away. */
+function tellOnce(text: string): void {
+  if (!wasTold) console.error(`[DESKTOP] ${text}`);
+  wasTold = true;
 }
 
 function ownIsRunning(): boolean {
