@@ -6,7 +6,7 @@ import { isSameTitle, nativeSurfaceIdentity } from '../spanIdentity.ts';
 import { appTitleFloor } from '../surfaceEvidence.ts';
 import { stampCall } from './callMembership.ts';
 import { type Engine, localDate, log, type NativeEntry, signedInUserId } from './engine.ts';
-import { aboutSpan, finalizeOpenSpan, maybePromote } from './finalize.ts';
+import { aboutSpan, finalizeOpenSpan, INSTANT_SEC, maybePromote } from './finalize.ts';
 import { appOfEntryId, entryIdForApp } from './nativeEntries.ts';
 import type { Span, SpanContent } from './span.ts';
 
@@ -182,8 +182,9 @@ export function accrueNativeSpan(
   const now = engine.now();
   if (engine.activeSpan && spanEntryId(engine.activeSpan) !== entryId) void finalizeOpenSpan(engine);
   if (!engine.activeSpan) {
-    // A change of focus opens no span for what was left, unless that came to the front after the last tick.
-    if (meta.flush && state.focused_at < now - deltaSec * 1000) return;
+    // A change of focus opens no span for what was left, unless that came to the front after the last tick, and stayed.
+    const isNew = state.focused_at >= now - deltaSec * 1000 && deltaSec >= INSTANT_SEC;
+    if (meta.flush && !isNew) return;
     engine.activeSpan = createNativeSpan(engine, {
       userId,
       entryId,
