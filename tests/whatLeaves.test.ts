@@ -113,8 +113,7 @@ const STOPS: [what: string, stop: Happening, kept: Source[]][] = [
   ['excluded applications', set({ tracking_excluded_apps: EXCLUDED }), IN_APPLICATIONS],
   ['an excluded site', set({ tracking_excluded_sites: ['git.example.com'] }), ON_PAGES],
   ['an excluded browser', set({ tracking_excluded_apps: ['Chrome'] }), ON_PAGES],
-  // Pushes are told only beside typed lines.
-  ['no app content', set({ read_app_text_content: false }), ['application text', 'typed line', 'commit']],
+  ['no app content', set({ read_app_text_content: false }), ['application text', 'typed line']],
   ['no window snapshots', set({ read_screen_text: false }), ['window snapshot']],
   ['no coding assistant history', set({ read_coding_agent_history: false }), ['prompt']],
   ['no shipped code', set({ read_git_history: false }), ['commit']],

@@ -7,7 +7,7 @@ import { DailyEmailSender } from './dailyEmailSender.ts';
 import { buildRecap } from './recap.ts';
 
 function aDesk({ minutes = 30, isReady = true } = {}) {
-  const { taskEventStore, authManager, state } = aTimeline([aRow('Plan', '09:00', minutes)]);
+  const { taskEventStore, authManager, state, userDataDir } = aTimeline([aRow('Plan', '09:00', minutes)]);
   const finish = () => taskEventStore.markDoneDay('ada', '2026-03-10');
   if (isReady) finish();
   const settings: Partial<Settings> = {
@@ -18,24 +18,34 @@ function aDesk({ minutes = 30, isReady = true } = {}) {
   const clock = new JumpingClock(state.nowMs);
   const call = vi.fn(async (_name: string, _args: object, _token: string) => {});
   const onChange = vi.fn((_listener: (change: { changes: Partial<Settings> }) => void) => () => {});
-  const sender = new DailyEmailSender({
-    settingsManager: {
-      getSettings: () => settings,
-      onChange,
-      whenTransitionSettled: async () => {},
-      account: { needsTransition: (userId) => userId !== 'ada' },
-    },
-    authManager,
-    getTaskEventStore: () => taskEventStore,
-    clock,
-    callProcedure: call,
-  });
+  const start = () =>
+    new DailyEmailSender({
+      settingsManager: {
+        getSettings: () => settings,
+        onChange,
+        whenTransitionSettled: async () => {},
+        account: { needsTransition: (userId) => userId !== 'ada' },
+      },
+      authManager,
+      userDataDir,
+      getTaskEventStore: () => taskEventStore,
+      mayLeave: {
+        get version() {
+          return JSON.stringify(settings.tracking_excluded_sites);
+        },
+      },
+      clock,
+      callProcedure: call,
+    });
+  const sender = start();
   const change = (changes: Partial<Settings>) => {
     Object.assign(settings, changes);
     onChange.mock.lastCall?.[0]({ changes });
   };
   return {
     sender,
+    start,
+    taskEventStore,
     call,
     authManager,
     state,
@@ -102,6 +112,37 @@ it('unstages behind the call that is under way, and stages no more', async () =>
   expect(called()).toEqual(['stage_daily_email']);
   land();
   await live(30);
+  expect(called()).toEqual(['stage_daily_email', 'unstage_daily_email']);
+});
+
+it('takes back what it could not, also after a restart, until the day is staged again', async () => {
+  const { sender, start, call, called, live, turnOff, change } = aDesk();
+  sender.start();
+  await live(0);
+  call.mockRejectedValue(new Error('offline'));
+  turnOff();
+  await live(1.5);
+  expect(called()).toEqual(['stage_daily_email', 'unstage_daily_email', 'unstage_daily_email']);
+  sender.stop();
+  call.mockReset();
+  const next = start();
+  next.start();
+  await live(60);
+  expect(call.mock.calls).toEqual([['unstage_daily_email', { p_local_date: '2026-03-10' }, 'token of ada']]);
+  change({ daily_email_enabled: true });
+  await live(15);
+  expect(called().slice(1)).toEqual(['stage_daily_email']);
+  next.stop();
+});
+
+it('takes back a recap of which nothing was left while the program was off', async () => {
+  const { sender, start, called, taskEventStore, live } = aDesk();
+  await sender.checkAndStage();
+  taskEventStore.deleteForUserDates('ada', ['2026-03-10']);
+  const next = start();
+  next.start();
+  await live(60);
+  next.stop();
   expect(called()).toEqual(['stage_daily_email', 'unstage_daily_email']);
 });
 

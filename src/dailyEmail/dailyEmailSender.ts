@@ -1,7 +1,11 @@
-import { messageOf, ONE_MINUTE_MS, type Outcome, type Settings } from '@workmosaic/shared';
+import { join } from 'node:path';
+import { messageOf, ONE_MINUTE_MS, type Outcome, recordOf, type Settings } from '@workmosaic/shared';
 import { getSupabaseClient } from '../auth/index.ts';
 import type { Stop } from '../platform/platform.ts';
+import { parseJson } from '../storage/index.ts';
+import type { MayLeave } from '../taskInference/index.ts';
 import { callEdgeFunction, isEmptyAnswer, type TokenHolder } from '../utils/callEdgeFunction.ts';
+import { KeptFile } from '../utils/storedFile.ts';
 import type { Clock } from '../utils/timers.ts';
 import { type RecapStore, recapPayload, yesterdayOf } from './recapPayload.ts';
 
@@ -9,15 +13,8 @@ const STAGE_INTERVAL_MS = 15 * ONE_MINUTE_MS;
 /** By then yesterday's finished work is usually listed, so the mail needn't wait for the next regular tick. */
 const AFTER_LAUNCH_MS = 3 * ONE_MINUTE_MS;
 const SEND_TIMEOUT_MS = 90_000;
-/** What decides which part of the history may leave. */
-const LIMITS = [
-  'tracking_excluded_apps',
-  'tracking_excluded_sites',
-  'read_app_text_content',
-  'read_screen_text',
-  'read_coding_agent_history',
-  'read_git_history',
-] as const satisfies (keyof Settings)[];
+/** A mail that the person no longer wants may be due soon. */
+const TAKE_BACK_AGAIN_MS = ONE_MINUTE_MS;
 const TAG = '[dailyEmailSender]';
 
 export interface DailyEmailDeps {
@@ -29,7 +26,9 @@ export interface DailyEmailDeps {
     account: { needsTransition(userId: string): boolean };
   };
   authManager: TokenHolder;
+  userDataDir: string;
   getTaskEventStore(): RecapStore | null;
+  mayLeave: Pick<MayLeave, 'version'>;
   clock: Clock;
   callProcedure?: typeof callProcedure;
 }
@@ -46,32 +45,40 @@ async function callProcedure(name: string, args: object, accessToken: string): P
 export class DailyEmailSender {
   readonly #deps: DailyEmailDeps;
   #staging: Promise<void> | null = null;
-  /** The day and the person of the recap that was staged last. */
-  #staged = '';
+  readonly #file: KeptFile;
+  /** By person, the day whose recap may lie at the backend. It has to be taken back once it isn't wanted any more. */
+  #staged: Record<string, string> = {};
   #stops: Stop[] = [];
+  #stopRetry: Stop = () => undefined;
 
   constructor(deps: DailyEmailDeps) {
     this.#deps = deps;
+    this.#file = new KeptFile(join(deps.userDataDir, 'staged-recaps.json'), (text) => {
+      this.#staged = { ...(recordOf(parseJson(text)) as Record<string, string>), ...this.#staged };
+    });
   }
 
   start(): void {
     if (this.#stops.length > 0) return;
-    const { clock, settingsManager } = this.#deps;
+    this.#file.tryToRead();
+    const { clock, settingsManager, mayLeave } = this.#deps;
     const tick = () => void this.checkAndStage();
+    let limits = mayLeave.version;
     this.#stops = [
       clock.after(AFTER_LAUNCH_MS, tick),
       clock.every(STAGE_INTERVAL_MS, tick),
       settingsManager.onChange(({ changes }) => {
         if ('daily_email_enabled' in changes && !changes.daily_email_enabled) void this.unstageYesterday();
         // The mail may be due before the next tick. What is being staged just now was read before the change.
-        if (LIMITS.some((key) => key in changes)) void Promise.resolve(this.#staging).then(tick);
+        if (limits !== mayLeave.version) void Promise.resolve(this.#staging).then(tick);
+        limits = mayLeave.version;
       }),
     ];
     tick();
   }
 
   stop(): void {
-    for (const stop of this.#stops.splice(0)) stop();
+    for (const stop of [...this.#stops.splice(0), this.#stopRetry]) stop();
   }
 
   /** Stages the whole day anew: the backend keeps one recap a day. Never fails; the next tick tries again. */
@@ -88,38 +95,64 @@ export class DailyEmailSender {
     const { settingsManager, clock, getTaskEventStore, callProcedure: call = callProcedure } = this.#deps;
     await settingsManager.whenTransitionSettled();
     const [settings, userId, store] = [settingsManager.getSettings(), this.#userId(), getTaskEventStore()];
-    if (!settings?.daily_email_enabled || !userId || !store) return;
-    if (settingsManager.account.needsTransition(userId)) return;
+    if (!settings || !userId || settingsManager.account.needsTransition(userId)) return;
+    if (!settings.daily_email_enabled) return this.#takeBack(userId);
+    if (!store) return;
     const recapOf = (options?: { requireReady: boolean }) =>
       recapPayload(store, userId, settings, clock.now(), options);
     const payload = recapOf();
-    const staging = [userId, yesterdayOf(settings, clock.now())].join();
     if (!payload) {
       // Too little is left of the day since something of it was excluded.
-      if (this.#staged === staging && !recapOf({ requireReady: false })) void this.unstageYesterday();
+      if (!recapOf({ requireReady: false })) await this.#takeBack(userId);
       return;
     }
     const token = await this.#tokenOf(userId);
     if (!token || !settingsManager.getSettings()?.daily_email_enabled) return;
-    this.#staged = staging;
+    this.#note(userId, payload.local_date);
     const { local_date, tz, send_time, blocks, recap } = payload;
     const day = { p_local_date: local_date, p_tz: tz, p_send_time: send_time };
     await call('stage_daily_email', { ...day, p_blocks: blocks, p_runs_count: null, p_recap: recap }, token);
   }
 
-  /** Never fails. */
+  /** Never fails. What can't be taken back now is tried again, also after a restart. */
   async unstageYesterday(): Promise<void> {
-    const { settingsManager, clock, callProcedure: call = callProcedure } = this.#deps;
+    const { settingsManager, clock } = this.#deps;
     const userId = this.#userId();
     if (!userId) return;
+    // Another computer, or an earlier version of the program, may have staged it.
+    this.#note(userId, yesterdayOf(settingsManager.getSettings(), clock.now()));
+    // A staging call that arrives after the unstaging one would bring the mail back.
+    await this.#staging;
+    await this.checkAndStage();
+  }
+
+  async #takeBack(userId: string): Promise<void> {
+    const { settingsManager, clock, callProcedure: call = callProcedure } = this.#deps;
+    const localDate = this.#staged[userId];
+    if (!localDate) return;
+    // An earlier one has been sent.
+    if (localDate >= yesterdayOf(settingsManager.getSettings(), clock.now())) {
+      try {
+        const token = await this.#tokenOf(userId);
+        if (!token) return;
+        await call('unstage_daily_email', { p_local_date: localDate }, token);
+      } catch (error) {
+        this.#stopRetry();
+        this.#stopRetry = clock.after(TAKE_BACK_AGAIN_MS, () => void this.checkAndStage());
+        throw error;
+      }
+    }
+    this.#note(userId, null);
+  }
+
+  #note(userId: string, localDate: string | null): void {
+    const { [userId]: known = null, ...others } = this.#staged;
+    if (known === localDate) return;
+    this.#staged = localDate === null ? others : { ...others, [userId]: localDate };
     try {
-      const p_local_date = yesterdayOf(settingsManager.getSettings(), clock.now());
-      // A staging call that arrives after the unstaging one would bring the mail back.
-      await this.#staging;
-      const token = await this.#tokenOf(userId);
-      if (token) await call('unstage_daily_email', { p_local_date }, token);
+      this.#file.write(() => JSON.stringify(this.#staged));
     } catch (error) {
-      console.warn(`${TAG} unstage failed:`, messageOf(error));
+      console.warn(`${TAG} staged day not noted:`, messageOf(error));
     }
   }
 
