@@ -32,16 +32,18 @@ export function BlocksPage() {
   }[tab];
 
   return (
-    <div className="relative h-full scroll-pb-20 overflow-y-auto px-[max(32px,50%-428px)] pt-2 pb-20 [scrollbar-gutter:stable]">
-      <PageHeader title="Blocks" />
-      <p className="mb-4 text-soft">
-        What Workmosaic blocks, what it lets through, and how it enforces rules.
-      </p>
-      <Tabs label="Blocks tabs" value={tab} options={TAB_OPTIONS} onChange={setTab} />
+    <div className="page-frame max-w-300">
+      <PageHeader
+        title="Blocks"
+        detail="What Workmosaic blocks, what it lets through, and how it enforces rules."
+      />
+      <div>
+        <Tabs label="Blocks tabs" value={tab} options={TAB_OPTIONS} onChange={setTab} />
+      </div>
       <div
         role="tabpanel"
         aria-label={BLOCKS_TABS.find(({ id }) => id === tab)?.label}
-        className="mt-4 flex flex-col gap-4"
+        className="flex flex-col gap-4"
       >
         {/* The defaults would pass for the person's own lists, and a change would be saved over those. */}
         {isUnread ? (

@@ -59,7 +59,7 @@ export function TasksWeekView({ days }: { days: readonly string[] }) {
   }
   const countOf = (key: DoneKind) => groups.find((group) => group.key === key)?.entries.length ?? 0;
   return (
-    <div className="-mr-4 min-h-0 flex-1 overflow-y-auto pr-1.5 pb-(--assistant-room) [scrollbar-gutter:stable]">
+    <div className="-mr-2.5 min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
       <ul className="mb-6 flex gap-3">
         {DONE_KINDS.filter(({ key }) => key !== 'other' || countOf(key) > 0).map(({ key, label }) => (
           <li

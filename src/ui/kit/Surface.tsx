@@ -40,12 +40,15 @@ export function Placeholder({ className }: { className?: string }) {
   return <div aria-hidden className={cx('animate-wait rounded-control bg-hover', className)} />;
 }
 
+/** The top of every page; a name that is too long for its line is cut. */
 export function PageHeader(props: { title: ReactNode; detail?: ReactNode; children?: ReactNode }) {
   return (
-    <header className="flex min-h-9 items-center gap-3 max-lg:flex-wrap">
-      <h1 className="font-semibold text-20">{props.title}</h1>
-      {props.detail && <span className="tabular text-soft">{props.detail}</span>}
-      {props.children && <div className="ml-auto flex items-center gap-2">{props.children}</div>}
+    <header className="flex min-h-9 items-center gap-x-6 gap-y-2 max-lg:flex-wrap">
+      <div className="flex min-w-0 flex-wrap items-baseline gap-x-3">
+        <h1 className="max-w-full truncate font-semibold text-20">{props.title}</h1>
+        {props.detail && <p className="tabular text-soft">{props.detail}</p>}
+      </div>
+      {props.children && <div className="ml-auto flex shrink-0 items-center gap-2">{props.children}</div>}
     </header>
   );
 }

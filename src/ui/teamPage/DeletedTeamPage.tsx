@@ -20,7 +20,7 @@ export function DeletedTeamPage({ onDone }: { onDone: () => unknown }) {
     </Button>
   );
   return (
-    <div className="mx-auto flex max-w-250 flex-col gap-4 px-8 pt-2">
+    <div className="page-frame max-w-300">
       <PageHeader title="Team" detail="This team no longer exists" />
       <Card>
         <Notice icon={<UserRoundX />} title="This team was deleted" action={action}>

@@ -70,11 +70,8 @@ function TeamDashboard({ teamId, entry }: { teamId?: string; entry?: TeamEntry }
   const invite = () => setInviting(true);
 
   return (
-    <div className={cx('flex flex-col gap-4 px-8 pt-2', member ? 'h-full pb-4' : 'mx-auto max-w-250 pb-20')}>
-      <PageHeader
-        title={<span className="line-clamp-1 break-all">{entry?.name ?? 'Team'}</span>}
-        detail={!member && <span className="whitespace-nowrap">Last 7 days</span>}
-      >
+    <div className={cx('page-frame', member ? 'h-full' : 'max-w-300')}>
+      <PageHeader title={entry?.name ?? 'Team'} detail={!member && 'Last 7 days'}>
         {!member && !isEmpty && <InviteMembersButton title="Invite members by email" onClick={invite} />}
         <Button
           title="Kick an ingest pass and refetch"

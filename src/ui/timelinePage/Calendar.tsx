@@ -8,6 +8,7 @@ import { ReadFailure, TimelineHint } from '../dayCards/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { TaskBlockDetailDialog } from '../detail/index.ts';
 import { toDoneRows, WorkDonePopup, weekDoneMarkdown } from '../done/index.ts';
+import { PageHeader } from '../kit/index.ts';
 import { LockdownChallengeDialog } from '../lockdown/index.ts';
 import { useAuthState } from '../state/index.ts';
 import { addLocalDays, hostDateKey } from '../time/index.ts';
@@ -125,14 +126,9 @@ export function Calendar() {
   );
 
   return (
-    <div className="flex h-full flex-col px-8 pt-2 pb-4">
-      <header className="mb-4 flex min-h-9 items-baseline gap-3">
-        <h1 className="font-semibold text-20">Timeline</h1>
-        <p className="text-soft">How you use your time</p>
-      </header>
-      <div className="mb-4 empty:hidden">
-        <ReadFailure />
-      </div>
+    <div className="page-frame h-full">
+      <PageHeader title="Timeline" detail="How you use your time" />
+      <ReadFailure />
       <div className="lg:min-h-0 lg:flex-1">
         <TaskCalendar
           tasks={day.tasks}
