@@ -1,6 +1,6 @@
 import { cloneElement, memo, type ReactElement, useContext, useSyncExternalStore } from 'react';
 import { cx } from '../kit/index.ts';
-import { formatLocalTime } from '../time/index.ts';
+import { formatTimeRange } from '../time/index.ts';
 import { heightInPixels, LEAST_LINE_PX } from './calendarSetup.ts';
 import { ChosenBlockContext } from './contexts.ts';
 import type { CalendarEvent } from './dayEvents.ts';
@@ -29,6 +29,7 @@ function EventFace({ event, lines, linePx }: FaceProps) {
   const { title, start, end, resource } = event;
   if (lines === 0) return <span className="sr-only">{title}</span>;
   const titleLines = Math.min(lines - 1, MAX_TITLE_LINES);
+  const [from, to] = formatTimeRange(start, end).split(' – ');
   const face = (
     <>
       <span
@@ -42,12 +43,18 @@ function EventFace({ event, lines, linePx }: FaceProps) {
       </span>
       {lines > 1 && (
         <span className="block-time">
-          {formatLocalTime(start)} <span>– {formatLocalTime(end)}</span>
+          {from} <span>– {to}</span>
         </span>
       )}
     </>
   );
-  return lines > 2 ? <span className="block-face">{face}</span> : face;
+  return lines > 2 ? (
+    <span className="block-face" style={{ maxHeight: lines * LINE_PX + AIR_PX - 1 }}>
+      {face}
+    </span>
+  ) : (
+    face
+  );
 }
 
 interface FrameProps {

@@ -3,7 +3,7 @@ import { format, getDay, parse, startOfWeek } from 'date-fns';
 import { enUS } from 'date-fns/locale/en-US';
 import { type DayLayoutFunction, dateFnsLocalizer } from 'react-big-calendar';
 import overlap from 'react-big-calendar/lib/utils/layout-algorithms/overlap';
-import { addLocalDays, formatLocalTime, hostDateKey } from '../time/index.ts';
+import { addLocalDays, formatLocalTime, formatTimeRange, hostDateKey } from '../time/index.ts';
 import type { CalendarEvent } from './dayEvents.ts';
 import { type Box, makeRoomForLines } from './roomForLines.ts';
 
@@ -93,7 +93,7 @@ export const CALENDAR_FORMATS = {
   timeGutterFormat: (hour: Date) => formatLocalTime(hour),
   dayHeaderFormat: 'EEEE, MMMM d',
   dayRangeHeaderFormat: ({ start, end }: Bounds) => rangeLabel(start, end),
-  eventTimeRangeFormat: ({ start, end }: Bounds) => `${formatLocalTime(start)} – ${formatLocalTime(end)}`,
+  eventTimeRangeFormat: ({ start, end }: Bounds) => formatTimeRange(start, end),
 };
 /** The width of the hours' names. Measuring it would draw every block a second time. */
 export const GUTTER_PX = 68;

@@ -4,7 +4,7 @@ import { type ReactNode, useState } from 'react';
 import { DoneIcon } from '../done/index.ts';
 import { Button, IconButton } from '../kit/index.ts';
 import { ColorDot, drawnColor, formatSeconds } from '../surfaces/index.ts';
-import { formatLocalTime } from '../time/index.ts';
+import { formatLocalTime, formatTimeRange } from '../time/index.ts';
 import type { BlockSubtask, RibbonSegment, SubtaskApp, TimelineBlock } from '../timeline/index.ts';
 import { ActivityRow } from './ActivityRow.tsx';
 import { FoldRow } from './FoldRow.tsx';
@@ -141,9 +141,7 @@ export function SubtaskPane(props: SubtaskPaneProps) {
               {task.narrative.map(({ text, stretch }) => (
                 <li key={text} className="flex gap-3 py-1">
                   <span className="tabular w-32 shrink-0 text-12 text-faint leading-5">
-                    {stretch
-                      ? `${formatLocalTime(stretch.startMs)} – ${formatLocalTime(stretch.endMs)}`
-                      : 'Context'}
+                    {stretch ? formatTimeRange(stretch.startMs, stretch.endMs) : 'Context'}
                   </span>
                   <span className="selectable">{text}</span>
                 </li>

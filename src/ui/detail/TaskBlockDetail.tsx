@@ -3,7 +3,7 @@ import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'reac
 import { captureEvent } from '../analytics/index.ts';
 import { Button, cx, IconButton } from '../kit/index.ts';
 import { formatSeconds } from '../surfaces/index.ts';
-import { formatLocalTime } from '../time/index.ts';
+import { formatTimeRange, joinTimes } from '../time/index.ts';
 import { type BlockSubtask, inferredEventIds, type TimelineBlock, userEventIds } from '../timeline/index.ts';
 import { deleteRows, renameRows, renameStretch } from './corrections.ts';
 import { MadeOfList } from './MadeOfList.tsx';
@@ -194,7 +194,7 @@ const dayOf = (ms: number) =>
   new Date(ms).toLocaleDateString(undefined, { weekday: 'short', month: 'short', day: 'numeric' });
 
 const dayAndTimes = ({ start_ms, end_ms }: TimelineBlock) =>
-  `${dayOf(start_ms)} · ${formatLocalTime(start_ms)} – ${formatLocalTime(end_ms)}`;
+  `${dayOf(start_ms)} · ${formatTimeRange(start_ms, end_ms)}`;
 
 /** The same range on a member's clock; nothing where that is the same clock or an unknown one. */
 function timeInZone({ start_ms, end_ms }: TimelineBlock, timeZone: string): string | undefined {
@@ -209,7 +209,7 @@ function timeInZone({ start_ms, end_ms }: TimelineBlock, timeZone: string): stri
     const [start, end] = [start_ms, end_ms].map((ms) =>
       new Date(ms).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit', timeZone }),
     );
-    return `${day} · ${start} – ${end} (${timeZone})`;
+    return `${day} · ${joinTimes(start, end)} (${timeZone})`;
   } catch {
     return undefined;
   }

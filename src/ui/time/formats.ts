@@ -97,3 +97,12 @@ export function formatLocalTime(instant: number | string | Date): string {
   const date = new Date(instant);
   return formatMinuteOfDay(date.getHours() * 60 + date.getMinutes());
 }
+
+/** "9:08 – 10:48 AM" of two times of a day; over noon both keep their half of it. */
+export function joinTimes(start: string, end: string): string {
+  const half = /\s\D+$/.exec(end)?.[0];
+  return `${half && start.endsWith(half) ? start.slice(0, -half.length) : start} – ${end}`;
+}
+
+export const formatTimeRange = (start: number | Date, end: number | Date): string =>
+  joinTimes(formatLocalTime(start), formatLocalTime(end));

@@ -7,6 +7,7 @@ import {
   formatMinutesHM,
   formatTime12h,
   formatTimeInZone,
+  joinTimes,
   monthRangeInZone,
   parseClockMinutes,
   relativeTimeAgo,
@@ -63,6 +64,13 @@ it('writes durations', () => {
   expect([0, 3599, 3600, 5400].map(formatActiveDuration)).toEqual(['0m', '60m', '1h', '1.5h']);
   expect([45, 61, 119.6, 120].map(formatMinutesHM)).toEqual(['45m', '1h 1m', '2h', '2h']);
 });
+
+it.each([
+  ['9:08 AM', '10:48 AM', '9:08 – 10:48 AM'],
+  ['10:39 AM', '12:09 PM', '10:39 AM – 12:09 PM'],
+  ['09:08', '10:48', '09:08 – 10:48'],
+  ['오전 9:08', '오전 10:48', '오전 9:08 – 오전 10:48'],
+])('joins %s and %s', (start, end, range) => expect(joinTimes(start, end)).toBe(range));
 
 it('reads and writes times of day', () => {
   expect(['00:30', '12:05', '7:00', '7pm', null].map(formatTime12h)).toEqual([
