@@ -108,11 +108,11 @@ export function DayPanelWorkDone(props: {
                 type="button"
                 title={`${entry.title}\n${threadLabel(entry)}`}
                 onClick={props.onViewAll}
-                className="flex h-8 w-full items-center gap-2 rounded-control px-2 text-left hover:bg-hover"
+                className="flex w-full gap-2 rounded-control px-2 py-1.5 text-left hover:bg-hover [&>svg]:mt-0.5"
               >
                 <DoneIcon kind={entry.kind} />
-                <span className="truncate">{entry.title}</span>
-                <span className="tabular ml-auto shrink-0 text-12 text-soft">
+                <span className="line-clamp-2 wrap-anywhere">{entry.title}</span>
+                <span className="tabular ml-auto shrink-0 text-12 text-soft leading-5">
                   {formatMinuteOfDay(doneEntryMinute(entry))}
                 </span>
               </button>
