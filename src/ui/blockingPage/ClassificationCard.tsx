@@ -36,7 +36,7 @@ export function ClassificationCard() {
         {CLASSIFICATION_LEVELS.map(({ id, label, level }) => (
           <label
             key={id}
-            className="flex h-10 items-center gap-2 rounded-control border border-line px-3 font-medium transition-colors duration-150 hover:bg-hover has-checked:border-accent"
+            className="choice has-checked:chosen flex h-10 items-center gap-2 rounded-control px-3 font-medium"
           >
             <input
               type="radio"

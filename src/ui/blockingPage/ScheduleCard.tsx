@@ -102,7 +102,7 @@ function ScheduleEditor({
                   aria-label={key}
                   aria-pressed={schedule.days.includes(key)}
                   onClick={() => toggleDay(key)}
-                  className="size-8 rounded-full border border-line font-medium text-12 text-soft transition-colors duration-150 hover:bg-hover aria-pressed:border-accent aria-pressed:bg-accent-fill/15 aria-pressed:font-semibold aria-pressed:text-text"
+                  className="choice aria-pressed:chosen size-8 rounded-full font-medium text-12"
                 >
                   {letter}
                 </button>

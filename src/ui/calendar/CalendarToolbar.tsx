@@ -56,10 +56,7 @@ function CopyButton({
         aria-label={week ? 'Copy this week for AI' : 'Copy a day for AI'}
         aria-pressed={armed}
         onClick={toggle}
-        className={cx(
-          'grid size-8 place-items-center rounded-control border border-line text-soft transition-colors duration-150 hover:bg-hover hover:text-text [&_svg]:size-4',
-          armed && 'border-accent text-accent',
-        )}
+        className="choice aria-pressed:chosen grid size-8 place-items-center rounded-control [&_svg]:size-4"
       >
         {copied ? <Check aria-hidden className="text-good" /> : <Copy aria-hidden />}
       </button>

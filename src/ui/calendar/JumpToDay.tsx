@@ -80,8 +80,8 @@ export function MonthDayPicker({ date, onPick }: PickerProps) {
               className={cx(
                 'tabular grid size-8 place-items-center rounded-control text-12 hover:bg-hover disabled:opacity-40 disabled:hover:bg-transparent',
                 !isSameMonth(day, month) && 'text-faint',
-                isSelected && 'bg-accent-fill font-semibold text-on-accent hover:bg-accent-fill',
-                !isSelected && key === todayKey && 'ring-1 ring-accent ring-inset',
+                isSelected && 'chosen',
+                !isSelected && key === todayKey && 'font-semibold text-accent',
               )}
             >
               {day.getDate()}

@@ -59,7 +59,7 @@ function Attribution({ value, onChange }: { value: string; onChange: (answer: st
           <RadioGroup.Item
             key={answer}
             value={answer}
-            className="h-7 rounded-full border border-line px-2.5 text-12 text-soft transition-colors duration-150 hover:border-faint aria-checked:border-accent aria-checked:bg-accent/10 aria-checked:text-text"
+            className="choice aria-checked:chosen h-7 rounded-full px-2.5 text-12"
           >
             {answer}
           </RadioGroup.Item>

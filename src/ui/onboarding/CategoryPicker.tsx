@@ -20,7 +20,7 @@ function CategoryChip(props: { label: string; selected: boolean; isCustom?: bool
       type="button"
       aria-pressed={props.selected}
       onClick={props.onClick}
-      className="inline-flex h-7 max-w-full items-center gap-1 rounded-control px-2 text-soft underline decoration-faint decoration-dotted underline-offset-4 transition-[rotate,background-color] duration-150 hover:text-text aria-pressed:-rotate-1 aria-pressed:bg-accent/15 aria-pressed:text-text aria-pressed:no-underline"
+      className="choice aria-pressed:chosen inline-flex h-7 max-w-full items-center gap-1 rounded-full px-2.5"
     >
       <span className="truncate">{props.label}</span>
       {/* It keeps its place, so that choosing moves no other chip. */}

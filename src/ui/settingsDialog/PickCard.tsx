@@ -14,7 +14,7 @@ export function PickCard({ value, label, description, preview }: PickCardProps) 
   return (
     <RadioGroup.Item
       value={value}
-      className="overflow-hidden rounded-card border border-line text-left transition-colors duration-150 hover:border-faint aria-checked:border-accent"
+      className="choice aria-checked:chosen overflow-hidden rounded-card text-left"
     >
       <span className="grid h-20 place-items-center overflow-hidden border-line border-b bg-side">
         {preview}

@@ -29,7 +29,7 @@ export function ReassignDialog({ member, from, otherTeams, onRefresh, onClose }:
           <RadioGroup.Item
             key={team_id}
             value={team_id}
-            className="flex h-9 items-center gap-2 rounded-control border border-line px-3 text-left hover:bg-hover aria-checked:border-accent [&_svg]:size-4 [&_svg]:shrink-0"
+            className="choice aria-checked:chosen flex h-9 items-center gap-2 rounded-control px-3 text-left [&_svg]:size-4 [&_svg]:shrink-0"
           >
             {team_id === picked ? (
               <CircleCheck aria-hidden className="text-accent" />

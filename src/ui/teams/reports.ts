@@ -169,6 +169,4 @@ export function reportErrorMessage(code: string | null | undefined): string {
 
 /** The classes of a chip that is picked by a click, such as a weekday, a member or a date. */
 export const weekdayChipClass = (selected: boolean): string =>
-  `inline-flex h-7 items-center rounded-full border border-transparent px-2.5 font-medium text-12 transition-colors duration-150 ${
-    selected ? 'bg-text text-ground' : 'bg-hover text-soft hover:text-text'
-  }`;
+  `inline-flex h-7 items-center rounded-full px-2.5 font-medium text-12 ${selected ? 'chosen' : 'choice'}`;
