@@ -4,6 +4,7 @@ import {
   createAppTextReader,
   createAppVersionResolver,
   DeltaRecorder,
+  exclusionsIn,
   type HubTools,
   isOcrEligibleApp,
   LiveDeltaEvidence,
@@ -105,10 +106,7 @@ function buildTypedLines({ built }: Context, { userDataDir, clock, logger, ...to
     logger,
     now: clock.now,
   });
-  const bans = () => {
-    const { read_app_text_content, tracking_excluded_apps } = tools.settings();
-    return JSON.stringify([read_app_text_content, tracking_excluded_apps]);
-  };
+  const bans = () => JSON.stringify([tools.settings().read_app_text_content, exclusionsIn(tools.settings())]);
   let knownBans = bans();
   built.settingsManager.onChange(() => {
     if (bans() !== knownBans) deltaRecorder.forgetViews();
