@@ -1,7 +1,7 @@
 import { ChevronRight, Pencil } from 'lucide-react';
 import { useState } from 'react';
 import { IconButton } from '../kit/index.ts';
-import { ColorDot, formatSeconds } from '../surfaces/index.ts';
+import { ColorDot, drawnColor, formatSeconds } from '../surfaces/index.ts';
 import type { BlockSubtask, TimelineBlock } from '../timeline/index.ts';
 import { renameRows, renameTargets } from './corrections.ts';
 import { FoldRow } from './FoldRow.tsx';
@@ -103,7 +103,11 @@ function TaskRowItem(props: TaskRowItemProps) {
       <span
         aria-hidden
         className="pointer-events-none absolute bottom-0 left-0 h-1 rounded-full transition-opacity duration-150"
-        style={{ width: percent(task.share), background: task.color, opacity: focus === false ? 0.25 : 1 }}
+        style={{
+          width: percent(task.share),
+          background: drawnColor(task.color),
+          opacity: focus === false ? 0.25 : 1,
+        }}
       />
       {editing ? (
         <div className="relative flex h-9 flex-1 items-center gap-2 px-2">
