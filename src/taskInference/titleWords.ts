@@ -2,9 +2,9 @@
 
 /** They stand behind the name and come and go: "Offer — Edited", "Offer - Saved to this PC", "… gespeichert". */
 export const STATE_WORDS: ReadonlySet<string> = new Set(
-  `edited modified saved saving unsaved recovered autorecovered repaired
-  bearbeitet geändert gespeichert schreibgeschützt wiederhergestellt
-  modifié enregistré enregistrement récupéré editado modificado guardado guardando recuperado
+  `edited modified saved saving unsaved autosaved recovered autorecovered repaired locked
+  bearbeitet geändert gespeichert schreibgeschützt wiederhergestellt gesperrt
+  modifié enregistré enregistrement récupéré verrouillé editado modificado guardado guardando recuperado
   modificato salvato salvataggio recuperato salvo salvando bewerkt gewijzigd opgeslagen opslaan
   redigerad ändrad sparat sparad sparar redigeret ændret gemt gemmer redigert endret lagret lagrer
   muokattu tallennettu edytowany edytowano zmieniony zapisano zapisywanie upraveno uloženo szerkesztve mentve
