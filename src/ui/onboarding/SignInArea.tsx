@@ -152,9 +152,12 @@ function CodeForm({ signIn, email, password, onBack }: CodeFormProps) {
       onBack={onBack}
       onSubmit={() => signIn.withCode(email, code)}
     >
-      <p className="wrap-anywhere text-soft">
-        Enter the code we just sent to <strong className="font-medium text-text">{email}</strong> to confirm
-        your email. If the mail holds only a link, open it and come back.
+      <p role="status" className="wrap-anywhere text-soft">
+        {isResent
+          ? 'We sent a new code. Enter the one that came last to '
+          : 'Enter the code we just sent to '}
+        <strong className="font-medium text-text">{email}</strong> to confirm your email. If the mail holds
+        only a link, open it and come back.
       </p>
       <TextField
         label="Code"
@@ -180,9 +183,6 @@ function CodeForm({ signIn, email, password, onBack }: CodeFormProps) {
       <Button look="quiet" size="small" onClick={resend}>
         Didn't get a code? Resend
       </Button>
-      <p role="status" className="text-center text-12 text-soft empty:hidden">
-        {isResent && 'We sent a new code. Only the latest one works.'}
-      </p>
     </Form>
   );
 }
