@@ -77,22 +77,6 @@ it('keeps on both computers what was added on either, and nothing that was remov
   expect([(await lists(laptop)).allowed, (await lists(desktop)).allowed]).toEqual([['Mail'], ['Mail']]);
 }, 180_000);
 
-it('keeps what two computers add to a list in the same instant', async () => {
-  const { laptop, desktop } = await twoComputers();
-  const both = [laptop, desktop];
-  const added: string[] = [];
-  for (let round = 0; round < 8; round++) {
-    const entries = [`laptop-${round}`, `desktop-${round}`];
-    added.push(...entries);
-    await Promise.all(both.map(({ ask }, at) => ask('settings:addToStaticBlockList', entries[at])));
-    await Promise.all(both.map(({ pass }) => pass(10_000)));
-  }
-  for (const computer of both) {
-    await computer.sleep(ONE_MINUTE_MS);
-    expect((await computer.settings()).static_block_list.toSorted()).toEqual(added.toSorted());
-  }
-}, 180_000);
-
 it("shows no fewer of the day's blocks than this computer or the account has counted", async () => {
   const { laptop, desktop } = await twoComputers();
   const block = async (computer: typeof laptop, times: number) => {

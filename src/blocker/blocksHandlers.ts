@@ -29,7 +29,7 @@ export function registerBlocksHandlers(registry: ChannelRegistry, deps: Deps) {
     },
     'app:quitAndVoidStreak': async () => {
       const manager = deps.getSettingsManager();
-      manager?.account.noteStreakVoided();
+      manager?.account.sender.noteStreakVoided();
       // The router tells the extensions but waits for nothing. `update` waits for the file, and a moment for the row.
       await manager?._dispatchSettingsUpdate({ streak: 0 });
       await manager?.update({ streak: 0 }, { silent: true });

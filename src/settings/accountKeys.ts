@@ -36,6 +36,10 @@ export const COUNTERS: readonly string[] = [
 export const isAccountList = (key: string): boolean =>
   Array.isArray((COMMON_DEFAULTS as Record<string, unknown>)[key]);
 
+/** A stored list may be null. */
+export const listIn = (settings: Partial<Settings>, key: string): string[] =>
+  (settings[key as SettingsKey] as string[] | null | undefined) ?? [];
+
 export const without = (
   settings: Partial<Settings>,
   isLeftOut: (key: string) => boolean,

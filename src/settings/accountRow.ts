@@ -1,8 +1,7 @@
-import { isDeepStrictEqual } from 'node:util';
 import { isRecord, messageOf, type Settings, SYNCABLE_FIELDS } from '@workmosaic/shared';
 import type { BackendWriteResult } from '../commands/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
-import { accountKeysOf, backendPayload, without, withoutLists } from './accountKeys.ts';
+import { accountKeysOf, backendPayload, withoutLists } from './accountKeys.ts';
 import type { SettingsCollaborators } from './collaborators.ts';
 import { readableSettings } from './settingsFromOutside.ts';
 
@@ -20,11 +19,6 @@ export interface SettingsBackend {
  */
 const isRow = (answer: unknown): answer is Partial<Settings> =>
   isRecord(answer) && SYNCABLE_FIELDS.some((key) => key in answer);
-
-const MOST_LIST_WRITES = 5;
-
-/** `lists` are the account's lists as the row holds them after the write. */
-export type MergeResult = BackendWriteResult & { lists?: Partial<Settings> };
 
 interface Merge {
   changes: Partial<Settings>;
@@ -58,71 +52,56 @@ export class AccountRow {
     try {
       if (!(await this.collaborators.authManager?.ensureValidToken())) return null;
       const backend = this.getBackend();
-      let writesSeen: unknown;
-      let row: Partial<Settings> | null;
-      do {
-        writesSeen = this.writes;
+      for (;;) {
+        const { writes, lastWriter } = this;
         // A row read before the person's own last edit has arrived would undo it.
-        if (this.lastWriter === userId) await writesSeen;
+        if (lastWriter === userId) await writes;
         if (!backend || this.sessionUserId() !== userId) return null;
-        row = await fetchRow(backend, userId);
-      } while (this.writes !== writesSeen && this.lastWriter === userId);
-      return row;
+        const row = await fetchRow(backend, userId);
+        if (this.writes === writes && this.sessionUserId() === userId) return row;
+      }
     } catch (error) {
       pullFailed(error);
       return null;
     }
   }
 
-  /** Merges the changes into the person's row, behind every write asked for before. */
-  merge(userId: string | null, merge: Merge): Promise<MergeResult> {
+  /** Merges the changes into the person's row, behind every write asked for before. Never fails. */
+  merge(userId: string | null, merge: Merge): Promise<BackendWriteResult> {
     // Copied now: the settings in memory may be another person's by the time the write has its turn.
     const changes = structuredClone(withoutLists(backendPayload(merge.changes)));
-    const turn = this.writes.then(() => this.send(userId, { ...merge, changes }));
-    this.writes = turn.catch(() => undefined);
+    const turn = this.writes.then(() => this.send(userId, { ...merge, changes })).catch(refuse);
+    this.writes = turn;
     this.lastWriter = userId;
     return turn;
   }
 
-  private async send(userId: string | null, { changes, listsFor, isForeign }: Merge): Promise<MergeResult> {
-    const refuse = (error: string): MergeResult => ({ success: false, error });
+  private async send(
+    userId: string | null,
+    { changes, listsFor, isForeign }: Merge,
+  ): Promise<BackendWriteResult> {
     if (!(await this.collaborators.authManager?.ensureValidToken())) return refuse('Not authenticated');
     if (!userId) return refuse('No user ID');
     const backend = this.getBackend();
     if (!backend) return refuse('No supabase client');
     if (!listsFor && Object.keys(changes).length === 0) return { success: true, synced_fields: [] };
     if (isForeign) return refuse("The account's settings are not loaded yet");
-    const isTheirs = () => this.sessionUserId() === userId;
-    if (!isTheirs()) return refuse('Another account is signed in');
-    const write = async (payload: Partial<Settings>): Promise<MergeResult> => {
-      const { data, error } = await backend.rpc('merge_app_settings', { p_user_id: userId, p_data: payload });
-      if (error) return refuse(`Sync failed: ${error.message}`);
-      if (data && !isRow(data)) return refuse("Sync failed: the answer isn't a row of settings");
-      return { success: true, synced_fields: Object.keys(payload) };
-    };
-    if (!listsFor) return write(changes);
-    let unwritten = changes;
-    for (let tries = 0; tries < MOST_LIST_WRITES; tries++) {
-      const row = await fetchRow(backend, userId).catch((error) => {
-        console.warn('[SettingsManager] The lists of the account could not be read:', messageOf(error));
-      });
+    let payload = changes;
+    if (listsFor) {
+      // The backend takes a list only whole, and another device may have changed it.
+      const row = await fetchRow(backend, userId);
       if (!row) return refuse("Sync failed: the account's lists could not be read");
-      if (!isTheirs()) return refuse('Another account is signed in');
-      const lists = listsFor(row);
-      const payload = { ...unwritten, ...without(lists, (key) => isSame(lists, row, key)) };
-      // Read once more after a write: another device may have written its lists at the same moment.
-      if (Object.keys(payload).length === 0)
-        return { success: true, synced_fields: Object.keys(lists), lists };
-      const written = await write(payload);
-      if (!written.success) return written;
-      unwritten = {};
+      payload = { ...changes, ...listsFor(row) };
     }
-    return refuse('Sync failed: other devices change the lists too');
+    if (this.sessionUserId() !== userId) return refuse('Another account is signed in');
+    const { data, error } = await backend.rpc('merge_app_settings', { p_user_id: userId, p_data: payload });
+    if (error) return refuse(`Sync failed: ${error.message}`);
+    if (data && !isRow(data)) return refuse("Sync failed: the answer isn't a row of settings");
+    return { success: true, synced_fields: Object.keys(payload) };
   }
 }
 
-const isSame = (a: Partial<Settings>, b: Partial<Settings>, key: string) =>
-  isDeepStrictEqual(a[key as keyof Settings], b[key as keyof Settings]);
+const refuse = (reason: unknown): BackendWriteResult => ({ success: false, error: messageOf(reason) });
 
 /** Null where there is none. Fails when it can't be had, and on an answer that is no row. */
 async function fetchRow(backend: SettingsBackend, userId: string): Promise<Partial<Settings> | null> {

@@ -205,13 +205,12 @@ export class BlockLists {
    * account had before: a row that was among them and is no more was removed on another device. Storing and sending is
    * the caller's business.
    */
-  reconcileNoScanFromSync(knownNames: readonly string[] = []): { listChanged: boolean } {
+  reconcileNoScanFromSync(knownNames: readonly string[] = []): void {
     const { settings } = this.owner;
     const joined = joinNoScanWithSync(settings.no_scan_list, this.listOf('user_allowed_apps'), knownNames);
     const { listChanged, syncChanged } = joined;
     if (listChanged) settings.no_scan_list = joined.list;
     if (syncChanged) settings.user_allowed_apps = joined.names;
-    return { listChanged };
   }
 }
 

@@ -16,7 +16,8 @@ import type { NewTaskEventRow, TimelineSyncResult, Unblock } from '../stats/inde
 import type { WriteResult } from '../storage/index.ts';
 import { systemTimers } from '../utils/timers.ts';
 import { TIMED_OUT, within } from '../utils/within.ts';
-import { type AccountSync, type AccountSyncOptions, createAccountSync } from './accountTransition.ts';
+import { AccountSwitch } from './accountSwitch.ts';
+import type { AccountSyncOptions } from './accountSync.ts';
 import { BlockLists } from './blockLists.ts';
 import { BreakEndTimer } from './breakEndTimer.ts';
 import type {
@@ -70,7 +71,7 @@ export interface SettingsManagerOptions extends AccountSyncOptions {
  */
 export class DesktopSettingsManager extends BaseSettingsManager<Settings> implements RoutedSettings {
   readonly commandRouter: CommandRouter;
-  readonly account: AccountSync;
+  readonly account: AccountSwitch;
   readonly lists: BlockLists;
   readonly collaborators: SettingsCollaborators = {
     authManager: null,
@@ -107,7 +108,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     this.commandRouter = new CommandRouter({ settingsManager: this, now, timers: options.timers });
     this.stores = new StoreGateway(this.collaborators, () => this.settings, now);
     this.breakEnd = new BreakEndTimer(now, options.timers ?? systemTimers);
-    this.account = createAccountSync(this, options);
+    this.account = new AccountSwitch(this, options);
     this.lists = new BlockLists(this);
   }
 
@@ -143,13 +144,12 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
 
   protected async loadAll(): Promise<Settings> {
     const { unsent_settings, ...stored } = (await this.file.read()) ?? {};
-    this.account.unsent.restore(unsent_settings);
-    if (!this.account.unsent.isEmpty) this.account.scheduleRetry();
+    this.account.sync.unsent.restore(unsent_settings);
     return this.normalizeSettings({ ...this.getDefaults(), ...readableSettings(stored) });
   }
 
   private contentToStore(): object {
-    const { unsent } = this.account;
+    const { unsent } = this.account.sync;
     return unsent.isEmpty ? this.settings : { ...this.settings, unsent_settings: unsent.stored() };
   }
 
@@ -197,7 +197,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   /** The router's own way into memory and file. */
   applyCommandUpdate(changes: Partial<Settings>): void {
     if (typeof changes !== 'object' || changes === null) return;
-    this.account.noteListEdits(changes);
+    this.account.sender.noteListEdits(changes);
     Object.assign(this.settings, changes);
     this.fireChange(changes, 'command');
     void this.persistChanges();
@@ -268,7 +268,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   // --- the account --------------------------------------------------------------------------------------------
 
   _resetSyncableFieldsToDefaults(): void {
-    this.account.resetSyncableFieldsToDefaults();
+    this.account.sync.reset();
   }
 
   transitionToUser(newUserId: string): Promise<void> {
@@ -284,11 +284,11 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   writeImmediate(changes: Partial<Settings>): Promise<BackendWriteResult> {
-    return this.account.writeImmediate(changes);
+    return this.account.sender.writeImmediate(changes);
   }
 
   knowsAccountRow(): boolean {
-    return this.account.knowsRow();
+    return this.account.sync.knowsRow();
   }
 
   /** Puts the host's zone in place of another one, so that days are keyed as the person lives them. */

@@ -257,7 +257,7 @@ it('keeps the one phrase that is left, although so few are shown as the standard
 
 it('goes on with the changes that an earlier version stored, whose whole lists remove nothing', async () => {
   const { manager } = await runningManager();
-  const { unsent } = manager.account;
+  const { unsent } = manager.account.sync;
   unsent.restore({
     ann: {
       changed: { static_block_list: ['chess'], daily_quota: 3 },

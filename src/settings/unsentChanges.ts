@@ -59,13 +59,6 @@ export class UnsentChanges {
     account.set(key, joined(account.get(key), edit));
   }
 
-  /** What was done to lists and is still to be sent. */
-  editsOf(userId: string | null): { key: keyof Settings; edit: ListEdit }[] {
-    return [...this.changesOf(userId)].flatMap(([key, change]) =>
-      'edit' in change ? [{ key: key as keyof Settings, edit: change.edit }] : [],
-    );
-  }
-
   /**
    * The account's unsent settings, to replace those of its row or of the defaults that are shown without a row. `stored`
    * is the row as it is, where `row` has the values that are shown for it.

@@ -72,7 +72,7 @@ export function createAccountListener(needs: Needs): AuthCallback {
 
   return async (session, reason) => {
     services.setupWindowController?.refresh();
-    if (session === null || reason === 'session-dead') services.settingsManager?.account.awaitRow();
+    if (session === null || reason === 'session-dead') services.settingsManager?.account.sync.noteAbsence();
     if (reason === 'session-dead') {
       extensionSessionMinted = false;
       askForNewSignIn(needs, session);

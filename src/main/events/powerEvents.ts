@@ -18,7 +18,7 @@ export function followPower({ platform, services }: MainState): void {
   function leave(): void {
     services.authManager?.stopPeriodicRefresh();
     // The account may go on elsewhere.
-    services.settingsManager?.account.awaitRow();
+    services.settingsManager?.account.sync.noteAbsence();
   }
 
   async function unlock(): Promise<void> {
@@ -43,7 +43,7 @@ export function followPower({ platform, services }: MainState): void {
   async function resume(): Promise<void> {
     const { authManager, settingsManager, trackingGate } = services;
     authManager?.notifyResume();
-    settingsManager?.account.awaitRow();
+    settingsManager?.account.sync.noteAbsence();
     await settingsManager?.ensureTimezoneMatchesSystem();
     await checkAndRollover(settingsManager);
     trackingGate?.checkPauseExpiry('wake');

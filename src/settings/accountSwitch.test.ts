@@ -329,7 +329,7 @@ it('tells the account at start that this device went through the first steps, bu
   expect(await same.manager.pullFromSupabase()).toBe(true);
   expect(same.manager.settings).toMatchObject({ onboarding_completed: true, streak: 1 });
   await same.clock.advanceTo(same.clock.now());
-  expect(same.sent).toEqual([{ onboarding_completed: true }]);
+  expect(same.sent).toEqual([{ onboarding_completed: true }, { timezone: 'Europe/Berlin' }]);
 
   const other = await deviceOf('ben', 'ann', row);
   expect(await other.manager.pullFromSupabase()).toBe(false);
@@ -364,6 +364,30 @@ it('tries a switch that failed again within a minute, and until then sends nothi
   const static_block_list = ['chess.example', 'news.example'];
   expect(windowSaw()).toMatchObject({ streak: 3, static_block_list });
   expect(sent).toEqual([{ static_block_list }]);
+});
+
+it('tries a row again that could not be applied, and switches to the next account all the same', async () => {
+  const { manager, clock } = await deviceOf('ann', 'ann', { streak: 3, timezone: 'Europe/Berlin' });
+  const failing = vi.spyOn(manager.lists, 'reconcileNoScanFromSync');
+  const failOnce = () =>
+    failing.mockImplementationOnce(() => {
+      throw new Error('unexpected');
+    });
+  failOnce();
+  expect(await manager.pullFromSupabase()).toBe(false);
+  manager.settings.streak = 7;
+  await clock.advanceTo(clock.now() + ONE_MINUTE_MS);
+  expect(manager.settings.streak).toBe(3);
+
+  for (const userId of ['ben', 'cleo']) {
+    manager.setAuthManager(signedInAs(userId));
+    const switched = manager.transitionToUser(userId);
+    if (userId === 'ben') failOnce();
+    await switched;
+    expect(manager.account.needsTransition(userId)).toBe(userId === 'ben');
+  }
+  expect(manager.settings).toMatchObject({ last_user_id: 'cleo', streak: 3 });
+  expect(manager.getCommandRouter().isTransitionPending).toBe(false);
 });
 
 it('resets the streak of the account too, and keeps nobody waiting for it', async () => {

@@ -1,0 +1,164 @@
+import type { Stop } from '../platform/platform.ts';
+import { logAppError } from '../utils/appErrorsLogger.ts';
+import { systemTimers, type Timers } from '../utils/timers.ts';
+import { within } from '../utils/within.ts';
+import { type AccountSettingsOwner, AccountSync, type AccountSyncOptions } from './accountSync.ts';
+import { ChangeSender } from './changeSender.ts';
+
+const RETRY_MS = 60_000;
+/** The program's start waits no longer than this for the row; a row that comes later is applied all the same. */
+const START_PATIENCE_MS = 1500;
+
+/** One change from an account to the next. Compared by identity: a newer switch makes it void. */
+interface Switch {
+  readonly userId: string;
+  /** The previous account's settings are gone already; only the new account's row is still missing. */
+  readonly isRetry: boolean;
+}
+
+/**
+ * Moves the settings from one account to the next. The previous account's values leave memory at the very moment of
+ * the next person's sign-in. Until that person's row has been applied, the settings belong to nobody:
+ * `account_switch_pending` says so (on disk too), and nothing is written to any row.
+ */
+export class AccountSwitch {
+  readonly sync: AccountSync;
+  readonly sender: ChangeSender;
+  private readonly owner: AccountSettingsOwner;
+  private readonly timers: Timers;
+  private queue: Promise<unknown> = Promise.resolve();
+  /** The newest switch, until it is over. */
+  private underWay: Switch | null = null;
+  private stopRetry: Stop | null = null;
+
+  constructor(owner: AccountSettingsOwner, options: AccountSyncOptions = {}) {
+    this.owner = owner;
+    this.timers = options.timers ?? systemTimers;
+    this.sync = new AccountSync(owner, options);
+    this.sender = new ChangeSender(owner, this.sync, () => this.scheduleRetry());
+  }
+
+  /**
+   * Whether this person's session calls for a switch. While a switch is under way, the account that it leads to
+   * counts.
+   */
+  needsTransition(userId: string): boolean {
+    if (this.underWay) return userId !== this.underWay.userId;
+    return this.sync.awaitsRow() || userId !== this.owner.settings.last_user_id;
+  }
+
+  /** Call it in the moment of the sign-in. Settles once the switch is over, behind those before it; never fails. */
+  async transitionToUser(userId: string): Promise<void> {
+    const move: Switch = { userId, isRetry: this.sync.isResetFor(userId) };
+    this.underWay = move;
+    if (!move.isRetry) this.leaveAccount(userId);
+    await this.enqueue(() => this.enterAccount(move));
+  }
+
+  async whenTransitionSettled(): Promise<void> {
+    await this.queue;
+  }
+
+  /** The pull at start-up. False also means "not yet". */
+  async pullFromSupabase(): Promise<boolean> {
+    this.sync.noteAbsence();
+    return (await within(START_PATIENCE_MS, this.pull(), this.timers)) === true;
+  }
+
+  /**
+   * Tries again what the network refused, for whoever is signed in now: the switch, the reading of the row after waking,
+   * or the sending of changes. Runs about every minute by itself; call it when the computer wakes.
+   */
+  async retryFailed(): Promise<void> {
+    if (this.underWay) return;
+    const userId = this.sync.row.sessionUserId();
+    if (userId && this.sync.awaitsRow()) await this.transitionToUser(userId);
+    else if (userId && !this.sync.knowsRow()) await this.pull();
+    else if (userId) this.sender.sendUnsent();
+    else if (this.sync.awaitsRow() || !this.sync.unsent.isEmpty) this.scheduleRetry();
+  }
+
+  /** A retry that is due already stays: each change made without a network would put it off otherwise. */
+  scheduleRetry(): void {
+    this.stopRetry ??= this.timers.after(RETRY_MS, () => {
+      this.stopRetry = null;
+      void this.retryFailed();
+    });
+  }
+
+  /** Runs after everything queued before, whatever became of that. */
+  private enqueue<T>(run: () => Promise<T>): Promise<T | undefined> {
+    const turn = this.queue.then(run).catch((error) => {
+      console.error('[SettingsManager] following the account failed:', error);
+      return undefined;
+    });
+    this.queue = turn;
+    return turn;
+  }
+
+  private leaveAccount(userId: string): void {
+    const { settings, collaborators } = this.owner;
+    console.log(`[SettingsManager] account switch: ${settings.last_user_id ?? 'none'} -> ${userId}`);
+    this.owner.getCommandRouter()?.beginTransition();
+    this.sync.resetTo(userId);
+    try {
+      collaborators.statsCache?.clear();
+      collaborators.resetTaskAssembler?.();
+    } catch (error) {
+      console.error('[SettingsManager] resetting statistics or the engine failed:', error);
+    }
+  }
+
+  /**
+   * A retry leaves the person's running work alone, so that an hour without a network goes unnoticed.
+   */
+  private async enterAccount(move: Switch): Promise<void> {
+    const { owner, sync } = this;
+    const { userId, isRetry } = move;
+    const row = await sync.read(userId);
+    if (this.underWay !== move) return;
+    const isEntered = row !== null && sync.apply(userId, row);
+    if (isEntered) {
+      owner.settings.last_user_id = userId;
+      delete owner.settings.account_switch_pending;
+    }
+    this.underWay = null;
+    owner.getCommandRouter()?.endTransition();
+    if (isEntered) await this.showRow();
+    else {
+      this.scheduleRetry();
+      if (isRetry) return;
+      console.error('[SettingsManager] account switch: the settings could not be pulled');
+      logAppError('account_transition_failed', { stage: 'pull' });
+      // Windows and extensions still show the previous person's settings.
+      sync.tellEverybody();
+      await owner.ensureTimezoneMatchesSystem();
+    }
+  }
+
+  /** Brings the account's row into the settings of the same account. */
+  private pull(): Promise<boolean | undefined> {
+    return this.enqueue(async () => {
+      const { sync } = this;
+      // The settings are somebody else's or nobody's: the sign-in event that follows starts the switch.
+      const userId = sync.userInForce();
+      if (!userId) return false;
+      const row = await sync.read(userId);
+      if (sync.userInForce() !== userId) return false;
+      if (row === null || !sync.apply(userId, row)) {
+        this.scheduleRetry();
+        return false;
+      }
+      await this.showRow();
+      return true;
+    });
+  }
+
+  private async showRow(): Promise<void> {
+    this.sync.tellEverybody();
+    this.sender.sendUnsent();
+    await this.owner.persistChanges();
+    // The row may hold the zone of another computer, or none yet.
+    await this.owner.ensureTimezoneMatchesSystem();
+  }
+}

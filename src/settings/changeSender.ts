@@ -1,0 +1,134 @@
+import type { Settings } from '@workmosaic/shared';
+import { type BackendWriteResult, countDays } from '../commands/index.ts';
+import {
+  backendPayload,
+  isAccountList,
+  listIn,
+  without,
+  withoutCounters,
+  withoutLists,
+} from './accountKeys.ts';
+import { pullFailed } from './accountRow.ts';
+import type { AccountSettingsOwner, AccountSync } from './accountSync.ts';
+import { editBetween } from './listEdits.ts';
+
+/**
+ * Sends the account's row what it lacks. Changes that it hasn't received are kept for their own account, and are sent
+ * until the row has them.
+ */
+export class ChangeSender {
+  private readonly owner: AccountSettingsOwner;
+  private readonly sync: AccountSync;
+  private readonly retryLater: () => void;
+
+  constructor(owner: AccountSettingsOwner, sync: AccountSync, retryLater: () => void) {
+    this.owner = owner;
+    this.sync = sync;
+    this.retryLater = retryLater;
+  }
+
+  /**
+   * Merges changed settings into the row of the person signed in now. One write follows the other. Call it in the
+   * moment in which the settings change and are stored: the same write of the file then tells that they are unsent. Of
+   * lists it sends what `noteListEdits` has noted.
+   */
+  writeImmediate(changes: Partial<Settings>): Promise<BackendWriteResult> {
+    const userId = this.changingUser();
+    const payload = backendPayload(changes);
+    this.noteUnsent(userId, withoutLists(payload));
+    return this.send(userId, payload);
+  }
+
+  /** Call it before the lists among the changes take the place of those in memory. */
+  noteListEdits(changes: Partial<Settings>): void {
+    const userId = this.changingUser();
+    if (!this.mayNote(userId)) return;
+    for (const key of Object.keys(changes).filter(isAccountList)) {
+      const edit = editBetween(listIn(this.owner.settings, key), listIn(changes, key));
+      if (edit) this.sync.unsent.noteEdit(userId, key, edit);
+    }
+  }
+
+  /** Call it before the streak is cleared: until the row has heard of that, no pull brings the old one back. */
+  noteStreakVoided(): void {
+    const { settings } = this.owner;
+    settings.streak_voided_by = this.sync.row.sessionUserId() ?? undefined;
+    // The days until now belong to the streak that is given up.
+    settings.spent_days = countDays(0, settings.spent_days ?? {}).days;
+  }
+
+  /** One key at a time: one that the backend refuses then holds up no other. */
+  sendUnsent(): void {
+    const userId = this.sync.userInForce();
+    if (!userId) return;
+    for (const key of this.sync.unsent.waiting(userId) as (keyof Settings)[]) {
+      const changes = this.sendable({ [key]: this.owner.settings[key] });
+      if (Object.keys(changes).length === 0) continue;
+      this.send(userId, changes).then(({ error }) => {
+        if (error) console.warn('[SettingsManager] Changed settings not sent:', error);
+        // Whatever a listener asked of the backend at the change failed as well: a staged recap is still staged.
+        else this.owner.fireChange(changes, 'sent');
+      });
+    }
+  }
+
+  private changingUser(): string | null {
+    this.sync.userInForce();
+    return this.sync.row.sessionUserId();
+  }
+
+  private noteUnsent(userId: string | null, changes: Partial<Settings>): void {
+    if (!this.mayNote(userId)) return;
+    const { owner, sync } = this;
+    if (!sync.isResetFor(userId)) sync.unsent.note(userId, changes);
+    // A count that didn't start from the account's own numbers says nothing about the account.
+    else sync.unsent.note(userId, withoutCounters(changes), owner.normalizeSettings(owner.getDefaults()));
+  }
+
+  /** Whether it is known to whose account a change belongs. */
+  private mayNote(userId: string | null): boolean {
+    const { sync } = this;
+    if (userId !== null) return sync.holdsSettingsOf(userId) || sync.isResetFor(userId);
+    return !sync.awaitsRow() && Boolean(this.owner.settings.last_user_id);
+  }
+
+  /** What the account counts may have gone on elsewhere, so that waits for the row. */
+  private sendable(changes: Partial<Settings>): Partial<Settings> {
+    return this.sync.knowsRow() ? changes : withoutCounters(changes);
+  }
+
+  private async send(userId: string | null, changes: Partial<Settings>): Promise<BackendWriteResult> {
+    const { owner, sync } = this;
+    const { unsent } = sync;
+    if (!sync.knowsRow()) this.retryLater();
+    const sent = this.sendable(changes);
+    const sending = unsent.startSending(userId, Object.keys(sent));
+    const listKeys = sending.map(([key]) => key).filter(isAccountList);
+    const result = await sync.row.merge(userId, {
+      changes: sent,
+      isForeign: userId !== null && !sync.holdsSettingsOf(userId),
+      ...(userId &&
+        listKeys.length > 0 && {
+          listsFor: (row) =>
+            without(
+              unsent.over(userId, owner.normalizeSettings({ ...row }), row),
+              (key) => !listKeys.includes(key),
+            ),
+        }),
+    });
+    if (sending.length === 0) return result;
+    unsent.endSending(userId, sending, result.success);
+    if (!result.success) {
+      this.retryLater();
+      return result;
+    }
+    const isStreakReceived = sending.some(([key]) => key === 'streak');
+    if (isStreakReceived && owner.settings.streak_voided_by === userId)
+      delete owner.settings.streak_voided_by;
+    if (userId && listKeys.length > 0) sync.readLists(userId, listKeys).catch(pullFailed);
+    // The backend answers: the rest need not wait for the next retry.
+    this.sendUnsent();
+    await owner.persistChanges();
+    return result;
+  }
+}
