@@ -34,6 +34,7 @@ export function ControlPage() {
         </p>
       </header>
       <Applications applications={state.applications} front={state.front} />
+      <Notices notices={state.notices} />
       <Questions questions={state.questions} />
       {state.headless && <LiveWindows windows={state.windows} />}
       <div className="grid items-start gap-4 lg:grid-cols-[minmax(0,1fr)_340px]">
@@ -47,7 +48,6 @@ export function ControlPage() {
           <Person atKeyboard={state.atKeyboard} />
           <Computer state={state} />
           <MenuBar tray={state.tray} />
-          <Notices notices={state.notices} />
           <HandedOut outside={state.outside} />
         </div>
       </div>

@@ -58,11 +58,11 @@ function Entries({ items, path }: { items: TrayEntry[]; path: number[] }) {
   );
 }
 
+/** The newest come first, and are seen without scrolling: they explain why an application has just closed. */
 export function Notices({ notices }: { notices: ControlState['notices'] }) {
   return (
-    <Section title="Notices">
-      {notices.length === 0 && <p className="text-faint">None so far.</p>}
-      <ul className="flex flex-col gap-2">
+    <Section title="Notices" note={notices.length === 0 ? 'None so far.' : undefined}>
+      <ul className="grid max-h-40 min-h-17 items-start gap-2 overflow-y-auto sm:grid-cols-2 lg:grid-cols-3">
         {notices.map(({ id, title, body, atMs, open }) => (
           <li key={id}>
             <button
