@@ -26,9 +26,10 @@ export function clickItems(
   visits: VisitIndex,
 ): ClickItem[] {
   const withText = rows.filter(({ text }) => typeof text === 'string' && text !== '');
+  // What is finished is often announced on the next page of the site.
   const confirmations = groupBy(
     withText.filter(({ kind }) => kind === 'confirm'),
-    (row) => `${row.click_ts} ${row.surface_identity}`,
+    (row) => `${row.click_ts} ${hostOf(row.surface_identity)}`,
   );
   const pageTextsNear = textsNearClick(
     withText.filter(({ kind, read, author }) => kind === 'delta' && read === 'web' && !author),
@@ -43,7 +44,7 @@ export function clickItems(
   return rows.flatMap((row): ClickItem[] => {
     const control = row.kind === 'click' && typeof row.target === 'string' ? oneLine(row.target) : '';
     if (control === '') return [];
-    const announced = confirmations.get(`${row.ts} ${row.surface_identity}`) ?? [];
+    const announced = confirmations.get(`${row.ts} ${hostOf(row.surface_identity)}`) ?? [];
     const said = [...new Set(announced.map((each) => shortTextOf(each, ANNOUNCEMENT_CLIP)))];
     const isSend = SEND.test(control);
     if (said.length === 0 && !isSend) return [];

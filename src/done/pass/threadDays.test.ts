@@ -92,6 +92,14 @@ it.each<[string, DeltaRow[], string[]]>([
   ['a click that commits nothing', [click('10:01', 'Address'), said('10:01', 'Opened')], []],
   ['a Save without a sign', [click('10:01', 'Save')], []],
   [
+    'a Send that leaves the page',
+    [
+      click('10:01', 'Send'),
+      { ...said('10:01', 'Message sent'), surface_identity: 'https://www.example.com/' },
+    ],
+    ['you clicked "Send"; the page said: "Message sent"'],
+  ],
+  [
     'a Send and what then showed',
     [
       click('10:01', 'Send (⌘↩)'),

@@ -60,7 +60,7 @@ function routeOf(fragment: string, isWithinThing: boolean): Route {
   const namesPage = () => {
     if (isWithinThing || isMadeId(path.split('/', 1)[0])) return false;
     if (path.includes('/')) return ITEM_PATH.test(path);
-    if (mark) return members !== '';
+    if (mark) return /=.*\d/.test(members);
     const all = query.split('&');
     return all.some(namesOtherThing) && !all.some((member) => isNoPlace(nameOf(member)));
   };

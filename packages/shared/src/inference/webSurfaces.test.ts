@@ -31,7 +31,7 @@ it.each<[application: string, start: string, pages: string[]]>([
   [
     'a shop',
     'https://erp.example.com/web',
-    ['#id=42&model=order', '#id=43&model=order', '#list', '#Order-display?Order=7'],
+    ['#id=42&model=order', '#id=43&model=order', '#list #list?compose=new', '#Order-display?Order=7'],
   ],
   [
     'documents',
