@@ -250,6 +250,15 @@ it('draws nothing on the next day of a block that ends at midnight', () => {
   expect(screen.getAllByText('Late')).toHaveLength(1);
 });
 
+it('marks the block that was chosen last', () => {
+  withStandIn();
+  aCalendar({ tasks: [aRow('Plan', '09:00', '10:00'), aRow('Review', '11:00', '12:00')] });
+  const marked = () => [...document.querySelectorAll('.rbc-selected')].map(({ textContent }) => textContent);
+  fireEvent.click(screen.getByTitle(/Plan/));
+  fireEvent.keyDown(screen.getByTitle(/Review/), { key: 'Enter' });
+  expect(marked()).toEqual([expect.stringContaining('Review')]);
+});
+
 const press = (name: string, role = 'button') => fireEvent.click(screen.getByRole(role, { name }));
 const isArmed = () => screen.queryByText('Click a day to copy · Esc to cancel') !== null;
 
