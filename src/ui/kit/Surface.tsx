@@ -43,8 +43,8 @@ export function Placeholder({ className }: { className?: string }) {
 /** The top of every page; a name that is too long for its line is cut. */
 export function PageHeader(props: { title: ReactNode; detail?: ReactNode; children?: ReactNode }) {
   return (
-    <header className="flex min-h-9 items-center gap-x-6 gap-y-2 max-lg:flex-wrap">
-      <div className="flex min-w-0 flex-wrap items-baseline gap-x-3">
+    <header className="flex items-center gap-x-6 gap-y-2 max-lg:flex-wrap">
+      <div className="flex min-h-9 min-w-0 flex-wrap content-center items-baseline gap-x-3">
         <h1 className="max-w-full truncate font-semibold text-20">{props.title}</h1>
         {props.detail && <p className="tabular text-soft">{props.detail}</p>}
       </div>

@@ -20,11 +20,11 @@ function CategoryChip(props: { label: string; selected: boolean; isCustom?: bool
       type="button"
       aria-pressed={props.selected}
       onClick={props.onClick}
-      className="choice aria-pressed:chosen inline-flex h-7 max-w-full items-center gap-1 rounded-full px-2.5"
+      className="choice aria-pressed:chosen inline-flex h-7 max-w-full items-center gap-1 rounded-full px-4.75 aria-pressed:px-2.5"
     >
       <span className="truncate">{props.label}</span>
-      {/* It keeps its place, so that choosing moves no other chip. */}
-      <Mark aria-hidden className={props.selected ? 'size-3.5 shrink-0 text-accent' : 'invisible size-3.5'} />
+      {/* In the place of the wider margins, so that choosing moves no other chip. */}
+      {props.selected && <Mark aria-hidden className="size-3.5 shrink-0 text-accent" />}
     </button>
   );
 }
