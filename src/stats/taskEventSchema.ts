@@ -1,4 +1,4 @@
-import { messageOf } from '@workmosaic/shared';
+import { MIXED_POOL_TITLE, MOSTLY_POOL_PREFIX, messageOf } from '@workmosaic/shared';
 import type { SqliteDatabase } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { ensureLinkTables } from './linkTables.ts';
@@ -169,8 +169,10 @@ export const TASK_EVENT_STATEMENTS = {
 
   describe: `UPDATE task_events SET description = ?, activity = ?
     WHERE id = ? AND settled = 1 AND description IS NULL`,
-  rename: `UPDATE task_events SET title = ? WHERE +user_id = ? AND +settled = 1 AND source = 'inferred'
-    AND id IN (SELECT value FROM json_each(?))`,
+  // A pool stays one, for its visits are found in another way.
+  rename: `UPDATE task_events SET title =
+      iif(title = '${MIXED_POOL_TITLE}' OR title GLOB '${MOSTLY_POOL_PREFIX}*', '${MOSTLY_POOL_PREFIX}', '') || ?
+    WHERE +user_id = ? AND +settled = 1 AND source = 'inferred' AND id IN (SELECT value FROM json_each(?))`,
   // Finished work is listed under the task that took most of its session's time that day.
   relabelDone: `UPDATE done_entries SET thread_label = (SELECT title FROM task_events AS row
       WHERE row.user_id = done_entries.user_id AND row.local_date = done_entries.local_date

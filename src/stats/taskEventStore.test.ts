@@ -128,6 +128,12 @@ describe('a timeline sync', () => {
     store.syncTimeline({ userId: USER, freezeRows: [aRow('a')], tailRows: [aRow('a')] });
     expect(stored()[0].title).toBe('Budget');
   });
+
+  it.each(['Mixed', 'Mostly chat'])('keeps a renamed row “%s” a pool', (title) => {
+    store.syncTimeline({ userId: USER, freezeRows: [aRow('a', 0, { title })] });
+    store.renameRows({ userId: USER, ids: ['a'], title: 'Budget' });
+    expect(stored()[0].title).toBe('Mostly Budget');
+  });
 });
 
 describe('a watermark ahead of the clock', () => {
