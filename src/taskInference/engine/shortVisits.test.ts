@@ -18,6 +18,8 @@ async function hourOf(places: Place[], seconds: number[], { isCalling = false } 
   };
   const desk = await Desk.open({ deps: { audioPresence } });
   onTestFinished(() => desk.close());
+  // The first look at the keyboard counts for five seconds, whatever was in front.
+  await desk.wait(0.1);
   const endMs = desk.clock.now() + 60 * 60_000;
   for (let turn = 0; desk.clock.now() < endMs; turn++) {
     const place = places[turn % places.length];
@@ -48,7 +50,7 @@ it.each<{ what: string; places: Place[]; seconds: number[]; isCalling?: boolean 
     seconds: [4],
   },
   { what: 'two documents in turn', places: [EXCEL, WORD], seconds: [9] },
-  { what: 'two documents in quick turn', places: [EXCEL, WORD], seconds: [3.4] },
+  { what: 'two documents in quick turn', places: [EXCEL, WORD], seconds: [4.6] },
   {
     what: 'a page and a sheet at random',
     places: [() => page('https://docs.example.com/plan'), EXCEL],
