@@ -5,7 +5,7 @@ import { capitalize } from './subjects.ts';
 
 /** Such as "#launch on Slack", as only a rule calls it. */
 const NAMED_WITH_PLACE = /^#?(.+) on \S+$/;
-const REWORDED = 'More work on';
+export const REWORDED = 'More work on';
 
 /**
  * Says what the plain rules have found as a language model does, which keeps to no form. The same seed gives the same

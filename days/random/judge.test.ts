@@ -60,6 +60,17 @@ it.each<[string, Partial<Outcome>, string[]]>([
     ['leak'],
   ],
   ['what is kept for somebody else', { records: [{ ...right.records[0], owner: alan }] }, ['leak']],
+  [
+    'time that belongs to another task, and a task’s second name',
+    {
+      records: [
+        { title: 'More work on Launch', inference_window: '[1970-01-01,1970-01-02)', session_id: 'a' },
+        { span_id: '1', first_opened_at: 1, last_active_at: 2, active_seconds: 600 },
+        { span_id: '1', session_id: 'b' },
+      ].map((record) => ({ place: 'a file', owner: ada, record })),
+    },
+    ['torn task', 'second name'],
+  ],
 ])('tells of %s', (_what, outcome, kinds) => {
   const problems = judge(plan, scriptOf(plan), { ...right, ...outcome });
   expect(problems.map((problem) => problem.split(':', 1)[0])).toEqual(kinds);

@@ -4,6 +4,7 @@ import { timeOfDay } from '../player/timeOfDay.ts';
 import { ACCOUNTS, PLACES, type Place, type Plan } from './plan.ts';
 import type { Outcome } from './randomDay.ts';
 import { isExcluded, isTracked, placeOf, type Script, type Stretch, siteOf, wordOf } from './script.ts';
+import { tornTasks } from './tornTasks.ts';
 import { type Attended, attendedTime } from './truth.ts';
 
 /** How many seconds may be lost, or counted too much, between two visits. */
@@ -27,6 +28,7 @@ export function judge(plan: Plan, script: Script, outcome: Outcome): string[] {
   return [
     ...outcome.problems,
     ...overlaps(outcome.timeline),
+    ...tornTasks(outcome),
     ...ACCOUNTS.flatMap((account) =>
       wrongTimes(
         outcome.timeline.filter((row) => row.account === account),

@@ -2,7 +2,7 @@ import { Chance } from './chance.ts';
 
 /** Where the person works: an application's window, a conversation in a chat, or a page. */
 export interface Place {
-  /** What the backend calls the work there. */
+  /** What the backend calls the work there. The same work may be done in several places. */
   task: string;
   /** In every title of the place, and in no other text. */
   topic: string;
@@ -28,12 +28,12 @@ export const PLACES: readonly Place[] = [
   { app: 'Terminal', topic: 'harbour', task: 'Harbour service', hasAgent: true },
   { app: 'Terminal', topic: 'lantern', task: 'Lantern service', hasAgent: true },
   { app: 'VLC', topic: 'Recording of the talk', task: 'Talk', plays: true },
-  { app: browser, topic: 'Quarterly plan', task: 'Plans for autumn', url: 'https://docs.example.com/plan' },
+  { app: browser, topic: 'Quarterly plan', task: 'Launch', url: 'https://docs.example.com/plan' },
   { app: browser, topic: 'Offer for Northwind', task: 'Northwind', url: 'https://docs.example.com/offer' },
   {
     app: browser,
     topic: 'Tickets of the team',
-    task: 'Tickets',
+    task: 'Sign-in screen',
     url: 'https://tickets.example.org/board?id=7',
   },
   { app: browser, topic: 'Account overview', task: 'Banking', url: 'https://bank.example.net/overview' },

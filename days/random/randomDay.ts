@@ -62,6 +62,7 @@ export async function playRandomDay({
       match: topic,
       label: task,
     })),
+    model: plan.seed,
     colleagues: {},
     events: [],
   };
