@@ -257,6 +257,13 @@ it('answers statistics for whoever is signed in', async () => {
     isPrimed: true,
     userId: 'ann',
   });
+  const month = { from: '2026-03-01', to: '2026-04-01' };
+  for (const blocksOnly of [false, true]) {
+    expect(await ask('stats:fetchRange', { ...month, blocksOnly })).toMatchObject({
+      taskEvents: blocksOnly ? [] : [{ id: 'a' }],
+      blockEvents: [{ id: 'x' }],
+    });
+  }
   expect(await ask('stats:getBlockHistory')).toEqual({
     blockEvents: [expect.objectContaining({ id: 'x' })],
     unblockDays: [],

@@ -60,9 +60,20 @@ export function registerStatsHandlers(registry: ChannelRegistry, deps: StatsHand
       return cache.fetchBlockHistory();
     },
     'stats:fetchRange': {
-      args: [z.object({ from: Instant, to: Instant, cacheKey: z.string().optional() })],
+      args: [
+        z.object({
+          from: Instant,
+          to: Instant,
+          cacheKey: z.string().optional(),
+          blocksOnly: z.boolean().optional(),
+        }),
+      ],
       refuse: ({ message }) => ({ ...NO_ROWS, error: message }),
-      handle: (_sender, range) => deps.getStatsCache()?.fetchRange(range) ?? { ...NO_ROWS, error: NO_CACHE },
+      async handle(_sender, { blocksOnly, ...range }) {
+        const answer = await deps.getStatsCache()?.fetchRange(range);
+        if (!answer) return { ...NO_ROWS, error: NO_CACHE };
+        return blocksOnly ? { ...answer, taskEvents: [] } : answer;
+      },
     },
     'stats:fetchPage': {
       args: [z.object({ table: z.string(), before: z.string(), limit: z.number().optional() })],

@@ -160,8 +160,16 @@ export interface BlockingChannels {
   'stats:getSnapshot': (part?: TimelinePart) => StatsSnapshot;
   /** Fails where it can't be read. */
   'stats:getBlockHistory': () => BlockHistory;
-  /** ISO instants, `to` excluded. An answer under a `cacheKey` (a month, YYYY-MM) is kept. */
-  'stats:fetchRange': (range: { from: string; to: string; cacheKey?: string }) => StatsRange;
+  /**
+   * ISO instants, `to` excluded. An answer under a `cacheKey` (a month, YYYY-MM) is kept. `blocksOnly` leaves out the
+   * rows of the timeline, which are by far the most.
+   */
+  'stats:fetchRange': (range: {
+    from: string;
+    to: string;
+    cacheKey?: string;
+    blocksOnly?: boolean;
+  }) => StatsRange;
   /** The rows before an ISO instant, newest first. */
   'stats:fetchPage': (page: { table: string; before: string; limit?: number }) => StatsPage;
   'stats:getDayBlocks': (localDate: string) => DayBlocks;

@@ -31,7 +31,7 @@ interface Props {
 }
 
 async function readMonth(month: YearMonth, timezone: string) {
-  const range = { ...monthRangeInZone(month, timezone), cacheKey: yearMonthKey(month) };
+  const range = { ...monthRangeInZone(month, timezone), cacheKey: yearMonthKey(month), blocksOnly: true };
   const answer = await desktopApi()?.stats.fetchRange(range);
   if (answer?.error) throw new Error(answer.error);
   return answer;

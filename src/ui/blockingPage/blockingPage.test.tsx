@@ -141,7 +141,14 @@ it('counts a pushed block once, and tells a month that could not be read from an
   await press('Previous month');
   await screen.findByText("Couldn't be read.");
   expect(sent('stats:fetchRange')).toEqual([
-    [{ from: '2026-01-31T15:00:00.000Z', to: '2026-02-28T15:00:00.000Z', cacheKey: '2026-02' }],
+    [
+      {
+        from: '2026-01-31T15:00:00.000Z',
+        to: '2026-02-28T15:00:00.000Z',
+        cacheKey: '2026-02',
+        blocksOnly: true,
+      },
+    ],
   ]);
 });
 
