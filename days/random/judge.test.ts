@@ -51,6 +51,11 @@ it.each<[string, Partial<Outcome>, string[]]>([
   ['what is right', {}, []],
   ['rows that overlap', { timeline: [row(0, 30, 1800), row(29, 60, 960)] }, ['overlap']],
   ['lost time', { timeline: [row(0, 30, 1700), row(45, 60, 900)] }, ['time lost']],
+  [
+    'work under another name',
+    { timeline: [{ ...row(0, 30, 1800), title: 'Contoso' }, row(45, 60, 900)] },
+    ['wrong name'],
+  ],
   ['missing rows', { timeline: [row(0, 30, 1800)] }, ['time missing']],
   ['time of the pause', { timeline: [row(0, 60, 3600)] }, ['time doubled']],
   ['a page of the pause', { requests: [{ ...right.requests[0], body: 'zq2qz' }] }, ['leak']],

@@ -6,6 +6,7 @@ import type { Outcome } from './randomDay.ts';
 import { isExcluded, isTracked, placeOf, type Script, type Stretch, siteOf, wordOf } from './script.ts';
 import { tornTasks } from './tornTasks.ts';
 import { type Attended, attendedTime } from './truth.ts';
+import { wrongNames } from './wrongNames.ts';
 
 /** How many seconds may be lost, or counted too much, between two visits. */
 const LOST_SEC = 15;
@@ -36,6 +37,7 @@ export function judge(plan: Plan, script: Script, outcome: Outcome): string[] {
         short,
       ),
     ),
+    ...wrongNames(script, outcome.timeline),
     ...leaks(plan, script, outcome),
   ];
 }

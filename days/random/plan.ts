@@ -13,14 +13,23 @@ export interface Place {
   hasAgent?: boolean;
   /** A film, which may be watched without touching anything. */
   plays?: boolean;
+  /** What a document's title or a page's address ends in, and changes while the person is at one thing there. */
+  views?: readonly string[];
 }
 
 const browser = 'Google Chrome';
+const excel = {
+  app: 'Microsoft Excel',
+  views: [' - Excel', ' - Saved - Excel', '  -  Compatibility Mode - Excel', ':2 - Excel'],
+};
+const mail = { app: browser, views: ['', '?compose=new', '?projector=1'] };
 
 export const PLACES: readonly Place[] = [
   { app: 'Xcode', topic: 'Login.swift', task: 'Sign-in screen' },
   { app: 'Code', topic: 'parser.ts', task: 'Import of old files', hasAgent: true },
   { app: 'Numbers', topic: 'Budget 2026', task: 'Yearly budget' },
+  { ...excel, topic: 'Offer Contoso.xlsx', task: 'Contoso' },
+  { ...excel, topic: 'Offer Fabrikam.xlsx', task: 'Fabrikam' },
   { app: 'Preview', topic: 'Lease.pdf', task: 'New office' },
   { app: 'Mail', topic: 'Inbox (3 messages)', task: 'Mail' },
   { app: 'Slack', topic: 'launch', task: 'Launch', isChat: true },
@@ -30,6 +39,25 @@ export const PLACES: readonly Place[] = [
   { app: 'VLC', topic: 'Recording of the talk', task: 'Talk', plays: true },
   { app: browser, topic: 'Quarterly plan', task: 'Launch', url: 'https://docs.example.com/plan' },
   { app: browser, topic: 'Offer for Northwind', task: 'Northwind', url: 'https://docs.example.com/offer' },
+  {
+    ...mail,
+    topic: 'Question about an invoice',
+    task: 'Invoices',
+    url: 'https://mail.example.com/u/0/#inbox/FMfcgzQXKhWlxwdr',
+  },
+  {
+    ...mail,
+    topic: 'Plans for the move',
+    task: 'Move',
+    url: 'https://mail.example.com/u/0/#inbox/FMfcgzQXKhWlTzBn',
+  },
+  {
+    app: browser,
+    topic: 'Drawing of the front page',
+    task: 'Front page',
+    url: 'https://draw.example.com/design/a1B2c3D4e5F6/Site',
+    views: ['?node-id=0-1', '?node-id=12-345&t=AbC', '?m=dev'],
+  },
   {
     app: browser,
     topic: 'Tickets of the team',
@@ -58,6 +86,8 @@ interface Deeds {
   /** In the conversation or on the page in front. */
   line: { isOwn: boolean };
   prompt: object;
+  /** The document's title or the page's address changes. */
+  view: { view: number };
   /** These last for so many seconds. */
   away: Lasting;
   lock: Lasting;
@@ -127,7 +157,10 @@ export function planDay(seed: number): Plan {
     const place = chance.upTo(PLACES.length);
     const staysSec = chance.spread(3, 2500);
     add({ kind: 'place', atSec, place });
-    const { hasAgent } = PLACES[place];
+    const { hasAgent, views = [] } = PLACES[place];
+    const viewSec = () => (views.length > 0 ? chance.spread(2, 900) : staysSec);
+    for (let afterSec = viewSec(); afterSec < staysSec; afterSec += viewSec())
+      add({ kind: 'view', atSec: atSec + afterSec, view: chance.upTo(views.length) });
     if (hasAgent && chance.is(0.7)) add({ kind: 'prompt', atSec: atSec + chance.spread(1, staysSec) });
     if (!hasAgent && chance.is(0.4))
       add({ kind: 'line', atSec: atSec + chance.spread(1, staysSec), isOwn: chance.is(0.6) });

@@ -112,11 +112,13 @@ export function scriptOf(plan: Plan): Script {
   const canUseProgram = () => isHere(now) && now.ended === null;
 
   let isPageOpen = false;
+  let view = '';
   /** The page that the person looks at again, or for the first time. */
   const openPage = () => {
     const place = placeOf(now.front);
     if (!place?.url || !isHere(now) || isPageOpen) return;
-    const { app: browser, url, plays: playing } = place;
+    const { app: browser, plays: playing } = place;
+    const url = place.url + view;
     const title = titleOf(now.front!);
     const extract = `${place.task} ${wordOf(now.front!)}`;
     does({ visit: { browser, tab: 1, url, title, extract, playing, seconds: OPEN_END_SEC } });
@@ -128,7 +130,18 @@ export function scriptOf(plan: Plan): Script {
     isPageOpen = false;
     return place?.url ? { focus: { app: place.app, title: titleOf(now.front!) } } : {};
   };
-  const titleOf = (deed: Deed) => `${placeOf(deed)!.topic}${TITLE_MARK}${deed.id}${TITLE_MARK}`;
+  const titleOf = (deed: Deed) => {
+    const { topic, url } = placeOf(deed)!;
+    return `${topic}${TITLE_MARK}${deed.id}${TITLE_MARK}${url ? '' : view}`;
+  };
+  /** What is in front shows itself in another way, and stays the same work. */
+  const showView = (to: string) => {
+    view = to;
+    isPageOpen = false;
+    const { app, url } = placeOf(now.front)!;
+    if (url) openPage();
+    else does({ focus: { app, title: titleOf(now.front!) } });
+  };
   const exclude = (excluded: readonly string[]) => {
     change({ excluded });
     const isSite = (name: string) => PLACES.some((place) => siteOf(place) === name);
@@ -149,6 +162,7 @@ export function scriptOf(plan: Plan): Script {
         const isHeard = !now.isCalling && now.audible !== audible;
         change({ front: deed, ...(isHeard && { audible }) });
         isPageOpen = false;
+        view = place.views?.[0] ?? '';
         if (isHeard) does({ playing: audible ?? false });
         if (place.url) openPage();
         else if (place.isChat) {
@@ -178,6 +192,10 @@ export function scriptOf(plan: Plan): Script {
             text: `Add the missing tests for ${front.topic} ${wordOf(deed)}`,
           },
         });
+        return true;
+      case 'view':
+        if (!isHere(now) || !front?.views) return false;
+        showView(front.views[deed.view]);
         return true;
       case 'away':
         if (!isHere(now)) return false;
