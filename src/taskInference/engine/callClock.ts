@@ -3,7 +3,7 @@ import { currentCallKey, namedAt } from './callMembership.ts';
 import { type Engine, log, logFailure } from './engine.ts';
 import { finalizeOpenSpan, spanMinDurationSec } from './finalize.ts';
 import { contentOf } from './nativeIdentity.ts';
-import { closeOutgoingSpan, isPresenceInDoubt } from './openSpan.ts';
+import { closeOutgoingSpan } from './openSpan.ts';
 import { routeFinalizedSpan } from './routing.ts';
 import type { Span } from './span.ts';
 
@@ -21,8 +21,6 @@ export function pollCall(engine: Engine): void {
   const from = span?.call_key ?? null;
   if (!span || (from === to && !isToBeNamed(engine, span))) return;
   const isBeginning = from === null && to !== null;
-  // Whoever touches nothing in a call is listening, until it is over.
-  if (!isBeginning && isPresenceInDoubt(engine)) return;
   log(engine, 'call_span_split', { surface_identity: span.surface_identity, from, to });
   if (isBeginning && span.active_seconds < spanMinDurationSec(span)) {
     // What has just come to the front came there for the call.

@@ -31,6 +31,7 @@ import {
   closeOutgoingSpan,
   closeSpanTrimmed,
   ingestWebSpan,
+  settleDoubtfulVisits,
   spanEntryId,
 } from './openSpan.ts';
 import { attendedParts, noteLock, noteUnlock } from './watching.ts';
@@ -141,7 +142,9 @@ export function onNativeActiveTick(engine: Engine, entryId: string, creditSec: n
 export function onAnyInputActivity(engine: Engine, lastRealInputAt: number): void {
   if (!takesInput(engine)) return;
   maybeIdleGapWipe(engine);
-  noteInput(engine, Number.isFinite(lastRealInputAt) ? lastRealInputAt : engine.now());
+  const inputAt = Number.isFinite(lastRealInputAt) ? lastRealInputAt : engine.now();
+  settleDoubtfulVisits(engine, inputAt);
+  noteInput(engine, inputAt);
 }
 
 export function onNativeIdleBreak(engine: Engine, trim: TrimInfo): void {

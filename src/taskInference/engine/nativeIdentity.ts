@@ -5,7 +5,7 @@ import { appTitleFloor } from '../surfaceEvidence.ts';
 import { noteDocumentBehind } from './documentBehind.ts';
 import { type Engine, log, type NativeFocus, startQuietly } from './engine.ts';
 import { entryIdForApp } from './nativeEntries.ts';
-import { closeOutgoingSpan, createNativeSpan, isPresenceInDoubt } from './openSpan.ts';
+import { closeOutgoingSpan, createNativeSpan } from './openSpan.ts';
 import type { Span, SpanContent } from './span.ts';
 
 const { ARTIFACT_PROMOTION_ACTIVE_SEC, SPAN_MIN_DURATION_SEC } = TASK_INFERENCE_CONFIG;
@@ -72,11 +72,6 @@ export function maybeSplitNativeIdentity(engine: Engine, span: Span, before: Spa
   }
   const carried = { ...contentOf(span), surface_identity: desired };
   Object.assign(span, before);
-  // Windows change by themselves before somebody who only watches, too.
-  if (isPresenceInDoubt(engine)) {
-    engine.titleSpanId = null;
-    return;
-  }
   log(engine, 'native_span_split', { from: span.surface_identity, to: desired });
   closeOutgoingSpan(engine);
   const entryId = entryIdForApp(span.app);

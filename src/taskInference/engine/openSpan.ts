@@ -6,7 +6,7 @@ import { isSameTitle, nativeSurfaceIdentity } from '../spanIdentity.ts';
 import { appTitleFloor } from '../surfaceEvidence.ts';
 import { stampCall } from './callMembership.ts';
 import { type Engine, localDate, log, type NativeEntry, signedInUserId } from './engine.ts';
-import { aboutSpan, finalizeOpenSpan, INSTANT_SEC, maybePromote } from './finalize.ts';
+import { aboutSpan, finalizeOpenSpan, finalizeSpan, INSTANT_SEC, maybePromote } from './finalize.ts';
 import { appOfEntryId, entryIdForApp } from './nativeEntries.ts';
 import type { Span, SpanContent } from './span.ts';
 
@@ -283,20 +283,37 @@ export function closeSpanTrimmed(
 }
 
 /**
- * Ends the open span because another takes its place. That can happen while the person is away: the span then ends
- * where their attention did.
+ * Ends the open span because another takes its place. That also happens before somebody who only watches, or has left:
+ * the span then ends where their attention certainly did, and the rest waits for their next touch.
  */
 export function closeOutgoingSpan(engine: Engine): void {
   const span = engine.activeSpan;
-  const tracker = engine.nativeActiveTracker;
-  if (span?.surface_type === 'app') {
-    const tailCreditSec = tracker.consumeTailCredit();
-    if (tailCreditSec > 0 || (tracker.attentionEndAt ?? Number.POSITIVE_INFINITY) < span.last_active_at) {
-      void closeSpanTrimmed(engine, { path: 'focus_change', tailCreditSec });
-      return;
-    }
+  const { attentionEndAt } = engine.nativeActiveTracker;
+  if (span?.surface_type !== 'app' || attentionEndAt === null || attentionEndAt >= span.last_active_at) {
+    void finalizeOpenSpan(engine);
+    return;
   }
-  void finalizeOpenSpan(engine);
+  const tailCreditSec = takeTailCredit(engine);
+  if (tailCreditSec > 0) {
+    engine.doubtfulVisits.push({
+      ...span,
+      span_id: randomUUID(),
+      first_opened_at: Math.max(span.first_opened_at, attentionEndAt),
+      active_seconds: Math.min(span.active_seconds, tailCreditSec),
+      media_active_seconds: 0,
+      promoted: false,
+    });
+  }
+  void closeSpanTrimmed(engine, { path: 'focus_change', tailCreditSec });
+}
+
+/** Whoever touches something again before they count as gone has watched until then. */
+export function settleDoubtfulVisits(engine: Engine, inputAt: number): void {
+  const { doubtfulVisits, lastInputActivityAt } = engine;
+  if (doubtfulVisits.length === 0 || inputAt < doubtfulVisits[0].first_opened_at) return;
+  engine.doubtfulVisits = [];
+  if (inputAt - lastInputActivityAt >= IDLE_THRESHOLD_SEC * 1000) return;
+  for (const visit of doubtfulVisits) void finalizeSpan(engine, visit);
 }
 
 /**
