@@ -1,5 +1,6 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
+import { withStandIn } from './testing/testPage.tsx';
 import { useRequest } from './useRequest.ts';
 
 function aRequest() {
@@ -35,4 +36,21 @@ it('says that a read failed, until another succeeds', async () => {
   window.dispatchEvent(new Event('focus'));
   await answer(reads.length - 1, 'there again');
   expect(result.current).toMatchObject({ answer: 'there again', failed: false });
+});
+
+it('shows a page that comes back what it remembers about the same subject, and reads it again', async () => {
+  withStandIn();
+  const reads: string[] = [];
+  const draw = (subject: string) => {
+    const read = async () => {
+      reads.push(subject);
+      return `of ${subject}`;
+    };
+    return renderHook(() => useRequest(subject, read, { remembers: true })).result;
+  };
+  draw('Ada');
+  await act(async () => undefined);
+  expect([draw('Ada').current.answer, draw('Grace').current.answer]).toEqual(['of Ada', undefined]);
+  await act(async () => undefined);
+  expect(reads).toEqual(['Ada', 'Ada', 'Grace']);
 });

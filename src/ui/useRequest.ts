@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { desktopApi } from './desktopApi.ts';
 
 export interface Request<Answer> {
   /** Absent until the subject was read, and after a read that failed. */
@@ -19,12 +20,27 @@ interface RequestOptions {
   onFocus?: boolean;
   /** Subscribes `refresh` to a push, and answers how to unsubscribe. */
   onPush?: (refresh: () => void) => (() => void) | undefined;
+  /**
+   * A page that comes back shows the last answer about the subject at once, and reads again. No other request may
+   * remember under the same subject.
+   */
+  remembers?: boolean;
 }
 
 interface Outcome<Answer> {
   subject: unknown;
   answer?: Answer;
   failed: boolean;
+}
+
+/** The remembered answers of each background process, by their subject. */
+const lastOutcomes = new WeakMap<object, Map<unknown, Outcome<unknown>>>();
+
+function rememberedOutcomes(): Map<unknown, Outcome<unknown>> {
+  const process = desktopApi() ?? {};
+  const outcomes = lastOutcomes.get(process) ?? new Map();
+  lastOutcomes.set(process, outcomes);
+  return outcomes;
 }
 
 /**
@@ -34,9 +50,11 @@ interface Outcome<Answer> {
 export function useRequest<Answer>(
   subject: unknown,
   read: () => Promise<Answer> | undefined,
-  { refreshKey, onFocus = false, onPush }: RequestOptions = {},
+  { refreshKey, onFocus = false, onPush, remembers = false }: RequestOptions = {},
 ): Request<Answer> {
-  const [outcome, setOutcome] = useState<Outcome<Answer>>();
+  const [outcome, setOutcome] = useState(() =>
+    remembers ? (rememberedOutcomes().get(subject) as Outcome<Answer> | undefined) : undefined,
+  );
   const latest = useRef({ subject, read, onPush });
   latest.current = { subject, read, onPush };
   const reads = useRef(0);
@@ -75,6 +93,10 @@ export function useRequest<Answer>(
       return answer === shown.answer ? shown : { ...shown, answer };
     });
   }, []);
+
+  useEffect(() => {
+    if (remembers && outcome && !outcome.failed) rememberedOutcomes().set(outcome.subject, outcome);
+  }, [remembers, outcome]);
 
   const current = outcome?.subject === subject ? outcome : undefined;
   const loading = subject !== null && !current;

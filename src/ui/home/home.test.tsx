@@ -1,9 +1,8 @@
-import { act, render, screen } from '@testing-library/react';
+import { render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { toast } from 'sonner';
 import { expect, it } from 'vitest';
-import { TooltipArea } from '../kit/index.ts';
-import { withStandIn } from '../testing/testPage.tsx';
+import { drawInApp, withStandIn } from '../testing/testPage.tsx';
 import { aRow } from '../timeline/testing/testRows.ts';
 import { formatElapsed, HomeHeader } from './HomeHeader.tsx';
 import { ProfileCard } from './ProfileCard.tsx';
@@ -70,13 +69,7 @@ it.each([
     'profile:get': () => ({ pending }),
     'profile:answer': { success: true, applied },
   });
-  await act(async () => {
-    render(
-      <TooltipArea>
-        <ProfileCard />
-      </TooltipArea>,
-    );
-  });
+  await drawInApp(<ProfileCard />);
   screen.getByText('1 of 2');
   await userEvent.setup().click(screen.getByRole('button', { name: press }));
   expect(sent('profile:answer')).toHaveLength(1);

@@ -1,6 +1,7 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useRef, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
 import { IS_MAC } from '../product/index.ts';
+import { useRequest } from '../useRequest.ts';
 
 const RECHECK_MS = 1500;
 
@@ -14,24 +15,19 @@ const CHECKS = {
  * whenever they come back. `granted` is null before the first answer, and on other systems.
  */
 export function useGrant(pane: keyof typeof CHECKS, logTag: string) {
-  const [granted, setGranted] = useState<boolean | null>(null);
   const [isChecking, setChecking] = useState(false);
-
-  const check = useCallback(async () => {
+  const known = useRef(false);
+  const check = async () => {
     try {
-      setGranted((await desktopApi()?.[CHECKS[pane]]()) === true);
+      known.current = (await desktopApi()?.[CHECKS[pane]]()) === true;
     } catch {
-      setGranted((known) => known === true);
+      // It stays as it was.
     }
     setChecking(false);
-  }, [pane]);
-
-  useEffect(() => {
-    if (!IS_MAC) return;
-    void check();
-    window.addEventListener('focus', check);
-    return () => window.removeEventListener('focus', check);
-  }, [check]);
+    return known.current;
+  };
+  const options = { onFocus: true, remembers: true };
+  const { answer: granted = null, refresh } = useRequest(IS_MAC ? pane : null, check, options);
 
   /** Opens the system's settings at this permission. Never fails. */
   const request = async () => {
@@ -39,7 +35,7 @@ export function useGrant(pane: keyof typeof CHECKS, logTag: string) {
     await desktopApi()
       ?.openSystemPreferences(pane)
       .catch((error) => console.error(`${logTag} openSystemPreferences(${pane}) failed:`, error));
-    setTimeout(check, RECHECK_MS);
+    setTimeout(refresh, RECHECK_MS);
   };
   return { granted, isChecking, request };
 }

@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import type { ProfileView } from '../../bridge/channels/finishedDays.ts';
 import { desktopApi } from '../desktopApi.ts';
+import { useAuthState } from '../state/index.ts';
 import { useRequest } from '../useRequest.ts';
 
 const EMPTY: ProfileView = { entries: [], pending: [], canUndo: false };
@@ -11,8 +12,10 @@ export function useProfile(): ProfileView & {
   loading: boolean;
   refresh: () => Promise<void>;
 } {
-  const { answer, failed, loading, refresh } = useRequest('profile', () => desktopApi()?.profile.get(), {
+  const subject = `profile of ${useAuthState().user?.id}`;
+  const { answer, failed, loading, refresh } = useRequest(subject, () => desktopApi()?.profile.get(), {
     onPush: (refresh) => desktopApi()?.profile.onChanged(refresh),
+    remembers: true,
   });
   return useMemo(
     () => ({ ...EMPTY, ...answer, failed, loading, refresh }),

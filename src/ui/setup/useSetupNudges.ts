@@ -36,8 +36,8 @@ export function useSetupNudges() {
   const api = desktopApi();
   const accessibility = useGrant('accessibility', '[SetupCard]');
   const agent = useSignal('agent', () => api?.agent.getStatus().catch(() => 'unsupported' as const));
-  const signals = useSignal(account, () => api?.setupNudges.getState());
-  const context = useSignal(account, () => api?.taskContext.get());
+  const signals = useSignal(`signals of ${account}`, () => api?.setupNudges.getState());
+  const context = useSignal(`context of ${account}`, () => api?.taskContext.get());
   const mcp = useSignal('mcp', () => api?.mcp.getStatus());
   const connected = useConnectedExtensions();
   const catalogue = useExtensionCatalogue();

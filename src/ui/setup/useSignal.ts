@@ -6,7 +6,7 @@ import { useRequest } from '../useRequest.ts';
  * a read that fails leaves it as it was.
  */
 export function useSignal<Value>(subject: string | null, read: () => Promise<Value> | undefined) {
-  const { answer, loading, refresh, amend } = useRequest(subject, read, { onFocus: true });
+  const { answer, loading, refresh, amend } = useRequest(subject, read, { onFocus: true, remembers: true });
   const last = useRef<{ subject: string | null; value: Value }>(undefined);
   if (answer !== undefined) last.current = { subject, value: answer };
   const set = useCallback((value: Value) => amend(() => value), [amend]);
