@@ -1,7 +1,7 @@
 import { isRecord, messageOf, type Settings, SYNCABLE_FIELDS } from '@workmosaic/shared';
 import type { BackendWriteResult } from '../commands/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
-import { accountKeysOf, backendPayload, withoutLists } from './accountKeys.ts';
+import { accountKeysOf } from './accountKeys.ts';
 import type { SettingsCollaborators } from './collaborators.ts';
 import { readableSettings } from './settingsFromOutside.ts';
 
@@ -21,6 +21,7 @@ const isRow = (answer: unknown): answer is Partial<Settings> =>
   isRecord(answer) && SYNCABLE_FIELDS.some((key) => key in answer);
 
 interface Merge {
+  /** All that changed but the lists. */
   changes: Partial<Settings>;
   /** Answers the lists of the row, as it is now, with the person's changes. Absent when no list was changed. */
   listsFor?(row: Partial<Settings>): Partial<Settings>;
@@ -29,14 +30,13 @@ interface Merge {
 }
 
 /**
- * The account's settings on the backend. Every read and write is for the person it was asked for: when somebody
- * else is signed in by the time it is answered or has its turn, it is dropped.
+ * The account's settings on the backend. One request follows the other: a row that was read while a change was on its
+ * way would undo it.
  */
 export class AccountRow {
   private readonly collaborators: SettingsCollaborators;
   private readonly getBackend: () => SettingsBackend | null;
-  private writes: Promise<unknown> = Promise.resolve();
-  private lastWriter: string | null = null;
+  private lastTurn: Promise<unknown> = Promise.resolve();
 
   constructor(collaborators: SettingsCollaborators, getBackend: () => SettingsBackend | null) {
     this.collaborators = collaborators;
@@ -48,31 +48,25 @@ export class AccountRow {
   }
 
   /** Null when the row can't be had. */
-  async read(userId: string): Promise<Partial<Settings> | null> {
-    try {
+  read(userId: string): Promise<Partial<Settings> | null> {
+    return this.inTurn(async () => {
       if (!(await this.collaborators.authManager?.ensureValidToken())) return null;
       const backend = this.getBackend();
-      for (;;) {
-        const { writes, lastWriter } = this;
-        // A row read before the person's own last edit has arrived would undo it.
-        if (lastWriter === userId) await writes;
-        if (!backend || this.sessionUserId() !== userId) return null;
-        const row = await fetchRow(backend, userId);
-        if (this.writes === writes && this.sessionUserId() === userId) return row;
-      }
-    } catch (error) {
+      return backend && fetchRow(backend, userId);
+    }).catch((error) => {
       pullFailed(error);
       return null;
-    }
+    });
   }
 
-  /** Merges the changes into the person's row, behind every write asked for before. Never fails. */
+  /** Merges the changes into the person's row. Never fails. */
   merge(userId: string | null, merge: Merge): Promise<BackendWriteResult> {
-    // Copied now: the settings in memory may be another person's by the time the write has its turn.
-    const changes = structuredClone(withoutLists(backendPayload(merge.changes)));
-    const turn = this.writes.then(() => this.send(userId, { ...merge, changes })).catch(refuse);
-    this.writes = turn;
-    this.lastWriter = userId;
+    return this.inTurn(() => this.send(userId, merge)).catch(refuse);
+  }
+
+  private inTurn<T>(request: () => Promise<T>): Promise<T> {
+    const turn = this.lastTurn.then(request);
+    this.lastTurn = turn.catch(() => undefined);
     return turn;
   }
 

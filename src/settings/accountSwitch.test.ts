@@ -205,19 +205,20 @@ class SharedComputer {
   }
 
   private backend(life: number): SettingsBackend {
-    const run = (procedure: string, { p_user_id, p_data }: Record<string, unknown>): unknown => {
-      const person = p_user_id as Person;
+    // The row is that of the session, whatever the request says.
+    const run = (person: Person, procedure: string, { p_data }: Record<string, unknown>): unknown => {
       if (procedure === 'get_or_create_app_settings') return structuredClone(this.rows[person]);
       this.expectOnly(person, p_data);
       Object.assign(this.rows[person], structuredClone(p_data));
       return null;
     };
     return {
-      rpc: (procedure, args) =>
-        this.call<Answer>(life, () => ({ data: run(procedure, args), error: null }), {
-          data: null,
-          error: { message: 'no connection' },
-        }),
+      rpc: (procedure, args) => {
+        const { person } = this;
+        const failure = { data: null, error: { message: 'no connection' } };
+        const answer = () => (person ? { data: run(person, procedure, args), error: null } : failure);
+        return this.call<Answer>(life, answer, failure);
+      },
     };
   }
 
@@ -387,6 +388,15 @@ it('tries a row again that could not be applied, and switches to the next accoun
     expect(manager.account.needsTransition(userId)).toBe(userId === 'ben');
   }
   expect(manager.settings).toMatchObject({ last_user_id: 'cleo', streak: 3 });
+  expect(manager.getCommandRouter().isTransitionPending).toBe(false);
+});
+
+it('lets the person go on without the account’s settings when these take too long', async () => {
+  const { manager, clock } = await deviceOf('ben', 'ann', {});
+  manager.setAuthManager({ ...signedInAs('ann'), ensureValidToken: () => new Promise(() => {}) });
+  const switched = manager.transitionToUser('ann');
+  await clock.advanceTo(clock.now() + 15_000);
+  await switched;
   expect(manager.getCommandRouter().isTransitionPending).toBe(false);
 });
 

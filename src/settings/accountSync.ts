@@ -44,9 +44,8 @@ export class AccountSync {
   private readonly timers: Timers;
   /** The id of the person to whom this process last gave the defaults in place of another one's settings. */
   private resetFor: string | null = null;
-  /** Counts sleeps, wake-ups and ended sessions: after each, the row may be out of date until it is read again. */
-  private absences = 0;
-  private absencesAtRead = 0;
+  /** False since the computer slept or the session ended: the account may have gone on elsewhere. */
+  private isRowKnown = true;
 
   constructor(
     owner: AccountSettingsOwner,
@@ -107,26 +106,22 @@ export class AccountSync {
 
   // --- the account's row --------------------------------------------------------------------------------------
 
-  /** Call it when the computer goes to sleep or wakes, or the session ends: the account may go on elsewhere. */
+  /** Call it when the computer goes to sleep or wakes, or the session ends. */
   noteAbsence(): void {
-    this.absences += 1;
+    this.isRowKnown = false;
   }
 
   /** Without a session only settings that are nobody's have no row to wait for. */
   knowsRow(): boolean {
-    return this.row.sessionUserId() === null
-      ? !this.owner.settings.last_user_id
-      : this.absencesAtRead === this.absences;
+    return this.row.sessionUserId() === null ? !this.owner.settings.last_user_id : this.isRowKnown;
   }
 
   /** Null when the row can't be had soon. */
   async read(userId: string): Promise<Partial<Settings> | null> {
-    const { absences } = this;
     const row = await within(ROW_PATIENCE_MS, this.row.read(userId), this.timers);
-    if (row === TIMED_OUT) pullFailed(new Error(`no row within ${ROW_PATIENCE_MS} ms`));
-    if (row === TIMED_OUT || row === null) return null;
-    this.absencesAtRead = absences;
-    return row;
+    if (row !== TIMED_OUT) return row;
+    pullFailed(new Error(`no row within ${ROW_PATIENCE_MS} ms`));
+    return null;
   }
 
   /**
@@ -150,12 +145,13 @@ export class AccountSync {
         settings.onboarding_completed = true;
         unsent.note(userId, { onboarding_completed: true });
       }
-      if (this.knowsRow()) owner.getCommandRouter()?.countSpentDays(row.last_active_day ?? null);
+      this.isRowKnown = true;
+      owner.getCommandRouter()?.countSpentDays(row.last_active_day ?? null);
       owner.refreshBlocksLeft();
       return true;
     } catch (error) {
       pullFailed(error);
-      this.absencesAtRead = -1;
+      this.isRowKnown = false;
       return false;
     }
   }

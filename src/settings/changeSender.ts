@@ -105,7 +105,7 @@ export class ChangeSender {
     const sending = unsent.startSending(userId, Object.keys(sent));
     const listKeys = sending.map(([key]) => key).filter(isAccountList);
     const result = await sync.row.merge(userId, {
-      changes: sent,
+      changes: withoutLists(sent),
       isForeign: userId !== null && !sync.holdsSettingsOf(userId),
       ...(userId &&
         listKeys.length > 0 && {

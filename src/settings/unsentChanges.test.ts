@@ -20,6 +20,8 @@ function aComputer(rows: Record<string, Partial<Settings>>) {
     refusedKey: null as keyof Settings | null,
     message: null as object | null,
     onWrite: () => {},
+    /** How long the answer with a row is on its way. */
+    answerMs: 0,
   };
   let folder: string | undefined;
   let processes = 0;
@@ -28,8 +30,11 @@ function aComputer(rows: Record<string, Partial<Settings>>) {
     const { isAway, refusedKey, message } = backend;
     if (isAway) return { data: null, error: { message: 'fetch failed' } };
     if (message) return { data: message, error: null };
-    if (procedure === 'get_or_create_app_settings')
-      return { data: structuredClone(rows[p_user_id]), error: null };
+    if (procedure === 'get_or_create_app_settings') {
+      const data = structuredClone(rows[p_user_id]);
+      if (backend.answerMs > 0) await new Promise<void>((answer) => clock.after(backend.answerMs, answer));
+      return { data, error: null };
+    }
     backend.onWrite();
     if (refusedKey && p_data && refusedKey in p_data) return { data: null, error: { message: 'refused' } };
     Object.assign(rows[p_user_id], p_data);
@@ -107,6 +112,31 @@ it('keeps a key that changes again while its earlier value is on the way', async
   expect(backend.rows.ann.daily_email_time).toBe('09:00');
 });
 
+it('keeps what changes while an older row is on its way', async () => {
+  const { backend, clock, start, aMinute } = aComputer({ ann: { ...UTC, daily_quota: 5 } });
+  const manager = await start('ann');
+  backend.answerMs = 1000;
+  const pulled = manager.pullFromSupabase();
+  await clock.advanceTo(clock.now());
+  await manager._dispatchSettingsUpdate({ daily_quota: 3 });
+  await aMinute();
+  expect([await pulled, manager.getSettings().daily_quota]).toEqual([true, 3]);
+});
+
+it('shows nobody the lists of the person before, whose answer comes late', async () => {
+  const { backend, clock, start, signIn } = aComputer({ ann: { ...UTC }, ben: { ...UTC } });
+  const manager = await start('ann');
+  await manager.lists.addToStaticBlockList('ann.example');
+  backend.rows.ann.static_block_list = ['ann.example', 'elsewhere.example'];
+  backend.answerMs = 1000;
+  await manager.lists.addToStaticBlockList('late.example');
+  // The row was read for the change, and is read once more after it.
+  await clock.advanceTo(clock.now() + 1500);
+  void signIn(manager, 'ben');
+  await clock.advanceTo(clock.now() + 600);
+  expect(manager.getSettings().static_block_list).toEqual([]);
+});
+
 it('sends the others although the backend refuses one value, and that one until it is taken', async () => {
   const { backend, start, aMinute } = aComputer({ ann: { ...UTC, theme: 'dark' } });
   const manager = await start('ann');
@@ -149,6 +179,7 @@ it('keeps unsent changes for their own account while another one is signed in', 
   const manager = await start('ann');
   backend.isAway = true;
   await manager._dispatchSettingsUpdate({ daily_quota: 1, website_allowlist: ['ann.example'] });
+  await manager.lists.addToNoScanList('Notes');
   backend.isAway = false;
   await signIn(manager, 'ben');
   await aMinute();
@@ -159,6 +190,7 @@ it('keeps unsent changes for their own account while another one is signed in', 
   backend.isAway = true;
   const offline = await start('ann');
   expect(offline.getSettings()).toMatchObject({ daily_quota: 1, website_allowlist: ['ann.example'] });
+  expect(offline.isAppInNoScanList('Notes')).toBe(true);
   backend.isAway = false;
   await aMinute();
   expect(rows.ann).toMatchObject({ daily_quota: 1, website_allowlist: ['ann.example'] });

@@ -22,6 +22,7 @@ export function followPower({ platform, services }: MainState): void {
   }
 
   async function unlock(): Promise<void> {
+    services.settingsManager?.account.sync.noteAbsence();
     await refreshAuthOnWake();
     await services.settingsManager?.account.retryFailed();
   }
