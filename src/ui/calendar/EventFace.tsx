@@ -49,7 +49,7 @@ function EventFace({ event, lines, linePx }: FaceProps) {
     </>
   );
   return lines > 2 ? (
-    <span className="block-face" style={{ maxHeight: lines * LINE_PX + AIR_PX - 1 }}>
+    <span className="block-face" style={{ maxHeight: lines * LINE_PX + AIR_PX }}>
       {face}
     </span>
   ) : (
