@@ -163,8 +163,7 @@ function continuationFor(
   label: string,
   surfaceTaskMap: Pick<SurfaceTaskMap, 'findByTitle'>,
 ): Continuation {
-  const continued = (named && surfaceTaskMap.findByTitle(named)) || surfaceTaskMap.findByTitle(label);
-  const title = continued?.canonical_title ?? label;
+  const title = named !== null && surfaceTaskMap.findByTitle(named) ? named : label;
   return { title, continuationOf: title };
 }
 
