@@ -82,9 +82,12 @@ export function untrackedGaps(blocks: readonly Extent[]): Extent[] {
   return sittings.slice(1).map(({ start }, index) => ({ start: sittings[index].end, end: start }));
 }
 
-/** Groups the blocks into the entries to print: one for each block, and one for several glances in a row. */
-export function foldSlivers(blocks: readonly ExportBlock[]): ExportBlock[][] {
-  const entries: ExportBlock[][] = [];
+/** What is printed as one: a block, or several glances in a row. */
+export type ExportEntry =
+  { kind: 'block'; block: ExportBlock } | { kind: 'scattered'; blocks: ExportBlock[] };
+
+export function foldSlivers(blocks: readonly ExportBlock[]): ExportEntry[] {
+  const entries: ExportEntry[] = [];
   let previous: ExportBlock | undefined;
   for (const block of blocks) {
     const continues =
@@ -92,8 +95,10 @@ export function foldSlivers(blocks: readonly ExportBlock[]): ExportBlock[][] {
       isSliver(previous) &&
       isSliver(block) &&
       block.start - previous.end <= SLIVER_STRETCH_GAP_MS;
-    if (continues) entries.at(-1)?.push(block);
-    else entries.push([block]);
+    const last = entries.at(-1);
+    if (!continues || !last) entries.push({ kind: 'block', block });
+    else if (last.kind === 'scattered') last.blocks.push(block);
+    else entries.splice(-1, 1, { kind: 'scattered', blocks: [last.block, block] });
     previous = block;
   }
   return entries;

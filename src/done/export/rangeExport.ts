@@ -178,7 +178,8 @@ function daySection(day: string, blocks: readonly ExportBlock[], layout: Layout)
 
   const entryOptions = { clock, surfaceLine, withDescription: doneLines.length === 0 };
   for (const entry of foldSlivers(shown)) {
-    lines.push(...(entry.length === 1 ? blockEntry(entry[0], entryOptions) : scatteredEntry(entry, clock)));
+    const isBlock = entry.kind === 'block';
+    lines.push(...(isBlock ? blockEntry(entry.block, entryOptions) : scatteredEntry(entry.blocks, clock)));
   }
   return lines;
 }
