@@ -1,6 +1,6 @@
 import { cloneElement, memo, type ReactElement, useContext, useSyncExternalStore } from 'react';
 import { cx } from '../kit/index.ts';
-import { formatTimeRange } from '../time/index.ts';
+import { formatLocalTime, formatTimeRange } from '../time/index.ts';
 import { heightInPixels, LEAST_LINE_PX } from './calendarSetup.ts';
 import { ChosenBlockContext } from './contexts.ts';
 import type { CalendarEvent } from './dayEvents.ts';
@@ -12,6 +12,18 @@ const AIR_PX = 3;
 const MAX_TITLE_LINES = 3;
 /** Has the browser note when a title is drawn: the start of the program is measured up to the first one. */
 const NOTED = { elementtiming: 'timeline' };
+
+/** "9:08 – 10:48 AM"; where the end has no room beside the start, that says "AM" itself. */
+function BlockTime({ start, end }: Pick<CalendarEvent, 'start' | 'end'>) {
+  const [from, to] = formatTimeRange(start, end).split(' – ');
+  const half = formatLocalTime(start).slice(from.length);
+  return (
+    <span className="block-time">
+      {from}
+      <span className="block-half">{half}</span> <span className="block-end">– {to}</span>
+    </span>
+  );
+}
 
 interface FaceProps {
   event: CalendarEvent;
@@ -29,7 +41,6 @@ function EventFace({ event, lines, linePx }: FaceProps) {
   const { title, start, end, resource } = event;
   if (lines === 0) return <span className="sr-only">{title}</span>;
   const titleLines = Math.min(lines - 1, MAX_TITLE_LINES);
-  const [from, to] = formatTimeRange(start, end).split(' – ');
   const face = (
     <>
       <span
@@ -41,11 +52,7 @@ function EventFace({ event, lines, linePx }: FaceProps) {
         {resource.is_live && <span role="img" aria-label="In progress" className="live-dot" />}
         {title}
       </span>
-      {lines > 1 && (
-        <span className="block-time">
-          {from} <span>– {to}</span>
-        </span>
-      )}
+      {lines > 1 && <BlockTime start={start} end={end} />}
     </>
   );
   return lines > 2 ? (
