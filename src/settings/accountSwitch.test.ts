@@ -391,6 +391,14 @@ it('tries a row again that could not be applied, and switches to the next accoun
   expect(manager.getCommandRouter().isTransitionPending).toBe(false);
 });
 
+it('ends a switch only with the settings there, also when the computer wakes meanwhile', async () => {
+  const { manager } = await deviceOf('ben', 'ann', {});
+  const switched = manager.transitionToUser('ann');
+  void manager.account.retryFailed();
+  await switched;
+  expect(manager.getCommandRouter().isTransitionPending).toBe(false);
+});
+
 it('lets the person go on without the account’s settings when these take too long', async () => {
   const { manager, clock } = await deviceOf('ben', 'ann', {});
   manager.setAuthManager({ ...signedInAs('ann'), ensureValidToken: () => new Promise(() => {}) });

@@ -2,6 +2,7 @@ import type { Stop } from '../platform/platform.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
 import { within } from '../utils/within.ts';
+import { resetAccountKeys } from './accountKeys.ts';
 import { type AccountSettingsOwner, AccountSync, type AccountSyncOptions } from './accountSync.ts';
 import { ChangeSender } from './changeSender.ts';
 
@@ -12,8 +13,6 @@ const START_PATIENCE_MS = 1500;
 /** One change from an account to the next. Compared by identity: a newer switch makes it void. */
 interface Switch {
   readonly userId: string;
-  /** The previous account's settings are gone already; only the new account's row is still missing. */
-  readonly isRetry: boolean;
 }
 
 /**
@@ -29,6 +28,8 @@ export class AccountSwitch {
   private queue: Promise<unknown> = Promise.resolve();
   /** The newest switch, until it is over. */
   private underWay: Switch | null = null;
+  /** The id of the person to whom this process last gave the defaults in place of another one's settings. */
+  private resetFor: string | null = null;
   private stopRetry: Stop | null = null;
 
   constructor(owner: AccountSettingsOwner, options: AccountSyncOptions = {}) {
@@ -49,9 +50,11 @@ export class AccountSwitch {
 
   /** Call it in the moment of the sign-in. Settles once the switch is over, behind those before it; never fails. */
   async transitionToUser(userId: string): Promise<void> {
-    const move: Switch = { userId, isRetry: this.sync.isResetFor(userId) };
+    const move: Switch = { userId };
     this.underWay = move;
-    if (!move.isRetry) this.leaveAccount(userId);
+    this.sync.unsent.forgetSignedOut();
+    // Where only the row is still missing, the person's work has begun already.
+    if (!this.sync.awaitsRow() || this.resetFor !== userId) this.leaveAccount(userId);
     await this.enqueue(() => this.enterAccount(move));
   }
 
@@ -75,11 +78,10 @@ export class AccountSwitch {
     if (userId && this.sync.awaitsRow()) await this.transitionToUser(userId);
     else if (userId && !this.sync.knowsRow()) await this.pull();
     else if (userId) this.sender.sendUnsent();
-    else if (this.sync.awaitsRow() || !this.sync.unsent.isEmpty) this.scheduleRetry();
   }
 
   /** A retry that is due already stays: each change made without a network would put it off otherwise. */
-  scheduleRetry(): void {
+  private scheduleRetry(): void {
     this.stopRetry ??= this.timers.after(RETRY_MS, () => {
       this.stopRetry = null;
       void this.retryFailed();
@@ -97,10 +99,15 @@ export class AccountSwitch {
   }
 
   private leaveAccount(userId: string): void {
-    const { settings, collaborators } = this.owner;
+    const { owner } = this;
+    const { settings, collaborators, lists } = owner;
     console.log(`[SettingsManager] account switch: ${settings.last_user_id ?? 'none'} -> ${userId}`);
-    this.owner.getCommandRouter()?.beginTransition();
-    this.sync.resetTo(userId);
+    owner.getCommandRouter()?.beginTransition();
+    this.resetFor = userId;
+    this.reset();
+    // Without a network the person still finds what they last changed on this device.
+    Object.assign(settings, owner.normalizeSettings(this.sync.unsent.over(userId, settings)));
+    lists.reconcileNoScanFromSync();
     try {
       collaborators.statsCache?.clear();
       collaborators.resetTaskAssembler?.();
@@ -109,31 +116,29 @@ export class AccountSwitch {
     }
   }
 
-  /**
-   * A retry leaves the person's running work alone, so that an hour without a network goes unnoticed.
-   */
+  /** Memory only: readers see defaults until the next row is there, never the previous account's values. */
+  reset(): void {
+    const { owner } = this;
+    resetAccountKeys(owner.settings, owner.getDefaults(), (reset) => owner.normalizeSettings(reset));
+    owner.settings.account_switch_pending = true;
+  }
+
   private async enterAccount(move: Switch): Promise<void> {
     const { owner, sync } = this;
-    const { userId, isRetry } = move;
+    const { userId } = move;
     const row = await sync.read(userId);
     if (this.underWay !== move) return;
-    const isEntered = row !== null && sync.apply(userId, row);
-    if (isEntered) {
+    if (row !== null && sync.apply(userId, row)) {
       owner.settings.last_user_id = userId;
       delete owner.settings.account_switch_pending;
+    } else {
+      console.error('[SettingsManager] account switch: the settings could not be pulled');
+      logAppError('account_transition_failed', { stage: 'pull' });
+      this.scheduleRetry();
     }
     this.underWay = null;
     owner.getCommandRouter()?.endTransition();
-    if (isEntered) await this.showRow();
-    else {
-      this.scheduleRetry();
-      if (isRetry) return;
-      console.error('[SettingsManager] account switch: the settings could not be pulled');
-      logAppError('account_transition_failed', { stage: 'pull' });
-      // Windows and extensions still show the previous person's settings.
-      sync.tellEverybody();
-      await owner.ensureTimezoneMatchesSystem();
-    }
+    await this.showSettings();
   }
 
   /** Brings the account's row into the settings of the same account. */
@@ -149,12 +154,12 @@ export class AccountSwitch {
         this.scheduleRetry();
         return false;
       }
-      await this.showRow();
+      await this.showSettings();
       return true;
     });
   }
 
-  private async showRow(): Promise<void> {
+  private async showSettings(): Promise<void> {
     this.sync.tellEverybody();
     this.sender.sendUnsent();
     await this.owner.persistChanges();

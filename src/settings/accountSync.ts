@@ -4,7 +4,7 @@ import { getSupabaseClient } from '../auth/index.ts';
 import { type CommandRouter, firstUncounted } from '../commands/index.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
 import { TIMED_OUT, within } from '../utils/within.ts';
-import { COUNTERS, listIn, resetAccountKeys, without } from './accountKeys.ts';
+import { COUNTERS, listIn, without } from './accountKeys.ts';
 import { AccountRow, pullFailed, type SettingsBackend } from './accountRow.ts';
 import type { BlockLists } from './blockLists.ts';
 import type { SettingsCollaborators } from './collaborators.ts';
@@ -42,8 +42,6 @@ export class AccountSync {
   readonly row: AccountRow;
   private readonly owner: AccountSettingsOwner;
   private readonly timers: Timers;
-  /** The id of the person to whom this process last gave the defaults in place of another one's settings. */
-  private resetFor: string | null = null;
   /** False since the computer slept or the session ended: the account may have gone on elsewhere. */
   private isRowKnown = true;
 
@@ -63,11 +61,6 @@ export class AccountSync {
     return this.owner.settings.account_switch_pending === true;
   }
 
-  /** What is in memory are the defaults for this person, with what they have changed since. */
-  isResetFor(userId: string | null): boolean {
-    return this.awaitsRow() && userId !== null && userId === this.resetFor;
-  }
-
   /**
    * Settings without a last account (a fresh install, or one from before accounts were noted) count as this person's.
    */
@@ -85,23 +78,6 @@ export class AccountSync {
     if (!userId || !this.holdsSettingsOf(userId)) return null;
     this.unsent.adoptSignedOut(userId);
     return userId;
-  }
-
-  /** Memory only: readers see defaults until the next row is there, never the previous account's values. */
-  reset(): void {
-    const { settings } = this.owner;
-    resetAccountKeys(settings, this.owner.getDefaults(), (reset) => this.owner.normalizeSettings(reset));
-    settings.account_switch_pending = true;
-  }
-
-  /** Without a network the person still finds what they last changed on this device. */
-  resetTo(userId: string): void {
-    const { owner, unsent } = this;
-    this.resetFor = userId;
-    this.reset();
-    unsent.forgetSignedOut();
-    Object.assign(owner.settings, owner.normalizeSettings(unsent.over(userId, owner.settings)));
-    owner.lists.reconcileNoScanFromSync();
   }
 
   // --- the account's row --------------------------------------------------------------------------------------

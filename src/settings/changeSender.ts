@@ -42,7 +42,6 @@ export class ChangeSender {
   /** Call it before the lists among the changes take the place of those in memory. */
   noteListEdits(changes: Partial<Settings>): void {
     const userId = this.changingUser();
-    if (!this.mayNote(userId)) return;
     for (const key of Object.keys(changes).filter(isAccountList)) {
       const edit = editBetween(listIn(this.owner.settings, key), listIn(changes, key));
       if (edit) this.sync.unsent.noteEdit(userId, key, edit);
@@ -62,8 +61,7 @@ export class ChangeSender {
     const userId = this.sync.userInForce();
     if (!userId) return;
     for (const key of this.sync.unsent.waiting(userId) as (keyof Settings)[]) {
-      const changes = this.sendable({ [key]: this.owner.settings[key] });
-      if (Object.keys(changes).length === 0) continue;
+      const changes = { [key]: this.owner.settings[key] };
       this.send(userId, changes).then(({ error }) => {
         if (error) console.warn('[SettingsManager] Changed settings not sent:', error);
         // Whatever a listener asked of the backend at the change failed as well: a staged recap is still staged.
@@ -78,30 +76,17 @@ export class ChangeSender {
   }
 
   private noteUnsent(userId: string | null, changes: Partial<Settings>): void {
-    if (!this.mayNote(userId)) return;
     const { owner, sync } = this;
-    if (!sync.isResetFor(userId)) sync.unsent.note(userId, changes);
+    if (userId === null || sync.holdsSettingsOf(userId)) sync.unsent.note(userId, changes);
     // A count that didn't start from the account's own numbers says nothing about the account.
     else sync.unsent.note(userId, withoutCounters(changes), owner.normalizeSettings(owner.getDefaults()));
-  }
-
-  /** Whether it is known to whose account a change belongs. */
-  private mayNote(userId: string | null): boolean {
-    const { sync } = this;
-    if (userId !== null) return sync.holdsSettingsOf(userId) || sync.isResetFor(userId);
-    return !sync.awaitsRow() && Boolean(this.owner.settings.last_user_id);
-  }
-
-  /** What the account counts may have gone on elsewhere, so that waits for the row. */
-  private sendable(changes: Partial<Settings>): Partial<Settings> {
-    return this.sync.knowsRow() ? changes : withoutCounters(changes);
   }
 
   private async send(userId: string | null, changes: Partial<Settings>): Promise<BackendWriteResult> {
     const { owner, sync } = this;
     const { unsent } = sync;
-    if (!sync.knowsRow()) this.retryLater();
-    const sent = this.sendable(changes);
+    // What the account counts may have gone on elsewhere, so that waits for the row.
+    const sent = sync.knowsRow() ? changes : withoutCounters(changes);
     const sending = unsent.startSending(userId, Object.keys(sent));
     const listKeys = sending.map(([key]) => key).filter(isAccountList);
     const result = await sync.row.merge(userId, {
@@ -116,7 +101,6 @@ export class ChangeSender {
             ),
         }),
     });
-    if (sending.length === 0) return result;
     unsent.endSending(userId, sending, result.success);
     if (!result.success) {
       this.retryLater();
@@ -126,8 +110,6 @@ export class ChangeSender {
     if (isStreakReceived && owner.settings.streak_voided_by === userId)
       delete owner.settings.streak_voided_by;
     if (userId && listKeys.length > 0) sync.readLists(userId, listKeys).catch(pullFailed);
-    // The backend answers: the rest need not wait for the next retry.
-    this.sendUnsent();
     await owner.persistChanges();
     return result;
   }

@@ -268,7 +268,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   // --- the account --------------------------------------------------------------------------------------------
 
   _resetSyncableFieldsToDefaults(): void {
-    this.account.sync.reset();
+    this.account.reset();
   }
 
   transitionToUser(newUserId: string): Promise<void> {

@@ -123,15 +123,21 @@ it('keeps what changes while an older row is on its way', async () => {
   expect([await pulled, manager.getSettings().daily_quota]).toEqual([true, 3]);
 });
 
-it('shows nobody the lists of the person before, whose answer comes late', async () => {
-  const { backend, clock, start, signIn } = aComputer({ ann: { ...UTC }, ben: { ...UTC } });
+it.each([
+  { read: 'at start', afterMs: 500, ask: (manager: DesktopSettingsManager) => manager.pullFromSupabase() },
+  {
+    read: 'once more after a change',
+    afterMs: 1500,
+    ask: ({ lists }: DesktopSettingsManager) => lists.addToStaticBlockList('late.example'),
+  },
+])('shows nobody the row of the person before, which was read $read', async ({ afterMs, ask }) => {
+  const rows = { ann: { ...UTC, static_block_list: ['ann.example'] }, ben: { ...UTC } };
+  const { backend, clock, start, signIn } = aComputer(rows);
   const manager = await start('ann');
-  await manager.lists.addToStaticBlockList('ann.example');
-  backend.rows.ann.static_block_list = ['ann.example', 'elsewhere.example'];
+  rows.ann.static_block_list = ['elsewhere.example'];
   backend.answerMs = 1000;
-  await manager.lists.addToStaticBlockList('late.example');
-  // The row was read for the change, and is read once more after it.
-  await clock.advanceTo(clock.now() + 1500);
+  void ask(manager);
+  await clock.advanceTo(clock.now() + afterMs);
   void signIn(manager, 'ben');
   await clock.advanceTo(clock.now() + 600);
   expect(manager.getSettings().static_block_list).toEqual([]);
