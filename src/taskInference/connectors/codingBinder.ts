@@ -7,15 +7,8 @@ import { CODING_AGENT_CONFIG, type Connector, type ConnectorContext, type Prompt
 import { surfaceTextOf } from './digest.ts';
 import { modifiedAt } from './files.ts';
 import { resolveConnectors } from './registry.ts';
-import { type Asked, SessionLedger } from './sessionLedger.ts';
-import {
-  type BoundPrompt,
-  type BusyTranscript,
-  isLive,
-  isTranscript,
-  type Source,
-  SpanReader,
-} from './spanReader.ts';
+import { type Asked, NOTHING_ASKED, SessionLedger } from './sessionLedger.ts';
+import { type BoundPrompt, isLive, isTranscript, type Source, SpanReader } from './spanReader.ts';
 import { type OpenDatabase, openDbBriefly } from './sqliteReader.ts';
 import { folderOfTranscript } from './transcriptReader.ts';
 import { isPartOfFolder, isRemotePlace, placesInTitle } from './windowPlace.ts';
@@ -59,25 +52,23 @@ export interface CodingBinderOptions {
   sqliteOpen?: OpenDatabase;
 }
 
-/** The conversation that goes on in an application, also between its prompts. */
-interface LiveSession {
-  app: string;
-  key: string;
-  source: Source;
-  lastActivityAt: number;
-}
-
 /** An application came to the front in which agents can be asked something. */
 interface Front {
   app: string;
   since: number;
 }
 
-/** What is known of where a conversation takes place. */
+/** All that is known of a conversation with an agent. It goes on between its prompts, too. */
 interface Conversation {
+  key: string;
+  source: Source;
   folder: string | null;
   /** The places in the titles of the windows in which something was asked. */
   askedIn: Set<string>;
+  /** The applications in which it goes on. */
+  apps: Set<string>;
+  lastActivityAt: number;
+  asked: Asked;
 }
 
 interface OpenSpan {
@@ -96,8 +87,7 @@ interface OpenSpan {
 export class CodingBinder {
   private readonly options: CodingBinderOptions;
   private readonly ledger: SessionLedger;
-  /** The newest first. */
-  private sessions: LiveSession[] = [];
+  /** By key, the one that went on last at the end. */
   private readonly conversations = new Map<string, Conversation>();
   /** The newest last. */
   private fronts: Front[] = [];
@@ -139,8 +129,8 @@ export class CodingBinder {
     }
     const known = this.conversations.get(span.agent_session_key ?? '');
     if (known && !this.belongs(places, known)) release(span);
-    const session = this.liveSession(span.app, places, now);
-    if (session) this.fill(span, session);
+    const conversation = this.liveConversation(span.app, places, now);
+    if (conversation) this.fill(span, conversation);
     else this.establish(span, open.reader, places, now);
   }
 
@@ -149,7 +139,7 @@ export class CodingBinder {
     const hasConsent = this.options.consentGranted();
     if (this.hadConsent && !hasConsent) {
       this.open = null;
-      this.forgetConversations();
+      this.conversations.clear();
       this.ledger.flush();
     }
     this.hadConsent = hasConsent;
@@ -165,13 +155,8 @@ export class CodingBinder {
     const turnBegan = this.options.turnBegan();
     if (turnBegan === this.turnBegan) return;
     this.turnBegan = turnBegan;
-    this.forgetConversations();
-    this.ledger.forgetBefore(turnBegan);
-  }
-
-  private forgetConversations(): void {
-    this.sessions = [];
     this.conversations.clear();
+    this.ledger.forgetBefore(turnBegan);
   }
 
   /** Where the span's window is now. Each conversation learns in which places it was asked something. */
@@ -208,14 +193,19 @@ export class CodingBinder {
   }
 
   private conversationOf({
-    session_key = '',
+    session_key: key = '',
     cwd,
     source,
-  }: Pick<BoundPrompt, 'session_key' | 'cwd' | 'source'>) {
-    const known = this.conversations.get(session_key);
-    const folder = cwd ?? (known ? known.folder : folderOfTranscript(source.connector, source.file));
-    const conversation = { folder, askedIn: known?.askedIn ?? new Set<string>() };
-    putNewest(this.conversations, session_key, conversation, MOST_KNOWN_CONVERSATIONS);
+  }: Pick<BoundPrompt, 'session_key' | 'cwd' | 'source'>): Conversation {
+    const known = this.conversations.get(key);
+    if (known) return Object.assign(known, { folder: cwd ?? known.folder });
+    const folder = cwd ?? folderOfTranscript(source.connector, source.file);
+    const activity = { apps: new Set<string>(), lastActivityAt: 0, asked: NOTHING_ASKED };
+    return this.keep({ key, source, folder, askedIn: new Set(), ...activity });
+  }
+
+  private keep(conversation: Conversation): Conversation {
+    putNewest(this.conversations, conversation.key, conversation, MOST_KNOWN_CONVERSATIONS);
     return conversation;
   }
 
@@ -239,62 +229,52 @@ export class CodingBinder {
     connectors: Connector[],
     now: number,
   ): void {
-    const { session_key, source } = prompts[prompts.length - 1];
+    const last = prompts[prompts.length - 1];
     const told = this.toldBy(prompts);
-    stamp(span, session_key, told);
+    stamp(span, last.session_key, told);
     if (told.digest === '') return;
-    this.goOn({ app: span.app, key: session_key ?? '', source, lastActivityAt: now });
     // Later spans of this conversation must not be told what was asked in the one before it.
-    const own = prompts.filter((prompt) => prompt.session_key === session_key);
-    this.ledger.record(source.file, own.length === prompts.length ? told : this.toldBy(own), now);
+    const own = this.toldBy(prompts.filter(({ session_key }) => session_key === last.session_key));
+    const asked = this.ledger.record(last.source.file, own, now);
+    const conversation = this.conversationOf(last);
+    this.keep({ ...conversation, apps: conversation.apps.add(span.app), asked, lastActivityAt: now });
     const agents = connectors.map(({ slug }) => slug);
     this.log('binder_bind', span, { agents, n_prompts: prompts.length, chars: told.digest.length });
   }
 
-  /** An agent at work keeps its session live by writing. A database is written whenever its editor runs. */
-  private liveSession(app: string, places: readonly string[], now: number): LiveSession | undefined {
-    return this.sessions.find((session) => {
-      const conversation = this.conversations.get(session.key);
-      if (session.app !== app || (conversation && !this.belongs(places, conversation))) return false;
-      const { connector, file } = session.source;
-      if (isTranscript(session.source) && (!isWslPath(file) || this.options.wsl.has(file, now))) {
-        session.lastActivityAt = Math.max(session.lastActivityAt, modifiedAt(connector, file) ?? 0);
+  /** An agent at work keeps its conversation live by writing. A database is written whenever its editor runs. */
+  private liveConversation(app: string, places: readonly string[], now: number): Conversation | undefined {
+    return [...this.conversations.values()].findLast((conversation) => {
+      if (!conversation.apps.has(app) || !this.belongs(places, conversation)) return false;
+      const { source, lastActivityAt } = conversation;
+      const { connector, file } = source;
+      if (isTranscript(source) && (!isWslPath(file) || this.options.wsl.has(file, now))) {
+        conversation.lastActivityAt = Math.max(lastActivityAt, modifiedAt(connector, file) ?? 0);
       }
-      return isLive(session.lastActivityAt, now);
+      return isLive(conversation.lastActivityAt, now);
     });
   }
 
-  private goOn(session: LiveSession): void {
-    const others = this.sessions.filter(({ app, key }) => app !== session.app || key !== session.key);
-    this.sessions = [session, ...others].slice(0, MOST_KNOWN_CONVERSATIONS);
+  private fill(span: CodingSpan, { key, asked }: Conversation): void {
+    stamp(span, key, asked);
+    this.log('binder_sticky_fill', span, { session: key, chars: asked.digest.length });
   }
 
-  private fill(span: CodingSpan, { key, source }: LiveSession): void {
-    const told = this.ledger.lookUp(source.file);
-    stamp(span, key, told);
-    this.log('binder_sticky_fill', span, { session: key, chars: told.digest.length });
-  }
-
+  /** Joins the first conversation that an agent is at work on and that the window can belong to. */
   private establish(span: CodingSpan, reader: SpanReader, places: readonly string[], now: number): void {
-    for (const busy of reader.busyTranscripts(now)) {
-      const { source, lastPrompt } = busy;
-      const conversation = { session_key: source.file, cwd: lastPrompt?.cwd ?? null, source };
-      if (!this.belongs(places, this.conversationOf(conversation))) continue;
-      this.joinBusy(span, busy, now);
+    for (const { source, lastPrompt, isWithheld } of reader.busyTranscripts(now)) {
+      const { file, mtimeMs: lastActivityAt } = source;
+      const conversation = this.conversationOf({ session_key: file, cwd: lastPrompt?.cwd ?? null, source });
+      if (!this.belongs(places, conversation)) continue;
+      const reread = this.toldBy(lastPrompt ? [lastPrompt] : []);
+      const asked = this.ledger.record(file, reread, lastPrompt?.ts ?? now);
+      if (isWithheld && asked.digest === '') return;
+      this.keep({ ...conversation, apps: conversation.apps.add(span.app), asked, lastActivityAt });
+      stamp(span, file, asked);
+      const src = reread.digest ? 'backread' : asked.digest ? 'ledger' : 'none';
+      this.log('binder_mtime_establish', span, { session: file, chars: asked.digest.length, src });
       return;
     }
-  }
-
-  private joinBusy(span: CodingSpan, { source, lastPrompt, isWithheld }: BusyTranscript, now: number): void {
-    const { file } = source;
-    const reread = this.toldBy(lastPrompt ? [lastPrompt] : []);
-    this.ledger.record(file, reread, lastPrompt?.ts ?? now);
-    const told = this.ledger.lookUp(file);
-    if (isWithheld && told.digest === '') return;
-    this.goOn({ app: span.app, key: file, source, lastActivityAt: source.mtimeMs });
-    stamp(span, file, told);
-    const src = reread.digest ? 'backread' : told.digest ? 'ledger' : 'none';
-    this.log('binder_mtime_establish', span, { session: file, chars: told.digest.length, src });
   }
 
   private log(evt: string, { app }: CodingSpan, fields?: object): void {
