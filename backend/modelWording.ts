@@ -4,7 +4,7 @@ import type { DoneEntry } from './finishedDays/doneEntries.ts';
 import { capitalize } from './subjects.ts';
 
 /** Such as "#launch on Slack", as only a rule calls it. */
-const NAMED_WITH_PLACE = /^#?(.+) on \S+$/;
+const NAMED_WITH_PLACE = /^#?(.+) on \p{Lu}\S+$/u;
 export const REWORDED = 'More work on';
 
 /**
