@@ -49,3 +49,20 @@ it.each([
   const left = alsoAdds ? ['old', 'steam'] : ['old'];
   expect([row.static_block_list, laptop.blocked(), desktop.blocked()]).toEqual([left, left, left]);
 });
+
+it('shows the day’s blocks that another computer has counted, above those that this one could not send', async () => {
+  const today = '2026-03-10';
+  const row = { timezone: 'UTC', last_active_day: today, today_blocked_count: 0 };
+  const rpc = async (procedure: string) =>
+    procedure === 'get_or_create_app_settings'
+      ? { data: { ...row }, error: null }
+      : { data: null, error: { message: 'fetch failed' } };
+  const now = () => Date.parse(`${today}T08:00:00Z`);
+  const { manager } = await runningManager({ now, hostTimezone: () => 'UTC', getBackend: () => ({ rpc }) });
+  await manager.transitionToUser('ann');
+  await manager.getCommandRouter()!.dispatch({ type: 'BLOCK_FIRED', source: 'app', url: 'https://a.com' });
+  expect(manager.getSettings().today_blocked_count).toBe(1);
+  row.today_blocked_count = 3;
+  await manager.pullFromSupabase();
+  expect(manager.getSettings().today_blocked_count).toBe(3);
+});
