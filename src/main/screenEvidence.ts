@@ -4,7 +4,6 @@ import {
   createAppTextReader,
   createAppVersionResolver,
   DeltaRecorder,
-  exclusionsIn,
   type HubTools,
   isOcrEligibleApp,
   LiveDeltaEvidence,
@@ -78,7 +77,6 @@ export function buildScreenEvidence(context: Context, tools: HubTools) {
       titleMinerStats: () => appTextBinder.titleMinerStats(),
       senderResults: () => senderDrift.results(),
     },
-    forgetViews: () => deltaRecorder.forgetViews(),
     /** Stops watching at once, and completes when the writes under way have landed. */
     async stop(): Promise<void> {
       stopRetrying();
@@ -105,12 +103,6 @@ function buildTypedLines({ built }: Context, { userDataDir, clock, logger, ...to
     mayLeave: (row) => tools.mayLeave.typedRow(row),
     logger,
     now: clock.now,
-  });
-  const bans = () => JSON.stringify([tools.settings().read_app_text_content, exclusionsIn(tools.settings())]);
-  let knownBans = bans();
-  built.settingsManager.onChange(() => {
-    if (bans() !== knownBans) deltaRecorder.forgetViews();
-    knownBans = bans();
   });
   deltaEvidence
     .load()

@@ -2,8 +2,7 @@ import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createWindowTitleReader } from '../sensing/index.ts';
 import { Desk } from './engine/testing/desk.ts';
-import { IDLE_COLLABORATORS } from './engine/testing/idleCollaborators.ts';
-import type { HubCollaborators, HubTools } from './pipelineHub.ts';
+import type { HubCollaborators } from './pipelineHub.ts';
 
 let desk: Desk;
 afterEach(() => desk.close());
@@ -207,6 +206,28 @@ it('gives everybody their part of a page that stays open while people take turns
   ]);
 });
 
+it('records nothing of a page that was open before the first start, and excluded by then', async () => {
+  await aDesk().start();
+  const focus_start = new Date(desk.clock.now() - 30 * ONE_MINUTE_MS).toISOString();
+  for (const page of ['https://bank.example.com/', 'https://docs.example.com/'])
+    await desk.browse(page, 1, { focus_start, input_active_seconds: 600 });
+  await desk.restart();
+  expect(desk.ledger().map((visit) => visit.surface_identity)).toEqual(['https://docs.example.com/']);
+});
+
+it('takes a visit that tells no times for one that has just ended, whoever was here before', async () => {
+  await aDesk().start();
+  desk.user = { id: 'grace' };
+  await desk.work(10);
+  desk.hub.onActivityEntry({ url: 'https://example.com/plan', tab_id: 7, input_active_seconds: 300 });
+  const [visit, ...others] = [...desk.ledger(), ...desk.hub.getAssembler()!.liveSpans()];
+  expect([visit.user_id, desk.clock.now() - visit.first_opened_at, others]).toEqual([
+    'grace',
+    5 * ONE_MINUTE_MS,
+    [],
+  ]);
+});
+
 it.each(['lock-screen', 'suspend'] as const)(
   'counts no film that plays on after a pause while nobody can see it: %s',
   async (event) => {
@@ -269,22 +290,6 @@ it('records an application from the end of its exclusion on, also when that bega
   desk.change({ tracking_excluded_apps: [] });
   await desk.work(10);
   expect(desk.hub.getAssembler()!.liveSpans()).toMatchObject([{ app: 'Terminal', active_seconds: 600 }]);
-});
-
-it('holds back what is in front at the start when its exclusion ends before it was looked at', async () => {
-  let tools!: HubTools;
-  const buildCollaborators = (given: HubTools) => {
-    tools = given;
-    return IDLE_COLLABORATORS;
-  };
-  desk = await Desk.open({ settings: { tracking_excluded_apps: ['Slack'] }, deps: { buildCollaborators } });
-  desk.change({ tracking_excluded_apps: [] });
-  const chat = { app: 'Slack', surface_title: 'mara' };
-  desk.focus('Slack', 'mara');
-  expect(tools.isHeldBack(chat)).toBe(true);
-  desk.focus('Notes');
-  desk.focus('Slack', 'mara');
-  expect(tools.isHeldBack(chat)).toBe(false);
 });
 
 it('leaves no engine behind when a step of the pause fails', async () => {

@@ -60,7 +60,6 @@ export function createAccountListener(needs: Needs): AuthCallback {
 
   async function endSession(reason: string): Promise<void> {
     pushToMainWindow(state, 'auth:stateChange', null);
-    services.screenEvidence?.forgetViews();
     extensionSessionMinted = false;
     if (reason === 'logout' && services.localServer?.isRunning) {
       services.localServer.broadcastAuthSession(null, 'logout');

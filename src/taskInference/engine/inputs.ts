@@ -1,9 +1,4 @@
-import {
-  type ActivityEntry,
-  cutText,
-  TASK_INFERENCE_CONFIG,
-  validateActivityEntry,
-} from '@workmosaic/shared';
+import { type ActivityEntry, cutText, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { TickMeta, TrimInfo } from '../../sensing/index.ts';
 import { isBrowserApp } from '../../sensing/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
@@ -46,17 +41,10 @@ export function takesInput(engine: Engine): boolean {
 }
 
 /** Takes a visit that a browser extension reports. What came after the page's exclusion never gets here. */
-export function onActivityEntry(engine: Engine, payload: unknown): void {
+export function onActivityEntry(engine: Engine, entry: ActivityEntry): void {
   if (!takesInput(engine)) return;
   ensureDayHydrated(engine);
   maybeIdleGapWipe(engine);
-  const { reason, entry } = validateActivityEntry(payload);
-  if (!entry) {
-    const { tab_id, url } = (payload ?? {}) as Partial<ActivityEntry>;
-    log(engine, 'activity_entry_rejected', { reason, tab_id, url: loggableUrl(url) });
-    return;
-  }
-
   const extract_text = cutText(scrub(entry.extract_text), SURFACE_TEXT_CAP);
   const parts = attendedParts(engine, { ...entry, extract_text });
   for (const part of parts) {
@@ -65,9 +53,8 @@ export function onActivityEntry(engine: Engine, payload: unknown): void {
   }
   // The extension reports a visit only once, and it may have lasted for hours: it must survive a crash.
   keepOpenSpan(engine);
-  const endedAt = Date.parse(entry.focus_end);
   // Audible media is no input.
-  if (Number.isFinite(endedAt) && !entry.media_presence) noteInput(engine, endedAt);
+  if (!entry.media_presence) noteInput(engine, Date.parse(entry.focus_end));
   log(engine, 'activity_entry', {
     source: 'extension',
     app: entry.app,

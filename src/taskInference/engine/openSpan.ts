@@ -29,8 +29,7 @@ export function ingestWebSpan(engine: Engine, entry: ActivityEntry): void {
   const userId = signedInUserId(engine);
   if (userId === null) return;
   const surfaceId = surfaceOf(entry);
-  const startedAt = instantOr(entry.focus_start, engine.now());
-  const endedAt = instantOr(entry.focus_end, engine.now());
+  const [startedAt, endedAt] = [Date.parse(entry.focus_start), Date.parse(entry.focus_end)];
   // Asked before the visit gets its span: a visit that opens a video call belongs to the call.
   engine.callPresence?.noteSurface({ identity: surfaceId, at: startedAt, endAt: endedAt });
   for (const part of splitAtCallStart(engine, { userId, entry, surfaceId, startedAt, endedAt })) {
@@ -368,9 +367,4 @@ export function webSpanMediaFresh(engine: Engine, now: number): boolean {
     freshAt !== null &&
     now - freshAt <= MEDIA_FRESHNESS_CHUNKS * MEDIA_CHUNK_EMIT_SEC * 1000
   );
-}
-
-function instantOr(iso: string, fallback: number): number {
-  const instant = Date.parse(iso);
-  return Number.isFinite(instant) ? instant : fallback;
 }
