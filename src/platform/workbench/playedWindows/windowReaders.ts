@@ -69,11 +69,8 @@ export function recognizeWindow(desktop: ScriptedDesktop, pid: number) {
   return answer(desktop, application, { ok: true, title, observations, ...times }, 'observations');
 }
 
-function viewOf(application: DesktopApplication): View {
-  const { title, text, conversation = '', account = ACCOUNT, draft = '' } = application;
-  // A note holds the line that is still being written, too.
-  const lines = playedAppOf(application).isNote && draft ? [...text, draft] : text;
-  return { title, conversation, account, lines, draft };
+function viewOf({ title, text, conversation = '', account = ACCOUNT, draft = '' }: DesktopApplication): View {
+  return { title, conversation, account, lines: text, draft };
 }
 
 /** Counts the read, and spoils its content as the application's fault would. */
