@@ -13,6 +13,8 @@ const START_PATIENCE_MS = 1500;
 /** One change from an account to the next. Compared by identity: a newer switch makes it void. */
 interface Switch {
   readonly userId: string;
+  /** Only the account's row is still missing: the person's work has begun already. */
+  readonly isRetry: boolean;
 }
 
 /**
@@ -50,11 +52,10 @@ export class AccountSwitch {
 
   /** Call it in the moment of the sign-in. Settles once the switch is over, behind those before it; never fails. */
   async transitionToUser(userId: string): Promise<void> {
-    const move: Switch = { userId };
+    const move: Switch = { userId, isRetry: this.sync.awaitsRow() && this.resetFor === userId };
     this.underWay = move;
     this.sync.unsent.forgetSignedOut();
-    // Where only the row is still missing, the person's work has begun already.
-    if (!this.sync.awaitsRow() || this.resetFor !== userId) this.leaveAccount(userId);
+    if (!move.isRetry) this.leaveAccount(userId);
     await this.enqueue(() => this.enterAccount(move));
   }
 
@@ -125,20 +126,21 @@ export class AccountSwitch {
 
   private async enterAccount(move: Switch): Promise<void> {
     const { owner, sync } = this;
-    const { userId } = move;
+    const { userId, isRetry } = move;
     const row = await sync.read(userId);
     if (this.underWay !== move) return;
-    if (row !== null && sync.apply(userId, row)) {
+    const isEntered = row !== null && sync.apply(userId, row);
+    if (isEntered) {
       owner.settings.last_user_id = userId;
       delete owner.settings.account_switch_pending;
-    } else {
-      console.error('[SettingsManager] account switch: the settings could not be pulled');
-      logAppError('account_transition_failed', { stage: 'pull' });
-      this.scheduleRetry();
-    }
+    } else this.scheduleRetry();
     this.underWay = null;
     owner.getCommandRouter()?.endTransition();
-    await this.showSettings();
+    // An hour without a network is no reason to write and tell the same every minute.
+    if (isEntered || !isRetry) await this.showSettings();
+    if (isEntered || isRetry) return;
+    console.error('[SettingsManager] account switch: the settings could not be pulled');
+    logAppError('account_transition_failed', { stage: 'pull' });
   }
 
   /** Brings the account's row into the settings of the same account. */
