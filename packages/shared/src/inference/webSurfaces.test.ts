@@ -29,7 +29,7 @@ it.each<[application: string, start: string, pages: string[]]>([
     ['#inbox/FMfcgzQXKhWl', '#inbox/FMfcgzQXKhWm #inbox/FMfcgzQXKhWm?compose=new'],
   ],
   [
-    'a shop',
+    'a company’s orders',
     'https://erp.example.com/web',
     ['#id=42&model=order', '#id=43&model=order', '#list #list?compose=new', '#Order-display?Order=7'],
   ],
