@@ -115,7 +115,7 @@ function mergeWebEntry(span: Span, entry: ActivityEntry, startedAt: number, ende
   span.last_active_at = Math.max(span.last_active_at, boundedEnd);
   span.first_opened_at = Math.min(span.first_opened_at, startedAt);
   span.app = entry.app || span.app;
-  // A web mail shows every message under one address: text stays only while the title does.
+  // Many web mails show every message under one address: text stays only while the title does.
   const isSameView = !entry.title || isSameTitle(entry.title, span.surface_title);
   span.surface_text = entry.extract_text || (isSameView ? span.surface_text : null);
   span.surface_title = entry.title || span.surface_title;
