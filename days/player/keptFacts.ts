@@ -114,7 +114,8 @@ export function unsharedRows(folder: string): string[] {
   const shared = selectFrom<Row>(
     folder,
     TEAM_STORES,
-    `SELECT member_user_id AS member, start_ms AS startMs FROM packed_days JOIN ${BLOCKS_OF_DAY}`,
+    `SELECT member_user_id AS member, start_ms AS startMs FROM packed_days JOIN ${BLOCKS_OF_DAY}
+     UNION ALL SELECT member_user_id, start_ms FROM team_blocks`,
   );
   const settled = selectFrom<Row>(
     folder,
