@@ -1,4 +1,4 @@
-import { ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
+import { ONE_DAY_MS, ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
@@ -261,6 +261,46 @@ it.each([
   if (day > '2026-03-10') Object.assign(rows.ann, { streak: 20, last_active_day: day });
   expect((await start('ann')).getSettings()).toMatchObject({ streak, last_active_day: day });
   expect(rows.ann.streak).toBe(streak);
+});
+
+it('keeps a streak void that was given up in an outage, although another device has counted on', async () => {
+  const rows = { ann: { ...UTC, streak: 7, last_active_day: '2026-03-10' } };
+  const { backend, start, aMinute } = aComputer(rows);
+  const manager = await start('ann');
+  backend.isAway = true;
+  manager.account.sender.noteStreakVoided();
+  await manager._dispatchSettingsUpdate({ streak: 0 });
+  await manager.persistChanges();
+  backend.isAway = false;
+  Object.assign(rows.ann, { streak: 20, last_active_day: '2026-03-11' });
+  const after = await start('ann');
+  expect([after.getSettings().streak, rows.ann.streak]).toEqual([0, 0]);
+
+  // The next one is no longer void.
+  after.account.sender.noteStreakVoided();
+  for (const streak of [0, 1]) {
+    await after._dispatchSettingsUpdate({ streak });
+    await aMinute();
+  }
+  expect((await start('ann')).getSettings().streak).toBe(1);
+});
+
+it('counts on from the streak of another device that was awake while this one slept offline', async () => {
+  const rows = { ann: { ...UTC, streak: 7, last_active_day: '2026-03-09', blocks_left: 5 } };
+  const { backend, clock, start } = aComputer(rows);
+  const manager = await start('ann');
+  backend.isAway = true;
+  for (let day = 10; day <= 12; day++) {
+    await manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
+    manager.account.sync.noteAbsence();
+    if (day < 12) clock.set(clock.now() + ONE_DAY_MS);
+  }
+  expect(manager.getSettings()).toMatchObject({ streak: 8, last_active_day: '2026-03-12' });
+  // It has counted the 10th, and began the 11th.
+  Object.assign(rows.ann, { streak: 9, last_active_day: '2026-03-11' });
+  backend.isAway = false;
+  await manager.account.retryFailed();
+  expect(manager.getSettings().streak).toBe(10);
 });
 
 it('changes one of the phrases that stand for none, also in an outage', async () => {
