@@ -182,12 +182,10 @@ export class SurfaceTaskMap {
     void this.persist();
   }
 
-  /** What a task is called on a surface that the model calls `title` there: the person's name for it, if they gave one. */
-  givenName(title: string, continuationOf: string | null | undefined, surfaceId: string): string {
-    const continued = continuationOf ? this.findByTitle(continuationOf) : undefined;
+  /** The person's name for the task that the model gives this one on a surface, or the same where they gave none. */
+  givenName(title: string, surfaceId: string): string {
     const isSame = (entry?: SurfaceTaskEntry) => entry?.model_title === title;
     const known =
-      [continued].find((entry) => entry?.model_title) ??
       [this.get(surfaceId)].find(isSame) ??
       // Where they renamed a part of the task, the rest goes on as it was.
       this.findByTitle(title) ??

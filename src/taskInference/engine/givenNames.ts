@@ -1,5 +1,6 @@
 import { groupBy, listOf, oneLine } from '@workmosaic/shared';
 import type { InferredTask } from '../inferTaskClient.ts';
+import { boundSurfaceOf } from '../spanIdentity.ts';
 import type { SurfaceTaskMap } from '../surfaceTaskMap.ts';
 import type { Span } from './span.ts';
 
@@ -18,9 +19,7 @@ export function underGivenNames(
     const title = oneLine(task.label);
     const nameOn = (id: string) => {
       const span = spans.get(id);
-      return !span || span.call_key
-        ? title
-        : map.givenName(title, task.continuation_of, span.surface_identity);
+      return !span || span.call_key ? title : map.givenName(title, boundSurfaceOf(span));
     };
     return [...groupBy(listOf(task.span_ids).map(String), nameOn)].map(([label, span_ids]) => ({
       ...task,
