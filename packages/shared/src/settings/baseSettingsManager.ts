@@ -62,18 +62,10 @@ export abstract class BaseSettingsManager<S extends CommonSettings = CommonSetti
 
   /** Memory at once, then the store; `silent` leaves the listeners out. */
   async update(changes: Partial<S>, options: { silent?: boolean } = {}): Promise<void> {
-    await this.assignAndPersist(changes);
-    if (!options.silent) this.fireChange(changes, 'update');
-  }
-
-  async updateFromRemote(row: Partial<S>): Promise<void> {
-    await this.assignAndPersist(row);
-  }
-
-  private async assignAndPersist(changes: Partial<S>): Promise<void> {
     const normalized = this.normalizeSettings(changes);
     Object.assign(this.settings, normalized);
     await this.persistChanges(normalized);
+    if (!options.silent) this.fireChange(changes, 'update');
   }
 
   onChange(listener: (change: SettingsChange<S>) => void): () => void {
