@@ -10,7 +10,6 @@ import type { Verdict } from '../src/bridge/channels/blocking.ts';
 
 /** The whole program, which can be started anew, two minutes before a midnight. */
 async function aLateEvening(platform: 'darwin' | 'win32') {
-  vi.spyOn(console, 'log').mockImplementation(() => undefined);
   const folder = mkdtempSync(join(tmpdir(), 'blocking-'));
   onTestFinished(() => removeFolder(folder));
   const start = Date.parse('2026-03-10T23:48:00+01:00');

@@ -13,8 +13,6 @@ const NINE = Date.parse(`${TODAY}T09:00:00Z`);
 const ROWS = 10;
 
 it('shows the whole day and takes new names while its damaged timeline is still mended, also right before it quits', async () => {
-  for (const method of ['log', 'warn', 'error'] as const)
-    vi.spyOn(console, method).mockImplementation(() => {});
   const folder = mkdtempSync(join(tmpdir(), 'damaged-'));
   onTestFinished(() => removeFolder(folder));
   const userDataDir = join(folder, 'user');

@@ -23,7 +23,6 @@ export const eventually = <Result>(check: () => Result | Promise<Result>) =>
 
 /** A running link between the settings of a program, its main window and scripted extensions. */
 export async function startTestLink({ account, settings, ...options }: TestLinkOptions = {}) {
-  vi.spyOn(console, 'log').mockImplementation(() => undefined);
   const clock = options.clock ?? new JumpingClock(Date.parse('2026-03-10T09:00:00Z'));
   const { manager } = await runningManager({ now: clock.now, timers: clock, ...settings });
   const { platform } = createFakePlatform();

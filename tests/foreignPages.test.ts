@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { startBackend } from '../backend/server.ts';
 import { LocalServer } from '../src/localServer/index.ts';
 import { findChromium } from '../src/platform/workbench/findChromium.mjs';
@@ -44,7 +44,7 @@ it("gives a foreign page neither the extensions' key nor a say at the local back
   const info = `http://127.0.0.1:${mainState.services.localServer!.port}/info`;
   const [popUp] = await Promise.all([page.waitForEvent('popup'), page.evaluate(`void open('${info}')`)]);
   await popUp.waitForLoadState();
-  expect(await popUp.content()).toContain('Only browser extensions');
+  expect(await popUp.content()).toContain('browser extensions may connect');
   expect(await read(info, { cache: 'force-cache' })).not.toContain('apiKey');
   expect((await fetch(info)).headers.get('cache-control')).toBe('no-store');
 
@@ -66,7 +66,7 @@ it('gives the key to no page that another program left open on its port', async 
   await link.start();
   onTestFinished(() => link.stop());
   const answer = await page.evaluate(`fetch('/info').then((answer) => answer.text())`);
-  expect(answer).toContain('Only browser extensions');
+  expect(answer).toContain('browser extensions may connect');
 });
 
 it('logs no failure on a first start, and sets a damaged file of the backend aside', async () => {
@@ -78,6 +78,7 @@ it('logs no failure on a first start, and sets a damaged file of the backend asi
   const dataFolder = join(folder, 'damaged');
   mkdirSync(dataFolder);
   writeFileSync(join(dataFolder, 'backend.sqlite'), 'no database '.repeat(1000));
+  const told = vi.spyOn(console, 'error');
   await (await startBackend({ port: 0, dataFolder })).stop();
-  expect(console.error).toHaveBeenCalledWith(expect.stringContaining('backend.sqlite.damaged-'));
+  expect(told).toHaveBeenCalledWith(expect.stringContaining('backend.sqlite.damaged-'));
 });

@@ -44,8 +44,6 @@ vi.mock('node:fs/promises', async (original) => {
 });
 
 beforeEach(() => {
-  for (const method of ['log', 'warn', 'error'] as const)
-    vi.spyOn(console, method).mockImplementation(() => {});
   onTestFinished(() => held.clear());
 });
 

@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Response as Reply, Request } from 'express';
-import { afterAll, afterEach, beforeAll, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll } from 'vitest';
 import type { EndpointModule } from '../backend/backend.ts';
 import { endpointModules } from '../backend/endpoints/index.ts';
 import { type RunningBackend, startBackend } from '../backend/server.ts';
@@ -62,7 +62,6 @@ export function createTestBackend() {
   };
 
   beforeAll(async () => {
-    vi.spyOn(console, 'log').mockImplementation(() => undefined);
     backend = await startBackend({
       port: 0,
       dataFolder: folder,

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, onTestFinished, vi } from 'vitest';
+import { afterAll, beforeAll, onTestFinished } from 'vitest';
 import type { Backend, EndpointModule } from '../backend/backend.ts';
 import { endpointModules } from '../backend/endpoints/index.ts';
 import { type RunningBackend, startBackend } from '../backend/server.ts';
@@ -91,8 +91,6 @@ export function createTeamComputers() {
   });
 
   async function aComputer(person: Person) {
-    vi.spyOn(console, 'log').mockImplementation(() => undefined);
-    vi.spyOn(console, 'warn').mockImplementation(() => undefined);
     const userDataDir = mkdtempSync(join(folder, 'user-'));
     const { platform, ask } = createFakePlatform({ userData: userDataDir });
     const timeline = new TaskEventStore({ userDataDir });

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { onTestFinished, vi } from 'vitest';
+import { onTestFinished } from 'vitest';
 import { startBackend } from '../backend/server.ts';
 import { DayPlayer, type DayPlayerOptions } from '../days/player/dayPlayer.ts';
 import type { Setting } from '../days/player/recordedDay.ts';
@@ -45,7 +45,6 @@ export async function aWatchedPerson({
     request.isAnswered = true;
     return answer;
   };
-  vi.spyOn(console, 'log').mockImplementation(() => undefined);
   await player.begin();
   return {
     player,

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { playDay } from '../days/player/playDay.ts';
 import { readRecordedDay } from '../days/player/recordedDay.ts';
 import { buildMcp } from '../scripts/build.ts';
@@ -10,8 +10,6 @@ import { aClient } from './assistant.ts';
 const WEEK = { fromDate: '2026-03-09', toDate: '2026-03-13' };
 
 it('carries one week through everything', { timeout: 1_200_000 }, async () => {
-  for (const level of ['log', 'warn', 'error'] as const)
-    vi.spyOn(console, level).mockImplementation(() => {});
   await buildMcp();
   const week = readRecordedDay(resolve(import.meta.dirname, '../days/week.json'));
   const { timeline, done, links, blocks, pushes, mails, notices } = await playDay(week, async (player) => {

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { fillDisk } from '../utils/testing/fillDisk.ts';
 import { isPrivate } from '../utils/testing/isPrivate.ts';
 import {
@@ -10,10 +10,6 @@ import {
   readPersistedSession,
   writePersistedSession,
 } from './authSessionStore.ts';
-
-beforeEach(() => {
-  for (const method of ['log', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
-});
 
 /** A user-data folder that an earlier version left behind. */
 function folderWith(files: Record<string, unknown>): string {

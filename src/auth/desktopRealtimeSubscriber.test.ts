@@ -1,10 +1,6 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import type { AppWindow } from '../platform/platform.ts';
 import { DesktopRealtimeSubscriber } from './desktopRealtimeSubscriber.ts';
-
-beforeEach(() => {
-  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {});
-});
 
 it('follows the row of one person at a time and tells a window that is there', async () => {
   const calls: string[] = [];

@@ -16,7 +16,6 @@ import { createDeviceId } from './deviceId.ts';
 
 beforeEach(() => {
   vi.stubEnv('MAKER_SITE_URL', 'https://maker.example');
-  for (const method of ['log', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
 });
 
 function aDevice() {

@@ -34,7 +34,6 @@ it.each<Case>([
     effects: 'record count cover',
   },
 ])('$when: $effects', async ({ verdict, settings, isUnseen = false, hasNotices = true, effects }) => {
-  vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const happened: string[] = [];
   const { manager } = testManager();
   Object.assign(manager.settings, settings);

@@ -11,7 +11,6 @@ import { SessionManager } from './sessionManager.ts';
 const NOON = new Date(2026, 5, 17, 12).getTime();
 
 function someAnalytics(file?: string) {
-  vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const [userDataDir, clock] = [testFolder(), new JumpingClock(NOON)];
   const path = join(userDataDir, 'analytics.json');
   if (file !== undefined) writeFileSync(path, file);

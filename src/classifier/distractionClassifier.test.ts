@@ -8,7 +8,6 @@ import { DistractionClassifier } from './distractionClassifier.ts';
 const DISTRACT = { label: 'distract', confidence: 0.6, reason: 'A game' };
 
 function aClassifier(given: Partial<Settings> = {}) {
-  for (const level of ['log', 'warn'] as const) vi.spyOn(console, level).mockImplementation(() => undefined);
   const clock = new JumpingClock(Date.parse('2026-03-10T09:00:00Z'));
   const { manager, folder } = testManager({ now: clock.now, timers: clock });
   const { settings } = manager;

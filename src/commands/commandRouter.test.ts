@@ -15,8 +15,6 @@ const TODAY = '2026-03-10';
 
 beforeEach(() => {
   vi.clearAllMocks();
-  vi.spyOn(console, 'log').mockImplementation(() => {});
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 
 const loggedErrors = () => vi.mocked(logAppError).mock.calls;

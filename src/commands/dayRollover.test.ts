@@ -1,9 +1,7 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { runningManager } from '../settings/testing/testManager.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { checkAndRollover, DayRolloverScheduler } from './dayRollover.ts';
-
-beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
 
 /** A running program whose person lives in the zone; `days` lists each day that began, and when. */
 async function aPersonIn(timezone: string, start: string) {
@@ -86,7 +84,6 @@ it('lives in the zone that the computer finds itself in while it is awake', asyn
 });
 
 it('says when it could not check', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
   const { manager } = await aPersonIn('Europe/Berlin', '2026-05-04T21:50Z');
   vi.spyOn(manager.getCommandRouter(), 'dispatch').mockRejectedValue(new Error('full'));
   expect(await checkAndRollover(null)).toEqual({ rolled: false, reason: 'no_router' });

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it } from 'vitest';
 import { HINT_TTL_MS, markBrowserOpenedForInstall, resolveBrowser } from './browserAttribution.ts';
 
 let nowMs = 0;
@@ -49,7 +49,6 @@ it('never gives one extension the name of a browser whose own names itself', () 
 });
 
 it('goes on when nobody can say what runs', () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
   const getRunningBrowsers = () => {
     throw new Error('no process list');
   };

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { eventually, startTestLink } from '../../tests/extensionLink.ts';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import type { BrowserActions } from '../sensing/browserActions.ts';
@@ -9,11 +9,6 @@ import { registerExtensionHandlers } from './extensionHandlers.ts';
 import type { LocalServer } from './localServer.ts';
 import { registerOnboardingHandlers } from './onboardingHandlers.ts';
 import { openSafariExtensionPreferences } from './safariExtension.ts';
-
-beforeEach(() => {
-  vi.spyOn(console, 'log').mockImplementation(() => {});
-  vi.spyOn(console, 'error').mockImplementation(() => {});
-});
 
 /** The channels for extensions and onboarding, with a running local server or with no service at all. */
 function channels(server: LocalServer | null = null, now = Date.now) {

@@ -1,14 +1,9 @@
 import { ONE_MINUTE_MS } from '@workmosaic/shared';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import type { FakeWindow } from '../platform/fake/fakeWindow.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { ExtensionManager } from './extensionManager.ts';
-
-beforeEach(() => {
-  vi.spyOn(console, 'log').mockImplementation(() => {});
-  vi.spyOn(console, 'error').mockImplementation(() => {});
-});
 
 const row = (name: string) => ({
   id: name,

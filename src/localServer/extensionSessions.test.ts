@@ -161,7 +161,6 @@ describe.each(['socket', 'polling'] as const)('an account that an extension brin
   });
 
   it('is not taken while the backend does not say whose it is', async () => {
-    vi.spyOn(console, 'error').mockImplementation(() => {});
     const { own, offer, asks, isSignedInAs } = await twoAccounts();
     backend.network.fault = (path) => (path.includes('mint') ? 'error' : undefined);
     await offer();
@@ -200,7 +199,6 @@ it('sends a new session to everybody at a sign-in, and asks for none without ext
 });
 
 it('leaves the extension its session when the backend gives none', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
   const { connect } = await signedUp();
   backend.network.fault = (path) => (path.includes('mint') ? 'error' : undefined);
   const extension = await connect({ transport: 'polling' });

@@ -4,16 +4,11 @@ import { createServer } from 'node:net';
 import { ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
 import fc from 'fast-check';
 import { io } from 'socket.io-client';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { eventually, startTestLink } from '../../tests/extensionLink.ts';
 import { LocalServer } from './localServer.ts';
 
 const TRANSPORTS = ['socket', 'polling'] as const;
-
-beforeEach(() => {
-  vi.spyOn(console, 'log').mockImplementation(() => {});
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-});
 
 describe.each(TRANSPORTS)('an extension by %s', (transport) => {
   it('receives the settings and their later changes, but no echo of its own', async () => {
@@ -130,7 +125,6 @@ it('takes the visit that an extension reports as it leaves', async () => {
 });
 
 it('takes extensions in and lets them go while the page is broken', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
   const { connect, server, window } = await startTestLink();
   window.push = () => {
     throw new Error('The page is gone');
@@ -225,7 +219,6 @@ describe('the port', () => {
   });
 
   it('is given up without waiting for a request that never ends', async () => {
-    vi.spyOn(console, 'error').mockImplementation(() => {});
     const { url, server } = await startTestLink();
     const headers = { 'x-api-key': server.apiKey, expect: '100-continue' };
     const request = httpRequest(`${url}/api/activity-entry`, { method: 'POST', headers });
@@ -424,7 +417,6 @@ describe('whatever an extension sends', () => {
   );
 
   it('gets an answer that says what became of it, and harms nobody', { timeout: 120_000 }, async () => {
-    vi.spyOn(console, 'error').mockImplementation(() => {});
     const { ask, connect, manager } = await startTestLink();
     const extension = await connect();
     await fc.assert(
@@ -464,7 +456,6 @@ describe('whatever an extension sends', () => {
   });
 
   it('is kept nowhere when it is nested too deeply to be written again', async () => {
-    vi.spyOn(console, 'error').mockImplementation(() => {});
     const { ask, connect, manager, server } = await startTestLink();
     const deep = `{"later":${'['.repeat(100)}${']'.repeat(100)}}`;
     const answer = await ask('/api/settings/update', { method: 'POST', body: `{"updates":${deep}}` });
@@ -518,7 +509,6 @@ describe('whatever an extension sends', () => {
     ['no JSON', '{"updates":'],
     ['endless', ' '.repeat(2_000_000)],
   ])('is refused when it is %s', async (_, body) => {
-    vi.spyOn(console, 'error').mockImplementation(() => {});
     const { ask } = await startTestLink();
     const answer = await ask('/api/settings/update', { method: 'POST', body });
     expect([answer.status, await answer.json()]).toEqual([

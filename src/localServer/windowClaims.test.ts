@@ -1,9 +1,7 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { eventually, startTestLink } from '../../tests/extensionLink.ts';
 import type { ScriptedExtension } from './testing/scriptedExtension.ts';
 import { CLAIM_TIMEOUT_MS } from './windowClaims.ts';
-
-beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
 
 /** A local server whose claims can be timed out at once, with the unclaimed browsers that it last told the pages. */
 async function aLink() {

@@ -19,7 +19,6 @@ beforeEach(() => {
   processes = '';
   now = 10_000;
   isDefaultBroken = false;
-  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
 
 const actions = (os: OsName) =>

@@ -45,8 +45,6 @@ beforeEach(async () => {
     realtime: { transport: WebSocket as never },
   });
   vi.spyOn(appErrors, 'logAppError').mockImplementation(() => {});
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-  vi.spyOn(console, 'log').mockImplementation(() => {});
 });
 
 afterEach(() => {

@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import type { BlockRow } from '../bridge/storeRows.ts';
 import { isPrivate } from '../utils/testing/isPrivate.ts';
 import { BlockStore, type NewBlockRow } from './blockStore.ts';
@@ -106,7 +106,6 @@ it('erases blocks and unblocks, but remembers that they were imported', () => {
 });
 
 it('sets a damaged file aside and opens for its person again', () => {
-  for (const method of ['warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {});
   const filePath = store.filePath!;
   store.ensureUser('ben');
   writeFileSync(filePath, 'damaged'.repeat(1000));

@@ -16,7 +16,6 @@ vi.mock('node:fs', async (original) => {
 });
 
 it('knows a visit and its task also while something else looks at the lines that were just written', async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
   const folder = fs.mkdtempSync(join(tmpdir(), 'held-'));
   onTestFinished(() => fs.rmSync(folder, { recursive: true, force: true }));
   const store = new SpanStore({ userDataDir: folder });

@@ -152,7 +152,6 @@ describe('a watermark ahead of the clock', () => {
       expected: -30 * MINUTE,
     },
   ])('$case', ({ aheadMs, frozen, expected }) => {
-    vi.spyOn(console, 'warn').mockImplementation(() => {});
     store.syncTimeline({ userId: USER, freezeRows: frozen });
     store.seedWatermark(USER, NINE + aheadMs);
     expect(store.setBackWatermark(USER, NINE)).toMatchObject({ success: true, watermarkMs: NINE + expected });

@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { RequestChannel } from '../bridge/channels.ts';
 import { isPrivate } from '../utils/testing/isPrivate.ts';
 import type { Correction, ProfileEntry } from './profileEntries.ts';
@@ -131,7 +131,6 @@ describe('what was learned', () => {
 it('reads a damaged file as none, and keeps the last one when a write fails', () => {
   writeFileSync(pathOf('ann'), '{"context":');
   expect([store.get('ann'), store.getProfile('ann').entries]).toEqual([null, []]);
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
   const blocked = new UserContextStore({ userDataDir: pathOf('ann') });
   expect(blocked.set('ann', 'x')).toMatchObject({ success: false, context: null, error: expect.any(String) });
   expect(store.set('', 'x')).toMatchObject({ error: 'no_user_id' });

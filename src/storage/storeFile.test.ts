@@ -169,7 +169,6 @@ describe('a large store', () => {
       first: { data: [{}, {}, {}], error: null },
     },
   ])('is mended in use, and never written to, when $what', async ({ damage, changedAt, first }) => {
-    vi.spyOn(console, 'warn').mockImplementation(() => {});
     leaveKilled();
     const before = new TaskEventStore({ userDataDir });
     await before.opened();

@@ -1,5 +1,5 @@
 import { act, renderHook } from '@testing-library/react';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { withStandIn } from './testing/testPage.tsx';
 import { useRequest } from './useRequest.ts';
 
@@ -29,7 +29,6 @@ it('keeps an answer while its subject is read again, and never shows it for anot
 });
 
 it('says that a read failed, until another succeeds', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const { reads, result, answer } = aRequest();
   await act(async () => reads[0].reject(new Error('locked')));
   expect(result.current).toMatchObject({ answer: undefined, failed: true, loading: false });

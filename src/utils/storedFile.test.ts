@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { KeptFile, readStoredFile, readStoredFileSync, UnreadableFile } from './storedFile.ts';
 
 function aFolder() {
@@ -24,7 +24,6 @@ it('tells a file that is absent from one that can’t be read', async () => {
 });
 
 it('joins what is in memory with a file that could not be read at first, and never writes over it', () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
   const path = join(aFolder(), 'list.json');
   mkdirSync(path);
   let list = ['new'];

@@ -1,9 +1,8 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import type { AccountSession } from '../../bridge/channels/auth.ts';
 import type { ServiceSlots } from '../services.ts';
 import { startOnFake } from '../testing/startOnFake.ts';
 
-beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => undefined));
 afterEach(() => void vi.useRealTimers());
 
 const patience = { timeout: 15_000 };

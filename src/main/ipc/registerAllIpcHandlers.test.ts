@@ -1,4 +1,4 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { askedChannels } from '../../bridge/testing/askedChannels.ts';
 import { startWorkmosaic } from '../start.ts';
 import { aComputer, startOnFake } from '../testing/startOnFake.ts';
@@ -26,7 +26,6 @@ it('answers every channel before any service exists', async () => {
 });
 
 it('meets nonsense on every channel with a refusal, and keeps none of it', async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const { channels, ask } = await startOnFake();
   const before = structuredClone(await ask('settings:get'));
   const fields = [

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { createFakePlatform } from '../../platform/fake/createFakePlatform.ts';
 import type { StartupEntry } from '../../platform/platform.ts';
 import { createBackgroundAgent } from './backgroundAgent.ts';
@@ -6,8 +6,6 @@ import { createWindowsAgent } from './windowsAgent.ts';
 
 const EXE = 'C:\\Users\\Jürgen Weiß\\Workmosaic\\Workmosaic.exe';
 const AGENT: StartupEntry = { name: 'Workmosaic', path: EXE, args: ['--agent'], enabled: true };
-
-beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => undefined));
 
 function aWindows(entries: StartupEntry[]) {
   const { platform, state } = createFakePlatform({ os: 'win32', executable: EXE });

@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { onTestFinished, vi } from 'vitest';
+import { onTestFinished } from 'vitest';
 import { createFakePlatform, type FakePlatformOptions } from '../../platform/fake/createFakePlatform.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { Clock } from '../../utils/timers.ts';
@@ -19,8 +19,6 @@ export function aComputer(options: FakePlatformOptions = {}) {
   const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'workmosaic-'));
   // A write that the program began before it stopped may land while the folder is being emptied.
   onTestFinished(() => rm(userData, { recursive: true, force: true, maxRetries: 10 }));
-  vi.spyOn(console, 'log').mockImplementation(() => undefined);
-  vi.spyOn(console, 'error').mockImplementation(() => undefined);
   return createFakePlatform({ ...options, userData });
 }
 

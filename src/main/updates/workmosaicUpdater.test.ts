@@ -6,8 +6,6 @@ import { stopBundlePlugins } from './stopBundlePlugins.ts';
 import { POLL_INTERVAL_MS, WorkmosaicUpdater } from './workmosaicUpdater.ts';
 
 it('looks for a new version from time to time and installs it at once', async () => {
-  vi.spyOn(console, 'log').mockImplementation(() => undefined);
-  vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const order: string[] = [];
   let downloaded = (_update: { version: string }) => {};
   const updates = {
@@ -42,7 +40,6 @@ it('looks for a new version from time to time and installs it at once', async ()
 });
 
 it('ends the extensions that run from its own bundle before an update replaces it', () => {
-  vi.spyOn(console, 'log').mockImplementation(() => undefined);
   const { platform } = createFakePlatform({
     executable: '/Applications/My Mosaic.app/Contents/MacOS/Workmosaic',
   });

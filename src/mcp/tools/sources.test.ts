@@ -17,7 +17,6 @@ vi.mock('node:module', async (importOriginal) => ({
 it('says that SQLite does not load, and never that there is no history', async () => {
   const userDataDir = mkdtempSync(join(tmpdir(), 'mcp-'));
   onTestFinished(() => rmSync(userDataDir, { recursive: true }));
-  vi.spyOn(console, 'error').mockImplementation(() => undefined);
   writeFileSync(join(userDataDir, teamDbName('t1')), '');
   setLogFolder(userDataDir);
 

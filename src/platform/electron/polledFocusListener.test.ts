@@ -1,10 +1,9 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { createFocusSensor } from '../../sensing/index.ts';
 import { JumpingClock } from '../../utils/testing/jumpingClock.ts';
 import { createPolledFocusListener } from './polledFocusListener.ts';
 
 it('tells the focus sensor of each application that comes to the front, also after a failed look', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const clock = new JumpingClock(0);
   const inFront = ['Mail', 'Mail', null, 'Xcode', 'Notes'];
   const listener = createPolledFocusListener(async () => {

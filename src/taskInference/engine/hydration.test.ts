@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, renameSync, rmdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { TaskEventStore } from '../../stats/taskEventStore.ts';
 import { damageIndex } from '../../storage/testing/damageIndex.ts';
 import { Desk } from './testing/desk.ts';
@@ -9,7 +9,6 @@ import { Desk } from './testing/desk.ts';
 let desk: Desk;
 
 beforeEach(() => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
   desk = new Desk();
 });
 afterEach(() => desk.close());

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { describe, expect, it, onTestFinished, vi } from 'vitest';
+import { describe, expect, it, onTestFinished } from 'vitest';
 import type { Span } from '../engine/span.ts';
 import { type DeltaRow, rowKey } from './deltaRow.ts';
 import { joinDeltas, joinInSlices } from './joinDeltas.ts';
@@ -204,7 +204,6 @@ describe('live evidence', () => {
   });
 
   it('knows what was sent even when the file of it cannot be tidied', async () => {
-    vi.spyOn(console, 'warn').mockImplementation(() => undefined);
     const { launch, sentPath } = aLedger([typed(10, 'Sent'), typed(20, 'New')]);
     const kept = `${JSON.stringify({ ts: 10_000, key: rowKey(typed(10, 'Sent')) })}\n`;
     writeFileSync(sentPath, `{"ts":-200000000,"key":"old"}\n${kept}{"torn`);

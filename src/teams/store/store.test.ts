@@ -185,7 +185,6 @@ it('creates no file by reading, and tells a damaged one from an empty team', asy
 });
 
 it('wipes what is asked for, names what stays, and disconnects the AI client with the last key', () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const places = { userDataDir: aFolder(), disconnectAiClient: vi.fn() };
   const stores = [
     'team.sqlite',

@@ -1,7 +1,7 @@
 import { render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { DESKTOP_DEFAULTS } from '@workmosaic/shared';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { withStandIn } from '../testing/testPage.tsx';
 import { BlockerApp } from './BlockerApp.tsx';
 import { readOpening } from './opening.ts';
@@ -10,7 +10,6 @@ const fail = () => Promise.reject(new Error('No answer'));
 const never = () => new Promise(() => undefined);
 
 async function openBlocker(answers = {}) {
-  for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => undefined);
   const standIn = withStandIn(answers);
   const opening = readOpening();
   await standIn.push('blocker-classification', { appName: 'chess', processId: 8 });

@@ -11,7 +11,6 @@ const lockdown = { lockdown_enabled: true, unlock_phrases: [PHRASE] };
 const schedule = { startTime: 540, endTime: 1020, days: ['Mon'] };
 
 async function openTab(tab: string, settings: Partial<Settings> = {}, answers = {}) {
-  vi.spyOn(console, 'error').mockImplementation(() => undefined);
   const standIn = withStandIn({
     'settings:get': { ...DESKTOP_DEFAULTS, ...settings },
     'classifier:getStatus': { ai_classification_level: 'app_name', ai_cache_duration_minutes: 10 },
