@@ -44,6 +44,7 @@ const right: Outcome = {
   timeline: [row(0, 30, 1800), row(45, 60, 900)],
   requests: [{ atMs: startMs, path: '/infer', sender: ada, body: 'zq0qz' }],
   records: [{ place: 'a file', owner: ada, record: { text: 'zq3qz' } }],
+  renames: [],
   problems: [],
 };
 

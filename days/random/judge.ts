@@ -3,6 +3,7 @@ import type { TimelineEntry } from '../player/timeline.ts';
 import { timeOfDay } from '../player/timeOfDay.ts';
 import { ACCOUNTS, PLACES, type Place, type Plan } from './plan.ts';
 import type { Outcome } from './randomDay.ts';
+import { oldNames, withoutRenames } from './renames.ts';
 import { isExcluded, isTracked, placeOf, type Script, type Stretch, siteOf, wordOf } from './script.ts';
 import { tornTasks } from './tornTasks.ts';
 import { type Attended, attendedTime } from './truth.ts';
@@ -37,7 +38,8 @@ export function judge(plan: Plan, script: Script, outcome: Outcome): string[] {
         short,
       ),
     ),
-    ...wrongNames(script, outcome.timeline),
+    ...wrongNames(script, withoutRenames(outcome.timeline)),
+    ...oldNames(script, outcome.renames, outcome.timeline),
     ...leaks(plan, script, outcome),
   ];
 }
@@ -161,6 +163,10 @@ function leaks({ deeds }: Plan, { stretches }: Script, { requests, records }: Ou
   for (const deed of deeds) {
     const stretch = stretches.find(({ toMs }) => toMs > deed.atMs);
     if (stretch && (deed.kind === 'line' || deed.kind === 'prompt')) note(wordOf(deed), stretch);
+    if (stretch && deed.kind === 'rename') {
+      seenBy.set(wordOf(deed), new Set([stretch.account]));
+      placeByWord.set(wordOf(deed), { ...deed, kind: 'place' });
+    }
   }
   const wordsIn = (text: string) => new Set(text.match(/zq\d+qz/g));
   const about = (word: string) => {

@@ -88,6 +88,8 @@ interface Deeds {
   prompt: object;
   /** The document's title or the page's address changes. */
   view: { view: number };
+  /** The person gives the task that was done at a place another name. */
+  rename: { place: number };
   /** These last for so many seconds. */
   away: Lasting;
   lock: Lasting;
@@ -186,6 +188,13 @@ export function planDay(seed: number): Plan {
       if (atSec > lengthSec) break;
       add({ kind, atSec, seconds: chance.spread(from, to), ...about?.(atSec) });
     }
+  }
+  for (let atSec = 0; ; ) {
+    atSec += chance.spread(300, 3 * HOUR_SEC);
+    if (atSec > lengthSec) break;
+    const been = deeds.filter(({ kind, atMs }) => kind === 'place' && atMs < startMs + atSec * 1000);
+    if (been.length > 0)
+      add({ kind: 'rename', atSec, place: (chance.oneOf(been) as Deed & { kind: 'place' }).place });
   }
   return {
     seed,

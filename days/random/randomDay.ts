@@ -11,6 +11,7 @@ import { accountsIn, type StoredRecord, storedRecords } from '../player/strayMar
 import { readTimeline, type TimelineEntry } from '../player/timeline.ts';
 import { ACCOUNTS, PLACES, type Plan } from './plan.ts';
 import type { RandomLifeMessage, RandomLifeOptions } from './randomLife.ts';
+import type { Rename } from './renames.ts';
 import { CALL, type Move } from './script.ts';
 
 export interface SentRequest {
@@ -27,6 +28,7 @@ export interface Outcome {
   requests: SentRequest[];
   /** What is stored for each account. */
   records: StoredRecord[];
+  renames: Rename[];
   /** What went wrong on the way. */
   problems: string[];
 }
@@ -52,6 +54,7 @@ export async function playRandomDay({
   mkdirSync(user);
   const requests: SentRequest[] = [];
   const problems: string[] = [];
+  const renames: Rename[] = [];
   const day = {
     platform: plan.platform,
     timezone: plan.timezone,
@@ -71,8 +74,9 @@ export async function playRandomDay({
   const settled = new Map<string, string>();
   const take = (message: RandomLifeMessage) => {
     if ('problem' in message) return void problems.push(message.problem);
+    if ('renamed' in message) return void renames.push(message.renamed);
     for (const [id, row] of settled) {
-      if (message.settled[id] === row) continue;
+      if (message.isRenamed || message.settled[id] === row) continue;
       problems.push(`a settled row changed: ${row} to ${message.settled[id]}`);
       settled.delete(id);
     }
@@ -106,6 +110,7 @@ export async function playRandomDay({
       timeline: readTimeline(user).map((entry) => ({ ...entry, account: emailOf(entry.account) })),
       requests,
       records: storedRecords(folder),
+      renames,
       problems,
     };
   } finally {

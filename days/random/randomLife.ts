@@ -5,6 +5,7 @@ import { select } from '../player/keptFacts.ts';
 import { momentWriter, readMoment } from '../player/moment.ts';
 import type { BackendAddress } from '../player/network.ts';
 import type { Setting } from '../player/recordedDay.ts';
+import { type Rename, renameTask } from './renames.ts';
 import type { Move } from './script.ts';
 
 export interface RandomLifeOptions {
@@ -26,7 +27,8 @@ export interface RandomLifeOptions {
   staysOn: boolean;
 }
 
-export type RandomLifeMessage = { settled: Record<string, string> } | { problem: string };
+export type RandomLifeMessage =
+  { settled: Record<string, string>; isRenamed: boolean } | { renamed: Rename } | { problem: string };
 
 const LOOK_EVERY_MS = 10 * 60_000;
 const COMING_BACK_MS = 30_000;
@@ -62,13 +64,13 @@ const player = new DayPlayer(day, {
 });
 
 /** Nobody may change a row that is final. */
-async function tellSettled(): Promise<void> {
+async function tellSettled({ isRenamed = false } = {}): Promise<void> {
   const rows = select<{ id: string }>(
     join(folder, 'task-events.sqlite'),
     `SELECT id, user_id, title, occurred_at, inference_window, duration_minutes, active_seconds, surfaces
      FROM task_events WHERE settled = 1`,
   );
-  await tell({ settled: Object.fromEntries(rows.map((row) => [row.id, JSON.stringify(row)])) });
+  await tell({ settled: Object.fromEntries(rows.map((row) => [row.id, JSON.stringify(row)])), isRenamed });
 }
 
 async function passUntil(untilMs: number): Promise<void> {
@@ -81,6 +83,13 @@ async function passUntil(untilMs: number): Promise<void> {
 
 async function signIn(email: string): Promise<void> {
   if ((await player.program!.signIn(email)) === null) throw new Error(`${email} could not sign in`);
+}
+
+async function rename(from: string, to: string): Promise<void> {
+  const done = await renameTask(player, from, to);
+  if (done?.problem) await tell({ problem: done.problem });
+  if (done?.rename) await tell({ renamed: done.rename });
+  await tellSettled({ isRenamed: true });
 }
 
 async function live(): Promise<void> {
@@ -99,6 +108,8 @@ async function live(): Promise<void> {
       process.exit();
     } else if ('signsIn' in move) {
       if (index > first) await signIn(move.signsIn);
+    } else if ('renames' in move) {
+      if (index > first) await rename(move.renames, move.to);
     } else {
       const { prompt, ...others } = move.does;
       await player.happen(index < first ? others : move.does);

@@ -6,6 +6,7 @@ import type { Gap } from '../player/torturedDay.ts';
 import { judge, UNNAMED_SEC } from './judge.ts';
 import { ACCOUNTS, type Plan, planDay } from './plan.ts';
 import { type Outcome, playRandomDay } from './randomDay.ts';
+import { withoutRenames } from './renames.ts';
 import { isExcluded, isHere, type Move, placeOf, type Script, type Stretch, scriptOf } from './script.ts';
 import { smallestFailing } from './smallest.ts';
 
@@ -102,7 +103,7 @@ function differences(plan: Plan, { stretches }: Script, calm: Outcome, restarted
   }
   return ACCOUNTS.flatMap((account) => {
     const [expected, actual] = [calm, restarted].map(({ timeline }) =>
-      timeline.filter((row) => row.account === account),
+      withoutRenames(timeline).filter((row) => row.account === account),
     );
     return compareTimelines(expected, actual, gaps);
   });

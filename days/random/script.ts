@@ -32,6 +32,7 @@ export type Move = { atMs: number } & (
   | { signsIn: string }
   | { ends: 'killed' | 'quit' }
   | { starts: string }
+  | { renames: string; to: string }
 );
 
 export interface Script {
@@ -197,6 +198,12 @@ export function scriptOf(plan: Plan): Script {
         if (!isHere(now) || !front?.views) return false;
         showView(front.views[deed.view]);
         return true;
+      case 'rename': {
+        if (!canUseProgram() || now.account === null) return false;
+        const { task } = PLACES[deed.place];
+        moves.push({ atMs, renames: task, to: `${task} ${wordOf(deed)}` });
+        return true;
+      }
       case 'away':
         if (!isHere(now)) return false;
         // A film plays on, and may be watched.
