@@ -8,8 +8,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { playUntilNow } from '../../days/player/playUntilNow.ts';
 import { findChromium } from '../../src/platform/workbench/findChromium.mjs';
 import { below, figure } from '../tools/benchFigures.ts';
+import { openProgram } from '../tools/openProgram.ts';
 import { removeFolder } from '../tools/removeFolder.ts';
-import { openProgram } from './openProgram.ts';
 
 const STARTS = 5;
 /** Until then come the jobs that follow a start once, and the runtime's giving back of what the start needed. */

@@ -6,9 +6,9 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { playUntilNow } from '../../days/player/playUntilNow.ts';
 import { TaskEventStore } from '../../src/stats/index.ts';
 import { atMost, type BenchRow, below, figure, watchHoldUps } from '../tools/benchFigures.ts';
+import { openProgram } from '../tools/openProgram.ts';
 import { removeFolder } from '../tools/removeFolder.ts';
 import { addPastDays } from '../tools/usedFolder.ts';
-import { openProgram } from './openProgram.ts';
 
 const STARTS = 5;
 /** Until then come the jobs that follow a start once, and the runtime's giving back of what the start needed. */

@@ -1,7 +1,7 @@
 import { cpSync, writeFileSync } from 'node:fs';
 import { ONE_DAY_MS, ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
 import fc from 'fast-check';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import type { BlockRow } from '../bridge/storeRows.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import type { SettingsBackend } from './accountRow.ts';
@@ -59,11 +59,6 @@ const step: fc.Arbitrary<Step> = fc.oneof(
   },
 );
 const steps = fc.array(fc.tuple(step, fc.option(fc.nat(25))), { minLength: 4, maxLength: 40 });
-
-beforeEach(() => {
-  for (const method of ['log', 'warn', 'error'] as const)
-    vi.spyOn(console, method).mockImplementation(() => {});
-});
 
 /** One computer that several people use, and a network whose every answer waits until the test lets it through. */
 class SharedComputer {

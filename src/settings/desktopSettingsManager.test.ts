@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { hostTimezone, type Settings } from '@workmosaic/shared';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { isPrivate } from '../utils/testing/isPrivate.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { DEFAULT_NO_SCAN_LIST } from './noScanList.ts';
@@ -9,11 +9,6 @@ import { resumeBreak } from './resumeBreak.ts';
 import { runningManager, testFolder, testManager } from './testing/testManager.ts';
 
 const START = Date.parse('2026-03-10T08:00:00Z');
-
-beforeEach(() => {
-  vi.spyOn(console, 'log').mockImplementation(() => {});
-  vi.spyOn(console, 'error').mockImplementation(() => {});
-});
 
 /** A manager that found this in its settings file. */
 async function loaded(content: object | string) {

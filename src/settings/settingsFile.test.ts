@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { isPrivate } from '../utils/testing/isPrivate.ts';
 import { SettingsFile } from './settingsFile.ts';
 import { testFolder } from './testing/testManager.ts';
@@ -51,7 +51,6 @@ it('folds requests made during a write into one more write that carries them all
 });
 
 it('never writes over content that could neither be read nor set aside', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
   const path = join(testFolder(), 'settings.json');
   writeFileSync(path, '{ "half": ');
   // A folder of that name stands for whatever keeps the system from renaming the file.

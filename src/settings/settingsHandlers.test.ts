@@ -1,13 +1,8 @@
 import type { Settings } from '@workmosaic/shared';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import { excludableApps, registerSettingsHandlers, type SettingsHandlerDeps } from './settingsHandlers.ts';
 import { runningManager } from './testing/testManager.ts';
-
-beforeEach(() => {
-  vi.spyOn(console, 'log').mockImplementation(() => {});
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-});
 
 /** The settings' channels over a running manager, or over none. */
 async function channels(overrides: Partial<SettingsHandlerDeps> = {}) {
@@ -127,7 +122,6 @@ it('offers every application once for exclusion, those seen first and no browser
     { name: 'Zoom', isSuggested: false },
     { name: 'Figma', isSuggested: false },
   ]);
-  vi.spyOn(console, 'error').mockImplementation(() => {});
   const getInstalledApplications = () => Promise.reject(new Error('no inventory'));
   const { ask } = await channels({ getInstalledApplications, getRecordedAppNames: () => ['Code'] });
   expect(await ask('settings:getInstalledApps')).toEqual([]);

@@ -1,12 +1,7 @@
 import type { Settings } from '@workmosaic/shared';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { runningManager } from './testing/testManager.ts';
-
-beforeEach(() => {
-  for (const method of ['log', 'warn', 'error'] as const)
-    vi.spyOn(console, method).mockImplementation(() => {});
-});
 
 /** Two computers of one person, with the row of their account. */
 async function twoComputers(row: Partial<Settings>) {

@@ -1,13 +1,8 @@
 import { ONE_DAY_MS, ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
 import { runningManager, signedInAs, timersUntilKilled } from './testing/testManager.ts';
-
-beforeEach(() => {
-  for (const method of ['log', 'warn', 'error'] as const)
-    vi.spyOn(console, method).mockImplementation(() => {});
-});
 
 const UTC = { timezone: 'UTC' };
 

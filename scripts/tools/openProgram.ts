@@ -1,4 +1,4 @@
-import { startProgram } from '../tools/runningProgram.ts';
+import { startProgram } from './runningProgram.ts';
 
 /** Starts the built program. Resolves once its window shows the timeline, and tells how long that took. */
 export async function openProgram(dataFolder: string) {
