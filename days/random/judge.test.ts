@@ -82,6 +82,18 @@ it.each<[string, Partial<Outcome>, string[]]>([
   expect(problems.map((problem) => problem.split(':', 1)[0])).toEqual(kinds);
 });
 
+it.each([
+  { pieces: 6, kinds: [] },
+  { pieces: 60, kinds: ['time missing'] },
+])('tells of $pieces lost pieces of work: $kinds', ({ pieces, kinds }) => {
+  const deeds = Array.from({ length: pieces + 1 }, (_, id) => {
+    return { ...deed(id / 7, { kind: 'place', place: id % 2 ? numbers : news }), id } as Deed;
+  });
+  const inPieces = { ...plan, deeds, endMs: deeds.at(-1)!.atMs };
+  const problems = judge(inPieces, scriptOf(inPieces), { ...right, timeline: [], requests: [], records: [] });
+  expect(problems.map((problem) => problem.split(':', 1)[0])).toEqual(kinds);
+});
+
 it('finds the few deeds that it takes to go wrong', async () => {
   const all = Array.from({ length: 100 }, (_, index) => index);
   const fails = async (kept: readonly number[]) => kept.includes(17) && kept.includes(71);

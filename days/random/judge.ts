@@ -103,7 +103,10 @@ function wrongTimes(
     const [played, most] = secondsBetween(attended, fromMs, toMs);
     const leftOut = short.filter(
       ({ surface, ...visit }) =>
-        visit.fromMs >= fromMs && visit.toMs <= toMs && !row.surfaces.includes(surface ?? ''),
+        visit.fromMs >= fromMs &&
+        visit.toMs <= toMs &&
+        // The last ones may have got their name too late, and the row holds another page of their site.
+        (visit.fromMs > toMs - UNNAMED_SEC * 1000 || !row.surfaces.includes(surface ?? '')),
     );
     const least =
       played -

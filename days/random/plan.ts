@@ -142,6 +142,12 @@ const HOURLY: { [Each in Kind]?: { times: number; from: number; to: number } } =
   off: { times: 0.5, from: 0.5, to: 4000 },
 };
 
+/** Back and forth between a few places, with seconds at each. */
+function inPieces(chance: Chance): [place: number, staysSec: number][] {
+  const places = Array.from({ length: 2 + chance.upTo(3) }, () => chance.upTo(PLACES.length));
+  return Array.from({ length: chance.spread(5, 150) }, () => [chance.oneOf(places), chance.spread(1.5, 24)]);
+}
+
 /** The same seed always gives the same day. */
 export function planDay(seed: number): Plan {
   const chance = new Chance(seed);
@@ -156,6 +162,12 @@ export function planDay(seed: number): Plan {
   };
 
   for (let atSec = 1; atSec < lengthSec; ) {
+    if (chance.is(0.15)) {
+      for (const [place, staysSec] of inPieces(chance)) {
+        add({ kind: 'place', atSec, place });
+        atSec += staysSec;
+      }
+    }
     const place = chance.upTo(PLACES.length);
     const staysSec = chance.spread(3, 2500);
     add({ kind: 'place', atSec, place });

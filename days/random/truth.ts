@@ -1,3 +1,5 @@
+import { sumOf } from '@workmosaic/shared';
+import type { Place } from './plan.ts';
 import { isHere, isTracked, placeOf, type Script, type Stretch } from './script.ts';
 
 /**
@@ -13,8 +15,9 @@ export interface Attended {
   most: number;
 }
 
-/** Shorter visits of a window or page may be left out. */
+/** Shorter visits of a window or page may be left out, unless more than so much time goes to them. */
 const TOO_SHORT_SEC = { window: 11, page: 6 };
+const MOST_PASSED_SEC = 65;
 /** Who touches nothing for less than this may be reading. */
 const READING_MS = 305_000;
 /** For so many seconds after the last touch, the person counts as reading in any case. */
@@ -25,6 +28,8 @@ const UNWRITTEN_SEC = 35;
 const CALL_ENDS_MS = 70_000;
 /** How often the program looks whether the person is there, and what is in front. */
 const LOOKS_EVERY_SEC = 5;
+/** A window counts until the program sees that a page is in front, which counts from the moment at which it was opened. */
+const NOTICED_LATE_SEC = 0.6;
 
 export function attendedTime({ stretches }: Script): Attended[] {
   const tracked = stretches.flatMap((stretch, index) => {
@@ -35,18 +40,38 @@ export function attendedTime({ stretches }: Script): Attended[] {
     return [{ account, task: place.task, fromMs: stretch.fromMs, toMs: stretch.toMs, least, most, place }];
   });
   // Neighbouring parts at one place are one visit, which is too short or not as a whole.
-  const visits: (typeof tracked)[] = [];
+  const visits: Visit[] = [];
   for (const part of tracked) {
     const last = visits.at(-1)?.at(-1);
     const goesOn = last?.toMs === part.fromMs && last.account === part.account && last.place === part.place;
     if (goesOn) visits.at(-1)!.push(part);
     else visits.push([part]);
   }
-  return visits.flatMap((visit) => {
-    const seconds = visit.reduce((sum, { least }) => sum + least, 0);
-    const isTooShort = seconds < TOO_SHORT_SEC[visit[0].place.url ? 'page' : 'window'];
-    return visit.map(({ place: _, ...part }) => (isTooShort ? { ...part, least: 0 } : part));
+  return inPieces(visits).flatMap((pieces) => {
+    const isWork = sumOf(pieces.flat(), ({ least }) => least) > MOST_PASSED_SEC;
+    return pieces.flatMap((visit) =>
+      visit.map(({ place: _, ...part }) => (isWork || !isShort(visit) ? part : { ...part, least: 0 })),
+    );
   });
+}
+
+type Visit = (Attended & { place: Place })[];
+
+function isShort(visit: Visit): boolean {
+  const seconds = sumOf(visit, ({ least }) => least);
+  return seconds < TOO_SHORT_SEC[visit[0].place.url ? 'page' : 'window'];
+}
+
+/** Short visits that follow each other directly belong together. */
+function inPieces(visits: readonly Visit[]): Visit[][] {
+  const groups: Visit[][] = [];
+  for (const visit of visits) {
+    const last = groups.at(-1)?.at(-1);
+    const goesOn = last && isShort(last) && isShort(visit) && last.at(-1)!.toMs === visit[0].fromMs;
+    if (goesOn) groups.at(-1)!.push(visit);
+    else groups.push([visit]);
+  }
+  return groups;
 }
 
 /** The seconds that the program must and may count for a stretch. */
@@ -60,7 +85,7 @@ function secondsIn(stretch: Stretch, stretches: readonly Stretch[], index: numbe
     return [seconds, seconds];
   }
   if (isHere(stretch)) {
-    const mostSec = seconds + (hasJustBegun(stretches, index) ? LOOKS_EVERY_SEC : 0);
+    const mostSec = seconds + (hasJustBegun(stretches, index) ? LOOKS_EVERY_SEC : NOTICED_LATE_SEC);
     return [Math.max(0, seconds - lostAtEnd(stretches, index)), mostSec];
   }
   const [leftMs, backMs] = absenceAround(stretches, index);
