@@ -77,3 +77,29 @@ it('tells a renamed task under its new name alone, wherever it is told', { timeo
   const told = [taskEvents, blocks, state.clipboard, mail, asked];
   expect(told.filter((text) => /"title":"Xcode"|· Xcode|Xcode:/.test(JSON.stringify(text)))).toEqual([]);
 });
+
+it('keeps the calendar’s names when an application is excluded', {
+  timeout: LIMIT_MS,
+}, async () => {
+  const { ask, signUp, live, desktop } = await aRunningProgram({ startAt: `${DAY}T09:00:00Z` });
+  const workOn = async (name: string, minutes: number, title: string) => {
+    desktop.bringToFront({ name, title });
+    await live(minutes);
+  };
+  const namesAfterPause = async () => {
+    desktop.setAtKeyboard(false);
+    await live(30);
+    desktop.setAtKeyboard(true);
+    const { edits } = (await ask('tasks:runsForRange', RANGE)) as AnswerOf<'tasks:runsForRange'>;
+    return edits[DAY].map(({ name }) => name);
+  };
+  await signUp('ada@example.com');
+  await ask('settings:update', { timezone: 'UTC' });
+  desktop.setAtKeyboard(true);
+  await workOn('Slack', 60, 'launch (Channel) - Acme - Slack');
+  await workOn('Pages', 0.8, 'Shopping list');
+  expect(await namesAfterPause()).toEqual(['Slack messages']);
+  await ask('settings:update', { tracking_excluded_apps: ['Slack'] });
+  await workOn('Xcode', 20, 'Login.swift');
+  expect(await namesAfterPause()).toEqual(['Slack messages', 'Xcode']);
+});
