@@ -1,4 +1,3 @@
-import { MOSTLY_POOL_PREFIX } from '@workmosaic/shared';
 import { z } from 'zod';
 
 const Tasks = z.array(z.object({ title: z.string() }));
@@ -16,7 +15,7 @@ interface Group {
 
 /** The stretches of a day in which the same task took the most time are one piece of work. */
 export function groupStretches({ groups, stretches }: z.infer<typeof EditRequest>): Group[] {
-  const mainTask = (tasks: z.infer<typeof Tasks>) => (tasks[0]?.title ?? '').replace(MOSTLY_POOL_PREFIX, '');
+  const mainTask = (tasks: z.infer<typeof Tasks>) => tasks[0]?.title ?? '';
   const known: (Group & { task: string })[] = groups.map(({ index, name, tasks }) => ({
     stretches: [],
     existing: index,
