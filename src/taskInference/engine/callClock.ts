@@ -40,11 +40,10 @@ function isToBeNamed({ callPresence, now }: Engine, span: Span): boolean {
 
 /** The microphone was only taken for a moment, as for a spoken message. */
 function forgetCall(engine: Engine, key: string): void {
-  const { activeSpan, unclusteredSpans } = engine;
-  if (activeSpan?.call_key === key) delete activeSpan.call_key;
-  engine.unclusteredSpans = unclusteredSpans.filter((span) => span.call_key !== key);
-  for (const span of unclusteredSpans) {
-    if (span.call_key !== key) continue;
+  if (engine.activeSpan?.call_key === key) delete engine.activeSpan.call_key;
+  const misled = engine.unclusteredSpans.filter(({ call_key }) => call_key === key);
+  engine.unclusteredSpans = engine.unclusteredSpans.filter(({ call_key }) => call_key !== key);
+  for (const span of misled) {
     delete span.call_key;
     routeFinalizedSpan(engine, span);
   }
