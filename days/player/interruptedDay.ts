@@ -1,6 +1,7 @@
 import { isRecord } from '@workmosaic/shared';
 import { AccountSwitcher } from './accountSwitcher.ts';
 import { DayPlayer } from './dayPlayer.ts';
+import { givenOptions } from './givenOptions.ts';
 import { momentWriter, readMoment } from './moment.ts';
 import type { BackendAddress } from './network.ts';
 import { fillIn } from './placeholders.ts';
@@ -36,7 +37,7 @@ export type LifeMessage =
 export type TorturerMessage = { type: 'goOn' } | { type: 'disk'; isFull: boolean };
 
 /** One life of the program on a recorded day, from any moment on and until it is killed or the day is over. */
-const options: InterruptedDayOptions = JSON.parse(process.argv[2]);
+const options = givenOptions<InterruptedDayOptions>();
 const { folder, home, moment, reported, backend, fromMs, eventsOver, answers } = options;
 const tell = (message: LifeMessage) => void process.send!(message);
 let goOn: () => void;

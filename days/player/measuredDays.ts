@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { ONE_DAY_MS } from '@workmosaic/shared';
 import { DayPlayer } from './dayPlayer.ts';
+import { givenOptions } from './givenOptions.ts';
 import { momentWriter } from './moment.ts';
 import type { BackendAddress } from './network.ts';
 import { fillIn } from './placeholders.ts';
@@ -25,7 +26,7 @@ export interface MeasuredDaysOptions {
 }
 
 /** The program's process while it lives a recording again and again; it tells the figures of each day. */
-const { path, folder, backend, rounds }: MeasuredDaysOptions = JSON.parse(process.argv[2]);
+const { path, folder, backend, rounds } = givenOptions<MeasuredDaysOptions>();
 console.log = console.warn = console.error = () => undefined;
 const recording = readRecordedDay(path);
 const player = new DayPlayer(recording, {

@@ -24,9 +24,13 @@ export async function packPlayedProcess(name: keyof typeof MODULES): Promise<Pla
   writeFileSync(join(folder, 'package.json'), '{ "type": "module" }');
   symlinkSync(join(root, 'node_modules'), join(folder, 'node_modules'), 'junction');
   await buildBackground({ [name]: MODULES[name] }, folder);
+  let started = 0;
   return {
-    start: (options, nodeOptions = []) =>
-      fork(join(folder, `${name}.js`), [JSON.stringify(options)], { execArgv: nodeOptions }),
+    start(options, nodeOptions = []) {
+      const given = join(folder, `options${started++}.json`);
+      writeFileSync(given, JSON.stringify(options));
+      return fork(join(folder, `${name}.js`), [given], { execArgv: nodeOptions });
+    },
     remove: () => rmSync(folder, { recursive: true, force: true }),
   };
 }

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { messageOf } from '@workmosaic/shared';
 import { DayPlayer } from '../player/dayPlayer.ts';
+import { givenOptions } from '../player/givenOptions.ts';
 import { select } from '../player/keptFacts.ts';
 import { momentWriter, readMoment } from '../player/moment.ts';
 import type { BackendAddress } from '../player/network.ts';
@@ -35,19 +36,8 @@ const COMING_BACK_MS = 30_000;
 const EVENING_MS = 40 * 60_000;
 
 /** The program on a random day, from one start to its next end. */
-const {
-  day,
-  endMs,
-  moves,
-  first,
-  folder,
-  home,
-  moment,
-  reported,
-  backend,
-  accounts,
-  staysOn,
-}: RandomLifeOptions = JSON.parse(process.argv[2]);
+const { day, endMs, moves, first, folder, home, moment, reported, backend, accounts, staysOn } =
+  givenOptions<RandomLifeOptions>();
 const tell = (message: RandomLifeMessage) =>
   new Promise((sent) => process.send!(message, undefined, undefined, sent));
 process.once('disconnect', () => process.exit(1));
