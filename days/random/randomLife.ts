@@ -53,14 +53,18 @@ const player = new DayPlayer(day, {
   onVisitReported: momentWriter(reported),
 });
 
-/** Nobody may change a row that is final. */
-async function tellSettled({ isRenamed = false } = {}): Promise<void> {
-  const rows = select<{ id: string }>(
+function finalRows() {
+  return select<{ id: string; title: string }>(
     join(folder, 'task-events.sqlite'),
     `SELECT id, user_id, title, occurred_at, inference_window, duration_minutes, active_seconds, surfaces
      FROM task_events WHERE settled = 1`,
   );
-  await tell({ settled: Object.fromEntries(rows.map((row) => [row.id, JSON.stringify(row)])), isRenamed });
+}
+
+/** Nobody but the person may change a row that is final. */
+async function tellSettled({ isRenamed = false } = {}): Promise<void> {
+  const settled = Object.fromEntries(finalRows().map((row) => [row.id, JSON.stringify(row)]));
+  await tell({ settled, isRenamed });
 }
 
 async function passUntil(untilMs: number): Promise<void> {
@@ -76,9 +80,10 @@ async function signIn(email: string): Promise<void> {
 }
 
 async function rename(from: string, to: string): Promise<void> {
-  const done = await renameTask(player, from, to);
-  if (done?.problem) await tell({ problem: done.problem });
-  if (done?.rename) await tell({ renamed: done.rename });
+  const finalTitles = () => new Map(finalRows().map(({ id, title }) => [id, title]));
+  const { problem, rename: renamed } = await renameTask(player, finalTitles, { from, to });
+  if (problem) await tell({ problem });
+  if (renamed) await tell({ renamed });
   await tellSettled({ isRenamed: true });
 }
 

@@ -15,27 +15,31 @@ const TODAY = { fromDate: '$today', toDate: '$today' };
 /** After such an absence, work is named anew. */
 const FORGOTTEN_MS = 6 * ONE_HOUR_MS;
 
-/** Renames today's first stretch that holds the task, as its block on the page would. Answers what went wrong. */
-export async function renameTask(player: DayPlayer, from: string, to: string) {
-  const finalRows = async () => {
-    const { days } = (await player.ask('tasks:runsForRange', TODAY)) as AnswerOf<'tasks:runsForRange'>;
-    const ids = new Set(Object.values(days).flatMap((runs) => runs.flatMap(({ rowIds }) => rowIds)));
-    const { taskEvents = [] } = (await player.ask('stats:getSnapshot')) as AnswerOf<'stats:getSnapshot'>;
-    return taskEvents.filter(
-      ({ id, settled, title }) => ids.has(id) && settled === 1 && shownTitle(title) === from,
-    );
+/**
+ * Renames today's first stretch that holds the task, as its block on the page would. `finalTitles` reads the titles of
+ * all final rows, by id. Takes no time, for the same moments have to come when this is played again.
+ */
+export async function renameTask(
+  player: DayPlayer,
+  finalTitles: () => ReadonlyMap<string, string>,
+  { from, to }: { from: string; to: string },
+): Promise<{ problem?: string; rename?: Rename }> {
+  const { days, edits } = (await player.ask('tasks:runsForRange', TODAY)) as AnswerOf<'tasks:runsForRange'>;
+  const todaysIds = Object.values(days).flatMap((runs) => runs.flatMap(({ rowIds }) => rowIds));
+  const ofTask = () => {
+    const titles = finalTitles();
+    return todaysIds.filter((id) => shownTitle(titles.get(id) ?? '') === from);
   };
-  const rows = await finalRows();
-  if (rows.length === 0) return null;
-  const { edits } = (await player.ask('tasks:runsForRange', TODAY)) as AnswerOf<'tasks:runsForRange'>;
+  const [first] = ofTask();
+  if (first === undefined) return {};
   const [[localDate, groups] = ['', []]] = Object.entries(edits);
-  const index = groups.findIndex(({ rowIds }) => rowIds.includes(rows[0].id));
-  if (index < 0) await player.ask('tasks:rename', { ids: [rows[0].id], title: to });
+  const index = groups.findIndex(({ rowIds }) => rowIds.includes(first));
+  if (index < 0) await player.ask('tasks:rename', { ids: [first], title: to });
   else await player.ask('tasks:renameGroup', { localDate, index, name: to, task: from });
-  const left = await finalRows();
-  const renamedIds = index < 0 ? [rows[0].id] : groups[index].rowIds;
-  const problem = left.some(({ id }) => renamedIds.includes(id)) && `renamed in part: ${from}`;
-  return { problem, rename: left.length === 0 ? { atMs: player.clock.now(), from } : null };
+  const left = ofTask();
+  const renamed = index < 0 ? [first] : groups[index].rowIds;
+  if (left.some((id) => renamed.includes(id))) return { problem: `renamed in part: ${from}` };
+  return left.length === 0 ? { rename: { atMs: player.clock.now(), from } } : {};
 }
 
 /** The rows that began after their task was renamed, and have the old name all the same. */
