@@ -168,7 +168,10 @@ function leaks({ deeds }: Plan, { stretches }: Script, { requests, records }: Ou
     if (stretch && (deed.kind === 'line' || deed.kind === 'prompt')) note(wordOf(deed), stretch);
     if (stretch && deed.kind === 'rename') {
       seenBy.set(wordOf(deed), new Set([stretch.account]));
-      placeByWord.set(wordOf(deed), { ...deed, kind: 'place' });
+      // What is also done elsewhere may be called so there.
+      const { task } = PLACES[deed.place];
+      if (PLACES.filter((place) => place.task === task).length === 1)
+        placeByWord.set(wordOf(deed), { ...deed, kind: 'place' });
     }
   }
   const wordsIn = (text: string) => new Set(text.match(/zq\d+qz/g));
