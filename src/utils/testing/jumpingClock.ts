@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { Worker } from 'node:worker_threads';
+import { Worker } from 'node:worker_threads';
 import type { Stop } from '../../platform/platform.ts';
 import type { Clock } from '../timers.ts';
 
@@ -11,6 +11,8 @@ interface Timer {
 
 const threads = new Set<Worker>();
 process.on('worker', (thread) => {
+  // Node's own thread, which loads modules, lives as long as the process, and is told of late on a loaded machine.
+  if (thread.constructor !== Worker) return;
   threads.add(thread);
   thread.once('exit', () => threads.delete(thread));
 });
