@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { Worker } from 'node:worker_threads';
+import type { Worker } from 'node:worker_threads';
 import type { Stop } from '../../platform/platform.ts';
 import type { Clock } from '../timers.ts';
 
@@ -11,8 +11,6 @@ interface Timer {
 
 const threads = new Set<Worker>();
 process.on('worker', (thread) => {
-  // Node's own thread, which loads modules, lives as long as the process, and is told of late on a loaded machine.
-  if (thread.constructor !== Worker) return;
   threads.add(thread);
   thread.once('exit', () => threads.delete(thread));
 });
@@ -77,7 +75,9 @@ export class JumpingClock implements Clock {
   }
 
   private hasWorkingThreads(): boolean {
-    return [...threads].some((thread) => !this.olderThreads.has(thread));
+    // Nobody waits for the thread that compiles a module at its first import: it lives as long as the process.
+    const isAwaited = (thread: Worker) => thread.listenerCount('error') > 0;
+    return [...threads].some((thread) => !this.olderThreads.has(thread) && isAwaited(thread));
   }
 
   private add(timer: Timer): Stop {
