@@ -66,7 +66,9 @@ it.each(['darwin', 'win32'] as const)('holds back what distracts on %s', { timeo
   await person.type('New unlock phrase', PHRASE);
   await press('Add');
   await isSet({ ai_classification_level: 'app_name', unlock_phrases: expect.arrayContaining([PHRASE]) });
+  await live(1);
   await ask('settings:update', { unlock_phrases: [PHRASE] });
+  await live(1);
   for (const name of ['Steam Deck Notes', 'Team']) desktop.place({ name });
 
   // Each way out of the blocker.
