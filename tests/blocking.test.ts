@@ -66,6 +66,7 @@ it.each(['darwin', 'win32'] as const)('holds back what distracts on %s', { timeo
   await person.type('New unlock phrase', PHRASE);
   await press('Add');
   await isSet({ ai_classification_level: 'app_name', unlock_phrases: expect.arrayContaining([PHRASE]) });
+  // So few phrases are no choice, and go when lists are read from the account: that has to be over by then.
   await live(1);
   await ask('settings:update', { unlock_phrases: [PHRASE] });
   await live(1);
