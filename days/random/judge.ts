@@ -29,21 +29,19 @@ export function judge(plan: Plan, script: Script, outcome: Outcome): string[] {
   const short = shortVisits(outcome);
   return [
     ...outcome.problems,
-    ...overlaps(outcome.timeline),
     ...tornTasks(outcome),
-    ...ACCOUNTS.flatMap((account) =>
-      wrongTimes(
-        outcome.timeline.filter((row) => row.account === account),
-        attended.filter((part) => part.account === account),
-        short,
-      ),
-    ),
+    ...ACCOUNTS.flatMap((account) => {
+      const rows = outcome.timeline.filter((row) => row.account === account);
+      const played = attended.filter((part) => part.account === account);
+      return [...overlaps(rows), ...wrongTimes(rows, played, short)];
+    }),
     ...wrongNames(script, withoutRenames(outcome.timeline)),
     ...oldNames(script, outcome.renames, outcome.timeline),
     ...leaks(plan, script, outcome),
   ];
 }
 
+/** Only of one person: a row may reach over a few minutes in which somebody else was signed in. */
 function overlaps(timeline: readonly TimelineEntry[]): string[] {
   return timeline.flatMap((row, index) => {
     const before = timeline[index - 1];
