@@ -104,6 +104,16 @@ it.each([
     `curl -X POST //a.example \\\n -su ada:sun | mysql -uroot -p'a b' shop && docker login -u ada -p sun a.example; sshpass -p sun ssh ada@b`,
     `curl -X POST //a.example \\\n -su ${X} | mysql -uroot -p${X} shop && docker login -u ada -p ${X} a.example; sshpass -p ${X} ssh ada@b`,
   ],
+  [
+    'passwords in words behind the options of other commands',
+    'curl.exe -u ada:sun //a.example; docker login --username ada --password sun a.example',
+    `curl.exe -u ${X} //a.example; docker login --username ada --password ${X} a.example`,
+  ],
+  [
+    'secrets that are told in other ways and languages',
+    'my api key for the shop: k7Qz9fLm, our STRIPE_KEY is k7Qz9fLm2, ada, pass: sun24, mein API-Schlüssel ist k7Qz9fLm2, la password è sole24',
+    `my api key for the shop: ${X} our STRIPE_KEY is ${X} ada, ${X} mein API-Schlüssel ist ${X} la password è ${X}`,
+  ],
   ['a key in the path of an address', `//a.example/services/T02/${body(24)}/x`, `//a.${X}`],
   ['long runs', `${'a1'.repeat(16)} ${body(40)}== ${'a1'.repeat(20)}`, `${X} ${X} ${X}`],
 ])('redacts %s', (_case, text, scrubbed) => {
@@ -129,6 +139,7 @@ it.each([
   'The token is expired, the api key is read from process.env.API_KEY, and the access key is Alt+S',
   'The key to good tokens is a secret: is the token for user 42 a JWT? The token limit is 128k, the cache key is user:42',
   'Password reset flow for OAuth2, bearer and basic; the password for the Wi-Fi is at least 8 characters long',
+  'Second pass: tests pass: 24 of 24; login takes -u and --password, the key for this page: user_id',
   'ada@example.com http://host:8080/a@b http://host:8080?to=a@b ssh://git@host:22/a {"a":"http://b:80","c":"d@e"}',
 ])('leaves ordinary text alone: %s', (text) => {
   expect(scrub(text)).toBe(text);

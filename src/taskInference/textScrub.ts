@@ -40,7 +40,8 @@ const PASSWORDS =
   'password|passwd|passphrase|pwd|passwort|kennwort|mot de passe|contraseña|senha|wachtwoord|lösenord|hasło|пароль|密码|密碼|パスワード|비밀번호';
 const SECRET_KEYS = 'secret|token|api[_-]?key|access[_-]?token|client[_-]?secret';
 /** These name functions and types in program text as often, and begin sentences. */
-const OTHER_KEYS = '(?:account|api|private|secret)[ _-]?key|access[_-]?key|[_-](?:pass|auth)|(?<!\\w)pw';
+const OTHER_KEYS =
+  '(?:account|api|private|secret)[ _-]?key|access[_-]?key|[_-](?:pass|auth)|(?<!\\w)(?:pw|pass)';
 const CLEAR_NAME = new RegExp(`(?:${PASSWORDS})$|(?:^|-)(?:${SECRET_KEYS})$`, 'i');
 
 const AUTHORIZATION = String.raw`\bAuthorization["']?\s*[=:]\s*["']?`;
@@ -50,7 +51,7 @@ const CREDENTIAL = String.raw`(?!https?:)[\w.~+/][^\s"'\x60\\<>(){}[\],;]*`;
 /** The names of secrets in a sentence, where a key's name is two words. */
 const SAID_NAMES = `${SECRET_KEYS}|(?:account|api|private|secret|access)[ -]key`;
 const ABOUT = String.raw`(?:\s+(?:for|of|on|in|für|von|pour|de|para)(?:\s+[^\s.,;:!?]+){1,4}?)?`;
-const IS = String.raw`(?:['’]s|\s+(?:is|was|will be|should be|ist|lautet|est|es)(?:\s+(?:now|(?:changed|set|reset) to))?)(?:\s*:)?`;
+const IS = String.raw`(?:['’]s|\s+(?:is|was|will be|should be|ist|lautet|est|es|è|é|är)(?:\s+(?:now|(?:changed|set|reset) to))?)(?:\s*:)?|\s*:`;
 /** Letters and digits that take turns. */
 const MIXED = '(?:[a-z]+\\d+|\\d+[a-z]+){3}';
 
@@ -61,7 +62,10 @@ const MIXED = '(?:[a-z]+\\d+|\\d+[a-z]+){3}';
 const PASSWORD_OPTIONS = [
   ['curl', String.raw`(?:-\w{0,8}?[uU]\s*|--(?:proxy-)?user[=\s]\s*)(?!\d+:\d+(?!\S))(?=["']?[^\s"':]+:)`],
   ['(?:mysql|mariadb)[a-z-]*', String.raw`-p(?!\d+:|[a-z]{1,2}(?!\S))(?=\S)`],
-  ['login|mongo[a-z]*|sqlcmd|mosquitto_[a-z]+', String.raw`-[uU]\s*\S+\s+-[pP]\s*`],
+  [
+    'login|svn|mongo[a-z]*|sqlcmd|mosquitto_[a-z]+',
+    String.raw`(?:-[uU]|--user(?:name)?[=\s])\s*\S+\s+(?:-[pP]|--password\s)\s*`,
+  ],
   ['sshpass', String.raw`-p\s*`],
   ['redis-cli|https?', String.raw`-a\s+`],
   ['ldap[a-z]+', String.raw`-w\s+`],
@@ -197,7 +201,7 @@ const REDACTIONS: readonly Redaction[] = [
   // "The password is …", "my API key for the shop will be …" and "with the token …" in a sentence.
   judging(
     new RegExp(
-      String.raw`(?<before>(?<![\w-])(?:(?:${PASSWORDS}|${SAID_NAMES})${ABOUT}${IS}|(?:${PASSWORDS})(?: to)?(?= +\w)|(?:${SAID_NAMES}|key)(?:${ABOUT}${IS})?(?= +["'\x60]?${MIXED}))\s+)(?<value>${QUOTED}|[^\s"'<]+)`,
+      String.raw`(?<before>(?<![\w-])(?:\w+_)?(?:(?:${PASSWORDS}|${SAID_NAMES})${ABOUT}(?:${IS})|(?:${PASSWORDS})(?: to)?(?= +\w)|(?:${SAID_NAMES}|key|(?:api-)?schlüssel)(?:${ABOUT}(?:${IS}))?(?= +["'\x60]?${MIXED}))\s+)(?<value>${QUOTED}|[^\s"'<]+)`,
       'gi',
     ),
     () => false,
@@ -206,7 +210,7 @@ const REDACTIONS: readonly Redaction[] = [
   ...PASSWORD_OPTIONS.map(([programs, option]) =>
     judging(
       new RegExp(
-        String.raw`(?<before>(?<![\w-])(?:${programs})(?=\s)(?:(?!\s(?:&&|\|\|?|·)\s)[^\r\n]|\\\r?\n){0,400}?\s${option})(?!["']?[$<%{‹-])(?<value>${QUOTED}|[^\s"']+)`,
+        String.raw`(?<before>(?<![\w-])(?:${programs})(?:\.exe)?(?=\s)(?:(?!\s(?:&&|\|\|?|·)\s)[^\r\n]|\\\r?\n){0,400}?\s${option})(?!["']?[$<%{‹-])(?<value>${QUOTED}|[^\s"']+)`,
         'g',
       ),
       () => true,
