@@ -27,6 +27,8 @@ const ISSUE_PAGE_SIZE = 50;
  * its own sign-in only, or its issues are switched off. All others can still be read.
  */
 const REFUSED_REPO = /^http_(403|404|410|451)$/;
+/** Of these answers, those that say of a single issue that it was deleted. */
+const GONE = /^http_(404|410)$/;
 
 interface Repo {
   name: string;
@@ -117,10 +119,12 @@ async function listIssues(
     const [repo, number] = key.split('#');
     if (refused.has(repo)) return;
     const issue = await client.request(`repos/${repo}/issues/${number}`).catch((error) => {
-      if (REFUSED_REPO.test(messageOf(error))) return null;
-      throw error;
+      if (!REFUSED_REPO.test(messageOf(error))) throw error;
+      if (!GONE.test(messageOf(error))) refused.add(repo);
+      return null;
     });
     const item = normalizeIssue(issue, repo);
+    if (held.some(({ ref }) => ref === item?.ref)) return;
     const isMine = listOf(recordOf(issue).assignees).some(
       (assignee) => textOf(recordOf(assignee).login).toLowerCase() === login.toLowerCase(),
     );
@@ -164,9 +168,11 @@ function scannableRepos(repos: readonly unknown[]): Repo[] {
     .slice(0, MAX_REPOS_SCANNED);
 }
 
-function normalizeIssue(issue: unknown, repo: string): WorkItem | null {
+function normalizeIssue(issue: unknown, askedRepo: string): WorkItem | null {
   if (!isRecord(issue) || issue.pull_request || !textOf(issue.node_id) || !Number.isInteger(issue.number))
     return null;
+  // The code host leads on to where a repository or an issue was moved.
+  const repo = /\/repos\/([^/]+\/[^/]+)$/.exec(textOf(issue.repository_url))?.[1] ?? askedRepo;
   const isClosed = issue.state === 'closed';
   const closedAs = issue.state_reason === 'not_planned' ? 'Closed as not planned' : 'Closed';
   const assignee = listOf(issue.assignees)[0] ?? issue.assignee;

@@ -180,16 +180,31 @@ describe('GitHub', () => {
       1: issue(1, { assignees, state: 'closed', closed_at: daysAgo(1) }),
       2: issue(2, { assignees, state: 'closed', closed_at: daysAgo(20) }),
       3: issue(3, { assignees: [{ id: 8, login: 'grace' }] }),
+      // Moved to another repository, where it has another number.
+      5: issue(9, { assignees, repository_url: 'https://api.github.com/repos/a/c' }),
+      6: issue(9, { assignees, repository_url: 'https://api.github.com/repos/a/c' }),
     };
     const client = api([repo('a/b', { open_issues_count: 0 })], (path) => {
       const found = issues[path.replace('repos/a/b/issues/', '')];
       if (!found) throw new Error('http_404');
       return found;
     });
-    const known = many(4, (index) => anItem(`github:I${index + 1}`, { key: `a/b#${index + 1}` }));
-    expect(await github.listItems(client, SITE, NOW, known)).toMatchObject([
-      { key: 'a/b#1', status: 'Closed', status_cat: 'done' },
+    const known = many(6, (index) => anItem(`github:I${index + 1}`, { key: `a/b#${index + 1}` }));
+    const listed = await github.listItems(client, SITE, NOW, known);
+    expect(listed.map(({ key, status }) => [key, status])).toEqual([
+      ['a/b#1', 'Closed'],
+      ['a/c#9', 'Open'],
     ]);
+  });
+
+  it('keeps a known ticket of an organization that doesn’t let the person in from here', async () => {
+    const client = api([repo('a/b', { open_issues_count: 0 })], () => {
+      throw new Error('http_403');
+    });
+    const known = anItem('github:I1', { key: 'a/b#1' });
+    const listed = await github.listItems(client, SITE, NOW, [known]).catch((error) => error);
+    expect(listed).toBeInstanceOf(ShortAnswer);
+    expect(listed.mayLack(known)).toBe(true);
   });
 
   it('makes at most 83 requests, and stops at 200 items', async () => {
