@@ -46,7 +46,7 @@ export function documentOf(appName: string, title: string, platform: string): st
   const shown = title.replace(/\p{Cf}/gu, '').replace(/^[\s●*•]+|\s+$/g, '');
   const text = withoutAppName(shown, appName);
   if (isSameApp(text, appName) || NO_NAME.test(text)) return '';
-  if (isOneOf(PAGE_APPS, appName)) return text;
+  if (isOneOf(PAGE_APPS, appName)) return text.replace(/^\(\d+\+?\)\s+/, '');
   if (isOneOf(PROJECT_APPS, appName)) return text.split(/\s+(?:[–—]\s|-\s+\[|[[(])/, 1)[0];
   const file = FILES.map((shape) => shape.exec(text)?.[1]).find(Boolean);
   if (file) return file;
@@ -67,21 +67,26 @@ function withoutAppName(title: string, appName: string): string {
     /^(.*?\S)\s+-\s+\[(.*)\][^\]]*$/s.exec(text) ??
     (isSigned ? null : /^(.*?\S) {2}- {2}(.*)$/s.exec(text)) ??
     [];
-  return start !== undefined && isAppListed(names, start) ? opened : text;
+  if (start === undefined || !isAppListed(names, start)) return text;
+  // Behind the document and the application stands only a view of it: "house.3dm - Rhino 7 - [Top]".
+  const shownIn = withoutAppName(start, appName);
+  return shownIn === start ? opened.replace(/\s-\s[^-]+:\s.*$/s, '') : shownIn;
 }
 
 /** Sites' names end in a similar way, and stand in the names of documents. */
-const ENDING = String.raw`\.(?!(?:com|org|net|io|eu|de|at|ch|uk|fr|es|it|nl)(?!\w))(?:[a-z][a-z\d]{1,8}|[A-Z][A-Z\d]{1,8})`;
+const ENDING = String.raw`\.(?!(?:com|org|net|io|eu|de|at|ch|uk|fr|es|it|nl)(?!\w))(?:\d?[a-z][a-z\d]{1,8}|[A-Z][A-Z\d]{1,8})`;
 /** A layer, zoom or second window follows the file at once; other things, and the rest of its name, after a dash. */
 const FILES = [
-  new RegExp(String.raw`^(.+?${ENDING})(?=\s*(?:[@*:([\]]|$))`, 's'),
+  new RegExp(String.raw`^(.+?${ENDING})(?=\s*(?:[@*•:(（[\]]|$))`, 's'),
   new RegExp(String.raw`^(.+${ENDING})(?=\s+[-–—•|]\s|\s\s)`, 's'),
 ];
 
 function withoutState(text: string): string {
   // Office puts two spaces before most states, and a colon before the number of a second window.
-  const name = text.replace(/ {2}[-–—•[].*$|\s@\s[\d.,]+\s?%.*$|:\d$|[\s*]+$/gs, '');
-  const pieces = name.split(/(\s[-–—•]\s)/);
+  const name = text
+    .replace(/\*?\s@\s[\d.,]+\s?%.*$|\s\([\d.,]+\s?(?:%|[KMG]i?B)\)[\s*]*$|-\d+\.\d+ \(.*\d+x\d+\b.*$/s, '')
+    .replace(/ {2}[-–—•[].*$|:\d$|[\s*]+$/gs, '');
+  const pieces = name.split(/(\s[-–—•]\s|\s(?=\[))/);
   while (pieces.length > 1 && isState(pieces[pieces.length - 1])) pieces.splice(-2);
   return pieces.join('').trim();
 }

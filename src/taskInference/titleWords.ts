@@ -46,6 +46,6 @@ const DIALOG = anyOf(`
 
 /** For a document that has no name yet, also with its vault behind it, and for a dialog over one. */
 export const NO_NAME = new RegExp(
-  String.raw`^(?:${UNTITLED}[\s-]*\d*(?= - |$)|${NUMBERED}\d+(?:\.dwg)?$|${DIALOG}(?:…|\.\.\.)?$)`,
+  String.raw`^(?:${UNTITLED}[\s-]*\d*(?= [-–—] |$)|${NUMBERED}\d+(?:\.dwg)?$|${DIALOG}(?:…|\.\.\.)?$)`,
   'i',
 );
