@@ -14,7 +14,15 @@ export const NAMES_OF_ONE_APPLICATION: readonly (readonly string[])[] = [
   ['Microsoft Word', 'Word', 'WINWORD'],
   ['Microsoft Excel', 'Excel'],
   ['Microsoft PowerPoint', 'PowerPoint', 'POWERPNT'],
-  ['Microsoft Outlook', 'Outlook', 'olk', 'Outlook (new)', 'Outlook (classic)', 'Outlook for Windows'],
+  [
+    'Microsoft Outlook',
+    'Outlook',
+    'olk',
+    'Outlook (new)',
+    'New Outlook',
+    'Outlook (classic)',
+    'Outlook for Windows',
+  ],
   ['Microsoft OneNote', 'OneNote', 'OneNote for Windows 10'],
   ['Microsoft Access', 'Access', 'MSACCESS'],
   ['Microsoft Publisher', 'Publisher', 'MSPUB'],
@@ -64,6 +72,11 @@ export const NAMES_OF_ONE_APPLICATION: readonly (readonly string[])[] = [
   ['WhatsApp', 'WhatsApp.Root', 'WhatsApp Desktop', 'WhatsApp Messenger'],
   ['Telegram', 'Telegram Desktop', 'Telegram Messenger'],
   ['WeChat', 'Weixin'],
+  ['Slack', 'Slack Desktop'],
+  ['Discord', 'Discord Desktop'],
+  ['Skype', 'Microsoft Skype'],
+  ['Threema', 'Threema Desktop'],
+  ['Viber', 'Rakuten Viber'],
 
   ['Adobe Photoshop', 'Photoshop'],
   ['Adobe Illustrator', 'Illustrator'],
@@ -107,7 +120,8 @@ export const NAMES_OF_ONE_APPLICATION: readonly (readonly string[])[] = [
   ['Books', 'Apple Books', 'iBooks'],
   ...[
     ...['Contacts', 'FaceTime', 'Keynote', 'Mail', 'Maps', 'Music', 'Notes', 'Numbers', 'Pages', 'Podcasts'],
-    ...['Preview', 'Reminders', 'TV'],
+    ...['Preview', 'Reminders', 'TV', 'Freeform', 'Home', 'Journal', 'News', 'Passwords', 'Photo Booth'],
+    ...['Shortcuts', 'Stocks', 'Voice Memos', 'Weather'],
   ].map((name) => [name, `Apple ${name}`]),
 
   ['File Explorer', 'Windows Explorer', 'explorer'],
@@ -119,6 +133,7 @@ export const NAMES_OF_ONE_APPLICATION: readonly (readonly string[])[] = [
   ['Settings', 'SystemSettings', 'System Settings', 'System Preferences'],
   ['Calculator', 'CalculatorApp'],
   ['Remote Desktop Connection', 'mstsc'],
+  ['Notepad', 'Microsoft Notepad'],
   ['Paint', 'mspaint'],
   // A Mac and Windows have each its own of that name.
   ['Photos', 'Microsoft Photos', 'Microsoft.Photos', 'Apple Photos'],
