@@ -158,6 +158,12 @@ it('stages again what was read before the last of several exclusions', async () 
   land();
   await live(0);
   expect(called()).toHaveLength(3);
+
+  call.mockRejectedValueOnce(new Error('offline'));
+  change({ tracking_excluded_sites: [] });
+  await live(1.5);
+  expect(called()).toHaveLength(5);
+  sender.stop();
 });
 
 it.each(['turns it off', 'makes way for another'])(

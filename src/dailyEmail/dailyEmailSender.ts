@@ -13,8 +13,8 @@ const STAGE_INTERVAL_MS = 15 * ONE_MINUTE_MS;
 /** By then yesterday's finished work is usually listed, so the mail needn't wait for the next regular tick. */
 const AFTER_LAUNCH_MS = 3 * ONE_MINUTE_MS;
 const SEND_TIMEOUT_MS = 90_000;
-/** A mail that the person no longer wants may be due soon. */
-const TAKE_BACK_AGAIN_MS = ONE_MINUTE_MS;
+/** A mail that the person no longer wants, or that tells of what they have excluded since, may be due soon. */
+const TRY_AGAIN_MS = ONE_MINUTE_MS;
 const TAG = '[dailyEmailSender]';
 
 export interface DailyEmailDeps {
@@ -81,10 +81,14 @@ export class DailyEmailSender {
     for (const stop of [...this.#stops.splice(0), this.#stopRetry]) stop();
   }
 
-  /** Stages the whole day anew: the backend keeps one recap a day. Never fails; the next tick tries again. */
+  /** Stages the whole day anew: the backend keeps one recap a day. Never fails; what didn't work is tried again soon. */
   checkAndStage(): Promise<void> {
     this.#staging ??= this.#stage()
-      .catch((error) => console.warn(`${TAG} daily_email_stage_failed:`, messageOf(error)))
+      .catch((error) => {
+        console.warn(`${TAG} daily_email_stage_failed:`, messageOf(error));
+        this.#stopRetry();
+        this.#stopRetry = this.#deps.clock.after(TRY_AGAIN_MS, () => void this.checkAndStage());
+      })
       .finally(() => {
         this.#staging = null;
       });
@@ -132,15 +136,9 @@ export class DailyEmailSender {
     if (!localDate) return;
     // An earlier one has been sent.
     if (localDate >= yesterdayOf(settingsManager.getSettings(), clock.now())) {
-      try {
-        const token = await this.#tokenOf(userId);
-        if (!token) return;
-        await call('unstage_daily_email', { p_local_date: localDate }, token);
-      } catch (error) {
-        this.#stopRetry();
-        this.#stopRetry = clock.after(TAKE_BACK_AGAIN_MS, () => void this.checkAndStage());
-        throw error;
-      }
+      const token = await this.#tokenOf(userId);
+      if (!token) return;
+      await call('unstage_daily_email', { p_local_date: localDate }, token);
     }
     this.#note(userId, null);
   }
