@@ -141,7 +141,7 @@ export const REPORT_ERROR_MESSAGES = messagesOf({
   bad_schedule: "This report's schedule can't run on this computer.",
   send_failed: SEND_FAILED,
   preview_failed: 'The preview could not be rendered. Try again.',
-  nothing_yet: 'Nothing to send yet: there is no work on the days that the preview shows.',
+  nothing_yet: 'Nothing to send yet: the preview shows no work.',
   invalid_period: PERIOD_NOT_OVER,
   bad_period: PERIOD_NOT_OVER,
   bad_report: 'The report could not be read. Try again.',
