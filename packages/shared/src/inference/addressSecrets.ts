@@ -43,12 +43,14 @@ export function withoutMailAddresses(text: string): string {
 }
 
 const BEFORE_KEY = [
-  /^(key|token|password|send|join|accept|register|log-?in|sign-?(in|up))$/i,
-  /(?<![a-z])(reset|verify|verification|invite|invitation|activate|activation)(?![a-z])/i,
-  /(?<![a-z])(confirm|confirmation|recover|recovery|unlock|unsubscribe|magic)(?![a-z])/i,
+  /^(key|token|send|join|accept|register|auth|otp|sso|log-?in|sign-?(in|up))$/i,
+  /(?<![a-z])(reset|verify|verification|invite|invitation|activate|activation)s?(?![a-z])/i,
+  /(?<![a-z])(confirm|confirmation|recover|recovery|unlock|unsubscribe|magic|password)(?![a-z])/i,
+  /(?<![a-z])(einladung|passwort|kennwort|bestaetigung|reinitialiser|restablecer|invitacion|invito)(?![a-z])/i,
 ];
 
-/** Whether what follows in a path may open something: `reset-password/…`, `invite/…`, `KEY/…`. */
+/** Whether what follows in a path may open something: `reset-password/…`, `verifyEmail/…`, `KEY/…`. */
 export function isBeforeKey(part: string): boolean {
-  return BEFORE_KEY.some((words) => words.test(part));
+  const apart = part.replace(/([a-z])(?=[A-Z])/g, '$1-');
+  return BEFORE_KEY.some((words) => words.test(apart));
 }

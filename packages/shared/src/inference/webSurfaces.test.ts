@@ -78,6 +78,15 @@ it.each<[application: string, start: string, pages: string[]]>([
     'https://books.example.com/?company=',
     ['A&record=27EgAAAJ7CDA4ADk', 'B&record=27EgAAAJ7CDA4ADk'],
   ],
+  [
+    'a cloud’s console',
+    'https://console.example.com/home?region=eu-central-1',
+    [
+      '#database:id=shop;is-cluster=false',
+      '#database:id=blog;is-cluster=false',
+      '#logsV2:groups/group/%24252Fshop',
+    ],
+  ],
   ['reports', 'https://reports.example.com/costs/2026', ['?client=acme', '?client=contoso']],
 ])('tells the pages of %s apart, wherever in them the person is', (_application, start, pages) => {
   const identities = pages.map((page) => new Set(page.split(' ').map((end) => normalizeUrl(start + end))));
@@ -92,10 +101,16 @@ it.each([
   'https://app.example.com/orders/12#/verify-email/SECRET?next=1',
   'https://app.example.com/team#invite/SECRET1',
   'https://app.example.com/reset-password/7/SECRETa1B2c3D4',
+  'https://app.example.com/#resetPassword/SECRET7',
+  'https://app.example.com/set-password/SECRETa1B2c3D4',
+  'https://app.example.com/#einladung/SECRET7',
+  'https://app.example.com/invitations/SECRETa1B2c3D4',
+  'https://app.example.com/join?c=SECRETa1B2c3D4#/verify?id=SECRETa1B2c3D4',
   'https://app.example.com/callback#access_token=SECRET&state=SECRETa1b2&user_id=7',
   'https://draw.example.com/#room=a1b2c3d4e5f6a7b8c9d0,SECRET',
   'https://words.example.com/translator#en/de/SECRET%202026',
   'https://words.example.com/write#en-GB/SECRET%202026',
+  'https://words.example.com/translator#zh-hans/en-us/SECRET%202026',
   'https://words.example.com/?from=en&text=Dear%20SECRET',
   'https://files.example.com/scl/fi/a1b2c3d4e5f6g7h8i9/Plan.pdf?rlkey=SECRET&dl=0',
   'https://mail.example.com/SECRET@example.com/thread/18c5?user=SECRET%40example.com#search/from%3ASECRET%40example.com/FMfcgz',
