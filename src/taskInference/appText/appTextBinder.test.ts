@@ -121,6 +121,15 @@ it.each([0, 7000])(
   },
 );
 
+it('records nothing of a view that was held back until the person left it, while it was read', async () => {
+  const { binder, span, world, wait, deltaRecorder } = aBinder();
+  Object.assign(world, { isHeldBack: true, readMs: 1000 });
+  binder.decorate(span, { now: Date.now() });
+  world.isHeldBack = false;
+  await wait(2);
+  expect(deltaRecorder.recordNativeRead).not.toHaveBeenCalled();
+});
+
 it('reads another view once its title has settled, and takes no unread count for one', async () => {
   const { ticks, span, reads, logged } = aBinder();
   for (const title of ['launch', '(3) launch', '(4) launch', 'h', 'hi', 'hiring', 'hiring', 'hiring']) {
