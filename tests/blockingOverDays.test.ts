@@ -134,7 +134,12 @@ it.each(['darwin', 'win32'] as const)(
     for (let minute = 0; minute < 30; minute++) {
       await player.happen({ focus: { app: 'Steam', title: `${minute} friends online` } });
       await live(0.5);
-      if (os === 'win32') await player.happen({ focus: { app: 'steamwebhelper', title: 'Store' } });
+      if (os === 'win32') {
+        await player.happen({ focus: { app: 'steamwebhelper', title: 'Store' } });
+        // The person dismisses the reminder.
+        await live(0.1);
+        await player.happen({ focus: { app: 'ShellExperienceHost', title: 'New notification' } });
+      }
       await live(0.5);
     }
     expect(reminders()).toHaveLength(1);

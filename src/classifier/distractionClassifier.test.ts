@@ -187,6 +187,32 @@ it('holds an answer for the title that it was asked about', async () => {
   expect(backend).toHaveBeenCalledTimes(2);
 });
 
+it('gives a document no answer that comes late and is about an earlier one', async () => {
+  const { stayIn, focus, pass, getWindowTitle, backend, verdicts } = aClassifier();
+  getWindowTitle.mockReturnValue('Football scores.pdf');
+  backend.mockImplementationOnce(async () => {
+    await focus('Code');
+    getWindowTitle.mockReturnValue('Contract.pdf');
+    backend.mockImplementation(async () => Response.json({ ...DISTRACT, label: 'focus' }));
+    await focus('Preview');
+    return Response.json(DISTRACT);
+  });
+  await stayIn('Preview');
+  await pass(5000);
+  expect(verdicts.map(({ label }) => label)).toEqual(['focus']);
+});
+
+it('waits for the Start menu to go before it judges what lies below', async () => {
+  const { focus, pass, front, backend, verdicts } = aClassifier();
+  await focus('Chess');
+  front.appName = 'StartMenuExperienceHost';
+  await pass(5000);
+  expect(backend).not.toHaveBeenCalled();
+  front.appName = 'Chess';
+  await pass(5000);
+  expect(verdicts).toMatchObject([{ appName: 'Chess', processId: 7 }]);
+});
+
 it('gives a new application five seconds, and keeps requests three apart', async () => {
   const { focus, pass, backend } = aClassifier({ subjective_block_list: ['Games'] });
   await focus('Go');

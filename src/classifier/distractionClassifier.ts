@@ -27,6 +27,13 @@ const NO_APPLICATIONS: ReadonlySet<string> = new Set(
 );
 /** What the sensors call a window that nothing identifies. */
 const UNIDENTIFIED = 'Unknown';
+/** In lower case: what Windows lays over the application in front for a moment, such as a notice or the Start menu. */
+const PASSING_SURFACES: ReadonlySet<string> = new Set(
+  `${UNIDENTIFIED} SearchHost SearchApp ShellExperienceHost ShellHost StartMenuExperienceHost`
+    .toLowerCase()
+    .split(' '),
+);
+export const isPassingSurface = (appName: string) => PASSING_SURFACES.has(appName.toLowerCase());
 const LEGACY_FILE = 'permanent-text-classifications.json';
 
 const STATIC_BLOCK = {
@@ -79,7 +86,6 @@ export class DistractionClassifier {
   #stopScheduleWatch: Stop = () => undefined;
   readonly #knownApps = new Set<string>();
   readonly #pendingEvaluations = new Map<string, Stop>();
-  readonly #beingClassified = new Set<string>();
   #readers: NativeReaders = {
     getFrontmostAppInfo: () => null,
     getWindowTitle: () => '',
@@ -92,6 +98,8 @@ export class DistractionClassifier {
   #closingApp = '';
   #stopTimeToClose: Stop = () => undefined;
   #lastTextAPICall = 0;
+  /** Counts what comes to the front: an answer holds for the visit that it was asked about. */
+  #visit = 0;
   #wasOnBreak = false;
   #wasActive: boolean;
 
@@ -144,6 +152,7 @@ export class DistractionClassifier {
     processId: number | null = null,
   ): Promise<Verdict | null> {
     if (NO_APPLICATIONS.has(appName.trim().toLowerCase()) || appName === UNIDENTIFIED) return null;
+    const visit = ++this.#visit;
     if (!isSameApp(this.#closingApp, appName)) this.#endTimeToClose();
     if (!this.mayBlock(appName)) return null;
     this.#justThisOnceApp = '';
@@ -153,13 +162,13 @@ export class DistractionClassifier {
     }
     if (!this.#mayAskBackend()) return null;
     const recalled = this.#text.recall(appName, await this.#windowTitleOf(appName));
-    if (!this.#isStillInQuestion(appName)) return null;
+    if (!this.#isStillInQuestion(appName, visit)) return null;
     if (recalled) return this.#report({ ...recalled, appName, timestamp: this.#clock.now() });
 
     const delayMs = this.#delayBeforeAsking(appName, timestamp);
     this.#knownApps.add(appName);
-    if (delayMs === 0) return this.#evaluate(appName);
-    this.#scheduleEvaluation(appName, delayMs);
+    if (delayMs === 0) return this.#evaluate(appName, visit);
+    this.#scheduleEvaluation(appName, delayMs, visit);
     return null;
   }
 
@@ -259,10 +268,14 @@ export class DistractionClassifier {
   }
 
   /** Asked again after every wait: the person may have taken a break, allowed the application or left it. */
-  #isStillInQuestion(appName: string): boolean {
-    if (!this.mayBlock(appName) || !this.#mayAskBackend()) return false;
+  #isStillInQuestion(appName: string, visit: number): boolean {
+    if (visit !== this.#visit || !this.mayBlock(appName) || !this.#mayAskBackend()) return false;
     const inFront = this.#getCurrentFocusedApp()?.appName ?? UNIDENTIFIED;
     if (inFront === UNIDENTIFIED || isSameApp(inFront, appName)) return true;
+    if (isPassingSurface(inFront)) {
+      this.#scheduleEvaluation(appName, NEW_APP_DELAY_MS, visit);
+      return false;
+    }
     console.log(`[CLASSIFIER] Scheduled check for ${appName} dropped: ${inFront} is in front`);
     return false;
   }
@@ -273,11 +286,11 @@ export class DistractionClassifier {
     return elapsedMs < REQUEST_SPACING_MS ? REQUEST_SPACING_MS - elapsedMs + SPACING_MARGIN_MS : 0;
   }
 
-  #scheduleEvaluation(appName: string, delayMs: number): void {
+  #scheduleEvaluation(appName: string, delayMs: number, visit: number): void {
     this.#cancelEvaluation(appName);
     const stop = this.#clock.after(delayMs, () => {
       this.#pendingEvaluations.delete(appName);
-      if (this.#isStillInQuestion(appName)) void this.#evaluate(appName);
+      if (this.#isStillInQuestion(appName, visit)) void this.#evaluate(appName, visit);
     });
     this.#pendingEvaluations.set(appName, stop);
   }
@@ -288,18 +301,14 @@ export class DistractionClassifier {
   }
 
   /** Never fails. */
-  async #evaluate(appName: string): Promise<Verdict | null> {
-    if (this.#beingClassified.has(appName)) return null;
-    this.#beingClassified.add(appName);
+  async #evaluate(appName: string, visit: number): Promise<Verdict | null> {
     try {
       const verdict = await this.#classifyApp(appName);
-      return this.#isStillInQuestion(appName) ? this.#report(verdict) : null;
+      return this.#isStillInQuestion(appName, visit) ? this.#report(verdict) : null;
     } catch (error) {
       console.error('[CLASSIFIER] Classification failed:', error);
       logAppError('classify_failed', { stage: 'other' });
       return null;
-    } finally {
-      this.#beingClassified.delete(appName);
     }
   }
 

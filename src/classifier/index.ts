@@ -3,4 +3,4 @@
  * backend. It only hands verdicts on; what follows from one is the business of `blocker`.
  */
 export { registerClassifierHandlers } from './classifierHandlers.ts';
-export { DistractionClassifier } from './distractionClassifier.ts';
+export { DistractionClassifier, isPassingSurface } from './distractionClassifier.ts';

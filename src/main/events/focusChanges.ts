@@ -1,3 +1,4 @@
+import { isPassingSurface } from '../../classifier/index.ts';
 import { type FocusChange, isSameApp } from '../../sensing/index.ts';
 import { type MainState, pushToMainWindow } from '../mainState.ts';
 
@@ -44,6 +45,7 @@ function createJudging(services: MainState['services']) {
   let front = { appName: '', processes: new Set<number | null>() };
 
   return async (appName: string, now: number, processId: number | null): Promise<void> => {
+    if (isPassingSurface(appName)) return;
     if (isSameApp(front.appName, appName)) {
       if (front.processes.has(processId)) return;
       const others = [...front.processes];
