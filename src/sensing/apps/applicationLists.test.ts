@@ -65,6 +65,9 @@ it("lists the Start menu's shortcuts on Windows, and nothing elsewhere", async (
   for (const [name, program, given] of [
     ['GIMP deinstallieren', 'C:\\GIMP 2\\uninst\\unins000.exe'],
     ['卸载微信', 'C:\\WeChat\\Uninstall.exe'],
+    ['卸载腾讯QQ', 'C:\\Tencent\\QQ\\QQUninst.exe'],
+    ['Versionshinweise', 'C:\\VLC\\NEWS.txt'],
+    ['Spiel entfernen', 'C:\\Games\\setup.exe', '-runfromtemp -l0x0407 -removeonly'],
     ['Entfernen', 'C:\\Windows\\System32\\msiexec.exe', '/x {8E0B0A5C}'],
     ['微信', 'C:\\WeChat\\WeChat.exe'],
   ])

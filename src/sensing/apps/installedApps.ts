@@ -4,7 +4,7 @@ import type { AppCandidate } from '../../bridge/channels/settings.ts';
 import type { Environment, OsName } from '../../platform/platform.ts';
 import { isSameApp, shownAppName } from './appNames.ts';
 import type { LearnedAppNames } from './learnedAppNames.ts';
-import { readStartMenu, startsUninstaller } from './startMenu.ts';
+import { readStartMenu, startsApplication } from './startMenu.ts';
 
 export const INSTALLED_APPS_CACHE_TTL = 300_000;
 
@@ -76,7 +76,7 @@ async function findNames(needs: InstalledAppsNeeds): Promise<string[]> {
     return (await Promise.all(folders.map((folder) => bundlesIn(folder)))).flat();
   }
   if (os !== 'win32') return [];
-  const shortcuts = readStartMenu(env).filter((shortcut) => !startsUninstaller(shortcut));
+  const shortcuts = readStartMenu(env).filter(startsApplication);
   appNames?.followShortcuts(shortcuts);
   return shortcuts.map(({ name }) => name);
 }

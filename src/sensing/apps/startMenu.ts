@@ -22,11 +22,12 @@ export function readStartMenu(env: Environment): Shortcut[] {
   );
 }
 
-/** Its name is in the person's language: "GIMP deinstallieren". */
-export function startsUninstaller({ program, arguments: given }: Shortcut): boolean {
+/** What isn't one has its name in the person's language: "GIMP deinstallieren", "Versionshinweise". */
+export function startsApplication({ program, arguments: given }: Shortcut): boolean {
   const file = win32.basename(program ?? '').toLowerCase();
-  if (file === 'msiexec.exe') return /(?:^|\s)[/-](?:x|uninstall)/i.test(given);
-  return /^unins(?:t|\d)|uninstall/.test(file) || /(?:^|\s)[/-]+uninstall\b/i.test(given);
+  if (/\.(?:chm|html?|md|pdf|rtf|txt)$/.test(file)) return false;
+  if (file === 'msiexec.exe') return !/(?:^|\s)[/-](?:x|uninstall)/i.test(given);
+  return !/unins(?:t|\d)|^unwise/.test(file) && !/(?:^|\s)[/-]+(?:uninstall|removeonly)\b/i.test(given);
 }
 
 function shortcutsIn(folder: string, depth = 0): Shortcut[] {
