@@ -94,10 +94,12 @@ it('names nothing that the person declined but what it tells of anyway', async (
 
 it('tells of a new name only while what it was given to may leave', async () => {
   const { store, later, call, taskEventStore, state } = aDesk();
-  const correct = (from: string, to: string) =>
-    store.noteCorrection('ada', { from, to, where: 'app:Code', date: '2026-03-10', at: state.nowMs });
+  const correct = (from: string, to: string, where: string | null = 'app:Code') =>
+    store.noteCorrection('ada', { from, to, where, date: '2026-03-10', at: state.nowMs });
   correct('Chat', 'Divorce');
   correct('Maps', 'Globe');
+  correct('Therapy', 'Globe', 'Signal · Mara');
+  correct('Lawyer', 'Globe', null);
   taskEventStore.renameRows({ userId: 'ada', ids: ['2026-03-10 09:00'], title: 'Globe' });
   await later(0);
   const corrections = [{ id: 'r1', from: 'Maps', to: 'Globe', where: 'Code · atlas' }];
@@ -130,7 +132,7 @@ it('keeps what the person does while the call is out', async () => {
     store.noteCorrection('ada', {
       from: 'Maps',
       to: 'Globe',
-      where: null,
+      where: 'Code · atlas',
       date: '2026-03-10',
       at: state.nowMs + 1,
     });

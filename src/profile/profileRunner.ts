@@ -124,15 +124,17 @@ export class ProfileRunner {
     return { ran: true, suggested: pending.length };
   }
 
-  /** Null where the name is that of something that may not leave. */
+  /** Null where the names are those of something that may not leave. Other work may be called the same. */
   #tellable(userId: string, rows: readonly TaskEventRow[], correction: Correction): Correction | null {
-    const { to, date } = correction;
-    const row = rows.find(({ local_date, title }) => local_date === date && title === to);
-    if (row) return { ...correction, where: placeOf(row) };
-    const groups = this.#deps.taskEventStore.getDayEdit({ userId, localDate: date ?? '' })?.groups;
-    const stretch = groups?.find(({ name }) => name === to);
-    const isWhole = stretch?.rowIds.every((rowId) => rows.some(({ id }) => id === rowId));
-    return isWhole ? correction : null;
+    const { to, where, date } = correction;
+    if (where === null) {
+      const groups = this.#deps.taskEventStore.getDayEdit({ userId, localDate: date ?? '' })?.groups;
+      return groups?.some(({ name }) => name === to) ? correction : null;
+    }
+    const row = rows.find(
+      (each) => each.local_date === date && each.title === to && sourceOf(placeOf(each)) === sourceOf(where),
+    );
+    return row ? { ...correction, where: placeOf(row) } : null;
   }
 
   async #ask(userId: string, entries: readonly ProfileEntry[], context: PassContext) {
@@ -152,6 +154,9 @@ export class ProfileRunner {
     return { ops: listOf(ops), assignments: listOf(assignments), tokens: { tokens_in, tokens_out } };
   }
 }
+
+/** The application or site of a place, which may be told without its document, chat or page. */
+const sourceOf = (place: string | null) => place?.replace(/^app:/, '').split(/ · |#/, 1)[0];
 
 /** One suggestion for each accepted operation, then one for each entry that was long not seen. */
 function suggestionsOf(

@@ -1,7 +1,9 @@
 import type { Settings } from '@workmosaic/shared';
 import { expect, it } from 'vitest';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
+import { aRow, aTimeline } from '../stats/testing/aTimeline.ts';
 import { MayLeave } from './mayLeave.ts';
+import { sendableTimeline } from './sendableStores.ts';
 
 const ALL_ON: Partial<Settings> = {
   read_app_text_content: true,
@@ -127,4 +129,16 @@ it.each<[Record<string, unknown>, keyof Settings | null]>([
   };
   const kept = Object.entries(limits).filter(([key, value]) => !rulesOf({ [key]: value }).loggedLine(line));
   expect(kept.map(([key]) => key)).toEqual(limit ? [limit] : []);
+});
+
+it('tells no name of a group of which a part is excluded', () => {
+  const timeline = aTimeline([aRow('Lunch', '09:00', 30, row), aRow('Landing', '10:00', 30)]);
+  const day = { userId: 'ada', localDate: '2026-03-10' };
+  const groups = [
+    { name: 'Lawyer', rowIds: ['2026-03-10 09:00'], userNamed: true },
+    { name: 'Shop', rowIds: ['2026-03-10 10:00'], userNamed: true },
+  ];
+  timeline.taskEventStore.setDayEdit({ ...day, groups });
+  const told = sendableTimeline(timeline.taskEventStore, rulesOf({ tracking_excluded_apps: ['Claude'] }));
+  expect(told.getDayEdit(day)?.groups.map(({ name }) => name)).toEqual(['Shop']);
 });

@@ -1,3 +1,4 @@
+import type { StretchGroup } from '../bridge/storeRows.ts';
 import { type TaskEventStore, toDoneDayEntry, underToldTask } from '../stats/index.ts';
 import type { MayLeave } from './mayLeave.ts';
 
@@ -30,7 +31,19 @@ export function sendableTimeline(store: TaskEventStore, mayLeave: MayLeave) {
       const { data, error } = readDoneEntries(day.userId, day.localDate);
       return done && !error ? { ...done, entries: data.map(toDoneDayEntry) } : null;
     },
-    getDayEdit: (day) => store.getDayEdit(day),
+    /** Without the names of groups of which something may not leave. */
+    getDayEdit(day) {
+      const edit = store.getDayEdit(day);
+      const rows = store.selectLocalDateRange({
+        ...day,
+        fromDate: day.localDate,
+        toDate: day.localDate,
+      }).data;
+      const whole = new Set(rows.filter((row) => mayLeave.isWhole(row)).map(({ id }) => id));
+      const withheld = edit?.groups.filter(({ rowIds }) => !rowIds.every((id) => whole.has(id)));
+      const isTold = ({ name }: StretchGroup) => !withheld?.some((group) => group.name === name);
+      return edit && { ...edit, groups: edit.groups.filter(isTold) };
+    },
     setDayEdit: (edit) => store.setDayEdit(edit),
     withHandle: (use) => store.withHandle(use),
     getWatermark: (userId) => store.getWatermark(userId),
