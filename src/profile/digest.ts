@@ -1,7 +1,7 @@
 /** Sums up two weeks of the timeline for the backend. */
 import { buildThreads, type Correction, KINDS, type ProfileEntry, type ThreadRow } from '../stats/index.ts';
 import { liveEntries } from './profile.ts';
-import { mentions } from './profileText.ts';
+import { tellsOf } from './profileText.ts';
 
 const THREAD_MIN_SEC = 1200;
 const THREAD_CAP = 50;
@@ -67,7 +67,7 @@ export function toRequest({
   const declined = dismissed.filter((print) =>
     KINDS.some(
       (kind) =>
-        print.startsWith(`${kind}:`) && texts.some((text) => mentions(text, print.slice(kind.length + 1))),
+        print.startsWith(`${kind}:`) && texts.some((text) => tellsOf(text, print.slice(kind.length + 1))),
     ),
   );
   return {

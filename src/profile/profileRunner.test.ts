@@ -86,7 +86,7 @@ it('names nothing that the person declined but what it tells of anyway', async (
   const { store, later, call } = aDesk();
   store.updateProfile('ada', (profile) => ({
     ...profile,
-    dismissed: ['person:mara', 'term:Maps', 'edit:e1:x'],
+    dismissed: ['person:mara', 'person:map', 'term:Maps', 'edit:e1:x'],
   }));
   await later(0);
   expect(call.mock.lastCall?.[2]).toMatchObject({ body: { declined: ['term: Maps'] } });

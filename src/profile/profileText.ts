@@ -18,6 +18,15 @@ export function mentions(text: string, name: unknown): boolean {
   return squashed(name).length >= SHORTEST_WORD && squashed(text).includes(squashed(name));
 }
 
+/** Whether the text has the name in words of its own: "Sample" doesn't tell of Sam. Not all scripts part their words. */
+export function tellsOf(text: string, name: string): boolean {
+  const letters = [...normalizeName(name).replaceAll(' ', '')].join('[^\\p{L}\\p{N}]*');
+  const inWord = '[\\p{sc=Latin}\\p{sc=Cyrillic}\\p{sc=Greek}\\p{N}]';
+  return (
+    mentions(text, name) && new RegExp(`(?<!${inWord})${letters}(?!${inWord})`, 'u').test(text.toLowerCase())
+  );
+}
+
 function wordsOf(text: string): Set<string> {
   const words = text.toLowerCase().split(/[^\p{L}\p{N}]/u);
   return new Set(words.filter((word) => word.length >= SHORTEST_WORD && !STOP.has(word)));
