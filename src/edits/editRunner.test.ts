@@ -75,6 +75,27 @@ it('keeps a name that the person gives while a call is out, and learns from it',
   expect(push).toHaveBeenCalledWith('edits:changed');
 });
 
+it('renames with a stretch the whole task on that day, but neither another call of that name nor another day', async () => {
+  const part = (title: string, start: string, session_id: string, more = {}) =>
+    aRow(title, start, 30, { session_id, ...more });
+  const { runner, call, ask, taskEventStore } = aDesk([
+    part('Call', '09:00', 'plan'),
+    part('Call', '11:00', 'plan'),
+    part('Call', '13:00', 'sales'),
+    part('Call', '09:00', 'plan', { local_date: '2026-03-09' }),
+  ]);
+  call.mockResolvedValue({ groups: [1, 2, 3].map((stretch) => ({ stretches: [stretch], name: 'Call' })) });
+  await runner.run('ada', { days: [localDate] });
+  await ask('tasks:renameGroup', { localDate, index: 0, name: 'Kickoff' });
+  const days = { userId: 'ada', fromDate: '2026-03-09', toDate: localDate };
+  expect(
+    taskEventStore
+      .selectLocalDateRange(days)
+      .data.map(({ title }) => title)
+      .sort(),
+  ).toEqual([...['Call', 'Call', 'Kickoff', 'Kickoff']]);
+});
+
 it('keeps the names of a day whose groups can’t be read before the damaged timeline is mended', async () => {
   const { runner, call, ask, groups, taskEventStore, userDataDir, ...timeline } = aDesk(onDays('10'));
   await runner.run('ada');

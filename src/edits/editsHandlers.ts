@@ -69,7 +69,15 @@ function rename(
   const rows = store.selectByIds({ userId, ids: groups[index].rowIds }).data;
   const tasks = tasksOf(rows.flatMap((row) => toRunBlock(row) ?? []));
   const renamed = task ?? taskOfGroup(tasks);
-  const ids = rows.filter(({ title }) => shownTitle(title) === renamed).map(({ id }) => id);
+  const ofTask = rows.filter(({ title }) => shownTitle(title) === renamed);
+  // Another stretch of the day may hold a part of it. Two calls of one name are two tasks.
+  const sessions = new Set(ofTask.map(({ session_id }) => session_id));
+  const ids = store
+    .selectLocalDateRange({ userId, fromDate: localDate, toDate: localDate })
+    .data.filter(
+      (row) => shownTitle(row.title) === renamed && sessions.has(row.session_id) && row.settled !== 0,
+    )
+    .map(({ id }) => id);
   if (ids.length > 0) renameRows(deps, { ids, title: name });
   else if (tasks.length > 0) {
     // The profile learns from what the person calls their work.
