@@ -116,6 +116,8 @@ it.each<[Record<string, unknown>, keyof Settings | null]>([
   [{ app: 'Diary' }, 'tracking_excluded_apps'],
   [{ from: 'app:Diary#convo:Ben', to: null }, 'tracking_excluded_apps'],
   [{ key: 'native:17:Diary' }, 'tracking_excluded_apps'],
+  [{ surfaces: ['app:Code', 'app:Diary#convo:Ben'] }, 'tracking_excluded_apps'],
+  [{ hosts: ['bank.example'], offered: ['Mortgage'] }, 'tracking_excluded_sites'],
   [{ app: 'Google Chrome', url: 'https://bank.example/a' }, 'tracking_excluded_sites'],
   [{ app: 'Claude', convo: 'Holidays' }, 'read_app_text_content'],
   [{ surface_identity: 'app:Claude#convo:Holidays' }, 'read_app_text_content'],

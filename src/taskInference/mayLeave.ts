@@ -1,4 +1,5 @@
 import {
+  listOf,
   MIXED_POOL_TITLE,
   type Settings,
   shownTitle,
@@ -99,10 +100,12 @@ export class MayLeave {
     return quoting;
   }
 
-  /** A line that the engine logged names the place that it is about, and perhaps a conversation there. */
-  loggedLine({ app, convo, url, surface_identity, from, to, key }: Readonly<Record<string, unknown>>) {
+  /** A line that the engine logged names the places that it is about, and perhaps a conversation there. */
+  loggedLine(line: Readonly<Record<string, unknown>>): boolean {
+    const { app, convo, url, surface_identity, from, to, key, surfaces, hosts } = line;
     const conversation = convo ? `app:${textOf(app)}#convo:${convo}` : '';
-    const places = [conversation, ...[url, surface_identity, from, to].map(textOf)];
+    const listed = [...listOf(surfaces), ...listOf(hosts)];
+    const places = [conversation, ...[url, surface_identity, from, to, ...listed].map(textOf)];
     const apps = [textOf(app), appForCallKey(key) ?? ''];
     return !(
       apps.some((app) => this.#isExcluded({ app })) ||
