@@ -53,16 +53,22 @@ describe('a member’s days', () => {
     expect(await world.count(STAGE, member.sync)).toBe(0);
   });
 
-  it('are none from before the joining where the program learns of it only after a landing in the west', async () => {
-    const { enrol, titlesOn } = await world.aTeam();
-    const bea = await world.aComputer(world.aPerson('Bea'));
-    bea.work(aRow(-24 * 60, 1800, { title: 'Before' }), aRow(60, 1800, { title: 'After' }));
-    await enrol(bea, 'Bea');
-    world.nowMs += ONE_DAY_MS;
-    bea.settings.timezone = 'Pacific/Honolulu';
-    await bea.sync();
-    expect(await titlesOn()).toEqual(['Bea: After']);
-  });
+  it.each([
+    ['as early', [-24 * 60]],
+    ['later than on other days', [-4 * 24 * 60, -20 * 60]],
+  ])(
+    'are none from before the joining where the program learns of it only after a landing in the west, and the day before had begun %s',
+    async (_when, minutes) => {
+      const { enrol, titlesOn } = await world.aTeam();
+      const bea = await world.aComputer(world.aPerson('Bea'));
+      bea.work(...minutes.map((minute) => aRow(minute, 1800)), aRow(60, 1800, { title: 'After' }));
+      await enrol(bea, 'Bea');
+      world.nowMs += ONE_DAY_MS;
+      bea.settings.timezone = 'Pacific/Honolulu';
+      await bea.sync();
+      expect(await titlesOn()).toEqual(['Bea: After']);
+    },
+  );
 
   it('are staged again when nobody knows which version the relay holds', async () => {
     const { member, titlesOn } = await world.aTeam();

@@ -38,18 +38,20 @@ interface Joining {
 }
 
 /**
- * After a journey to the west, the day before that of joining can seem to be it. On this computer it had begun a whole
- * day earlier by then, or a later one had.
+ * After a journey to the west, the day before that of joining can seem to be it. What the clock showed at least when the
+ * member joined is told by the hour at which days had begun on this computer until then.
  */
 function dayOfJoining(db: SqliteDatabase, { userId, joined_at, tz }: Membership): string | null {
   const joinedMs = Date.parse(joined_at);
   if (Number.isNaN(joinedMs)) return null;
   const day = dayKeyInZone(joinedMs, tz);
-  const [joinedAt, dayBefore] = [joinedMs, joinedMs - ONE_DAY_MS].map((ms) => new Date(ms).toISOString());
-  const wasOver = db
-    .prepare(`SELECT 1 FROM task_events WHERE user_id = ?
-      AND (local_date = ? AND occurred_at <= ? OR local_date > ? AND occurred_at < ?)`)
-    .get(userId, day, dayBefore, day, joinedAt);
+  const lastWeek = [joinedMs - WINDOW_DAYS * ONE_DAY_MS, joinedMs].map((ms) => new Date(ms).toISOString());
+  const aheadSec = db
+    .prepare(`SELECT max(unixepoch(local_date) - unixepoch(occurred_at)) FROM task_events
+      WHERE user_id = ? AND occurred_at BETWEEN ? AND ?`)
+    .pluck()
+    .get(userId, ...lastWeek);
+  const wasOver = aheadSec !== null && dayKeyInZone(joinedMs + Number(aheadSec) * 1000, 'UTC') > day;
   return wasOver ? shiftDateKey(day, 1) : day;
 }
 
