@@ -44,6 +44,7 @@ it.each<[string, Partial<Artifact>]>([
   ],
   ['Terminal', { app: 'Terminal', title: 'ada — -zsh — 80×24' }],
   ['Budget 2026', { app: 'WINWORD', title: 'Budget 2026.docx - Word' }],
+  ['Lease', { app: 'Preview', title: 'Lease – Page 3 of 20' }],
   ['Quarterly plan', page('https://docs.google.com/document/d/1', 'Quarterly plan - Google Docs')],
   ['Plan', page('https://docs.example.com/plan', 'Plan')],
   ['useEffect', page('https://react.dev/reference/useEffect', 'useEffect – React')],
