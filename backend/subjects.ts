@@ -73,7 +73,9 @@ const CODE_SITES = /^(github\.com|gitlab\.com|bitbucket\.org)$/;
 const CODE_SITE_SECTIONS = /^(settings|notifications|orgs|marketplace|topics|features|dashboard|account|-)$/;
 /** The page of one ticket, request for review or commit, which names the work in its title. */
 const CODE_WORK = /\/(pull|issues|commit|merge_requests|pull-requests|commits)\/[\da-f]+(\/|$)/;
-const AFTER_ITS_NAME = / (by \S+|\(\S+\))$/;
+/** What follows that name: on GitHub the author of a pull request, on GitLab a number or a commit's hash. */
+const AFTER_PULL = / by \S+$/;
+const AFTER_OTHERS = / \(([!#]\d+|[\da-f]{8})\)$/;
 const SEARCHES = /^(google\.[a-z.]+|bing\.com|duckduckgo\.com|ecosia\.org|kagi\.com|search\..+)$/;
 const LOCAL_SITES = /^(localhost|127\.0\.0\.1|\[::1\]|.+\.(local|test|localhost))$/;
 
@@ -201,8 +203,9 @@ function pageSubject({ title, surface_text }: Artifact, url: URL): Subject {
     return subject({ ...page, own: projectName(parts[0]), general: 'Trying a local site', passesBy: true });
   }
   if (isCodeSite(host)) {
-    const [, owner, project] = url.pathname.split('/');
-    const name = CODE_WORK.test(url.pathname) ? parts[0]?.replace(AFTER_ITS_NAME, '') : undefined;
+    const [, owner, project, section] = url.pathname.split('/');
+    const afterName = section === 'pull' ? AFTER_PULL : AFTER_OTHERS;
+    const name = CODE_WORK.test(url.pathname) ? parts[0]?.replace(afterName, '') : undefined;
     const own = CODE_SITE_SECTIONS.test(owner) ? undefined : (name ?? project);
     return subject({ ...page, own, general: site, startsOwn: true });
   }

@@ -32,7 +32,7 @@ it.each<[string, Partial<Artifact>]>([
   ['webapp', { app: 'Code', title: 'login.ts - webapp [SSH: box] - Visual Studio Code' }],
   ['webapp', page('https://github.com/acme/webapp/pulls', 'Pull requests · acme/webapp')],
   ['Fix it', page('https://github.com/acme/webapp/pull/1', 'Fix it by ada · Pull Request #1 · acme/webapp')],
-  ['Fix it', page('https://github.com/acme/webapp/issues/12', 'Fix it · Issue #12 · acme/webapp')],
+  ['Sort by day', page('https://github.com/acme/webapp/issues/1', 'Sort by day · Issue #1 · acme/webapp')],
   ['Fix it', page('https://github.com/acme/webapp/commit/1a2b3c4', 'Fix it · acme/webapp@1a2b3c4')],
   [
     'Fix it',
