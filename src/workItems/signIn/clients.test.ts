@@ -284,6 +284,15 @@ describe('the MCP client', () => {
     await expect(aClient().sync()).rejects.toMatchObject(RECONNECT);
   });
 
+  it('needs the person where the vendor has come to ask for more than they once allowed', async () => {
+    const { options, signIn } = await aVendor('linear');
+    await signIn();
+    const headers = { 'WWW-Authenticate': 'Bearer error="insufficient_scope", scope="read write"' };
+    const refuse: typeof fetch = async (target, init) =>
+      String(target) === options.url ? new Response('', { status: 403, headers }) : fetch(target, init);
+    await expect(createMcpClient({ ...options, fetch: refuse }).connect()).rejects.toMatchObject(RECONNECT);
+  });
+
   it("needs the person for a refusal in a vendor's own words", async () => {
     const { aClient, onRefresh } = await signedInAt('linear');
     onRefresh.mockResolvedValueOnce(Response.json({ error: 'invalid_token' }, { status: 401 }));

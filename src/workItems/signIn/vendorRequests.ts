@@ -12,6 +12,8 @@ export function createVendorRequests(endpoint: URL, send: typeof fetch) {
   const closing = new AbortController();
   /** The HTTP status of the last refresh; null again after a call has worked. */
   let refreshStatus: number | null = null;
+  /** The tokens are good, but a refresh never allows more than the person once did. */
+  let lacksScope = false;
   let isUnavailable = false;
 
   async function askAuthorizationServer(target: string | URL, init: RequestInit): Promise<Response> {
@@ -36,12 +38,13 @@ export function createVendorRequests(endpoint: URL, send: typeof fetch) {
       if (opensNotifications) return new Response(null, { status: 405 });
       const response = await send(target, init);
       if (response.ok) refreshStatus = null;
+      lacksScope = /insufficient_scope/.test(response.headers.get('www-authenticate') ?? '');
       return response;
     },
 
     /** Turns the library's error into the one to report: `ReconnectRequired` only if the vendor refused the tokens. */
     explain(error: unknown): unknown {
-      const isRefused = refreshStatus !== null && REFUSED.includes(refreshStatus);
+      const isRefused = lacksScope || (refreshStatus !== null && REFUSED.includes(refreshStatus));
       const isUnauthorized =
         error instanceof UnauthorizedError || (error instanceof StreamableHTTPError && error.code === 401);
       if (!needsReconnect(error))
