@@ -35,7 +35,12 @@ export class OpenVisit {
     this.writeOnce();
   }
 
-  /** Drops the visit: it was too short to be kept, or its person has signed out. */
+  /** Somebody else has signed in: the visit counts for whoever made it, as it was last kept. */
+  async leaveToLedger({ span_id }: Pick<Span, 'span_id'>): Promise<void> {
+    if (this.open?.span_id === span_id) await this.ledger.append(this.open);
+  }
+
+  /** Drops the visit: it was too short to be kept. */
   forget({ span_id }: Pick<Span, 'span_id'>): void {
     if (this.open?.span_id !== span_id) return;
     this.open = null;

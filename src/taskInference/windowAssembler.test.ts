@@ -242,7 +242,7 @@ it('never mixes two accounts, not even when one signs in while the work of the o
     ['bob', ['Xcode']],
   ]);
 
-  // Back at her own account, the work that lost its answer is named after all.
+  // Back at her own account, the work that lost its answer is named after all, and so is what was open.
   desk.answerMs = 0;
   desk.user = { id: 'ada' };
   desk.hub.reset();
@@ -251,6 +251,7 @@ it('never mixes two accounts, not even when one signs in while the work of the o
   await desk.wait(30);
   expect(desk.rows('ada').map(([title, , activeSec]) => [title, activeSec])).toEqual([
     ['Notes', 360],
+    ['Mail', 60],
     ['Notes', 180],
   ]);
   expect(desk.rows('bob')).toHaveLength(2);
