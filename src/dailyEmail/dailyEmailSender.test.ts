@@ -146,6 +146,23 @@ it('takes back a recap of which nothing was left while the program was off', asy
   expect(called()).toEqual(['stage_daily_email', 'unstage_daily_email']);
 });
 
+it('takes back the recap of a day that goes on after a landing in the west', async () => {
+  const { sender, call, live, change, taskEventStore } = aDesk();
+  const p_local_date = '2026-03-09';
+  taskEventStore.insert(aRow('Before', '09:00', 40, { local_date: p_local_date }));
+  taskEventStore.markDoneDay('ada', p_local_date);
+  sender.start();
+  await live(0);
+  change({ timezone: 'Pacific/Honolulu' });
+  await live(3);
+  sender.stop();
+  expect(call.mock.calls.map(([name, args]) => [name, args])).toMatchObject([
+    ['stage_daily_email', { p_local_date: '2026-03-10' }],
+    ['unstage_daily_email', { p_local_date: '2026-03-10' }],
+    ['stage_daily_email', { p_local_date }],
+  ]);
+});
+
 it('stages again what was read before the last of several exclusions', async () => {
   const { sender, call, called, live, change } = aDesk();
   sender.start();

@@ -101,6 +101,8 @@ export class DailyEmailSender {
     const [settings, userId, store] = [settingsManager.getSettings(), this.#userId(), getTaskEventStore()];
     if (!settings || !userId || settingsManager.account.needsTransition(userId)) return;
     if (!settings.daily_email_enabled) return this.#takeBack(userId);
+    // After a landing in the west, the day that seemed to be over goes on.
+    if (this.#staged[userId] > yesterdayOf(settings, clock.now())) await this.#takeBack(userId);
     if (!store) return;
     const recapOf = (options?: { requireReady: boolean }) =>
       recapPayload(store, userId, settings, clock.now(), options);
