@@ -39,6 +39,24 @@ it('names a call as one piece of work, whatever was looked at during it', async 
   expect(new Set(inCall.map((span) => span.app))).toEqual(new Set(['Notes', 'Zoom']));
 });
 
+it('tells nothing of a meeting in a browser that is excluded by now', async () => {
+  const micHolders = () => [{ name: 'Google Chrome' }];
+  desk = await Desk.open({
+    deps: { audioPresence: { available: true, isAppAudible: () => false, micHolders } },
+  });
+  await desk.browse(ROOM, 5, { title: 'Meet - Therapy' });
+  desk.focus('Notes', 'Shopping');
+  await desk.work(5);
+  desk.change({ tracking_excluded_apps: ['Chrome'] });
+  await desk.work(40);
+  desk.focus('Mail');
+  await desk.work(6);
+  await desk.wait(30);
+  const told = desk.requests.flatMap(({ artifacts }) => artifacts);
+  expect(told.map(({ app }) => app)).toContain('Notes');
+  expect(told.filter((artifact) => artifact.call)).toEqual([]);
+});
+
 /** An application that is used in calls and otherwise, with what its window shows. */
 async function openTeams(): Promise<{ title: string; isMicrophoneTaken?: boolean }> {
   const now = { title: 'Mara', isMicrophoneTaken: false };

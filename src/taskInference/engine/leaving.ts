@@ -1,4 +1,5 @@
 import { ONE_DAY_MS } from '@workmosaic/shared';
+import { isCallHostSpan } from '../../sensing/index.ts';
 import type { CurrentTask } from '../inferTaskClient.ts';
 import type { SurfaceTaskMap } from '../surfaceTaskMap.ts';
 import { type Engine, totalSeconds } from './engine.ts';
@@ -14,14 +15,22 @@ const QUOTED_WITHIN_MS = 14 * ONE_DAY_MS;
  */
 export function withoutExcluded(engine: Engine, spans: readonly Span[]): Span[] {
   const excluded: Span[] = [];
+  const calls = new Set(spans.flatMap(({ call_key }) => call_key ?? []));
+  const excludedCalls = new Set([...calls].filter((key) => isExcludedCall(engine, key)));
   const rest = spans.filter((span) => {
-    if (span.call_key && engine.mayLeave.isExcludedCall(span.call_key)) delete span.call_key;
+    if (span.call_key && excludedCalls.has(span.call_key)) delete span.call_key;
     if (engine.mayLeave.visit(span)) return true;
     excluded.push(span);
     return false;
   });
   nameHere(engine, excluded, 'excluded_left_out', appNameOf);
   return rest;
+}
+
+/** A video call's key names its site, but not the browser in which it was held. */
+function isExcludedCall({ mayLeave, spanStore, now }: Engine, key: string): boolean {
+  const isInExcluded = (span: LedgerSpan) => isCallHostSpan(span, key) && !mayLeave.visit(span);
+  return mayLeave.isExcludedCall(key) || spanStore.readAll(now() - ONE_DAY_MS).some(isInExcluded);
 }
 
 /**
