@@ -184,7 +184,7 @@ export class SurfaceTaskMap {
 
   /** The person's name for the task that the model gives this one on a surface, or the same where they gave none. */
   givenName(title: string, surfaceId: string): string {
-    const isSame = (entry?: SurfaceTaskEntry) => entry?.model_title === title;
+    const isSame = (entry?: SurfaceTaskEntry) => isSameName(entry?.model_title, title);
     const known =
       [this.get(surfaceId)].find(isSame) ??
       // Where they renamed a part of the task, the rest goes on as it was.
@@ -261,7 +261,7 @@ export class SurfaceTaskMap {
   /** Calls may have the same name: the latest counts. */
   findByTitle(title: string): SurfaceTaskEntry | undefined {
     const found = [...this.map].filter(
-      ([surfaceId, entry]) => entry.canonical_title === title && !surfaceId.startsWith(PLAIN_PREFIX),
+      ([surfaceId, entry]) => isSameName(entry.canonical_title, title) && !surfaceId.startsWith(PLAIN_PREFIX),
     );
     return highestBy(found, ([, entry]) => entry.last_affirmed_at)?.[1];
   }
@@ -343,6 +343,11 @@ interface UnwrittenMap {
 interface HostTask extends TaskCandidate {
   surfaces: number;
   affirmedAt: number;
+}
+
+/** Models write a name with other capitals now and then. */
+function isSameName(known: string | undefined, title: string): boolean {
+  return known?.toLowerCase() === title.toLowerCase();
 }
 
 function anchorsContinuation(entry: SurfaceTaskEntry): boolean {

@@ -123,6 +123,20 @@ it.each([
   expect(surfaceTaskMap.recentTasks(NINE)[0].surface_ids).toContain('app:Xcode');
 });
 
+it('goes on with a task whose name comes back with other capitals', () => {
+  const spans = ['a', 'b', 'c'].map((id, index) => visit(id, `https://${id}.org/`, index * 5));
+  const { labeledSpans } = assign(
+    [
+      { label: 'Pricing page', span_ids: ['a'] },
+      { label: 'Pricing Page', span_ids: ['b'] },
+      { label: 'Plans', continuation_of: 'pricing page', span_ids: ['c'] },
+    ],
+    spans,
+  );
+  expect(labeledSpans.map(({ task }) => task)).toEqual(['Pricing page', 'Pricing page', 'Pricing page']);
+  expect(new Set(labeledSpans.map(({ session_id }) => session_id)).size).toBe(1);
+});
+
 it('lets a call continue only the task that it is bound to', () => {
   const call = (id: string, call_key: string) => visit(id, 'https://meet.google.com/x', 0, { call_key });
   const spans = [

@@ -163,7 +163,8 @@ function continuationFor(
   label: string,
   surfaceTaskMap: Pick<SurfaceTaskMap, 'findByTitle'>,
 ): Continuation {
-  const title = named !== null && surfaceTaskMap.findByTitle(named) ? named : label;
+  const known = (named !== null && surfaceTaskMap.findByTitle(named)) || surfaceTaskMap.findByTitle(label);
+  const title = known ? known.canonical_title : label;
   return { title, continuationOf: title };
 }
 
