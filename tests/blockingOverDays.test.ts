@@ -150,8 +150,12 @@ it.each(['darwin', 'win32'] as const)(
     expect(reminders()).toHaveLength(2);
 
     const blockers = () => player.program!.computer.windows.filter(({ role }) => role === 'blocker');
+    const clickReminder = () => player.happen({ notice: reminders()[1].title }).then(() => live(0.01));
     await player.ask('settings:setSchedule', { startTime: 0, endTime: 1, days: ['Mon'] });
-    await player.happen({ notice: reminders()[1].title });
+    await clickReminder();
+    await player.ask('settings:setSchedule', null);
+    player.desktop.quit('Steam');
+    await clickReminder();
     expect(blockers()).toEqual([]);
   },
 );
