@@ -17,7 +17,7 @@ import { primaryItem, stripInvisible } from '../../stats/index.ts';
 import { artifactLabel, type Block, hasStart } from './blocks.ts';
 import { fmtSeconds, fmtTime, paragraphs, shortened, todayLine } from './format.ts';
 import { resolveRange, SEARCH_RANGE } from './range.ts';
-import { likePattern, type Moment } from './sources.ts';
+import { contains, type Moment } from './sources.ts';
 import { isPresent, refusal, type ToolArguments } from './toolReply.ts';
 
 export const SEARCH_ROW_CAP = 5000;
@@ -59,16 +59,12 @@ export function searchRangeOf(args: ToolArguments, today: string): DayRange | nu
  * have HTML entities, so it is searched for the query in each of these forms.
  */
 export function likeClauses(query: string, textColumns: readonly string[]) {
-  const forms = [...new Set([query, escapeHtml(query), JSON.stringify(query).slice(1, -1)])];
-  const like = (column: string, form: number) => `${column} LIKE @form${form} ESCAPE '\\'`;
-  const clauses = [
-    ...textColumns.map((column) => like(column, 0)),
-    ...forms.map((_, at) => like('activity', at)),
-  ];
+  const forms = [query, escapeHtml(query), JSON.stringify(query).slice(1, -1)];
+  const [inTexts, inActivity] = [contains(textColumns, [query]), contains(['activity'], forms, 'form')];
   return {
     forms,
-    condition: `(${clauses.join(' OR ')})`,
-    patterns: Object.fromEntries(forms.map((form, at) => [`form${at}`, likePattern(form)])),
+    condition: `(${inTexts.condition} OR ${inActivity.condition})`,
+    patterns: { ...inTexts.patterns, ...inActivity.patterns },
   };
 }
 

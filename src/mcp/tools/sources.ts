@@ -65,5 +65,24 @@ export function columnsOf(db: SqliteDatabase, table: string): string[] {
 
 const escapeLike = (text: string) => text.replace(/[\\%_]/g, '\\$&');
 
-/** A pattern for `LIKE … ESCAPE '\'` that finds the text itself. */
-export const likePattern = (text: string) => `%${escapeLike(text)}%`;
+/** `LIKE` ignores the case of English letters only. In other languages, this is how a text may be written. */
+function caseForms(text: string): string[] {
+  if (!/\P{ASCII}/u.test(text)) return [text];
+  const lower = text.toLowerCase();
+  const [sentence, heading] = [/\p{L}/u, /(?<!\p{L})\p{L}/gu].map((letter) =>
+    lower.replace(letter, (found) => found.toUpperCase()),
+  );
+  return [text, lower, text.toUpperCase(), sentence, heading];
+}
+
+/** An SQL condition that one of the columns contains one of the texts in any case, and the values for its `names`. */
+export function contains(columns: readonly string[], texts: readonly string[], names = 'text') {
+  const forms = [...new Set(texts.flatMap(caseForms))];
+  const clauses = columns.flatMap((column) =>
+    forms.map((_, at) => `${column} LIKE @${names}${at} ESCAPE '\\'`),
+  );
+  return {
+    condition: `(${clauses.join(' OR ')})`,
+    patterns: Object.fromEntries(forms.map((form, at) => [names + at, `%${escapeLike(form)}%`])),
+  };
+}

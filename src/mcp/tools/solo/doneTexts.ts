@@ -5,7 +5,7 @@ import type { Block } from '../blocks.ts';
 import { paragraphs } from '../format.ts';
 import { IN_RANGE, isOneDay } from '../range.ts';
 import { SEARCH_MAX_DONE } from '../search.ts';
-import { likePattern, selectRows } from '../sources.ts';
+import { contains, selectRows } from '../sources.ts';
 import type { SoloCall } from './soloStores.ts';
 
 const SELECT_DONE = `SELECT local_date, thread_label, kind, title FROM done_entries
@@ -63,13 +63,10 @@ export function withoutProseOnDoneDays<Row extends Block>(
 /** The newest matching entries, the oldest of them first. */
 export function doneMatches(call: SoloCall, query: string, range: DayRange | null) {
   const { db, userId } = call;
-  const sql = `${SELECT_DONE} ${range ? `AND ${IN_RANGE}` : ''}
-    AND (title LIKE @pattern ESCAPE '\\' OR thread_label LIKE @pattern ESCAPE '\\')
+  const { condition, patterns } = contains(['title', 'thread_label'], [query]);
+  const sql = `${SELECT_DONE} ${range ? `AND ${IN_RANGE}` : ''} AND ${condition}
     ORDER BY local_date DESC, rowid DESC LIMIT ${SEARCH_MAX_DONE + 1}`;
-  const rows = orElse(
-    () => selectRows<DoneRow>(db, sql, { userId, pattern: likePattern(query), ...range }),
-    [],
-  );
+  const rows = orElse(() => selectRows<DoneRow>(db, sql, { userId, ...patterns, ...range }), []);
   const lines = rows.slice(0, SEARCH_MAX_DONE).map((row) => `- ${row.local_date} ${entryText(row)}`);
   return { lines: lines.reverse(), truncated: rows.length > SEARCH_MAX_DONE };
 }

@@ -315,13 +315,15 @@ describe('the search', () => {
     ['AT&T', '1 sitting'],
     ['100% "final"', '1 sitting'],
     ['C:\\Users', '1 sitting'],
+    ['übersicht', '1 sitting'],
+    ['отчёт за март', '1 sitting'],
     ['Re_iew', 'No matches'],
     ['seconds', 'No matches'],
     ['secret', 'No matches'],
   ])('answers %s with "%s"', async (query, begins) => {
     const { ask, block } = aWeek();
-    block('2025-01-01 09:00', 5, 'Files', {
-      activity: [{ app: 'Explorer', title: 'C:\\Users\\ada', seconds: 9 }],
+    block('2025-01-01 09:00', 5, 'Übersicht der Dateien', {
+      activity: ['C:\\Users\\ada', 'Отчёт за март'].map((title) => ({ app: 'Explorer', title, seconds: 9 })),
     });
     expect(await ask('search_tasks', { query })).toMatch(new RegExp(`^${begins} for`));
   });

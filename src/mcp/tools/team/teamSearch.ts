@@ -4,7 +4,7 @@ import { adaptTeamRow, BLOCKS_OF_DAY, type DayOfMember, type DayScope } from '..
 import { mentions } from '../blocks.ts';
 import { HAS_NAMED_STRETCH, namesOfBlocks } from '../namedStretches.ts';
 import { type Hit, likeClauses, SEARCH_ROW_CAP, searchDocument, searchRangeOf } from '../search.ts';
-import { selectRows } from '../sources.ts';
+import { contains, selectRows } from '../sources.ts';
 import { isPresent, type ToolArguments } from '../toolReply.ts';
 import { scopeCondition, type TeamCall } from './teamRows.ts';
 
@@ -41,7 +41,7 @@ function* daysMentioning(
     ...[...stretches].flatMap(([key, names]) =>
       mentions([...names.values()], [], query.toLowerCase()) ? key : [],
     ),
-    ...select(packed, `(title LIKE @form0 ESCAPE '\\' OR ${IS_TICKET})`),
+    ...select(packed, `(${contains(['title'], [query]).condition} OR ${IS_TICKET})`),
   ]);
   const texts = forms.map((form) => form.toLowerCase());
   for (const day of days.list(scope).toReversed())
