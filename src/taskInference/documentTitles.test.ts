@@ -25,6 +25,7 @@ it.each([
   ['win32', 'Revit', 'Autodesk Revit 2024.2 - [Villa - Floor Plan: Level 1]', 'Villa'],
   ['darwin', 'GIMP', '[poster] (imported)-1.0 (RGB color, 3 layers) 1920x1080 – GIMP', '[poster] (imported)'],
   ['darwin', 'Affinity Designer 2', 'poster [Modified] (58.3%)', 'poster'],
+  ['win32', 'Vectorworks2024', 'Villa.vwx - Vectorworks Architect 2024', 'Villa.vwx'],
   // Endings may be hidden.
   ['win32', WORD, 'Offer  -  Compatibility Mode - Word', 'Offer'],
   ['win32', WORD, 'Offer • Auf diesem PC gespeichert - Word', 'Offer'],

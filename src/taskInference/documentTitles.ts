@@ -30,7 +30,7 @@ const PROJECT_APPS = listed(`
 const PAGE_APPS = listed('Notion | Obsidian | Figma');
 
 const isOneOf = (apps: readonly string[], appName: string): boolean => {
-  const withoutVersion = appName.replace(/[ -]\d[\d. ]*$/, '');
+  const withoutVersion = appName.replace(/[ -]\d[\d. ]*$|_?20\d\d$| \(Beta\)$/, '');
   return apps.some((app) => isSameApp(app, withoutVersion));
 };
 
