@@ -139,6 +139,15 @@ describe('collapseToRuns', () => {
       expected: ['0123456789: T0 + 9 related', 'x: New'],
     },
     {
+      case: 'two long pieces of work in one place are two, also with like names',
+      rows: {
+        a: '09:00-10:00 Offer for Northwind app:Word 60',
+        b: '10:00-10:10 Offer templates app:Word 10',
+        c: '10:10-11:10 Offer for Contoso app:Word 60',
+      },
+      expected: ['ab: Offer for Northwind + 1 related', 'c: Offer for Contoso'],
+    },
+    {
       case: 'with the gate off it takes any',
       rows: { ...titles(10), x: '09:20-09:21 New example.com 1' },
       dials: { gateAfterTitles: Number.POSITIVE_INFINITY },
