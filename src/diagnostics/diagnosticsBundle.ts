@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { cutText, ONE_HOUR_MS } from '@workmosaic/shared';
+import { cutText, ONE_HOUR_MS, recordsOf } from '@workmosaic/shared';
 import type { SelfCheck } from '../bridge/channels/diagnostics.ts';
 import { inferenceRecordsOf } from '../stats/index.ts';
 import type { AppErrorsLogger } from '../utils/appErrorsLogger.ts';
@@ -49,7 +49,7 @@ export interface BundleOptions {
   logsDir: string;
   /** Who is signed in: the log of the inference holds the window titles of everybody at this computer. */
   userId?: string | null;
-  /** Whether a line of that log may leave: it may be about a place that was excluded since. */
+  /** Whether a line of that log, or a task in it, may leave: it may be about a place that was excluded since. */
   mayLeave?: (line: JsonlRecord) => boolean;
   appErrorsLogger?: Pick<AppErrorsLogger, 'flushSuppressed'> | null;
   now?: () => number;
@@ -76,6 +76,8 @@ export async function buildBundle({
     // A report without these counts is better than none.
   }
   const sinceTs = now() - WINDOW_MS;
+  const withTasks = (line: JsonlRecord) =>
+    'tasks' in line ? { ...line, tasks: recordsOf(line.tasks).filter(mayLeave) } : line;
   const logs = {} as DiagnosticsBundle['logs'];
   const skipped = {} as DiagnosticsBundle['skipped_lines'];
   for (const name of LOG_NAMES) {
@@ -85,7 +87,9 @@ export async function buildBundle({
     const newer = await readTailEventsAsync(filePath, { sinceTs });
     const records = [...older.events, ...newer.events];
     logs[name] = await scrubRecords(
-      name === 'task_inference' ? inferenceRecordsOf(userId, records).filter(mayLeave) : records,
+      name === 'task_inference'
+        ? inferenceRecordsOf(userId, records).filter(mayLeave).map(withTasks)
+        : records,
     );
     skipped[name] = older.skipped + newer.skipped;
   }
