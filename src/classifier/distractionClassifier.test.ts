@@ -96,7 +96,7 @@ it('leaves an allowed application alone, listed or not, also when a break ends',
   expect(verdicts).toEqual([]);
 });
 
-it.each(['Workmosaic', 'Unknown', ' ', 'loginwindow', 'SecurityAgent', 'LockApp'])(
+it.each(['Workmosaic', 'Unknown', ' ', 'loginwindow', 'SecurityAgent', 'coreautha', 'LockApp'])(
   'never judges "%s"',
   async (name) => {
     const { stayIn, verdicts } = aClassifier({ static_block_list: [name] });
@@ -154,9 +154,9 @@ it.each(['allowAppJustThisOnce', 'giveTimeToClose'] as const)(
     const { classifier, focus } = aClassifier({ static_block_list: ['chess'] });
     classifier[how]('Chess');
     const labels = [];
-    for (const name of ['Workmosaic', 'loginwindow', 'Chess', 'Code', 'Chess'])
+    for (const name of ['Workmosaic', 'loginwindow', 'UserNotificationCenter', 'Chess', 'Code', 'Chess'])
       labels.push((await focus(name))?.label);
-    expect(labels).toEqual([undefined, undefined, undefined, undefined, 'distract']);
+    expect(labels).toEqual([...Array(5).fill(undefined), 'distract']);
   },
 );
 

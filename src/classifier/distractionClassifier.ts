@@ -19,21 +19,25 @@ const TITLE_LIMIT_MS = 3000;
 const SWEEP_EVERY_MS = 5 * ONE_MINUTE_MS;
 /** For an application that was asked to close, and perhaps asks whether to save. */
 const TIME_TO_CLOSE_MS = 5 * ONE_MINUTE_MS;
-/** In lower case: this program, and what the system itself shows in front of everything. */
-const NO_APPLICATIONS: ReadonlySet<string> = new Set(
-  ['', 'Workmosaic', 'SecurityAgent', ...TASK_INFERENCE_CONFIG.IGNORED_NATIVE_APPS].map((name) =>
-    name.toLowerCase(),
-  ),
-);
 /** What the sensors call a window that nothing identifies. */
 const UNIDENTIFIED = 'Unknown';
-/** In lower case: what Windows lays over the application in front for a moment, such as a notice or the Start menu. */
-const PASSING_SURFACES: ReadonlySet<string> = new Set(
-  `${UNIDENTIFIED} SearchHost SearchApp ShellExperienceHost ShellHost StartMenuExperienceHost`
-    .toLowerCase()
-    .split(' '),
-);
+const inLowerCase = (names: readonly string[]): ReadonlySet<string> =>
+  new Set(names.map((name) => name.toLowerCase()));
+/** What the system lays over the application in front for a moment, such as a question, a notice or the Start menu. */
+const PASSING_SURFACES = inLowerCase([
+  UNIDENTIFIED,
+  ...[
+    'SecurityAgent',
+    'UserNotificationCenter',
+    'CoreServicesUIAgent',
+    'coreautha',
+    'universalAccessAuthWarn',
+  ],
+  ...['SearchHost', 'SearchApp', 'ShellExperienceHost', 'ShellHost', 'StartMenuExperienceHost'],
+]);
 export const isPassingSurface = (appName: string) => PASSING_SURFACES.has(appName.toLowerCase());
+/** Beside these: this program, and what covers a locked screen. */
+const NO_APPLICATIONS = inLowerCase(['', 'Workmosaic', ...TASK_INFERENCE_CONFIG.IGNORED_NATIVE_APPS]);
 const LEGACY_FILE = 'permanent-text-classifications.json';
 
 const STATIC_BLOCK = {
@@ -151,7 +155,7 @@ export class DistractionClassifier {
     timestamp = this.#clock.now(),
     processId: number | null = null,
   ): Promise<Verdict | null> {
-    if (NO_APPLICATIONS.has(appName.trim().toLowerCase()) || appName === UNIDENTIFIED) return null;
+    if (isPassingSurface(appName) || NO_APPLICATIONS.has(appName.trim().toLowerCase())) return null;
     const visit = ++this.#visit;
     if (!isSameApp(this.#closingApp, appName)) this.#endTimeToClose();
     if (!this.mayBlock(appName)) return null;
