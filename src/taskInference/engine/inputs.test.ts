@@ -7,7 +7,7 @@ let desk: Desk;
 beforeEach(async () => {
   desk = await Desk.open({
     settings: {
-      tracking_excluded_sites: ['bank.example.com'],
+      tracking_excluded_sites: ['bank.example.com', 'gmail.com'],
       tracking_excluded_apps: [
         'Password Safe',
         'vault.exe',
@@ -40,6 +40,7 @@ describe('a visited page', () => {
   it('leaves no trace on an excluded site or in an excluded browser', async () => {
     await desk.browse('https://bank.example.com/account', 5);
     await desk.browse('https://shop.example.com/bank', 5, { app: 'Microsoft Edge' });
+    await desk.browse('https://mail.google.com/mail/u/0/#inbox', 5);
     desk.hub.onActivityEntry({ url: 'https://bank.example.com/account', input_active_seconds: 'many' });
     desk.focus('Notes');
     await desk.work(1);
