@@ -72,6 +72,7 @@ function restApi({ grants, tickets, url, now }: PlayedVendor): Router {
   const issueOf = (ticket: Ticket) => ({
     node_id: `I_${ticket.number}`,
     number: ticket.number,
+    repository_url: `${url}/api/repos/${ticket.project}`,
     html_url: `${url}/${ticket.project}/issues/${ticket.number}`,
     title: ticket.title,
     body: ticket.body || null,
