@@ -153,6 +153,26 @@ it('keeps two calls of one name apart', async () => {
   ]);
 });
 
+it('names each call in a room that somebody always uses, but none anew after the connection was lost', async () => {
+  let holders: { name: string }[] = [];
+  const audioPresence = { available: true, isAppAudible: () => false, micHolders: () => holders };
+  desk = await Desk.open({ deps: { audioPresence } });
+  for (const [name, pause] of [
+    ['Northwind', 5],
+    ['Northwind again', 60],
+    ['Contoso', 30],
+  ] as const) {
+    holders = [{ name: 'Google Chrome' }];
+    await desk.browse(ROOM, 20, { title: `Meet – ${name}` });
+    holders = [];
+    desk.focus('Notes');
+    await desk.work(5);
+    await desk.wait(pause - 5);
+  }
+  const calls = desk.rows().filter(([title]) => title !== 'Notes');
+  expect(calls.map(([title]) => title)).toEqual(['Northwind', 'Northwind', 'Contoso']);
+});
+
 const START = 1_000_000_000_000;
 const aSpan = (more: Partial<Span>): Span => ({
   span_id: '1',

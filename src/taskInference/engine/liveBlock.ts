@@ -9,6 +9,7 @@ import { takesInput } from './inputs.ts';
 import { windowNameOf } from './plainNames.ts';
 import {
   isPlaceExpired,
+  isSameCall,
   isScrollExpired,
   placeRedecisionPending,
   placeRedecisionQualifies,
@@ -97,7 +98,7 @@ function previewOfOpenSpan(engine: Engine): LabeledSpan | null {
   if (!span || span.active_seconds < spanMinDurationSec(span)) return null;
   const entry = engine.surfaceTaskMap.get(boundSurfaceOf(span));
   if (!entry) return null;
-  if (span.call_key) return labeledSpanOf(entry, span);
+  if (span.call_key) return isSameCall(entry, span) ? labeledSpanOf(entry, span) : null;
   if (entry.kind === 'scroll') return isScrollExpired(engine, entry) ? null : labeledSpanOf(entry, span);
   const isDecidedAnew =
     isStaticFeedSpan(span) ||

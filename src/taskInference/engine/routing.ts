@@ -1,5 +1,5 @@
 import { surfaceKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
-import { callIdentity } from '../../sensing/index.ts';
+import { callIdentity, SANDWICH_GAP_SEC } from '../../sensing/index.ts';
 import { boundSurfaceOf, isLlmChatApp } from '../spanIdentity.ts';
 import { hasExtractedAppText, isBareAppIdentity, isPlaceSurface } from '../surfaceEvidence.ts';
 import type { SurfaceTaskEntry } from '../surfaceTaskMap.ts';
@@ -39,8 +39,17 @@ export function routeFinalizedSpan(engine: Engine, span: Span): void {
 function routeCallSpan(engine: Engine, span: Span, callKey: string): void {
   const identity = callIdentity(callKey);
   const entry = engine.surfaceTaskMap.get(identity);
-  if (entry) continueTask(engine, entry, span, identity);
+  if (entry && isSameCall(entry, span)) continueTask(engine, entry, span, identity);
   else engine.unclusteredSpans.push(span);
+}
+
+/** People meet one client after the other in a room of their own. Who only lost the connection is back there soon. */
+export function isSameCall(
+  { last_affirmed_at }: SurfaceTaskEntry,
+  { call_key, first_opened_at }: Span,
+): boolean {
+  const isRoom = !call_key?.startsWith('native:');
+  return !isRoom || first_opened_at - last_affirmed_at <= SANDWICH_GAP_SEC * 1000;
 }
 
 function continueTask(engine: Engine, entry: SurfaceTaskEntry, span: Span, identity: string): void {
