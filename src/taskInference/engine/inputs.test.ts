@@ -48,6 +48,20 @@ describe('a visited page', () => {
     expect(JSON.stringify(desk.events())).not.toContain('bank');
   });
 
+  it('counts once, also when its extension repeats the report to a program that has started anew', async () => {
+    const startedAt = new Date(desk.clock.now()).toISOString();
+    await desk.browse(PAGE, 10);
+    await desk.restart();
+    await desk.browse(PAGE, 0, {
+      focus_start: startedAt,
+      focus_end: startedAt.replace(':00:', ':10:'),
+      input_active_seconds: 600,
+    });
+    desk.focus('Notes');
+    await desk.work(1);
+    expect(desk.ledger().map((span) => span.active_seconds)).toEqual([600]);
+  });
+
   it('is refused when it is malformed, with a reason in the log', () => {
     for (const payload of [null, 'text', { url: PAGE, input_active_seconds: -1 }, {}]) {
       expect(() => desk.hub.onActivityEntry(payload)).not.toThrow();
