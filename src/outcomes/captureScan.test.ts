@@ -139,15 +139,17 @@ it('lists after a rebase and after a merge only what the branch itself brought',
   at(4).git('checkout', 'feature');
   at(4).git('merge', '-m', 'merge', 'main');
   at(4).git('push', 'origin', 'feature');
-  at(5).git('push', 'origin', 'feature:main');
+  at(5).git('checkout', 'main');
+  at(5).git('merge', '--no-ff', '-m', 'release', 'feature');
+  at(5).git('push', 'origin', 'main');
   const { pushes } = await scan({ home, ...computer });
   expect(pushes.sort()).toEqual([
     'feature: merge',
     'feature: two',
     'feature: two',
     'main: four',
-    'main: merge,two',
     'main: one',
+    'main: release,merge,two',
     'main: three',
   ]);
 });

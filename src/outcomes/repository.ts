@@ -18,6 +18,7 @@ const LOG_FORMAT = '--format=%H%x1f%s%x1f%P%x1f%at';
 const SEPARATOR = '\x1f';
 const TWO_PARENTS = /\b[0-9a-f]{40} [0-9a-f]{40}\b/;
 const ORIGIN = 'origin/';
+const MAIN_BRANCH = /^(?:main|master|trunk|develop)$/;
 /** Looking for a file and opening it counts against the allowance like reading this many bytes. */
 const COST_OF_A_FILE = 1024;
 /** Working copies have thousands of remote branches at times. */
@@ -178,9 +179,10 @@ export async function resolvePushCommits(
   const isFirst = old === ZERO_SHA;
   const added = isFirst ? null : await log(`${old}..${next}`);
   // The branch goes on where it was if one of them has its old head as a parent, else it was rebased. A rebase and a
-  // merge both bring commits that another branch had carried before.
+  // merge both bring commits that another branch had carried before. In the main branch, those are the news.
   const goesOn = added?.includes(old);
-  if (!isFirst && (!added || (goesOn && !TWO_PARENTS.test(added)))) return commitsOf(added, localShas);
+  const isPlain = goesOn && (MAIN_BRANCH.test(branch) || !TWO_PARENTS.test(added));
+  if (!isFirst && (!added || isPlain)) return commitsOf(added, localShas);
   // Some heads may be missing, as git deletes old commits.
   const limits = [`--max-count=${SCAN_DEFAULTS.FIRST_PUSH_COMMIT_CAP}`, '--ignore-missing'];
   const logWithout = (heads: readonly string[]) =>
