@@ -181,8 +181,8 @@ export async function resolvePushCommits(
   // The branch goes on where it was if one of them has its old head as a parent, else it was rebased. A rebase and a
   // merge both bring commits that another branch had carried before. In the main branch, those are the news.
   const goesOn = added?.includes(old);
-  const isPlain = goesOn && (MAIN_BRANCH.test(branch) || !TWO_PARENTS.test(added));
-  if (!isFirst && (!added || isPlain)) return commitsOf(added, localShas);
+  const isTold = !added || (goesOn && (MAIN_BRANCH.test(branch) || !TWO_PARENTS.test(added)));
+  if (!isFirst && isTold) return commitsOf(added, localShas);
   // Some heads may be missing, as git deletes old commits.
   const limits = [`--max-count=${SCAN_DEFAULTS.FIRST_PUSH_COMMIT_CAP}`, '--ignore-missing'];
   const logWithout = (heads: readonly string[]) =>
