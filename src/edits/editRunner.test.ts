@@ -82,6 +82,7 @@ it('renames with a stretch the whole task on that day, but neither another call 
     part('Call', '09:00', 'plan'),
     part('Call', '11:00', 'plan'),
     part('Call', '13:00', 'sales'),
+    part('Mostly Call', '15:00', 'short looks'),
     part('Call', '09:00', 'plan', { local_date: '2026-03-09' }),
   ]);
   call.mockResolvedValue({ groups: [1, 2, 3].map((stretch) => ({ stretches: [stretch], name: 'Call' })) });
@@ -93,7 +94,7 @@ it('renames with a stretch the whole task on that day, but neither another call 
       .selectLocalDateRange(days)
       .data.map(({ title }) => title)
       .sort(),
-  ).toEqual([...['Call', 'Call', 'Kickoff', 'Kickoff']]);
+  ).toEqual(['Call', 'Call', 'Kickoff', 'Kickoff', 'Mostly Kickoff']);
 });
 
 it('keeps the names of a day whose groups can’t be read before the damaged timeline is mended', async () => {

@@ -1,7 +1,8 @@
-import { failed, type Outcome, oneLine, shownTitle } from '@workmosaic/shared';
+import { failed, isPoolTitle, type Outcome, oneLine, shownTitle } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { ArgumentsOf } from '../bridge/channels.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
+import type { TaskEventRow } from '../bridge/storeRows.ts';
 import type { AppWindow, ChannelRegistry } from '../platform/platform.ts';
 import {
   type RenameDeps,
@@ -72,11 +73,11 @@ function rename(
   const ofTask = rows.filter(({ title }) => shownTitle(title) === renamed);
   // Another stretch of the day may hold a part of it. Two calls of one name are two tasks.
   const sessions = new Set(ofTask.map(({ session_id }) => session_id));
+  const isOfTask = ({ title, session_id }: TaskEventRow) =>
+    shownTitle(title) === renamed && (sessions.has(session_id) || isPoolTitle(title));
   const ids = store
     .selectLocalDateRange({ userId, fromDate: localDate, toDate: localDate })
-    .data.filter(
-      (row) => shownTitle(row.title) === renamed && sessions.has(row.session_id) && row.settled !== 0,
-    )
+    .data.filter((row) => row.settled !== 0 && isOfTask(row))
     .map(({ id }) => id);
   if (ids.length > 0) renameRows(deps, { ids, title: name });
   else if (tasks.length > 0) {
