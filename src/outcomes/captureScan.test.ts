@@ -118,7 +118,7 @@ it('leaves to an earlier push the commits that a new branch was cut from', async
   expect(pushes.sort()).toEqual(['feature: four,three', 'main: two,one', 'release: two']);
 });
 
-it('lists after a rebase and after a merge only what the branch itself brought', async () => {
+it('lists after a rebase only what the branch itself brought', async () => {
   const { home, ...computer } = aGitHome();
   const { git, commit, folder } = computer.repository('acme/web');
   const at = (hour: number) => computer.workingCopy(folder, MORNING + hour * ONE_HOUR_MS);
@@ -133,25 +133,8 @@ it('lists after a rebase and after a merge only what the branch itself brought',
   at(2).git('checkout', 'feature');
   at(2).git('rebase', 'main');
   at(2).git('push', '--force', 'origin', 'feature');
-  at(3).git('checkout', 'main');
-  at(3).commit('four');
-  at(3).git('push', 'origin', 'main');
-  at(4).git('checkout', 'feature');
-  at(4).git('merge', '-m', 'merge', 'main');
-  at(4).git('push', 'origin', 'feature');
-  at(5).git('checkout', 'main');
-  at(5).git('merge', '--no-ff', '-m', 'release', 'feature');
-  at(5).git('push', 'origin', 'main');
   const { pushes } = await scan({ home, ...computer });
-  expect(pushes.sort()).toEqual([
-    'feature: merge',
-    'feature: two',
-    'feature: two',
-    'main: four',
-    'main: one',
-    'main: release,merge,two',
-    'main: three',
-  ]);
+  expect(pushes.sort()).toEqual(['feature: two', 'feature: two', 'main: one', 'main: three']);
 });
 
 it('records on a first push what lies below a merge, and nothing that the remote had', async () => {

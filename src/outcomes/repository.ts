@@ -16,9 +16,7 @@ import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
 const LOG_FORMAT = '--format=%H%x1f%s%x1f%P%x1f%at';
 const SEPARATOR = '\x1f';
-const TWO_PARENTS = /\b[0-9a-f]{40} [0-9a-f]{40}\b/;
 const ORIGIN = 'origin/';
-const MAIN_BRANCH = /^(?:main|master|trunk|develop)$/;
 /** Looking for a file and opening it counts against the allowance like reading this many bytes. */
 const COST_OF_A_FILE = 1024;
 /** Working copies have thousands of remote branches at times. */
@@ -177,12 +175,12 @@ export async function resolvePushCommits(
   const { localShas } = reflogs;
   const log = (...range: string[]) => ask('log', LOG_FORMAT, ...range);
   const isFirst = old === ZERO_SHA;
-  const added = isFirst ? null : await log(`${old}..${next}`);
-  // The branch goes on where it was if one of them has its old head as a parent, else it was rebased. A rebase and a
-  // merge both bring commits that another branch had carried before. In the main branch, those are the news.
-  const goesOn = added?.includes(old);
-  const isTold = !added || (goesOn && (MAIN_BRANCH.test(branch) || !TWO_PARENTS.test(added)));
-  if (!isFirst && isTold) return commitsOf(added, localShas);
+  if (!isFirst) {
+    const added = await log(`${old}..${next}`);
+    // The branch goes on where it was if one of them has its old head as a parent. Else it was rebased, and stands on
+    // commits that another branch had carried before.
+    if (!added || added.includes(old)) return commitsOf(added, localShas);
+  }
   // Some heads may be missing, as git deletes old commits.
   const limits = [`--max-count=${SCAN_DEFAULTS.FIRST_PUSH_COMMIT_CAP}`, '--ignore-missing'];
   const logWithout = (heads: readonly string[]) =>
@@ -195,10 +193,8 @@ export async function resolvePushCommits(
     carried?.includes(`\n${sha}`),
   );
   if (below.length > 0) carried = await logWithout([...below, ...known]);
-  // If another remote branch had all the commits already, the push still counts, a first one with its last commit.
-  if (carried === '' && isFirst) carried = await log('--max-count=1', next);
-  const commits = commitsOf(carried, localShas);
-  return goesOn && commits?.length === 0 ? commitsOf(added, localShas) : commits;
+  // If another remote branch had all the commits already, the first push still counts, with its last commit.
+  return commitsOf(isFirst && carried === '' ? await log('--max-count=1', next) : carried, localShas);
 }
 
 function commitsOf(output: string | null, localShas: ReadonlySet<string>): Commit[] | null {
