@@ -15,6 +15,7 @@ beforeEach(async () => {
         'Signal.app',
         'iMessage',
         'Cash App',
+        'clinic.example',
       ],
     },
   });
@@ -41,6 +42,7 @@ describe('a visited page', () => {
     await desk.browse('https://bank.example.com/account', 5);
     await desk.browse('https://shop.example.com/bank', 5, { app: 'Microsoft Edge' });
     await desk.browse('https://mail.google.com/mail/u/0/#inbox', 5);
+    await desk.browse('https://www.clinic.example/visits', 5);
     desk.hub.onActivityEntry({ url: 'https://bank.example.com/account', input_active_seconds: 'many' });
     desk.focus('Notes');
     await desk.work(1);
