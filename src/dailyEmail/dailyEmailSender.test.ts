@@ -163,7 +163,7 @@ it('takes back the recap of a day that goes on after a landing in the west', asy
   ]);
 });
 
-it('stages again what was read before the last of several exclusions', async () => {
+it('stages again at once what was read before the last of several exclusions, or is due at another time', async () => {
   const { sender, call, called, live, change } = aDesk();
   sender.start();
   await live(0);
@@ -180,6 +180,9 @@ it('stages again what was read before the last of several exclusions', async () 
   change({ tracking_excluded_sites: [] });
   await live(1.5);
   expect(called()).toHaveLength(5);
+  change({ daily_email_time: '11:30' });
+  await live(0);
+  expect(call.mock.lastCall?.[1]).toMatchObject({ p_send_time: '11:30' });
   sender.stop();
 });
 

@@ -70,7 +70,8 @@ export class DailyEmailSender {
       settingsManager.onChange(({ changes }) => {
         if ('daily_email_enabled' in changes && !changes.daily_email_enabled) void this.unstageYesterday();
         // The mail may be due before the next tick. What is being staged just now was read before the change.
-        if (limits !== mayLeave.version) void Promise.resolve(this.#staging).then(tick);
+        if (limits !== mayLeave.version || 'daily_email_time' in changes)
+          void Promise.resolve(this.#staging).then(tick);
         limits = mayLeave.version;
       }),
     ];
