@@ -13,8 +13,7 @@ const STAGE_INTERVAL_MS = 15 * ONE_MINUTE_MS;
 /** By then yesterday's finished work is usually listed, so the mail needn't wait for the next regular tick. */
 const AFTER_LAUNCH_MS = 3 * ONE_MINUTE_MS;
 const SEND_TIMEOUT_MS = 90_000;
-/** A mail that the person no longer wants, or that tells of what they have excluded since, may be due soon. */
-const TRY_AGAIN_MS = ONE_MINUTE_MS;
+const REPLACE_AGAIN_MS = ONE_MINUTE_MS;
 const TAG = '[dailyEmailSender]';
 
 export interface DailyEmailDeps {
@@ -48,6 +47,8 @@ export class DailyEmailSender {
   readonly #file: KeptFile;
   /** By person, the day whose recap may lie at the backend. It has to be taken back once it isn't wanted any more. */
   #staged: Record<string, string> = {};
+  /** The person no longer wants it as it lies there, and it may be due soon. */
+  #isOutdated = false;
   #stops: Stop[] = [];
   #stopRetry: Stop = () => undefined;
 
@@ -63,6 +64,10 @@ export class DailyEmailSender {
     this.#file.tryToRead();
     const { clock, settingsManager, mayLeave } = this.#deps;
     const tick = () => void this.checkAndStage();
+    const replace = () => {
+      this.#isOutdated = true;
+      tick();
+    };
     let limits = mayLeave.version;
     this.#stops = [
       clock.after(AFTER_LAUNCH_MS, tick),
@@ -71,7 +76,7 @@ export class DailyEmailSender {
         if ('daily_email_enabled' in changes && !changes.daily_email_enabled) void this.unstageYesterday();
         // The mail may be due before the next tick. What is being staged just now was read before the change.
         if (limits !== mayLeave.version || 'daily_email_time' in changes)
-          void Promise.resolve(this.#staging).then(tick);
+          void Promise.resolve(this.#staging).then(replace);
         limits = mayLeave.version;
       }),
     ];
@@ -82,13 +87,14 @@ export class DailyEmailSender {
     for (const stop of [...this.#stops.splice(0), this.#stopRetry]) stop();
   }
 
-  /** Stages the whole day anew: the backend keeps one recap a day. Never fails; what didn't work is tried again soon. */
+  /** Stages the whole day anew: the backend keeps one recap a day. Never fails; the next tick tries again. */
   checkAndStage(): Promise<void> {
     this.#staging ??= this.#stage()
       .catch((error) => {
         console.warn(`${TAG} daily_email_stage_failed:`, messageOf(error));
+        if (!this.#isOutdated) return;
         this.#stopRetry();
-        this.#stopRetry = this.#deps.clock.after(TRY_AGAIN_MS, () => void this.checkAndStage());
+        this.#stopRetry = this.#deps.clock.after(REPLACE_AGAIN_MS, () => void this.checkAndStage());
       })
       .finally(() => {
         this.#staging = null;
@@ -119,6 +125,7 @@ export class DailyEmailSender {
     const { local_date, tz, send_time, blocks, recap } = payload;
     const day = { p_local_date: local_date, p_tz: tz, p_send_time: send_time };
     await call('stage_daily_email', { ...day, p_blocks: blocks, p_runs_count: null, p_recap: recap }, token);
+    this.#isOutdated = false;
   }
 
   /** Never fails. What can't be taken back now is tried again, also after a restart. */
@@ -137,6 +144,7 @@ export class DailyEmailSender {
     const { settingsManager, clock, callProcedure: call = callProcedure } = this.#deps;
     const localDate = this.#staged[userId];
     if (!localDate) return;
+    this.#isOutdated = true;
     // An earlier one has been sent.
     if (localDate >= yesterdayOf(settingsManager.getSettings(), clock.now())) {
       const token = await this.#tokenOf(userId);
@@ -144,6 +152,7 @@ export class DailyEmailSender {
       await call('unstage_daily_email', { p_local_date: localDate }, token);
     }
     this.#note(userId, null);
+    this.#isOutdated = false;
   }
 
   #note(userId: string, localDate: string | null): void {
