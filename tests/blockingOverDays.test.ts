@@ -150,13 +150,14 @@ it.each(['darwin', 'win32'] as const)(
     expect(reminders()).toHaveLength(2);
 
     const blockers = () => player.program!.computer.windows.filter(({ role }) => role === 'blocker');
-    const clickReminder = () => player.happen({ notice: reminders()[1].title }).then(() => live(0.01));
     await player.ask('settings:setSchedule', { startTime: 0, endTime: 1, days: ['Mon'] });
-    await clickReminder();
+    await player.happen({ notice: reminders()[1].title });
+    expect(blockers()).toEqual([]);
     await player.ask('settings:setSchedule', null);
     player.desktop.quit('Steam');
-    await clickReminder();
-    expect(blockers()).toEqual([]);
+    await player.happen({ notice: reminders()[1].title });
+    await live(0.01);
+    expect(blockers().map((window) => window.isDestroyed())).toEqual([true]);
   },
 );
 

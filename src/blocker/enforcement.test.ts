@@ -51,7 +51,7 @@ it.each<Case>([
     appKiller: { quitOrKillApp: async () => happened.push('quit') > 0 },
     now: () => 0,
     awaitsOpening: () => isUnseen,
-    mayBlock: async () => true,
+    mayBlock: () => true,
     showNotice(notice) {
       happened.push('notice');
       return hasNotices ? notice : null;

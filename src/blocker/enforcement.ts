@@ -21,8 +21,8 @@ interface EnforcementNeeds {
   now(): number;
   /** Whether the computer's login started the program, and the person hasn't opened it since. */
   awaitsOpening(): boolean;
-  /** Whether an application that was judged a while ago still runs, and the person's rules still hold for it. */
-  mayBlock(verdict: Verdict): Promise<boolean>;
+  /** Whether the person's rules still hold for an application that was judged a while ago. */
+  mayBlock(appName: string): boolean;
   /** Null when none was shown. */
   showNotice(notice: NoticeOptions): object | null;
   createBlockerWindow(verdict: Verdict): unknown;
@@ -71,12 +71,9 @@ export function createEnforcement(needs: EnforcementNeeds): (verdict: Verdict) =
   }
 
   function remind(verdict: Verdict): void {
-    const cover = async () => {
-      if (await needs.mayBlock(verdict)) needs.createBlockerWindow(verdict);
-    };
+    const cover = () => void (needs.mayBlock(verdict.appName) && needs.createBlockerWindow(verdict));
     const title = `Distraction Detected: ${verdict.appName}`;
-    if (!showNotice({ title, body: verdict.reason || NO_REASON, onClick: cover, onFailed: cover }))
-      void cover();
+    if (!showNotice({ title, body: verdict.reason || NO_REASON, onClick: cover, onFailed: cover })) cover();
   }
 
   return (verdict) => {
