@@ -73,9 +73,12 @@ interface Conversation {
 
 interface OpenSpan {
   id: string;
+  /** What was asked from then on was asked in this span. */
+  from: number;
   reader?: SpanReader;
   /** The events that are logged once for a span. */
   logged: Set<string>;
+  asked?: readonly BoundPrompt[];
   /** The places that its window's title told, each from when on. */
   places: { since: number; names: string[] }[];
 }
@@ -104,7 +107,10 @@ export class CodingBinder {
   decorate(span: CodingSpan, now: number): void {
     if (span.surface_type !== 'app' || !span.span_id) return;
     const hasConsent = this.checkConsent();
-    if (this.open?.id !== span.span_id) this.open = { id: span.span_id, logged: new Set(), places: [] };
+    if (this.open?.id !== span.span_id) {
+      const from = this.beginningOf(span);
+      this.open = { id: span.span_id, from, logged: new Set(), places: [] };
+    }
     const { open } = this;
     const { context, resolveConnectorsFn = resolveConnectors } = this.options;
     const connectors = resolveConnectorsFn(span.app, context.platform);
@@ -119,8 +125,8 @@ export class CodingBinder {
     this.forgetPreviousPerson();
     this.noteFront(span);
     open.reader ??= this.createReader(span, connectors);
-    const from = span.first_opened_at - TOLERANCE_MS;
-    const asked = open.reader.prompts({ from, to: span.last_active_at + TOLERANCE_MS }, now);
+    const asked = open.reader.prompts({ from: open.from, to: span.last_active_at + TOLERANCE_MS }, now);
+    open.asked = asked;
     const places = this.placesOf(span, open, asked);
     const prompts = asked.filter((prompt) => this.belongs(places, this.conversationOf(prompt)));
     if (prompts.length > 0) {
@@ -132,6 +138,12 @@ export class CodingBinder {
     const conversation = this.liveConversation(span.app, places, now);
     if (conversation) this.fill(span, conversation);
     else this.establish(span, open.reader, places, now);
+  }
+
+  /** A span that began with a conversation's first prompt was split off only once that had been read. */
+  private beginningOf({ agent_session_key: key, first_opened_at }: CodingSpan): number {
+    const first = this.open?.asked?.find(({ session_key }) => session_key && session_key === key);
+    return Math.min(first_opened_at - TOLERANCE_MS, first?.ts ?? first_opened_at);
   }
 
   /** Whether the person consents. When they have just ceased to, all that was read of them is forgotten. */
