@@ -55,7 +55,7 @@ function EventFace({ event, lines, linePx }: FaceProps) {
       {lines > 1 && <BlockTime start={start} end={end} />}
     </>
   );
-  return lines > 2 ? (
+  return lines > 1 ? (
     <span className="block-face" style={{ maxHeight: lines * LINE_PX + AIR_PX }}>
       {face}
     </span>
