@@ -220,6 +220,12 @@ it.each(['darwin', 'win32'] as const)(
     const { player, open } = await aLateEvening(os);
     for (const name of player.desktop.applications.keys()) player.desktop.quit(name);
     expect([await open('Chess'), await open('Chess')]).toEqual([false, false]);
+    // Windows has one process for the windows of every packaged application.
+    await player.ask('settings:addToStaticBlockList', 'Solitaire');
+    expect(await open('Solitaire')).toBe(false);
+    await open('StartMenuExperienceHost');
+    player.desktop.quit('StartMenuExperienceHost');
+    expect(await open('Solitaire')).toBe(false);
   },
 );
 

@@ -203,7 +203,7 @@ it('gives a document no answer that comes late and is about an earlier one', asy
 });
 
 it('waits for the Start menu to go before it judges what lies below', async () => {
-  const { focus, pass, front, backend, verdicts } = aClassifier();
+  const { classifier, focus, pass, front, backend, verdicts } = aClassifier();
   await focus('Chess');
   front.appName = 'StartMenuExperienceHost';
   await pass(5000);
@@ -211,6 +211,13 @@ it('waits for the Start menu to go before it judges what lies below', async () =
   front.appName = 'Chess';
   await pass(5000);
   expect(verdicts).toMatchObject([{ appName: 'Chess', processId: 7 }]);
+
+  // A break ends, and the person dismisses the notice of it.
+  front.appName = 'ShellExperienceHost';
+  await classifier.recheckCurrentApp();
+  front.appName = 'Chess';
+  await pass(5000);
+  expect(verdicts).toHaveLength(2);
 });
 
 it('gives a new application five seconds, and keeps requests three apart', async () => {

@@ -214,6 +214,11 @@ export class DistractionClassifier {
       console.log('[CLASSIFIER] No focused app to re-check');
       return null;
     }
+    if (isPassingSurface(front.appName)) {
+      const visit = this.#visit;
+      this.#later(front.appName, NEW_APP_DELAY_MS, () => visit === this.#visit && this.judgeAppInFront());
+      return null;
+    }
     return this.handleFocusChange(front.appName, this.#clock.now(), front.pid ?? null);
   }
 
@@ -291,10 +296,18 @@ export class DistractionClassifier {
   }
 
   #scheduleEvaluation(appName: string, delayMs: number, visit: number): void {
+    this.#later(
+      appName,
+      delayMs,
+      () => this.#isStillInQuestion(appName, visit) && this.#evaluate(appName, visit),
+    );
+  }
+
+  #later(appName: string, delayMs: number, judge: () => unknown): void {
     this.#cancelEvaluation(appName);
     const stop = this.#clock.after(delayMs, () => {
       this.#pendingEvaluations.delete(appName);
-      if (this.#isStillInQuestion(appName, visit)) void this.#evaluate(appName, visit);
+      void judge();
     });
     this.#pendingEvaluations.set(appName, stop);
   }

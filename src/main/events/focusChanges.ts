@@ -42,10 +42,11 @@ export function createFocusFanOut(state: MainState): (change: FocusChange) => vo
  * titles and processes of the one in front are none of that.
  */
 function createJudging(services: MainState['services']) {
-  let front = { appName: '', processes: new Set<number | null>() };
+  let front = { appName: '', processes: new Set<number | null>(), isListed: false };
 
   return async (appName: string, now: number, processId: number | null): Promise<void> => {
-    if (isPassingSurface(appName)) return;
+    // A listed application has been ended, and is perhaps opened again from there.
+    if (isPassingSurface(appName) && !front.isListed) return;
     if (isSameApp(front.appName, appName)) {
       if (front.processes.has(processId)) return;
       const others = [...front.processes];
@@ -54,8 +55,10 @@ function createJudging(services: MainState['services']) {
         pid !== null && (await services.runningApps?.processesOf(appName, pid))?.length !== 0;
       if ((await Promise.all(others.map(stillRuns))).includes(true)) return;
     }
-    front = { appName, processes: new Set([processId]) };
-    await services.classifier?.handleFocusChange(appName, now, processId);
+    const visit = { appName, processes: new Set([processId]), isListed: false };
+    front = visit;
+    const verdict = await services.classifier?.handleFocusChange(appName, now, processId);
+    visit.isListed = verdict?.classification_type === 'static_block';
   };
 }
 
