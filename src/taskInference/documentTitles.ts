@@ -60,8 +60,8 @@ export function documentOf(appName: string, title: string, platform: string): st
 function withoutAppName(title: string, appName: string): string {
   const names = NAMES_OF_ONE_APPLICATION.find(([known]) => isSameApp(known, appName)) ?? [appName];
   const [, document, end] = /^(.*\S)\s+[-–—]\s+(.*)$/s.exec(title) ?? [];
-  // A folder may be called like the application, too.
-  const isSigned = end !== undefined && !/[\\/]/.test(end) && isAppListed(names, end);
+  // A folder or a file may be called like the application, too: "Costs - Contoso.numbers".
+  const isSigned = end !== undefined && !/[\\/]/.test(end) && !FILE.test(end) && isAppListed(names, end);
   const text = isSigned ? document : title;
   const [, start, opened] =
     /^(.*?\S)\s+-\s+\[(.*)\][^\]]*$/s.exec(text) ??
@@ -75,6 +75,7 @@ function withoutAppName(title: string, appName: string): string {
 
 /** Sites' names end in a similar way, and stand in the names of documents. */
 const ENDING = String.raw`\.(?!(?:com|org|net|io|eu|de|at|ch|uk|fr|es|it|nl)(?!\w))(?:\d?[a-z][a-z\d]{1,8}|[A-Z][A-Z\d]{1,8})`;
+const FILE = new RegExp(`${ENDING}$`);
 /** A layer, zoom or second window follows the file at once; other things, and the rest of its name, after a dash. */
 const FILES = [
   new RegExp(String.raw`^(.+?${ENDING})(?=\s*(?:[@*•:(（[\]]|$))`, 's'),
@@ -84,7 +85,7 @@ const FILES = [
 function withoutState(text: string): string {
   // Office puts two spaces before most states, and a colon before the number of a second window.
   const name = text
-    .replace(/\*?\s@\s[\d.,]+\s?%.*$|\s\([\d.,]+\s?(?:%|[KMG]i?B)\)[\s*]*$|-\d+\.\d+ \(.*\d+x\d+\b.*$/s, '')
+    .replace(/\*?\s@\s[\d.,]+\s?%.*$|\s\([\d.,]+\s?[KMG]i?B\)[\s*]*$|-\d+\.\d+ \(.*\d+x\d+\b.*$/s, '')
     .replace(/ {2}[-–—•[].*$|:\d$|[\s*]+$/gs, '');
   const pieces = name.split(/(\s[-–—•]\s|\s(?=\[))/);
   while (pieces.length > 1 && isState(pieces[pieces.length - 1])) pieces.splice(-2);
