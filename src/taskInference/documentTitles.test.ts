@@ -37,6 +37,7 @@ it.each([
   ['darwin', 'Pages', 'Chapter3', 'Chapter3'],
   ['darwin', 'Numbers', 'Costs - Contoso.numbers', 'Costs - Contoso.numbers'],
   ['darwin', 'Microsoft Word', 'Course - Word for beginners.docx', 'Course - Word for beginners.docx'],
+  ['darwin', 'Microsoft Word', 'Word list.docx  -  Compatibility Mode', 'Word list.docx'],
   ['darwin', 'Preview', 'Lease – Seite 3 von 20', 'Lease'],
   ['darwin', 'Preview', 'Costs – January to March 2026', 'Costs – January to March 2026'],
   // All files of a project are one piece of work.

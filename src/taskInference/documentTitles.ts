@@ -67,7 +67,7 @@ function withoutAppName(title: string, appName: string): string {
     /^(.*?\S)\s+-\s+\[(.*)\][^\]]*$/s.exec(text) ??
     (isSigned ? null : /^(.*?\S) {2}- {2}(.*)$/s.exec(text)) ??
     [];
-  if (start === undefined || !isAppListed(names, start)) return text;
+  if (start === undefined || FILE.test(start) || !isAppListed(names, start)) return text;
   // Behind the document and the application stands only a view of it: "house.3dm - Rhino 7 - [Top]".
   const shownIn = withoutAppName(start, appName);
   return shownIn === start ? opened.replace(/\s-\s[^-]+:\s.*$/s, '') : shownIn;
