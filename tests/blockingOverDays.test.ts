@@ -154,10 +154,15 @@ it.each(['darwin', 'win32'] as const)(
     await player.happen({ notice: reminders()[1].title });
     expect(blockers()).toEqual([]);
     await player.ask('settings:setSchedule', null);
+    await player.happen({ account: 'ben@example.com' });
+    await player.ask('settings:markOnboardingCompleted', {});
+    await player.happen({ notice: reminders()[1].title });
+    expect(blockers()).toEqual([]);
+    await player.happen({ account: 'ada@example.com' });
     player.desktop.quit('Steam');
     await player.happen({ notice: reminders()[1].title });
     await live(0.01);
-    expect(blockers().map((window) => window.isDestroyed())).toEqual([true]);
+    expect(blockers().filter((window) => !window.isDestroyed())).toEqual([]);
   },
 );
 

@@ -51,6 +51,7 @@ it.each<Case>([
     appKiller: { quitOrKillApp: async () => happened.push('quit') > 0 },
     now: () => 0,
     awaitsOpening: () => isUnseen,
+    userId: () => null,
     mayBlock: () => true,
     showNotice(notice) {
       happened.push('notice');

@@ -21,6 +21,8 @@ interface EnforcementNeeds {
   now(): number;
   /** Whether the computer's login started the program, and the person hasn't opened it since. */
   awaitsOpening(): boolean;
+  /** Whose rules an application is judged by. */
+  userId(): string | null;
   /** Whether the person's rules still hold for an application that was judged a while ago. */
   mayBlock(appName: string): boolean;
   /** Null when none was shown. */
@@ -71,7 +73,9 @@ export function createEnforcement(needs: EnforcementNeeds): (verdict: Verdict) =
   }
 
   function remind(verdict: Verdict): void {
-    const cover = () => void (needs.mayBlock(verdict.appName) && needs.createBlockerWindow(verdict));
+    const userId = needs.userId();
+    const isInForce = () => needs.userId() === userId && needs.mayBlock(verdict.appName);
+    const cover = () => void (isInForce() && needs.createBlockerWindow(verdict));
     const title = `Distraction Detected: ${verdict.appName}`;
     if (!showNotice({ title, body: verdict.reason || NO_REASON, onClick: cover, onFailed: cover })) cover();
   }
