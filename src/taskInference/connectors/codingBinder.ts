@@ -79,6 +79,8 @@ interface OpenSpan {
   /** The events that are logged once for a span. */
   logged: Set<string>;
   asked?: readonly BoundPrompt[];
+  /** Asked just before the person went elsewhere, so that no span has told it: the conversation goes on in this one. */
+  before?: BoundPrompt;
   /** The places that its window's title told, each from when on. */
   places: { since: number; names: string[] }[];
 }
@@ -130,7 +132,8 @@ export class CodingBinder {
     const places = this.placesOf(span, open, asked);
     const prompts = asked.filter((prompt) => this.belongs(places, this.conversationOf(prompt)));
     if (prompts.length > 0) {
-      this.bind(span, prompts, connectors, now);
+      const isGoingOn = open.before?.session_key === prompts[prompts.length - 1].session_key;
+      this.bind(span, open.before && isGoingOn ? [open.before, ...prompts] : prompts, connectors, now);
       return;
     }
     const known = this.conversations.get(span.agent_session_key ?? '');
@@ -281,6 +284,8 @@ export class CodingBinder {
       const reread = this.toldBy(lastPrompt ? [lastPrompt] : []);
       const asked = this.ledger.record(file, reread, lastPrompt?.ts ?? now);
       if (isWithheld && asked.digest === '') return;
+      if (this.open && lastPrompt && conversation.apps.size === 0)
+        this.open.before = { ...lastPrompt, source };
       this.keep({ ...conversation, apps: conversation.apps.add(span.app), asked, lastActivityAt });
       stamp(span, file, asked);
       const src = reread.digest ? 'backread' : asked.digest ? 'ledger' : 'none';
