@@ -130,12 +130,14 @@ export function ProfileCard({ onKnown, isTimelineDrawn = false }: ProfileCardPro
         {reason && reasonFor === question.id && <p className="text-soft">{reason}</p>}
         {pending.length > 1 && <p className="tabular text-12 text-faint">1 of {pending.length}</p>}
       </div>
-      <Button disabled={sending} onClick={() => void answer(false)}>
-        {no}
-      </Button>
-      <Button look="primary" disabled={sending} onClick={() => void answer(true)}>
-        {yes}
-      </Button>
+      <div className="ml-auto flex gap-4">
+        <Button disabled={sending} onClick={() => void answer(false)}>
+          {no}
+        </Button>
+        <Button look="primary" disabled={sending} onClick={() => void answer(true)}>
+          {yes}
+        </Button>
+      </div>
     </Card>
   );
 }
