@@ -104,7 +104,7 @@ const SITE_NAMES: Readonly<Record<string, string>> = {
 
 /** Parts of a title that name the program, its state or the person, never the work. */
 const TITLE_NOISE =
-  /^(google (docs|sheets|slides|drive|chrome)|visual studio code|microsoft (word|excel|powerpoint|edge)|word|excel|powerpoint|figma|notion|chatgpt|claude( code)?|new tab|untitled|edited|saved|-?(zsh|bash|fish|pwsh|sh)|\d+\s*[x×]\s*\d+|\S+@\S+\.\S+|\d+ (messages|unread|items|pages).*|page \d+ of \d+)$/i;
+  /^(google (docs|sheets|slides|drive|chrome)|visual studio code|microsoft (word|excel|powerpoint|edge)|word|excel|powerpoint|figma|notion|jira|confluence|chatgpt|claude( code)?|new tab|untitled|edited|saved|-?(zsh|bash|fish|pwsh|sh)|\d+\s*[x×]\s*\d+|\S+@\S+\.\S+|\d+ (messages|unread|items|pages).*|page \d+ of \d+)$/i;
 const TITLE_SEPARATOR = /\s[-–—|·•]\s/;
 const FILE_NAME = /\.[a-z][a-z0-9]{0,9}$/i;
 const DOCUMENT_EXTENSION = /\.(docx?|xlsx?|pptx?|pages|numbers|key|pdf|md|txt|csv|mp4|mov|mkv|mp3)$/i;

@@ -48,6 +48,7 @@ it.each<[string, Partial<Artifact>]>([
   ['Quarterly plan', page('https://docs.google.com/document/d/1', 'Quarterly plan - Google Docs')],
   ['Plan', page('https://docs.example.com/plan', 'Plan')],
   ['useEffect', page('https://react.dev/reference/useEffect', 'useEffect – React')],
+  ['[PAY-1] Refund', page('https://acme.atlassian.net/browse/PAY-1', '[PAY-1] Refund - Jira')],
   ['Email', page('https://mail.google.com/mail/u/0', 'Inbox (3) - ada@example.com - Gmail')],
   ['Email', { app: 'olk', title: 'Inbox - ada@example.com - Outlook' }],
   ['GitHub', page('https://github.com/settings/notifications', 'Notification settings')],
