@@ -92,7 +92,8 @@ function renamedOn(day: readonly TaskEventRow[], rows: readonly TaskEventRow[], 
   const isOfTask = ({ title, session_id }: Row) =>
     titles.has(shownTitle(title)) || (session_id !== null && sessions.has(session_id));
   const isPart = day.some(
-    (row) => row.settled !== 0 && !ids.has(row.id) && isOfTask(row) && shownTitle(row.title) !== to,
+    ({ id, settled, title }) =>
+      settled !== 0 && !ids.has(id) && titles.has(shownTitle(title)) && shownTitle(title) !== to,
   );
   return { rows, to, isOfTask, isPart };
 }
