@@ -46,6 +46,29 @@ it.each(orders(STEPS))(
   },
 );
 
+it('calls a stretch with an excluded place after the rest of it, also once that has grown', async () => {
+  const { owner, member, teamId } = await world.aTeam();
+  member.settings.tracking_excluded_apps = ['Signal'];
+  const rows = [
+    inApp('Signal', -180, 'Lunch'),
+    inApp('Figma', -120, 'Landing'),
+    inApp('Excel', -60, 'Budget'),
+  ];
+  member.work(...rows);
+  const ids = rows.map(({ id }) => `${member.id} ${id}`);
+  const names: unknown[] = [];
+  for (const count of [1, 2, 3]) {
+    const groups = [{ name: 'Lunch', rowIds: ids.slice(0, count) }];
+    member.timeline.setDayEdit({ userId: member.id, localDate: DAY, groups });
+    await member.sync();
+    await owner.sync();
+    const range = { teamId, memberUserId: member.id, fromDate: DAY, toDate: DAY };
+    const { edits } = await owner.ask('teams:runsForRange', range);
+    names.push(edits[DAY]?.map(({ name }) => name));
+  }
+  expect(names).toEqual([undefined, ['Landing'], ['Landing and Budget']]);
+});
+
 it('goes on with what an earlier version of the program has shared meanwhile', async () => {
   const { member, titlesOn } = await world.aTeam();
   const [first, second] = [inApp('Signal', -120, 'Lunch'), inApp('Signal', -60, 'Dinner')];

@@ -103,8 +103,9 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
     const told = toldOf(recorded, leaving, mayLeave);
     const groups = store!.getDayEdit({ userId, localDate })?.groups.map((group, index) => {
       const isWhole = group.rowIds.every((id) => told.whole.has(id));
-      const known = isWhole ? null : shared?.get(groupId(index));
-      return { ...group, name: known ?? nameToTell(group, told) };
+      // One that is made of the rest of a stretch follows that rest.
+      const ownName = isWhole ? group.name : (shared?.get(groupId(index)) ?? null);
+      return { ...group, ownName, name: ownName ?? nameToTell(group, told) };
     });
     const entries = finished.data.flatMap((recordedEntry) => {
       const entry = underToldTask(recordedEntry, recorded, leaving);
@@ -135,7 +136,7 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
       ...assembly,
       names: new Map<string, string | null>([
         ...blocks.map(({ id, title }) => [id, title] as const),
-        ...stretches.map(({ name }, index) => [groupId(index), name] as const),
+        ...stretches.map(({ ownName }, index) => [groupId(index), ownName] as const),
         ...entries.map(({ id }) => [id, null] as const),
       ]),
       hasWork: recorded.length > 0,
