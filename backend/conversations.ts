@@ -22,6 +22,11 @@ export class Conversations {
     }
   }
 
+  /** The label of what an agent was last asked for in the project. */
+  latestIn(project: string): string | undefined {
+    return this.known.find(({ place }) => projectOf(place) === `(${project})`)?.label;
+  }
+
   /** The label of the work that the prompts continue, or `ownLabel` if they begin something new. */
   labelOf(place: string, prompts: string, ownLabel: string): string {
     const stems = stemsOf(prompts);

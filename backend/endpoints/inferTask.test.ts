@@ -109,6 +109,12 @@ it('keeps the names of running tasks, also when the person asks an agent for the
   ]);
 });
 
+it('names later work in a project after what an agent was asked for there', () => {
+  const begun = label([{ app: 'Warp', title: '', surface_text: '[portal] Zeige offene Störungen' }]);
+  const later = label([{ app: 'Code', title: 'status.ts — portal' }], begun);
+  expect(later.map((task) => task.label)).toEqual(['Zeige offene Störungen']);
+});
+
 it('names each call of an application alike, and lets none continue the last one', () => {
   const [call] = label([{ app: 'zoom.us', title: 'Zoom Meeting' }]);
   const next = label([{ app: 'zoom.us', title: 'Zoom Meeting', call: true }], [call]);

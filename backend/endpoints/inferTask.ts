@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { Backend } from '../backend.ts';
 import { Conversations } from '../conversations.ts';
 import type { ModelWording } from '../modelWording.ts';
-import { Artifact, type Subject, subjectOf } from '../subjects.ts';
+import { Artifact, isCodingApp, type Subject, subjectOf } from '../subjects.ts';
 
 /** A label for every visit that has `match` in its application, title, address or text. The rules don't apply to it. */
 export interface FixedLabel {
@@ -94,7 +94,7 @@ function textsOf({ app, title, url, surface_text }: Artifact): (string | undefin
 interface KnownNames {
   /** By their lower-case form. */
   names: ReadonlyMap<string, string>;
-  /** For each visit in which the person asked an agent, the work that it belongs to. */
+  /** For each visit to a project in which the person has asked an agent, the work that it belongs to. */
   asked: ReadonlyMap<Subject, string>;
 }
 
@@ -103,8 +103,11 @@ function knownNames(visits: readonly Visit[], currentTasks: readonly RunningTask
   const names = new Map(currentTasks.map(({ label }) => [label.toLowerCase(), label]));
   const conversations = new Conversations(currentTasks);
   const asked = new Map<Subject, string>();
-  for (const { subject, fixed } of visits) {
-    if (fixed || !subject.own || !subject.startsOwn) continue;
+  for (const { artifact, subject, fixed } of visits) {
+    if (fixed || !subject.own) continue;
+    const begun = !subject.asked && isCodingApp(artifact.app ?? '') && conversations.latestIn(subject.own);
+    if (begun) asked.set(subject, begun);
+    if (begun || !subject.startsOwn) continue;
     if (subject.asked) {
       asked.set(subject, conversations.labelOf(subject.place, subject.asked, subject.own));
       if (asked.get(subject) !== subject.own) continue;
