@@ -1,4 +1,4 @@
-import { groupBy, listOf, oneLine } from '@workmosaic/shared';
+import { groupBy, listOf, oneLine, textOf } from '@workmosaic/shared';
 import type { InferredTask } from '../inferTaskClient.ts';
 import { boundSurfaceOf } from '../spanIdentity.ts';
 import type { SurfaceTaskMap } from '../surfaceTaskMap.ts';
@@ -19,7 +19,11 @@ export function underGivenNames(
     const title = oneLine(task.label);
     const nameOn = (id: string) => {
       const span = spans.get(id);
-      return !span || span.call_key ? title : map.givenName(title, boundSurfaceOf(span));
+      if (!span || span.call_key) return title;
+      // The task that it continues may have got its name during the call.
+      const names = [title, textOf(task.continuation_of)];
+      const given = names.map((name) => map.givenName(name, boundSurfaceOf(span)));
+      return given.find((name, at) => name !== names[at]) ?? title;
     };
     return [...groupBy(listOf(task.span_ids).map(String), nameOn)].map(([label, span_ids]) => ({
       ...task,
