@@ -16,7 +16,7 @@ export function pastVisits(
   dayOf: (instantMs: number) => string,
 ): Span[] {
   return partsOutside({ ...entry, extract_text: '' }, untracked)
-    .map(withCountedSeconds)
+    .map((part) => withCountedSeconds(part))
     .map((part) => {
       const [startedAt, endedAt] = [Date.parse(part.focus_start), Date.parse(part.focus_end)];
       const visit = { userId, entry: part, surfaceId: surfaceOf(part), startedAt, endedAt };

@@ -1,4 +1,4 @@
-import { ONE_DAY_MS } from '@workmosaic/shared';
+import { ONE_DAY_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { Desk } from './testing/desk.ts';
 
@@ -50,9 +50,10 @@ describe('a visited page', () => {
     expect(JSON.stringify(desk.events())).not.toContain('bank');
   });
 
-  it('counts once, also when its extension repeats the report to a program that has started anew', async () => {
+  it.each([{ id: 'ada' }, null])('counts once, also reported again after a restart: %j', async (user) => {
     const startedAt = new Date(desk.clock.now()).toISOString();
     await desk.browse(PAGE, 10);
+    desk.user = user;
     await desk.restart();
     await desk.browse(PAGE, 0, {
       focus_start: startedAt,
@@ -62,6 +63,21 @@ describe('a visited page', () => {
     desk.focus('Notes');
     await desk.work(1);
     expect(desk.ledger().map((span) => span.active_seconds)).toEqual([600]);
+  });
+
+  it('is kept among many that were reported at once, just before the person signed out', async () => {
+    const now = desk.clock.now();
+    for (let minute = 50; minute > 0; minute--) {
+      desk.hub.onActivityEntry({
+        url: `${PAGE}/${minute}`,
+        focus_start: new Date(now - minute * ONE_MINUTE_MS).toISOString(),
+        focus_end: new Date(now - (minute - 1) * ONE_MINUTE_MS).toISOString(),
+        input_active_seconds: 60,
+      });
+    }
+    desk.user = null;
+    await desk.restart();
+    expect(desk.ledger()).toHaveLength(50);
   });
 
   it('is refused when it is malformed, with a reason in the log', () => {
