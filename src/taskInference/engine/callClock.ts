@@ -40,13 +40,13 @@ function isToBeNamed({ callPresence, now }: Engine, span: Span): boolean {
 
 /** The microphone was only taken for a moment, as for a spoken message. */
 function forgetCall(engine: Engine, key: string): void {
-  if (engine.activeSpan?.call_key === key) delete engine.activeSpan.call_key;
-  const misled = engine.unclusteredSpans.filter(({ call_key }) => call_key === key);
-  engine.unclusteredSpans = engine.unclusteredSpans.filter(({ call_key }) => call_key !== key);
-  for (const span of misled) {
-    delete span.call_key;
-    routeFinalizedSpan(engine, span);
+  const { activeSpan, shortVisits, doubtfulVisits, unclusteredSpans } = engine;
+  const misled = unclusteredSpans.filter(({ call_key }) => call_key === key);
+  engine.unclusteredSpans = unclusteredSpans.filter(({ call_key }) => call_key !== key);
+  for (const span of [activeSpan, ...shortVisits, ...doubtfulVisits, ...misled]) {
+    if (span?.call_key === key) delete span.call_key;
   }
+  for (const span of misled) routeFinalizedSpan(engine, span);
 }
 
 /**

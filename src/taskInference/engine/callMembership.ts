@@ -9,6 +9,12 @@ export function currentCallKey(engine: Engine): string | null {
   return engine.callPresence?.likely()?.key ?? null;
 }
 
+/** As the ledger takes it, which can't take anything back: until a call has lasted for a while, it may be none. */
+export function withProvenCall(engine: Engine, span: Span): Span {
+  const isProven = engine.callPresence?.current() != null || span.call_key !== currentCallKey(engine);
+  return isProven ? span : { ...span, call_key: undefined };
+}
+
 /** Marks a newborn span as part of the call it opened in. */
 export function stampCall(engine: Engine, span: Span): void {
   const key = currentCallKey(engine);

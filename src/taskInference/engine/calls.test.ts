@@ -137,6 +137,21 @@ it.each([
   },
 );
 
+it('takes no look at a meeting, and nothing that was done right after it, for a call', async () => {
+  let holders = [{ name: 'Google Chrome' }];
+  const audioPresence = { available: true, isAppAudible: () => false, micHolders: () => holders };
+  desk = await Desk.open({ deps: { audioPresence } });
+  await desk.browse(ROOM, 0.4, { title: 'Meet – Northwind' });
+  holders = [];
+  for (let look = 0; look < 20; look++) {
+    desk.focus(look % 2 ? 'Excel' : 'Word');
+    await desk.work(0.1);
+  }
+  await desk.wait(30);
+  expect(desk.ledger().length).toBeGreaterThan(20);
+  expect(desk.ledger().filter((span) => span.call_key)).toEqual([]);
+});
+
 it('keeps two calls of one name apart', async () => {
   const now = await openTeams();
   now.title = 'Call';
