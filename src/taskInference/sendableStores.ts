@@ -21,10 +21,8 @@ export function sendableTimeline(store: TaskEventStore, mayLeave: MayLeave) {
     return { data: told, error: error ?? rows.error };
   };
   return {
-    isOpen: () => store.isOpen(),
     selectLocalDateRange: (range) => leaving(store.selectLocalDateRange(range)),
     selectSettledSince: (range) => leaving(store.selectSettledSince(range)),
-    selectTail: (person) => leaving(store.selectTail(person)),
     readDoneEntries,
     getDayDone(day) {
       const done = store.getDayDone(day);
@@ -44,7 +42,6 @@ export function sendableTimeline(store: TaskEventStore, mayLeave: MayLeave) {
       const isTold = ({ name }: StretchGroup) => !withheld?.some((group) => group.name === name);
       return edit && { ...edit, groups: edit.groups.filter(isTold) };
     },
-    setDayEdit: (edit) => store.setDayEdit(edit),
     withHandle: (use) => store.withHandle(use),
     getWatermark: (userId) => store.getWatermark(userId),
     markDoneDay: (...day) => store.markDoneDay(...day),
