@@ -46,6 +46,16 @@ it('brings back neither a visit of seconds nor the time after the person had lef
   expect(visits(desk)).toHaveLength(1);
 });
 
+it('counts what the person read until they ended the program', async () => {
+  const desk = await openDesk();
+  desk.focus('Preview');
+  await desk.work(2);
+  await desk.wait(4);
+  desk.touch();
+  await desk.restart();
+  expect(visits(desk)).toEqual([['app:Preview', 360]]);
+});
+
 it('goes on counting a call in which the person only listens when the process is killed', async () => {
   const audioPresence = {
     available: true,
