@@ -157,6 +157,21 @@ describe('a member’s days', () => {
     });
   });
 
+  it('keep what was being shared when the member signed out, though excluded afterwards', async () => {
+    const { member, titlesOn } = await world.aTeam();
+    const { user } = member;
+    member.work(aRow(-60, 3600, { title: 'Launch' }));
+    world.meet = (name) => {
+      if (name === STAGE) member.user = null;
+      return undefined;
+    };
+    await member.sync();
+    Object.assign(member, { user });
+    member.settings.tracking_excluded_apps = ['Code'];
+    await member.sync();
+    expect(await titlesOn()).toEqual(['Max: Launch']);
+  });
+
   it.each([1, 2, 3, 4, 5])('are never another person’s, who signs in at call %i of a tick', async (nth) => {
     const { member, enrol, titlesOn } = await world.aTeam();
     const [max, bea] = [member.user, world.aPerson('Bea')];
