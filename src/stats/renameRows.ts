@@ -41,22 +41,20 @@ export interface RenameDeps {
 const SCATTERED_TITLE = 'Scattered';
 
 /** Gives final rows the person's name for them, also where the work on them goes on. */
-export function renameRows(
-  deps: RenameDeps,
-  { ids, title }: { ids: readonly string[]; title: string },
-): EditResult {
+export const renameRows = (deps: RenameDeps, edit: { ids: readonly string[]; title: string }): EditResult =>
+  editResult(() => rename(deps, edit));
+
+export function editResult(edit: () => EditResult): EditResult {
   try {
-    return rename(deps, ids, title);
+    return edit();
   } catch (error) {
     return refused(messageOf(error));
   }
 }
 
-export function refused(error: string): EditResult {
-  return { success: false, error };
-}
+export const refused = (error: string): EditResult => ({ success: false, error });
 
-function rename(deps: RenameDeps, ids: readonly string[], title: string): EditResult {
+function rename(deps: RenameDeps, { ids, title }: { ids: readonly string[]; title: string }): EditResult {
   const store = deps.getTaskEventStore();
   const userId = signedInUser(deps.getAuthManager())?.id;
   if (!store || !userId) return refused('unavailable');

@@ -1,4 +1,4 @@
-import { type DayRange, messageOf, ONE_DAY_MS } from '@workmosaic/shared';
+import { type DayRange, groupBy, ONE_DAY_MS } from '@workmosaic/shared';
 import { z } from 'zod';
 import type {
   DayRun,
@@ -15,7 +15,7 @@ import type { TaskEventRow } from '../bridge/storeRows.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { collapseToRuns, RUN_BAND_MIN_ACTIVE_SEC, RUNS_RANGE_MAX_DAYS, toDayRun } from './collapseToRuns.ts';
 import { dayAsItStands, visitsBetween, windowAround } from './dayVisits.ts';
-import { type RenameDeps, refused, renameRows } from './renameRows.ts';
+import { editResult, type RenameDeps, refused, renameRows } from './renameRows.ts';
 import { DayRunsMemo } from './runsCache.ts';
 import { signedInUser } from './signedInUser.ts';
 import type { Span, SpanStore } from './spanStore.ts';
@@ -136,7 +136,8 @@ function readRuns(
   try {
     const { data: rows } = store.selectLocalDateRange({ userId, ...days });
     if (rows.length === 0) return answer;
-    for (const [day, dayRows] of byLocalDate(rows)) {
+    for (const [day, dayRows] of groupBy(rows, ({ local_date }) => local_date)) {
+      if (!day) continue;
       try {
         answer.days[day] = runsOfDays.resolve(`solo:${userId}:${day}`, dayRows, () =>
           collapseToRuns(dayRows).runs.map(toDayRun),
@@ -153,26 +154,7 @@ function readRuns(
   }
 }
 
-function byLocalDate(rows: readonly TaskEventRow[]): Map<string, TaskEventRow[]> {
-  const days = new Map<string, TaskEventRow[]>();
-  for (const row of rows) {
-    if (!row.local_date) continue;
-    const day = days.get(row.local_date);
-    if (day) day.push(row);
-    else days.set(row.local_date, [row]);
-  }
-  return days;
-}
-
 // The person's corrections
-
-function editResult(edit: () => EditResult): EditResult {
-  try {
-    return edit();
-  } catch (error) {
-    return refused(messageOf(error));
-  }
-}
 
 function deleteRows(deps: SpansHandlerDeps, { ids }: ArgumentsOf<'tasks:delete'>[0]): EditResult {
   const store = deps.getTaskEventStore();
