@@ -19,15 +19,13 @@ export function underGivenNames(
     const title = oneLine(task.label);
     const nameOn = (id: string) => {
       const span = spans.get(id);
-      if (!span || span.call_key) return title;
-      // The task that it continues may have got its name during the call.
-      const names = [title, textOf(task.continuation_of)];
-      const given = names.map((name) => map.givenName(name, boundSurfaceOf(span)));
-      return given.find((name, at) => name !== names[at]) ?? title;
+      return !span || span.call_key ? title : map.givenName(title, boundSurfaceOf(span));
     };
+    // The person may have named it while the model was asked.
+    const continued = map.givenName(textOf(task.continuation_of), '');
     return [...groupBy(listOf(task.span_ids).map(String), nameOn)].map(([label, span_ids]) => ({
       ...task,
-      ...(label !== title && { label, continuation_of: label }),
+      ...(label === title ? { continuation_of: continued } : { label, continuation_of: label }),
       span_ids,
     }));
   });
