@@ -333,6 +333,18 @@ it.each<[string, () => Response]>([
   expect(verdicts).toMatchObject(Array(2).fill({ label: 'focus', classification_type: 'text_fallback' }));
 });
 
+it.each(['backend', 'account'])(
+  'asks again while an application stays, where the %s was away',
+  async (away) => {
+    const { stayIn, pass, backend, authManager, verdicts } = aClassifier();
+    if (away === 'backend') backend.mockResolvedValueOnce(Response.error());
+    else authManager.ensureValidToken.mockResolvedValueOnce(false);
+    await stayIn('Chess');
+    await pass(5 * ONE_MINUTE_MS);
+    expect(verdicts.map(({ label }) => label)).toEqual(['focus', 'distract']);
+  },
+);
+
 it('refreshes a refused token, and asks nothing while nobody is signed in', async () => {
   const { stayIn, backend, verdicts, authManager } = aClassifier();
   backend.mockResolvedValue(Response.json({}, { status: 401 }));

@@ -14,6 +14,7 @@ import { type RuleSettings, TextClassifier, textsOf } from './textClassifier.ts'
 const NEW_APP_DELAY_MS = 5000;
 const REQUEST_SPACING_MS = 3000;
 const SPACING_MARGIN_MS = 100;
+const ASK_AGAIN_MS = ONE_MINUTE_MS;
 /** An application that hangs tells its title late or never, and is judged by its name. */
 const TITLE_LIMIT_MS = 3000;
 const SWEEP_EVERY_MS = 5 * ONE_MINUTE_MS;
@@ -320,21 +321,19 @@ export class DistractionClassifier {
   /** Never fails. */
   async #evaluate(appName: string, visit: number): Promise<Verdict | null> {
     try {
-      const verdict = await this.#classifyApp(appName);
-      return this.#isStillInQuestion(appName, visit) ? this.#report(verdict) : null;
+      const answer = await this.#text.classifyAppText(appName, () => this.#windowTitleOf(appName));
+      this.#lastTextAPICall = this.#clock.now();
+      if (!this.#isStillInQuestion(appName, visit)) return null;
+      const isClear = answer && answer.label !== 'depends';
+      const verdict = this.#report(isClear ? answer : { ...FALLBACK, appName, timestamp: this.#clock.now() });
+      // Without an answer: a computer that has just woken up has no network yet, and the application may stay for hours.
+      if (!answer?.classification_type) this.#scheduleEvaluation(appName, ASK_AGAIN_MS, visit);
+      return verdict;
     } catch (error) {
       console.error('[CLASSIFIER] Classification failed:', error);
       logAppError('classify_failed', { stage: 'other' });
       return null;
     }
-  }
-
-  async #classifyApp(appName: string): Promise<Verdict> {
-    const verdict = await this.#text.classifyAppText(appName, () => this.#windowTitleOf(appName));
-    this.#lastTextAPICall = this.#clock.now();
-    return verdict && verdict.label !== 'depends'
-      ? verdict
-      : { ...FALLBACK, appName, timestamp: this.#clock.now() };
   }
 
   /** One visit gets one verdict: an evaluation that still waits would bring a second. */
