@@ -11,8 +11,11 @@ import { takeTurn } from './tools/takeTurn.mjs';
  */
 const thisFile = fileURLToPath(import.meta.url);
 const root = resolve(thisFile, '../..');
-/** The oldest version of Node that the bundler runs on. */
-const OLDEST_NODE = [20, 19];
+/** Whether the bundler runs on this version of Node. On another, npm leaves its program out without a word. */
+function isNodeSupported(/** @type {string} */ version) {
+  const [major, minor] = version.split('.').map(Number);
+  return (major === 20 && minor >= 19) || (major === 22 && minor >= 12) || major > 22;
+}
 
 const chromiumAdvice = `Workmosaic shows its windows in a Chromium browser, and none was found on this computer.
 Install Chromium, Google Chrome or Microsoft Edge, or put the path of such a program into CHROME_PATH.`;
@@ -70,9 +73,9 @@ function installChromium() {
 }
 
 export function setUp({ needsChromium = true } = {}) {
-  const [major, minor] = process.versions.node.split('.').map(Number);
-  if (major < OLDEST_NODE[0] || (major === OLDEST_NODE[0] && minor < OLDEST_NODE[1])) {
-    giveUp(`Workmosaic needs Node.js ${OLDEST_NODE.join('.')} or newer; this is ${process.versions.node}.`);
+  const { node } = process.versions;
+  if (!isNodeSupported(node)) {
+    giveUp(`Workmosaic needs Node.js 22.12 or newer, or 20.19 or newer of version 20; this is ${node}.`);
   }
   const isComplete = () => arePackagesInstalled() && (!needsChromium || findChromium());
   if (isComplete()) return;
