@@ -1,4 +1,4 @@
-import { groupBy } from '@workmosaic/shared';
+import { groupBy, sumOf } from '@workmosaic/shared';
 import { afterEach, expect, it } from 'vitest';
 import type { LabelingArtifact } from '../inferTaskClient.ts';
 import { foldCallArtifacts } from './artifacts.ts';
@@ -150,6 +150,19 @@ it('takes no look at a meeting, and nothing that was done right after it, for a 
   await desk.wait(30);
   expect(desk.ledger().length).toBeGreaterThan(20);
   expect(desk.ledger().filter((span) => span.call_key)).toEqual([]);
+});
+
+it('counts all of a call in which somebody only listens while it gets its name', async () => {
+  const micHolders = () => [{ name: 'Zoom' }];
+  desk = await Desk.open({
+    deps: { audioPresence: { available: true, isAppAudible: () => true, micHolders } },
+  });
+  desk.focus('Zoom', 'Weekly sync');
+  await desk.work(26);
+  await desk.wait(14);
+  desk.touch();
+  await desk.restart();
+  expect(sumOf(desk.ledger(), (span) => span.active_seconds)).toBe(40 * 60);
 });
 
 it('keeps two calls of one name apart', async () => {
