@@ -148,7 +148,11 @@ describe('a new name', () => {
     const activity = [{ url: 'https://docs.example.com/budget', title: '(2) Sheet', seconds: 500 }];
     tasks.syncTimeline({
       userId: 'ann',
-      freezeRows: [aRow('a', 0), aRow('b', 9, { active_seconds: 900 })],
+      freezeRows: [
+        aRow('a', 0),
+        aRow('b', 9, { active_seconds: 900 }),
+        aRow('d', 15, { title: 'Mostly Budget 2026' }),
+      ],
       tailRows: [aRow('c', 20)],
     });
     tasks.setBlockDescription({ id: 'b', description: '', activity });
@@ -165,7 +169,7 @@ describe('a new name', () => {
       date: '2026-03-10',
     };
     expect(context.noteCorrection.mock.calls).toEqual([['ann', expect.objectContaining(correction)]]);
-    expect(rename(['a', 'b'], 'Budget 2026')).toEqual({ success: true, changed: 2 });
+    expect(rename(['a', 'b', 'd'], 'Budget 2026')).toEqual({ success: true, changed: 3 });
     expect(rename(['c'])).toEqual({ success: true, changed: 0 });
     expect(context.noteCorrection).toHaveBeenCalledTimes(1);
   });

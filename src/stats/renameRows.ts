@@ -98,7 +98,7 @@ function renamedOn(day: readonly TaskEventRow[], rows: readonly TaskEventRow[], 
 
 /** What the program wrote, what the person wrote in its place, and where the work happened. */
 function correctionOf(before: readonly TaskEventRow[], title: string, at: number): Correction | null {
-  const renamed = before.find((row) => row.title !== title);
+  const renamed = before.find((row) => shownTitle(row.title) !== title);
   if (!renamed) return null;
   const longest = before.reduce((best, row) =>
     (row.active_seconds ?? 0) > (best.active_seconds ?? 0) ? row : best,
