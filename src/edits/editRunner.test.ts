@@ -5,6 +5,7 @@ import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import { TaskEventStore } from '../stats/index.ts';
 import { aRow, aTimeline } from '../stats/testing/aTimeline.ts';
 import { damageIndex } from '../storage/testing/damageIndex.ts';
+import { failReads } from '../storage/testing/failReads.ts';
 import { EditRunner } from './editRunner.ts';
 import { registerEditsHandlers } from './editsHandlers.ts';
 
@@ -95,6 +96,23 @@ it('renames with a stretch the whole task on that day, but neither another call 
       .data.map(({ title }) => title)
       .sort(),
   ).toEqual(['Call', 'Call', 'Kickoff', 'Kickoff', 'Mostly Kickoff']);
+});
+
+it.each([1, 2])('keeps the person’s name for several tasks where read %i of it fails', async (first) => {
+  const { runner, call, ask, add, groups } = aDesk([aRow('Plan', '09:00', 30), aRow('Mail', '10:00', 30)]);
+  call.mockResolvedValueOnce({ groups: [{ stretches: [1, 2], name: 'Client' }] });
+  await runner.run('ada');
+  add(aRow('Budget', '14:00', 30));
+  const rename = (name: string) => ask('tasks:renameGroup', { localDate, index: 0, name });
+  await rename('Acme');
+  const fail = () => failReads(/SELECT edits,/);
+  if (first === 1) fail();
+  call.mockImplementationOnce(async () => {
+    if (first === 2) await rename('Acme Ltd').then(fail);
+    return { groups: [] };
+  });
+  for (const days of [[localDate], [localDate]]) await runner.run('ada', { days });
+  expect(groups()?.map(({ name }) => name)).toEqual([first === 1 ? 'Acme' : 'Acme Ltd', 'Budget']);
 });
 
 it('keeps the names of a day whose groups can’t be read before the damaged timeline is mended', async () => {

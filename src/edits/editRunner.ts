@@ -25,7 +25,7 @@ const RETRY_FAIL_MS = ONE_HOUR_MS;
 const CALL_TIMEOUT_MS = 2 * ONE_MINUTE_MS;
 
 export interface EditRunnerDeps {
-  taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange' | 'getDayEdit' | 'setDayEdit'>;
+  taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange' | 'readDayEdit' | 'setDayEdit'>;
   authManager: TokenHolder;
   contextStore: Pick<UserContextStore, 'forLabeling'>;
   mayLeave: Pick<MayLeave, 'timelineRow' | 'isWhole'>;
@@ -89,7 +89,8 @@ export class EditRunner {
   /** Called after the person renamed rows of a day. */
   followRename(userId: string, localDate: string, renamed: Pick<RenamedRows, 'rows' | 'to'>): void {
     const day = { userId, localDate };
-    const groups = this.#groupsOf(day);
+    // Those that can't be read now keep their names: the rows have theirs already.
+    const groups = this.#deps.taskEventStore.readDayEdit(day).data?.groups ?? [];
     const next = followTasks(groups, this.#plan(day, groups).blockOf, renamed);
     if (JSON.stringify(next) !== JSON.stringify(groups)) this.#write(day, next, { renamed: true });
   }
@@ -102,7 +103,6 @@ export class EditRunner {
   }
 
   async #passDay(day: DayOfUser, tz: string): Promise<DayOutcome> {
-    // The groups first: where they can't be read, since the timeline is damaged, there are no rows after them either.
     const groups = this.#groupsOf(day);
     const plan = this.#plan(day, groups);
     if (plan.blockOf.size === 0) return 'skip';
@@ -162,7 +162,9 @@ export class EditRunner {
   }
 
   #groupsOf(day: DayOfUser): StretchGroup[] {
-    return this.#deps.taskEventStore.getDayEdit(day)?.groups ?? [];
+    const { data, error } = this.#deps.taskEventStore.readDayEdit(day);
+    if (error) throw new Error(error.message);
+    return data?.groups ?? [];
   }
 
   #write(day: DayOfUser, groups: readonly StretchGroup[], counts: object): DayOutcome {

@@ -390,8 +390,13 @@ export class TaskEventStore {
     });
   }
 
-  getDayEdit({ userId, localDate }: OfUser & { localDate: string }): DayEdit | null {
-    return this.#read(null, (sql) => {
+  getDayEdit(day: OfUser & { localDate: string }): DayEdit | null {
+    return this.readDayEdit(day).data;
+  }
+
+  /** For whoever writes a day's names anew: those that can't be read are not absent. */
+  readDayEdit({ userId, localDate }: OfUser & { localDate: string }): ReadResult<DayEdit | null> {
+    return this.#file.read<DayEdit | null>(null, (sql) => {
       const row = sql.dayEdit.get(userId ?? null, localDate ?? null) as
         | { edits: string; edits_updated_at: string | null }
         | undefined;
