@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { failReads } from '../src/storage/testing/failReads.ts';
 import { aRow } from '../src/teams/testing/rows.ts';
 import { createTeamComputers } from './teamComputers.ts';
 
@@ -67,6 +68,21 @@ it('calls a stretch with an excluded place after the rest of it, also once that 
     names.push(edits[DAY]?.map(({ name }) => name));
   }
   expect(names).toEqual([undefined, ['Landing'], ['Landing and Budget']]);
+});
+
+it('leaves a team the name of a stretch with an excluded place where names can’t be read for a moment', async () => {
+  const { owner, member, teamId } = await world.aTeam();
+  const rows = [inApp('Signal', -120, 'Lunch'), inApp('Figma', -60, 'Landing')];
+  member.work(...rows);
+  const groups = [{ name: 'Acme', rowIds: rows.map(({ id }) => `${member.id} ${id}`) }];
+  member.timeline.setDayEdit({ userId: member.id, localDate: DAY, groups });
+  await member.sync();
+  member.settings.tracking_excluded_apps = ['Signal'];
+  failReads(/SELECT edits,/);
+  for (const computer of [member, member, owner]) await computer.sync();
+  const range = { teamId, memberUserId: member.id, fromDate: DAY, toDate: DAY };
+  const { edits } = await owner.ask('teams:runsForRange', range);
+  expect(edits[DAY]).toMatchObject([{ name: 'Acme' }]);
 });
 
 it('goes on with what an earlier version of the program has shared meanwhile', async () => {

@@ -34,7 +34,7 @@ export interface DaySources {
     | 'isOpen'
     | 'selectLocalDateRange'
     | 'selectTail'
-    | 'getDayEdit'
+    | 'readDayEdit'
     | 'getDayDone'
     | 'readDoneEntries'
     | 'withHandle'
@@ -92,7 +92,8 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
   function assemble(localDate: string, { displayName, shared }: Recipient): OwnDay {
     const done = store!.getDayDone({ userId, localDate });
     const finished = store!.readDoneEntries(userId, localDate);
-    if (!done || finished.error) throw new Error('done_read_failed');
+    const edit = store!.readDayEdit({ userId, localDate });
+    if (!done || finished.error || edit.error) throw new Error('day_read_failed');
     const recorded = rowsByDate.get(localDate) ?? [];
     // What has an excluded place keeps the name that the team has, whatever the person calls it since.
     const leaving = recorded.flatMap((row) => {
@@ -101,7 +102,7 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
       return mayLeave.isWhole(row) ? known : { ...known, title: shared.get(row.id) ?? known.title };
     });
     const told = toldOf(recorded, leaving, mayLeave);
-    const groups = store!.getDayEdit({ userId, localDate })?.groups.map((group, index) => {
+    const groups = edit.data?.groups.map((group, index) => {
       const isWhole = group.rowIds.every((id) => told.whole.has(id));
       // One that is made of the rest of a stretch follows that rest.
       const ownName = isWhole ? group.name : (shared?.get(groupId(index)) ?? null);
