@@ -8,25 +8,19 @@ const MOST_BYTES = 80 * 1024;
  * before the last names the day to go on with.
  */
 export function answerForFittingDays(range: DayRange, answerFor: (range: DayRange) => string): string {
-  const firstDays = (count: number) => ({ ...range, toDate: shiftDateKey(range.fromDate, count - 1) });
-  const answers = new Map<number, string>();
-  const answerFitting = (count: number): boolean => {
-    answers.set(count, answerFor(firstDays(count)));
-    return Buffer.byteLength(answers.get(count)!) <= MOST_BYTES;
-  };
-  let fitting = daysBetweenKeys(range.fromDate, range.toDate) + 1;
-  if (!answerFitting(fitting)) {
-    let tooMany = fitting;
-    fitting = 1;
-    while (tooMany - fitting > 1) {
-      const between = Math.floor((fitting + tooMany) / 2);
-      if (answerFitting(between)) fitting = between;
-      else tooMany = between;
-    }
+  const isShort = (answer: string) => Buffer.byteLength(answer) <= MOST_BYTES;
+  const whole = answerFor(range);
+  if (isShort(whole) || range.fromDate === range.toDate) return whole;
+  const answerUpTo = (toDate: string) => answerFor({ ...range, toDate });
+  let [fitting, tooMany] = [0, daysBetweenKeys(range.fromDate, range.toDate)];
+  let answer = answerUpTo(range.fromDate);
+  while (tooMany - fitting > 1) {
+    const between = Math.floor((fitting + tooMany) / 2);
+    const longer = answerUpTo(shiftDateKey(range.fromDate, between));
+    if (isShort(longer)) [fitting, answer] = [between, longer];
+    else tooMany = between;
   }
-  const { toDate } = firstDays(fitting);
-  const answer = answers.get(fitting) ?? answerFor(firstDays(fitting));
-  if (toDate === range.toDate) return answer;
+  const toDate = shiftDateKey(range.fromDate, fitting);
   const lastLine = answer.lastIndexOf('\n') + 1;
   const next = `The days up to ${toDate}. For the next ones, ask again with from ${shiftDateKey(toDate, 1)}.`;
   return `${answer.slice(0, lastLine)}${next}\n${answer.slice(lastLine)}`;
