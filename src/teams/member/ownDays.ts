@@ -104,7 +104,7 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
     const told = toldOf(recorded, leaving, mayLeave);
     const groups = edit.data?.groups.map((group, index) => {
       const isWhole = group.rowIds.every((id) => told.whole.has(id));
-      // One that is made of the rest of a stretch follows that rest.
+      // A name that is made of the rest isn't remembered, since that grows during the day.
       const ownName = isWhole ? group.name : (shared?.get(groupId(index)) ?? null);
       return { ...group, ownName, name: ownName ?? nameToTell(group, told) };
     });
