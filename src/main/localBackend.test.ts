@@ -1,29 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
 
 const fork = vi.hoisted(() => vi.fn());
 vi.mock('node:child_process', () => ({ fork }));
 
-let folder: string;
-let start: () => Promise<void>;
-
-/** The module remembers the backend that it started. */
-async function openProgram() {
-  vi.resetModules();
-  const { startLocalBackend } = await import('./localBackend.ts');
-  start = () => startLocalBackend(join(folder, 'backend'));
-}
-
-beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'local-backend-'));
+beforeEach(() => {
   vi.useFakeTimers();
-  await openProgram();
-  return () => {
-    vi.useRealTimers();
-    rmSync(folder, { recursive: true });
-  };
+  // It remembers the backend that it started.
+  vi.resetModules();
+  return () => void vi.useRealTimers();
 });
 
 it.each([
@@ -51,8 +35,9 @@ it.each([
     });
     const told = vi.spyOn(console, 'error').mockImplementation(() => undefined);
 
+    const { startLocalBackend } = await import('./localBackend.ts');
     let isStarted = false;
-    void start().then(() => {
+    void startLocalBackend('data').then(() => {
       isStarted = true;
     });
     await vi.advanceTimersByTimeAsync(61_000);
@@ -60,7 +45,7 @@ it.each([
   },
 );
 
-it("waits for another's backend that has ended, also after a new start, and says so once", async () => {
+it("waits for another's backend that has ended, and says so once", async () => {
   let isThere = true;
   vi.spyOn(globalThis, 'fetch').mockImplementation(async () => {
     if (!isThere) throw new Error('fetch failed');
@@ -69,15 +54,13 @@ it("waits for another's backend that has ended, also after a new start, and says
   const told = vi.spyOn(console, 'error').mockImplementation(() => undefined);
   fork.mockClear();
 
-  await start();
+  const { startLocalBackend } = await import('./localBackend.ts');
+  await startLocalBackend('data');
   const toldAfter = async (isThereNow: boolean) => {
     isThere = isThereNow;
     await vi.advanceTimersByTimeAsync(60_000);
     return told.mock.calls.length;
   };
   expect([await toldAfter(false), await toldAfter(true), await toldAfter(false)]).toEqual([1, 1, 2]);
-  await openProgram();
-  await start();
-  expect(told).toHaveBeenCalledTimes(3);
   expect(fork).not.toHaveBeenCalled();
 });

@@ -1,5 +1,4 @@
 import { type ChildProcess, fork } from 'node:child_process';
-import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isLocalBackend, LOCAL_BACKEND_URL } from '@workmosaic/shared';
 import { appConfig } from '../utils/appConfig.ts';
@@ -19,16 +18,13 @@ process.once('exit', () => own?.kill());
 /**
  * Starts the local backend unless a hosted one is configured, and waits until it answers. It is a process of its own
  * that ends with this one. A backend that runs already is used as it is. It holds the accounts, so when it ends, this
- * program waits until it is back, also after a new start: one of its own would refuse everybody's password.
+ * program waits until it is back: one of its own would refuse everybody's password.
  */
 export async function startLocalBackend(dataFolder: string): Promise<void> {
   if (appConfig.supabaseUrl !== LOCAL_BACKEND_URL) return;
-  const othersMark = `${dataFolder}-of-others`;
-  isOthers = existsSync(othersMark);
   const look = async () => {
     if (ownIsRunning()) return;
     if (await answers()) {
-      if (!isOthers && !existsSync(dataFolder)) writeFileSync(othersMark, '');
       isOthers = true;
       wasTold = false;
     } else if (isOthers)
