@@ -77,7 +77,7 @@ interface Visit {
  * their place in the timeline final.
  */
 function shortVisits({ records }: Outcome): Visit[] {
-  const named = new Set(records.flatMap(({ record }) => (record.session_id ? record.span_id : [])));
+  const named = namedInTime(records);
   return records.flatMap(({ record }) => {
     const { span_id, surface_identity, first_opened_at, last_active_at, active_seconds } = record;
     if (!span_id || !first_opened_at || Number(active_seconds) >= UNNAMED_SEC) return [];
@@ -89,6 +89,22 @@ function shortVisits({ records }: Outcome): Visit[] {
       seconds: Number(active_seconds),
     };
   });
+}
+
+/** The visits that got their name before work after the next break did. */
+function namedInTime(records: Outcome['records']): Set<unknown> {
+  const visits = new Map(
+    records.flatMap(({ record }) => (record.first_opened_at ? [[record.span_id, record]] : [])),
+  );
+  const named = new Set<unknown>();
+  let latestMs = 0;
+  for (const { record } of records) {
+    const visit = record.session_id ? visits.get(record.span_id) : undefined;
+    if (!visit) continue;
+    if (latestMs < Number(visit.last_active_at) + BREAK_MS) named.add(record.span_id);
+    latestMs = Math.max(latestMs, Number(visit.first_opened_at));
+  }
+  return named;
 }
 
 function wrongTimes(
