@@ -32,7 +32,7 @@ export { StatsCache } from './statsCache.ts';
 export { registerStatsHandlers } from './statsHandlers.ts';
 export { registerTaskContextHandlers } from './taskContextHandlers.ts';
 export { type NewTaskEventRow, toShownRow } from './taskEventRows.ts';
-export { TASK_EVENTS_FILE } from './taskEventSchema.ts';
+export { TASK_EVENTS_FILE, TASK_OF_DONE } from './taskEventSchema.ts';
 export {
   TaskEventStore,
   type TimelineSync,

@@ -123,6 +123,12 @@ export function foldDayTables(db: SqliteDatabase): void {
   })();
 }
 
+/** Finished work is listed under the task that took most of its session's time that day. */
+export const TASK_OF_DONE = `(SELECT title FROM task_events AS row
+  WHERE row.user_id = done_entries.user_id AND row.local_date = done_entries.local_date
+    AND row.session_id = done_entries.session_id AND row.settled = 1
+  GROUP BY title ORDER BY SUM(COALESCE(active_seconds, duration_minutes * 60)) DESC, MIN(occurred_at) LIMIT 1)`;
+
 export const TASK_EVENT_STATEMENTS = {
   insert: `INSERT INTO task_events (id, user_id, occurred_at, title, duration_minutes, active_seconds, source,
       inference_window, session_id, local_date, surfaces, evidence, settled)
@@ -173,11 +179,7 @@ export const TASK_EVENT_STATEMENTS = {
   rename: `UPDATE task_events SET title =
       iif(title = '${MIXED_POOL_TITLE}' OR title GLOB '${MOSTLY_POOL_PREFIX}*', '${MOSTLY_POOL_PREFIX}', '') || ?
     WHERE +user_id = ? AND +settled = 1 AND source = 'inferred' AND id IN (SELECT value FROM json_each(?))`,
-  // Finished work is listed under the task that took most of its session's time that day.
-  relabelDone: `UPDATE done_entries SET thread_label = (SELECT title FROM task_events AS row
-      WHERE row.user_id = done_entries.user_id AND row.local_date = done_entries.local_date
-        AND row.session_id = done_entries.session_id AND row.settled = 1
-      GROUP BY title ORDER BY SUM(COALESCE(active_seconds, duration_minutes * 60)) DESC, MIN(occurred_at) LIMIT 1)
+  relabelDone: `UPDATE done_entries SET thread_label = ${TASK_OF_DONE}
     WHERE user_id = ? AND (local_date, session_id) IN (SELECT local_date, session_id FROM task_events
       WHERE settled = 1 AND id IN (SELECT value FROM json_each(?)))`,
 

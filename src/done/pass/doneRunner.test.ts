@@ -171,6 +171,18 @@ it('sends no line that was excluded or switched off since it was typed, not even
   expect([later.asked, later.isReady()]).toEqual([[], true]);
 });
 
+it('lists what got done under the name that the person gave the task while the backend was asked', async () => {
+  const desk = await aDesk([aLine('plan', '09', 'Slack', { session_id: 'launch' })]);
+  const row = aRow('Slack', '09:00', 30, { session_id: 'launch' });
+  desk.add(row);
+  desk.answer = (input) => {
+    desk.taskEventStore.renameRows({ userId: 'ada', ids: [row.id], title: 'Launch' });
+    return citing(wordsOf(input), 'L1');
+  };
+  await desk.newRunner().run('ada');
+  expect(desk.taskEventStore.selectDoneEntries('ada', DAY)).toMatchObject([{ thread_label: 'Launch' }]);
+});
+
 it('asks to be run again only while a final day lacks its list', async () => {
   const desk = await aDesk([aLine('fix')]);
   const { answer } = desk;

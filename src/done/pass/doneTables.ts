@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { groupBy, recordsOf } from '@workmosaic/shared';
-import type { EvidenceItem } from '../../stats/index.ts';
+import { type EvidenceItem, TASK_OF_DONE } from '../../stats/index.ts';
 import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
 
 const ENTRY_ID_CHARS = 16;
@@ -77,5 +77,8 @@ export function insertRun(db: SqliteDatabase, { userId, day }: DayOfUser, run: D
       const stored = JSON.stringify(evidence);
       addEntry.run(...key, sha256(stored).slice(0, ENTRY_ID_CHARS), run.label, kind, title, stored);
     }
+    // The person may have renamed the task meanwhile, and what is sent of it may go by another name.
+    db.prepare(`UPDATE done_entries SET thread_label = COALESCE(${TASK_OF_DONE}, thread_label)
+      WHERE user_id = ? AND local_date = ? AND session_id = ?`).run(...key);
   }).immediate();
 }
