@@ -76,6 +76,18 @@ it('keeps a name that the person gives while a call is out, and learns from it',
   expect(push).toHaveBeenCalledWith('edits:changed');
 });
 
+it('names a new stretch after its task, also where that is renamed while the call is out', async () => {
+  const { runner, call, ask, add, groups } = aDesk(onDays('10'));
+  await runner.run('ada');
+  add(aRow('Plan', '14:00', 30), aRow('Mail', '14:31', 6, { surfaces: ['app:Plan'] }));
+  call.mockImplementationOnce(async () => {
+    await ask('tasks:renameGroup', { localDate, index: 0, name: 'Roadmap' });
+    return { groups: [{ stretches: [1], name: 'Plan' }] };
+  });
+  await runner.run('ada');
+  expect(groups()?.map(({ name }) => name)).toEqual(['Roadmap', 'Roadmap']);
+});
+
 it('renames with a stretch the whole task on that day, but neither another call of that name nor another day', async () => {
   const part = (title: string, start: string, session_id: string, more = {}) =>
     aRow(title, start, 30, { session_id, ...more });

@@ -49,6 +49,8 @@ type DayOutcome = 'pass' | 'skip' | 'fail' | 'stop';
 export class EditRunner {
   readonly #deps: EditRunnerDeps;
   #inFlight = false;
+  /** What the person has renamed since the last call began. */
+  #renamed: Pick<RenamedRows, 'rows' | 'to'>[] = [];
   /** By person and day: the failed calls about one set of stretches, which `fp` identifies. */
   readonly #failures = new Map<string, { fp: string; attempts: number; until: number }>();
 
@@ -89,6 +91,7 @@ export class EditRunner {
   /** Called after the person renamed rows of a day. */
   followRename(userId: string, localDate: string, renamed: Pick<RenamedRows, 'rows' | 'to'>): void {
     const day = { userId, localDate };
+    this.#renamed.push(renamed);
     // Those that can't be read now keep their names: the rows have theirs already.
     const groups = this.#deps.taskEventStore.readDayEdit(day).data?.groups ?? [];
     const next = followTasks(groups, this.#plan(day, groups).blockOf, renamed);
@@ -132,6 +135,7 @@ export class EditRunner {
     const context = contextStore.forLabeling(userId) ?? '';
     const body = buildRequest({ ...plan, groups, tz, date: localDate, context });
     let out: Record<string, unknown>;
+    this.#renamed = [];
     try {
       const options = { body, timeoutMs: CALL_TIMEOUT_MS, expectedUserId: userId };
       const answer = await callEdgeFunctionFn(authManager, 'edit-day', options);
@@ -151,7 +155,8 @@ export class EditRunner {
     const stored = this.#groupsOf(day);
     const { blockOf } = this.#plan(day, groups);
     const known = stored.length === groups.length ? stored : groups;
-    const next = applyResponse({ ...plan, blockOf, groups: known, out });
+    const answered = applyResponse({ ...plan, blockOf, groups: known, out });
+    const next = this.#renamed.reduce((last, renamed) => followTasks(last, blockOf, renamed), answered);
     const { tokens_in = 0, tokens_out = 0 } = out;
     return this.#write(day, next, {
       n_units: plan.units.length,
