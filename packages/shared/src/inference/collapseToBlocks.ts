@@ -1,3 +1,4 @@
+import { rankedTotals } from '../totals.ts';
 import { TASK_INFERENCE_CONFIG } from './taskInferenceConfig.ts';
 import { MIXED_POOL_TITLE, MOSTLY_POOL_PREFIX } from './taskTitles.ts';
 
@@ -134,39 +135,13 @@ function toTimelineBlock(block: RunningBlock): TimelineBlock {
   };
 }
 
-interface TaskShare {
-  title: string;
-  activeSeconds: number;
-  /** Set once a later span showed that two shares were one task. */
-  mergedInto?: TaskShare;
-}
-
 function poolTitle(spans: readonly LabeledSpan[], poolSeconds: number): string {
-  const bySession = new Map<string, TaskShare>();
-  const byTitle = new Map<string, TaskShare>();
-  for (const { session_id, task, active_seconds } of spans) {
-    const ofSession = currentShare(bySession.get(session_id));
-    const ofTitle = currentShare(byTitle.get(task));
-    const share = ofSession ?? ofTitle ?? { title: task, activeSeconds: 0 };
-    if (ofTitle && ofTitle !== share) {
-      share.activeSeconds += ofTitle.activeSeconds;
-      ofTitle.mergedInto = share;
-    }
-    share.title = task;
-    share.activeSeconds += active_seconds;
-    bySession.set(session_id, share);
-    byTitle.set(task, share);
-  }
-  for (const share of byTitle.values()) {
-    if (!share.mergedInto && share.activeSeconds * 2 > poolSeconds) return MOSTLY_POOL_PREFIX + share.title;
-  }
-  return MIXED_POOL_TITLE;
-}
-
-function currentShare(share: TaskShare | undefined): TaskShare | undefined {
-  let current = share;
-  while (current?.mergedInto) current = current.mergedInto;
-  return current;
+  const [[task, activeSeconds]] = rankedTotals(
+    spans,
+    (span) => span.task,
+    (span) => span.active_seconds,
+  );
+  return activeSeconds * 2 > poolSeconds ? MOSTLY_POOL_PREFIX + task : MIXED_POOL_TITLE;
 }
 
 /** A total order, so that the blocks depend on the spans alone and not on the order in which they were labeled. */
