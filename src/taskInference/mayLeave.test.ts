@@ -76,7 +76,7 @@ it.each([
 ])('calls a stretch without %s “%s”', (app, title) => {
   const long = {
     ...row,
-    activity: row.activity!.map((item, index) => ({ ...item, seconds: index ? 2 : 9 })),
+    activity: row.activity!.map((item, index) => ({ ...item, seconds: index ? 2 : 4 })),
   };
   expect(rulesOf({ tracking_excluded_apps: [app] }).timelineRow(long)?.title).toBe(title);
 });

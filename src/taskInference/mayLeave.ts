@@ -135,7 +135,8 @@ export class MayLeave {
       this.#hidesTitle(item.app) ? { ...item, title: '' } : item,
     );
     if (isNothingLeft) return null;
-    const isMostLeft = secondsOf(leaving.activity) * 2 >= secondsOf(row.activity);
+    const [leftSec, allSec] = [leaving, row].map(({ activity }) => secondsOf(activity));
+    const isMostLeft = leftSec === allSec || leftSec * 2 > allSec;
     const title = isMostLeft ? leaving.title : artifactKey(primaryItem(leaving.activity))?.source;
     return { ...leaving, title: title ?? MIXED_POOL_TITLE, activity: activity ?? null };
   }
