@@ -28,8 +28,8 @@ export function pollCall(engine: Engine): void {
     return;
   }
   if (isCallHostSpan(span, from ?? to)) takeBackTitle(engine, span);
-  // Whoever touches nothing in a call is listening, until it is over.
-  if (to !== null) void finalizeOpenSpan(engine);
+  // Whoever touches nothing in a call's own window is listening, until it is over.
+  if (isBeginning || isCallHostSpan(span, to)) void finalizeOpenSpan(engine);
   else closeOutgoingSpan(engine);
 }
 

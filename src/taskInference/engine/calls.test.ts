@@ -152,17 +152,20 @@ it('takes no look at a meeting, and nothing that was done right after it, for a 
   expect(desk.ledger().filter((span) => span.call_key)).toEqual([]);
 });
 
-it('counts all of a call in which somebody only listens while it gets its name', async () => {
+it.each([
+  ['Zoom', 40],
+  ['Pages', 27],
+])('counts of a call in which somebody touches nothing with %s in front %i minutes', async (app, minutes) => {
   const micHolders = () => [{ name: 'Zoom' }];
   desk = await Desk.open({
-    deps: { audioPresence: { available: true, isAppAudible: () => true, micHolders } },
+    deps: { audioPresence: { available: true, isAppAudible: () => app === 'Zoom', micHolders } },
   });
-  desk.focus('Zoom', 'Weekly sync');
+  desk.focus(app, 'Weekly sync');
   await desk.work(26);
   await desk.wait(14);
   desk.touch();
   await desk.restart();
-  expect(sumOf(desk.ledger(), (span) => span.active_seconds)).toBe(40 * 60);
+  expect(sumOf(desk.ledger(), (span) => span.active_seconds)).toBe(minutes * 60);
 });
 
 it('keeps two calls of one name apart', async () => {
