@@ -22,10 +22,13 @@ export interface AgentPrompt {
   /** The folder that the agent works in. */
   project?: string;
   text: string;
+  /** Pasted into Claude Code above the text. */
+  pasted?: string;
 }
 
 interface Turn {
   text: string;
+  pasted?: string;
   /** ISO 8601. */
   time: string;
   id: string;
@@ -70,6 +73,7 @@ const codexMessage = (text: string) => ({
   type: 'message',
   role: 'user',
   content: textBlock(text, 'input_text'),
+  content_item_kinds: ['user.text'],
 });
 
 /** A session of Codex in which nobody types. */
@@ -85,10 +89,19 @@ const claudeUser = (content: unknown, more: object = {}) => ({
   ...more,
 });
 const BY_PERSON = { origin: { kind: 'human' } };
-const queuedForClaude = (prompt: string, kind: string) => ({
+const queuedForClaude = (prompt: string, kind?: string, more: object = {}) => ({
   type: 'attachment',
-  attachment: { type: 'queued_command', commandMode: 'prompt', prompt: textBlock(prompt), origin: { kind } },
+  attachment: {
+    type: 'queued_command',
+    commandMode: 'prompt',
+    prompt: textBlock(prompt),
+    origin: kind && { kind },
+    ...more,
+  },
 });
+/** A long paste stands between marks that both bear its number. */
+const withPaste = ({ text, pasted }: Pick<Turn, 'text' | 'pasted'>) =>
+  pasted ? `<pasted_content id="e91c">\n${pasted}\n</pasted_content id="e91c">\n\n${text}` : text;
 
 /** A session of Claude Code in which nobody types. It begins with notes of its own. */
 const automatedClaude = (name: string, more: object): TranscriptFormat => ({
@@ -108,9 +121,9 @@ const automatedClaude = (name: string, more: object): TranscriptFormat => ({
 const TRANSCRIPTS: Record<Exclude<PlayedAgent, 'cursor'>, TranscriptFormat> = {
   'claude-code': {
     path: ({ project, id }) => `.claude/projects/${hyphenated(project)}/${id}.jsonl`,
-    records: ({ text, time, id, cwd }, isQueued) =>
+    records: ({ time, id, cwd, ...turn }, isQueued) =>
       [
-        isQueued ? queuedForClaude(text, 'human') : claudeUser(text, BY_PERSON),
+        isQueued ? queuedForClaude(withPaste(turn), 'human') : claudeUser(withPaste(turn), BY_PERSON),
         { type: 'assistant', message: { role: 'assistant', content: textBlock(REPLY) } },
         claudeUser([{ type: 'tool_result', content: TOOL_OUTPUT }]),
         claudeUser(SUMMARY, { isCompactSummary: true }),
@@ -120,11 +133,15 @@ const TRANSCRIPTS: Record<Exclude<PlayedAgent, 'cursor'>, TranscriptFormat> = {
         claudeUser('Implement the following plan', { planContent: '# A plan' }),
         claudeUser('Another Claude session sent a message: done'),
         claudeUser(ORDER, { entrypoint: 'sdk-cli' }),
+        claudeUser('<scheduled-task name="nightly">\nSum up the day\n</scheduled-task>', BY_PERSON),
+        claudeUser([...textBlock('[Image #1]'), { type: 'image' }], BY_PERSON),
         queuedForClaude(ORDER, 'peer'),
+        queuedForClaude('A notice about a command that has ended', undefined, { isMeta: true }),
       ].map((record) => ({ ...record, timestamp: time, cwd, sessionId: id, version: '2.1.0' })),
     automated: [
       automatedClaude('subagent', { isSidechain: true }),
       automatedClaude('program', { entrypoint: 'sdk-cli' }),
+      automatedClaude('review', { entrypoint: 'sdk-py' }),
     ],
   },
   codex: {
@@ -191,11 +208,11 @@ export function promptAgent(
   prompt: AgentPrompt,
   nowMs: number,
 ): string {
-  const { agent, text } = prompt;
+  const { agent, text, pasted } = prompt;
   const project = asFileName(prompt.project ?? 'project');
   const id = sessionIdOf(prompt.conversation);
   const cwd = join(computer.home, project);
-  const turn = { text, id, project, time: new Date(nowMs).toISOString(), cwd };
+  const turn = { text, pasted, id, project, time: new Date(nowMs).toISOString(), cwd };
   if (agent !== 'cursor') return writeTurn(computer.home, TRANSCRIPTS[agent], turn, nowMs);
   const { appData } = playedHome(computer.os, computer.home).paths;
   const file = join(appData, 'Cursor/User/globalStorage/state.vscdb');
