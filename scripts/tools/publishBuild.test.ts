@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterEach, expect, it } from 'vitest';
 import { publishBuild } from './publishBuild.ts';
 import { takeTurn } from './takeTurn.mjs';
@@ -29,7 +30,7 @@ it('leaves a running program the parts that it was begun with, until it has ende
 });
 
 it('takes its turn after another process, also after one that was killed with it', async () => {
-  const module = JSON.stringify(join(import.meta.dirname, 'takeTurn.mjs'));
+  const module = JSON.stringify(pathToFileURL(join(import.meta.dirname, 'takeTurn.mjs')));
   const hold = `const { takeTurn } = await import(${module}); takeTurn(${JSON.stringify(place)}); console.log('held');`;
   const other = spawn(process.execPath, ['--input-type=module', '-e', `${hold} setInterval(() => {}, 1e6);`]);
   await once(other.stdout, 'data');
