@@ -31,6 +31,8 @@ export interface DesktopApplication {
   hasUnsavedWork?: boolean;
   /** Runs as an administrator: Windows lets no other program end it. */
   isElevated?: boolean;
+  /** Answers nobody, and ends only by force. */
+  hangs?: boolean;
 }
 
 export const READ_FAULTS = ['none', 'hangs', 'throws', 'malformed', 'huge'] as const;
@@ -58,6 +60,12 @@ const FIRST_PID = 5_000_001;
 
 /** The process that owns the windows of hosted applications. */
 export const WINDOW_HOST = { name: 'ApplicationFrameHost', pid: FIRST_PID - 1 };
+/** The process that shows a copy of a window which doesn't answer. */
+const GHOST_OWNER = {
+  name: 'Desktopfenster-Manager',
+  processId: FIRST_PID - 2,
+  path: 'C:\\Windows\\System32\\dwm.exe',
+};
 export const isHosted = ({ name }: Pick<DesktopApplication, 'name'>) =>
   reportedApplication('win32', name).hosted === true;
 
@@ -229,7 +237,9 @@ export class ScriptedDesktop {
 
   activeWindow(): ActiveWindow | null {
     if (!this.#front || this.os !== 'win32') return null;
-    const { title, name, pid, path, description } = this.#front;
+    const { title, name, pid, path, description, hangs } = this.#front;
+    // In the system's language, which is no other program's business.
+    if (hangs) return { title: `${title} (Keine Rückmeldung)`, owner: GHOST_OWNER };
     // The window library names the owner by what its file says.
     const ownerName = description ?? reportedApplication(this.os, name).description ?? name;
     // Of a hosted one, it names the application's own file beside the host's process.
