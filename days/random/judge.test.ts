@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { judge } from './judge.ts';
-import { ACCOUNTS, type Deed, PLACES, type Plan } from './plan.ts';
+import { PLACES } from './places.ts';
+import { ACCOUNTS, type Deed, type Plan } from './plan.ts';
 import type { Outcome } from './randomDay.ts';
 import { scriptOf } from './script.ts';
 import { smallestFailing } from './smallest.ts';
@@ -18,6 +19,7 @@ const deed = (minute: number, what: object) => ({ atMs: startMs + minute * MINUT
  */
 const plan: Plan = {
   seed: 0,
+  isOffice: false,
   platform: 'darwin',
   timezone: 'UTC',
   startMs,
@@ -45,6 +47,7 @@ const right: Outcome = {
   requests: [{ atMs: startMs, path: '/infer', sender: ada, body: 'zq0qz' }],
   records: [{ place: 'a file', owner: ada, record: { text: 'zq3qz' } }],
   renames: [],
+  shown: {},
   problems: [],
 };
 

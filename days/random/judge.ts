@@ -1,7 +1,9 @@
 import { ONE_DAY_MS, storedSurfaceKey, sumOf } from '@workmosaic/shared';
 import type { TimelineEntry } from '../player/timeline.ts';
 import { timeOfDay } from '../player/timeOfDay.ts';
-import { ACCOUNTS, PLACES, type Place, type Plan } from './plan.ts';
+import { wrongOfficeNames } from './officeNames.ts';
+import { PLACES, type Place } from './places.ts';
+import { ACCOUNTS, type Plan } from './plan.ts';
 import type { Outcome } from './randomDay.ts';
 import { oldNames, withoutRenames } from './renames.ts';
 import { isExcluded, isTracked, placeOf, type Script, type Stretch, siteOf, wordOf } from './script.ts';
@@ -37,6 +39,7 @@ export function judge(plan: Plan, script: Script, outcome: Outcome): string[] {
     }),
     ...wrongNames(script, withoutRenames(outcome.timeline)),
     ...oldNames(script, outcome.renames, outcome.timeline),
+    ...(plan.isOffice ? wrongOfficeNames(script, outcome) : []),
     ...leaks(plan, script, outcome),
   ];
 }

@@ -1,79 +1,6 @@
 import { Chance } from './chance.ts';
-
-/** Where the person works: an application's window, a conversation in a chat, or a page. */
-export interface Place {
-  /** What the backend calls the work there. The same work may be done in several places. */
-  task: string;
-  /** In every title of the place, and in no other text. */
-  topic: string;
-  app: string;
-  url?: string;
-  isChat?: boolean;
-  /** A coding agent is asked there. */
-  hasAgent?: boolean;
-  /** A film, which may be watched without touching anything. */
-  plays?: boolean;
-  /** What a document's title or a page's address ends in, and changes while the person is at one thing there. */
-  views?: readonly string[];
-}
-
-const browser = 'Google Chrome';
-const excel = {
-  app: 'Microsoft Excel',
-  views: [' - Excel', ' - Saved - Excel', '  -  Compatibility Mode - Excel', ':2 - Excel'],
-};
-const mail = { app: browser, views: ['', '?compose=new', '?projector=1'] };
-
-export const PLACES: readonly Place[] = [
-  { app: 'Xcode', topic: 'Login.swift', task: 'Sign-in screen' },
-  { app: 'Code', topic: 'parser.ts', task: 'Import of old files', hasAgent: true },
-  { app: 'Numbers', topic: 'Budget 2026', task: 'Yearly budget' },
-  { ...excel, topic: 'Offer Contoso.xlsx', task: 'Contoso' },
-  { ...excel, topic: 'Offer Fabrikam.xlsx', task: 'Fabrikam' },
-  { app: 'Preview', topic: 'Lease.pdf', task: 'New office' },
-  { app: 'Mail', topic: 'Inbox (3 messages)', task: 'Mail' },
-  { app: 'Slack', topic: 'launch', task: 'Launch', isChat: true },
-  { app: 'Slack', topic: 'hiring', task: 'Hiring', isChat: true },
-  { app: 'Terminal', topic: 'harbour', task: 'Harbour service', hasAgent: true },
-  { app: 'Terminal', topic: 'lantern', task: 'Lantern service', hasAgent: true },
-  { app: 'VLC', topic: 'Recording of the talk', task: 'Talk', plays: true },
-  { app: browser, topic: 'Quarterly plan', task: 'Launch', url: 'https://docs.example.com/plan' },
-  { app: browser, topic: 'Offer for Northwind', task: 'Northwind', url: 'https://docs.example.com/offer' },
-  {
-    ...mail,
-    topic: 'Question about an invoice',
-    task: 'Invoices',
-    url: 'https://mail.example.com/u/0/#inbox/FMfcgzQXKhWlxwdr',
-  },
-  {
-    ...mail,
-    topic: 'Plans for the move',
-    task: 'Move',
-    url: 'https://mail.example.com/u/0/#inbox/FMfcgzQXKhWlTzBn',
-  },
-  {
-    app: browser,
-    topic: 'Drawing of the front page',
-    task: 'Front page',
-    url: 'https://draw.example.com/design/a1B2c3D4e5F6/Site',
-    views: ['?node-id=0-1', '?node-id=12-345&t=AbC', '?m=dev'],
-  },
-  {
-    app: browser,
-    topic: 'Tickets of the team',
-    task: 'Sign-in screen',
-    url: 'https://tickets.example.org/board?id=7',
-  },
-  { app: browser, topic: 'Account overview', task: 'Banking', url: 'https://bank.example.net/overview' },
-  {
-    app: browser,
-    topic: 'Lecture on tides',
-    task: 'Tides',
-    url: 'https://films.example.org/tides',
-    plays: true,
-  },
-  { app: browser, topic: 'Evening news', task: 'News', url: 'https://www.news.example/today' },
-];
+import { officeStays, type Stay } from './officeDay.ts';
+import { PLACES } from './places.ts';
 
 export const ACCOUNTS = ['ada@example.com', 'alan@example.com'] as const;
 
@@ -113,6 +40,8 @@ export type Deed = { [Each in Kind]: { kind: Each; id: number; atMs: number } & 
 
 export interface Plan {
   seed: number;
+  /** An ordinary day at an office, on which nothing is switched off and nothing fails. */
+  isOffice: boolean;
   platform: 'darwin' | 'win32';
   timezone: string;
   startMs: number;
@@ -142,10 +71,22 @@ const HOURLY: { [Each in Kind]?: { times: number; from: number; to: number } } =
   off: { times: 0.5, from: 0.5, to: 4000 },
 };
 
+const OFFICE_KINDS: readonly Kind[] = ['away', 'lock', 'call'];
+
 /** Back and forth between a few places, with seconds at each. */
-function inPieces(chance: Chance): [place: number, staysSec: number][] {
+function inPieces(chance: Chance): Stay[] {
   const places = Array.from({ length: 2 + chance.upTo(3) }, () => chance.upTo(PLACES.length));
-  return Array.from({ length: chance.spread(5, 150) }, () => [chance.oneOf(places), chance.spread(1.5, 24)]);
+  return Array.from({ length: chance.spread(5, 150) }, () => ({
+    place: chance.oneOf(places),
+    staysSec: chance.spread(1.5, 24),
+  }));
+}
+
+function* anyStays(chance: Chance): Iterable<Stay> {
+  while (true) {
+    if (chance.is(0.15)) yield* inPieces(chance);
+    yield { place: chance.upTo(PLACES.length), staysSec: chance.spread(3, 2500) };
+  }
 }
 
 /** The same seed always gives the same day. */
@@ -155,21 +96,16 @@ export function planDay(seed: number): Plan {
   const startMs = Date.parse(start) + chance.upTo(HOUR_SEC * 1000);
   const lengthSec = chance.between(3 * HOUR_SEC, 9 * HOUR_SEC);
   const platform = chance.oneOf(['darwin', 'win32'] as const);
+  const isOffice = chance.is(0.3);
   const deeds: Omit<Deed, 'id'>[] = [];
   const add = (deed: { kind: Kind; atSec: number } & Record<string, unknown>) => {
     const { atSec, ...rest } = deed;
     deeds.push({ ...rest, atMs: startMs + Math.round(atSec * 1000) } as Omit<Deed, 'id'>);
   };
 
-  for (let atSec = 1; atSec < lengthSec; ) {
-    if (chance.is(0.15)) {
-      for (const [place, staysSec] of inPieces(chance)) {
-        add({ kind: 'place', atSec, place });
-        atSec += staysSec;
-      }
-    }
-    const place = chance.upTo(PLACES.length);
-    const staysSec = chance.spread(3, 2500);
+  let atSec = 1;
+  for (const { place, staysSec } of isOffice ? officeStays(chance) : anyStays(chance)) {
+    if (atSec >= lengthSec) break;
     add({ kind: 'place', atSec, place });
     const { hasAgent, views = [] } = PLACES[place];
     const viewSec = () => (views.length > 0 ? chance.spread(2, 900) : staysSec);
@@ -184,6 +120,7 @@ export function planDay(seed: number): Plan {
     Kind,
     (typeof HOURLY)['away'] & object,
   ][]) {
+    if (isOffice && !OFFICE_KINDS.includes(kind)) continue;
     /** What a person excludes is often what they have before them. */
     const placeAt = (atSec: number) => {
       const last = deeds.findLast(({ kind, atMs }) => kind === 'place' && atMs <= startMs + atSec * 1000);
@@ -201,7 +138,7 @@ export function planDay(seed: number): Plan {
       add({ kind, atSec, seconds: chance.spread(from, to), ...about?.(atSec) });
     }
   }
-  for (let atSec = 0; ; ) {
+  for (let atSec = 0; !isOffice; ) {
     atSec += chance.spread(300, 3 * HOUR_SEC);
     if (atSec > lengthSec) break;
     const been = deeds.filter(({ kind, atMs }) => kind === 'place' && atMs < startMs + atSec * 1000);
@@ -210,6 +147,7 @@ export function planDay(seed: number): Plan {
   }
   return {
     seed,
+    isOffice,
     platform,
     timezone,
     startMs,

@@ -5,11 +5,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { EndpointModule } from '../../backend/backend.ts';
 import { startDayBackend } from '../player/backend.ts';
+import type { ShownBlock } from '../player/calendarBlocks.ts';
 import { beginMoment, readMoment } from '../player/moment.ts';
 import type { PlayedProcess } from '../player/playedProcess.ts';
 import { accountsIn, type StoredRecord, storedRecords } from '../player/strayMarks.ts';
 import { readTimeline, type TimelineEntry } from '../player/timeline.ts';
-import { ACCOUNTS, PLACES, type Plan } from './plan.ts';
+import { PLACES } from './places.ts';
+import { ACCOUNTS, type Plan } from './plan.ts';
 import type { RandomLifeMessage, RandomLifeOptions } from './randomLife.ts';
 import type { Rename } from './renames.ts';
 import { CALL, type Move } from './script.ts';
@@ -29,6 +31,8 @@ export interface Outcome {
   /** What is stored for each account. */
   records: StoredRecord[];
   renames: Rename[];
+  /** The calendar's blocks, by mail address. */
+  shown: Record<string, ShownBlock[]>;
   /** What went wrong on the way. */
   problems: string[];
 }
@@ -55,6 +59,7 @@ export async function playRandomDay({
   const requests: SentRequest[] = [];
   const problems: string[] = [];
   const renames: Rename[] = [];
+  const shown: Outcome['shown'] = {};
   const day = {
     platform: plan.platform,
     timezone: plan.timezone,
@@ -74,6 +79,7 @@ export async function playRandomDay({
   const settled = new Map<string, string>();
   const take = (message: RandomLifeMessage) => {
     if ('problem' in message) return void problems.push(message.problem);
+    if ('shown' in message) return void Object.assign(shown, { [message.account]: message.shown });
     if ('renamed' in message) return void renames.push(message.renamed);
     for (const [id, row] of settled) {
       if (message.isRenamed || message.settled[id] === row) continue;
@@ -111,6 +117,7 @@ export async function playRandomDay({
       requests,
       records: storedRecords(folder),
       renames,
+      shown,
       problems,
     };
   } finally {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { messageOf } from '@workmosaic/shared';
+import { calendarBlocks, type ShownBlock } from '../player/calendarBlocks.ts';
 import { DayPlayer } from '../player/dayPlayer.ts';
 import { givenOptions } from '../player/givenOptions.ts';
 import { select } from '../player/keptFacts.ts';
@@ -29,7 +30,10 @@ export interface RandomLifeOptions {
 }
 
 export type RandomLifeMessage =
-  { settled: Record<string, string>; isRenamed: boolean } | { renamed: Rename } | { problem: string };
+  | { settled: Record<string, string>; isRenamed: boolean }
+  | { renamed: Rename }
+  | { shown: ShownBlock[]; account: string }
+  | { problem: string };
 
 const LOOK_EVERY_MS = 10 * 60_000;
 const COMING_BACK_MS = 30_000;
@@ -120,6 +124,8 @@ async function live(): Promise<void> {
     await passUntil(player.clock.now() + COMING_BACK_MS);
     await player.happen({ input: false });
     await passUntil(player.clock.now() + EVENING_MS);
+    const recorded = { fromMs: day.start, toMs: endMs, timezone: day.timezone };
+    await tell({ shown: await calendarBlocks(player, recorded), account });
   }
   await tellSettled();
   await player.quit();

@@ -1,5 +1,6 @@
 import type { Happening } from '../player/recordedDay.ts';
-import { ACCOUNTS, type Deed, PAUSES, PLACES, type Place, type Plan } from './plan.ts';
+import { PLACES, type Place } from './places.ts';
+import { ACCOUNTS, type Deed, PAUSES, type Plan } from './plan.ts';
 
 /** How things stand for a while. */
 export interface Situation {
@@ -133,7 +134,9 @@ export function scriptOf(plan: Plan): Script {
   };
   const titleOf = (deed: Deed) => {
     const { topic, url } = placeOf(deed)!;
-    return `${topic}${TITLE_MARK}${deed.id}${TITLE_MARK}${url ? '' : view}`;
+    const marked = `${topic}${TITLE_MARK}${deed.id}${TITLE_MARK}`;
+    if (url) return marked;
+    return view.includes('…') ? view.replace('…', marked) : marked + view;
   };
   /** What is in front shows itself in another way, and stays the same work. */
   const showView = (to: string) => {
@@ -196,7 +199,7 @@ export function scriptOf(plan: Plan): Script {
         return true;
       case 'view':
         if (!isHere(now) || !front?.views) return false;
-        showView(front.views[deed.view]);
+        showView(front.views[deed.view % front.views.length]);
         return true;
       case 'rename': {
         if (!canUseProgram() || now.account === null) return false;

@@ -1,5 +1,5 @@
 import { sumOf } from '@workmosaic/shared';
-import type { Place } from './plan.ts';
+import type { Place } from './places.ts';
 import { isHere, isTracked, placeOf, type Script, type Stretch } from './script.ts';
 
 /**

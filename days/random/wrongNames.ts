@@ -1,7 +1,7 @@
 import { sumOf } from '@workmosaic/shared';
 import type { TimelineEntry } from '../player/timeline.ts';
 import { timeOfDay } from '../player/timeOfDay.ts';
-import { PLACES, type Place } from './plan.ts';
+import { PLACES, type Place } from './places.ts';
 import { isExcluded, isHere, isTracked, placeOf, type Script, type Stretch } from './script.ts';
 
 /** Glances count to the work around them, and a window that shows something else is noticed only after a while. */
