@@ -98,7 +98,7 @@ function isState(piece: string): boolean {
 }
 
 /** "Page 3 of 20" in any language, but not "January to March 2026". */
-function isPageNumber(piece: string): boolean {
+export function isPageNumber(piece: string): boolean {
   const [, page, pages] = /^\p{L}\D*(\d+)\s*\p{L}\D*(\d+)\D*$/u.exec(piece) ?? [];
   return Number(page) <= Number(pages) && !/\b20\d\d\b/.test(piece);
 }

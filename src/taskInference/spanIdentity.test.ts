@@ -1,12 +1,10 @@
 import { expect, it } from 'vitest';
 import { loggableUrl } from './loggableUrl.ts';
 import {
-  convoToken,
   fileToken,
   isCodingHostApp,
   isContentlessCodingSpan,
   isLlmChatApp,
-  isSameTitle,
   nativeSurfaceIdentity,
 } from './spanIdentity.ts';
 import {
@@ -41,21 +39,7 @@ it('knows its kinds of applications by their whole name, and titles by their tex
     true,
   ]);
   expect(isCodingHostApp('constructor', 'darwin')).toBe(false);
-  expect([fileToken(null), convoToken(3), convoToken('● (3) notes')]).toEqual(['', '', '(3) notes']);
-});
-
-it.each<[a: string, b: string, isSame: boolean]>([
-  ['Inbox (13) - ada@example.com', 'Inbox - ada@example.com', true],
-  ['Posteingang (1.024) – Ada', 'Posteingang (3 ungelesen) – Ada', true],
-  ['受信トレイ（13） - Ada', '受信トレイ - Ada', true],
-  ['general - Acme - 2 neue Elemente - Slack', '! general - Acme - Slack', true],
-  ['Acme | 20+ non lus | Chat', 'Acme | Chat', true],
-  ['3 unread messages - Chat', 'Chat', true],
-  ['2026', '2025', false],
-  ['Invoice 13 - Ada', 'Invoice 14 - Ada', false],
-  ['general - Acme', 'sales - Acme', false],
-])('takes "%s" and "%s" for one view: %s', (a, b, isSame) => {
-  expect(isSameTitle(a, b)).toBe(isSame);
+  expect([fileToken(null), fileToken('● (3) notes')]).toEqual(['', '(3) notes']);
 });
 
 const native = (app: string, title: string, more: SurfaceSpan = {}): SurfaceSpan => ({

@@ -49,3 +49,31 @@ export const NO_NAME = new RegExp(
   String.raw`^(?:${UNTITLED}[\s-]*\d*(?= [-–—] |$)|${NUMBERED}\d+(?:\.dwg)?$|${DIALOG}(?:…|\.\.\.)?$)`,
   'i',
 );
+
+/**
+ * What mailboxes, chats and folders count, in languages that write it with a capital, and where the count may stand
+ * first: "12 Nachrichten", "3 New Messages", "3 unread - Chat".
+ */
+export const COUNTED: ReadonlySet<string> = new Set(
+  `unread message messages mail mails e-mail e-mails email emails item items notification notifications
+  reminder reminders participant participants tab tabs
+  ungelesen ungelesene nachricht nachrichten element elemente objekt objekte benachrichtigung benachrichtigungen
+  erinnerung erinnerungen teilnehmer registerkarte registerkarten datei dateien mitglieder personen
+  lus mensajes leídos notificaciones messaggi letti notifiche promemoria mensagens lidas notificações berichten
+  ongelezen meddelanden olästa beskeder ulæste meldinger uleste viestiä lukematonta wiadomości nieprzeczytane
+  zprávy nepřečtené сообщений сообщения непрочитанных повідомлень непрочитаних ileti okunmamış`.split(/\s+/),
+);
+
+/** Between a folder and what else is open in its window: "Plans and 2 more tabs". */
+export const AND = anyOf(`
+  and | und | et | y | e | en | och | og | ja | i | oraz | a | és | ve | și | и | та | και | および | 以及 | 和 | 及 | 및`);
+
+/** Windows adds it to the title of a window that hangs. */
+export const NOT_RESPONDING = new RegExp(
+  `^${anyOf(`
+  not responding | keine rückmeldung | ne répond pas | pas de réponse | no responde | non risponde |
+  não respondendo | não está respondendo | não está a responder | reageert niet | svarar inte | svarer ikke |
+  ei vastaa | nie odpowiada | brak odpowiedzi | neodpovídá | nem válaszol | yanıt vermiyor | nu răspunde |
+  не отвечает | не відповідає | δεν αποκρίνεται | 応答なし | 未响应 | 無回應 | 沒有回應 | 응답 없음`)}$`,
+  'i',
+);

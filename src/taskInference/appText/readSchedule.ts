@@ -1,7 +1,7 @@
 /** When an application's window is read: the rules, over what is known of it. */
 
 import { cutText, LONGEST_TITLE, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
-import { convoToken } from '../spanIdentity.ts';
+import { lastingTitle } from '../lastingTitle.ts';
 import type { ReadCause } from '../typedLines/index.ts';
 
 export const REFRESH_MS = TASK_INFERENCE_CONFIG.APP_TEXT_REFRESH_SEC * 1000;
@@ -47,7 +47,7 @@ export interface ReadHistory {
 
 /** Tells a window's views apart, as far as its title does. */
 export function viewOf(windowTitle: unknown): string {
-  return convoToken(typeof windowTitle === 'string' ? cutText(windowTitle, LONGEST_TITLE) : '');
+  return lastingTitle(typeof windowTitle === 'string' ? cutText(windowTitle, LONGEST_TITLE) : '');
 }
 
 /** "WhatsApp" names the program "WhatsApp.Root", and none of its conversations. */

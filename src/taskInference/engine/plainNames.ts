@@ -1,6 +1,6 @@
 import { cutText } from '@workmosaic/shared';
 import { appForCallKey, callIdentity, shownAppName } from '../../sensing/index.ts';
-import { convoToken } from '../spanIdentity.ts';
+import { lastingTitle } from '../lastingTitle.ts';
 import { type Engine, log, roundedSeconds } from './engine.ts';
 import type { Span } from './span.ts';
 import { accrueMappedSpan } from './tail.ts';
@@ -37,7 +37,7 @@ type NamedWindow = Pick<Span, 'surface_type' | 'surface_identity' | 'surface_tit
 export function windowNameOf(span: NamedWindow): string {
   if (span.call_key) return `${appForCallKey(span.call_key) ?? 'App'} call`;
   const file = /#file:(.*)$/s.exec(span.surface_identity)?.[1];
-  const titles = [span.convo_title, file, span.surface_title].map((title) => tidy(convoToken(title)));
+  const titles = [span.convo_title, file, span.surface_title].map((title) => tidy(lastingTitle(title)));
   return titles.find(Boolean) || siteOf(span) || appNameOf(span);
 }
 
