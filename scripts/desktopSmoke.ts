@@ -38,6 +38,8 @@ const LIMIT_MS = 60_000;
 const RETRY_MS = 200;
 const TITLE = 'Plan of the spring release';
 const APP_IN_FRONT = 'TextEdit';
+/** Only the shell's own network finds this server. */
+const BACKEND_URL = 'https://backend.invalid';
 
 const root = resolve(import.meta.dirname, '..');
 const built = join(root, 'dist-desktop');
@@ -149,7 +151,8 @@ function startProgram(
       USERPROFILE: home,
       // Windows starts nothing without it.
       SystemRoot: process.env.SystemRoot,
-      SUPABASE_URL: backend.url,
+      SUPABASE_URL: BACKEND_URL,
+      PLAYED_SERVER: backend.url,
       SUPABASE_ANON_KEY: backend.anonKey,
     },
   });
@@ -219,14 +222,9 @@ async function askTimeline({ command, args }: McpConnectInfo, os: PlayedOs, cwd:
 }
 
 /** What a person does with the program from the first start to the end. */
-async function playThrough(
-  program: PlayedProgram,
-  os: PlayedOs,
-  home: string,
-  backendUrl: string,
-): Promise<void> {
+async function playThrough(program: PlayedProgram, os: PlayedOs, home: string): Promise<void> {
   const info = (await eventually(() => program.ask('mcp:getConnectInfo'))) as McpConnectInfo;
-  assert.equal(((await program.read('pageValues')) as PageValues).backendUrl, backendUrl);
+  assert.equal(((await program.read('pageValues')) as PageValues).backendUrl, BACKEND_URL);
   const account = await program.ask('auth:signUp', `${os}@example.com`, 'a long password');
   assert.ok((account as { success: boolean }).success, `Nobody can sign up: ${JSON.stringify(account)}`);
 
@@ -263,7 +261,7 @@ async function playThrough(
 async function tryOut(os: PlayedOs, layout: Layout, home: string, backend: RunningBackend): Promise<void> {
   const program = startProgram(os, layout, home, backend);
   let isPlayed = false;
-  const played = playThrough(program, os, home, backend.url).then(() => {
+  const played = playThrough(program, os, home).then(() => {
     isPlayed = true;
   });
   try {

@@ -9,6 +9,7 @@ import { life, needsReady, needsStart, refuseUndefined } from './life.ts';
  * Stands in for the module `electron` of a packaged program's background, as far as the program uses it and as its
  * documentation describes it. It is stricter where the real one answers wrongly without a word.
  */
+export { net } from './network.ts';
 export { ipcMain } from './page.ts';
 export { BrowserWindow } from './windows.ts';
 

@@ -10,6 +10,7 @@ import * as computer from './computer.ts';
 import { dialogs, notices, tray } from './desk.ts';
 import { ElectronWindow, type PageFiles } from './electronWindow.ts';
 import { createMacUpdates } from './macUpdates.ts';
+import { fetchThroughShell } from './network.ts';
 import { createWindowsUpdates } from './windowsUpdates.ts';
 
 export interface ElectronOptions {
@@ -21,6 +22,7 @@ export interface ElectronOptions {
 
 /** The platform on macOS and Windows: each operation is the desktop shell's own. */
 export async function createElectronPlatform(options: ElectronOptions): Promise<Platform> {
+  fetchThroughShell();
   // A Mac slows the timers of programs that show no window, and time that is looked at too rarely isn't counted.
   if (process.platform === 'darwin') systemPreferences.setUserDefault('NSAppSleepDisabled', 'boolean', true);
   const windows = new Set<ElectronWindow>();

@@ -1,4 +1,4 @@
-const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]'];
+import { LOOPBACK_HOSTS } from '../../utils/loopbackHosts.ts';
 
 /** Opens web addresses only. The address comes from a vendor's server, and other schemes could start a program. */
 export async function openSignInPage(
