@@ -1,10 +1,10 @@
 import { join } from 'node:path';
-import { isTimeZone, namedHostTimezone } from '@workmosaic/shared';
 import { app, crashReporter, Menu, protocol, type WebContents } from 'electron';
 import { preventable } from '../emitter.ts';
 import type { AppHost, AppWindow, OsName, PageAsset, Stop } from '../platform.ts';
 import { processErrors } from '../processErrors.ts';
 import { createRealTools } from '../realTools.ts';
+import { createTimeZoneReader } from './timeZone.ts';
 
 type PageHandler = (url: string) => Promise<PageAsset | null>;
 
@@ -33,7 +33,7 @@ export function createAppHost(
       resources: app.isPackaged ? join(process.resourcesPath, 'app.asar.unpacked') : programFolder,
       executable: app.getPath('exe'),
     },
-    timeZone: readTimeZoneAgain,
+    timeZone: createTimeZoneReader(createRealTools(process.env)),
     async whenReady() {
       registerSchemes(pageSchemes);
       await app.whenReady();
@@ -87,24 +87,6 @@ export function createAppHost(
       listen('child-process-gone', (_event, details: Electron.Details) => listener(details)),
     ...processErrors,
   };
-}
-
-/** A zone that the person has set for this process alone stays. */
-async function readTimeZoneAgain(): Promise<string | null> {
-  if (process.env.TZ !== undefined) return namedHostTimezone();
-  if (process.platform === 'win32') {
-    // There the runtime only ever takes another zone from this variable.
-    const question = ['--print', 'Intl.DateTimeFormat().resolvedOptions().timeZone'];
-    const asked = await createRealTools(process.env)
-      .run(process.execPath, question, { env: { ELECTRON_RUN_AS_NODE: '1' } })
-      .catch(() => null);
-    const answer = asked?.stdout.trim();
-    if (!isTimeZone(answer)) return null;
-    process.env.TZ = answer;
-  }
-  // Elsewhere this has the runtime ask the system.
-  delete process.env.TZ;
-  return namedHostTimezone();
 }
 
 /** Asked when it is needed, since the folder may lie on a drive that comes and goes; then the shell throws. */
