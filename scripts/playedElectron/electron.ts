@@ -4,12 +4,12 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { MenuItemConstructorOptions, NotificationConstructorOptions } from 'electron';
 import { life, needsReady, needsStart, refuseUndefined } from './life.ts';
+import { getLoginItemSettings, setLoginItemSettings } from './loginItems.ts';
 
 /**
  * Stands in for the module `electron` of a packaged program's background, as far as the program uses it and as its
  * documentation describes it. It is stricter where the real one answers wrongly without a word.
  */
-export { net } from './network.ts';
 export { ipcMain } from './page.ts';
 export { BrowserWindow } from './windows.ts';
 
@@ -55,12 +55,8 @@ class App extends EventEmitter {
   exit = (code = 0) => process.exit(code);
   disableHardwareAcceleration = () => needsStart('app.disableHardwareAcceleration');
   setAsDefaultProtocolClient = () => true;
-  getLoginItemSettings = () => ({
-    openAtLogin: false,
-    launchItems: [],
-    ...(isMac && { wasOpenedAtLogin: false }),
-  });
-  setLoginItemSettings = (settings: object) => refuseUndefined(settings);
+  getLoginItemSettings = getLoginItemSettings;
+  setLoginItemSettings = setLoginItemSettings;
   setAppUserModelId = isMac ? undefined : () => undefined;
   setActivationPolicy = isMac ? () => undefined : undefined;
   isInApplicationsFolder = isMac ? () => true : undefined;

@@ -9,8 +9,11 @@ export interface MainState {
   readonly services: ServiceSlots;
   /** The system's own, or one that jumps, for a day that is played. */
   readonly clock: Clock;
-  /** Started by the login agent or another background flag: no window, no claim on the person's attention. */
-  readonly isBackgroundMode: boolean;
+  /**
+   * Started by the login agent, by a login item or with a background flag: no window, no claim on the person's attention.
+   * Known once the platform is ready.
+   */
+  isBackgroundMode: boolean;
   /** Settles once the start is over, or waits for a file. Settled before it begins. */
   started: Promise<void>;
   /** The main window was shown at some time since the start. */
@@ -31,17 +34,12 @@ export interface MainState {
   startTeamLoops: (() => Services['teamLoops']) | null;
 }
 
-export function createMainState(
-  platform: Platform,
-  services: ServiceSlots,
-  isBackgroundMode: boolean,
-  clock: Clock,
-): MainState {
+export function createMainState(platform: Platform, services: ServiceSlots, clock: Clock): MainState {
   return {
     platform,
     services,
     clock,
-    isBackgroundMode,
+    isBackgroundMode: false,
     started: Promise.resolve(),
     wasWindowShown: false,
     isQuitting: false,

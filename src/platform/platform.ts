@@ -47,6 +47,7 @@ export interface AppHost {
   readonly packaged: boolean;
   readonly argv: readonly string[];
   readonly env: Environment;
+  /** False until `whenReady` has resolved, whatever started the program. */
   readonly openedAtLogin: boolean;
   readonly paths: {
     readonly userData: string;
@@ -344,13 +345,15 @@ export interface StringEncryption {
 export interface StartupEntry {
   name: string;
   path: string;
-  args: string[];
+  /** Null where they can't be read. */
+  args: string[] | null;
+  /** False once the person has switched it off in the system's own list. */
   enabled: boolean;
 }
 
 /** The current user's start-up entries on Windows; empty and without effect elsewhere. */
 export interface StartupEntries {
-  list(): StartupEntry[];
+  list(): Promise<StartupEntry[]>;
   set(entry: StartupEntry): void;
   remove(name: string): void;
 }

@@ -38,11 +38,14 @@ it('keeps off what the person switched off', async () => {
   expect(await agent.status()).toBe('not-registered');
 });
 
-it('removes an entry that would open the window at logon, and no other', async () => {
-  const other = { ...AGENT, name: 'Other', args: ['--tool'] };
-  const { agent, state } = aWindows([{ ...AGENT, name: 'com.app', args: [] }, other, AGENT]);
+it('removes the entry of an earlier version that would open the window at logon, and none of the person', async () => {
+  const others = [
+    { ...AGENT, name: 'com.tool', args: ['--tool'] },
+    { ...AGENT, name: 'My timeline', args: [] },
+  ];
+  const { agent, state } = aWindows([{ ...AGENT, name: 'com.app', args: [] }, ...others, AGENT]);
   await agent.register();
-  expect(state.startupEntries).toEqual([other, AGENT]);
+  expect(state.startupEntries).toEqual([...others, AGENT]);
 });
 
 it.each(['darwin', 'linux'] as const)(

@@ -14,15 +14,25 @@ type Needs = Pick<Platform, 'app' | 'shell' | 'startupEntries'>;
 /** Starts the program at logon through a value of the person's Run key; nothing supervises it there. */
 export function createWindowsAgent({ app, shell, startupEntries }: Needs): LoginAgentSystem {
   const { executable } = app.paths;
-  const ownEntry = () => startupEntries.list().find(({ name }) => name === WIN_ITEM_NAME);
+  const isOwn = ({ name }: StartupEntry) => name === WIN_ITEM_NAME;
+
+  function removeCompeting(name: string): void {
+    try {
+      startupEntries.remove(name);
+      logToFile(`[AGENT] Removed competing login item "${name}"`);
+    } catch (error) {
+      logToFile(`[AGENT] Legacy login-item cleanup failed: ${messageOf(error)}`);
+    }
+  }
 
   return {
     isSupported: () => true,
     async register() {
-      removeCompetingEntries(startupEntries, executable);
-      const entry = ownEntry();
+      const entries = await startupEntries.list();
+      for (const { name } of entries.filter((each) => competes(each, executable))) removeCompeting(name);
+      const entry = entries.find(isOwn);
       // A program started from a Run value must not write that key while it runs.
-      if (entry && starts(entry, executable, AGENT_ARGS)) return DONE;
+      if (entry && (entry.args === null || starts(entry, executable, AGENT_ARGS))) return DONE;
       // What the person switched off stays off, however stale its command was.
       const enabled = entry?.enabled ?? true;
       startupEntries.set({ name: WIN_ITEM_NAME, path: executable, args: AGENT_ARGS, enabled });
@@ -33,7 +43,7 @@ export function createWindowsAgent({ app, shell, startupEntries }: Needs): Login
       return DONE;
     },
     async status() {
-      const entry = ownEntry();
+      const entry = (await startupEntries.list()).find(isOwn);
       if (!entry) return 'not-registered';
       return entry.enabled ? 'enabled' : 'requires-approval';
     },
@@ -46,18 +56,12 @@ export function createWindowsAgent({ app, shell, startupEntries }: Needs): Login
 }
 
 function starts({ path, args }: StartupEntry, executable: string, wanted: readonly string[]): boolean {
-  return path.toLowerCase() === executable.toLowerCase() && args.join(' ') === wanted.join(' ');
+  return path.toLowerCase() === executable.toLowerCase() && args?.join(' ') === wanted.join(' ');
 }
 
-/** An earlier version left an entry that opens the window at logon: the bare program, under another name. */
-function removeCompetingEntries(entries: Needs['startupEntries'], executable: string): void {
-  try {
-    for (const entry of entries.list()) {
-      if (entry.name === WIN_ITEM_NAME || !starts(entry, executable, [])) continue;
-      entries.remove(entry.name);
-      logToFile(`[AGENT] Removed competing login item "${entry.name}"`);
-    }
-  } catch (error) {
-    logToFile(`[AGENT] Legacy login-item cleanup failed: ${messageOf(error)}`);
-  }
-}
+/**
+ * An earlier version left an entry that opens the window at logon: the bare program, under the shell's own name for it,
+ * which is the program's id. A person gives theirs a name.
+ */
+const competes = (entry: StartupEntry, executable: string) =>
+  /^\w+(?:\.[\w-]+)+$/.test(entry.name) && starts(entry, executable, []);

@@ -13,6 +13,7 @@ export function createAppHost(
   findWindow: (page: WebContents) => AppWindow | null,
 ): AppHost {
   const pageSchemes = new Map<string, PageHandler>();
+  let openedAtLogin = false;
 
   return {
     os: process.platform as OsName,
@@ -21,7 +22,9 @@ export function createAppHost(
     packaged: app.isPackaged,
     argv: process.argv,
     env: process.env,
-    openedAtLogin: app.getLoginItemSettings().wasOpenedAtLogin,
+    get openedAtLogin() {
+      return openedAtLogin;
+    },
     paths: {
       userData: app.getPath('userData'),
       appData: app.getPath('appData'),
@@ -37,6 +40,8 @@ export function createAppHost(
     async whenReady() {
       registerSchemes(pageSchemes);
       await app.whenReady();
+      // Only macOS tells it, and only with the end of the launch.
+      openedAtLogin = app.getLoginItemSettings().wasOpenedAtLogin === true;
       for (const [scheme, handler] of pageSchemes) {
         protocol.handle(scheme, async ({ url }) => toResponse(await handler(url)));
       }

@@ -19,6 +19,7 @@ import type {
   ShellHost,
   StartupEntries,
   StringEncryption,
+  SystemTools,
   UtilityHost,
 } from '../platform.ts';
 import { onlySet } from './onlySet.ts';
@@ -84,19 +85,46 @@ export const secrets: StringEncryption = {
 /** The shell neither quotes a program's path nor understands it without quotes when it holds a blank. */
 const quoted = (path: string): string => `"${path}"`;
 
-export const startupEntries: StartupEntries = {
-  list() {
-    // Only entries that start this program are told: those written with quotes, then those without.
+const USER_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion';
+
+/** The values of a key of the registry, as text. Null where it isn't there, or nobody may read it. */
+async function registryValues(tools: Pick<SystemTools, 'run'>, key: string) {
+  const reg = `${process.env.SystemRoot || 'C:\\Windows'}\\System32\\reg.exe`;
+  const query = await tools.run(reg, ['query', `${USER_KEY}\\${key}`]).catch(() => null);
+  if (query?.code !== 0) return null;
+  const values = query.stdout.matchAll(/^ {4}(.+?) {4}REG_\w+ {4}(.*?)\r?$/gm);
+  return new Map([...values].map(([, name, data]) => [name, data]));
+}
+
+/**
+ * The shell tells which entries start this program, but leaves out their switches, and takes one of the marks by which
+ * Windows notes "on" for "off". So both come from the registry, which tells its paths in a code page that nobody knows.
+ */
+export const createStartupEntries = (tools: Pick<SystemTools, 'run'>): StartupEntries => ({
+  async list() {
     const own = app.getPath('exe');
-    const items = [quoted(own), own].flatMap((path) => app.getLoginItemSettings({ path }).launchItems ?? []);
-    return [...new Map(items.map((item) => [item.name, item])).values()]
-      .filter(({ scope }) => scope === 'user')
-      .map(({ name, path, args, enabled }) => ({ name, path: path.replace(/^"|"$/g, ''), args, enabled }));
+    // Those written with quotes, then those without.
+    const items = [quoted(own), own]
+      .flatMap((path) => app.getLoginItemSettings({ path }).launchItems ?? [])
+      .filter(({ scope }) => scope === 'user');
+    const commands = await registryValues(tools, 'Run');
+    if (!commands) {
+      const known = new Map(items.map(({ name, enabled }) => [name, enabled]));
+      return [...known].map(([name, enabled]) => ({ name, path: own, args: null, enabled }));
+    }
+    const marks = await registryValues(tools, 'Explorer\\StartupApproved\\Run');
+    return [...commands].map(([name, command]) => {
+      const [, inQuotes, bare, args] = /^(?:"([^"]*)"|(.*?\.exe(?!\S)|\S*))\s*(.*)$/i.exec(command)!;
+      const path = items.some((item) => item.name === name) ? own : (inQuotes ?? bare);
+      // An odd first byte is "off".
+      const enabled = Number.parseInt(marks?.get(name)?.slice(0, 2) ?? '0', 16) % 2 === 0;
+      return { name, path, args: args.split(/\s+/).filter(Boolean), enabled };
+    });
   },
   set: ({ name, path, args, enabled }) =>
-    app.setLoginItemSettings({ openAtLogin: true, name, path: quoted(path), args, enabled }),
+    app.setLoginItemSettings({ openAtLogin: true, name, path: quoted(path), args: args ?? [], enabled }),
   remove: (name) => app.setLoginItemSettings({ openAtLogin: false, name }),
-};
+});
 
 export const images: ImageHost = {
   async fileIconPng(path) {

@@ -28,6 +28,7 @@ export async function createElectronPlatform(options: ElectronOptions): Promise<
   const windows = new Set<ElectronWindow>();
   const findWindow = (page: WebContents): AppWindow | null =>
     [...windows].find((window) => !window.isDestroyed() && window.shell.webContents === page) ?? null;
+  const tools = createRealTools(process.env);
   const appHost = createAppHost(options.programFolder, findWindow);
 
   return {
@@ -50,14 +51,14 @@ export async function createElectronPlatform(options: ElectronOptions): Promise<
     displays: computer.displays,
     power: computer.createPowerMonitor(),
     secrets: computer.secrets,
-    startupEntries: computer.startupEntries,
+    startupEntries: computer.createStartupEntries(tools),
     updates: createUpdates(options.updateFeedUrl),
     images: computer.images,
     clipboard,
     permissions: computer.permissions,
     addons: await createNativeAddons(appHost.paths.resources),
     utility: computer.utility,
-    tools: createRealTools(process.env),
+    tools,
   };
 }
 

@@ -89,6 +89,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
 
   const tools = createPlayedTools({ desktop, env, showAddress: (url) => void state.opened.push(url) });
 
+  let isReady = false;
   const app: AppHost = {
     os,
     osVersion: '14.5',
@@ -96,7 +97,10 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
     packaged: options.packaged ?? false,
     argv: options.argv ?? [],
     env,
-    openedAtLogin: options.openedAtLogin ?? false,
+    // The system tells it once the launch has ended.
+    get openedAtLogin() {
+      return isReady && options.openedAtLogin === true;
+    },
     paths: {
       userData,
       ...paths,
@@ -104,7 +108,9 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
       executable: options.executable ?? '/fake/Workmosaic',
     },
     timeZone: () => desktop.readTimeZone(),
-    whenReady: async () => undefined,
+    async whenReady() {
+      isReady = true;
+    },
     requestSingleInstance: () => !options.isSecondInstance,
     onSecondLaunch: (listener) => appEvents.on('secondLaunch', listener),
     onOpenUrl: (listener) => appEvents.on('openUrl', listener),
@@ -201,7 +207,7 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
       decrypt: (bytes) => new TextDecoder().decode(Uint8Array.from(bytes).reverse()),
     },
     startupEntries: {
-      list: () => state.startupEntries,
+      list: async () => state.startupEntries,
       set(entry) {
         const others = state.startupEntries.filter(({ name }) => name !== entry.name);
         state.startupEntries = [...others, entry];

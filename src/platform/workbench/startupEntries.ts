@@ -4,7 +4,7 @@ import type { OsName, StartupEntries, StartupEntry } from '../platform.ts';
 export function createStartupEntries(os: OsName): StartupEntries {
   const entries = new Map<string, StartupEntry>();
   return {
-    list: () => [...entries.values()],
+    list: async () => [...entries.values()],
     set(entry) {
       if (os === 'win32') entries.set(entry.name, entry);
     },

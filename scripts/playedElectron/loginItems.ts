@@ -1,0 +1,44 @@
+import type { LoginItemSettings, LoginItemSettingsOptions, Settings } from 'electron';
+import { life, refuseUndefined } from './life.ts';
+
+const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
+const MARKS_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\StartupApproved\\Run';
+
+/** By name, what Windows starts at login, and how it marks what was switched on or off there. */
+export const registry = { commands: new Map<string, string>(), marks: new Map<string, string>() };
+
+/** The marks that the shell takes for "on". The system has others. */
+const KNOWN_MARKS = [undefined, '00', '02'];
+const isSwitch = (argument: string) => /^[-/]/.test(argument);
+
+export function getLoginItemSettings({ path = process.execPath }: LoginItemSettingsOptions = {}) {
+  const launchItems = [...registry.commands].flatMap(([name, command]) => {
+    const [program, ...args] = command.match(/"[^"]*"|\S+/g) ?? [];
+    if (program?.replaceAll('"', '').toLowerCase() !== path.replaceAll('"', '').toLowerCase()) return [];
+    const enabled = KNOWN_MARKS.includes(registry.marks.get(name)?.slice(0, 2));
+    return [{ name, path, args: args.filter((each) => !isSwitch(each)), scope: 'user', enabled }];
+  });
+  // The system's message that started the program comes only with the end of the launch.
+  const wasOpenedAtLogin = life.isReady && process.env.PLAYED_LOGIN !== undefined;
+  return { launchItems, ...(process.platform === 'darwin' && { wasOpenedAtLogin }) } as LoginItemSettings;
+}
+
+export function setLoginItemSettings(settings: Settings): void {
+  refuseUndefined(settings);
+  const { openAtLogin, name = 'com.quillmere.workmosaic', path = process.execPath, args = [] } = settings;
+  registry.marks.delete(name);
+  if (!openAtLogin) return void registry.commands.delete(name);
+  registry.commands.set(name, [path, ...args].join(' '));
+  if (settings.enabled === false) registry.marks.set(name, '030000000000000000000000');
+}
+
+/** What the system's `reg query` prints, in the console's code page; it fails for a key that isn't there. */
+export function queryRegistry([, key]: readonly string[]) {
+  const isRunKey = key === RUN_KEY;
+  const [values, type] = isRunKey ? [registry.commands, 'REG_SZ'] : [registry.marks, 'REG_BINARY'];
+  if (!isRunKey && (key !== MARKS_KEY || values.size === 0))
+    return { code: 1, timedOut: false, stdout: '', stderr: 'ERROR' };
+  const lines = [...values].map(([name, data]) => `    ${name}    ${type}    ${data}\r\n`);
+  const stdout = `\r\n${key.replace('HKCU', 'HKEY_CURRENT_USER')}\r\n${lines.join('')}\r\n`;
+  return { code: 0, timedOut: false, stdout: stdout.replace(/[^\0-\x7f]/g, '\ufffd'), stderr: '' };
+}
