@@ -80,6 +80,8 @@ it('keeps the password of whoever signed up first until the address is confirmed
   const [token] = /\d{8}/.exec(text)!;
   expect(await post('verify', { email, token, type: 'recovery' })).toBe(403);
   expect(await post('verify', { email, token, type: 'signup' })).toBe(200);
+  const usedLink = await fetch(/http\S+/.exec(text)![0]);
+  expect([usedLink.status, await usedLink.text()]).toEqual([403, expect.stringContaining('no longer works')]);
   expect([await typePassword('another horse', email), await typePassword(PASSWORD, email)]).toEqual([
     400, 200,
   ]);

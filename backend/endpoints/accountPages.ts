@@ -97,7 +97,17 @@ function sessionsPage({ http }: Backend, accounts: AccountStore): void {
 function makerPages({ http }: Backend, accounts: AccountStore): void {
   http.get('/auth/v1/verify', (request, response) => {
     const { token, type, redirect_to: goal } = request.query;
-    accounts.redeemMailCode(mailAddress(request.query), String(token), mailCodeKind(type));
+    try {
+      accounts.redeemMailCode(mailAddress(request.query), String(token), mailCodeKind(type));
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      response.status(error.status);
+      return sendPage(response, {
+        title: 'Link expired · Workmosaic',
+        content: `<h1>This link no longer works</h1><p>Each works once, within an hour, and a newer mail replaces it.
+          Return to Workmosaic and sign in. If your address isn't confirmed yet, it can send you a new mail.</p>`,
+      });
+    }
     // Like the hosted service, it leads only to addresses that are listed: those of this machine.
     const url = typeof goal === 'string' && URL.canParse(goal) ? new URL(goal) : null;
     const isListed = url?.protocol === 'http:' && ['127.0.0.1', 'localhost'].includes(url.hostname);

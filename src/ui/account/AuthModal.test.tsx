@@ -85,3 +85,27 @@ it('turns to signing in when the address may have an account, and keeps what was
   screen.getByRole('button', { name: 'Sign In' });
   expect([email().value, password().value]).toEqual(['ada@example.com', 'correct horse']);
 });
+
+it('takes the mailed code of an account that is not confirmed yet', async () => {
+  const session = { user: { id: 'ada' } };
+  const answers = [
+    { success: false, error: 'Token has expired or is invalid' },
+    { success: true, session },
+  ];
+  const { sent } = withStandIn({
+    'auth:signIn': { success: false, error: 'Email not confirmed' },
+    'auth:verifyEmailOtp': () => answers.shift(),
+  });
+  aDialog();
+  const user = userEvent.setup();
+  await user.type(email(), 'ada@example.com');
+  await user.type(password(), 'correct horse{Enter}');
+  await user.type(await screen.findByLabelText('Code'), '123456{Enter}');
+  expect((await screen.findByRole('alert')).textContent).toMatch(/^This code is wrong or too old/);
+  await user.type(screen.getByLabelText('Code'), '78{Enter}');
+  await screen.findByText('Authentication successful!');
+  expect(sent('auth:verifyEmailOtp')).toEqual([
+    ['ada@example.com', '123456', 'signup'],
+    ['ada@example.com', '12345678', 'signup'],
+  ]);
+});

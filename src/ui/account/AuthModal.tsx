@@ -4,8 +4,9 @@ import type { DesktopApi } from '../../bridge/desktopApi.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Dialog, Note, TextField } from '../kit/index.ts';
 import { ownMessageOf } from '../pageErrors.ts';
+import { CodeForm } from './CodeForm.tsx';
 import { GoogleLogo } from './GoogleLogo.tsx';
-import { refusalText } from './refusalText.ts';
+import { isUnconfirmed, refusalText } from './refusalText.ts';
 
 const HANDOVER_DELAY_MS = 1000;
 
@@ -45,6 +46,8 @@ export function AuthModal(props: AuthModalProps) {
   const [isSignUp, setSignUp] = useState(defaultSignUp);
   const [email, setEmail] = useState('');
   const [password, setPassword] = useState('');
+  /** The account waits for its address to be confirmed. */
+  const [awaitsCode, setAwaitsCode] = useState(false);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState('');
   const [information, setInformation] = useState('');
@@ -73,6 +76,7 @@ export function AuthModal(props: AuthModalProps) {
     setBusy(false);
     setError('');
     setInformation('');
+    setAwaitsCode(false);
   }, [isOpen]);
 
   const succeed = (session: unknown, text: string) => {
@@ -82,22 +86,34 @@ export function AuthModal(props: AuthModalProps) {
     setTimeout(() => handover.current(session), HANDOVER_DELAY_MS);
   };
 
-  const submit = async (event: FormEvent) => {
-    event.preventDefault();
-    if (!email || !password) return setError('Please fill in all fields');
+  const proceed = async (request: Parameters<typeof ask>[0]) => {
     const attempt = beginAttempt();
     setInformation('');
-    const answer = await ask((auth) => (isSignUp ? auth.signUp : auth.signIn)(email, password));
+    const answer = await ask(request);
     if (attempt.isOver()) return;
     setBusy(false);
-    if (!answer.success) {
+    if (answer.success && answer.needsConfirmation) setAwaitsCode(true);
+    else if (answer.success) succeed(answer.session, 'Authentication successful!');
+    else {
       setError(refusalText(answer.error) || 'Authentication failed');
       if (answer.code === 'ACCOUNT_EXISTS') setSignUp(false);
-    } else if (answer.needsConfirmation) {
-      setInformation('Please check your email to confirm your account before signing in.');
-      setSignUp(false);
-      setPassword('');
-    } else succeed(answer.session, 'Authentication successful!');
+      if (isUnconfirmed(answer.error)) setAwaitsCode(true);
+    }
+  };
+
+  const signIn = () => proceed((auth) => auth.signIn(email, password));
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (!email || !password) return setError('Please fill in all fields');
+    return isSignUp ? proceed((auth) => auth.signUp(email, password)) : signIn();
+  };
+  const resendCode = async () => {
+    const attempt = beginAttempt();
+    const answer = await ask((auth) => auth.resendSignupConfirmation(email));
+    if (attempt.isOver()) return false;
+    setBusy(false);
+    if (!answer.success) setError(answer.error || 'Could not resend code.');
+    return answer.success;
   };
 
   const signInWithGoogle = async () => {
@@ -127,6 +143,12 @@ export function AuthModal(props: AuthModalProps) {
     onClose();
   };
 
+  const outcome = (
+    <>
+      {error && <Note tone="bad">{error}</Note>}
+      {information && <Note tone="good">{information}</Note>}
+    </>
+  );
   return (
     <Dialog
       open={isOpen}
@@ -139,50 +161,68 @@ export function AuthModal(props: AuthModalProps) {
     >
       <div className="flex flex-col gap-4">
         {contextMessage && <Note tone="warn">{contextMessage}</Note>}
-        <Button size="large" disabled={isBusy} icon={<GoogleLogo />} onClick={signInWithGoogle}>
-          Continue with Google
-        </Button>
-        <div className="flex items-center gap-3 text-12 text-faint before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line">
-          or continue with email
-        </div>
-        <form onSubmit={submit} noValidate className="flex flex-col gap-3">
-          <TextField
-            label="Email"
-            type="email"
-            autoComplete="email"
-            placeholder="you@example.com"
-            required
-            disabled={isBusy}
-            value={email}
-            onChange={(event) => setEmail(event.target.value)}
-          />
-          <TextField
-            label="Password"
-            type="password"
-            autoComplete={isSignUp ? 'new-password' : 'current-password'}
-            placeholder="At least 6 characters"
-            minLength={6}
-            required
-            disabled={isBusy}
-            value={password}
-            onChange={(event) => setPassword(event.target.value)}
-          />
-          {error && <Note tone="bad">{error}</Note>}
-          {information && <Note tone="good">{information}</Note>}
-          <Button type="submit" look="primary" size="large" busy={isBusy} className="mt-1">
-            {isBusy ? 'Please wait...' : isSignUp ? 'Sign Up' : 'Sign In'}
-          </Button>
-        </form>
-        <Button
-          look="quiet"
-          disabled={isBusy}
-          onClick={() => {
-            setSignUp(!isSignUp);
-            clear();
-          }}
-        >
-          {isSignUp ? 'Already have an account? Sign in' : "Don't have an account? Sign up"}
-        </Button>
+        {awaitsCode ? (
+          <>
+            <CodeForm
+              email={email}
+              isBusy={isBusy}
+              onBack={() => {
+                setAwaitsCode(false);
+                clear();
+              }}
+              onCode={(code) => proceed((auth) => auth.verifyEmailOtp(email, code, 'signup'))}
+              onLinkOpened={signIn}
+              onResend={resendCode}
+            />
+            {outcome}
+          </>
+        ) : (
+          <>
+            <Button size="large" disabled={isBusy} icon={<GoogleLogo />} onClick={signInWithGoogle}>
+              Continue with Google
+            </Button>
+            <div className="flex items-center gap-3 text-12 text-faint before:h-px before:flex-1 before:bg-line after:h-px after:flex-1 after:bg-line">
+              or continue with email
+            </div>
+            <form onSubmit={submit} noValidate className="flex flex-col gap-3">
+              <TextField
+                label="Email"
+                type="email"
+                autoComplete="email"
+                placeholder="you@example.com"
+                required
+                disabled={isBusy}
+                value={email}
+                onChange={(event) => setEmail(event.target.value)}
+              />
+              <TextField
+                label="Password"
+                type="password"
+                autoComplete={isSignUp ? 'new-password' : 'current-password'}
+                placeholder="At least 6 characters"
+                minLength={6}
+                required
+                disabled={isBusy}
+                value={password}
+                onChange={(event) => setPassword(event.target.value)}
+              />
+              {outcome}
+              <Button type="submit" look="primary" size="large" busy={isBusy} className="mt-1">
+                {isBusy ? 'Please wait...' : isSignUp ? 'Sign Up' : 'Sign In'}
+              </Button>
+            </form>
+            <Button
+              look="quiet"
+              disabled={isBusy}
+              onClick={() => {
+                setSignUp(!isSignUp);
+                clear();
+              }}
+            >
+              {isSignUp ? 'Already have an account? Sign in' : "Don't have an account? Sign up"}
+            </Button>
+          </>
+        )}
       </div>
     </Dialog>
   );

@@ -1,6 +1,8 @@
 /** The person's account: the dialog to sign in, and what to call them. */
 
+export { AccountForm } from './AccountForm.tsx';
 export { AuthModal, SESSION_EXPIRED } from './AuthModal.tsx';
+export { CODE_DIGITS, CodeForm } from './CodeForm.tsx';
 export { accountDisplayName } from './displayName.ts';
 export { GoogleLogo } from './GoogleLogo.tsx';
-export { refusalText } from './refusalText.ts';
+export { isUnconfirmed, refusalText } from './refusalText.ts';

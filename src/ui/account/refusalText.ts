@@ -1,3 +1,5 @@
+const UNCONFIRMED = 'Email not confirmed';
+
 /** What to do next, where the backend's words only say that it refuses. */
 const NEXT_STEPS: readonly (readonly [words: string, text: string])[] = [
   [
@@ -5,8 +7,12 @@ const NEXT_STEPS: readonly (readonly [words: string, text: string])[] = [
     'No account has this email and password. Check both, or sign up if you are new here.',
   ],
   [
-    'Email not confirmed',
-    'Your email is not confirmed yet. Open the link in the mail that we sent you, then sign in.',
+    UNCONFIRMED,
+    'Your email is not confirmed yet. Type the code of the mail that we sent you, or open its link.',
+  ],
+  [
+    'Token has expired',
+    'This code is wrong or too old. Type the one of the newest mail, or send yourself a new one.',
   ],
   ['Unable to validate email address', 'That is no email address. Write it like you@example.com.'],
 ];
@@ -14,3 +20,6 @@ const NEXT_STEPS: readonly (readonly [words: string, text: string])[] = [
 /** A refusal to sign somebody in or up, as the person reads it. */
 export const refusalText = (words: string | undefined): string | undefined =>
   NEXT_STEPS.find(([start]) => words?.startsWith(start))?.[1] ?? words;
+
+/** Whether the account still waits for the code or the link that was mailed. */
+export const isUnconfirmed = (words: string | undefined): boolean => words?.startsWith(UNCONFIRMED) === true;

@@ -1,9 +1,9 @@
-import { ArrowLeft, Mail } from 'lucide-react';
-import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'react';
-import { GoogleLogo } from '../account/index.ts';
+import { Mail } from 'lucide-react';
+import { useState } from 'react';
+import { AccountForm, CodeForm, GoogleLogo } from '../account/index.ts';
 import { Button, Card, TextField } from '../kit/index.ts';
 import { Spinner } from './stepParts.tsx';
-import { CODE_DIGITS, MIN_PASSWORD_CHARS, type SignIn } from './useSignIn.ts';
+import { MIN_PASSWORD_CHARS, type SignIn } from './useSignIn.ts';
 
 function WaitingPanel({ signIn }: { signIn: SignIn }) {
   return (
@@ -46,36 +46,6 @@ function Choices({ onGoogle, onEmail }: { onGoogle: () => void; onEmail: () => v
   );
 }
 
-interface FormProps {
-  signIn: SignIn;
-  backLabel: string;
-  onBack: () => void;
-  onSubmit: () => unknown;
-  children: ReactNode;
-}
-
-function Form({ signIn, backLabel, onBack, onSubmit, children }: FormProps) {
-  const form = useRef<HTMLFormElement>(null);
-  // A field loses the focus while it is disabled.
-  useEffect(() => {
-    if (!signIn.isSubmitting) form.current?.querySelector('input')?.focus();
-  }, [signIn.isSubmitting]);
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    onSubmit();
-  };
-  return (
-    <form ref={form} onSubmit={submit} noValidate>
-      <fieldset disabled={signIn.isSubmitting} className="flex min-w-0 flex-col gap-3">
-        <Button look="quiet" size="small" icon={<ArrowLeft />} className="-ml-2 self-start" onClick={onBack}>
-          {backLabel}
-        </Button>
-        {children}
-      </fieldset>
-    </form>
-  );
-}
-
 interface PasswordFormProps {
   signIn: SignIn;
   onBack: () => void;
@@ -98,7 +68,7 @@ function PasswordForm(props: PasswordFormProps) {
     signIn.clearError();
   };
   return (
-    <Form signIn={signIn} backLabel="Back" onBack={props.onBack} onSubmit={submit}>
+    <AccountForm isBusy={signIn.isSubmitting} backLabel="Back" onBack={props.onBack} onSubmit={submit}>
       <TextField
         label="Email"
         hideLabel
@@ -126,64 +96,7 @@ function PasswordForm(props: PasswordFormProps) {
       <Button look="quiet" size="small" onClick={flip}>
         {isSignUp ? 'Already have an account? Sign in' : "Don't have an account? Sign up"}
       </Button>
-    </Form>
-  );
-}
-
-interface CodeFormProps {
-  signIn: SignIn;
-  email: string;
-  password: string;
-  onBack: () => void;
-}
-
-function CodeForm({ signIn, email, password, onBack }: CodeFormProps) {
-  const [code, setCode] = useState('');
-  const [isResent, setResent] = useState(false);
-  const resend = async () => {
-    setCode('');
-    setResent(false);
-    setResent(await signIn.resendCode(email));
-  };
-  return (
-    <Form
-      signIn={signIn}
-      backLabel="Use a different email"
-      onBack={onBack}
-      onSubmit={() => signIn.withCode(email, code)}
-    >
-      <p role="status" className="wrap-anywhere text-soft">
-        {isResent
-          ? 'We sent a new code. Enter the one that came last to '
-          : 'Enter the code we just sent to '}
-        <strong className="font-medium text-text">{email}</strong> to confirm your email. If the mail holds
-        only a link, open it and come back.
-      </p>
-      <TextField
-        label="Code"
-        hideLabel
-        inputMode="numeric"
-        autoComplete="one-time-code"
-        placeholder="12345678"
-        required
-        value={code}
-        onChange={(event) => setCode(event.target.value.replace(/\D/g, '').slice(0, CODE_DIGITS.most))}
-        className="tabular text-center text-15 tracking-[0.4em]"
-      />
-      <Button
-        type="submit"
-        look="primary"
-        size="large"
-        busy={signIn.isSubmitting}
-        disabled={code.length < CODE_DIGITS.least}
-      >
-        Verify and continue
-      </Button>
-      <Button onClick={() => signIn.withPassword(email, password, false)}>I opened the link</Button>
-      <Button look="quiet" size="small" onClick={resend}>
-        Didn't get a code? Resend
-      </Button>
-    </Form>
+    </AccountForm>
   );
 }
 
@@ -197,7 +110,17 @@ export function SignInArea({ signIn }: { signIn: SignIn }) {
   };
   if (signIn.awaitsBrowser) return <WaitingPanel signIn={signIn} />;
   if (mode.name === 'code') {
-    return <CodeForm signIn={signIn} email={mode.email} password={mode.password} onBack={show('idle')} />;
+    const { email, password } = mode;
+    return (
+      <CodeForm
+        email={email}
+        isBusy={signIn.isSubmitting}
+        onBack={show('idle')}
+        onCode={(code) => signIn.withCode(email, code)}
+        onLinkOpened={() => signIn.withPassword(email, password, false)}
+        onResend={() => signIn.resendCode(email)}
+      />
+    );
   }
   if (mode.name === 'idle') return <Choices onGoogle={signIn.withGoogle} onEmail={show('form')} />;
   return (

@@ -213,7 +213,7 @@ describe('the account', () => {
     await enter('Password', 'lovelace');
     await enter('Code', '12345');
     await enter('Code', '12 3a45 678');
-    screen.getByText('Token has expired');
+    screen.getByText(/^This code is wrong or too old/);
     await enter('Code', '1234567890123');
     expect(sent('auth:verifyEmailOtp')).toEqual([
       ['ada@example.com', '12345678', 'signup'],
@@ -249,7 +249,7 @@ describe('the account', () => {
     type('Email', 'ada@example.com');
     await enter('Password', 'lovelace');
     await press('I opened the link');
-    screen.getByText(/^Your email is not confirmed yet. Open the link/);
+    screen.getByText(/^Your email is not confirmed yet. Type the code/);
     await press('I opened the link');
     screen.getByText('Daily recap email');
     expect(sent('auth:signIn')).toEqual(Array(2).fill(['ada@example.com', 'lovelace']));

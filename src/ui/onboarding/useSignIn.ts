@@ -1,14 +1,12 @@
 import { useEffect, useRef, useState } from 'react';
 import type { AccountSession, SignInResult } from '../../bridge/channels/auth.ts';
 import type { DesktopApi } from '../../bridge/desktopApi.ts';
-import { refusalText } from '../account/index.ts';
+import { CODE_DIGITS, isUnconfirmed, refusalText } from '../account/index.ts';
 import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { ownMessageOf } from '../pageErrors.ts';
 
 export const MIN_PASSWORD_CHARS = 6;
-/** The backend's settings decide how many digits the mailed code has. */
-export const CODE_DIGITS = { least: 6, most: 10 };
 
 export type SignInAction = 'google' | 'email_password' | 'email_otp';
 
@@ -126,7 +124,7 @@ export function useSignIn(onSession: (session: AccountSession, action: SignInAct
     const answer = await askForSession((auth) => auth.signIn(email, password));
     if (await succeeds(answer, 'email_signin_succeeded', 'email_password')) return undefined;
     fail(answer, 'email_signin_failed', 'Sign-in failed. Check your credentials.');
-    return undefined;
+    return isUnconfirmed(answer.refusal?.reason) ? 'confirm' : undefined;
   };
 
   const withPassword = async (email: string, password: string, isSignUp: boolean) => {
