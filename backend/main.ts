@@ -28,7 +28,7 @@ async function leaveToOther(url: string): Promise<never> {
   }
   if (!process.send) {
     console.log(`A local backend runs already, and the programs that you start will use it.
-If another program brought it along, such as the demo, it ends with that one: to have one that stays, end that program
+If another program brought it along, it ends with that one: to have one that stays, end that program
 and start this again.
 
 Local backend: ${url}

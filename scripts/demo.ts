@@ -3,7 +3,6 @@ import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
-import { LOCAL_BACKEND_PORT } from '@workmosaic/shared';
 import { playUntilNow } from '../days/player/playUntilNow.ts';
 import { InstanceLock } from '../src/platform/workbench/instanceLock.ts';
 import { removeFolder } from './tools/removeFolder.ts';
@@ -29,7 +28,6 @@ if (!process.env.DEBUG) console.log = console.warn = console.error = () => undef
 const weekday = new Intl.DateTimeFormat('en', { weekday: 'long' });
 const backend = await playUntilNow(folder, {
   path: positionals[0],
-  port: LOCAL_BACKEND_PORT,
   onNewDay: (instantMs) => say(`  ${weekday.format(instantMs)}`),
 });
 

@@ -12,7 +12,7 @@ export function startDayBackend(
   { labels, model }: Pick<RecordedDay, 'labels' | 'model'>,
   folder: string,
   now: () => number,
-  { port = 0, before = [] }: { port?: number; before?: EndpointModule[] } = {},
+  { before = [] }: { before?: EndpointModule[] } = {},
 ): Promise<RunningBackend> {
   const wording = model === undefined ? undefined : new ModelWording(model);
   const modules = endpointModules.map((module): EndpointModule => {
@@ -21,7 +21,7 @@ export function startDayBackend(
     return module;
   });
   return startBackend({
-    port,
+    port: 0,
     dataFolder: join(folder, 'backend'),
     now,
     modules: [...before, ...modules],

@@ -8,8 +8,6 @@ import { readRecordedDay } from './recordedDay.ts';
 export interface UntilNowOptions {
   /** The recording; by default the week. */
   path?: string;
-  /** For the backend, if it is free. */
-  port?: number;
   onNewDay?: (instantMs: number) => void;
 }
 
@@ -18,11 +16,10 @@ export interface UntilNowOptions {
  * it runs on, in real time, and this process's environment names both for whatever it starts.
  */
 export async function playUntilNow(folder: string, options: UntilNowOptions = {}): Promise<RunningBackend> {
-  const { path = resolve(import.meta.dirname, '../week.json'), port = 0, onNewDay } = options;
+  const { path = resolve(import.meta.dirname, '../week.json'), onNewDay } = options;
   const week = endingAt(readRecordedDay(path), new Date(), Intl.DateTimeFormat().resolvedOptions().timeZone);
   let playedMs: number | null = week.start;
-  const serveAt = (port: number) => startDayBackend(week, folder, () => playedMs ?? Date.now(), { port });
-  const backend = await serveAt(port).catch(() => serveAt(0));
+  const backend = await startDayBackend(week, folder, () => playedMs ?? Date.now());
   let lastDay: number | undefined;
   const player = await playEvents(week, join(folder, 'colleagues'), {
     backend,
