@@ -17,6 +17,9 @@ function isNodeSupported(/** @type {string} */ version) {
   return (major === 20 && minor >= 19) || (major === 22 && minor >= 12) || major > 22;
 }
 
+const APT_PATIENCE_MS = 10 * 60_000;
+const APT_LOOK_AGAIN_MS = 3000;
+
 const chromiumAdvice = `Workmosaic shows its windows in a Chromium browser, and none was found on this computer.
 Install Chromium, Google Chrome or Microsoft Edge, or put the path of such a program into CHROME_PATH.`;
 
@@ -60,15 +63,37 @@ function installPackages() {
   }
 }
 
+/**
+ * A fresh system updates itself for some minutes, and lets nobody else install anything meanwhile.
+ *
+ * @param {string[]} args
+ */
+function aptGet(...args) {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C' };
+  const giveUpMs = Date.now() + APT_PATIENCE_MS;
+  for (let hasSaid = false; ; hasSaid = true) {
+    const { status, stderr } = spawnSync('apt-get', ['-qq', ...args], {
+      env,
+      stdio: ['inherit', 'inherit', 'pipe'],
+      encoding: 'utf8',
+    });
+    if (status === 0 || !stderr.includes('Could not get lock') || Date.now() > giveUpMs) {
+      process.stderr.write(stderr);
+      return;
+    }
+    if (!hasSaid)
+      console.log('The system is installing something else, such as its updates. Waiting for it…');
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, APT_LOOK_AGAIN_MS);
+  }
+}
+
 function installChromium() {
   if (process.env.CHROME_PATH) giveUp(`CHROME_PATH names no program: ${process.env.CHROME_PATH}`);
   const canInstall = process.getuid?.() === 0 && spawnSync('apt-get', ['--version']).status === 0;
   if (!canInstall) giveUp(chromiumAdvice);
   console.log('Installing Chromium, which shows the windows of Workmosaic.');
-  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  const apt = (/** @type {string[]} */ ...args) => spawnSync('apt-get', args, { env, stdio: 'inherit' });
-  apt('-qq', 'update');
-  apt('-qq', '-y', 'install', 'chromium');
+  aptGet('update');
+  aptGet('-y', 'install', 'chromium');
   if (!findChromium()) giveUp(chromiumAdvice);
 }
 
