@@ -84,7 +84,7 @@ it('takes an owner, a member and a manager from the making of a team to its dele
   await press('Send 3 invites');
   await see('2 invited · 1 your own address');
   await press('Done');
-  await see('Invited, not signed in yet', 'nobody@example.com');
+  await see('Invited, not on the team yet', 'nobody@example.com');
 
   await visit('max');
   await press('Join');

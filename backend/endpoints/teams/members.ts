@@ -83,7 +83,7 @@ export function memberEndpoints({ procedure, edgeFunction, mail, now }: Backend,
     if (found.emailed_at && now() - Date.parse(found.emailed_at) < ONE_DAY_MS) return { status: 'skipped' };
     const { name } = tables.team(found.team_id);
     const how = found.had_account
-      ? 'To join, open Settings > Team in Workmosaic.'
+      ? `To join, sign in to Workmosaic as ${found.email}, open Settings > Team and press Join.`
       : `To join, install Workmosaic and sign up as ${found.email}.`;
     mail({
       to: found.email,

@@ -16,7 +16,7 @@ export function PendingInvitesCard({
 }: ChangeProps & { invites: readonly PendingInvite[] }) {
   if (invites.length === 0) return null;
   return (
-    <SectionCard title="Invited, not signed in yet">
+    <SectionCard title="Invited, not on the team yet">
       <ul className="py-2">
         {invites.map((invite) => (
           <InviteRow key={invite.id} invite={invite} onChanged={onChanged} />
