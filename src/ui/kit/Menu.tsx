@@ -34,32 +34,36 @@ export function Menu({ trigger, entries, align = 'end', onOpen, closesFirst }: M
     waiting.current = undefined;
   };
   return (
-    <Primitive.Root onOpenChange={(open) => open && onOpen?.()}>
+    // The package's modal menu styles every element of the page anew.
+    <Primitive.Root modal={false} onOpenChange={(open) => open && onOpen?.()}>
       <Primitive.Trigger asChild>{trigger}</Primitive.Trigger>
       <Primitive.Portal>
-        <Primitive.Content
-          align={align}
-          sideOffset={6}
-          collisionPadding={8}
-          onCloseAutoFocus={onClosed}
-          className="no-drag z-50 min-w-40 animate-appear rounded-card border border-line bg-float p-1 shadow-float"
-        >
-          {entries.map(({ label, icon, danger, checked, disabled, onSelect }) => (
-            <Primitive.Item
-              key={label}
-              disabled={disabled}
-              onSelect={() => choose(onSelect)}
-              className={cx(
-                'flex h-8 items-center gap-2 rounded-control px-2 outline-none data-disabled:opacity-50 data-highlighted:bg-hover [&_svg]:size-4',
-                danger ? 'text-bad' : 'text-text',
-              )}
-            >
-              {icon}
-              {label}
-              {checked && <Check aria-label="chosen" className="ml-auto text-accent" />}
-            </Primitive.Item>
-          ))}
-        </Primitive.Content>
+        {/* Takes the press beside the menu, which only closes it. */}
+        <div className="no-drag fixed inset-0 z-50">
+          <Primitive.Content
+            align={align}
+            sideOffset={6}
+            collisionPadding={8}
+            onCloseAutoFocus={onClosed}
+            className="min-w-40 animate-appear rounded-card border border-line bg-float p-1 shadow-float"
+          >
+            {entries.map(({ label, icon, danger, checked, disabled, onSelect }) => (
+              <Primitive.Item
+                key={label}
+                disabled={disabled}
+                onSelect={() => choose(onSelect)}
+                className={cx(
+                  'flex h-8 items-center gap-2 rounded-control px-2 outline-none data-disabled:opacity-50 data-highlighted:bg-hover [&_svg]:size-4',
+                  danger ? 'text-bad' : 'text-text',
+                )}
+              >
+                {icon}
+                {label}
+                {checked && <Check aria-label="chosen" className="ml-auto text-accent" />}
+              </Primitive.Item>
+            ))}
+          </Primitive.Content>
+        </div>
       </Primitive.Portal>
     </Primitive.Root>
   );
