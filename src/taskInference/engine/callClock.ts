@@ -1,4 +1,5 @@
-import { CALL_POLL_MS, isCallHostSpan } from '../../sensing/index.ts';
+import { CALL_POLL_MS, isCallHostSpan, isSameApp, type ShownWindow } from '../../sensing/index.ts';
+import { lastingTitle } from '../lastingTitle.ts';
 import { currentCallKey, namedAt } from './callMembership.ts';
 import { type Engine, log, logFailure } from './engine.ts';
 import { finalizeOpenSpan, spanMinDurationSec } from './finalize.ts';
@@ -11,7 +12,7 @@ import type { Span } from './span.ts';
 export function pollCall(engine: Engine): void {
   const unproven = engine.callPresence?.current() ? null : currentCallKey(engine);
   try {
-    engine.callPresence?.poll(engine.now());
+    engine.callPresence?.poll(engine.now(), windowInFront(engine));
   } catch (error) {
     logFailure(engine, 'call_poll_error')(error);
   }
@@ -33,19 +34,32 @@ export function pollCall(engine: Engine): void {
   else closeOutgoingSpan(engine);
 }
 
+function windowInFront({ currentEntries, nativeActiveTracker }: Engine): ShownWindow | null {
+  const entry = currentEntries.get(nativeActiveTracker.focusedNativeEntry ?? '');
+  if (!entry) return null;
+  const name = lastingTitle(entry.native_title);
+  return { app: entry.app, name: isSameApp(name, entry.app) ? null : name || null };
+}
+
 /** A call that goes on gets its name now, and what is open belongs to what it is named from. */
 function isToBeNamed({ callPresence, now }: Engine, span: Span): boolean {
   const call = callPresence?.current();
   return call != null && span.first_opened_at < namedAt(call) - CALL_POLL_MS && now() >= namedAt(call);
 }
 
-/** The microphone was only taken for a moment, as for a spoken message. */
+/**
+ * The microphone was only taken for a moment, as for a spoken message. Or there was no next call, and the one before got
+ * its connection back: then what was shown in between belongs to that.
+ */
 function forgetCall(engine: Engine, key: string): void {
+  const call = engine.callPresence?.current();
   const { activeSpan, shortVisits, doubtfulVisits, unclusteredSpans } = engine;
   const misled = unclusteredSpans.filter(({ call_key }) => call_key === key);
   engine.unclusteredSpans = unclusteredSpans.filter(({ call_key }) => call_key !== key);
   for (const span of [activeSpan, ...shortVisits, ...doubtfulVisits, ...misled]) {
-    if (span?.call_key === key) delete span.call_key;
+    if (span?.call_key !== key) continue;
+    if (call && call.startedAt <= span.first_opened_at) span.call_key = call.key;
+    else delete span.call_key;
   }
   for (const span of misled) routeFinalizedSpan(engine, span);
 }
@@ -54,7 +68,7 @@ function forgetCall(engine: Engine, key: string): void {
  * A meeting is joined from a chat, and shows its name before the microphone is taken; afterwards the window shows a chat
  * again. Each keeps the title that was there for longest.
  */
-function takeBackTitle({ shownInWindow }: Engine, span: Span): void {
+export function takeBackTitle({ shownInWindow }: Engine, span: Span): void {
   if (shownInWindow?.spanId !== span.span_id) return;
   const [longest] = [...shownInWindow.byTitle.values()].sort((a, b) => b.sec - a.sec);
   Object.assign(span, longest.content);

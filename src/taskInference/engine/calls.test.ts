@@ -93,12 +93,11 @@ it('keeps chats, the meetings that are joined from them, and a spoken message ap
     await desk!.work(minutes);
   }
   await desk!.wait(30);
-  // The microphone has to be free for a minute before a call is over.
   expect(desk!.rows().map(([title, window]) => [title, window])).toEqual([
-    ['Sales meeting', '09:00:00,09:13:00'],
-    ['Mara', '09:13:00,09:18:20'],
-    ['Support meeting', '09:18:20,09:29:15'],
-    ['Mara', '09:29:15,09:41:30'],
+    ['Sales meeting', '09:00:00,09:12:10'],
+    ['Mara', '09:12:10,09:18:20'],
+    ['Support meeting', '09:18:20,09:28:25'],
+    ['Mara', '09:28:25,09:41:30'],
   ]);
 });
 
@@ -181,6 +180,49 @@ it('keeps two calls of one name apart', async () => {
   expect(desk!.rows().map(([title, window]) => [title, window])).toEqual([
     ['Call', '09:00:00,09:23:05'],
     ['Call', '09:23:05,09:44:00'],
+  ]);
+});
+
+it.each([
+  { what: 'another call 20 s later', pauseSec: 20, between: 'Ben', next: 'Ben', shown: 'Anna 18, Ben 18' },
+  { what: 'another call 45 s later', pauseSec: 45, between: 'Teams', next: 'Ben', shown: 'Anna 19, Ben 17' },
+  {
+    what: 'one whose title comes late',
+    pauseSec: 20,
+    between: 'Anna',
+    next: 'Ben',
+    shown: 'Anna 19, Ben 17',
+  },
+  { what: 'a lost connection', pauseSec: 45, between: 'Reconnecting…', next: '(2) Anna', shown: 'Anna 36' },
+  { what: 'a look at others meanwhile', pauseSec: 30, between: 'Calendar', next: 'Anna', shown: 'Anna 36' },
+])('tells a call from $what', async ({ pauseSec, between, next, shown }) => {
+  const now = await openTeams();
+  desk!.focus('Teams');
+  for (const [title, minutes, isMicrophoneTaken] of [
+    ['Anna', 18, true],
+    [between, pauseSec / 60, false],
+    [between, 0.5, true],
+    [next, 17.5, true],
+  ] as const) {
+    Object.assign(now, { title, isMicrophoneTaken });
+    await desk!.work(minutes);
+  }
+  Object.assign(now, { title: 'Home', isMicrophoneTaken: false });
+  await desk!.work(6);
+  await desk!.wait(30);
+  const rows = desk!.rows().map(([title, , seconds]) => `${title} ${Math.floor(seconds / 60)}`);
+  expect(rows.join(', ')).toBe(`${shown}, Home 6`);
+});
+
+it('counts an hour of listening to a call as an hour, and nothing after it', async () => {
+  const now = await openTeams();
+  Object.assign(now, { title: 'Town hall', isMicrophoneTaken: true });
+  desk!.focus('Microsoft Teams');
+  await desk!.wait(60);
+  now.isMicrophoneTaken = false;
+  await desk!.wait(60);
+  expect(desk!.rows().map(([title, window]) => [title, window])).toEqual([
+    ['Town hall', '09:00:00,10:00:05'],
   ]);
 });
 
