@@ -1,5 +1,5 @@
 import { dayKeyInZone, dayStartInZone, ONE_DAY_MS, ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
-import { MONTH_SHORT_NAMES, WEEKDAY_SHORT_NAMES, weekStartInZone, type YearMonth } from '../time/index.ts';
+import { formatDayHeading, formatMonthDay, weekStartInZone, type YearMonth } from '../time/index.ts';
 
 const twoDigits = (value: number) => String(value).padStart(2, '0');
 
@@ -23,7 +23,7 @@ export function formatShortAgo(instant: string, nowMs = Date.now()): string {
   const agoMs = nowMs - Date.parse(instant);
   const days = Math.floor(agoMs / ONE_DAY_MS);
   if (!(agoMs >= 0 && days < 7)) {
-    return new Date(instant).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
+    return formatMonthDay(new Date(instant));
   }
   if (agoMs < ONE_MINUTE_MS) return 'now';
   if (agoMs < ONE_HOUR_MS) return `${Math.floor(agoMs / ONE_MINUTE_MS)}m`;
@@ -38,7 +38,7 @@ export const firstWeekdayOfMonth = (year: number, month: number): number => new 
 
 /** Mon, Jan 5 */
 export function formatWeekdayMonthDay({ year, month }: YearMonth, day: number): string {
-  return `${WEEKDAY_SHORT_NAMES[new Date(year, month, day).getDay()]}, ${MONTH_SHORT_NAMES[month]} ${day}`;
+  return formatDayHeading(new Date(year, month, day));
 }
 
 /** "Today", "Yesterday", "2 days ago" to "14 days ago"; empty for any other day. */

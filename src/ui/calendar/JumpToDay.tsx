@@ -1,9 +1,15 @@
-import { format } from 'date-fns';
 import { CalendarDays, ChevronLeft, ChevronRight } from 'lucide-react';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { Button, cx, IconButton, Popover } from '../kit/index.ts';
-import { addLocalDays, DAYS_BY_ARROW, hostDateKey, WEEKDAY_LETTERS } from '../time/index.ts';
+import {
+  addLocalDays,
+  DAYS_BY_ARROW,
+  formatLongDate,
+  hostDateKey,
+  MONTH_NAMES,
+  WEEKDAY_LETTERS,
+} from '../time/index.ts';
 
 export const isSameMonth = (a: Date, b: Date): boolean =>
   a.getFullYear() === b.getFullYear() && a.getMonth() === b.getMonth();
@@ -46,7 +52,7 @@ export function MonthDayPicker({ date, onPick }: PickerProps) {
           onClick={() => setMonth(subtractMonths(month, 1))}
         />
         <span aria-live="polite" className="font-medium">
-          {format(month, 'MMMM yyyy')}
+          {MONTH_NAMES[month.getMonth()]} {month.getFullYear()}
         </span>
         <IconButton
           size="small"
@@ -70,7 +76,7 @@ export function MonthDayPicker({ date, onPick }: PickerProps) {
             <button
               key={key}
               type="button"
-              aria-label={format(day, 'MMM d, yyyy')}
+              aria-label={formatLongDate(day.toISOString())}
               aria-pressed={isSelected}
               aria-current={key === todayKey ? 'date' : undefined}
               data-day={key}

@@ -9,7 +9,7 @@ import {
   TaskPlaceChip,
 } from '../done/index.ts';
 import { cx, FailedRead, Notice } from '../kit/index.ts';
-import { formatMinuteOfDay, noonOfDate, todayDateKey } from '../time/index.ts';
+import { formatMinuteOfDay, noonOfDate, todayDateKey, WEEKDAY_SHORT_NAMES } from '../time/index.ts';
 import { type Request, useRequest } from '../useRequest.ts';
 import { TasksSourceContext } from './contexts.ts';
 
@@ -35,7 +35,7 @@ function useWeekRows(days: readonly string[]): Request<DoneRow[]> {
 
 /** "Mon 9:05 AM" */
 function whenLabel(row: DoneRow): string {
-  const weekday = noonOfDate(row.day).toLocaleDateString(undefined, { weekday: 'short' });
+  const weekday = WEEKDAY_SHORT_NAMES[noonOfDate(row.day).getDay()];
   return `${weekday} ${formatMinuteOfDay(row.minutes)}`.trim();
 }
 

@@ -3,7 +3,16 @@ import { format, getDay, parse, startOfWeek } from 'date-fns';
 import { enUS } from 'date-fns/locale/en-US';
 import { type DayLayoutFunction, dateFnsLocalizer } from 'react-big-calendar';
 import overlap from 'react-big-calendar/lib/utils/layout-algorithms/overlap';
-import { addLocalDays, formatLocalTime, formatTimeRange, hostDateKey } from '../time/index.ts';
+import {
+  addLocalDays,
+  formatLocalTime,
+  formatMonthDay,
+  formatTimeRange,
+  hostDateKey,
+  joinDate,
+  MONTH_NAMES,
+  WEEKDAY_NAMES,
+} from '../time/index.ts';
 import type { CalendarEvent } from './dayEvents.ts';
 import { type Box, makeRoomForLines } from './roomForLines.ts';
 
@@ -86,12 +95,13 @@ export const CALENDAR_VIEW_TABS: readonly { value: TimelineView; label: string }
 
 /** Mar 8 – Mar 14 */
 export const rangeLabel = (first: Date, last: Date): string =>
-  `${format(first, 'MMM d')} – ${format(last, 'MMM d')}`;
+  `${formatMonthDay(first)} – ${formatMonthDay(last)}`;
 
 export const CALENDAR_FORMATS = {
   dayFormat: 'EEE d',
   timeGutterFormat: (hour: Date) => formatLocalTime(hour),
-  dayHeaderFormat: 'EEEE, MMMM d',
+  dayHeaderFormat: (date: Date) =>
+    `${WEEKDAY_NAMES[date.getDay()]}, ${joinDate(MONTH_NAMES[date.getMonth()], date.getDate())}`,
   dayRangeHeaderFormat: ({ start, end }: Bounds) => rangeLabel(start, end),
   eventTimeRangeFormat: ({ start, end }: Bounds) => formatTimeRange(start, end),
 };

@@ -1,9 +1,10 @@
+import { dayKeyInZone, isTimeZone } from '@workmosaic/shared';
 import { Pencil, Trash2 } from 'lucide-react';
 import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { captureEvent } from '../analytics/index.ts';
 import { Button, cx, IconButton } from '../kit/index.ts';
 import { formatSeconds } from '../surfaces/index.ts';
-import { formatTimeRange, joinTimes } from '../time/index.ts';
+import { formatDayHeading, formatTimeInZone, formatTimeRange, joinTimes, noonOfDate } from '../time/index.ts';
 import { type BlockSubtask, inferredEventIds, type TimelineBlock, userEventIds } from '../timeline/index.ts';
 import { deleteRows, renameRows, renameStretch } from './corrections.ts';
 import { MadeOfList } from './MadeOfList.tsx';
@@ -190,29 +191,16 @@ function Overview(props: OverviewProps) {
   );
 }
 
-const dayOf = (ms: number) =>
-  new Date(ms).toLocaleDateString(undefined, { weekday: 'short', month: 'short', day: 'numeric' });
-
 const dayAndTimes = ({ start_ms, end_ms }: TimelineBlock) =>
-  `${dayOf(start_ms)} · ${formatTimeRange(start_ms, end_ms)}`;
+  `${formatDayHeading(new Date(start_ms))} · ${formatTimeRange(start_ms, end_ms)}`;
 
 /** The same range on a member's clock; nothing where that is the same clock or an unknown one. */
 function timeInZone({ start_ms, end_ms }: TimelineBlock, timeZone: string): string | undefined {
-  if (timeZone === Intl.DateTimeFormat().resolvedOptions().timeZone) return undefined;
-  try {
-    const day = new Date(start_ms).toLocaleDateString(undefined, {
-      weekday: 'short',
-      month: 'short',
-      day: 'numeric',
-      timeZone,
-    });
-    const [start, end] = [start_ms, end_ms].map((ms) =>
-      new Date(ms).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit', timeZone }),
-    );
-    return `${day} · ${joinTimes(start, end)} (${timeZone})`;
-  } catch {
+  if (timeZone === Intl.DateTimeFormat().resolvedOptions().timeZone || !isTimeZone(timeZone))
     return undefined;
-  }
+  const day = formatDayHeading(noonOfDate(dayKeyInZone(start_ms, timeZone)));
+  const [start, end] = [start_ms, end_ms].map((ms) => formatTimeInZone(ms, timeZone));
+  return `${day} · ${joinTimes(start, end)} (${timeZone})`;
 }
 
 function ribbonHint(

@@ -7,11 +7,10 @@ import { desktopApi } from '../desktopApi.ts';
 import { Button, Card, IconButton } from '../kit/index.ts';
 import { profileErrorText, useProfile } from '../settings/index.ts';
 import { useUnseenArrivals } from '../setup/index.ts';
-import { noonOfDate } from '../time/index.ts';
+import { formatDateKeyShort } from '../time/index.ts';
 
-/** "Mar 4" as the system writes it. */
 export const shortDayLabel = (localDate: string | null | undefined): string =>
-  localDate ? noonOfDate(localDate).toLocaleDateString(undefined, { month: 'short', day: 'numeric' }) : '';
+  localDate ? formatDateKeyShort(localDate) : '';
 
 export function profileReasonText({ op, evidence, lastSeen }: ProfileQuestion): string {
   if (op === 'retire') return lastSeen ? `Last seen ${shortDayLabel(lastSeen)}.` : '';

@@ -1,6 +1,7 @@
 import { LOGO_URL } from '../product/index.ts';
 import { CATEGORY_COLORS, drawnColor } from '../surfaces/index.ts';
-import { WELCOME_DAY_AXIS, WELCOME_DAY_BLOCKS, welcomeHourLabel } from './illustrations.ts';
+import { formatMinuteOfDay, formatMonthDay, WEEKDAY_NAMES } from '../time/index.ts';
+import { WELCOME_DAY_AXIS, WELCOME_DAY_BLOCKS } from './illustrations.ts';
 import { useOnboardingV2 } from './onboardingContext.ts';
 import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';
 import { StepHeading } from './stepParts.tsx';
@@ -12,7 +13,8 @@ const pxOf = (minutes: number) => (minutes / 60) * hourPx;
 
 /** A day as the timeline will show it. */
 export function WelcomeTimelineIllustration() {
-  const date = new Date().toLocaleDateString(undefined, { weekday: 'long', month: 'short', day: 'numeric' });
+  const today = new Date();
+  const date = `${WEEKDAY_NAMES[today.getDay()]}, ${formatMonthDay(today)}`;
   const hours = Array.from({ length: endHour - startHour + 1 }, (_, index) => startHour + index);
   return (
     <figure aria-label="A sample day on the timeline" className="w-105">
@@ -28,7 +30,7 @@ export function WelcomeTimelineIllustration() {
             style={{ top: (hour - startHour) * hourPx }}
           >
             <span className="tabular absolute -top-2 right-full mr-3 whitespace-nowrap text-11 text-faint">
-              {welcomeHourLabel(hour)}
+              {formatMinuteOfDay(hour * 60)}
             </span>
           </span>
         ))}

@@ -5,8 +5,6 @@ import type { CategoryKey } from '../surfaces/index.ts';
 export const WELCOME_DAY_AXIS = { startHour: 9, endHour: 18, hourPx: 54 } as const;
 
 /** 9 AM */
-export const welcomeHourLabel = (hour: number): string => `${hour % 12 || 12} ${hour < 12 ? 'AM' : 'PM'}`;
-
 interface WelcomeDayBlock {
   title: string;
   /** Minutes of the day. */

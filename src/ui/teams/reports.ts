@@ -1,5 +1,5 @@
 import type { ReportDefinition, TeamReport } from '../../bridge/channels/teams.ts';
-import { formatTime12h, WEEKDAY_NAMES, WEEKDAY_SHORT_NAMES } from '../time/index.ts';
+import { formatTimeOfDay, WEEKDAY_NAMES, WEEKDAY_SHORT_NAMES } from '../time/index.ts';
 import { extractEmails } from './invites.ts';
 import { messagesOf, teamErrorMessage } from './messages.ts';
 
@@ -76,7 +76,7 @@ export function parseRecipientEmails(text: string, existing: readonly string[]) 
 export function reportScheduleLabel(
   report: Pick<ReportDefinition, 'cadence' | 'weekdays' | 'send_time'>,
 ): string {
-  const at = `at ${formatTime12h(report.send_time)}`;
+  const at = `at ${formatTimeOfDay(report.send_time)}`;
   const days = [...WEEKDAY_NAMES.keys()].filter((day) => report.weekdays.includes(day));
   if (report.cadence === 'weekly')
     return days.length > 0 ? `Weekly, ${WEEKDAY_NAMES[days[0]]}s ${at}` : `Weekly ${at}`;

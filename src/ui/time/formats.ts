@@ -1,15 +1,25 @@
-import { formatClock } from '@workmosaic/shared';
 import { MONTH_SHORT_NAMES, WEEKDAY_SHORT_NAMES } from './calendarNames.ts';
 import { hostDateKey, noonOfDate } from './dayKeys.ts';
 
-export { formatClock, formatMinutesHM } from '@workmosaic/shared';
+export { formatMinutesHM } from '@workmosaic/shared';
 
 const UNKNOWN = 'unknown';
 const DAY_SECONDS = 86_400;
 
+const systemsForm = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric' });
+const systemsOrder = systemsForm.formatToParts(0).map(({ type }) => type);
+const isDayFirst = systemsOrder.indexOf('day') < systemsOrder.indexOf('month');
+
+/** "March 4" and "March 4, 2026", or "4 March" and "4 March 2026" where the system writes the day first. */
+export function joinDate(month: string, day: number | string, year?: number): string {
+  const date = isDayFirst ? `${day} ${month}` : `${month} ${day}`;
+  if (year === undefined) return date;
+  return isDayFirst ? `${date} ${year}` : `${date}, ${year}`;
+}
+
 /** Mar 4 */
 export const formatMonthDay = (date: Date): string =>
-  `${MONTH_SHORT_NAMES[date.getMonth()]} ${date.getDate()}`;
+  joinDate(MONTH_SHORT_NAMES[date.getMonth()], date.getDate());
 
 /** Mon, Mar 2 */
 export const formatDayHeading = (date: Date): string =>
@@ -32,14 +42,14 @@ export function formatShortDate(instant: string | null | undefined): string {
 /** Jan 5, 2026 */
 export function formatLongDate(instant: string | null | undefined): string {
   const date = readInstant(instant);
-  return date ? `${formatMonthDay(date)}, ${date.getFullYear()}` : UNKNOWN;
+  return date ? joinDate(MONTH_SHORT_NAMES[date.getMonth()], date.getDate(), date.getFullYear()) : UNKNOWN;
 }
 
 /** The time alone for today, with the weekday for the last days, the date for what is older. */
 export function formatLastSeen(instant: string | null | undefined, nowMs = Date.now()): string {
   const date = readInstant(instant);
   if (!date) return UNKNOWN;
-  const clock = formatClock(date.getHours(), date.getMinutes());
+  const clock = formatLocalTime(date);
   if (hostDateKey(date) === hostDateKey(new Date(nowMs))) return clock;
   const isRecent = nowMs - date.getTime() < 6 * DAY_SECONDS * 1000;
   return isRecent ? `${WEEKDAY_SHORT_NAMES[date.getDay()]} ${clock}` : formatMonthDay(date);
@@ -64,11 +74,9 @@ export function formatActiveDuration(seconds: number): string {
 
 const CLOCK_PATTERN = /^(\d{1,2}):(\d{2})$/;
 
-/** "HH:MM" on a 12-hour clock; any other text stays as it is. */
-export function formatTime12h(time: string | null | undefined): string {
-  const match = CLOCK_PATTERN.exec(time ?? '');
-  return match ? formatClock(Number(match[1]), Number(match[2])) : (time ?? '');
-}
+/** "HH:MM" as the system writes times; any other text stays as it is. */
+export const formatTimeOfDay = (time: string | null | undefined): string =>
+  formatMinuteOfDay(parseClockMinutes(time)) || (time ?? '');
 
 /** The minute of the day of an "HH:MM", -1 for any other text. */
 export function parseClockMinutes(time: string | null | undefined): number {
@@ -77,14 +85,15 @@ export function parseClockMinutes(time: string | null | undefined): number {
 }
 
 // The clock times of a day are few and the system's formatter is slow. UTC keeps it right after a change of zone.
-const clockFormat = new Intl.DateTimeFormat(undefined, {
+const clockFormat = new Intl.DateTimeFormat('en-US', {
   hour: 'numeric',
   minute: '2-digit',
+  hourCycle: systemsForm.resolvedOptions().hourCycle,
   timeZone: 'UTC',
 });
 const clockTexts = new Map<number, string>();
 
-/** A minute of the day as the system writes times; empty for what is none. */
+/** A minute of the day, on the system's clock of 12 or 24 hours; empty for what is none. */
 export function formatMinuteOfDay(minute: number): string {
   if (!(minute >= 0)) return '';
   const text = clockTexts.get(minute) ?? clockFormat.format(minute * 60_000).replace('\u202f', ' ');

@@ -5,8 +5,8 @@ import {
   formatDayTitle,
   formatLastSeen,
   formatMinutesHM,
-  formatTime12h,
   formatTimeInZone,
+  formatTimeOfDay,
   joinTimes,
   monthRangeInZone,
   parseClockMinutes,
@@ -73,7 +73,7 @@ it.each([
 ])('joins %s and %s', (start, end, range) => expect(joinTimes(start, end)).toBe(range));
 
 it('reads and writes times of day', () => {
-  expect(['00:30', '12:05', '7:00', '7pm', null].map(formatTime12h)).toEqual([
+  expect(['00:30', '12:05', '7:00', '7pm', null].map(formatTimeOfDay)).toEqual([
     '12:30 AM',
     '12:05 PM',
     '7:00 AM',

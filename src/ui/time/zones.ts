@@ -1,5 +1,5 @@
 import { dayKeyInZone, dayStartInZone, ONE_DAY_MS, wallClockInZone } from '@workmosaic/shared';
-import { formatClock } from './formats.ts';
+import { formatMinuteOfDay } from './formats.ts';
 
 /** A month of a year; `month` counts from 0. */
 export interface YearMonth {
@@ -36,7 +36,7 @@ export function localDateInZone(instant: string | null | undefined, timezone: st
 /** 9:05 AM, as a clock in the zone shows it. */
 export function formatTimeInZone(instantMs: number, timezone: string): string {
   const wallClock = wallClockInZone(instantMs, timezone);
-  return formatClock(wallClock.getUTCHours(), wallClock.getUTCMinutes());
+  return formatMinuteOfDay(wallClock.getUTCHours() * 60 + wallClock.getUTCMinutes());
 }
 
 /** What the zone is called at this moment, such as PST or GMT+2; its id when it has no such name. */
