@@ -54,6 +54,8 @@ export interface OpenResult {
   db: SqliteDatabase | null;
   degraded: DegradedRecord | null;
   recoveredAfter: RecoveryTier | null;
+  /** The file is still to be checked. */
+  isUnchecked?: boolean;
 }
 
 const NOT_WANTED: OpenResult = { db: null, degraded: null, recoveredAfter: null };
@@ -78,9 +80,17 @@ export interface MoveResult {
   failed: { file: string; message: string }[];
 }
 
-export const SIDECAR_SUFFIXES = ['-wal', '-shm'] as const;
+export const LOG_SUFFIXES = ['-wal', '-shm'] as const;
+/** The last one is there in place of a log, and only while something is written or after a crash. */
+export const SIDECAR_SUFFIXES = [...LOG_SUFFIXES, '-journal'] as const;
 export const BASE_PRAGMAS =
   'PRAGMA journal_mode = WAL; PRAGMA busy_timeout = 5000; PRAGMA foreign_keys = OFF;';
+/**
+ * A log needs memory that is shared through a file, which file servers refuse. To fold in the one that a file still has
+ * from elsewhere, SQLite can do without while nobody else may open it.
+ */
+const PRAGMAS_WITHOUT_LOG = `PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = DELETE;
+  PRAGMA locking_mode = NORMAL; PRAGMA busy_timeout = 5000; PRAGMA foreign_keys = OFF;`;
 
 const realFiles = { copyFileSync, existsSync, mkdirSync, renameSync, statSync, unlinkSync };
 export type RecoveryFiles = typeof realFiles;
@@ -124,6 +134,11 @@ async function openInThread(opening: Opening<OpenResult>, first: FileJob, { DB, 
 /** Whether a file takes long to check. */
 export function isLarge(filePath: string): boolean {
   return bytesIn(filePath) + bytesIn(`${filePath}-wal`) > SMALL_FILE_BYTES;
+}
+
+/** The disk failed, or doesn't offer what a file needs. The file itself may well be sound. */
+export function isDiskError(error: unknown): boolean {
+  return /^SQLITE_(IOERR|CANTOPEN|PROTOCOL)/.test((error as { code?: string }).code ?? '');
 }
 
 /** Closes a store's file and marks it as sound. */
@@ -209,16 +224,23 @@ function* openingOf({ filePath, DB, migrate, onEvent = () => {}, trust }: OpenRe
     // Closing a read-write connection folds the log into the main file. Were the log torn, that would carry its
     // bad pages into a good file, so the look comes first, through a connection that cannot write.
     const given = after === null ? trust : undefined;
+    let isUnchecked = given === 'unchecked';
     if (!given && (yield* checked(filePath)) === 'corrupt') return refuse('probe', true);
-    const opened = openAndMigrate(filePath, DB, (db) => {
-      if (given === 'unchecked') foldLog(db, false);
+    let opened = openAndMigrate(filePath, DB, BASE_PRAGMAS, (db) => {
+      if (isUnchecked) foldLog(db, false);
       migrate(db);
     });
+    if (opened.db === null && isDiskError(opened.error)) {
+      // All that is written then goes into the main file at once.
+      if (isUnchecked && (yield* checked(filePath)) === 'corrupt') return refuse('probe', true);
+      isUnchecked = false;
+      opened = openAndMigrate(filePath, DB, PRAGMAS_WITHOUT_LOG, migrate);
+    }
     if (opened.db === null) {
       return refuse('open', isCorruptionError(opened.error), messageOf(opened.error));
     }
     if (after !== null) onEvent('recovered', { after, rows });
-    return { db: opened.db, degraded: null, recoveredAfter: after };
+    return { db: opened.db, degraded: null, recoveredAfter: after, isUnchecked };
   }
 
   const opened = yield* attempt(null);
@@ -325,13 +347,14 @@ function bytesIn(path: string): number {
 function openAndMigrate(
   filePath: string,
   DB: SqliteEngine,
+  pragmas: string,
   migrate: OpenRequest['migrate'],
 ): { db: SqliteDatabase } | { db: null; error: unknown } {
   makePrivate(filePath);
   let db: SqliteDatabase | null = null;
   try {
     db = new DB(filePath);
-    db.exec(BASE_PRAGMAS);
+    db.exec(pragmas);
     migrate(db);
     return { db };
   } catch (error) {
@@ -367,12 +390,12 @@ export function quarantine(
   dir: string,
   files: RecoveryFiles = realFiles,
 ): MoveResult {
-  const sidecars = SIDECAR_SUFFIXES.map((suffix) => filePath + suffix);
-  if (tier === 'sidecars') return moveAside(sidecars, dir, files);
+  const besides = (suffixes: readonly string[]) => suffixes.map((suffix) => filePath + suffix);
+  if (tier === 'sidecars') return moveAside(besides(LOG_SUFFIXES), dir, files);
   const main = moveAside([filePath], dir, files);
   // A file that is held keeps its log.
   if (main.failed.length > 0) return main;
-  const { moved, failed } = moveAside(sidecars, dir, files);
+  const { moved, failed } = moveAside(besides(SIDECAR_SUFFIXES), dir, files);
   return { moved: [...main.moved, ...moved], failed };
 }
 

@@ -7,6 +7,7 @@ import { BlockStore } from '../stats/blockStore.ts';
 import { TaskEventStore } from '../stats/taskEventStore.ts';
 import { type SqliteDatabase, sqliteEngine } from './sqliteEngine.ts';
 import { damageIndex } from './testing/damageIndex.ts';
+import { FileServer } from './testing/fileServer.ts';
 
 const DB = sqliteEngine()!;
 
@@ -103,6 +104,63 @@ it('writes into nobody’s file after a close that found it locked', () => {
   store.close();
   holder.close();
   expect(store.setMeta('key', 'value')).toEqual({ success: false, error: 'sqlite_unavailable' });
+});
+
+describe('on a file server', () => {
+  it('opens without the log that needs shared memory, also a file that has one from elsewhere', () => {
+    const local = new TaskEventStore({ userDataDir });
+    local.seedWatermark('ann', 5);
+    const files = ['', '-wal'].map((suffix) => local.filePath + suffix);
+    const left = files.map((file) => readFileSync(file));
+    local.close();
+    for (const [at, file] of files.entries()) writeFileSync(file, left[at]);
+
+    const store = new TaskEventStore({ userDataDir, engine: new FileServer().engine });
+    expect([store.getWatermark('ann'), store.raiseWatermark('ann', 6).success]).toEqual([5, true]);
+    expect(store.withHandle((db) => db.pragma('journal_mode', { simple: true }))).toMatchObject({
+      data: 'delete',
+    });
+    // Other processes read the file meanwhile.
+    const reader = new DB(store.filePath, { readonly: true });
+    expect(reader.prepare('SELECT watermark_ms FROM timeline_watermark').pluck().get()).toBe(6);
+    reader.close();
+    store.close();
+    expect(readdirSync(userDataDir)).toEqual(['task-events.sqlite']);
+  });
+
+  it('goes on once the server is back, and hardly asks one that takes long to answer', async () => {
+    const server = new FileServer();
+    const store = new TaskEventStore({ userDataDir, engine: server.engine });
+    store.seedWatermark('ann', 5);
+    server.isAway = true;
+    const raise = async (watermarkMs: number) => {
+      await Promise.resolve();
+      return store.raiseWatermark('ann', watermarkMs).success;
+    };
+    expect([await raise(6), await raise(7)]).toEqual([false, false]);
+    server.comeBack();
+    expect([await raise(8), store.getWatermark('ann')]).toEqual([true, 8]);
+
+    vi.useFakeTimers({ toFake: ['performance'] });
+    try {
+      server.isAway = true;
+      const search = vi.fn(() => void vi.advanceTimersByTime(30_000));
+      server.onSearch = search;
+      await raise(9);
+      await raise(9);
+      const before = search.mock.calls.length;
+      for (let tries = 0; tries < 10; tries++) await raise(9);
+      expect(before).toBeGreaterThan(0);
+      expect(search).toHaveBeenCalledTimes(before);
+      server.comeBack();
+      expect(await raise(9)).toBe(false);
+      vi.advanceTimersByTime(30 * 60_000);
+      expect(await raise(9)).toBe(true);
+    } finally {
+      vi.useRealTimers();
+    }
+    store.close();
+  });
 });
 
 describe('a large store', () => {

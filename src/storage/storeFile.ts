@@ -13,6 +13,7 @@ import {
   type DegradedRecord,
   foldLog,
   isCorruptionError,
+  isDiskError,
   isLarge,
   type OpenRequest,
   type OpenResult,
@@ -36,6 +37,10 @@ export interface StoreDescription<Name extends string> {
   migrate: (db: SqliteDatabase) => void;
   statements: Readonly<Record<Name, string>>;
 }
+
+const SLOW_TRY_MS = 10_000;
+/** How many times as long as a slow try the next one is put off. */
+const REST_AFTER_SLOW_TRY = 20;
 
 interface FilePlace {
   filePath: string;
@@ -65,6 +70,7 @@ export class StoreFile<Name extends string> {
    * let go.
    */
   #unopened: FilePlace | null = null;
+  #retriesFromMs = 0;
 
   constructor(about: StoreDescription<Name>) {
     this.#about = about;
@@ -118,8 +124,7 @@ export class StoreFile<Name extends string> {
       this.#degraded = opened.degraded;
       this.#recoveredAfter = opened.recoveredAfter;
       this.#unopened = opened.db === null ? place : null;
-      if (opened.db && trust === 'unchecked' && !opened.recoveredAfter)
-        void this.#checkInUse(opened.db, engine);
+      if (opened.db && opened.isUnchecked) void this.#checkInUse(opened.db, engine);
     };
     const opened = isLarge(filePath) ? openLargeWithRecovery(request) : openWithRecovery(request);
     if (opened instanceof Promise) this.#adoptLater(opened, adopt);
@@ -225,8 +230,12 @@ export class StoreFile<Name extends string> {
 
   /** Reads do it too: were only a write to find the file free again, it would go by what the read before it missed. */
   #retryOpen(): void {
-    if (this.#unopened && !this.#degraded?.corrupt)
-      this.open(this.#unopened.filePath, this.#unopened.folderMode);
+    if (!this.#unopened || this.#degraded?.corrupt || performance.now() < this.#retriesFromMs) return;
+    const startMs = performance.now();
+    this.open(this.#unopened.filePath, this.#unopened.folderMode);
+    const tookMs = performance.now() - startMs;
+    // The whole process waits for a file server that doesn't answer.
+    if (tookMs > SLOW_TRY_MS) this.#retriesFromMs = performance.now() + REST_AFTER_SLOW_TRY * tookMs;
   }
 
   #whyUnreadable(): { message: string } | null {
@@ -237,6 +246,20 @@ export class StoreFile<Name extends string> {
   /** A file that turns out to be damaged while it is used is written to no more, and opened again like one at a start. */
   noteFailure(error: unknown): void {
     if (isCorruptionError(error)) this.#mend();
+    else if (isDiskError(error)) this.#letGo(error);
+  }
+
+  /** What was open on a file server stays useless once that was away, so the next read or write opens the file anew. */
+  #letGo(error: unknown): void {
+    const { prefix, slug, engine } = this.#about;
+    const db = this.#db;
+    if (db === null || !engine) return;
+    reportStoreEvent(prefix, slug, 'degraded', { phase: 'use', message: messageOf(error) });
+    this.#endCheck();
+    this.#db = null;
+    this.#unopened = this.#file;
+    // The failed statement is still on the stack, and a handle in use can't be closed.
+    queueMicrotask(() => closeUnchecked(db, engine));
   }
 
   #mend(): void {

@@ -52,7 +52,7 @@ const storeFolders = (userDataDir: string): string[] => [
 /** Removes a store with its logs, which go first: a log without its store would be applied to the next, empty one. */
 function wipeFileSet(userDataDir: string, name: string): string[] {
   const survivors = orElse(() => storeFolders(userDataDir), [userDataDir]).flatMap((folder) =>
-    remove(['-shm', '-wal', ''].map((ending) => join(folder, name + ending))),
+    remove(['-shm', '-wal', '-journal', ''].map((ending) => join(folder, name + ending))),
   );
   if (survivors.length > 0) console.warn('[teams] files survived the wipe:', survivors.join(', '));
   return survivors;
