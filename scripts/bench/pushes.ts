@@ -1,17 +1,19 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as pause } from 'node:timers/promises';
 import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { discoverGitDirs, indexLedger, OutcomeCapture } from '../../src/outcomes/index.ts';
+import type { SystemTools } from '../../src/platform/platform.ts';
 import type { Span } from '../../src/stats/index.ts';
 import { systemClock } from '../../src/utils/timers.ts';
-import { above, type BenchRow, below, figure } from '../tools/benchFigures.ts';
+import { above, type BenchRow, below, costMs, figure } from '../tools/benchFigures.ts';
 
 const REPOSITORIES = 200;
 const FOLDERS_EACH = 250;
 const BRANCHES = 5000;
+const KNOWN_REPOSITORIES = 95;
 const SPANS = 26_000;
 const GOAL_MS = 50;
 
@@ -45,6 +47,46 @@ export async function benchWalk(): Promise<BenchRow[]> {
   ];
 }
 
+function aCapture(home: string, run: SystemTools['run']): OutcomeCapture {
+  return new OutcomeCapture({
+    computer: { os: 'darwin', home, tools: { exists: () => true, run } },
+    userDataDir: home,
+    settingsManager: { getSettings: () => ({ read_git_history: true }) },
+    localDateOf: (ms) => new Date(ms).toISOString().slice(0, 10),
+    getSpanStore: () => null,
+    getOpenVisit: () => null,
+    isPersonAway: () => false,
+    getUserId: () => 'ada',
+    userAt: () => 'ada',
+    clock: systemClock,
+  });
+}
+
+/** What happens every two minutes. */
+export async function benchLook(): Promise<BenchRow[]> {
+  const home = mkdtempSync(join(tmpdir(), 'wm-bench-'));
+  const names = Array.from({ length: KNOWN_REPOSITORIES }, (_, at) => join(home, `repository-${at}`, '.git'));
+  for (const gitDir of names) {
+    for (let at = 0; at < 50; at++) {
+      for (const folder of ['refs/remotes/origin', 'logs/refs/remotes/origin']) {
+        const file = join(gitDir, folder, at % 5 === 0 ? `team-${at}/branch` : `branch-${at}`);
+        mkdirSync(dirname(file), { recursive: true });
+        writeFileSync(file, '');
+      }
+    }
+    for (const workingCopy of ['', 'worktrees/a', 'worktrees/b']) {
+      mkdirSync(join(gitDir, workingCopy, 'logs'), { recursive: true });
+      writeFileSync(join(gitDir, workingCopy, 'logs/HEAD'), '');
+    }
+  }
+  const capture = aCapture(home, async () => ({ code: 0, timedOut: false, stdout: '', stderr: '' }));
+  await capture.runOnce();
+  const cost = await costMs(() => capture.look());
+  capture.store?.close();
+  rmSync(home, { recursive: true });
+  return [below(`A look at ${KNOWN_REPOSITORIES} unchanged repositories`, cost, 'ms', GOAL_MS)];
+}
+
 /** A pass over one repository with very many remote branches, a hundred of them pushed anew. */
 export async function benchBranches(): Promise<BenchRow[]> {
   const home = mkdtempSync(join(tmpdir(), 'wm-bench-'));
@@ -64,16 +106,7 @@ export async function benchBranches(): Promise<BenchRow[]> {
     const stdout = args.includes('log') ? '' : 'https://code.example/acme/work';
     return { code: 0, timedOut: false, stdout, stderr: '' };
   };
-  const capture = new OutcomeCapture({
-    computer: { os: 'darwin', home, tools: { exists: () => true, run } },
-    userDataDir: home,
-    settingsManager: { getSettings: () => ({ read_git_history: true }) },
-    localDateOf: (ms) => new Date(ms).toISOString().slice(0, 10),
-    getSpanStore: () => null,
-    getUserId: () => 'ada',
-    userAt: () => 'ada',
-    clock: systemClock,
-  });
+  const capture = aCapture(home, run);
   const { tookMs, heldMs } = await holdOf(() => capture.runOnce());
   capture.store?.close();
   rmSync(home, { recursive: true });

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import type * as promises from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { ONE_HOUR_MS } from '@workmosaic/shared';
 import { expect, it, vi } from 'vitest';
 import type { ToolOptions } from '../platform/platform.ts';
@@ -83,6 +83,28 @@ it('records first, later and forced pushes, and those of a worktree', async () =
   });
 });
 
+/** As git writes them after "one" was pushed to `main` and to a branch that was deleted. */
+const TABLES = [
+  'UkVGVAEAEAAAAAAAAAAAAQAAAAAAAAAEcgAApwAjSEVBRAAPcmVmcy9oZWFkcy9tYWluAHlyZWZzL2hlYWRzL21haW4BCEORZM76/a2uHwVAG68mFI5lNwYFgBlyZW1vdGVzL29yaWdpbi9nb25lAwhDkWTO+v2trh8FQBuvJhSOZTcGFCFtYWluAghDkWTO+v2trh8FQBuvJhSOZTcGAAAcAAAzAAJnAAHieNpjyPRwdXRh+A8BfxmwAA7niSnnfv1du06e1UF6vZpIX6o5G49jSqKCT35Zak5icip/YkqiQ2pFYm5BTqpecn5u65l9uwQYGMSAzNzMEgWNzLzMkszEHE0rhfy8VC6GBsei1LRi/YzUxJRi/dzEzDx62s7akFiUmptfklqsn1+UmZ6Zp58OFIa54Dc1XcBfWpCSWJKqkFSpUFBanMElkons2T+0tIqBgYWBoYyBCQA8LqD6UkVGVAEAEAAAAAAAAAAAAQAAAAAAAAAEAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAKcAAAAAAAAAAMjRxgg=',
+  'UkVGVAEAEAAAAAAAAAAABQAAAAAAAAAFcgAAPQCAQHJlZnMvcmVtb3Rlcy9vcmlnaW4vZ29uZQAAABwAAWcAAC142mNo5ChKTSvWL0rNzS9JLdbPL8pMz8zTT8/PS2X4DwG/GRhYGBgBW50R8FJFRlQBABAAAAAAAAAAAAUAAAAAAAAABQAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA9AAAAAAAAAAAvjiiG',
+];
+
+it('reads reflogs that git keeps in tables', async () => {
+  const computer = aGitHome();
+  const { folder, gitDir, commit } = computer.repository('acme/web');
+  commit('one');
+  rmSync(join(gitDir, 'logs'), { recursive: true });
+  const write = (name: string, content: string | Buffer) =>
+    computer.write(join(relative(computer.home, folder), '.git/reftable', name), content);
+  write('tables.list', TABLES.map((_, at) => `${at}.ref\n`).join(''));
+  for (const [at, table] of TABLES.entries()) write(`${at}.ref`, Buffer.from(table, 'base64'));
+  expect((await scan(computer)).pushes).toEqual(['main: one']);
+  rmSync(join(gitDir, 'reftable/1.ref'));
+  const progress = noProgress();
+  await scan(computer, { progress });
+  expect(progress.unreadDays.size).toBe(1);
+});
+
 it.each(['HEAD', 'main'])('finds a push later whose reflog %s something else holds', async (name) => {
   const computer = aGitHome();
   const { git, commit } = computer.repository('acme/web');
@@ -135,6 +157,21 @@ it('lists after a rebase only what the branch itself brought', async () => {
   at(2).git('push', '--force', 'origin', 'feature');
   const { pushes } = await scan({ home, ...computer });
   expect(pushes.sort()).toEqual(['feature: two', 'feature: two', 'main: one', 'main: three']);
+});
+
+it('lists all that was rebased in a worktree which is gone', async () => {
+  const computer = aGitHome();
+  const { git, commit, folder } = computer.repository('acme/web');
+  commit('one');
+  git('worktree', 'add', '-b', 'fix', '.agents/fix');
+  commit('two');
+  git('push', 'origin', 'main');
+  const worktree = computer.workingCopy(join(folder, '.agents/fix'));
+  for (const subject of ['three', 'four']) worktree.commit(subject);
+  worktree.git('rebase', 'main');
+  worktree.git('push', 'origin', 'fix');
+  git('worktree', 'remove', '.agents/fix');
+  expect((await scan(computer)).pushes).toEqual(['fix: four,three', 'main: two,one']);
 });
 
 it('records on a first push what lies below a merge, and nothing that the remote had', async () => {
@@ -245,7 +282,7 @@ it.skipIf(isWindows)('starts no program that the configuration of a repository n
 });
 
 it.skipIf(isWindows)(
-  'loses only the repository that is damaged, has no remote or has a pipe for a file',
+  'loses only the repository that is damaged or has no remote, and none for a pipe in a file’s place',
   async () => {
     const computer = aGitHome();
     const [damaged, nameless, piped] = ['damaged', 'nameless', 'piped', 'sound'].map((name) => {
@@ -259,7 +296,7 @@ it.skipIf(isWindows)(
     rmSync(join(piped.gitDir, 'logs/HEAD'));
     execFileSync('mkfifo', ['logs/HEAD', 'commondir'], { cwd: piped.gitDir });
     expect(await scan(computer)).toMatchObject({
-      pushes: ['main: sound'],
+      pushes: ['main: piped', 'main: sound'],
       stats: { repos: 4, unresolvedRemote: 1 },
     });
   },

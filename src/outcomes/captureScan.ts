@@ -4,6 +4,7 @@ import { scrubPath } from '../taskInference/index.ts';
 import { byText } from '../utils/byText.ts';
 import type { Clock } from '../utils/timers.ts';
 import { GitUnanswered, type RunGit } from './git.ts';
+import { KnownRepositories } from './knownRepositories.ts';
 import type { Commit, Measurement, OutcomeRecord } from './outcomeRecord.ts';
 import type { OutcomeStore, StoredPush } from './outcomeStore.ts';
 import type { PushTimes } from './pushBracket.ts';
@@ -54,7 +55,11 @@ export const noProgress = (): ScanProgress => ({
 });
 
 export interface ScanOptions {
+  /** Where repositories are searched for. */
   roots: readonly ScanRoot[];
+  /** Only these repositories are read, and none is searched for. */
+  gitDirs?: readonly string[];
+  known?: KnownRepositories;
   /** Null where git isn't usable. */
   runGit: RunGit | null;
   store: Pick<OutcomeStore, 'upsertMany' | 'selectPushes'>;
@@ -106,6 +111,7 @@ interface NewPush extends PushEvent {
 
 interface Scan extends ScanResult {
   options: ScanOptions;
+  known: KnownRepositories;
   progress: ScanProgress;
   startedAt: number;
 }
@@ -117,7 +123,10 @@ const keyOf = (ref: string, head: string, pushedAt: number): string => `${ref}\0
  * measured again.
  */
 export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> {
-  const { roots, runGit, clock, progress = noProgress(), budgetMs = SCAN_DEFAULTS.SCAN_BUDGET_MS } = options;
+  const { roots, gitDirs, runGit, clock, budgetMs = SCAN_DEFAULTS.SCAN_BUDGET_MS } = options;
+  const { known = new KnownRepositories(clock), progress: earlier = noProgress() } = options;
+  // How far the search has come stays as it is where there is none.
+  const progress = gitDirs ? { ...earlier } : earlier;
   const startedAt = clock.now();
   const stats: ScanStats = {
     repos: 0,
@@ -131,19 +140,20 @@ export async function runCaptureScan(options: ScanOptions): Promise<ScanResult> 
     budgetExhausted: false,
     discovery: null,
   };
-  const scan: Scan = { units: [], stats, options, progress, startedAt };
+  const scan: Scan = { units: [], stats, options, known, progress, startedAt };
   if (!runGit) return { units: [], stats: { ...stats, gitUnavailable: true } };
 
   if (!progress.walkFrom) progress.roundFrom = startedAt;
-  const walk = await discoverGitDirs({ roots, startAt: progress.walkFrom, clock });
-  stats.discovery = walk.stats;
-  stats.repos = walk.gitDirs.length;
-  const memory = { reflogBytes: 0 };
-  const repositories = walk.gitDirs.map((gitDir) => new ScannedRepository(gitDir, runGit, memory));
+  const walk = gitDirs ? null : await discoverGitDirs({ roots, startAt: progress.walkFrom, clock });
+  stats.discovery = walk?.stats ?? null;
+  const memory = { known, reflogBytes: 0 };
+  const found = walk?.gitDirs ?? gitDirs ?? [];
+  const repositories = found.map((gitDir) => new ScannedRepository(gitDir, runGit, memory));
+  stats.repos = repositories.length;
   // Reading the reflogs gets half of the time at most, so that git always has the other half.
   const newPushes = await findNewPushes(scan, repositories, startedAt + budgetMs / 2);
   await readPushes(scan, newPushes, startedAt + budgetMs);
-  if (!progress.startAt) {
+  if (walk && !progress.startAt) {
     progress.walkFrom = walk.stoppedAt;
     if (!walk.stoppedAt) progress.seenUpTo = progress.roundFrom;
   }
@@ -157,7 +167,7 @@ async function findNewPushes(
   deadline: number,
 ): Promise<NewPush[]> {
   const { store, userId, clock } = scan.options;
-  const { progress, stats } = scan;
+  const { known, progress, stats } = scan;
   const stored = new Map(
     store.selectPushes(userId).map((push) => [keyOf(push.ref, push.head, push.pushed_at), push]),
   );
@@ -175,9 +185,11 @@ async function findNewPushes(
     }
     progress.unreadDays.delete(repository.gitDir);
     try {
+      if (!(await known.beginReading(repository.gitDir))) throw new GitUnanswered();
       newPushes.push(...(await newPushesOf(scan, repository, stored)));
     } catch (error) {
       if (!(error instanceof GitUnanswered)) throw error;
+      known.readAgain(repository.gitDir);
       // On any of these days there may be a push.
       progress.unreadDays.set(repository.gitDir, new Set(dayKeysBetween(...recentDays(scan))));
     }
@@ -202,7 +214,7 @@ async function newPushesOf(
   if (!reflogs) stats.reposTooLarge++;
   const pushes = reflogs && pushesByBranch(reflogs);
   // A repository without a commit made on this machine is somebody else's project, so git is not started for it.
-  if (!pushes || pushes.size === 0 || reflogs.localShas.size === 0) return [];
+  if (!pushes || pushes.size === 0 || reflogs.madeHere.size === 0) return [];
   stats.reposWithPushes++;
   let found: Omit<NewPush, 'day'>[] = [];
   const newest = () => found.sort((a, b) => b.ts - a.ts).slice(0, NEW_PUSHES_CAP);
@@ -242,7 +254,7 @@ const isNews = (measured: Measurement, known: Measurement): boolean =>
 
 /** Has git tell what the pushes carried, until the deadline, and writes that. */
 async function readPushes(scan: Scan, newPushes: NewPush[], deadline: number): Promise<void> {
-  const { options, progress, stats } = scan;
+  const { options, known, progress, stats } = scan;
   const isLast = ({ key }: NewPush) => Number(progress.triedInVain.has(key));
   newPushes.sort(
     (a, b) =>
@@ -294,17 +306,19 @@ async function readPushes(scan: Scan, newPushes: NewPush[], deadline: number): P
     return unanswered;
   }
 
-  function noteUnread({ repository, day }: NewPush): void {
+  function noteUnread({ repository, day, key }: NewPush): void {
     if (!day) return;
     const days = progress.unreadDays.get(repository.gitDir) ?? new Set();
     progress.unreadDays.set(repository.gitDir, days.add(day));
+    // What git never answers isn't asked every few minutes.
+    if (!progress.triedInVain.has(key)) known.readAgain(repository.gitDir);
   }
 
   const slow = await readEach(newPushes);
   for (const { repository } of slow) repository.askAgain();
   for (const push of await readEach(slow)) {
-    progress.triedInVain.add(push.key);
     noteUnread(push);
+    progress.triedInVain.add(push.key);
   }
   stats.unresolvedRemote = withoutRemote.size;
   stats.unitsBuilt = scan.units.length;

@@ -106,6 +106,14 @@ export async function readFoundLines(
   }
 }
 
+/** The whole of a file that somebody else made. Null where there is none, or where it is larger than the allowance. */
+export async function readFoundBytes(path: string, allowance: Allowance): Promise<Buffer | null> {
+  const status = await lstat(path).catch(() => null);
+  if (!status?.isFile()) return null;
+  allowance.bytes -= status.size;
+  return allowance.bytes < 0 ? null : readFile(path).catch(nullUnlessHeld);
+}
+
 function nullUnlessHeld(error: NodeJS.ErrnoException): null {
   if (error.code === 'EBUSY') throw error;
   return null;

@@ -14,13 +14,20 @@ vi.setConfig({ testTimeout: 60_000 });
 function aCapture(options: Partial<OutcomeCaptureOptions> = {}) {
   const computer = aGitHome();
   const settings: { read_git_history?: unknown } = { read_git_history: true };
-  const clock = new JumpingClock(MORNING);
+  let asked = 0;
+  const clock = new JumpingClock(MORNING, () => asked > 0);
+  async function run(...question: Parameters<typeof computer.tools.run>) {
+    asked++;
+    return computer.tools.run(...question).finally(() => asked--);
+  }
   const logged: Record<string, unknown>[] = [];
   const capture = new OutcomeCapture({
-    computer: { ...computer, os: 'darwin' },
+    computer: { ...computer, os: 'darwin', tools: { ...computer.tools, run } },
     userDataDir: computer.home,
     settingsManager: { getSettings: () => settings },
     getSpanStore: () => null,
+    getOpenVisit: () => null,
+    isPersonAway: () => false,
     getUserId: () => 'ada',
     userAt: () => 'ada',
     localDateOf: (ms) => new Date(ms).toISOString().slice(0, 10),
@@ -32,28 +39,34 @@ function aCapture(options: Partial<OutcomeCaptureOptions> = {}) {
   return { ...computer, capture, settings, clock, logged };
 }
 
-it('measures a push by spans that it judges without changing them, and a second pass changes nothing', async () => {
-  const span = Object.freeze({
-    user_id: 'ada',
-    app: 'Claude',
-    surface_type: 'app',
-    surface_text: 'Why does git rebase stop here?',
-    first_opened_at: MORNING - ONE_HOUR_MS,
-    last_active_at: MORNING,
-    active_seconds: 3000,
-  }) as Span;
-  const { capture, repository, clock } = aCapture({ getSpanStore: () => ({ readAll: () => [span] }) });
-  const { git, commit } = repository('acme/web');
-  commit('one');
-  git('push', 'origin', 'main');
+it.each(['over', 'going on'])(
+  'measures a push by a visit that is %s and judged without a change, and a second pass changes nothing',
+  async (state) => {
+    const span = Object.freeze({
+      user_id: 'ada',
+      app: 'Claude',
+      surface_type: 'app',
+      surface_text: 'Why does git rebase stop here?',
+      first_opened_at: MORNING - ONE_HOUR_MS,
+      last_active_at: MORNING,
+      active_seconds: 3000,
+    }) as Span;
+    const { capture, repository, clock } = aCapture({
+      getSpanStore: () => ({ readAll: () => (state === 'over' ? [span] : []) }),
+      getOpenVisit: () => (state === 'over' ? null : span),
+    });
+    const { git, commit } = repository('acme/web');
+    commit('one');
+    git('push', 'origin', 'main');
 
-  expect(await Promise.all([capture.runOnce(), capture.runOnce()])).toMatchObject([{ written: 1 }, null]);
-  const rows = capture.store?.selectSince('ada', 0);
-  expect(rows).toMatchObject([{ observed_coding_seconds: 3000, local_date: '2026-03-10' }]);
-  clock.set(MORNING + ONE_HOUR_MS);
-  await capture.runOnce();
-  expect(capture.store?.selectSince('ada', 0)).toEqual(rows);
-});
+    expect(await Promise.all([capture.runOnce(), capture.runOnce()])).toMatchObject([{ written: 1 }, null]);
+    const rows = capture.store?.selectSince('ada', 0);
+    expect(rows).toMatchObject([{ observed_coding_seconds: 3000, local_date: '2026-03-10' }]);
+    clock.set(MORNING + ONE_HOUR_MS);
+    await capture.runOnce();
+    expect(capture.store?.selectSince('ada', 0)).toEqual(rows);
+  },
+);
 
 it('keeps for a person nothing that was committed or pushed while somebody else had the computer', async () => {
   const noon = MORNING + 3 * ONE_HOUR_MS;
@@ -96,6 +109,78 @@ it('runs after five minutes, then every six hours since the start, until it is s
   capture.stop();
   await clock.advanceTo(MORNING + 30 * ONE_HOUR_MS);
   expect(logged.map(({ atMin }) => atMin)).toEqual([5, 360, 720]);
+});
+
+it('keeps every push of a day on which branches are merged and deleted within minutes', async () => {
+  const { capture, clock, home, mergeAndPrune } = aCapture();
+  const push = (branch: string, ...commits: string[]) =>
+    commitAndPush(home, { repository: 'acme/web', branch, commits }, clock.now());
+  push('main', 'begun');
+  capture.start();
+  await clock.advanceTo(MORNING + 10 * ONE_MINUTE_MS);
+  const branches = ['a', 'b', 'feature/c', 'feature/d'];
+  for (const branch of branches) {
+    push(branch, `${branch} 1`, `${branch} 2`);
+    await clock.advanceTo(clock.now() + 5 * ONE_MINUTE_MS);
+    mergeAndPrune('acme/web', branch, clock.now());
+  }
+  push('e', 'while no pass was due');
+  await capture.catchUpOn('2026-03-10');
+  const kept = capture.store
+    ?.selectSince('ada', 0)
+    .map(({ commits }) => commits.map(({ subject }) => subject));
+  expect(kept?.reverse()).toEqual([
+    ['begun'],
+    ...branches.map((branch) => [`${branch} 2`, `${branch} 1`]),
+    ['while no pass was due'],
+  ]);
+});
+
+it('finds a push although its worktree and its branch were deleted at once', async () => {
+  const { capture, clock, repository, workingCopy } = aCapture();
+  const { folder, git, commit } = repository('acme/web');
+  commit('one');
+  await capture.runOnce();
+  git('worktree', 'add', '-b', 'fix', '.agents/fix');
+  const worktree = workingCopy(join(folder, '.agents/fix'));
+  worktree.commit('two');
+  await capture.look();
+  worktree.git('push', 'origin', 'fix');
+  git('worktree', 'remove', '--force', '.agents/fix');
+  git('branch', '-D', 'fix');
+  clock.set(clock.now() + ONE_HOUR_MS);
+  await capture.look();
+  expect(capture.store?.selectSince('ada', 0)).toMatchObject([
+    { ref: 'fix', commits: [{ subject: 'two' }, { subject: 'one' }] },
+  ]);
+});
+
+it('looks at nothing while the person is away, and then at once', async () => {
+  const isPersonAway = vi.fn(() => true);
+  const { capture, clock, home, logged } = aCapture({ isPersonAway });
+  const push = () =>
+    commitAndPush(home, { repository: 'acme/web', branch: 'main', commits: ['one'] }, clock.now());
+  push();
+  capture.start();
+  await clock.advanceTo(MORNING + 9 * ONE_MINUTE_MS);
+  push();
+  await clock.advanceTo(MORNING + ONE_HOUR_MS);
+  isPersonAway.mockReturnValue(false);
+  await clock.advanceTo(MORNING + 70 * ONE_MINUTE_MS);
+  expect(logged).toMatchObject([
+    { atMin: 5, units: 1 },
+    { atMin: 62, units: 1, repos: 1 },
+  ]);
+});
+
+it('reads the known repositories for the next person, too', async () => {
+  const getUserId = vi.fn(() => 'grace');
+  const { capture, home } = aCapture({ getUserId, userAt: () => null });
+  commitAndPush(home, { repository: 'acme/web', branch: 'main', commits: ['one'] }, MORNING);
+  await capture.runOnce();
+  getUserId.mockReturnValue('ada');
+  await capture.look();
+  expect(capture.store?.selectSince('ada', 0)).toHaveLength(1);
 });
 
 it('catches up on a day only when no pass of that account has begun since its end', async () => {

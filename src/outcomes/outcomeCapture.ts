@@ -7,6 +7,7 @@ import { logAppError } from '../utils/appErrorsLogger.ts';
 import type { Clock } from '../utils/timers.ts';
 import { noProgress, runCaptureScan, type ScanStats } from './captureScan.ts';
 import { findGit } from './git.ts';
+import { KnownRepositories } from './knownRepositories.ts';
 import { OutcomeStore } from './outcomeStore.ts';
 import {
   buildSpanIndex,
@@ -21,6 +22,8 @@ import { scanRoots } from './scanRoots.ts';
 export const CAPTURE_DEFAULTS = Object.freeze({
   FIRST_RUN_DELAY_MS: 5 * ONE_MINUTE_MS,
   INTERVAL_MS: 6 * ONE_HOUR_MS,
+  /** Between two looks at the repositories that are known. Of a branch that was merged and deleted, git keeps nothing. */
+  LOOK_INTERVAL_MS: 2 * ONE_MINUTE_MS,
 });
 
 /** What git works in. See `findGit`. */
@@ -45,6 +48,10 @@ export interface OutcomeCaptureOptions {
   settingsManager: { getSettings(): { read_git_history?: unknown } };
   localDateOf: (instantMs: number) => string;
   getSpanStore: () => VisitLedger | null;
+  /** The visit that is going on, which the ledger doesn't have yet. */
+  getOpenVisit: () => Span | null;
+  /** Nothing is looked at meanwhile, so that the computer can rest. */
+  isPersonAway: () => boolean;
   getUserId: () => string | null;
   /** Whose account was in use at an instant. */
   userAt: (instantMs: number) => string | null;
@@ -72,21 +79,38 @@ export async function indexLedger(
 }
 
 /**
- * Measures pushes by the visits before them. Those of the last days are at hand; all others are read only when a new
- * push is older, as a repository may bring that was copied here.
+ * Measures pushes by the visits before them. Those of the last days are read at the first need; all others only when a
+ * new push is older, as a repository may bring that was copied here.
  */
-async function createMeasure(ledger: VisitLedger | null, userId: string | null, nowMs: number) {
-  let fromMs = nowMs - MEASURED_DAYS * ONE_DAY_MS;
-  const lookbackMs = OUTCOME_CONSTANTS.MAX_LOOKBACK_SEC * 1000;
-  let index = await indexLedger(ledger?.readAll(fromMs - lookbackMs) ?? [], userId);
+function createMeasure(
+  { getSpanStore, getOpenVisit }: Pick<OutcomeCaptureOptions, 'getSpanStore' | 'getOpenVisit'>,
+  userId: string | null,
+  nowMs: number,
+) {
+  const ledger = getSpanStore();
+  const recentFromMs = nowMs - MEASURED_DAYS * ONE_DAY_MS;
+  let fromMs = Number.POSITIVE_INFINITY;
+  let index: SpanIndex = { coding: [], unjudged: [] };
+
+  async function* visitsSince(sinceMs: number) {
+    yield* (sinceMs === Number.NEGATIVE_INFINITY && ledger?.eachSpan?.()) || (ledger?.readAll(sinceMs) ?? []);
+    const open = getOpenVisit();
+    if (open) yield open;
+  }
+  async function readRecentVisits(): Promise<void> {
+    if (fromMs <= recentFromMs) return;
+    index = await indexLedger(visitsSince(recentFromMs - OUTCOME_CONSTANTS.MAX_LOOKBACK_SEC * 1000), userId);
+    fromMs = recentFromMs;
+  }
   return {
     hasVisits: () => index.coding.length + index.unjudged.length > 0,
     measure: (times: PushTimes) => (times.pushedAt < fromMs ? null : measurePush(times, index)),
+    readRecentVisits,
     async readVisitsBefore(pushedAt: number): Promise<void> {
-      const isAtHand = pushedAt >= fromMs && index.coding.some(({ from }) => from <= pushedAt);
-      if (isAtHand || fromMs === Number.NEGATIVE_INFINITY || !ledger) return;
+      await readRecentVisits();
+      if (pushedAt >= fromMs) return;
       fromMs = Number.NEGATIVE_INFINITY;
-      index = await indexLedger(ledger.eachSpan?.() ?? ledger.readAll(fromMs), userId);
+      index = await indexLedger(visitsSince(fromMs), userId);
     },
   };
 }
@@ -100,6 +124,8 @@ export class OutcomeCapture {
   readonly #clock: Clock;
   #timers: Stop[] = [];
   #running: Promise<PassSummary | null> | null = null;
+  #looking = false;
+  readonly #known: KnownRepositories;
   #progress = noProgress();
   /** The account that `#progress` is about. */
   #lastUserId: string | null = null;
@@ -107,6 +133,7 @@ export class OutcomeCapture {
   constructor(options: OutcomeCaptureOptions) {
     this.#options = options;
     this.#clock = options.clock;
+    this.#known = new KnownRepositories(options.clock);
   }
 
   get consented(): boolean {
@@ -115,10 +142,14 @@ export class OutcomeCapture {
 
   start(): void {
     if (this.#timers.length > 0) return;
-    const pass = () => void this.runOnce();
+    const pass = async () => {
+      await this.#running?.catch(() => null);
+      await this.runOnce();
+    };
     this.#timers = [
       this.#clock.after(CAPTURE_DEFAULTS.FIRST_RUN_DELAY_MS, pass),
       this.#clock.every(CAPTURE_DEFAULTS.INTERVAL_MS, pass),
+      this.#clock.every(CAPTURE_DEFAULTS.LOOK_INTERVAL_MS, () => void this.look()),
     ];
   }
 
@@ -127,11 +158,28 @@ export class OutcomeCapture {
     for (const stop of this.#timers.splice(0)) stop();
   }
 
-  /** Null when the pass didn't run, or failed. Never rejects. */
-  async runOnce(): Promise<PassSummary | null> {
+  /** Reads those of the known repositories in which git has noted something since. */
+  async look(): Promise<void> {
+    const userId = this.#options.getUserId();
+    if (this.#looking || this.#running || !userId || !this.consented || this.#options.isPersonAway()) return;
+    this.#looking = true;
+    try {
+      const isSomebodyElse = userId !== this.#lastUserId;
+      const changed = isSomebodyElse ? this.#known.all : await this.#known.changed();
+      if (changed.length > 0) await this.runOnce(changed);
+    } finally {
+      this.#looking = false;
+    }
+  }
+
+  /**
+   * Searches for repositories and reads them, or reads those that are given. Null when the pass didn't run, or failed.
+   * Never rejects.
+   */
+  async runOnce(gitDirs?: readonly string[]): Promise<PassSummary | null> {
     if (this.#running) return null;
     if (!this.consented) return this.#skip('consent');
-    this.#running = this.#pass();
+    this.#running = this.#pass(gitDirs);
     try {
       return await this.#running;
     } catch (error) {
@@ -172,20 +220,24 @@ export class OutcomeCapture {
     return ![...unreadDays.values()].some((days) => [...days].some((day) => day >= fromDay && day <= toDay));
   }
 
-  async #pass(): Promise<PassSummary | null> {
-    const { computer, userDataDir, localDateOf, getSpanStore, getUserId, userAt, logger } = this.#options;
+  async #pass(gitDirs?: readonly string[]): Promise<PassSummary | null> {
+    const { computer, userDataDir, localDateOf, getUserId, userAt, logger } = this.#options;
     const at = this.#clock.now();
     // A store that didn't open is tried again at each pass, as the disk may have been full.
     if (!this.store?.available) this.store = new OutcomeStore({ userDataDir });
     await this.store.opened();
     if (!this.store.available) return this.#skip('store_degraded');
     const userId = getUserId();
-    const { hasVisits, ...measuring } = await createMeasure(getSpanStore(), userId, at);
-    const roots = await scanRoots(computer.home, computer.os, computer.tools);
+    const { hasVisits, readRecentVisits, ...measuring } = createMeasure(this.#options, userId, at);
+    // A search also measures again what the store has, since the visit before a push may have ended only later.
+    if (!gitDirs) await readRecentVisits();
+    const roots = gitDirs ? [] : await scanRoots(computer.home, computer.os, computer.tools);
     if (this.#lastUserId !== userId) this.#progress = noProgress();
     this.#lastUserId = userId;
     const { stats } = await runCaptureScan({
       roots,
+      gitDirs,
+      known: this.#known,
       runGit: await findGit(computer.os, computer.tools, join(userDataDir, EMPTY_REPOSITORY)),
       store: this.store,
       ...measuring,
@@ -197,7 +249,7 @@ export class OutcomeCapture {
     });
     this.lastRun = { at, ms: this.#clock.now() - at, ...stats };
     logger?.log({
-      evt: 'outcome_capture',
+      evt: gitDirs ? 'outcome_look' : 'outcome_capture',
       ms: this.lastRun.ms,
       repos: stats.repos,
       drives: roots.filter(({ drive }) => drive).map(({ dir }) => dir),

@@ -8,6 +8,8 @@ const MINTING_OP_RE = /\((?:pick|squash|fixup|reword|amend|merge|cherry-pick|rev
 const MINTING_VERB_RE = /^(?:commit|cherry-pick|revert|am)\b[^:]*:/;
 /** A merge that made a commit. A fast-forward makes none: it only moves the branch to somebody else's commit. */
 const REAL_MERGE_RE = /^(?:[^:]|:\S)*:\s.*Merge made by/s;
+/** All that a branch's own reflog tells of a rebase. */
+const REBASED_RE = /\(finish\): refs\/\S+ onto ([0-9a-f]{40})$/;
 
 export interface ReflogEntry {
   old: string;
@@ -35,4 +37,10 @@ export function isPushEntry(message: string): boolean {
 /** Whether the entry made a commit. Rewrites count too: a push carries the ids that a rebase or an amend made. */
 export function createsCommit(message: string): boolean {
   return MINTING_OP_RE.test(message) || MINTING_VERB_RE.test(message) || REAL_MERGE_RE.test(message);
+}
+
+/** The commit on which a rebase put all that it made, the entry's own commit last. Null for other entries. */
+export function rebasedOnto({ old, next, msg }: ReflogEntry): string | null {
+  const onto = REBASED_RE.exec(msg)?.[1];
+  return onto && onto !== next && old !== next ? onto : null;
 }

@@ -11,11 +11,21 @@ import {
 } from './foundFiles.ts';
 import type { AskGit } from './git.ts';
 import type { Commit } from './outcomeRecord.ts';
-import { createsCommit, isPushEntry, type PushEvent, parseReflogLine, ZERO_SHA } from './reflog.ts';
+import {
+  createsCommit,
+  isPushEntry,
+  type PushEvent,
+  parseReflogLine,
+  type ReflogEntry,
+  rebasedOnto,
+  ZERO_SHA,
+} from './reflog.ts';
+import { readReftable } from './reftable.ts';
 import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
 const LOG_FORMAT = '--format=%H%x1f%s%x1f%P%x1f%at';
 const SEPARATOR = '\x1f';
+const REMOTES = 'refs/remotes/';
 const ORIGIN = 'origin/';
 /** Looking for a file and opening it counts against the allowance like reading this many bytes. */
 const COST_OF_A_FILE = 1024;
@@ -31,7 +41,10 @@ interface RemoteHead extends PushEvent {
 
 /** What the reflogs of one repository say. They are read anew when they are needed: some are large. */
 export interface Reflogs {
-  localShas: ReadonlySet<string>;
+  /** The commits made on this machine, each with the time of the entry that tells of it. */
+  madeHere: Map<string, number>;
+  /** The last commit that each rebase made, and the one on which it began. */
+  rebased: ReadonlyMap<string, string>;
   /** By names such as "origin/main". */
   branches: ReadonlyMap<string, readonly RemoteHead[]>;
   bytesRead: number;
@@ -40,61 +53,82 @@ export interface Reflogs {
 /** Cut out of a line, a text would hold on to the whole piece of the file that the line was read with. */
 const copyOf = (sha: string): string => Buffer.from(sha, 'latin1').toString('latin1');
 
+type TakeEntry = (ref: string, entry: ReflogEntry) => void;
+
+async function readLog(path: string, ref: string, allowance: Allowance, take: TakeEntry): Promise<void> {
+  allowance.bytes -= COST_OF_A_FILE;
+  await readFoundLines(path, allowance, (line) => {
+    const entry = parseReflogLine(line);
+    if (entry) take(ref, entry);
+  });
+}
+
+/** Slashes in a branch's name are folders. */
+async function readLogs(
+  folder: string,
+  prefix: string,
+  allowance: Allowance,
+  take: TakeEntry,
+): Promise<void> {
+  for (const entry of (await listFolder(folder)) ?? []) {
+    if (allowance.bytes < 0) return;
+    const [path, ref] = [join(folder, entry.name), prefix + entry.name];
+    if (entry.isDirectory()) await readLogs(path, `${ref}/`, allowance, take);
+    if (entry.isFile()) await readLog(path, ref, allowance, take);
+  }
+}
+
+/** The git folders of the repository's linked worktrees. */
+export async function worktreesOf(commonDir: string): Promise<string[]> {
+  const folder = await followLinks(join(commonDir, 'worktrees'));
+  return ((folder && (await listFolder(folder))) || []).map(({ name }) => join(folder!, name));
+}
+
 /**
- * The commits made on this machine, in any working copy of the repository. They are known by the HEAD reflogs, which
- * are never pushed or fetched. Author addresses can't tell: many people commit under several.
+ * Null when there is more than any person's repository holds: an archive can unpack to any size. Fails while something
+ * else holds one of the files.
  */
-async function machineLocalShas(commonDir: string, allowance: Allowance): Promise<Set<string>> {
-  const worktreesDir = await followLinks(join(commonDir, 'worktrees'));
-  const worktrees = (worktreesDir && (await listFolder(worktreesDir))) || [];
-  const shas = new Set<string>();
-  for (const gitDir of [commonDir, ...worktrees.map(({ name }) => join(worktreesDir!, name))]) {
-    allowance.bytes -= COST_OF_A_FILE;
-    const reflog = await followLinks(join(gitDir, 'logs', 'HEAD'));
-    if (!reflog) continue;
-    await readFoundLines(reflog, allowance, (line) => {
-      const entry = parseReflogLine(line);
-      if (entry && createsCommit(entry.msg)) shas.add(copyOf(entry.next));
-    });
-  }
-  return shas;
-}
-
-async function remoteHeads(commonDir: string, allowance: Allowance): Promise<Map<string, RemoteHead[]>> {
-  const branches = new Map<string, RemoteHead[]>();
-  /** Slashes in a branch's name are folders. */
-  async function read(dir: string, prefix: string): Promise<void> {
-    for (const entry of (await listFolder(dir)) ?? []) {
-      if (allowance.bytes < 0) return;
-      allowance.bytes -= COST_OF_A_FILE;
-      const [path, branch] = [join(dir, entry.name), prefix + entry.name];
-      if (entry.isDirectory()) await read(path, `${branch}/`);
-      if (!entry.isFile()) continue;
-      const heads: RemoteHead[] = [];
-      await readFoundLines(path, allowance, (line) => {
-        const parsed = parseReflogLine(line);
-        if (!parsed) return;
-        const isPush = isPushEntry(parsed.msg);
-        // Of other remotes only what was fetched counts: pushes to them are no outcomes, and must not hide a later one.
-        if (isPush && !branch.startsWith(ORIGIN)) return;
-        const { next, ts } = parsed;
-        heads.push({ old: isPush ? copyOf(parsed.old) : '', next: copyOf(next), ts, isPush });
-      });
-      if (heads.length > 0) branches.set(branch, heads);
-    }
-  }
-  const remotes = await followLinks(join(commonDir, 'logs', 'refs', 'remotes'));
-  if (remotes) await read(remotes, '');
-  return branches;
-}
-
-/** Null when there is more than any person's repository holds: an archive can unpack to any size. */
 export async function readReflogs(commonDir: string): Promise<Reflogs | null> {
   const allowance = { bytes: SCAN_DEFAULTS.MAX_REFLOG_BYTES };
-  const branches = await remoteHeads(commonDir, allowance);
-  const localShas = await machineLocalShas(commonDir, allowance);
+  const madeHere = new Map<string, number>();
+  const rebased = new Map<string, string>();
+  const branches = new Map<string, RemoteHead[]>();
+
+  /**
+   * A commit was made here if the reflog of a working copy or of a local branch tells so: those are never pushed or
+   * fetched. Author addresses can't tell: many people commit under several.
+   */
+  function take(ref: string, entry: ReflogEntry): void {
+    const { old, next, ts, msg } = entry;
+    if (!ref.startsWith(REMOTES)) {
+      const onto = rebasedOnto(entry);
+      if (onto) rebased.set(copyOf(next), copyOf(onto));
+      if (onto || createsCommit(msg)) madeHere.set(copyOf(next), ts);
+      return;
+    }
+    const branch = ref.slice(REMOTES.length);
+    const isPush = isPushEntry(msg);
+    // Of other remotes only what was fetched counts: pushes to them are no outcomes, and must not hide a later one.
+    if (isPush && !branch.startsWith(ORIGIN)) return;
+    const heads = branches.get(branch) ?? [];
+    if (heads.length === 0) branches.set(branch, heads);
+    heads.push({ old: isPush ? copyOf(old) : '', next: copyOf(next), ts, isPush });
+  }
+
+  // The branch's own reflog outlives the worktree in which its commits were made.
+  for (const refs of [REMOTES, 'refs/heads/']) {
+    const folder = await followLinks(join(commonDir, 'logs', refs));
+    if (folder) await readLogs(folder, refs, allowance, take);
+  }
+  for (const gitDir of [commonDir, ...(await worktreesOf(commonDir))]) {
+    const file = await followLinks(join(gitDir, 'logs', 'HEAD'));
+    if (file) await readLog(file, 'HEAD', allowance, take);
+    for (const [ref, entries] of await readReftable(gitDir, allowance)) {
+      for (const entry of entries) take(ref, entry);
+    }
+  }
   const bytesRead = SCAN_DEFAULTS.MAX_REFLOG_BYTES - allowance.bytes;
-  return allowance.bytes < 0 ? null : { localShas, branches, bytesRead };
+  return allowance.bytes < 0 ? null : { madeHere, rebased, branches, bytesRead };
 }
 
 /**
@@ -172,14 +206,13 @@ export async function resolvePushCommits(
   { old, next, ts }: PushEvent,
   reflogs: Reflogs,
 ): Promise<Commit[] | null> {
-  const { localShas } = reflogs;
   const log = (...range: string[]) => ask('log', LOG_FORMAT, ...range);
   const isFirst = old === ZERO_SHA;
   if (!isFirst) {
     const added = await log(`${old}..${next}`);
     // The branch goes on where it was if one of them has its old head as a parent. Else it was rebased, and stands on
     // commits that another branch had carried before.
-    if (!added || added.includes(old)) return commitsOf(added, localShas);
+    if (!added || added.includes(old)) return commitsOf(added, reflogs);
   }
   // Some heads may be missing, as git deletes old commits.
   const limits = [`--max-count=${SCAN_DEFAULTS.FIRST_PUSH_COMMIT_CAP}`, '--ignore-missing'];
@@ -194,17 +227,21 @@ export async function resolvePushCommits(
   );
   if (below.length > 0) carried = await logWithout([...below, ...known]);
   // If another remote branch had all the commits already, the first push still counts, with its last commit.
-  return commitsOf(isFirst && carried === '' ? await log('--max-count=1', next) : carried, localShas);
+  return commitsOf(isFirst && carried === '' ? await log('--max-count=1', next) : carried, reflogs);
 }
 
-function commitsOf(output: string | null, localShas: ReadonlySet<string>): Commit[] | null {
+function commitsOf(output: string | null, { madeHere, rebased }: Reflogs): Commit[] | null {
   if (output === null) return null;
-  const lines = output.split('\n').map((line) => line.split(SEPARATOR));
-  return lines
-    .filter(([sha]) => localShas.has(sha))
-    .map(([sha, ...rest]) => {
-      // A subject may hold the separator too.
-      const [, seconds] = rest.splice(-2);
-      return { sha, subject: scrubRecord(rest.join(' ')), authored_at: Number(seconds) * 1000 };
-    });
+  const commits: Commit[] = [];
+  const belowRebased = new Map<string, string>();
+  for (const line of output.split('\n')) {
+    const [sha, ...rest] = line.split(SEPARATOR);
+    const onto = rebased.get(sha) ?? belowRebased.get(sha);
+    if (!onto && !madeHere.has(sha)) continue;
+    // A subject may hold the separator too.
+    const [parent, seconds] = rest.splice(-2);
+    commits.push({ sha, subject: scrubRecord(rest.join(' ')), authored_at: Number(seconds) * 1000 });
+    if (onto && parent !== onto) belowRebased.set(parent, onto);
+  }
+  return commits;
 }

@@ -1,4 +1,5 @@
 import { type AskGit, GitUnanswered, hasShortForms, originOf, type RunGit, writtenOut } from './git.ts';
+import type { KnownRepositories } from './knownRepositories.ts';
 import { parseRemoteUrl, type Remote } from './remoteUrl.ts';
 import { type Reflogs, readReflogs, staysOnThisComputer } from './repository.ts';
 import { SCAN_DEFAULTS } from './scanDefaults.ts';
@@ -14,6 +15,7 @@ const KEPT_REFLOG_BYTES = 16 * 1024 * 1024;
 
 /** What the repositories of one scan have in common. */
 export interface ScanMemory {
+  known: KnownRepositories;
   /** The size of the reflogs that are kept. */
   reflogBytes: number;
   /** Asked once, as each start of git may take seconds. */
@@ -42,6 +44,7 @@ export class ScannedRepository {
     const reflogs = await readReflogs(this.gitDir).catch(() => {
       throw new GitUnanswered();
     });
+    if (reflogs) this.#memory.known.addForgotten(this.gitDir, reflogs.madeHere);
     if (reflogs && this.#memory.reflogBytes + reflogs.bytesRead <= KEPT_REFLOG_BYTES) {
       this.#memory.reflogBytes += reflogs.bytesRead;
       this.#reflogs = reflogs;

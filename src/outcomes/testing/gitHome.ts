@@ -13,10 +13,10 @@ export function aGitHome() {
   onTestFinished(() => rmSync(home, { recursive: true, force: true }));
   const { tools } = createFakePlatform({ os: 'darwin', home }).platform;
 
-  function write(path: string, text = ''): string {
+  function write(path: string, content: string | Buffer = ''): string {
     const file = join(home, path);
     mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, text);
+    writeFileSync(file, content);
     return file;
   }
 
@@ -31,5 +31,18 @@ export function aGitHome() {
   }
 
   const repository = (name: string) => workingCopy(playedRepository(home, name, MORNING));
-  return { home, tools, write, workingCopy, repository };
+
+  /** The code host merges a branch as one commit and deletes it, and so does the person. */
+  function mergeAndPrune(name: string, branch: string, nowMs = MORNING): void {
+    const folder = playedRepository(home, name, nowMs);
+    const git = playedGit(home, folder, nowMs);
+    const remote = git('remote', 'get-url', '--push', 'origin');
+    const onHost = playedGit(home, remote, nowMs);
+    const merged = onHost('commit-tree', `${branch}^{tree}`, '-p', 'main', '-m', `Merge ${branch}`);
+    onHost('update-ref', 'refs/heads/main', merged);
+    onHost('branch', '-D', branch);
+    git('fetch', '--prune', remote, '+refs/heads/*:refs/remotes/origin/*');
+    git('branch', '-D', branch);
+  }
+  return { home, tools, write, workingCopy, repository, mergeAndPrune };
 }

@@ -45,7 +45,10 @@ export function playedRepository(home: string, repository: string, nowMs: number
   return folder;
 }
 
-/** The played person commits and pushes. A new branch is cut from the one that they worked on last. */
+/**
+ * The played person commits and pushes. Any branch but the one that the repository was begun on is worked on as coding
+ * agents do: in a working copy of its own, which is removed after the push.
+ */
 export function commitAndPush(
   home: string,
   { repository, branch, commits }: PlayedPush,
@@ -54,11 +57,19 @@ export function commitAndPush(
   if (!BRANCH_NAME.test(branch)) throw new Error('A branch is named like "fix/sign-in"');
   const folder = playedRepository(home, repository, nowMs);
   const git = playedGit(home, folder, nowMs);
-  git('checkout', ...(git('branch', '--list', branch) ? [] : ['-b']), branch);
-  for (const subject of commits) {
-    appendFileSync(join(folder, 'CHANGES.md'), `- ${subject}\n`);
-    git('add', 'CHANGES.md');
-    git('commit', `--message=${subject}`);
+  if (git('branch', '--list') === '') git('checkout', '-B', branch);
+  const isApart = git('branch', '--show-current') !== branch;
+  const workplace = isApart ? join(folder, '.agents', branch) : folder;
+  if (isApart) {
+    const isNew = git('branch', '--list', branch) === '';
+    git('worktree', 'add', workplace, ...(isNew ? ['-b'] : []), branch);
   }
-  git('push', 'origin', branch);
+  const gitThere = playedGit(home, workplace, nowMs);
+  for (const subject of commits) {
+    appendFileSync(join(workplace, 'CHANGES.md'), `- ${subject}\n`);
+    gitThere('add', 'CHANGES.md');
+    gitThere('commit', `--message=${subject}`);
+  }
+  gitThere('push', 'origin', branch);
+  if (isApart) git('worktree', 'remove', '--force', workplace);
 }

@@ -8,7 +8,10 @@ export function GitPushes() {
   const [branch, setBranch] = useState('main');
   const [subject, setSubject] = useState('');
   return (
-    <Section title="Git" note="Workmosaic looks for pushes 5 minutes after its start, then every 6 hours">
+    <Section
+      title="Git"
+      note="Workmosaic looks for pushes 5 minutes after its start, then every 2 minutes. It finds new repositories every 6 hours"
+    >
       <form
         className="grid grid-cols-[10rem_8rem_minmax(0,1fr)_auto] items-end gap-2"
         onSubmit={(event) => {
