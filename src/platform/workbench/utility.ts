@@ -16,7 +16,8 @@ export function createUtilityHost(onCrash: (exitCode: number) => void): UtilityH
       const env = { TZ: process.env.TZ, SystemRoot: process.env.SystemRoot };
       const child = fork(modulePath, args, {
         env,
-        execArgv: ['--import', parentPort],
+        // Run from sources, the child needs what loads them here.
+        execArgv: [...process.execArgv, '--import', parentPort],
         serialization: 'advanced',
       });
       let killed = false;
