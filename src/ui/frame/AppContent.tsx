@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
 import { RouterProvider } from 'react-router-dom';
 import { AuthModal, SESSION_EXPIRED } from '../account/index.ts';
 import { captureEvent, identifyAnalyticsUser } from '../analytics/index.ts';
@@ -35,6 +35,9 @@ function usePendingNotes() {
   return [version, () => setVersion(null)] as const;
 }
 
+/** The frame stands around the router, and so has to ask it from outside. */
+const useShownPath = () => useSyncExternalStore(appRouter.subscribe, () => appRouter.state.location.pathname);
+
 /** The signed-in frame: the routed pages, and what may appear above them. */
 export function AppContent() {
   const auth = useAuthState();
@@ -56,6 +59,8 @@ export function AppContent() {
   // Nothing beside the tour can be pressed while it runs, so it waits for the dialogs.
   const isFree = !auth.isCheckingAuth && !auth.showAuthModal && notesVersion === null;
   const quiet = notesVersion !== null || tourActive || auth.showAuthModal;
+  // There, the card of what is left to set up says the same.
+  const isHome = useShownPath() === '/';
   return (
     <>
       <RouterProvider router={appRouter} />
@@ -76,8 +81,8 @@ export function AppContent() {
         signedIn={auth.isAuthenticated}
         onActiveChange={setTourActive}
       />
-      <AccessibilityToast suspended={quiet || promptOpen} />
-      <SetupToasts suspended={quiet || promptOpen} />
+      {!isHome && <AccessibilityToast suspended={quiet || promptOpen} />}
+      {!isHome && <SetupToasts suspended={quiet || promptOpen} />}
       <SetupWindowPrompt suspended={quiet} onOpenChange={setPromptOpen} />
       <SupportAssistant onNavigate={(path, state) => void appRouter.navigate(path, { state })} />
     </>

@@ -68,7 +68,11 @@ export function HomePage() {
   return (
     <div className="page-frame h-full *:shrink-0">
       <PageHeader
-        title={`Welcome back, ${accountDisplayName(user?.user_metadata?.full_name, user?.email, 'there')}.`}
+        title={
+          user
+            ? `Welcome back, ${accountDisplayName(user.user_metadata?.full_name, user.email, 'there')}.`
+            : 'Welcome to Workmosaic'
+        }
       >
         <HomeFooterPills />
       </PageHeader>

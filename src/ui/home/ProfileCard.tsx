@@ -102,18 +102,9 @@ export function ProfileCard({ onKnown, isTimelineDrawn = false }: ProfileCardPro
   };
 
   return (
-    <Card
-      className="flex items-center gap-4 max-lg:flex-wrap"
-      role="region"
-      aria-label="A question about your work"
-    >
-      <span
-        aria-hidden
-        className="grid size-9 shrink-0 place-items-center rounded-card bg-hover text-accent [&_svg]:size-5"
-      >
-        <Lightbulb />
-      </span>
-      <div className="min-w-0 flex-1 max-lg:basis-3/4">
+    <Card className="flex items-center gap-3 py-2!" role="region" aria-label="A question about your work">
+      <Lightbulb aria-hidden className="size-4 shrink-0 text-accent" />
+      <div className="min-w-0 flex-1">
         <p className="flex items-center gap-1 font-medium">
           {question.question}
           {reason && (
@@ -125,15 +116,15 @@ export function ProfileCard({ onKnown, isTimelineDrawn = false }: ProfileCardPro
               onClick={() => setReasonFor((open) => (open === question.id ? null : question.id))}
             />
           )}
+          {pending.length > 1 && <span className="tabular text-12 text-faint">1 of {pending.length}</span>}
         </p>
         {reason && reasonFor === question.id && <p className="text-soft">{reason}</p>}
-        {pending.length > 1 && <p className="tabular text-12 text-faint">1 of {pending.length}</p>}
       </div>
-      <div className="ml-auto flex gap-4">
-        <Button disabled={sending} onClick={() => void answer(false)}>
+      <div className="flex shrink-0 gap-2">
+        <Button size="small" disabled={sending} onClick={() => void answer(false)}>
           {no}
         </Button>
-        <Button look="primary" disabled={sending} onClick={() => void answer(true)}>
+        <Button size="small" look="primary" disabled={sending} onClick={() => void answer(true)}>
           {yes}
         </Button>
       </div>

@@ -33,7 +33,7 @@ export function SetupCard({ onKnown, isTimelineDrawn = false }: SetupCardProps) 
   const patch = useSetupNudgePatch();
   const [dialog, setDialog] = useState<'safari' | 'context'>();
   const [snippet, setSnippet] = useState<string>();
-  const { hidden_rows, setup_card_collapsed } = nudges.nudgeState;
+  const { hidden_rows, setup_card_collapsed: isCollapsed = true } = nudges.nudgeState;
 
   const rows = setupRows(nudges, {
     openLoginItems: () => desktopApi()?.agent.openLoginItems(),
@@ -58,8 +58,8 @@ export function SetupCard({ onKnown, isTimelineDrawn = false }: SetupCardProps) 
     void patch({ hidden_rows: { ...hidden_rows, [row.key]: true } });
   };
   const toggle = () => {
-    captureEvent(setup_card_collapsed ? 'setup_card_expanded' : 'setup_card_collapsed');
-    void patch({ setup_card_collapsed: !setup_card_collapsed });
+    captureEvent(isCollapsed ? 'setup_card_expanded' : 'setup_card_collapsed');
+    void patch({ setup_card_collapsed: !isCollapsed });
   };
   return (
     <>
@@ -67,7 +67,7 @@ export function SetupCard({ onKnown, isTimelineDrawn = false }: SetupCardProps) 
         <Checklist
           pending={pending}
           done={rows.filter(({ healthy }) => healthy)}
-          isCollapsed={setup_card_collapsed === true}
+          isCollapsed={isCollapsed}
           onToggle={toggle}
           onHide={hide}
         />
@@ -101,6 +101,12 @@ function Checklist({ pending, done, isCollapsed, onToggle, onHide }: ChecklistPr
         <span className="tabular text-12 text-soft">
           {done.length} of {done.length + pending.length}
         </span>
+        {isCollapsed && (
+          <span className="ml-2 min-w-0 flex-1 truncate text-soft" title={pending[0].text}>
+            {pending[0].label}: {pending[0].text}
+          </span>
+        )}
+        {isCollapsed && <StepButton row={pending[0]} />}
         <Button
           look="quiet"
           size="small"
@@ -135,9 +141,8 @@ function Checklist({ pending, done, isCollapsed, onToggle, onHide }: ChecklistPr
   );
 }
 
-function PendingRow({ row, onHide }: { row: SetupRow; onHide(): void }) {
-  const { icon, label, text, action } = row;
-  const labelId = useId();
+function StepButton({ row, describedBy }: { row: SetupRow; describedBy?: string }) {
+  const { action, label } = row;
   const [busy, setBusy] = useState(false);
   const act = async () => {
     captureEvent('setup_nudge_action', eventOf(row));
@@ -149,6 +154,25 @@ function PendingRow({ row, onHide }: { row: SetupRow; onHide(): void }) {
     setBusy(false);
   };
   return (
+    action && (
+      <Button
+        size="small"
+        className="min-w-28"
+        aria-describedby={describedBy}
+        title={describedBy ? undefined : label}
+        busy={busy}
+        onClick={act}
+      >
+        {action.label}
+      </Button>
+    )
+  );
+}
+
+function PendingRow({ row, onHide }: { row: SetupRow; onHide(): void }) {
+  const { icon, label, text } = row;
+  const labelId = useId();
+  return (
     <li className="flex items-center gap-x-3 py-1 max-lg:flex-wrap">
       <span aria-hidden className="grid size-5 shrink-0 place-items-center text-soft *:size-4!">
         {icon}
@@ -157,11 +181,7 @@ function PendingRow({ row, onHide }: { row: SetupRow; onHide(): void }) {
         {label}
       </span>
       <span className="min-w-0 text-soft max-lg:order-last max-lg:basis-full lg:flex-1">{text}</span>
-      {action && (
-        <Button size="small" className="min-w-28" aria-describedby={labelId} busy={busy} onClick={act}>
-          {action.label}
-        </Button>
-      )}
+      <StepButton row={row} describedBy={labelId} />
       <IconButton
         size="small"
         className="-mr-2 -ml-2"

@@ -25,7 +25,11 @@ const firefoxConnects = { connected: [{ browser: 'Firefox' }] };
 /** With a background process that keeps the settings. */
 async function draw(element: ReactNode, answers: object = {}) {
   vi.useFakeTimers();
-  const settings: Settings = { ...DESKTOP_DEFAULTS, daily_email_enabled: false };
+  const settings: Settings = {
+    ...DESKTOP_DEFAULTS,
+    daily_email_enabled: false,
+    setup_nudge_state: { setup_card_collapsed: false },
+  };
   const standIn = withStandIn({
     ...LITTLE_SET_UP,
     'settings:get': () => ({ ...settings }),
@@ -60,6 +64,9 @@ describe('the card', () => {
       'Daily recap email',
       'Connect your AI',
     ]);
+    await press('Hide');
+    expect([pendingRows(), shows('2 of 6')]).toEqual([[], true]);
+    await press('Show');
     await press('Hide Work context');
     await press('Hide Connect your AI');
     await reload();

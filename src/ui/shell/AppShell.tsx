@@ -115,11 +115,12 @@ export function AppShell() {
         <main ref={pageArea} tabIndex={-1} className="page-area overflow-y-auto outline-none">
           {accountKey !== null && <Outlet key={accountKey} context={modals} />}
         </main>
-        <div className="no-drag absolute top-[calc(var(--title-bar)+12px)] right-18.5 z-10 flex items-center gap-2">
+        <div className="no-drag absolute top-[calc(var(--title-bar)+12px)] right-10.5 z-10 flex items-center gap-2">
           <TrackingPausePill />
           <BreakBanner />
         </div>
-        <LoginItemsBanner />
+        {/* On Home, the card of what is left to set up says the same. */}
+        {pathname !== '/' && <LoginItemsBanner />}
       </div>
       <SettingsModal
         isOpen={modal?.name === 'settings'}

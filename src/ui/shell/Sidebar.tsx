@@ -21,20 +21,25 @@ export function sidebarListHeight(teams: number): number {
 }
 
 const rowLook =
-  'flex h-8 w-full items-center gap-2.5 rounded-control px-2.5 text-left font-medium text-soft transition-colors duration-150 hover:bg-hover hover:text-text [&_svg]:size-4 [&_svg]:shrink-0';
+  'flex h-8 w-full items-center gap-2.5 rounded-control px-2.5 folded:justify-center text-left font-medium text-soft transition-colors duration-150 hover:bg-hover hover:text-text [&_svg]:size-4 [&_svg]:shrink-0';
 
-function NavRow(props: { to: string; icon: ReactNode; label: string; title?: string; tourAnchor?: string }) {
+/** The name of what a row of the sidebar leads to; read aloud also where only the picture is shown. */
+const RowName = ({ children }: { children: string }) => (
+  <span className="truncate folded:sr-only">{children}</span>
+);
+
+function NavRow(props: { to: string; icon: ReactNode; label: string; tourAnchor?: string }) {
   return (
     <NavLink
       to={props.to}
       end={props.to === '/'}
-      title={props.title}
+      title={props.label}
       data-tour={props.tourAnchor}
       draggable={false}
       className={({ isActive }) => cx(rowLook, isActive && 'bg-hover text-text [&_svg]:text-accent')}
     >
       {props.icon}
-      <span className="truncate">{props.label}</span>
+      <RowName>{props.label}</RowName>
     </NavLink>
   );
 }
@@ -56,7 +61,7 @@ export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
   const avatar = auth.user?.user_metadata?.avatar_url;
 
   return (
-    <aside className="flex h-full w-60 shrink-0 flex-col border-line border-r bg-side">
+    <aside className="flex h-full w-60 folded:w-19 shrink-0 flex-col border-line border-r bg-side">
       <div className="drag flex h-10 shrink-0 items-center px-3">
         {onCollapse && (
           <IconButton
@@ -69,9 +74,14 @@ export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
           />
         )}
       </div>
-      <div className={cx('flex shrink-0 items-center gap-2.5 px-4 pb-4', onCollapse && 'drag')}>
+      <div
+        className={cx(
+          'flex shrink-0 items-center folded:justify-center gap-2.5 px-4 pb-4',
+          onCollapse && 'drag',
+        )}
+      >
         <img src={LOGO_URL} alt="" width={28} height={28} draggable={false} />
-        <span className="font-bold text-15">Workmosaic</span>
+        <span className="folded:hidden font-bold text-15">Workmosaic</span>
       </div>
 
       <nav aria-label="Primary" className="flex shrink-0 flex-col gap-0.5 px-2">
@@ -91,7 +101,6 @@ export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
             <NavRow
               key={team.team_id}
               to={`/team/${team.team_id}`}
-              title={team.name}
               label={team.name}
               icon={<TeamMark logoUrl={team.logo_url} />}
             />
@@ -102,9 +111,11 @@ export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
       <div className="min-h-4 flex-1" />
 
       {!auth.isCheckingAuth && !auth.isAuthenticated && (
-        <Card className="mx-3 mb-3 shrink-0 p-3">
-          <p className="font-medium">Sign in to Workmosaic</p>
-          <p className="mt-0.5 mb-3 text-12 text-soft">Nothing is recorded until you sign in.</p>
+        <Card className="mx-3 folded:mx-1 mb-3 shrink-0 folded:border-0 folded:bg-transparent p-3 folded:p-0">
+          <p className="folded:sr-only font-medium">Sign in to Workmosaic</p>
+          <p className="mt-0.5 mb-3 folded:sr-only text-12 text-soft">
+            Nothing is recorded until you sign in.
+          </p>
           <Button
             look="primary"
             className="w-full"
@@ -119,21 +130,22 @@ export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
       )}
 
       <div className="flex shrink-0 flex-col gap-0.5 px-2 pb-2">
-        <button type="button" className={rowLook} onClick={() => onOpenModal('help')}>
-          <Bug /> Bug Report
+        <button type="button" title="Bug Report" className={rowLook} onClick={() => onOpenModal('help')}>
+          <Bug /> <RowName>Bug Report</RowName>
         </button>
-        <button type="button" className={rowLook} onClick={() => onOpenModal('settings')}>
-          <Settings /> Settings
+        <button type="button" title="Settings" className={rowLook} onClick={() => onOpenModal('settings')}>
+          <Settings /> <RowName>Settings</RowName>
         </button>
       </div>
       <div className="shrink-0 border-line border-t p-2">
         <button
           type="button"
+          title={name}
           className={cx(rowLook, 'h-11 text-text')}
           onClick={() => onOpenModal('settings', { tab: 'account' })}
         >
           <Avatar name={name} url={avatar} className="size-7.5" />
-          <span className="truncate">{name}</span>
+          <RowName>{name}</RowName>
         </button>
       </div>
     </aside>

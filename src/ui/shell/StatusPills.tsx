@@ -151,7 +151,7 @@ export function LoginItemsBanner() {
   return (
     <div
       role="alert"
-      className="flex shrink-0 animate-appear items-center gap-3 border-line border-t bg-side py-2 pr-18.5 pl-8"
+      className="flex shrink-0 animate-appear items-center gap-3 border-line border-t bg-side py-2 pr-10.5 pl-8"
     >
       <TriangleAlert aria-hidden className="size-4 shrink-0 text-warn" />
       <span className="flex-1">

@@ -23,7 +23,7 @@ export function SupportAssistant({ onNavigate }: { onNavigate: Navigate }) {
     button.current?.focus();
   };
   return (
-    <aside aria-label="Assistant" className="no-drag fixed right-6 bottom-6 z-30">
+    <aside aria-label="Assistant" className="no-drag fixed right-1.25 bottom-3 z-30">
       <button
         ref={button}
         type="button"
@@ -32,9 +32,9 @@ export function SupportAssistant({ onNavigate }: { onNavigate: Navigate }) {
         title={NAME}
         hidden={isOpen && loaded !== undefined}
         onClick={() => setOpen(true)}
-        className="grid size-10 place-items-center rounded-full border border-line bg-float text-soft shadow-float transition-colors duration-150 hover:text-accent"
+        className="grid size-8 place-items-center rounded-full border border-line bg-float text-soft shadow-float transition-colors duration-150 hover:text-accent"
       >
-        <MessageCircle aria-hidden className="size-4.5" />
+        <MessageCircle aria-hidden className="size-4" />
       </button>
 
       {loaded && <loaded.ChatPanel key={userId} isOpen={isOpen} onClose={close} onNavigate={onNavigate} />}
