@@ -5,7 +5,7 @@ import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { ONE_DAY_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../src/bridge/storeRows.ts';
 import { BlockStore } from '../../src/stats/blockStore.ts';
-import { collapseToRuns, toDayRun } from '../../src/stats/collapseToRuns.ts';
+import { calendarRuns, toDayRun } from '../../src/stats/collapseToRuns.ts';
 import { type Span, SpanStore } from '../../src/stats/spanStore.ts';
 import { DAY_CAP, StatsCache, TASK_ROW_CAP } from '../../src/stats/statsCache.ts';
 import { _toParams, type NewTaskEventRow } from '../../src/stats/taskEventRows.ts';
@@ -149,7 +149,7 @@ async function benchReading(folder: string) {
     fromDate: localDay(0),
     toDate: localDay(0),
   });
-  const runTimes = Array.from({ length: 51 }, () => timeOf(() => collapseToRuns(rows).runs.map(toDayRun)));
+  const runTimes = Array.from({ length: 51 }, () => timeOf(() => calendarRuns(rows).runs.map(toDayRun)));
   tasks.close();
   blocks.close();
   return [

@@ -3,7 +3,6 @@ import type { StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
 import { aRow } from '../stats/testing/aTimeline.ts';
 import { applyResponse, planPass } from './dayEdit.ts';
 import { buildRequest } from './editRequest.ts';
-import { compositionName } from './groupNames.ts';
 
 const [design, call, budget] = [
   aRow('Design', '09:00', 40),
@@ -36,12 +35,7 @@ it.each<[string, StretchGroup[], unknown, string[]]>([
   ],
   ['a banned name', [], [{ stretches: [1, 2, 3], name: ' Misc' }], ['Design: 09:00 11:00 13:00']],
   ['a name too long', [], [{ stretches: [1, 2, 3], name: 'x'.repeat(81) }], ['Design: 09:00 11:00 13:00']],
-  [
-    'two large tasks',
-    [],
-    [{ stretches: [3, 2], name: 'Admin' }],
-    ['Call and Budget: 13:00 11:00', 'Design: 09:00'],
-  ],
+  ['two large tasks', [], [{ stretches: [3, 2], name: 'Admin' }], ['Admin: 13:00 11:00', 'Design: 09:00']],
   [
     'a group that grows',
     [groupOf('Design', design)],
@@ -97,17 +91,4 @@ it('tells the backend of the groups and of the new stretches', () => {
       },
     ],
   });
-});
-
-it.each([
-  ['Quarterly planning deck', 'quarterly budget', 'Quarterly planning deck and budget'],
-  ['QA pass', 'QA notes', 'QA pass and QA notes'],
-  ['Plan', 'x'.repeat(72), 'Plan'],
-])('names the efforts %s and %s', (first, second, name) => {
-  expect(
-    compositionName([
-      { title: first, min: 30 },
-      { title: second, min: 10 },
-    ]),
-  ).toBe(name);
 });

@@ -82,7 +82,7 @@ it('names a new stretch after its task, also where that is renamed while the cal
   add(aRow('Plan', '14:00', 30), aRow('Mail', '14:31', 6, { surfaces: ['app:Plan'] }));
   call.mockImplementationOnce(async () => {
     await ask('tasks:renameGroup', { localDate, index: 0, name: 'Roadmap' });
-    return { groups: [{ stretches: [1], name: 'Plan' }] };
+    return { groups: [{ stretches: [1, 2], name: 'Plan' }] };
   });
   await runner.run('ada');
   expect(groups()?.map(({ name }) => name)).toEqual(['Roadmap', 'Roadmap']);
@@ -108,6 +108,23 @@ it('renames with a stretch the whole task on that day, but neither another call 
       .data.map(({ title }) => title)
       .sort(),
   ).toEqual(['Call', 'Call', 'Kickoff', 'Kickoff', 'Mostly Kickoff']);
+});
+
+it('gives only the task another name whose stretch is called after it and holds others', async () => {
+  const { runner, call, ask, groups, taskEventStore } = aDesk([
+    aRow('Offer', '09:00', 60),
+    aRow('Invoice', '11:00', 50),
+  ]);
+  call.mockResolvedValueOnce({ groups: [{ stretches: [1, 2], name: 'Offer' }] });
+  await runner.run('ada');
+  await ask('tasks:renameGroup', { localDate, index: 0, name: 'Contoso', task: 'Offer' });
+  expect(groups()).toMatchObject([{ name: 'Contoso', userNamed: false }]);
+  const { data } = taskEventStore.selectLocalDateRange({
+    userId: 'ada',
+    fromDate: localDate,
+    toDate: localDate,
+  });
+  expect(data.map(({ title }) => title)).toEqual(['Contoso', 'Invoice']);
 });
 
 it.each([1, 2])('keeps the person’s name for several tasks where read %i of it fails', async (first) => {
@@ -187,7 +204,7 @@ it('names stretches after all rows, and tells the backend nothing of those that 
   await runner.run('ada');
   expect(JSON.stringify(call.mock.calls)).not.toContain('Messages');
   expect(groups()?.map(({ name, rowIds }) => [name, rowIds.length])).toEqual([
-    ['Messages and Budget', 3],
+    ['Messages', 3],
     ['Messages', 1],
   ]);
 });

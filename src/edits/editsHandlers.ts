@@ -1,4 +1,4 @@
-import { failed, isPoolTitle, type Outcome, oneLine, shownTitle } from '@workmosaic/shared';
+import { failed, isNamedByTasks, isPoolTitle, type Outcome, oneLine, shownTitle } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { ArgumentsOf } from '../bridge/channels.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
@@ -50,7 +50,10 @@ export function registerEditsHandlers(registry: ChannelRegistry, deps: EditsHand
   });
 }
 
-/** Names a stretch, and with it all rows of the task that it is about: what a page shows renamed is renamed. */
+/**
+ * Names a stretch, and with it all rows of the task that it is about: what a page shows renamed is renamed. Where the
+ * stretch's tasks are shown under their own names, only the one that was renamed gets another.
+ */
 function rename(
   deps: EditsHandlerDeps,
   { localDate, index, name, task }: ArgumentsOf<'tasks:renameGroup'>[0],
@@ -59,17 +62,20 @@ function rename(
   const userId = signedInUser(deps.getAuthManager())?.id;
   if (!store || !userId) return failed('unavailable');
   const groups = store.getDayEdit({ userId, localDate })?.groups ?? [];
-  if (!groups[index]) return failed('no_group');
-  const { success, error } = store.setDayEdit({
-    userId,
-    localDate,
-    groups: renameGroup(groups, index, name),
-  });
-  if (!success) return failed(error || 'write_failed');
-
-  const rows = store.selectByIds({ userId, ids: groups[index].rowIds }).data;
+  const group = groups[index];
+  if (!group) return failed('no_group');
+  const rows = store.selectByIds({ userId, ids: group.rowIds }).data;
   const tasks = tasksOf(rows.flatMap((row) => toRunBlock(row) ?? []));
-  const renamed = task ?? taskOfGroup(tasks);
+  const titles = tasks.map(({ title }) => title);
+  const mainTask = taskOfGroup(tasks);
+  const renamed = task ?? mainTask ?? group.name;
+  const isOneOfSeveral = renamed !== mainTask && titles.includes(renamed) && isNamedByTasks(group, titles);
+  if (!isOneOfSeveral) {
+    const named = renameGroup(groups, index, name);
+    const { success, error } = store.setDayEdit({ userId, localDate, groups: named });
+    if (!success) return failed(error || 'write_failed');
+  }
+
   const ofTask = rows.filter(({ title }) => shownTitle(title) === renamed);
   // Another stretch of the day may hold a part of it. Two calls of one name are two tasks.
   const sessions = new Set(ofTask.map(({ session_id }) => session_id));

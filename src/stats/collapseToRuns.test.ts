@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import {
+  calendarRuns,
   collapseToRuns,
   countSegments,
   type Dials,
@@ -139,15 +140,6 @@ describe('collapseToRuns', () => {
       expected: ['0123456789: T0 + 9 related', 'x: New'],
     },
     {
-      case: 'two long pieces of work in one place are two, also with like names',
-      rows: {
-        a: '09:00-10:00 Offer for Northwind app:Word 60',
-        b: '10:00-10:10 Offer templates app:Word 10',
-        c: '10:10-11:10 Offer for Contoso app:Word 60',
-      },
-      expected: ['ab: Offer for Northwind + 1 related', 'c: Offer for Contoso'],
-    },
-    {
       case: 'with the gate off it takes any',
       rows: { ...titles(10), x: '09:20-09:21 New example.com 1' },
       dials: { gateAfterTitles: Number.POSITIVE_INFINITY },
@@ -155,6 +147,23 @@ describe('collapseToRuns', () => {
     },
   ])('$case', ({ rows, dials, expected }) => {
     expect(runsOf(rows, dials)).toEqual(expected);
+  });
+
+  it('takes for the calendar neither one place nor like names for one piece of work, but what goes on after a while', () => {
+    const rows = aDay({
+      a: '09:00-09:30 Offer for Northwind app:Word 30',
+      b: '09:30-09:35 Question about the offer @mail app:Outlook 5',
+      c: '09:35-09:50 Offer for Northwind app:Word 15',
+      d: '09:50-10:10 Offer for Contoso app:Word 20',
+      e: '10:10-10:20 Mixed @mail app:Outlook 10',
+    });
+    const runs = calendarRuns(rows).runs.map(toDayRun);
+    expect(runs.map(({ name, rowIds }) => `${rowIds.join('')}: ${name}`)).toEqual([
+      'ac: Offer for Northwind',
+      'b: Question about the offer',
+      'd: Offer for Contoso',
+      'e: Mixed',
+    ]);
   });
 
   it('reads what older rows lack from what they have', () => {

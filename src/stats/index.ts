@@ -8,7 +8,7 @@ export { ACTIVITY_HORIZON_MS, BlockActivityRunner } from './blockActivityRunner.
 export { runBlockImport } from './blockImport.ts';
 export { BlockStore } from './blockStore.ts';
 export {
-  collapseToRuns,
+  calendarRuns,
   RUN_BAND_MIN_ACTIVE_SEC,
   RUNS_RANGE_MAX_DAYS,
   type Run,

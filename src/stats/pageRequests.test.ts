@@ -113,7 +113,11 @@ describe('runs of some days', () => {
     tasks.setDayEdit({ userId: 'ann', localDate: '2026-03-10', groups });
     tasks.syncTimeline({
       userId: 'ann',
-      freezeRows: [aRow('a', 0), aRow('b', 5), aRow('next', 1440, { local_date: '2026-03-11' })],
+      freezeRows: [
+        aRow('a', 0),
+        aRow('b', 5, { title: 'Task a' }),
+        aRow('next', 1440, { local_date: '2026-03-11' }),
+      ],
       tailRows: [aRow('c', 400)],
     });
     tasks.insert(aRow('own', 2880, { local_date: '2026-03-12', source: 'user' }));

@@ -13,7 +13,7 @@ import type { ArgumentsOf } from '../bridge/channels.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
-import { collapseToRuns, RUN_BAND_MIN_ACTIVE_SEC, RUNS_RANGE_MAX_DAYS, toDayRun } from './collapseToRuns.ts';
+import { calendarRuns, RUN_BAND_MIN_ACTIVE_SEC, RUNS_RANGE_MAX_DAYS, toDayRun } from './collapseToRuns.ts';
 import { dayAsItStands, visitsBetween, windowAround } from './dayVisits.ts';
 import { editResult, type RenameDeps, refused, renameRows } from './renameRows.ts';
 import { DayRunsMemo } from './runsCache.ts';
@@ -140,7 +140,7 @@ function readRuns(
       if (!day) continue;
       try {
         answer.days[day] = runsOfDays.resolve(`solo:${userId}:${day}`, dayRows, () =>
-          collapseToRuns(dayRows).runs.map(toDayRun),
+          calendarRuns(dayRows).runs.map(toDayRun),
         );
       } catch (error) {
         console.error(`[runsForRange] collapse failed for ${day}:`, error);

@@ -2,7 +2,7 @@ import { listOf, messageOf, recordsOf } from '@workmosaic/shared';
 import type { DayRun, RunsForRange } from '../../bridge/channels/timeline.ts';
 import type { StretchGroup } from '../../bridge/storeRows.ts';
 import {
-  collapseToRuns,
+  calendarRuns,
   DayRunsMemo,
   RUN_BAND_MIN_ACTIVE_SEC,
   RUNS_RANGE_MAX_DAYS,
@@ -43,7 +43,7 @@ function readRuns(db: SqliteDatabase, { memberUserId, fromDate, toDate }: Member
     const day = blocks[0].local_date;
     try {
       days[day] = runsMemo.resolve(`team:${memberUserId}:${day}`, dayRows, () =>
-        collapseToRuns(dayRows).runs.map(toDayRun),
+        calendarRuns(dayRows).runs.map(toDayRun),
       );
     } catch {
       console.error(`[memberRuns] collapse failed for ${day}`);

@@ -1,4 +1,4 @@
-import { ONE_MINUTE_MS, parseWindowEnd, statedActiveSeconds } from '@workmosaic/shared';
+import { highestBy, ONE_MINUTE_MS, parseWindowEnd, statedActiveSeconds, sumOf } from '@workmosaic/shared';
 import type { TaskRow } from './taskRow.ts';
 
 export interface MergeOptions {
@@ -12,6 +12,8 @@ export interface MergeOptions {
   nearTieRatio: number;
   columnMinShare: number;
   maxColumns: number;
+  /** So many are drawn of a restless day. */
+  maxBlocks: number;
   /** Length of a row that has neither a window nor a time. */
   defaultDurationMinutes: number;
 }
@@ -23,11 +25,13 @@ export const TIMELINE_MERGE_OPTIONS: Readonly<MergeOptions> = {
   nearTieRatio: 0.8,
   columnMinShare: 0.2,
   maxColumns: 2,
+  maxBlocks: 16,
   defaultDurationMinutes: 30,
 };
 
 export const MIXED_TITLE = 'Mixed';
 export const MIN_BLOCK_MS = 60_000;
+const RESTLESS_OWN_SHARE = 0.7;
 
 /** A block while rows are folded into it; changed in place. */
 export interface BlockSeed {
@@ -210,5 +214,27 @@ export function bridgeSameTitleGaps(seeds: BlockSeed[], options: MergeOptions): 
       title === topActiveTitle(next);
     if (joins) mergeBlockInto(seeds, index, index + 1);
     else index++;
+  }
+}
+
+/** Whether the day went by in short switches: on one at a desk, four fifths of a block's time is its own task's. */
+export function isRestless(seeds: readonly BlockSeed[]): boolean {
+  const ownMinutes = sumOf(seeds, (seed) => summaryOf(seed).topMinutes);
+  return ownMinutes < RESTLESS_OWN_SHARE * sumOf(seeds, blockTotalMinutes);
+}
+
+/** Joins neighbours whatever they hold, the shortest first, until the day can be read. */
+export function joinShortestBlocks(seeds: BlockSeed[], options: MergeOptions): void {
+  const maxGapMs = options.maxBridgeGapMinutes * ONE_MINUTE_MS;
+  const lengthOf = (index: number) => seeds[index + 1].end_ms - seeds[index].start_ms;
+  const canJoin = (index: number) =>
+    !isPinnedBlock(seeds[index]) &&
+    !isPinnedBlock(seeds[index + 1]) &&
+    seeds[index + 1].start_ms - seeds[index].end_ms <= maxGapMs;
+  while (seeds.length > options.maxBlocks) {
+    const pairs = [...seeds.keys()].slice(1).map((index) => index - 1);
+    const shortest = highestBy(pairs.filter(canJoin), (index) => -lengthOf(index));
+    if (shortest === undefined) return;
+    mergeBlockInto(seeds, shortest, shortest + 1);
   }
 }

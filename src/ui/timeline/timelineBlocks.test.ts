@@ -72,6 +72,19 @@ describe('a day of rows', () => {
     expect(merged(...rows)).toEqual(blocks);
   });
 
+  it.each([
+    { case: 'short switches between all kinds of work', tasks: 11, minutes: 5, least: 12, most: 16 },
+    { case: 'many short pieces of work, each of one task', tasks: 11, minutes: 20, least: 24, most: 24 },
+  ])('draws a day of $case in $least to $most blocks', ({ tasks, minutes, least, most }) => {
+    const clock = (minute: number) => new Date(minute * 60_000).toISOString().slice(11, 16);
+    const day = Array.from({ length: 480 / minutes }, (_, index) => {
+      const from = 480 + index * minutes;
+      return aRow(`Task ${(index * 7 + (index % 3)) % tasks}`, clock(from), clock(from + minutes));
+    });
+    const { length } = mergeTimelineBlocks(day);
+    expect([length >= least, length <= most]).toEqual([true, true]);
+  });
+
   it('draws a row without window or time as half an hour, and nothing shorter than a minute', () => {
     const bare = { inference_window: null, active_seconds: null };
     const [block] = mergeTimelineBlocks([aRow('A', '08:00', '08:00', bare)]);

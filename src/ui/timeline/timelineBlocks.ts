@@ -3,6 +3,8 @@ import {
   type BlockSeed,
   blockTotalMinutes,
   bridgeSameTitleGaps,
+  isRestless,
+  joinShortestBlocks,
   type MergeOptions,
   MIXED_TITLE,
   seedTimelineBlock,
@@ -61,7 +63,10 @@ export function mergeTimelineBlocks(
   seeds.sort((a, b) => a.start_ms - b.start_ms);
   absorbShortBlocks(seeds, options);
   bridgeSameTitleGaps(seeds, options);
-  return seeds.flatMap((seed) => splitBlockByDominance(seed, options));
+  const blocks = seeds.flatMap((seed) => splitBlockByDominance(seed, options));
+  if (blocks.length <= options.maxBlocks || !isRestless(seeds)) return blocks;
+  joinShortestBlocks(seeds, options);
+  return seeds.flatMap((seed) => splitBlockByDominance(seed, { ...options, maxColumns: 1 }));
 }
 
 /** Minutes by title as shares, largest first; equal ones keep their order. */

@@ -16,3 +16,17 @@ export function isReservedName(title: unknown): boolean {
 export function shownTitle(title: string): string {
   return title.startsWith(MOSTLY_POOL_PREFIX) ? title.slice(MOSTLY_POOL_PREFIX.length) : title;
 }
+
+/**
+ * Whether a group of stretches only has the name of one of its tasks, or of two as earlier versions put them together:
+ * "Offer and Budget", or "Sales plan and report" where both begin alike. It tells nothing of the others, which are shown
+ * under their own.
+ */
+export function isNamedByTasks(
+  { name, userNamed = false }: { name: string; userNamed?: boolean },
+  titles: readonly string[],
+): boolean {
+  const isEnd = (text: string) => titles.some((title) => ` ${title.trim()}`.endsWith(` ${text}`));
+  const isStart = (text: string) => name.startsWith(text) && isEnd(name.slice(text.length));
+  return !userNamed && titles.some((title) => name === title || isStart(`${title.trim()} and `));
+}
