@@ -53,6 +53,8 @@ export interface BlockFilter {
 
 export interface DocumentOptions extends DayRange, Pick<EntryOptions, 'surfaceLine'> {
   tz: string;
+  /** For days that were spent in other zones, each told in its own hours. */
+  tzOfDay?: (day: string) => string;
   now: () => number;
   /** Limits the entries that are printed. Headlines and gaps still cover all blocks. */
   filter?: BlockFilter | null;
@@ -65,7 +67,12 @@ export interface RangeExportOptions extends DocumentOptions {
   liveBlock?: ExportRow | null;
 }
 
-type Layout = DocumentOptions & { clock: ZoneClock; isOneDay: boolean };
+type Layout = DocumentOptions & {
+  clock: ZoneClock;
+  isOneDay: boolean;
+  /** Names a day's zone where it isn't the document's. */
+  elsewhere: string;
+};
 
 /**
  * A range of days as one Markdown document, for a person or an assistant. It holds no id and no captured text.
@@ -80,7 +87,7 @@ export class RangeDocument {
 
   constructor(options: DocumentOptions) {
     const isOneDay = options.fromDate === options.toDate;
-    this.#layout = { ...options, clock: clockOfZone(options.tz), isOneDay };
+    this.#layout = { ...options, clock: clockOfZone(options.tz), isOneDay, elsewhere: '' };
   }
 
   /** If the live block belongs to this day, it is the last row and has `is_live`. */
@@ -89,7 +96,9 @@ export class RangeDocument {
     this.#isSettling ||= rows.some(({ settled, is_live }) => settled === 0 || is_live);
     if (blocks.length === 0) return;
     this.#hasDoneList ||= Boolean(this.#layout.done?.get(day)?.length);
-    this.#sections.push(daySection(day, blocks, this.#layout).join('\n'));
+    const tz = this.#layout.tzOfDay?.(day) ?? this.#layout.tz;
+    const there = tz !== this.#layout.tz && { tz, clock: clockOfZone(tz), elsewhere: ` (${tz})` };
+    this.#sections.push(daySection(day, blocks, { ...this.#layout, ...there }).join('\n'));
     for (const { title, activeSec, start, end } of blocks)
       this.#blocks.push({ title, activeSec, start, end });
   }
@@ -166,7 +175,7 @@ function daySection(day: string, blocks: readonly ExportBlock[], layout: Layout)
 
   const lines: string[] = [];
   if (!layout.isOneDay) {
-    const summary = `${workedOf(blocks)} worked (${activeOf(blocks)} active) · ${hoursOfDay(blocks, layout)}`;
+    const summary = `${workedOf(blocks)} worked (${activeOf(blocks)} active) · ${hoursOfDay(blocks, layout)}${layout.elsewhere}`;
     lines.push(`## ${formatDayWithoutYear(day)}`, '', summary, '');
   }
   const untracked = untrackedLine(blocks, clock);

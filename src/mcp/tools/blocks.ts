@@ -27,12 +27,17 @@ const includesCi = (value: unknown, q: string) =>
   typeof value === 'string' && value.toLowerCase().includes(q);
 
 /** Searches the parsed items, because keys and HTML entities of their JSON text could match. `q` is in lower case. */
-function activityMatches(activity: unknown, q: string): boolean {
-  return itemsOf(activity).some((item) => includesCi(item?.url, q) || includesCi(artifactKey(item)?.key, q));
+export function matchingItems(activity: unknown, q: string): ActivityItem[] {
+  return itemsOf(activity).filter(
+    (item) => includesCi(item?.url, q) || includesCi(artifactKey(item)?.key, q),
+  );
 }
 
+export const anyIncludes = (texts: readonly unknown[], q: string) =>
+  texts.some((text) => includesCi(text, q));
+
 export function mentions(texts: readonly unknown[], activity: unknown, q: string): boolean {
-  return texts.some((text) => includesCi(text, q)) || activityMatches(activity, q);
+  return anyIncludes(texts, q) || matchingItems(activity, q).length > 0;
 }
 
 export function blockFilter(filter: unknown): BlockFilter | null {

@@ -3,18 +3,21 @@ import {
   type DayRange,
   escapeHtml,
   groupBy,
+  isTimeZone,
   markdownLine,
   markdownText,
   oneLine,
   pluralize,
   rankedTotals,
   rowExtent,
+  sumOf,
   TASK_INFERENCE_CONFIG,
   trimmedTextOf,
 } from '@workmosaic/shared';
+import type { ActivityItem } from '../../bridge/storeRows.ts';
 import type { Extent } from '../../done/index.ts';
 import { primaryItem, stripInvisible } from '../../stats/index.ts';
-import { artifactLabel, type Block, hasStart } from './blocks.ts';
+import { anyIncludes, artifactLabel, type Block, hasStart, matchingItems } from './blocks.ts';
 import { fmtSeconds, fmtTime, paragraphs, shortened, todayLine } from './format.ts';
 import { resolveRange, SEARCH_RANGE } from './range.ts';
 import { contains, type Moment } from './sources.ts';
@@ -23,6 +26,7 @@ import { isPresent, refusal, type ToolArguments } from './toolReply.ts';
 export const SEARCH_ROW_CAP = 5000;
 export const SEARCH_MAX_DONE = 30;
 const SEARCH_MAX_SITTINGS = 30;
+const SITTING_MAX_WINDOWS = 3;
 const SITTING_GAP_MS = TASK_INFERENCE_CONFIG.TIMELINE_IDLE_BREAK_SEC * 1000;
 const SNIPPET = { before: 80, after: 120, withoutHit: 200 };
 const NARROW_IT = 'Narrow the query or add a date range.';
@@ -35,13 +39,20 @@ export interface Hit extends Block {
   /** What the person called the stretch that it belongs to. */
   stretch?: string;
   item_key?: string | null;
+  /** The zone in which the person was. */
+  tz?: string | null;
 }
 
 interface Sitting extends Extent {
   /** In start order. */
   rows: Hit[];
   sec: number;
+  /** The windows and pages that matched, where nothing else of the blocks did. */
+  windows: ActivityItem[];
 }
+
+const secondsOf = ({ seconds }: ActivityItem) => seconds ?? 0;
+const foundSecondsOf = ({ windows, sec }: Sitting) => sumOf(windows, secondsOf) || sec;
 
 export function queryOf(args: ToolArguments): string {
   const query = trimmedTextOf(args.query);
@@ -72,23 +83,27 @@ export function likeClauses(query: string, textColumns: readonly string[]) {
  * Splits each group at its long pauses; the longest sitting comes first. A group holds a whole day of one task: as one
  * line, it would seem to last from morning to evening.
  */
-function groupSittings(hits: readonly Hit[]): Sitting[] {
+function groupSittings(hits: readonly Hit[], q: string): Sitting[] {
   const sittings: Sitting[] = [];
-  for (const group of groupBy(hits.filter(hasStart), (hit) => hit.group).values()) {
+  const found = hits.filter(hasStart).map((row) => {
+    const { title, description, evidence, stretch, item_key } = row;
+    const isTold = anyIncludes([title, description, evidence, stretch, item_key], q);
+    return { row, ...rowExtent(row), windows: isTold ? [] : matchingItems(row.activity, q) };
+  });
+  for (const group of groupBy(found, ({ row, windows }) => `${row.group}|${windows.length > 0}`).values()) {
     let open: Sitting | undefined;
-    for (const { row, start, end } of group
-      .map((row) => ({ row, ...rowExtent(row) }))
-      .sort((a, b) => a.start - b.start)) {
+    for (const { row, start, end, windows } of group.sort((a, b) => a.start - b.start)) {
       if (!open || start - open.end > SITTING_GAP_MS) {
-        open = { rows: [], start, end, sec: 0 };
+        open = { rows: [], start, end, sec: 0, windows: [] };
         sittings.push(open);
       }
       open.rows.push(row);
       open.end = Math.max(open.end, end);
       open.sec += activeSecondsOf(row);
+      open.windows.push(...windows);
     }
   }
-  return sittings.sort((a, b) => b.sec - a.sec || b.start - a.start);
+  return sittings.sort((a, b) => foundSecondsOf(b) - foundSecondsOf(a) || b.start - a.start);
 }
 
 function snippetAround(text: string, q: string): string | null {
@@ -100,7 +115,15 @@ function snippetAround(text: string, q: string): string | null {
   return `${from > 0 ? '...' : ''}${slice}${to < text.length ? '...' : ''}`;
 }
 
-function sittingLines({ rows, start, end, sec }: Sitting, tz: string, q: string): string[] {
+/** As in: 17m of it in Zoom "Marta Keller". */
+function windowTexts(windows: readonly ActivityItem[]): string[] {
+  const ranked = rankedTotals(windows, artifactLabel, secondsOf).slice(0, SITTING_MAX_WINDOWS);
+  return ranked.flatMap(([label, sec]) =>
+    label ? `${sec > 0 ? `${fmtSeconds(sec)} of it ` : ''}in ${markdownText(label)}` : [],
+  );
+}
+
+function sittingLines({ rows, start, end, sec, windows }: Sitting, ownZone: string, q: string): string[] {
   const [[label]] = rankedTotals(
     rows,
     ({ title }) => stripInvisible(title) || 'Untitled task',
@@ -111,12 +134,14 @@ function sittingLines({ rows, start, end, sec }: Sitting, tz: string, q: string)
   const key = rows.find(({ item_key }) => item_key)?.item_key;
   const stretch = rows.find((row) => row.stretch)?.stretch;
   const { local_date, who } = rows[0];
+  const tz = isTimeZone(rows[0].tz) ? rows[0].tz : ownZone;
+  const zone = tz === ownZone ? '' : ` (${tz})`;
   const parts = [
-    `${local_date} ${fmtTime(start, tz)}-${fmtTime(end, tz)}`,
+    `${local_date} ${fmtTime(start, tz)}-${fmtTime(end, tz)}${zone}`,
     markdownText(who ? `${who}: ${label}` : label),
     fmtSeconds(sec),
     pluralize(rows.length, 'block'),
-    ...(where ? [`in ${markdownText(where)}`] : []),
+    ...(windows.length > 0 ? windowTexts(windows) : where ? [`in ${markdownText(where)}`] : []),
     ...(stretch ? [`part of "${markdownText(stretch)}"`] : []),
   ];
   const prose = [...longest.map((row) => row.description), ...longest.map((row) => row.evidence)].flatMap(
@@ -145,7 +170,7 @@ export function searchDocument(
   moment: Moment,
 ): string {
   const asked = `for "${query}"${range ? ` between ${range.fromDate} and ${range.toDate}` : ''}`;
-  const sittings = groupSittings(hits);
+  const sittings = groupSittings(hits, query.toLowerCase());
   const shown = sittings.slice(0, SEARCH_MAX_SITTINGS);
   const found = paragraphs(
     done?.lines.length

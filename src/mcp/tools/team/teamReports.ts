@@ -113,21 +113,35 @@ export function personTimeline(call: TeamCall, args: ToolArguments): string {
   return answerForFittingDays(range, (days) => timelineOf(call, memberId, days, filter));
 }
 
+/** The zone in which the member was on a day: that of the day's blocks, or else of the last ones before it. */
+function zoneOn({ days, tz }: TeamCall, memberId: string, day: string): string {
+  const known = days.list({ memberId });
+  const nearest = known.findLast(({ local_date }) => local_date <= day) ?? known[0];
+  const zone = nearest && days.read(nearest)[0]?.tz;
+  return isTimeZone(zone) ? zone : tz;
+}
+
 function timelineOf(call: TeamCall, memberId: string, range: DayRange, filter: BlockFilter | null): string {
   const scope = { ...range, memberId };
   const rows = readBlocks(call, scope);
-  const newestZone = rows.findLast((row) => row.tz)?.tz;
-  const tz = isTimeZone(newestZone) ? newestZone : call.tz;
+  const tz = zoneOn(call, memberId, range.toDate);
+  const zones = new Map(rows.map((row) => [row.local_date, row.tz]));
+  const tzOfDay = (day: string) => {
+    const zone = zones.get(day);
+    return isTimeZone(zone) ? zone : tz;
+  };
+  const others = [...zones.keys()].some((day) => tzOfDay(day ?? '') !== tz);
   const name = markdownText(call.members.nameFor(memberId));
   const body = buildRangeExport({
     ...range,
     rows,
     tz,
+    tzOfDay,
     now: () => call.nowMs,
     filter,
     surfaceLine,
     done: teamDone(call.db, scope).get(memberId),
   });
   const tickets = teamTicketsSection({ ...call, tz }, rows, scope);
-  return `Member: ${name}\nTimes in ${tz}, ${name}'s timezone.\n\n${body}\n${tickets}${todayLine(call)}`;
+  return `Member: ${name}\nTimes in ${tz}, ${name}'s timezone${others ? ', but for days that name another' : ''}.\n\n${body}\n${tickets}${todayLine(call)}`;
 }

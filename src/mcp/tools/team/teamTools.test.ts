@@ -178,13 +178,28 @@ it("tells a member's day in their own zone, or in the reader's where theirs is u
   expect(await ask('person_timeline', { member: 'l', to: '2026-03-09' })).toContain('Times in Europe/Berlin');
 });
 
+it('tells each day in the hours of the zone where it was spent, and an empty one in the last known', async () => {
+  const { ask, acme } = aTeam();
+  acme.block('g', '2026-03-09 15:00', 60, 'Visit', { tz: 'Europe/London' });
+  const days = await ask('person_timeline', { member: 'Grace', from: '2026-03-09', to: '2026-03-10' });
+  expect(days).toContain("Times in America/New_York, Grace's timezone, but for days that name another.");
+  expect(days).toMatch(/2:00 PM - 3:00 PM \(Europe\/London\)\n.*### 2:00 PM - 3:00 PM · Visit/s);
+  expect(days).toMatch(/10:00 AM - 11:00 AM\n.*### 10:00 AM - 11:00 AM · Invoices/s);
+  const zoneOn = async (day: string) =>
+    /Times in (\S+),/.exec(await ask('person_timeline', { member: 'Grace', to: day }))?.[1];
+  expect([await zoneOn('2026-03-08'), await zoneOn('2026-03-12')]).toEqual([
+    'Europe/London',
+    'America/New_York',
+  ]);
+});
+
 it('searches by text and by ticket', async () => {
   const { ask, acme } = aTeam();
   expect(await ask('search_tasks', { query: 'eng-1' })).toMatchInlineSnapshot(`
     "3 sittings for "eng-1", longest first:
 
-    - 2026-03-10 3:00 PM-4:00 PM · Grace: Invoices · 1h · 1 block · in Code "invoice.ts" [ENG-1]
-    - 2026-03-11 9:00 AM-9:30 AM · Grace: Invoices · 30m · 1 block · in Code "invoice.ts" [ENG-1]
+    - 2026-03-10 10:00 AM-11:00 AM (America/New_York) · Grace: Invoices · 1h · 1 block · in Code "invoice.ts" [ENG-1]
+    - 2026-03-11 4:00 AM-4:30 AM (America/New_York) · Grace: Invoices · 30m · 1 block · in Code "invoice.ts" [ENG-1]
     - 2026-03-10 3:00 PM-3:30 PM · x of old: Invoices · 30m · 1 block [ENG-1]
 
     Today is Wednesday, 2026-03-11 (Europe/Berlin)."
