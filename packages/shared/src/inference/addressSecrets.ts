@@ -1,11 +1,25 @@
+/** A member of an address, `name=value`, both without the encoding of addresses. */
+export interface Member {
+  name: string;
+  value: string;
+}
+
+/** What advertisements and mails add to see who clicked, who is signed in, and in which language. */
 const CLICK_IDS = new Set(
   `gclid gclsrc dclid gbraid wbraid fbclid msclkid yclid ttclid twclid li_fat_id igshid igsh mc_cid mc_eid
-  _hsenc _hsmi mkt_tok rdt_cid sccid irclickid vero_id _openstat _ga _gl
-  authuser login_hint`.split(/\s+/),
+  _hsenc _hsmi mkt_tok rdt_cid sccid irclickid vero_id _openstat _ga _gl _ylt _ylc
+  authuser login_hint hl`.split(/\s+/),
 );
 
+/** The rest of a session, and of an address that is signed for a while. */
+const SESSION = /(?<!as|pos|ob)sess(?!el)|(^|[^a-z])sid$|^(expires|expiry|x-(amz|goog)-.*)$/;
+
+/** Where the person goes on from here. */
+const ONWARD = /^(return|redirect|continue|goto|callback|back|next)/;
+
 /** Names that hold a secret in every compound: access_token, clientSecret, X-Amz-Signature, new_password. */
-const SECRET_WORD = /token|signature|secret|passw(or)?d|credential|sess(ion)?id|jwt/;
+const SECRET_WORD =
+  /token|signature|hmac|secret|passw|pwd|credential|jwt|saml|(api|access|private|auth)key|verifier|assertion|autologin|kennwort|motdepasse|contrasena|wachtwoord/;
 
 /**
  * Names that are harmless in most compounds (country_code, sort_key) and secret alone or in these. Compared in lower
@@ -13,44 +27,93 @@ const SECRET_WORD = /token|signature|secret|passw(or)?d|credential|sess(ion)?id|
  */
 const SECRET_NAMES = new Set(
   `code authcode authorizationcode oauthcode accesscode verificationcode verifycode confirmationcode logincode
-  securitycode resetcode activationcode invitecode invitationid devicecode usercode onetimecode passcode codeverifier
-  key apikey accesskey accesskeyid authkey secretkey privatekey sharekey resourcekey sessionkey signingkey
-  licensekey encryptionkey subscriptionkey rlkey roomkey sesskey tk
-  sig session sessionstate sid sess pass pwd passphrase otp auth authorization`.split(/\s+/),
+  securitycode resetcode activationcode invitecode invitationid devicecode usercode onetimecode passcode oobcode
+  key sharekey resourcekey signingkey licensekey encryptionkey subscriptionkey rlkey roomkey keypairid tk
+  sig pass passphrase pin otp auth authorization rapt relaystate mdp senha`.split(/\s+/),
 );
 
-/** What somebody writes on the page itself, such as the words to translate. */
-const WRITTEN_NAMES = new Set(['text', 'st', 'subject', 'su', 'body', 'message', 'comment']);
+/** Names of one-time proofs, and as often of a page: `ticket=ST-12-aA5Y…` and `ticket=4711`. */
+const PROOF_NAMES = new Set(['ticket', 'state', 'nonce', 'hash', 'challenge']);
+const PLAIN_VALUE = /^(\d{1,12}|[A-Z][A-Z\d]+-\d+|[A-Z]{2,3}|[A-Z]?[a-z]+([ +_-][A-Za-z][a-z]*)*)$/;
 
-/** Whether a member of an address tells how the person came there, opens something, or holds what they write. */
-export function isNoPlace(name: string): boolean {
-  const lower = name.toLowerCase();
-  const bare = lower.replace(/[^a-z0-9]/g, '');
+/** What forms ask a person about themselves. Compared like `SECRET_NAMES`. */
+const PERSONAL = new RegExp(
+  [
+    '(first|fore|given|middle|last|sur|family|maiden|full|user)name|(vor|nach|benutzer)name|prenom|nomdefamille',
+    'apellidos?|cognome|sobrenome|(voor|achter)naam',
+    'birth|geburt|naissance|nacimiento|nascita|nascimento|geboorte|dob$',
+    'phone|telefon|telefoon|^(tel|fax|mobile|mobil|handy|movil|celular|cellulare)(no|nr|number|nummer)?$',
+    'street|stra(ss)?e|straat|(house|haus)(number|nummer|nr)|address(line)?\\d?$|^(adresse|anschrift|rue|calle)$',
+    'direccion|domicilio|indirizzo|endereco|email$',
+    'iban$|(card|passport|socialsecurity|steuer|ausweis)(number|nummer|no|nr|id)|^(ssn|cvv|cvc|cpf)$|codicefiscale',
+  ].join('|'),
+);
+
+/** What somebody writes on the page itself, such as a mail. */
+const WRITTEN_NAMES = new Set(['st', 'subject', 'su', 'body', 'message', 'comment']);
+
+/** In lower case, without accents and separators. */
+const bareName = ({ name }: Member): string =>
+  name
+    .toLowerCase()
+    .replaceAll('ß', 'ss')
+    .normalize('NFD')
+    .replace(/[^a-z0-9]/g, '');
+
+export const isPersonal = (member: Member): boolean => PERSONAL.test(bareName(member));
+
+/** What is somebody's only in a form that also has `isPersonal` in it. Elsewhere it names a product or a destination. */
+export const isBesidePersonal = (member: Member): boolean =>
+  /^(name|nom|nombre|nome|naam|zip(code)?|plz|post(al)?code|city|town|ort|stadt|ville|ciudad|citta|cidade|stad)$/.test(
+    bareName(member),
+  );
+
+/**
+ * Whether a member of an address names no page: it opens something, is about the person, holds what they write, belongs
+ * to their session, or tells how they came there and go on.
+ */
+export function isNoPlace(member: Member): boolean {
+  const { value } = member;
+  const lower = member.name.toLowerCase();
+  const bare = bareName(member);
   return (
-    lower.startsWith('utm_') ||
-    CLICK_IDS.has(lower) ||
     SECRET_WORD.test(bare) ||
     SECRET_NAMES.has(bare) ||
-    WRITTEN_NAMES.has(lower)
+    (PROOF_NAMES.has(bare) && !PLAIN_VALUE.test(value)) ||
+    PERSONAL.test(bare) ||
+    WRITTEN_NAMES.has(lower) ||
+    SESSION.test(lower) ||
+    CLICK_IDS.has(lower) ||
+    lower.startsWith('utm_') ||
+    (ONWARD.test(bare) && value.includes('/'))
   );
 }
 
 /** What stands before the "@" is never longer. In the ids of some chats, which look alike, it is. */
-const MAIL_ADDRESS = /(?<![\w.+~%-])[\w.+~%-]{1,64}(?:@|%40)[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?![\w-])/gi;
+const MAIL_ADDRESS =
+  /(?<![\p{L}\p{N}_.+~-])[\p{L}\p{N}_.+~-]{1,64}(?:@[\p{L}\p{N}_-]+(?:\.[\p{L}\p{N}_-]+)*\.\p{L}{2,})+(?![\p{L}\p{N}_-])/gu;
 
-export function withoutMailAddresses(text: string): string {
-  return text.replace(MAIL_ADDRESS, '-');
+const WEB_TOKEN = /(?<![\w-])eyJ[\w-]+\.[\w-]*\.[\w.-]+/g;
+
+/** Replaces what is a secret or a mail address wherever it stands. */
+export function withoutKnownSecrets(text: string): string {
+  return text.replace(WEB_TOKEN, '-').replace(MAIL_ADDRESS, '-');
 }
 
-const BEFORE_KEY = [
-  /^(key|token|send|join|accept|register|auth|otp|sso|log-?in|sign-?(in|up))$/i,
-  /(?<![a-z])(reset|verify|verification|invite|invitation|activate|activation)s?(?![a-z])/i,
-  /(?<![a-z])(confirm|confirmation|recover|recovery|unlock|unsubscribe|magic|password)(?![a-z])/i,
-  /(?<![a-z])(einladung|passwort|kennwort|bestaetigung|reinitialiser|restablecer|invitacion|invito)(?![a-z])/i,
-];
+const KEY_WORDS = [
+  'reset|verif(?:y|ication)|invit(?:e|ation)|activat(?:e|ion)|confirm(?:ation)?|recover(?:y)?|unlock|unsubscribe|magic',
+  'password|auto-?login|login-?link|opt-?in|einladung|passwort|kennwort|best(?:ae|ä)tig(?:en|ung)|zur(?:ue|ü)cksetzen',
+  'freischalt(?:en|ung)|v(?:e|é)rifier|r(?:e|é)initialiser|restablecer|recuperar|verifi(?:car|zieren)|invitacion|invito|attivazione',
+].join('|');
 
-/** Whether what follows in a path may open something: `reset-password/…`, `verifyEmail/…`, `KEY/…`. */
-export function isBeforeKey(part: string): boolean {
-  const apart = part.replace(/([a-z])(?=[A-Z])/g, '$1-');
-  return BEFORE_KEY.some((words) => words.test(apart));
-}
+const KEY_ROUTE = new RegExp(
+  `^(?:key|token|send|join|accept|register|auth|otp|sso|log-?in|sign-?(?:in|up))$|(?<![a-z])(?:${KEY_WORDS})s?(?![a-z])`,
+  'i',
+);
+const KEY_WORD = new RegExp(`${KEY_ROUTE.source}|(?<!p)(?:${KEY_WORDS})`, 'i');
+
+/** Whether all that follows in a route opens something: `reset-password/…`, `verifyEmail/…`, `KEY/…`. */
+export const isKeyRoute = (part: string): boolean => KEY_ROUTE.test(part.replace(/([a-z])(?=[A-Z])/g, '$1-'));
+
+/** Whether an id that follows in a path opens something, also where the word for that is part of a longer one. */
+export const isBeforeKey = (part: string): boolean => KEY_WORD.test(part);

@@ -1,3 +1,4 @@
+import { webAddressIn } from '../webAddressIn.ts';
 import { withoutWww } from '../withoutWww.ts';
 
 /** The grain in which rows list their surfaces: an application, or a web page's host without "www.". */
@@ -15,5 +16,6 @@ function appKey(identity: string): string {
 }
 
 function webHostKey(identity: string): string {
-  return URL.canParse(identity) ? withoutWww(new URL(identity).hostname) : identity;
+  const address = webAddressIn(identity) ?? identity;
+  return URL.canParse(address) ? withoutWww(new URL(address).hostname) : identity;
 }

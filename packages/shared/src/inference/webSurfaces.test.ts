@@ -88,6 +88,54 @@ it.each<[application: string, start: string, pages: string[]]>([
     ],
   ],
   ['reports', 'https://reports.example.com/costs/2026', ['?client=acme', '?client=contoso']],
+  [
+    'a search engine',
+    'https://www.example.com/search?',
+    [
+      'q=northwind q=northwind&start=10 client=firefox-b-d&q=northwind sca_esv=3f0a1b2c3d4e5f60&q=northwind&ved=0ahU',
+      'sca_esv=3f0a1b2c3d4e5f60&q=contoso q=contoso&cvid=3f3bb7a8b5a0422b8a6d4a1d8f9c5b5e',
+      'q=northwind+offer q=northwind%20offer',
+    ],
+  ],
+  [
+    'a shop',
+    'https://shop.example.com/s?',
+    ['k=cable&crid=2QX8Z1H9Q0ABC crid=3RY9A2J0R1BCD&k=cable', 'k=lamp'],
+  ],
+  [
+    'searches within sites',
+    'https://wiki.example.com/',
+    [
+      'find?text=northwind find?text=northwind&wiki_sid=7',
+      'find?text=contoso',
+      'issues?client=acme&q=offer',
+      'issues?client=contoso&q=offer',
+      'issues?jql=text%20~%20northwind',
+      '#search/northwind',
+      '#search/contoso',
+      'team#gsc.tab=0&gsc.q=northwind team#gsc.tab=0&gsc.q=northwind&gsc.page=2',
+    ],
+  ],
+  [
+    'help desks',
+    'https://help.example.com/view?',
+    ['ticket=4711 ticket=4711&user_sess=a1', 'ticket=4712', 'state=open', 'state=closed', 'assessment=7'],
+  ],
+  [
+    'what a page has made itself',
+    'blob:https://',
+    ['a.example/0f1e2d3c-4b5a a.example/9a8b7c6d-5e4f', 'b.example/0f1e2d3c-4b5a'],
+  ],
+  [
+    'the browser’s own views',
+    '',
+    ['https://a.example/b view-source:https://a.example/b about:reader?url=https%3A%2F%2Fa.example%2Fb'],
+  ],
+  [
+    'forms',
+    'https://form.example.com/order',
+    ['?plan=pro ?firstname=Ada&plan=pro&name=L&street=A', '?plan=basic'],
+  ],
 ])('tells the pages of %s apart, wherever in them the person is', (_application, start, pages) => {
   const identities = pages.map((page) => new Set(page.split(' ').map((end) => normalizeUrl(start + end))));
   expect(identities.map(({ size }) => size)).toEqual(pages.map(() => 1));
@@ -113,6 +161,21 @@ it.each([
   'https://words.example.com/translator#zh-hans/en-us/SECRET%202026',
   'https://words.example.com/?from=en&text=Dear%20SECRET',
   'https://files.example.com/scl/fi/a1b2c3d4e5f6g7h8i9/Plan.pdf?rlkey=SECRET&dl=0',
+  'https://app.example.com/orders;id=5;token=SECRET/lines#/login;pwd=SECRET',
+  'https://app.example.com/verifyemail/SECRETa1B2c3D4',
+  'https://app.example.com/confirmations/SECRETa1B2c3D4',
+  'https://app.example.com/best%C3%A4tigung/SECRETa1B2c3D4',
+  'https://files.example.com/plan.pdf?expiry=17&hmac=SECRET',
+  'https://app.example.com/a/eyJhbGciOiJI.eyJSECRET.SECRET?any=eyJhbGciOiJI.eyJSECRET.SECRET',
+  'https://app.example.com/login?ReturnUrl=%2Fa%3Fusertoken%3DSECRET&u=%252Fa%253Fpwd%253DSECRET%252526SECRET',
+  'https://app.example.com/view?u=%2Fa%2FresetPassword%2FSECRETa1B2c3D4&w=%E4%3Fkey%3DSECRET',
+  'https://app.example.com/view?u=%2Fa+long%2Fpath%2Fto%2Fthe%2Fsettings%2Fof%2Fthe%2Fperson%2FSECRET%2540example.com',
+  'https://app.example.com/?ticket=ST-12-SECRETaBc&SAMLart=SECRET&rapt=SECRET&state=SECRETa1B2c3D4&amp;code=SECRET',
+  'https://form.example.com/?first_name=SECRET&birthDate=SECRET&phone=SECRET&Stra%C3%9Fe=SECRET&iban=SECRET&city=SECRET',
+  'https://form.example.com/?pr%C3%A9nom=SECRET&apellidos=SECRET&codice_fiscale=SECRET&geboortedatum=SECRET',
+  'https://words.example.com/translate?q=SECRET&sl=en',
+  'https://words.example.com/intent/post?text=SECRET',
+  'data:text/html,SECRET',
   'https://mail.example.com/SECRET@example.com/thread/18c5?user=SECRET%40example.com#search/from%3ASECRET%40example.com/FMfcgz',
 ])('keeps nothing of %s that is secret, typed or a mail address', (address) => {
   expect(normalizeUrl(address)).not.toContain('SECRET');
