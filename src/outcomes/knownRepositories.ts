@@ -5,8 +5,9 @@ import type { Clock } from '../utils/timers.ts';
 import { TIMED_OUT, within } from '../utils/within.ts';
 import { followLinks, listFolder } from './foundFiles.ts';
 import { worktreesOf } from './repository.ts';
+import { SCAN_DEFAULTS } from './scanDefaults.ts';
 
-/** A disk that takes longer is off, or far away. */
+/** For a look at what was looked at minutes ago. A disk that takes longer is off, or far away. */
 const ANSWER_MS = 2000;
 /** How long a commit may wait for its push. */
 const REMEMBERED_MS = 14 * ONE_DAY_MS;
@@ -44,11 +45,17 @@ export class KnownRepositories {
 
   /** Called before a repository is read, so that no later change is missed. False when its disk doesn't answer. */
   async beginReading(gitDir: string): Promise<boolean> {
-    const known = this.#known.get(gitDir) ?? UNREAD;
-    const status = await this.#ask(known.disk, () => lstat(gitDir).catch(() => null));
-    if (status === TIMED_OUT) return false;
-    const paths = await pathsOf(gitDir);
-    this.#known.set(gitDir, { ...known, disk: status?.dev, paths, times: await timesOf(paths) });
+    const state = await this.ask(
+      gitDir,
+      async () => {
+        const status = await lstat(gitDir).catch(() => null);
+        const paths = await pathsOf(gitDir);
+        return { disk: status?.dev, paths, times: await timesOf(paths) };
+      },
+      SCAN_DEFAULTS.READING_TIMEOUT_MS,
+    );
+    if (state === TIMED_OUT) return false;
+    this.#known.set(gitDir, { ...(this.#known.get(gitDir) ?? UNREAD), ...state });
     return true;
   }
 
@@ -64,25 +71,29 @@ export class KnownRepositories {
   async changed(): Promise<string[]> {
     const changed: string[] = [];
     for (const [gitDir, { disk, paths, times }] of this.#known) {
-      const now = times === null ? null : await this.#ask(disk, () => timesOf(paths));
+      const now = times === null ? null : await this.ask(gitDir, () => timesOf(paths));
       const isSilent = now === TIMED_OUT || this.#silentDisks.has(disk);
       if (!isSilent && (times === null || now !== times)) changed.push(gitDir);
     }
     return changed;
   }
 
-  async #ask<Answer>(
-    disk: number | undefined,
+  /** Has files of a repository read, unless its disk owes an answer. */
+  async ask<Answer>(
+    gitDir: string,
     question: () => Promise<Answer>,
+    limitMs = ANSWER_MS,
   ): Promise<Answer | typeof TIMED_OUT> {
+    const disk = this.#known.get(gitDir)?.disk;
     if (this.#silentDisks.has(disk)) return TIMED_OUT;
     const asked = question();
-    const answer = await within(ANSWER_MS, asked, this.#clock);
+    const answer: Answer | typeof TIMED_OUT = await within<Promise<Answer>>(limitMs, asked, this.#clock);
     if (answer === TIMED_OUT) {
       this.#silentDisks.add(disk);
-      void asked.finally(() => this.#silentDisks.delete(disk));
+      const answered = () => this.#silentDisks.delete(disk);
+      void asked.then(answered, answered);
     }
-    return answer as Answer | typeof TIMED_OUT;
+    return answer;
   }
 }
 

@@ -1,3 +1,4 @@
+import { TIMED_OUT } from '../utils/within.ts';
 import { type AskGit, GitUnanswered, hasShortForms, originOf, type RunGit, writtenOut } from './git.ts';
 import type { KnownRepositories } from './knownRepositories.ts';
 import { parseRemoteUrl, type Remote } from './remoteUrl.ts';
@@ -41,9 +42,7 @@ export class ScannedRepository {
   /** Null when they are larger than any person's. Fails with `GitUnanswered` while something else holds one of them. */
   async reflogs(): Promise<Reflogs | null> {
     if (this.#reflogs) return this.#reflogs;
-    const reflogs = await readReflogs(this.gitDir).catch(() => {
-      throw new GitUnanswered();
-    });
+    const reflogs = await this.#read(readReflogs);
     if (reflogs) this.#memory.known.addForgotten(this.gitDir, reflogs.madeHere);
     if (reflogs && this.#memory.reflogBytes + reflogs.bytesRead <= KEPT_REFLOG_BYTES) {
       this.#memory.reflogBytes += reflogs.bytesRead;
@@ -79,8 +78,17 @@ export class ScannedRepository {
     return this.#remote;
   }
 
+  async #read<Answer>(read: (gitDir: string) => Promise<Answer>): Promise<Answer> {
+    const { known } = this.#memory;
+    const answer = await known
+      .ask(this.gitDir, () => read(this.gitDir), SCAN_DEFAULTS.READING_TIMEOUT_MS)
+      .catch(() => TIMED_OUT);
+    if (answer === TIMED_OUT) throw new GitUnanswered();
+    return answer as Answer;
+  }
+
   async #findRemote(): Promise<Remote | null> {
-    if (!(await staysOnThisComputer(this.gitDir))) return null;
+    if (!(await this.#read(staysOnThisComputer))) return null;
     const url = await originOf(this.ask, this.gitDir);
     if (!url) return null;
     this.#memory.hasShortForms ??= hasShortForms(this.ask).catch(() => true);
