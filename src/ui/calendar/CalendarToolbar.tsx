@@ -1,49 +1,40 @@
 import { Check, ChevronLeft, ChevronRight, Copy } from 'lucide-react';
-import { useContext } from 'react';
-import type { ToolbarProps } from 'react-big-calendar';
 import { cx, IconButton, Tabs, Tooltip } from '../kit/index.ts';
-import { CALENDAR_VIEW_TABS, type TimelineView } from './calendarSetup.ts';
-import { CopyControlContext } from './contexts.ts';
-import type { CalendarEvent } from './dayEvents.ts';
+import { addLocalDays } from '../time/index.ts';
+import { CALENDAR_VIEW_TABS, shownDates, type TimelineView } from './calendarSetup.ts';
+import type { CopyControl } from './contexts.ts';
 import { JumpToDayPopover } from './JumpToDay.tsx';
 
-type Props = Pick<ToolbarProps<CalendarEvent>, 'date' | 'label' | 'onNavigate'> & {
-  view: string;
-  onView: (view: never) => void;
-};
+interface ToolbarProps {
+  date: Date;
+  view: TimelineView;
+  copy: CopyControl | null;
+  onDate: (date: Date) => void;
+  onView: (view: TimelineView) => void;
+}
 
-export function CalendarToolbar({ date, label, view, onNavigate, onView }: Props) {
-  const copy = useContext(CopyControlContext);
+export function CalendarToolbar({ date, view, copy, onDate, onView }: ToolbarProps) {
+  const step = view === 'day' ? 1 : 7;
   return (
     <div className="mb-3 flex items-center gap-1 max-lg:flex-wrap">
-      <IconButton label="Previous" icon={<ChevronLeft />} onClick={() => onNavigate('PREV')} />
-      <IconButton label="Next" icon={<ChevronRight />} onClick={() => onNavigate('NEXT')} />
-      <JumpToDayPopover date={date} onPick={(day) => onNavigate('DATE', day)} />
+      <IconButton label="Previous" icon={<ChevronLeft />} onClick={() => onDate(addLocalDays(date, -step))} />
+      <IconButton label="Next" icon={<ChevronRight />} onClick={() => onDate(addLocalDays(date, step))} />
+      <JumpToDayPopover date={date} onPick={onDate} />
       <span
         aria-live="polite"
         className={cx('ml-2 truncate font-medium text-15', copy?.armed && 'text-accent')}
       >
-        {copy?.armed ? 'Click a day to copy · Esc to cancel' : label}
+        {copy?.armed ? 'Click a day to copy · Esc to cancel' : shownDates(view, date)}
       </span>
       <div className="ml-auto flex items-center gap-2">
-        <Tabs
-          label="Calendar range"
-          value={view as TimelineView}
-          options={CALENDAR_VIEW_TABS}
-          onChange={(next) => onView(next as never)}
-        />
+        <Tabs label="Calendar range" value={view} options={CALENDAR_VIEW_TABS} onChange={onView} />
         {copy && <CopyButton {...copy} />}
       </div>
     </div>
   );
 }
 
-function CopyButton({
-  armed,
-  copied,
-  toggle,
-  week,
-}: NonNullable<React.ContextType<typeof CopyControlContext>>) {
+function CopyButton({ armed, copied, toggle, week }: CopyControl) {
   const tip = week
     ? 'Copy this week as markdown, to paste into an AI'
     : armed

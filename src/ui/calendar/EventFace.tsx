@@ -13,17 +13,32 @@ const MAX_TITLE_LINES = 3;
 /** Has the browser note when a title is drawn: the start of the program is measured up to the first one. */
 const NOTED = { elementtiming: 'timeline' };
 
-/** "9:08 – 10:48 AM"; where the end has no room beside the start, that says "AM" itself. */
+/** "9:08 – 10:48 AM", or in a narrow column "9:08 AM" and "– 10:48 AM" below each other. */
 function BlockTime({ start, end }: Pick<CalendarEvent, 'start' | 'end'>) {
-  const [from, to] = formatTimeRange(start, end).split(' – ');
-  const half = formatLocalTime(start).slice(from.length);
   return (
     <span className="block-time">
-      {from}
-      <span className="block-half">{half}</span> <span className="block-end">– {to}</span>
+      <span className="whole-time">{formatTimeRange(start, end)}</span>
+      <span className="part-of-time">{formatLocalTime(start)}</span>
+      <span className="part-of-time">– {formatLocalTime(end)}</span>
     </span>
   );
 }
+
+/** Shorter words fit into any column in which a title has more than one line. */
+const LONG_WORD = /(\S{7,})/;
+
+/** A title whose long words end in "…" where they have no room; a browser would break them in the middle. */
+const wordsOf = (title: string) =>
+  title.split(LONG_WORD).map((text, index) =>
+    index % 2 === 0 ? (
+      text
+    ) : (
+      // biome-ignore lint/suspicious/noArrayIndexKey: the words of one text
+      <span key={index} className="long-word">
+        {text}
+      </span>
+    ),
+  );
 
 interface FaceProps {
   event: CalendarEvent;
@@ -50,7 +65,7 @@ function EventFace({ event, lines, linePx }: FaceProps) {
         style={{ WebkitLineClamp: titleLines, ...(linePx < LINE_PX && tightLine(linePx)) }}
       >
         {resource.is_live && <span role="img" aria-label="In progress" className="live-dot" />}
-        {title}
+        {titleLines > 1 ? wordsOf(title) : title}
       </span>
       {lines > 1 && <BlockTime start={start} end={end} />}
     </>

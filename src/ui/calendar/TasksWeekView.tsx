@@ -1,5 +1,5 @@
 import { Hammer, Handshake, type LucideIcon, MoreHorizontal, Send, Sparkles } from 'lucide-react';
-import { useContext, useMemo } from 'react';
+import { useMemo } from 'react';
 import {
   DONE_KINDS,
   DoneIcon,
@@ -11,7 +11,7 @@ import {
 import { cx, FailedRead, Notice } from '../kit/index.ts';
 import { formatMinuteOfDay, noonOfDate, todayDateKey, WEEKDAY_SHORT_NAMES } from '../time/index.ts';
 import { type Request, useRequest } from '../useRequest.ts';
-import { TasksSourceContext } from './contexts.ts';
+import type { TasksSource } from './contexts.ts';
 
 export const DONE_KIND_ICONS: Readonly<Record<DoneKind, LucideIcon>> = {
   made: Hammer,
@@ -22,8 +22,7 @@ export const DONE_KIND_ICONS: Readonly<Record<DoneKind, LucideIcon>> = {
 };
 
 /** The finished work of the shown days, read again whenever the window gets the focus. */
-function useWeekRows(days: readonly string[]): Request<DoneRow[]> {
-  const source = useContext(TasksSourceContext);
+function useWeekRows(days: readonly string[], source: TasksSource | undefined): Request<DoneRow[]> {
   const [fromDate, toDate] = [days[0], days[days.length - 1]];
   // Each person has a source of their own, so a change of account makes another request too.
   const read = useMemo(
@@ -40,8 +39,8 @@ function whenLabel(row: DoneRow): string {
 }
 
 /** A week's finished work, by what kind of work it was. */
-export function TasksWeekView({ days }: { days: readonly string[] }) {
-  const { answer: rows, failed, refresh } = useWeekRows(days);
+export function TasksWeekView({ days, source }: { days: readonly string[]; source?: TasksSource }) {
+  const { answer: rows, failed, refresh } = useWeekRows(days, source);
   if (!rows)
     return (
       <div className="grid min-h-60 place-items-center">{failed && <FailedRead onRetry={refresh} />}</div>

@@ -263,7 +263,7 @@ const press = (name: string, role = 'button') => fireEvent.click(screen.getByRol
 const isArmed = () => screen.queryByText('Click a day to copy · Esc to cancel') !== null;
 
 it('copies a day that is clicked, unless the person thinks better of it', async () => {
-  vi.useFakeTimers();
+  vi.useFakeTimers({ now: new Date(2026, 2, 4) });
   withStandIn();
   const { onCopyDay, onCopyWeek, onDateChange, onViewChange, onSelectBlock } = aCalendar();
   press('Copy a day for AI');

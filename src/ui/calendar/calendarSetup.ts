@@ -1,5 +1,5 @@
 import { ONE_DAY_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
-import { format, getDay, parse, startOfWeek } from 'date-fns';
+import { format, getDay, parse } from 'date-fns';
 import { enUS } from 'date-fns/locale/en-US';
 import { type DayLayoutFunction, dateFnsLocalizer } from 'react-big-calendar';
 import overlap from 'react-big-calendar/lib/utils/layout-algorithms/overlap';
@@ -8,19 +8,18 @@ import {
   formatLocalTime,
   formatMonthDay,
   formatTimeRange,
-  hostDateKey,
   joinDate,
   MONTH_NAMES,
   WEEKDAY_NAMES,
+  weekOf,
 } from '../time/index.ts';
 import type { CalendarEvent } from './dayEvents.ts';
 import { type Box, makeRoomForLines } from './roomForLines.ts';
 
-/** US English, with weeks from Sunday. */
 export const CALENDAR_LOCALIZER = dateFnsLocalizer({
   format,
   parse,
-  startOfWeek: (date: Date) => startOfWeek(date, { locale: enUS }),
+  startOfWeek: (date: Date) => weekOf(date)[0],
   getDay,
   locales: { 'en-US': enUS },
 });
@@ -93,16 +92,19 @@ export const CALENDAR_VIEW_TABS: readonly { value: TimelineView; label: string }
   { value: 'tasks', label: 'Tasks' },
 ];
 
-/** Mar 8 – Mar 14 */
-export const rangeLabel = (first: Date, last: Date): string =>
-  `${formatMonthDay(first)} – ${formatMonthDay(last)}`;
+export const formatFullDate = (date: Date) =>
+  `${WEEKDAY_NAMES[date.getDay()]}, ${joinDate(MONTH_NAMES[date.getMonth()], date.getDate())}`;
+
+/** "Wednesday, March 11", or "Mar 8 – Mar 14" */
+export function shownDates(view: TimelineView, date: Date): string {
+  if (view === 'day') return formatFullDate(date);
+  const week = weekOf(date);
+  return `${formatMonthDay(week[0])} – ${formatMonthDay(week[6])}`;
+}
 
 export const CALENDAR_FORMATS = {
   dayFormat: 'EEE d',
   timeGutterFormat: (hour: Date) => formatLocalTime(hour),
-  dayHeaderFormat: (date: Date) =>
-    `${WEEKDAY_NAMES[date.getDay()]}, ${joinDate(MONTH_NAMES[date.getMonth()], date.getDate())}`,
-  dayRangeHeaderFormat: ({ start, end }: Bounds) => rangeLabel(start, end),
   eventTimeRangeFormat: ({ start, end }: Bounds) => formatTimeRange(start, end),
 };
 /** The width of the hours' names. Measuring it would draw every block a second time. */
@@ -159,12 +161,3 @@ export const dayEventLayout: DayLayoutFunction<CalendarEvent> = (args) => {
   });
   return placed as unknown as ReturnType<DayLayoutFunction<CalendarEvent>>;
 };
-
-export const TASKS_VIEW_DAYS = 7;
-
-/** The days, Sunday first, of the week that holds the date. */
-export function tasksWeekKeys(date: Date): string[] {
-  return Array.from({ length: TASKS_VIEW_DAYS }, (_, index) =>
-    hostDateKey(addLocalDays(date, index - date.getDay())),
-  );
-}

@@ -30,7 +30,5 @@ export class ChosenBlock {
   };
 }
 
-/** The grid draws the toolbar and the views itself and passes them no properties of ours, so these contexts do. */
-export const CopyControlContext = createContext<CopyControl | null>(null);
+/** The grid draws the blocks itself and passes them no properties of ours. */
 export const ChosenBlockContext = createContext(new ChosenBlock());
-export const TasksSourceContext = createContext<TasksSource | undefined>(undefined);

@@ -15,6 +15,16 @@ export function addLocalDays(date: Date, days: number): Date {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);
 }
 
+/**
+ * The seven days of the date's week, from Sunday on. On a Sunday or Monday that would leave the current week nearly
+ * empty, so weeks then end with today's weekday.
+ */
+export function weekOf(date: Date, today = new Date()): Date[] {
+  const first = today.getDay() <= 1 ? today.getDay() + 1 : 0;
+  const sinceFirst = (date.getDay() - first + 7) % 7;
+  return Array.from({ length: 7 }, (_, index) => addLocalDays(date, index - sinceFirst));
+}
+
 /** The day at 12:00 by the computer's clock, where no clock change moves it to another day. */
 export function noonOfDate(key: string): Date {
   const [year, month, day] = key.split('-').map(Number);

@@ -7,10 +7,12 @@ import {
   formatMinutesHM,
   formatTimeInZone,
   formatTimeOfDay,
+  hostDateKey,
   joinTimes,
   monthRangeInZone,
   parseClockMinutes,
   relativeTimeAgo,
+  weekOf,
   weekStartInZone,
 } from './index.ts';
 
@@ -23,6 +25,18 @@ it.each([
   ['America/New_York', '2026-03-12T12:00:00Z', '2026-03-08T05:00:00.000Z'],
 ])('finds the Sunday in %s that begins the week of %s', (zone, instant, start) => {
   expect(weekStartInZone(new Date(instant), zone)).toBe(start);
+});
+
+it.each([
+  { today: 4, shown: 4, week: ['2026-03-01', '2026-03-07'] },
+  { today: 3, shown: -6, week: ['2026-02-22', '2026-02-28'] },
+  // A Sunday and a Monday end their week, and all others end with the same weekday.
+  { today: 1, shown: 1, week: ['2026-02-23', '2026-03-01'] },
+  { today: 2, shown: 2, week: ['2026-02-24', '2026-03-02'] },
+  { today: 2, shown: -5, week: ['2026-02-17', '2026-02-23'] },
+])('shows the week from $week.0 with March $shown on March $today', ({ today, shown, week }) => {
+  const days = weekOf(new Date(2026, 2, shown), new Date(2026, 2, today)).map(hostDateKey);
+  expect([days[0], days[6], days.length]).toEqual([...week, 7]);
 });
 
 it('spans a month in the zone, over the end of the year', () => {

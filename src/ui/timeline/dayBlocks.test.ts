@@ -1,5 +1,5 @@
 import { withLiveTask } from '@workmosaic/shared';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { buildDayBlocks, buildRangeBlocks, type DayRun } from './dayBlocks.ts';
 import { runsDaySignature } from './daySignature.ts';
 import { aRow, told } from './testing/testRows.ts';
@@ -112,6 +112,7 @@ it('shows the live row in place of the stored one that it continues', () => {
 
 it('loads a day with its neighbours and a week from Saturday to Sunday', () => {
   const wednesday = new Date(2026, 2, 4, 15);
+  vi.useFakeTimers({ now: wednesday });
   expect(visibleDayKeys('day', wednesday)).toEqual(['2026-03-03', '2026-03-04', '2026-03-05']);
   const week = visibleDayKeys('week', wednesday);
   expect([week.length, week[0], week.at(-1)]).toEqual([9, '2026-02-28', '2026-03-08']);
