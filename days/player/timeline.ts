@@ -1,4 +1,4 @@
-import { rowEndMs, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { rowEndMs, shownTitle, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { TaskEventStore } from '../../src/stats/taskEventStore.ts';
 
 /** One stretch of the stored timeline. */
@@ -46,8 +46,9 @@ export function toJson(entries: readonly TimelineEntry[]): string {
 }
 
 /** For people to read: a heading a day, and a line a stretch. */
-export function toText(entries: readonly TimelineEntry[], timeZone: string): string {
-  if (entries.length === 0) return 'Nothing was recorded on this day.';
+export function toText(stored: readonly TimelineEntry[], timeZone: string): string {
+  if (stored.length === 0) return 'Nothing was recorded on this day.';
+  const entries = stored.map((entry) => ({ ...entry, title: shownTitle(entry.title) }));
   const clock = new Intl.DateTimeFormat('en-GB', { timeZone, timeStyle: 'short' });
   const calendar = new Intl.DateTimeFormat('en-GB', { timeZone, dateStyle: 'full' });
   const severalPeople = new Set(entries.map(({ account }) => account)).size > 1;

@@ -46,17 +46,20 @@ function longestFirst(spans: readonly Span[]): Span[] {
 }
 
 /** The pages and windows of some spans with the time on each, longest first. */
-export function buildActivity(picked: readonly Span[]): ActivityItem[] {
+export const buildActivity = (picked: readonly Span[]): ActivityItem[] =>
+  joinActivity(picked.map(toActivityItem));
+
+/** Each page and window once, with all the time on it, longest first. */
+export function joinActivity(visited: readonly ActivityItem[]): ActivityItem[] {
   const items = new Map<string, ActivityItem>();
-  for (const span of picked) {
-    const item = toActivityItem(span);
+  for (const item of visited) {
     // Neither a name nor a title holds the separator, and a page is never an application.
     const key = [item.url === undefined ? 'app' : 'web', item.url ?? item.app, item.title].join('\u0001');
     const known = items.get(key);
     if (known) {
       known.seconds += item.seconds;
       if (known.browser !== item.browser) delete known.browser;
-    } else items.set(key, item);
+    } else items.set(key, { ...item });
   }
   return [...items.values()].sort((a, b) => b.seconds - a.seconds);
 }

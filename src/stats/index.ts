@@ -3,7 +3,7 @@
  * them to the pages, and the pure rules for reading them (stretches, work threads, links of done entries).
  */
 
-export { buildActivity, URL_CAP } from './blockActivity.ts';
+export { buildActivity, joinActivity, URL_CAP } from './blockActivity.ts';
 export { ACTIVITY_HORIZON_MS, BlockActivityRunner } from './blockActivityRunner.ts';
 export { runBlockImport } from './blockImport.ts';
 export { BlockStore } from './blockStore.ts';

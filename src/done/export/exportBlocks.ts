@@ -1,6 +1,6 @@
-import { activeSecondsOf, rowExtent, shownTitle, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { activeSecondsOf, rowExtent, shownTitle, sumOf, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../../bridge/storeRows.ts';
-import { stripInvisible } from '../../stats/index.ts';
+import { joinActivity, stripInvisible } from '../../stats/index.ts';
 
 export const SLIVER_FOLD_SEC = TASK_INFERENCE_CONFIG.GLANCE_SEC;
 export const SLIVER_STRETCH_GAP_MS = TASK_INFERENCE_CONFIG.TIMELINE_IDLE_BREAK_SEC * 1000;
@@ -29,7 +29,7 @@ export interface ExportBlock extends TimedTask {
   isUser: boolean;
 }
 
-/** The blocks by start time. Of two rows with one id the first is used. */
+/** The blocks by start time, neighbours of one name as one. Of two rows with one id the first is used. */
 export function blocksOf(rows: readonly ExportRow[], nowMs: number): ExportBlock[] {
   const byId = new Map<string, ExportBlock>();
   for (const row of rows) {
@@ -37,7 +37,34 @@ export function blocksOf(rows: readonly ExportRow[], nowMs: number): ExportBlock
     const block = toBlock(row, nowMs);
     if (block) byId.set(row.id, block);
   }
-  return [...byId.values()].sort((a, b) => a.start - b.start);
+  const pieces: ExportBlock[][] = [];
+  for (const block of [...byId.values()].sort((a, b) => a.start - b.start)) {
+    const last = pieces.at(-1);
+    if (last && goesOn(last.at(-1)!, block)) last.push(block);
+    else pieces.push([block]);
+  }
+  return pieces.map(joined);
+}
+
+/** Quick switches bear the name of the task that took most of them, and often stand beside it. */
+const goesOn = (block: ExportBlock, next: ExportBlock) =>
+  block.title === next.title &&
+  !block.isUser &&
+  !next.isUser &&
+  next.start - block.end <= SLIVER_STRETCH_GAP_MS;
+
+function joined(blocks: readonly ExportBlock[]): ExportBlock {
+  const textOf = (field: 'description' | 'context') =>
+    [...new Set(blocks.flatMap((block) => block[field] ?? []))].join(' ') || undefined;
+  return {
+    ...blocks[0],
+    end: Math.max(...blocks.map(({ end }) => end)),
+    activeSec: sumOf(blocks, ({ activeSec }) => activeSec),
+    description: textOf('description'),
+    context: textOf('context'),
+    activity: joinActivity(blocks.flatMap(({ activity }) => activity)),
+    inProgress: blocks.some(({ inProgress }) => inProgress),
+  };
 }
 
 function toBlock(row: ExportRow, nowMs: number): ExportBlock | null {
@@ -54,7 +81,7 @@ function toBlock(row: ExportRow, nowMs: number): ExportBlock | null {
     activeSec,
     description: row.description?.trim() || undefined,
     context: row.evidence?.trim() || undefined,
-    activity: Array.isArray(row.activity) ? row.activity : [],
+    activity: Array.isArray(row.activity) ? row.activity.filter(Boolean) : [],
     inProgress,
     isUser: row.source === 'user',
   };

@@ -181,6 +181,27 @@ Done lists …
 `);
 });
 
+it('tells neighbours of one name as one entry, with each page once', () => {
+  const page = { url: 'https://example.com/plan', title: 'Plan' };
+  const rows = [
+    aRow('Plan', '09:00', 20, { description: 'The goals.', activity: [{ ...page, seconds: 1200 }] }),
+    aRow('Mostly Plan', '09:20', 5, { description: 'The dates.', activity: [{ ...page, seconds: 80 }] }),
+    aRow('Plan', '09:29', 11, { description: 'The goals.' }),
+    aRow('Plan', '10:00', 10),
+  ];
+  expect(exported({ rows }).split(/^\| Plan .*$/m)[1]).toBe(`
+
+### 9:00 AM - 9:40 AM · Plan (36m active)
+
+The goals. The dates.
+
+Links:
+- [Plan](https://example.com/plan)
+
+### 10:00 AM - 10:10 AM · Plan (10m active)
+`);
+});
+
 it('shows under a filter what passes it, without lists and tables', () => {
   const filter = { text: 'ship', test: ({ context }: { context?: string }) => context === 'Shipping' };
   expect(exported({ ...twoDays, filter, surfaceLine: () => 'In: Code' }).split('How to read …\n')[1]).toBe(`

@@ -151,11 +151,7 @@ it('gives the timeline of a day, and its pushes only while the consent holds', a
     |---|---|---|
     | Sign-in | 55m | 100% |
 
-    ### 9:00 AM - 9:30 AM · Sign-in (30m active)
-
-    In: Code "signIn.ts"
-
-    ### 9:39 AM - 9:59 AM · Sign-in (20m active)
+    ### 9:00 AM - 9:59 AM · Sign-in (50m active)
 
     In: Code "signIn.ts"
 
