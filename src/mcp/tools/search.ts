@@ -116,14 +116,16 @@ function snippetAround(text: string, q: string): string | null {
 }
 
 /** As in: 17m of it in Zoom "Marta Keller". */
-function windowTexts(windows: readonly ActivityItem[]): string[] {
+function windowTexts({ windows, sec: ofAll }: Sitting): string[] {
   const ranked = rankedTotals(windows, artifactLabel, secondsOf).slice(0, SITTING_MAX_WINDOWS);
-  return ranked.flatMap(([label, sec]) =>
-    label ? `${sec > 0 ? `${fmtSeconds(sec)} of it ` : ''}in ${markdownText(label)}` : [],
-  );
+  return ranked.flatMap(([label, sec]) => {
+    const share = sec > 0 && fmtSeconds(sec) !== fmtSeconds(ofAll) ? `${fmtSeconds(sec)} of it ` : '';
+    return label ? `${share}in ${markdownText(label)}` : [];
+  });
 }
 
-function sittingLines({ rows, start, end, sec, windows }: Sitting, ownZone: string, q: string): string[] {
+function sittingLines(sitting: Sitting, ownZone: string, q: string): string[] {
+  const { rows, start, end, sec, windows } = sitting;
   const [[label]] = rankedTotals(
     rows,
     ({ title }) => stripInvisible(title) || 'Untitled task',
@@ -141,7 +143,7 @@ function sittingLines({ rows, start, end, sec, windows }: Sitting, ownZone: stri
     markdownText(who ? `${who}: ${label}` : label),
     fmtSeconds(sec),
     pluralize(rows.length, 'block'),
-    ...(windows.length > 0 ? windowTexts(windows) : where ? [`in ${markdownText(where)}`] : []),
+    ...(windows.length > 0 ? windowTexts(sitting) : where ? [`in ${markdownText(where)}`] : []),
     ...(stretch ? [`part of "${markdownText(stretch)}"`] : []),
   ];
   const prose = [...longest.map((row) => row.description), ...longest.map((row) => row.evidence)].flatMap(
