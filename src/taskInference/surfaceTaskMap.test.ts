@@ -7,7 +7,6 @@ import { SurfaceTaskMap } from './surfaceTaskMap.ts';
 
 const MINUTE = 60_000;
 const NOW = Date.parse('2026-03-10T12:00:00Z');
-const LIMITS = { windowMs: 120 * MINUTE, minSurfaces: 2, maxPerHost: 3 };
 
 let folder: string;
 let map: SurfaceTaskMap;
@@ -77,29 +76,13 @@ it('replaces a binding whole, and keeps a task provisional until something tells
   expect(map.recentTasks(NOW)[0].surface_ids).toEqual(['https://x.com/home', 'app:A', 'app:B']);
 });
 
-it('offers the tasks of the last half hour, each once', () => {
-  bind('Plan', ['app:A'], 30);
-  bind('Old', ['app:B'], 30.01);
+it('offers the tasks of the day, each once', () => {
+  bind('Plan', ['app:A'], 24 * 60);
+  bind('Old', ['app:B'], 24 * 60 + 1);
   map.assignTask(['app:C'], 'Plan', 'Plan', NOW, false, 'About it');
   expect(map.recentTasks(NOW)).toEqual([
     { title: 'Plan', surface_ids: ['app:A', 'app:C'], evidence: 'About it' },
   ]);
-});
-
-it('recalls the freshest workspaces of the hosts in question', () => {
-  const pages = (host: string, name: string) => [`https://${host}/${name}/1`, `https://${host}/${name}/2`];
-  bind('One page', ['https://a.org/only'], 1);
-  for (const [index, name] of ['w', 'x', 'y', 'z'].entries()) bind(name, pages('a.org', name), 100 - index);
-  bind('stale', pages('a.org', 'stale'), 180);
-  map.touch('https://a.org/stale/2', NOW - 60 * MINUTE);
-  bind('www', pages('www.a.org', 'v'));
-  bind('calls', ['call:a', 'call:b', 'app:x', 'tab:1']);
-  const recall = (...hosts: string[]) =>
-    map.recallTasksForHosts(NOW, hosts, LIMITS).map(({ title }) => title);
-  expect(recall('a.org')).toEqual(['stale', 'z', 'y']);
-  expect(recall()).toEqual([]);
-  map.assignTask(pages('b.org', 'z'), 'z', 'z', NOW);
-  expect(recall('a.org', 'b.org', 'www.a.org')).toEqual(['stale', 'z', 'y', 'www']);
 });
 
 it('keeps each person a private file, also through a quick switch there and back', async () => {

@@ -25,19 +25,10 @@ export interface SurfaceTaskEntry {
   bound_with_content?: boolean;
 }
 
-export interface TaskCandidate {
+export interface RecentTask {
   title: string;
   evidence: string;
-}
-
-export interface RecentTask extends TaskCandidate {
   surface_ids: string[];
-}
-
-export interface RecallLimits {
-  windowMs: number;
-  minSurfaces: number;
-  maxPerHost: number;
 }
 
 const FILE_VERSION = 2;
@@ -193,11 +184,11 @@ export class SurfaceTaskMap {
     return known?.canonical_title ?? title;
   }
 
-  /** The tasks of the last half hour, which a new stretch of work may continue. */
-  recentTasks(now: number, windowMs: number = RECENT_WINDOW_MS): RecentTask[] {
+  /** The tasks of the day, which a new stretch of work may continue. */
+  recentTasks(now: number): RecentTask[] {
     const tasks = new Map<string, RecentTask>();
     for (const [surfaceId, entry] of this.map) {
-      if (now - entry.last_affirmed_at > windowMs || !anchorsContinuation(entry)) continue;
+      if (now - entry.last_affirmed_at > RECENT_WINDOW_MS || !anchorsContinuation(entry)) continue;
       const title = entry.canonical_title;
       const task = tasks.get(title) ?? { title, surface_ids: [], evidence: '' };
       task.surface_ids.push(surfaceId);
@@ -205,24 +196,6 @@ export class SurfaceTaskMap {
       tasks.set(title, task);
     }
     return [...tasks.values()];
-  }
-
-  /** Older tasks that were spread over several pages of a host: a workspace the person comes back to. */
-  recallTasksForHosts(
-    now: number,
-    hosts: Iterable<string>,
-    { windowMs, minSurfaces, maxPerHost }: RecallLimits,
-  ): TaskCandidate[] {
-    const offered = new Map<string, TaskCandidate>();
-    for (const tasks of this.tasksByHost(new Set(hosts)).values()) {
-      const qualified = [...tasks.values()]
-        .filter(({ surfaces, affirmedAt }) => surfaces >= minSurfaces && now - affirmedAt <= windowMs)
-        .filter(({ title }) => !offered.has(title))
-        .sort((a, b) => b.affirmedAt - a.affirmedAt)
-        .slice(0, maxPerHost);
-      for (const { title, evidence } of qualified) offered.set(title, { title, evidence });
-    }
-    return [...offered.values()];
   }
 
   /** The surfaces that continue each of these tasks. */
@@ -264,25 +237,6 @@ export class SurfaceTaskMap {
       ([surfaceId, entry]) => isSameName(entry.canonical_title, title) && !surfaceId.startsWith(PLAIN_PREFIX),
     );
     return highestBy(found, ([, entry]) => entry.last_affirmed_at)?.[1];
-  }
-
-  private tasksByHost(hosts: ReadonlySet<string>): Map<string, Map<string, HostTask>> {
-    const byHost = new Map<string, Map<string, HostTask>>();
-    if (hosts.size === 0) return byHost;
-    for (const [surfaceId, entry] of this.map) {
-      if (!surfaceId.startsWith('http') || !anchorsContinuation(entry) || !URL.canParse(surfaceId)) continue;
-      const host = new URL(surfaceId).hostname;
-      if (!hosts.has(host)) continue;
-      const tasks = byHost.get(host) ?? new Map<string, HostTask>();
-      byHost.set(host, tasks);
-      const title = entry.canonical_title;
-      const task = tasks.get(title) ?? { title, evidence: '', surfaces: 0, affirmedAt: 0 };
-      tasks.set(title, task);
-      task.surfaces++;
-      task.affirmedAt = Math.max(task.affirmedAt, entry.last_affirmed_at);
-      task.evidence ||= entry.evidence ?? '';
-    }
-    return byHost;
   }
 
   private fileOf(userId: string): string {
@@ -338,11 +292,6 @@ interface UnwrittenMap {
   userId: string;
   entries: Entries;
   isQueued: boolean;
-}
-
-interface HostTask extends TaskCandidate {
-  surfaces: number;
-  affirmedAt: number;
 }
 
 /** Models write a name with other capitals now and then. */

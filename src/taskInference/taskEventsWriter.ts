@@ -11,7 +11,7 @@ import { appForCallKey } from '../sensing/index.ts';
 import type { Attribution } from '../stats/index.ts';
 import { formatDayInTz } from '../utils/dayInTz.ts';
 import type { InferredTask } from './inferTaskClient.ts';
-import { isContentlessCodingSpan } from './spanIdentity.ts';
+import { isContentlessCodingSpan, tellingTitleOf } from './spanIdentity.ts';
 import { hasExtractedAppText, isBareAppIdentity, type SurfaceSpan } from './surfaceEvidence.ts';
 import type { SurfaceTaskEntry, SurfaceTaskMap } from './surfaceTaskMap.ts';
 
@@ -145,7 +145,8 @@ export function labeledSpanOf(
  */
 function isTooThinToAnchor(span: LabelableSpan, platform: string): boolean {
   if (span.call_key) return false;
-  return isContentlessCodingSpan(span, platform) || (isBareAppIdentity(span) && !hasExtractedAppText(span));
+  const isBare = isBareAppIdentity(span) && !tellingTitleOf(span) && !hasExtractedAppText(span);
+  return isBare || isContentlessCodingSpan(span, platform);
 }
 
 interface Continuation {

@@ -3,7 +3,6 @@ import { lastingTitle } from '../lastingTitle.ts';
 import { currentCallKey, namedAt } from './callMembership.ts';
 import { type Engine, log, logFailure } from './engine.ts';
 import { finalizeOpenSpan, spanMinDurationSec } from './finalize.ts';
-import { contentOf } from './nativeIdentity.ts';
 import { closeOutgoingSpan } from './openSpan.ts';
 import { routeFinalizedSpan } from './routing.ts';
 import type { Span } from './span.ts';
@@ -28,7 +27,6 @@ export function pollCall(engine: Engine): void {
     span.call_key = to;
     return;
   }
-  if (isCallHostSpan(span, from ?? to)) takeBackTitle(engine, span);
   // Whoever touches nothing in a call's own window is listening, until it is over.
   if (isBeginning || isCallHostSpan(span, to)) void finalizeOpenSpan(engine);
   else closeOutgoingSpan(engine);
@@ -62,23 +60,4 @@ function forgetCall(engine: Engine, key: string): void {
     else delete span.call_key;
   }
   for (const span of misled) routeFinalizedSpan(engine, span);
-}
-
-/**
- * A meeting is joined from a chat, and shows its name before the microphone is taken; afterwards the window shows a chat
- * again. Each keeps the title that was there for longest.
- */
-export function takeBackTitle({ shownInWindow }: Engine, span: Span): void {
-  if (shownInWindow?.spanId !== span.span_id) return;
-  const [longest] = [...shownInWindow.byTitle.values()].sort((a, b) => b.sec - a.sec);
-  Object.assign(span, longest.content);
-}
-
-export function noteShown(engine: Engine, span: Span, sec: number): void {
-  if (engine.shownInWindow?.spanId !== span.span_id) {
-    engine.shownInWindow = { spanId: span.span_id, byTitle: new Map() };
-  }
-  const { byTitle } = engine.shownInWindow!;
-  const before = byTitle.get(span.surface_title)?.sec ?? 0;
-  byTitle.set(span.surface_title, { content: contentOf(span), sec: before + sec });
 }

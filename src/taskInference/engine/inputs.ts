@@ -4,7 +4,6 @@ import { isBrowserApp } from '../../sensing/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { loggableUrl } from '../loggableUrl.ts';
 import { scrub } from '../textScrub.ts';
-import { noteShown } from './callClock.ts';
 import { decorateNativeSpan, noteOcrShare } from './decorators.ts';
 import { type Engine, log, type NativeFocus, startQuietly } from './engine.ts';
 import { isExcluded } from './exclusions.ts';
@@ -29,6 +28,7 @@ import {
   settleDoubtfulVisits,
   spanEntryId,
 } from './openSpan.ts';
+import { noteShown } from './shownTitles.ts';
 import { attendedParts, noteLock, noteUnlock } from './watching.ts';
 
 /** System surfaces that come to the front and are never anybody's work. */

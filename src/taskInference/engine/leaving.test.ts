@@ -120,7 +120,7 @@ it('names what was excluded since by its application, and tells nobody of it', a
   ]);
   expect(desk.requests.map(({ artifacts }) => artifacts.map(({ title }) => title))).toEqual([
     ['party'],
-    ['', 'keys'],
+    ['', 'keys', 'keys'],
   ]);
 });
 

@@ -103,6 +103,6 @@ function previewOfOpenSpan(engine: Engine): LabeledSpan | null {
   const isDecidedAnew =
     isStaticFeedSpan(span) ||
     (isPlaceExpired(engine, entry, span) &&
-      (placeRedecisionPending(engine, span.surface_identity) || placeRedecisionQualifies(span)));
+      (placeRedecisionPending(engine, span) || placeRedecisionQualifies(span)));
   return isDecidedAnew ? null : labeledSpanOf(entry, span);
 }

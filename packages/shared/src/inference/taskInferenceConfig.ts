@@ -28,11 +28,9 @@ export const TASK_INFERENCE_CONFIG = Object.freeze({
 
   /** An absence of this length forgets which surface continues which task. */
   CONTINUATION_MAP_IDLE_WIPE_SEC: 21_600,
-  RECENT_TASKS_WINDOW_SEC: 1800,
+  /** For so long, the names of tasks are offered for work that may continue them. */
+  RECENT_TASKS_WINDOW_SEC: 86_400,
   PLACE_MAP_TTL_SEC: 5400,
-  DOMAIN_RECALL_WINDOW_SEC: 7200,
-  DOMAIN_RECALL_MIN_SURFACES: 2,
-  DOMAIN_RECALL_MAX_PER_HOST: 3,
 
   /** Sites whose every page is a scrolling feed, by host without "www.". */
   SCROLL_WHOLE_HOST_FEEDS: Object.freeze(['x.com', 'twitter.com', 'facebook.com']),
