@@ -9,7 +9,7 @@ const [design, call, budget] = [
   aRow('Call', '11:00', 12),
   aRow('Budget', '13:00', 5),
 ];
-const mayLeave = { timelineRow: (row: TaskEventRow) => row, isWhole: () => true };
+const mayLeave = { ofDays: () => ({ timelineRow: (row: TaskEventRow) => row, isWhole: () => true }) };
 const groupOf = (name: string, ...rows: TaskEventRow[]) => ({ name, rowIds: rows.map(({ id }) => id) });
 
 function applied(rows: TaskEventRow[], groups: StretchGroup[], proposals: unknown): string[] {

@@ -59,7 +59,7 @@ export function planPass({
 }: {
   rows: readonly TaskEventRow[];
   groups: readonly StretchGroup[];
-  mayLeave: Pick<MayLeave, 'timelineRow' | 'isWhole'>;
+  mayLeave: Pick<MayLeave, 'ofDays'>;
 }): Plan {
   const final = new Set<string | null>(
     rows.filter(({ id, settled, source }) => id && settled !== 0 && source !== 'user').map(({ id }) => id),
@@ -75,10 +75,10 @@ export function planPass({
     const placed = run.members.find(({ id }) => groupOf.has(id));
     stretches.push({ run, members, ...measure(members), continues: groupOf.get(placed?.id ?? null) ?? null });
   }
+  const { timelineRow, isWhole } = mayLeave.ofDays(rows);
   const told = toldOf(
-    rows,
-    rows.flatMap((row) => mayLeave.timelineRow(row) ?? []),
-    mayLeave,
+    rows.flatMap((row) => timelineRow(row) ?? []),
+    rows.filter(isWhole),
   );
   const isLong = ({ activeMin }: Stretch) => activeMin >= UNIT_MIN_ACTIVE;
   const isTellable = ({ members }: Stretch) => members.some(({ id }) => told.blocks.has(id));
@@ -91,16 +91,10 @@ export function planPass({
   };
 }
 
-export function toldOf(
-  rows: readonly TaskEventRow[],
-  leaving: readonly TaskEventRow[],
-  mayLeave: Pick<MayLeave, 'isWhole'>,
-): Told {
-  return {
-    blocks: byId(leaving.flatMap((row) => toRunBlock(row) ?? [])),
-    whole: new Set(rows.filter((row) => mayLeave.isWhole(row)).map(({ id }) => id)),
-  };
-}
+export const toldOf = (leaving: readonly TaskEventRow[], whole: readonly TaskEventRow[]): Told => ({
+  blocks: byId(leaving.flatMap((row) => toRunBlock(row) ?? [])),
+  whole: new Set(whole.map(({ id }) => id)),
+});
 
 const byId = (blocks: readonly RunBlock[]): Blocks => new Map(blocks.map((block) => [block.id, block]));
 

@@ -16,7 +16,8 @@ const onDays = (...days: string[]) =>
 function aDesk(rows: TaskEventRow[], excluded = '') {
   const timeline = aTimeline(rows);
   const isWhole = ({ title }: TaskEventRow) => title !== excluded;
-  const mayLeave = { isWhole, timelineRow: (row: TaskEventRow) => (isWhole(row) ? row : null) };
+  const timelineRow = (row: TaskEventRow) => (isWhole(row) ? row : null);
+  const mayLeave = { ofDays: () => ({ isWhole, timelineRow }) };
   const [call, push] = [vi.fn(async (..._args: unknown[]): Promise<unknown> => ({ groups: [] })), vi.fn()];
   const runner = new EditRunner({
     ...timeline,
@@ -159,7 +160,7 @@ it('keeps the names of a day whose groups can’t be read before the damaged tim
     ...timeline,
     taskEventStore: reopened,
     timezone: () => 'UTC',
-    mayLeave: { timelineRow: (row) => row, isWhole: () => true },
+    mayLeave: { ofDays: () => ({ timelineRow: (row) => row, isWhole: () => true }) },
     onChanged: () => {},
     callEdgeFunctionFn: call,
   });

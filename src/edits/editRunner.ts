@@ -28,7 +28,7 @@ export interface EditRunnerDeps {
   taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange' | 'readDayEdit' | 'setDayEdit'>;
   authManager: TokenHolder;
   contextStore: Pick<UserContextStore, 'forLabeling'>;
-  mayLeave: Pick<MayLeave, 'timelineRow' | 'isWhole'>;
+  mayLeave: Pick<MayLeave, 'ofDays'>;
   timezone(): string;
   today(): string;
   currentUserId(): string | null;

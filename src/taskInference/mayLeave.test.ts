@@ -65,7 +65,7 @@ it.each<[string, Partial<Settings>, string[] | undefined]>([
     undefined,
   ],
 ])('lets of a stretch of the timeline leave %s', (_, change, titles) => {
-  const leaving = rulesOf(change).timelineRow(row);
+  const leaving = rulesOf(change).ofDays([row]).timelineRow(row);
   expect(leaving?.activity?.map(({ title }) => title)).toEqual(titles);
   expect(leaving?.surfaces?.length).toBe(titles?.length);
 });
@@ -78,7 +78,39 @@ it.each([
     ...row,
     activity: row.activity!.map((item, index) => ({ ...item, seconds: index ? 2 : 4 })),
   };
-  expect(rulesOf({ tracking_excluded_apps: [app] }).timelineRow(long)?.title).toBe(title);
+  expect(
+    rulesOf({ tracking_excluded_apps: [app] })
+      .ofDays([long])
+      .timelineRow(long)?.title,
+  ).toBe(title);
+});
+
+it.each<{ seconds: number; inSignal: string; names: string[] }>([
+  { seconds: 3600, inSignal: 'Deal', names: ['Preview', 'Preview', 'Deal', 'Taxes'] },
+  { seconds: 900, inSignal: 'Deal', names: ['Deal', 'Deal', 'Deal', 'Taxes'] },
+  { seconds: 3600, inSignal: 'Talk', names: ['Deal', 'Deal', 'Deal', 'Taxes'] },
+])('judges a name by all that was done under it on the day: $seconds s of $inSignal', (talk) => {
+  const stretch = (title: string, start: string, app: string, seconds: number, more = {}) =>
+    aRow(title, start, 12, { surfaces: [`app:${app}`], activity: [{ app, title: '', seconds }], ...more });
+  const timeline = aTimeline([
+    stretch(talk.inSignal, '09:00', 'Signal', talk.seconds),
+    stretch('Deal', '10:00', 'Preview', 720),
+    stretch('Mostly Deal', '10:30', 'Preview', 240),
+    stretch('Deal', '11:00', 'Preview', 720, { local_date: '2026-03-11' }),
+    stretch('Taxes', '12:00', 'Preview', 720, { local_date: '2026-03-11' }),
+  ]);
+  const groups = [{ name: 'Deal with Ben', rowIds: ['2026-03-10 10:00'] }];
+  timeline.taskEventStore.setDayEdit({ userId: 'ada', localDate: '2026-03-10', groups });
+  const told = sendableTimeline(timeline.taskEventStore, rulesOf({ tracking_excluded_apps: ['Signal'] }));
+  const days = { userId: 'ada', fromDate: '2026-03-10', toDate: '2026-03-11' };
+  // Also where the stretch in Signal isn't among those that are sent.
+  for (const { data } of [
+    told.selectLocalDateRange(days),
+    told.selectSettledSince({ userId: 'ada', sinceIso: '2026-03-10T10:00:00.000Z' }),
+  ])
+    expect(data.map(({ title }) => title)).toEqual(talk.names);
+  const isGroupTold = told.getDayEdit({ userId: 'ada', localDate: '2026-03-10' })?.groups.length === 1;
+  expect(isGroupTold).toBe(talk.names[0] === 'Deal');
 });
 
 it.each<[string, Partial<Settings>, string[]]>([

@@ -1,4 +1,5 @@
 import {
+  activeSecondsOf,
   listOf,
   MIXED_POOL_TITLE,
   type Settings,
@@ -28,6 +29,14 @@ export interface RecordedVisit {
   convo_title?: string | null;
   _deltaText?: string | null;
   _deltaYou?: boolean;
+}
+
+/** What may leave of the timeline. */
+export interface LeavingRows {
+  /** A row without its excluded places; null where it has no others. */
+  timelineRow(row: TaskEventRow): TaskEventRow | null;
+  /** Whether nothing of a row is withheld, be it a place or its name. */
+  isWhole(row: TaskEventRow): boolean;
 }
 
 const READINGS = ['read_coding_agent_history', 'read_app_text_content', 'read_screen_text'] as const;
@@ -122,10 +131,43 @@ export class MayLeave {
   }
 
   /**
-   * A row of the timeline without its excluded places; null where it has no others. Where it has few others, it goes by
-   * their name, for its own tells of the excluded ones.
+   * Judges rows of some days, of which it gets them all: a task that was done mostly at excluded places on a day has its
+   * name from there, and no other stretch of it on that day tells it.
    */
-  timelineRow(row: TaskEventRow): TaskEventRow | null {
+  ofDays(days: readonly TaskEventRow[]): LeavingRows {
+    const taskOf = ({ local_date, title }: TaskEventRow) => `${local_date} ${shownTitle(title)}`;
+    const tasks = new Map<string, { leftSec: number; allSec: number }>();
+    for (const row of days) {
+      const task = tasks.get(taskOf(row)) ?? { leftSec: 0, allSec: 0 };
+      const { leftSec, allSec } = this.#secondsOf(row);
+      tasks.set(taskOf(row), { leftSec: task.leftSec + leftSec, allSec: task.allSec + allSec });
+    }
+    const isNameTold = (row: TaskEventRow) => {
+      const { leftSec, allSec } = tasks.get(taskOf(row)) ?? this.#secondsOf(row);
+      return leftSec === allSec || leftSec * 2 > allSec;
+    };
+    return {
+      timelineRow: (row) => this.#timelineRow(row, isNameTold(row)),
+      isWhole: (row) => this.#hasAllPlaces(row, this.sharedRow(row)) && isNameTold(row),
+    };
+  }
+
+  /** The time that a row has at places that may be told of. Where it doesn't tell them apart, one excluded counts as all. */
+  #secondsOf(row: TaskEventRow): { leftSec: number; allSec: number } {
+    const leaving = this.sharedRow(row);
+    if (row.activity) return { leftSec: secondsOf(leaving.activity), allSec: secondsOf(row.activity) };
+    const allSec = activeSecondsOf(row);
+    return { leftSec: this.#hasAllPlaces(row, leaving) ? allSec : 0, allSec };
+  }
+
+  #hasAllPlaces(row: TaskEventRow, leaving: TaskEventRow): boolean {
+    return (
+      leaving.surfaces?.length === row.surfaces?.length && leaving.activity?.length === row.activity?.length
+    );
+  }
+
+  /** Without its own name, a row goes by that of the place where most of the rest was done. */
+  #timelineRow(row: TaskEventRow, isNameTold: boolean): TaskEventRow | null {
     const leaving = this.sharedRow(row);
     const isNothingLeft = [
       [row.surfaces, leaving.surfaces],
@@ -135,18 +177,8 @@ export class MayLeave {
       this.#hidesTitle(item.app) ? { ...item, title: '' } : item,
     );
     if (isNothingLeft) return null;
-    const [leftSec, allSec] = [leaving, row].map(({ activity }) => secondsOf(activity));
-    const isMostLeft = leftSec === allSec || leftSec * 2 > allSec;
-    const title = isMostLeft ? leaving.title : artifactKey(primaryItem(leaving.activity))?.source;
+    const title = isNameTold ? leaving.title : artifactKey(primaryItem(leaving.activity))?.source;
     return { ...leaving, title: title ?? MIXED_POOL_TITLE, activity: activity ?? null };
-  }
-
-  /** Whether none of a row's places is excluded. */
-  isWhole(row: TaskEventRow): boolean {
-    const leaving = this.sharedRow(row);
-    return (
-      leaving.surfaces?.length === row.surfaces?.length && leaving.activity?.length === row.activity?.length
-    );
   }
 
   /** Something that got done; null where some of its evidence may not leave, for its title may tell of any of it. */

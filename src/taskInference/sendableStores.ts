@@ -8,10 +8,11 @@ import type { MayLeave } from './mayLeave.ts';
  */
 export function sendableTimeline(store: TaskEventStore, mayLeave: MayLeave) {
   type Rows = ReturnType<TaskEventStore['selectTail']>;
-  const leaving = ({ data, error }: Rows): Rows => ({
-    data: data.flatMap((row) => mayLeave.timelineRow(row) ?? []),
-    error,
-  });
+  /** `days` are all rows of the days that the others are of. */
+  const leaving = ({ data, error }: Rows, days: Rows = { data, error }): Rows => {
+    const { timelineRow } = mayLeave.ofDays(days.data);
+    return { data: data.flatMap((row) => timelineRow(row) ?? []), error: error ?? days.error };
+  };
   const readDoneEntries: TaskEventStore['readDoneEntries'] = (userId, localDate) => {
     const { data: entries, error } = store.readDoneEntries(userId, localDate);
     const rows = store.selectLocalDateRange({ userId, fromDate: localDate, toDate: localDate });
@@ -22,7 +23,12 @@ export function sendableTimeline(store: TaskEventStore, mayLeave: MayLeave) {
   };
   return {
     selectLocalDateRange: (range) => leaving(store.selectLocalDateRange(range)),
-    selectSettledSince: (range) => leaving(store.selectSettledSince(range)),
+    selectSettledSince({ userId, sinceIso }) {
+      const rows = store.selectSettledSince({ userId, sinceIso });
+      const days = rows.data.flatMap(({ local_date }) => local_date ?? []).sort();
+      const [fromDate, toDate] = [days[0] ?? '', days.at(-1) ?? ''];
+      return leaving(rows, store.selectLocalDateRange({ userId, fromDate, toDate }));
+    },
     readDoneEntries,
     getDayDone(day) {
       const done = store.getDayDone(day);
@@ -37,7 +43,7 @@ export function sendableTimeline(store: TaskEventStore, mayLeave: MayLeave) {
         fromDate: day.localDate,
         toDate: day.localDate,
       }).data;
-      const whole = new Set(rows.filter((row) => mayLeave.isWhole(row)).map(({ id }) => id));
+      const whole = new Set(rows.filter(mayLeave.ofDays(rows).isWhole).map(({ id }) => id));
       const withheld = edit?.groups.filter(({ rowIds }) => !rowIds.every((id) => whole.has(id)));
       const isTold = ({ name }: StretchGroup) => !withheld?.some((group) => group.name === name);
       return edit && { ...edit, groups: edit.groups.filter(isTold) };

@@ -42,7 +42,7 @@ export interface DaySources {
   getSpanStore(): Pick<SpanStore, 'warm' | 'spansInWindow' | 'readAttributions'> | null;
   getWorkItems(): WorkItemSource | null;
   /** Asked about every row and entry: the timeline here is whole. */
-  mayLeave: Pick<MayLeave, 'timelineRow' | 'doneEntry' | 'sharedRow' | 'sharedEntry' | 'isWhole' | 'visit'>;
+  mayLeave: Pick<MayLeave, 'ofDays' | 'doneEntry' | 'sharedRow' | 'sharedEntry' | 'visit'>;
 }
 
 interface DaysRequest extends DayRange {
@@ -95,13 +95,14 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
     const edit = store!.readDayEdit({ userId, localDate });
     if (!done || finished.error || edit.error) throw new Error('day_read_failed');
     const recorded = rowsByDate.get(localDate) ?? [];
-    // What has an excluded place keeps the name that the team has, whatever the person calls it since.
+    const limits = mayLeave.ofDays(recorded);
+    // What is withheld in part keeps the name that the team has, whatever the person calls it since.
     const leaving = recorded.flatMap((row) => {
-      if (!shared?.has(row.id)) return mayLeave.timelineRow(row) ?? [];
+      if (!shared?.has(row.id)) return limits.timelineRow(row) ?? [];
       const known = mayLeave.sharedRow(row);
-      return mayLeave.isWhole(row) ? known : { ...known, title: shared.get(row.id) ?? known.title };
+      return limits.isWhole(row) ? known : { ...known, title: shared.get(row.id) ?? known.title };
     });
-    const told = toldOf(recorded, leaving, mayLeave);
+    const told = toldOf(leaving, recorded.filter(limits.isWhole));
     const groups = edit.data?.groups.map((group, index) => {
       const isWhole = group.rowIds.every((id) => told.whole.has(id));
       // A name that is made of the rest isn't remembered, since that grows during the day.
