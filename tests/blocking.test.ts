@@ -45,22 +45,18 @@ it.each(['darwin', 'win32'] as const)('holds back what distracts on %s', { timeo
   await ask('settings:update', { daily_quota: 2, notifications_permission_confirmed: true });
   mainWindow.reload();
 
-  // The lists, and an application that is ended on sight although it would rather stay.
+  // The lists, and an application that is ended on sight.
   await press('Blocks');
   await press('Application');
   await enter('Chess');
   await person.type('Content to block', 'Games');
   await press('Add');
   await see('5 / 500');
-  for (const name of ['Chess', 'Chessmaster']) desktop.place({ name, hasUnsavedWork: true });
-  // A Mac would ask about the work first.
-  desktop.grant('automation', false);
   for (const name of ['Chess', 'Chessmaster']) await open(name);
   expect([...desktop.applications.keys()].filter((name) => name.startsWith('Chess'))).toEqual([
     'Chessmaster',
   ]);
   expect(lastNotice()).toMatchObject({ title: 'Not opened', body: 'Chess is in your blocklist!' });
-  desktop.grant('automation', true);
   await press('Block Settings');
   await press('Names');
   await person.type('New unlock phrase', PHRASE);

@@ -219,6 +219,26 @@ it('says once of an application that Windows lets nobody end, and not that it wa
   expect(player.notices.map(({ title }) => title)).toEqual(['Chess is still open']);
 });
 
+it('blocks on Windows once an opening what closes to the tray, starts itself anew or asks first', async () => {
+  const { player, live, open } = await aLateEvening('win32');
+  const { desktop, notices } = player;
+  const listed = ['Steam', 'Discord', 'Spotify', 'Microsoft Teams', 'Epic Games Launcher', 'Word'];
+  for (const name of listed) await player.ask('settings:addToStaticBlockList', name);
+  const opened = ['steamwebhelper', 'Discord', 'Spotify', 'ms-teams', 'EpicGamesLauncher', 'WINWORD'];
+  desktop.place({ name: 'WINWORD', hasUnsavedWork: true });
+  for (const name of opened) await open(name);
+  // The person looks at Word's question now and then.
+  for (const name of ['Figma', 'WINWORD', 'Figma', 'WINWORD']) await open(name);
+  expect(await player.ask('blocks:getStatus')).toMatchObject({ today_blocked_count: listed.length });
+  await live(1);
+  expect(opened.filter((name) => desktop.applications.has(name))).toEqual(['WINWORD']);
+  expect([desktop.front?.title, desktop.lostWork]).toEqual(['Save changes?', []]);
+  const told = listed.map((name) => `${name} is in your blocklist!`);
+  expect(notices.map(({ body }) => body).sort()).toEqual(told.sort());
+  desktop.quit('WINWORD');
+  expect([await open('WINWORD'), notices.length]).toEqual([false, listed.length + 1]);
+});
+
 it.each(['darwin', 'win32'] as const)(
   'ends on %s what is opened again with nothing else on the screen',
   async (os) => {

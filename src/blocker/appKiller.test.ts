@@ -1,20 +1,24 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { expect, it } from 'vitest';
 import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import type { OsName } from '../platform/platform.ts';
 import { createRunningApps } from '../sensing/index.ts';
 import { executeCommand } from '../utils/runCommand.ts';
+import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { createAppKiller } from './appKiller.ts';
 
 const OWN_PID = 900;
 
 /** On a played computer whose tools fail where `failing` fits; what they were asked is noted. */
 function aKiller(os: OsName, failing?: RegExp) {
-  const { desktop, platform, isRunningTools } = createFakePlatform({ os });
+  let isRunningTools = () => false;
+  const clock = new JumpingClock(0, () => isRunningTools());
+  const { desktop, platform, ...fake } = createFakePlatform({ os, clock });
+  isRunningTools = fake.isRunningTools;
   const commands: string[] = [];
   const run: typeof platform.tools.run = async (tool, args, options) => {
     const command = [tool, ...args].join(' ').replace(/^osascript .* to (\w+) .* --/, '$1');
-    if (!/^(tasklist|ps)/.test(command)) commands.push(command);
+    if (!/^(tasklist|ps|powershell)/.test(command)) commands.push(command);
     if (failing?.test(command)) return { code: 1, timedOut: false, stdout: '', stderr: '' };
     return platform.tools.run(tool, args, options);
   };
@@ -28,31 +32,65 @@ function aKiller(os: OsName, failing?: RegExp) {
     desktop.bringToFront({ name });
     return desktop.activeWindow()?.owner.processId ?? desktop.front!.pid;
   };
-  const settled = async () => {
-    do await nextTurn();
-    while (isRunningTools());
-  };
+  const live = (minutes: number) => clock.advanceTo(clock.now() + minutes * ONE_MINUTE_MS);
   const left = () => [...desktop.applications.keys()];
   return {
     desktop,
     commands,
     seen,
     left,
-    settled,
-    ...createAppKiller({ os, tools: { run }, ownPid: OWN_PID, processesOf }),
+    live,
+    ...createAppKiller({ os, tools: { run }, clock, ownPid: OWN_PID, processesOf }),
   };
 }
 
-it.each(['darwin', 'win32'] as const)('closes an application on %s, but no unsaved work', async (os) => {
-  const { desktop, seen, left, settled, killAppGraceful } = aKiller(os);
-  for (const name of ['Word', '微信', 'Discord']) desktop.place({ name, hasUnsavedWork: name === 'Word' });
-  expect(await killAppGraceful(seen('Discord'), 'Discord')).toBe(true);
-  expect(await killAppGraceful(seen('微信'), '微信')).toBe(true);
-  const answer = killAppGraceful(seen('Word'), 'Word');
-  await settled();
-  expect([left(), desktop.front?.title]).toEqual([['Word'], 'Save changes?']);
-  desktop.place({ name: 'Word', title: 'Contract' });
-  expect([await answer, left()]).toEqual([true, ['Word']]);
+it.each(['darwin', 'win32'] as const)(
+  'leaves a question about unsaved work on %s to the person, however long they are at lunch',
+  async (os) => {
+    const { desktop, seen, left, live, quitOrKillApp, killAppGraceful } = aKiller(os);
+    for (const name of ['Word', '微信']) desktop.place({ name, hasUnsavedWork: name === 'Word' });
+    void killAppGraceful(seen('微信'), '微信');
+    await live(0.1);
+    const pid = seen('Word');
+    for (const _ of ['before lunch', 'after lunch']) {
+      void quitOrKillApp('Word', pid);
+      await live(90);
+      expect([left(), desktop.front?.title]).toEqual([['Word'], 'Save changes?']);
+      desktop.place({ name: 'Word', title: 'Contract' });
+      await live(90);
+      expect([left(), desktop.front?.title]).toEqual([['Word'], 'Contract']);
+    }
+  },
+);
+
+it.each([
+  ...[
+    'steamwebhelper',
+    'Discord',
+    'Spotify',
+    'ms-teams',
+    'EpicGamesLauncher',
+    'LeagueClientUx',
+    'WINWORD',
+  ].map((name) => ['win32', name] as const),
+  ['darwin', 'Steam Helper'] as const,
+])('ends on %s all of %s, and nothing else', async (os, name) => {
+  const { desktop, seen, left, live, quitOrKillApp } = aKiller(os);
+  for (const other of ['EXCEL', 'Figma']) desktop.place({ name: other });
+  const answer = quitOrKillApp(name, seen(name));
+  await live(0.1);
+  expect([await answer, left()]).toEqual([{ isNewOpening: true, isRefused: false }, ['EXCEL', 'Figma']]);
+});
+
+it('forces on Windows what has not answered for a minute', async () => {
+  const { desktop, seen, left, live, quitOrKillApp } = aKiller('win32');
+  const pid = seen('Chess');
+  desktop.place({ name: 'Chess', hangs: true });
+  void quitOrKillApp('Chess', pid);
+  await live(0.5);
+  expect(left()).toEqual(['Chess']);
+  await live(1);
+  expect(left()).toEqual([]);
 });
 
 it('ends the very application whose window Windows keeps in one process with others', async () => {
@@ -60,14 +98,15 @@ it('ends the very application whose window Windows keeps in one process with oth
   const names = ['Solitaire', 'CalculatorApp'];
   for (const end of [
     (pid: number, name: string) => killAppGraceful(pid, name),
-    (pid: number, name: string) => quitOrKillApp(name, pid),
+    async (pid: number, name: string) => !(await quitOrKillApp(name, pid)).isRefused,
     (pid: number, name: string) => killAppForce(pid, name),
   ]) {
     const pids = names.map(seen);
     expect(new Set(pids).size).toBe(1);
     expect([await end(pids[1], 'CalculatorApp'), left()]).toEqual([true, ['Solitaire']]);
   }
-  expect([await quitOrKillApp('Calculator', seen('Solitaire')), left()]).toEqual([false, ['Solitaire']]);
+  expect(await quitOrKillApp('Calculator', seen('Solitaire'))).toMatchObject({ isRefused: true });
+  expect(left()).toEqual(['Solitaire']);
 });
 
 it('tells where the system refuses', async () => {
@@ -78,10 +117,8 @@ it('tells where the system refuses', async () => {
   const onWindows = aKiller('win32');
   onWindows.desktop.place({ name: 'Chess', isElevated: true });
   const pid = onWindows.seen('Chess');
-  expect([
-    await onWindows.killAppGraceful(pid, 'Chess'),
-    await onWindows.quitOrKillApp('Chess', pid),
-  ]).toEqual([false, false]);
+  expect(await onWindows.killAppGraceful(pid, 'Chess')).toBe(false);
+  expect(await onWindows.quitOrKillApp('Chess', pid)).toMatchObject({ isRefused: true });
   onWindows.desktop.quit('Chess');
   expect(await onWindows.killAppGraceful(pid, 'Chess')).toBe(true);
 });
@@ -91,10 +128,10 @@ it.each<[RegExp | undefined, string[]]>([
   [/^quit/, ['quit -e "x\\', 'kill -TERM PID']],
   [/./, ['quit -e "x\\', 'kill -TERM PID', 'kill -9 PID']],
 ])('ends an application on sight on a Mac when %s fails', async (failing, expected) => {
-  const { quitOrKillApp, seen, commands, settled } = aKiller('darwin', failing);
+  const { quitOrKillApp, seen, commands, live } = aKiller('darwin', failing);
   const pid = seen('-e "x\\');
   await quitOrKillApp('-e "x\\', pid);
-  await settled();
+  await live(0);
   expect(commands.map((command) => command.replace(String(pid), 'PID'))).toEqual(expected);
 });
 
@@ -103,10 +140,10 @@ it.each([0, 1, -1, -42, 4.2, Number.NaN, 2 ** 32 - 1, OWN_PID, '42', null])(
   async (odd) => {
     const pid = odd as number;
     for (const os of ['darwin', 'win32'] as const) {
-      const { quitOrKillApp, killAppGraceful, killAppForce, commands, settled } = aKiller(os, /^quit/);
+      const { quitOrKillApp, killAppGraceful, killAppForce, commands, live } = aKiller(os, /^quit/);
       await quitOrKillApp('Chess', pid);
       expect([await killAppGraceful(pid, 'Chess'), await killAppForce(pid, 'Chess')]).toEqual([false, false]);
-      await settled();
+      await live(0);
       expect(commands.filter((command) => command !== 'quit Chess')).toEqual([]);
     }
   },
@@ -125,6 +162,6 @@ it.each([
     const pid = seen(name);
     if (hasQuit) desktop.quit(name);
     expect(await killAppForce(pid, name)).toBe(isEnded);
-    expect(commands).toEqual([`kill -9 ${pid}`, ...byName]);
+    expect(commands).toEqual(hasQuit ? [] : [`kill -9 ${pid}`, ...byName]);
   },
 );

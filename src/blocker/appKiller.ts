@@ -1,26 +1,47 @@
 import { literalPattern, messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { OsName, SystemTools, ToolOptions } from '../platform/platform.ts';
-import type { RunningApps } from '../sensing/index.ts';
+import { isSameApp, type RunningApps } from '../sensing/index.ts';
 import { logToFile } from '../utils/logToFile.ts';
 import { killProcess } from '../utils/runCommand.ts';
+import type { Clock } from '../utils/timers.ts';
+import { within } from '../utils/within.ts';
 import { isOwnProgram } from './ownNames.ts';
+import { listProcesses, type Process, programName, wholeApplication } from './wholeApplication.ts';
 
 /** `kill` reads a 32-bit number: a larger one wraps round, perhaps to -1, which is every process of the person. */
 const LARGEST_PID = 2 ** 31 - 1;
 /** Far beyond the system's own limit, so that a question about unsaved work is never cut short from here. */
 const QUIT_LIMIT_MS = 10 * ONE_MINUTE_MS;
+/** An application that hasn't answered by then asks the person something. */
+const ANSWER_MS = 2000;
+/** Each pause between two looks at what was asked is twice as long as the one before. */
+const FIRST_PAUSE_MS = 2000;
+/** A window that is still there by then, and answers the system, asks the person something. */
+const ASKS_AFTER_MS = 10_000;
+/** One that doesn't answer may be saving until then. */
+const HANGS_AFTER_MS = ONE_MINUTE_MS;
 
-/**
- * What `osascript` reports when the person keeps the application open, hasn't answered it yet, or has seen it end before
- * the request arrived.
- */
-const NO_REFUSAL = /\((?:-128|-1712|-600|-609)\)/;
+/** What `osascript` reports of an application that has ended before or while it was asked. */
+const HAS_ENDED = /\((?:-600|-609)\)/;
+/** The person keeps it open, or hasn't answered its question yet. */
+const IS_KEPT = /\((?:-128|-1712)\)|timed out/;
+/** The person doesn't let this program ask. */
+const IS_FORBIDDEN = /\(-1743\)/;
 
 interface AppKillerNeeds {
   os: OsName;
   tools: Pick<SystemTools, 'run'>;
+  clock: Clock;
   ownPid: number;
   processesOf: RunningApps['processesOf'];
+}
+
+interface Application {
+  appName: string;
+  /** The process that was seen in front. */
+  pid: number | null;
+  /** Empty once it has ended, null where nobody can tell. */
+  processes: Process[] | null;
 }
 
 export type AppKiller = ReturnType<typeof createAppKiller>;
@@ -35,8 +56,16 @@ const tellApplication = (command: 'quit' | 'activate', appName: string) => [
   appName,
 ];
 
-/** The only place that ends other applications. None of its operations fails; false is the system's refusal. */
-export function createAppKiller({ os, tools, ownPid, processesOf }: AppKillerNeeds) {
+/**
+ * The only place that ends other applications. Each is asked, and may itself ask about unsaved work for as long as the
+ * person likes. Force is for what hangs, goes on without a window or can't be asked. None of the operations fails; false
+ * is a refusal.
+ */
+export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKillerNeeds) {
+  /** What each application consisted of when it was last seen here. */
+  const openings: Application[] = [];
+  const requests = new Map<string, Promise<boolean>>();
+
   const mayEnd = (pid: number | null | undefined): pid is number =>
     typeof pid === 'number' && Number.isInteger(pid) && pid > 1 && pid <= LARGEST_PID && pid !== ownPid;
 
@@ -51,59 +80,126 @@ export function createAppKiller({ os, tools, ownPid, processesOf }: AppKillerNee
     }
   }
 
-  const askToQuit = (appName: string) =>
-    failureOf(`osascript quit failed for ${appName}`, 'osascript', tellApplication('quit', appName), {
-      timeoutMs: QUIT_LIMIT_MS,
-    });
-
-  const signal = async (name: '-TERM' | '-9', pid: number | null | undefined) =>
+  const signal = async (name: '-TERM' | '-9', pid: number | null) =>
     mayEnd(pid) &&
     (await failureOf(`kill ${name} failed for pid ${pid}`, 'kill', [name, String(pid)])) === null;
 
-  /** One that can't be signalled is ended by its very name, but only while its process is there. */
-  async function endBySignal(name: '-TERM' | '-9', pid: number | null, appName: string) {
-    if (!mayEnd(pid)) return false;
-    if ((await signal(name, pid)) || (await processesOf(appName, pid))?.length === 0) return true;
-    if (appName.trim() === '' || isOwnProgram(appName)) return false;
-    const options = [name, '-x', '--', literalPattern(appName)];
-    return (await failureOf(`pkill failed for ${appName}`, 'pkill', options)) === null;
+  async function taskkill(processes: readonly Process[], ...options: string[]): Promise<boolean> {
+    const pids = processes.map(({ pid }) => String(pid));
+    const args = [...pids.flatMap((pid) => ['/PID', pid]), ...options];
+    return (await failureOf(`taskkill failed for pid ${pids.join(', ')}`, 'taskkill', args)) === null;
   }
 
-  async function taskkill(pid: number | null | undefined, appName: string, ...options: string[]) {
-    const processes = mayEnd(pid) ? await processesOf(appName, pid) : null;
+  async function find(appName: string, pid: number | null): Promise<Application> {
+    if (!mayEnd(pid)) return { appName, pid, processes: null };
+    const [seen, running] = await Promise.all([processesOf(appName, pid), listProcesses(os, tools)]);
+    const listed = running?.filter((process) => seen?.includes(process.pid)) ?? [];
+    const processes =
+      running && listed.length > 0 ? wholeApplication(running, listed) : seen?.map(unlistedProcess);
+    return { appName, pid, processes: processes?.filter((process) => mayEnd(process.pid)) ?? null };
+  }
+
+  /** What still runs of these processes, with what they have started anew. */
+  async function leftOf(processes: readonly Process[]): Promise<Process[] | null> {
+    const running = await listProcesses(os, tools);
+    const isLeft = ({ pid, path }: Process) =>
+      processes.some((process) => process.pid === pid && process.path === path);
+    return running && wholeApplication(running, running.filter(isLeft));
+  }
+
+  /** At once, or what is left would start the others anew. */
+  const forceOnWindows = async (processes: readonly Process[]) =>
+    (await taskkill(processes, '/F')) || (await leftOf(processes))?.length === 0;
+
+  async function endOnWindows({ appName, pid, processes }: Application): Promise<boolean> {
     if (!processes) logToFile(`[appKiller] No process to end for ${appName} (pid ${pid})`);
-    const attempts = (processes ?? [])
-      .filter(mayEnd)
-      .map((each) =>
-        failureOf(`taskkill failed for pid ${each}`, 'taskkill', ['/PID', String(each), ...options]),
-      );
-    return processes?.length === 0 || (await Promise.all(attempts)).includes(null);
+    if (!processes?.length) return processes !== null;
+    const open = processes.filter(({ hasWindow }) => hasWindow);
+    const asked = open.length > 0 ? open : processes;
+    const answers = await Promise.all(asked.map((process) => taskkill([process])));
+    if (!answers.includes(true)) return open.length === 0 && forceOnWindows(processes);
+    // The system itself halts an application whose window it has in another process.
+    if (open.length > 0) followUp(processes, open);
+    return true;
+  }
+
+  /** Forces what goes on without its window or hangs. What asks the person something is left to them. */
+  function followUp(
+    processes: readonly Process[],
+    asked: readonly Process[],
+    askedAtMs = clock.now(),
+    pauseMs = FIRST_PAUSE_MS,
+  ): void {
+    clock.after(pauseMs, async () => {
+      const left = await leftOf(processes);
+      if (!left?.length) return;
+      const open = left.filter((one) => one.hasWindow && asked.some(({ pid }) => pid === one.pid));
+      const hangs = !open.some(({ responds }) => responds);
+      const waitedMs = clock.now() - askedAtMs;
+      if (open.length === 0 || (hangs && waitedMs >= HANGS_AFTER_MS)) await forceOnWindows(left);
+      else if (hangs || waitedMs < ASKS_AFTER_MS) followUp(left, asked, askedAtMs, pauseMs * 2);
+    });
+  }
+
+  async function endOnMac({ appName, pid, processes }: Application): Promise<boolean> {
+    if (pid === ownPid) return false;
+    const args = tellApplication('quit', appName);
+    const failure = await failureOf(`osascript quit failed for ${appName}`, 'osascript', args, {
+      timeoutMs: QUIT_LIMIT_MS,
+    });
+    if (failure === null || HAS_ENDED.test(failure)) {
+      const parentPid = processes?.find((process) => process.pid === pid)?.parentPid;
+      const starter = processes?.find((process) => process.pid === parentPid);
+      return !starter || endOnMac({ appName: programName(starter), pid: starter.pid, processes });
+    }
+    if (IS_KEPT.test(failure)) return true;
+    if (IS_FORBIDDEN.test(failure)) return false;
+    if ((await signal('-TERM', pid)) || (await signal('-9', pid))) return true;
+    return mayEnd(pid) && (await processesOf(appName, pid))?.length === 0;
+  }
+
+  const endOn: Record<OsName, (application: Application) => Promise<boolean>> = {
+    win32: endOnWindows,
+    darwin: endOnMac,
+    linux: ({ pid }) => signal('-TERM', pid),
+  };
+
+  /** One request at a time: an application whose question is still open is asked already. */
+  function end(application: Application): Promise<boolean> {
+    const { appName } = application;
+    const request = requests.get(appName) ?? endOn[os](application).finally(() => requests.delete(appName));
+    requests.set(appName, request);
+    return request;
+  }
+
+  /** Whether it has ended since it was last seen here, all of it: else it stayed, or has started itself anew. */
+  function isNewOpening(application: Application): boolean {
+    const at = openings.findIndex(({ appName }) => isSameApp(appName, application.appName));
+    const [before] = openings.splice(at === -1 ? openings.length : at, 1, application);
+    const pidsOf = ({ pid, processes }: Application) => processes?.map((process) => process.pid) ?? [pid];
+    return !before || !pidsOf(application).some((pid) => pidsOf(before).includes(pid));
   }
 
   return {
-    /**
-     * Ends an application on sight, also one that would rather stay. A Mac asks it first, for as long as it takes,
-     * and lets nobody but the person refuse.
-     */
-    async quitOrKillApp(appName: string, pid?: number | null): Promise<boolean> {
-      if (os === 'win32') return taskkill(pid, appName, '/F');
-      if (os !== 'darwin') return signal('-TERM', pid);
-      if (pid === ownPid) return false;
-      void askToQuit(appName).then(
-        async (failure) => failure === null || (await signal('-TERM', pid)) || signal('-9', pid),
-      );
-      return true;
+    /** Ends an application on sight, and tells whether it was opened since the last time. */
+    async quitOrKillApp(appName: string, pid: number | null = null) {
+      const application = await find(appName, pid);
+      const isNew = isNewOpening(application);
+      const answer = await within(ANSWER_MS, end(application), clock);
+      return { isNewOpening: isNew, isRefused: answer === false };
     },
-    /** The application may answer with a question about unsaved work. Nothing that forces stands behind this. */
-    async killAppGraceful(pid: number | null, appName: string): Promise<boolean> {
-      if (os === 'win32') return taskkill(pid, appName);
-      if (os !== 'darwin') return endBySignal('-TERM', pid, appName);
-      if (pid === ownPid) return false;
-      const failure = await askToQuit(appName);
-      return failure === null || NO_REFUSAL.test(failure);
+    /** Settles once the application has ended, or the person has kept it open. */
+    killAppGraceful: async (pid: number | null, appName: string) => end(await find(appName, pid)),
+    /** One that can't be signalled is ended by its very name, but only while its process is there. */
+    async killAppForce(pid: number | null, appName: string): Promise<boolean> {
+      const { processes } = await find(appName, pid);
+      if (!processes?.length) return processes !== null;
+      if (os === 'win32') return forceOnWindows(processes);
+      if (await signal('-9', pid)) return true;
+      if (appName.trim() === '' || isOwnProgram(appName)) return false;
+      const options = ['-9', '-x', '--', literalPattern(appName)];
+      return (await failureOf(`pkill failed for ${appName}`, 'pkill', options)) === null;
     },
-    killAppForce: (pid: number | null, appName: string): Promise<boolean> =>
-      os === 'win32' ? taskkill(pid, appName, '/T', '/F') : endBySignal('-9', pid, appName),
     /** Only macOS needs this: elsewhere the focus returns by itself when a window goes. */
     async activateApp(appName: string): Promise<void> {
       if (os === 'darwin')
@@ -111,3 +207,9 @@ export function createAppKiller({ os, tools, ownPid, processesOf }: AppKillerNee
     },
   };
 }
+
+/** Where the system lists nothing, an application is asked all the same, and never forced. */
+const unlistedProcess = (pid: number): Process => ({
+  ...{ pid, parentPid: 0, path: '', maker: '' },
+  ...{ hasWindow: true, responds: true },
+});

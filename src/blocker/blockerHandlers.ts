@@ -5,7 +5,7 @@ import { registerHandlers } from '../bridge/handlers.ts';
 import type { DistractionClassifier } from '../classifier/index.ts';
 import type { LocalServer } from '../localServer/index.ts';
 import type { AppWindow, ChannelRegistry, NoticeOptions } from '../platform/platform.ts';
-import { findRunningApp, type RunningApps } from '../sensing/index.ts';
+import { findRunningApp, type InstalledApps, type RunningApps } from '../sensing/index.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 import type { AppKiller } from './appKiller.ts';
 import { stillOpenNotice } from './enforcement.ts';
@@ -19,6 +19,7 @@ interface Deps {
   getClassifier(): DistractionClassifier | null;
   getLocalServer(): LocalServer | null;
   getRunningApps(): RunningApps | null;
+  getInstalledApps(): InstalledApps | null;
   getAppKiller(): AppKiller | null;
   getAppDistractionCount(appName: string): number;
   getMainWindow(): AppWindow | null;
@@ -95,7 +96,10 @@ async function closeApplication(deps: Deps, pid: number | null, appName: string)
   deps.getClassifier()?.giveTimeToClose(appName);
   deps.removeBlockerWindow();
   const isAsked = (await deps.getAppKiller()?.killAppGraceful(pid, appName)) ?? false;
-  if (!isAsked) deps.notifications.showCriticalOSNotification(stillOpenNotice(appName));
+  if (!isAsked) {
+    const name = (await deps.getInstalledApps()?.commonNameOf(appName)) ?? appName;
+    deps.notifications.showCriticalOSNotification(stillOpenNotice(name));
+  }
   return isAsked;
 }
 

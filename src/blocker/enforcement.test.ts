@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Settings } from '@workmosaic/shared';
 import { expect, it, vi } from 'vitest';
 import type { Verdict } from '../bridge/channels/blocking.ts';
@@ -10,15 +11,18 @@ interface Case {
   settings?: Partial<Settings>;
   isUnseen?: boolean;
   hasNotices?: boolean;
+  isNewOpening?: boolean;
   effects: string;
 }
 
+const listed = { classification_type: 'static_block' } as const;
 const friendly = { blocker_mode: 'friendly' } as const;
 
 it.each<Case>([
   { when: 'it depends', verdict: { label: 'depends' }, effects: '' },
   { when: 'strict', effects: 'record count cover' },
-  { when: 'listed', verdict: { classification_type: 'static_block' }, effects: 'record count quit notice' },
+  { when: 'listed', verdict: listed, effects: 'quit record count notice' },
+  { when: 'listed, and in front again', verdict: listed, isNewOpening: false, effects: 'quit' },
   { when: 'friendly', settings: friendly, effects: 'record count notice' },
   {
     when: 'friendly without notices',
@@ -33,7 +37,8 @@ it.each<Case>([
     settings: { enforce_blocking_when_closed: true },
     effects: 'record count cover',
   },
-])('$when: $effects', async ({ verdict, settings, isUnseen = false, hasNotices = true, effects }) => {
+])('$when: $effects', async (given) => {
+  const { verdict, settings, isUnseen = false, hasNotices = true, isNewOpening = true, effects } = given;
   const happened: string[] = [];
   const { manager } = testManager();
   Object.assign(manager.settings, settings);
@@ -48,7 +53,13 @@ it.each<Case>([
         throw new Error('A record that fails holds nothing up');
       },
     },
-    appKiller: { quitOrKillApp: async () => happened.push('quit') > 0 },
+    appKiller: {
+      async quitOrKillApp() {
+        happened.push('quit');
+        return { isNewOpening, isRefused: false };
+      },
+    },
+    commonNameOf: async (name) => name,
     now: () => 0,
     awaitsOpening: () => isUnseen,
     userId: () => null,
@@ -60,6 +71,6 @@ it.each<Case>([
     createBlockerWindow: () => happened.push('cover'),
   });
   enforce({ label: 'distract', confidence: 1, reason: '', appName: 'Chess', timestamp: 0, ...verdict });
-  await Promise.resolve();
+  await nextTurn();
   expect(happened.join(' ')).toBe(effects);
 });

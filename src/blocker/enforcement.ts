@@ -25,6 +25,8 @@ interface EnforcementNeeds {
   userId(): string | null;
   /** Whether the person's rules still hold for an application that was judged a while ago. */
   mayBlock(appName: string): boolean;
+  /** What people call it. */
+  commonNameOf(appName: string): Promise<string>;
   /** Null when none was shown. */
   showNotice(notice: NoticeOptions): object | null;
   createBlockerWindow(verdict: Verdict): unknown;
@@ -33,9 +35,6 @@ interface EnforcementNeeds {
 /** The classifier's result handler. It waits for none of its effects. */
 export function createEnforcement(needs: EnforcementNeeds): (verdict: Verdict) => void {
   const { settingsManager, analyticsManager, appKiller, showNotice } = needs;
-  /** It tries again each time that one of these comes to the front, but says so once. */
-  const toldStillOpen = new Set<string>();
-
   function recordDistraction({ appName, reason }: Verdict, blockerMode: string): void {
     try {
       analyticsManager.recordDistraction({ appName, reason, timestamp: needs.now(), blockerMode });
@@ -61,22 +60,25 @@ export function createEnforcement(needs: EnforcementNeeds): (verdict: Verdict) =
       .catch((error: unknown) => console.error('[BLOCKER] Could not count the block:', error));
   }
 
-  async function endOnSight({ appName, processId }: Verdict): Promise<void> {
+  /** Tries it each time that the application comes to the front. It counts and says so once an opening. */
+  async function endOnSight(verdict: Verdict, blockerMode: string): Promise<void> {
+    const { appName, processId } = verdict;
     logToFile(`[STATIC BLOCK] Immediately quitting ${appName} (pid ${processId})`);
-    if (await appKiller.quitOrKillApp(appName, processId)) {
-      toldStillOpen.delete(appName);
-      showNotice({ title: 'Not opened', body: `${appName} is in your blocklist!` });
-    } else if (!toldStillOpen.has(appName)) {
-      toldStillOpen.add(appName);
-      showNotice(stillOpenNotice(appName));
-    }
+    const { isNewOpening, isRefused } = await appKiller.quitOrKillApp(appName, processId);
+    if (!isNewOpening) return;
+    recordDistraction(verdict, blockerMode);
+    countBlock(verdict, 'static_blocklist');
+    const name = await needs.commonNameOf(appName);
+    showNotice(
+      isRefused ? stillOpenNotice(name) : { title: 'Not opened', body: `${name} is in your blocklist!` },
+    );
   }
 
-  function remind(verdict: Verdict): void {
+  async function remind(verdict: Verdict): Promise<void> {
     const userId = needs.userId();
     const isInForce = () => needs.userId() === userId && needs.mayBlock(verdict.appName);
     const cover = () => void (isInForce() && needs.createBlockerWindow(verdict));
-    const title = `Distraction Detected: ${verdict.appName}`;
+    const title = `Distraction Detected: ${await needs.commonNameOf(verdict.appName)}`;
     if (!showNotice({ title, body: verdict.reason || NO_REASON, onClick: cover, onFailed: cover })) cover();
   }
 
@@ -85,13 +87,13 @@ export function createEnforcement(needs: EnforcementNeeds): (verdict: Verdict) =
     if (verdict.label !== 'distract') return;
     const { blocker_mode: mode, enforce_blocking_when_closed: enforcesFromStart } =
       settingsManager.getSettings();
+    const isEnforced = !needs.awaitsOpening() || enforcesFromStart === true;
+    if (isEnforced && verdict.classification_type === 'static_block') return void endOnSight(verdict, mode);
     recordDistraction(verdict, mode);
-    if (needs.awaitsOpening() && enforcesFromStart !== true) return;
+    if (!isEnforced) return;
 
-    const isStatic = verdict.classification_type === 'static_block';
-    countBlock(verdict, isStatic ? 'static_blocklist' : 'text');
-    if (isStatic) void endOnSight(verdict);
-    else if (mode === 'strict') needs.createBlockerWindow(verdict);
-    else remind(verdict);
+    countBlock(verdict, 'text');
+    if (mode === 'strict') needs.createBlockerWindow(verdict);
+    else void remind(verdict);
   };
 }

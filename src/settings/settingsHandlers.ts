@@ -4,7 +4,7 @@ import type { AppCandidate, SettingsChannels } from '../bridge/channels/settings
 import { type Handlers, registerHandlers } from '../bridge/handlers.ts';
 import type { ExtensionServer, PushTarget } from '../commands/index.ts';
 import type { AppHost, ChannelRegistry } from '../platform/platform.ts';
-import { isBrowserApp, isSameApp, onePerApplication, shownAppName } from '../sensing/index.ts';
+import { commonAppName, isBrowserApp, isSameApp, onePerApplication } from '../sensing/index.ts';
 import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
 import { malformedSetting } from './settingsFromOutside.ts';
 
@@ -228,13 +228,9 @@ export function excludableApps(
 ): AppCandidate[] {
   const seen = onePerApplication(recorded.filter((name) => !isBrowserApp(name)));
   const isSeen = (installedName: string) => seen.some((name) => isSameApp(name, installedName));
-  const shownName = (name: string) => {
-    const ofInstalled = installed.find((app) => isSameApp(app.name, name))?.name ?? name;
-    return shownAppName(ofInstalled.toLowerCase() === name.toLowerCase() ? name : ofInstalled);
-  };
   return [
     ...seen
-      .map(shownName)
+      .map((name) => commonAppName(name, installed))
       .sort((a, b) => a.localeCompare(b))
       .map((name) => ({ name, isSuggested: true })),
     ...installed

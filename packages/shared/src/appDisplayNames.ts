@@ -13,4 +13,9 @@ export const APP_DISPLAY_NAMES: ReadonlyMap<string, string> = new Map([
   ['windowsterminal', 'Terminal'],
   ['taskmgr', 'Task Manager'],
   ['zoom.us', 'Zoom'],
+  ['steamwebhelper', 'Steam'],
+  ['steam helper', 'Steam'],
+  ['epicgameslauncher', 'Epic Games Launcher'],
+  ['leagueclientux', 'League of Legends'],
+  ['calculatorapp', 'Calculator'],
 ]);

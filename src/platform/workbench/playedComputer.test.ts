@@ -32,7 +32,8 @@ it.each([
       .map(({ name }) => name.replace('.exe', ''))
       .sort();
   const placed = [...desktop.applications.keys()].sort();
-  expect(await names()).toEqual(placed);
+  // Beside the shell, which Windows lists as one of them.
+  expect((await names()).filter((name) => name !== 'explorer')).toEqual(placed);
   const installed = await createInstalledApps({
     os,
     ...home.paths,

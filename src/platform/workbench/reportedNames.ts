@@ -12,6 +12,10 @@ interface ReportedApplication {
   shortcut?: { name: string; program?: string; arguments?: string } | null;
   /** Its window belongs to the process that Windows has for the windows of such applications. */
   hosted?: true;
+  /** The program that starts the one with the window, and starts it anew when that ends. It has no window itself. */
+  starter?: string;
+  /** Goes on in the notification area when its window is closed. */
+  staysInTray?: true;
 }
 
 const LEAGUE = {
@@ -38,6 +42,10 @@ const APPLICATIONS: Record<OsName, Readonly<Record<string, ReportedApplication>>
     Notizen: { place: 'Notes' },
     // It begins with an invisible mark.
     '\u200eWhatsApp': { place: 'WhatsApp' },
+    'Steam Helper': {
+      place: 'Steam.app/Contents/MacOS/Frameworks/Steam Helper',
+      starter: 'Steam.app/Contents/MacOS/steam_osx',
+    },
   },
   win32: {
     chrome: {
@@ -61,7 +69,7 @@ const APPLICATIONS: Record<OsName, Readonly<Record<string, ReportedApplication>>
     POWERPNT: office('Microsoft PowerPoint', 'PowerPoint'),
     OUTLOOK: office('Microsoft Outlook', 'Outlook (classic)'),
     olk: { description: 'Microsoft Outlook', shortcut: null },
-    'ms-teams': { description: 'Microsoft Teams', shortcut: null },
+    'ms-teams': { description: 'Microsoft Teams', shortcut: null, staysInTray: true },
     'WhatsApp.Root': { description: 'WhatsApp.Root', shortcut: null },
     CalculatorApp: { description: 'CalculatorApp.exe', shortcut: null, hosted: true },
     Solitaire: { description: 'Solitaire.exe', shortcut: null, hosted: true },
@@ -76,7 +84,9 @@ const APPLICATIONS: Record<OsName, Readonly<Record<string, ReportedApplication>>
       shortcut: { name: 'IntelliJ IDEA 2023.2.1' },
     },
     Zoom: { place: 'Zoom/bin', description: 'Zoom Meetings', shortcut: { name: 'Zoom Workplace' } },
+    Spotify: { staysInTray: true },
     Discord: {
+      staysInTray: true,
       place: 'Discord/app-1.0.9163',
       shortcut: {
         name: 'Discord',
@@ -85,16 +95,19 @@ const APPLICATIONS: Record<OsName, Readonly<Record<string, ReportedApplication>>
       },
     },
     EpicGamesLauncher: {
+      staysInTray: true,
       place: 'Epic Games/Launcher/Portal/Binaries/Win64',
       shortcut: { name: 'Epic Games Launcher' },
     },
     steamwebhelper: {
       place: 'Steam/bin/cef/cef.win7x64',
+      starter: 'Steam/steam.exe',
+      staysInTray: true,
       description: 'Steam Client WebHelper',
       shortcut: { name: 'Steam', program: 'Steam/steam.exe' },
     },
     LeagueClient: LEAGUE,
-    LeagueClientUx: LEAGUE,
+    LeagueClientUx: { ...LEAGUE, starter: 'Riot Games/League of Legends/LeagueClient.exe' },
     'League of Legends': {
       ...LEAGUE,
       place: 'Riot Games/League of Legends/Game',
@@ -113,3 +126,11 @@ const APPLICATIONS: Record<OsName, Readonly<Record<string, ReportedApplication>>
 
 export const reportedApplication = (os: OsName, name: string): ReportedApplication =>
   (Object.hasOwn(APPLICATIONS[os], name) && APPLICATIONS[os][name]) || {};
+
+/** Where the program lies that starts this one. */
+export function starterOf(os: OsName, { name, path }: { name: string; path: string }): string | null {
+  const { starter, place = name } = reportedApplication(os, name);
+  if (!starter) return null;
+  const ownPlace = os === 'darwin' ? `${place}.app` : `${place}/${name}.exe`;
+  return path.slice(0, -ownPlace.length) + (path.includes('\\') ? starter.replaceAll('/', '\\') : starter);
+}

@@ -1,6 +1,7 @@
 import { namedHostTimezone } from '@workmosaic/shared';
+import { type Clock, systemTimers } from '../../utils/timers.ts';
 import { Emitter } from '../emitter.ts';
-import type { ActiveWindow, OsName, PermissionChecks, PowerEvent, PowerMonitor } from '../platform.ts';
+import type { ActiveWindow, OsName, PermissionChecks, PowerEvent, PowerMonitor, Stop } from '../platform.ts';
 import { reportedApplication } from './reportedNames.ts';
 
 /** An application on the scripted desktop, with the window it shows. */
@@ -33,6 +34,10 @@ export interface DesktopApplication {
   isElevated?: boolean;
   /** Answers nobody, and ends only by force. */
   hangs?: boolean;
+  /** Its window is closed, and it goes on. */
+  isInTray?: boolean;
+  /** The process that starts it anew when it ends. */
+  starterPid?: number;
 }
 
 export const READ_FAULTS = ['none', 'hangs', 'throws', 'malformed', 'huge'] as const;
@@ -51,9 +56,7 @@ export interface DesktopEvents {
   timeZone: string;
 }
 
-interface Clock {
-  now(): number;
-}
+type DesktopClock = Pick<Clock, 'now'> & Partial<Pick<Clock, 'after'>>;
 
 /** Beyond what a real system gives out: whoever ends such a process by mistake ends nothing. */
 const FIRST_PID = 5_000_001;
@@ -78,7 +81,9 @@ export class ScriptedDesktop {
   readonly applications = new Map<string, DesktopApplication>();
   /** With `automation`, a Mac passes this program's requests on to other applications. */
   readonly granted = { accessibility: true, screenRecording: true, automation: true };
-  readonly #clock: Clock;
+  /** The applications that were ended with work that nobody had saved. */
+  readonly lostWork: string[] = [];
+  readonly #clock: DesktopClock;
   readonly #pathOf: (name: string) => string;
   readonly #events = new Emitter<DesktopEvents>();
   #front: DesktopApplication | null = null;
@@ -91,7 +96,7 @@ export class ScriptedDesktop {
   #timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
 
   /** `pathOf` tells where an application lies. */
-  constructor(os: OsName, clock: Clock = Date, pathOf = (name: string) => usualPath(name, os)) {
+  constructor(os: OsName, clock: DesktopClock = Date, pathOf = (name: string) => usualPath(name, os)) {
     this.os = os;
     this.#pathOf = pathOf;
     this.#clock = clock;
@@ -135,6 +140,7 @@ export class ScriptedDesktop {
         text: [],
         audible: false,
         holdsMicrophone: false,
+        starterPid: reportedApplication(this.os, facts.name).starter && this.#lastPid++,
       },
       facts,
     );
@@ -145,7 +151,7 @@ export class ScriptedDesktop {
   }
 
   bringToFront(facts: Partial<DesktopApplication> & { name: string }): void {
-    const application = this.place(facts);
+    const application = this.place({ ...facts, isInTray: false });
     const activated = this.#front !== application;
     this.#front = application;
     if (activated) this.#events.emit('activated', application);
@@ -154,13 +160,45 @@ export class ScriptedDesktop {
 
   /** Ends an application; the one that was opened last comes to the front in its place. */
   quit(name: string): void {
-    const wasFront = this.#front?.name === name;
     if (!this.applications.delete(name)) return;
     this.#events.emit('applications', undefined);
-    const next = [...this.applications.values()].at(-1);
-    if (wasFront && next) this.bringToFront(next);
-    else if (wasFront) this.#front = null;
+    this.#leave(name);
+  }
+
+  #leave(name: string): void {
+    const next = [...this.applications.values()].findLast(({ isInTray }) => !isInTray);
+    if (this.#front?.name === name) {
+      this.#front = null;
+      if (next) this.bringToFront(next);
+    }
     this.#events.emit('changed', undefined);
+  }
+
+  /** As its button does: most applications end with their last window. */
+  closeWindow(name: string): void {
+    const application = this.applications.get(name);
+    if (application && reportedApplication(this.os, name).staysInTray) {
+      application.isInTray = true;
+      this.#leave(name);
+    } else if (application) this.endProcesses([application.pid]);
+  }
+
+  /** Ends processes by force. What one of them leaves behind may start it anew. */
+  endProcesses(pids: readonly number[]): void {
+    for (const application of [...this.applications.values()]) {
+      const { name, pid, starterPid = 0 } = application;
+      if (pids.includes(WINDOW_HOST.pid) && isHosted(application)) this.quit(name);
+      if (!pids.includes(pid) && !pids.includes(starterPid)) continue;
+      if (application.hasUnsavedWork) this.lostWork.push(name);
+      this.quit(name);
+      if (starterPid && !pids.includes(starterPid))
+        this.bringToFront({ ...application, pid: this.#lastPid++, isInTray: false });
+    }
+  }
+
+  /** In the time of whoever plays the person. */
+  after(delayMs: number, run: () => void): Stop {
+    return (this.#clock.after ? this.#clock : systemTimers).after!(delayMs, run);
   }
 
   /** From now on the person keeps typing, or has left, perhaps some time ago. */

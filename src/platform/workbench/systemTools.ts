@@ -1,8 +1,9 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Environment, OsName, SystemTools, ToolOptions, ToolResult } from '../platform.ts';
 import { createRealTools } from '../realTools.ts';
+import { executableOf, processesOn } from './playedProcesses.ts';
 import { reportedApplication } from './reportedNames.ts';
-import { type DesktopApplication, isHosted, type ScriptedDesktop, WINDOW_HOST } from './scriptedDesktop.ts';
+import { type DesktopApplication, isHosted, type ScriptedDesktop } from './scriptedDesktop.ts';
 
 export interface PlayedToolNeeds {
   desktop: ScriptedDesktop;
@@ -23,7 +24,10 @@ type PlayedTool = (
 ) => string | Promise<string>;
 
 const APPLICATION_VERSION = '1.0';
+const NO_PROCESS = 'No such application or process';
 const QUESTION = 'Save changes?';
+/** So long the system waits for an application's answer. */
+const EVENT_LIMIT_MS = 120_000;
 
 const osascript: PlayedTool = (args, { desktop }) => {
   const script = args.join(' ');
@@ -38,8 +42,10 @@ const osascript: PlayedTool = (args, { desktop }) => {
     return `${processes.map(({ pid }) => pid).join(', ')}\n`;
   }
   const application = named(desktop, args.at(-1));
-  if (script.includes('to quit'))
-    return askToQuit(desktop, application) ? '' : answerOf(desktop, application);
+  if (script.includes('to quit')) {
+    askToQuit(desktop, application);
+    return desktop.byPid(application.pid) ? answerOf(desktop, application) : '';
+  }
   if (script.includes('to activate')) desktop.bringToFront(application);
   else throw new Error('The played system does not know this script');
   return '';
@@ -49,11 +55,13 @@ const processOf = ({ name }: Pick<DesktopApplication, 'name'>) =>
   reportedApplication('darwin', name).process ?? name;
 
 const ps: PlayedTool = (args, { desktop }) => {
-  if (args.includes('-p')) return `${executableOf(withPid(desktop, args.at(-1)))}\n`;
-  const withPids = args.some((argument) => argument.includes('pid'));
-  const lineOf = (pid: number, path: string) => `${withPids ? `${pid} ` : ''}${path}`;
-  // The system's own first process is always there.
-  return `${lineOf(1, '/sbin/launchd')}\n${linesOf(desktop, (each) => lineOf(each.pid, executableOf(each)))}`;
+  if (args.includes('-p')) return `${executableOf(desktop, withPid(desktop, args.at(-1)))}\n`;
+  const columns = args.join(' ');
+  const lineOf = ({ pid, parentPid, path }: ReturnType<typeof processesOn>[number]) =>
+    [columns.includes('pid') && pid, columns.includes('ppid') && parentPid, path].filter(Boolean).join(' ');
+  return processesOn(desktop)
+    .map((process) => `${lineOf(process)}\n`)
+    .join('');
 };
 
 const open: PlayedTool = ([first, name, url], { desktop, showAddress }) => {
@@ -64,9 +72,11 @@ const open: PlayedTool = ([first, name, url], { desktop, showAddress }) => {
 };
 
 const kill: PlayedTool = (args, { desktop }) => {
-  const application = withPid(desktop, args.at(-1));
+  const pid = Number(args.at(-1));
+  if (!processesOn(desktop).some((process) => process.pid === pid)) throw new Error(NO_PROCESS);
   // Signal 0 only asks whether the process is there.
-  return args[0] === '-0' ? '' : end(desktop, [application]);
+  if (args[0] !== '-0') desktop.endProcesses([pid]);
+  return '';
 };
 
 const pgrep: PlayedTool = (args, { desktop }) =>
@@ -77,37 +87,47 @@ const pgrep: PlayedTool = (args, { desktop }) =>
 const pkill: PlayedTool = (args, { desktop }) => end(desktop, matching(desktop, args));
 
 const tasklist: PlayedTool = (args, { desktop }) => {
-  const hosted = [...desktop.applications.values()].filter(isHosted);
-  const host = hosted.length > 0 ? [{ image: `${WINDOW_HOST.name}.exe`, pid: WINDOW_HOST.pid }] : [];
-  const programs = [...desktop.applications.values()].map(({ name, pid }) => ({ image: `${name}.exe`, pid }));
-  // Windows' own are always there.
-  const tasks = [{ image: 'System', pid: 4 }, ...host, ...programs];
   const heading = args.includes('/nh') ? '' : '"Image Name","PID","Session Name","Session#","Mem Usage"\r\n';
-  const lines = tasks.map(({ image, pid }) => `"${image}","${pid}","Console","1","100,000 K"\r\n`);
+  const lines = processesOn(desktop).map(
+    ({ path, pid }) => `"${path.replace(/^.*[\\/]/, '')}","${pid}","Console","1","100,000 K"\r\n`,
+  );
   // It prints in the console's code page, which nobody reads as such.
   return (heading + lines.join('')).replace(/[^\0-\x7f]/g, '\ufffd');
 };
 
 const taskkill: PlayedTool = (args, { desktop }) => {
-  const pid = args[args.indexOf('/PID') + 1];
+  const pids = args.flatMap((argument, index) => (argument === '/PID' ? [Number(args[index + 1])] : []));
   const isForced = args.includes('/F');
-  const applications = pid === String(WINDOW_HOST.pid) ? found(desktop, isHosted) : [withPid(desktop, pid)];
-  const refuse = (reason: string) => {
-    throw new Error(`ERROR: The process with PID ${pid} could not be terminated.\r\nReason: ${reason}\r\n`);
-  };
-  if (applications.some(({ isElevated }) => isElevated)) refuse('Access is denied.');
-  // Most applications are built on Chromium, whose further processes have no windows to close.
-  if (args.includes('/T') && !isForced)
-    refuse('One or more child processes of this process were still running.');
-  if (isForced) return end(desktop, applications);
-  for (const application of applications) askToQuit(desktop, application);
-  return `SUCCESS: Sent termination signal to the process with PID ${pid}.\r\n`;
+  const refusals = new Map(pids.map((pid) => [pid, refusalOf(desktop, pid, args)]));
+  const reached = pids.filter((pid) => !refusals.get(pid));
+  if (isForced) desktop.endProcesses(reached);
+  else
+    for (const application of [...desktop.applications.values()])
+      if (reached.includes(application.pid)) askToQuit(desktop, application);
+  const refused = pids.find((pid) => refusals.get(pid));
+  if (refused === undefined) return 'SUCCESS: Sent termination signal to the process.\r\n';
+  throw new Error(
+    `ERROR: The process with PID ${refused} could not be terminated.\r\nReason: ${refusals.get(refused)}\r\n`,
+  );
 };
+
+function refusalOf(desktop: ScriptedDesktop, pid: number, options: readonly string[]): string | null {
+  const process = processesOn(desktop).find((each) => each.pid === pid);
+  if (!process) return NO_PROCESS;
+  const application = desktop.byPid(pid);
+  if (application?.isElevated) return 'Access is denied.';
+  if (options.includes('/F')) return null;
+  // Most applications are built on Chromium, whose further processes have no windows to close.
+  if (options.includes('/T')) return 'One or more child processes of this process were still running.';
+  const hasWindow = process.hasWindow || (application && isHosted(application));
+  return hasWindow ? null : 'This process can only be terminated forcefully (with /F option).';
+}
 
 const powershell: PlayedTool = (args, { desktop }) => {
   const script = args.join(' ');
   const pid = /Get-Process -Id (\d+)/.exec(script)?.[1];
   if (pid) return `${withPid(desktop, pid).path}\r\n`;
+  if (script.includes('Win32_Process')) return JSON.stringify(processesOn(desktop));
   if (script.includes('VersionInfo')) return `${APPLICATION_VERSION}\r\n`;
   throw new Error('The played system does not know this script');
 };
@@ -182,18 +202,10 @@ const nameOf = (program: string) => program.replace(/^.*[\\/]/, '').replace(/\.e
 const isGit = (program: string) => nameOf(program) === 'git';
 const missing = (program: string) => Object.assign(new Error(`spawn ${program} ENOENT`), { code: 'ENOENT' });
 
-function executableOf({ path, name }: DesktopApplication): string {
-  return path.endsWith('.app') ? `${path}/Contents/MacOS/${processOf({ name })}` : path;
-}
-
-function linesOf(desktop: ScriptedDesktop, lineOf: (application: DesktopApplication) => string): string {
-  return [...desktop.applications.values()].map((each) => `${lineOf(each)}\n`).join('');
-}
-
 /** At least one, or the tool fails. */
 function found(desktop: ScriptedDesktop, fits: (application: DesktopApplication) => boolean) {
   const applications = [...desktop.applications.values()].filter(fits);
-  if (applications.length === 0) throw new Error('No such application or process');
+  if (applications.length === 0) throw new Error(NO_PROCESS);
   return applications;
 }
 
@@ -207,30 +219,40 @@ const withPid = (desktop: ScriptedDesktop, wanted = '') =>
 function matching(desktop: ScriptedDesktop, args: readonly string[]): DesktopApplication[] {
   const options = args.slice(0, -1);
   const pattern = new RegExp(options.includes('-x') ? `^(?:${args.at(-1)})$` : `${args.at(-1)}`);
-  return found(desktop, (each) => pattern.test(options.includes('-f') ? executableOf(each) : each.name));
+  return found(desktop, (each) =>
+    pattern.test(options.includes('-f') ? executableOf(desktop, each) : each.name),
+  );
 }
 
-/** False when it asks whether to save, and stays until somebody has answered. */
-function askToQuit(desktop: ScriptedDesktop, { name, hasUnsavedWork }: DesktopApplication): boolean {
+/** It stays where it asks whether to save, until somebody has answered. */
+function askToQuit(desktop: ScriptedDesktop, { name, pid, hasUnsavedWork, hangs }: DesktopApplication): void {
+  if (hangs) return;
   if (hasUnsavedWork) desktop.place({ name, title: QUESTION });
-  else desktop.quit(name);
-  return !hasUnsavedWork;
+  else if (desktop.os === 'win32') desktop.closeWindow(name);
+  else desktop.endProcesses([pid]);
 }
 
-/** Settles once the person has let it end, or goes on with it. */
+/** Settles once the person has let it end, or goes on with it, or has left the question open for too long. */
 function answerOf(desktop: ScriptedDesktop, { name }: DesktopApplication): Promise<string> {
-  return new Promise((letEnd, cancelled) => {
-    const stop = desktop.on('changed', () => {
-      const application = desktop.applications.get(name);
-      if (application?.title === QUESTION) return;
-      stop();
-      if (application) cancelled(new Error(`execution error: ${name} got an error: User canceled. (-128)`));
-      else letEnd('');
-    });
+  return new Promise((letEnd, failed) => {
+    const fail = (reason: string) => failed(new Error(`execution error: ${name} got an error: ${reason}`));
+    const stops = [
+      desktop.after(EVENT_LIMIT_MS, () => settle(() => fail('AppleEvent timed out. (-1712)'))),
+      desktop.on('changed', () => {
+        const application = desktop.applications.get(name);
+        if (!application) settle(() => letEnd(''));
+        else if (application.title !== QUESTION && !application.hangs)
+          settle(() => fail('User canceled. (-128)'));
+      }),
+    ];
+    const settle = (answer: () => void) => {
+      for (const stop of stops) stop();
+      answer();
+    };
   });
 }
 
 function end(desktop: ScriptedDesktop, applications: readonly DesktopApplication[]): string {
-  for (const { name } of applications) desktop.quit(name);
+  desktop.endProcesses(applications.map(({ pid }) => pid));
   return '';
 }

@@ -38,23 +38,32 @@ export interface InstalledAppsNeeds {
 
 export interface InstalledApps {
   getInstalledApplications(): Promise<AppCandidate[]>;
+  /** What people call the application that the system reports by this name. */
+  commonNameOf(appName: string): Promise<string>;
 }
 
 /** The applications on this computer, by name, for the lists that a person picks them for. Never fails. */
 export function createInstalledApps(needs: InstalledAppsNeeds): InstalledApps {
   const { now = Date.now } = needs;
   let cached: { apps: AppCandidate[]; madeAt: number } | null = null;
-  return {
-    async getInstalledApplications() {
-      if (cached && Math.abs(now() - cached.madeAt) < INSTALLED_APPS_CACHE_TTL) return cached.apps;
-      const found = [...new Set(await findNames(needs))].filter(isPickable).map(shownAppName);
-      const apps = onePerApplication(found)
-        .sort((a, b) => a.localeCompare(b))
-        .map((name) => ({ name, isSuggested: COMMONLY_BLOCKED_APPS.has(name.toLowerCase()) }));
-      cached = { apps, madeAt: now() };
-      return apps;
-    },
+  const getInstalledApplications = async () => {
+    if (cached && Math.abs(now() - cached.madeAt) < INSTALLED_APPS_CACHE_TTL) return cached.apps;
+    const found = [...new Set(await findNames(needs))].filter(isPickable).map(shownAppName);
+    const apps = onePerApplication(found)
+      .sort((a, b) => a.localeCompare(b))
+      .map((name) => ({ name, isSuggested: COMMONLY_BLOCKED_APPS.has(name.toLowerCase()) }));
+    cached = { apps, madeAt: now() };
+    return apps;
   };
+  return {
+    getInstalledApplications,
+    commonNameOf: async (appName) => commonAppName(appName, await getInstalledApplications()),
+  };
+}
+
+export function commonAppName(appName: string, installed: readonly AppCandidate[]): string {
+  const installedName = installed.find(({ name }) => isSameApp(name, appName))?.name ?? appName;
+  return shownAppName(installedName.toLowerCase() === appName.toLowerCase() ? appName : installedName);
 }
 
 function isPickable(name: string): boolean {
