@@ -16,6 +16,8 @@ const QUIT_LIMIT_MS = 10 * ONE_MINUTE_MS;
 const ANSWER_MS = 2000;
 /** Each pause between two looks at what was asked is twice as long as the one before. */
 const FIRST_PAUSE_MS = 2000;
+/** An application without a window may still be writing its files until then. */
+const GOES_ON_AFTER_MS = 5000;
 /** A window that is still there by then, and answers the system, asks the person something. */
 const ASKS_AFTER_MS = 10_000;
 /** One that doesn't answer may be saving until then. */
@@ -117,10 +119,11 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
     const open = processes.filter(({ hasWindow }) => hasWindow);
     const asked = open.length > 0 ? open : processes;
     const answers = await Promise.all(asked.map((process) => taskkill([process])));
-    if (!answers.includes(true)) return open.length === 0 && forceOnWindows(processes);
+    const isAsked = answers.includes(true);
     // The system itself halts an application whose window it has in another process.
-    if (open.length > 0) followUp(processes, open);
-    return true;
+    const isHosted = isAsked && open.length === 0;
+    if (!isHosted) followUp(processes, asked);
+    return isAsked || open.length === 0;
   }
 
   /** Forces what goes on without its window or hangs. What asks the person something is left to them. */
@@ -133,11 +136,11 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
     clock.after(pauseMs, async () => {
       const left = await leftOf(processes);
       if (!left?.length) return;
-      const open = left.filter((one) => one.hasWindow && asked.some(({ pid }) => pid === one.pid));
-      const hangs = !open.some(({ responds }) => responds);
       const waitedMs = clock.now() - askedAtMs;
-      if (open.length === 0 || (hangs && waitedMs >= HANGS_AFTER_MS)) await forceOnWindows(left);
-      else if (hangs || waitedMs < ASKS_AFTER_MS) followUp(left, asked, askedAtMs, pauseMs * 2);
+      const patienceMs = patienceWith(left.filter((one) => asked.some(({ pid }) => pid === one.pid)));
+      if (waitedMs >= patienceMs) await forceOnWindows(left);
+      else if (patienceMs < Number.POSITIVE_INFINITY || waitedMs < ASKS_AFTER_MS)
+        followUp(left, asked, askedAtMs, pauseMs * 2);
     });
   }
 
@@ -206,6 +209,15 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
         await tools.run('osascript', tellApplication('activate', appName)).catch(() => undefined);
     },
   };
+}
+
+/** For how long these may go on after they were asked to end. */
+function patienceWith(asked: readonly Process[]): number {
+  // Others are left, which would start them anew.
+  if (asked.length === 0) return 0;
+  const open = asked.filter(({ hasWindow }) => hasWindow);
+  if (open.length === 0) return GOES_ON_AFTER_MS;
+  return open.some(({ responds }) => responds) ? Number.POSITIVE_INFINITY : HANGS_AFTER_MS;
 }
 
 /** Where the system lists nothing, an application is asked all the same, and never forced. */
