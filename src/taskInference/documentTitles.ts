@@ -1,6 +1,6 @@
 import { NAMES_OF_ONE_APPLICATION } from '@workmosaic/shared';
 import { isAppListed, isSameApp } from '../sensing/index.ts';
-import { NO_NAME, STATE_WORDS } from './titleWords.ts';
+import { NO_NAME, STATE_WORDS, VIEW_STATE } from './titleWords.ts';
 
 const listed = (names: string): readonly string[] => names.split('|').map((name) => name.trim());
 
@@ -63,11 +63,12 @@ function withoutAppName(title: string, appName: string): string {
   // A folder or a file may be called like the application, too: "Costs - Contoso.numbers".
   const isSigned = end !== undefined && !/[\\/]/.test(end) && !FILE.test(end) && isAppListed(names, end);
   const text = isSigned ? document : title;
+  const isShow = !isSigned || isSameApp('PowerPoint', appName);
   const [, start, opened] =
     /^(.*?\S)\s+-\s+\[(.*)\][^\]]*$/s.exec(text) ??
-    (isSigned ? null : /^(.*?\S) {2}- {2}(.*)$/s.exec(text)) ??
+    (isShow ? /^(.*?\S) {2}- {2}(.*)$/s.exec(text) : null) ??
     [];
-  if (start === undefined || FILE.test(start) || !isAppListed(names, start)) return text;
+  if (start === undefined || FILE.test(start) || isState(opened) || !isAppListed(names, start)) return text;
   // Behind the document and the application stands only a view of it: "house.3dm - Rhino 7 - [Top]".
   const shownIn = withoutAppName(start, appName);
   return shownIn === start ? opened.replace(/\s-\s[^-]+:\s.*$/s, '') : shownIn;
@@ -85,6 +86,7 @@ const FILES = [
 function withoutState(text: string): string {
   // Office puts two spaces before most states, and a colon before the number of a second window.
   const name = text
+    .replace(VIEW_IN_BRACKETS, '')
     .replace(/\*?\s@\s[\d.,]+\s?%.*$|\s\([\d.,]+\s?[KMG]i?B\)[\s*]*$|-\d+\.\d+ \(.*\d+x\d+\b.*$/s, '')
     .replace(/ {2}[-–—•[].*$|:\d$|[\s*]+$/gs, '');
   const pieces = name.split(/(\s[-–—•]\s|\s(?=\[))/);
@@ -92,7 +94,11 @@ function withoutState(text: string): string {
   return pieces.join('').trim();
 }
 
+const VIEW = new RegExp(`^${VIEW_STATE}$`, 'i');
+const VIEW_IN_BRACKETS = new RegExp(String.raw`\s*[[(]${VIEW_STATE}[)\]]$`, 'i');
+
 function isState(piece: string): boolean {
+  if (VIEW.test(piece)) return true;
   const words = piece.toLowerCase().split(/[^\p{L}\p{M}]+/u);
   return words.some((word) => STATE_WORDS.has(word)) || isPageNumber(piece);
 }

@@ -35,8 +35,25 @@ const NUMBERED = anyOf(`
   プレゼンテーション | 演示文稿 | 簡報 | 프레젠테이션 |
   drawing | zeichnung | dessin | dibujo | disegno | desenho | tekening | ritning | tegning | rysunek`);
 
-/** A Mac's dialogs; on Windows they are known by lacking the application's name. */
+/** Behind the name, also in brackets: "Offer (Protected View)". */
+export const VIEW_STATE = anyOf(`
+  protected view | compatibility mode | read-only | geschützte ansicht | kompatibilitätsmodus | schreibgeschützt |
+  mode protégé | affichage protégé | mode de compatibilité | lecture seule |
+  vista protegida | modo de compatibilidad | solo lectura | sólo lectura |
+  visualizzazione protetta | modalità compatibilità | sola lettura |
+  modo protegido | modo de exibição protegido | modo de compatibilidade | somente leitura | só de leitura |
+  beveiligde weergave | compatibiliteitsmodus | alleen-lezen | skyddad vy | kompatibilitetsläge | skrivskyddad |
+  beskyttet visning | kompatibilitetstilstand | kompatibilitetsmodus | skrivebeskyttet |
+  suojattu näkymä | yhteensopivuustila | vain luku | widok chroniony | tryb zgodności | tylko do odczytu |
+  chráněné zobrazení | režim kompatibility | jen pro čtení | védett nézet | kompatibilis üzemmód | írásvédett |
+  korumalı görünüm | uyumluluk modu | salt okunur | защищенный просмотр | режим ограниченной функциональности |
+  только чтение | 保護ビュー | 互換モード | 読み取り専用 | 受保护的视图 | 兼容模式 | 只读 | 受保護的檢視 | 相容模式 |
+  唯讀 | 제한된 보기 | 호환 모드 | 읽기 전용`);
+
+/** A Mac's dialogs; on Windows they are known by lacking the application's name, but for one that tells of opening. */
 const DIALOG = anyOf(`
+  opening | wird geöffnet | ouverture | abriendo | apertura | abrindo | öppnar | åbner | åpner | otwieranie | otevírání |
+  открытие | açılıyor | 開いています | 正在打开 | 正在開啟 | 여는 중 |
   save | save as | open | speichern | speichern unter | sichern | sichern unter | öffnen | enregistrer |
   enregistrer sous | ouvrir | guardar | guardar como | abrir | salva | salva con nome | apri | salvar | salvar como |
   opslaan | opslaan als | openen | spara | spara som | öppna | gem | gem som | åbn | lagre | lagre som | åpne |

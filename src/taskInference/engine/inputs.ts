@@ -93,10 +93,13 @@ export function onNativeFocusChange(engine: Engine, focus: NativeFocus): void {
   engine.nativeActiveTracker.setFocusedNativeEntry(entryId);
 }
 
-function isTrackedApp(engine: Engine, { appName, processId }: NativeFocus): boolean {
+function isTrackedApp(engine: Engine, { appName, title, processId }: NativeFocus): boolean {
   // Windows shows its sign-in and elevation screens as an unknown application without a process.
   const isSecureDesktop = appName === 'Unknown' && !processId;
+  // So Windows calls its desktop, in every language.
+  const isDesktop = engine.platform === 'win32' && title === 'Program Manager';
   return !(
+    isDesktop ||
     isBrowserApp(appName) ||
     IGNORED_NATIVE_APPS.has(appName) ||
     isSecureDesktop ||
