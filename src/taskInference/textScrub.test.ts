@@ -114,6 +114,36 @@ it.each([
     'my api key for the shop: k7Qz9fLm, our STRIPE_KEY is k7Qz9fLm2, ada, pass: sun24, mein API-Schlüssel ist k7Qz9fLm2, la password è sole24',
     `my api key for the shop: ${X} our STRIPE_KEY is ${X} ada, ${X} mein API-Schlüssel ist ${X} la password è ${X}`,
   ],
+  [
+    'values that programs keep by their names',
+    `settings["password"] = "sun"; os.environ['API_KEY'] = 'k7Qz9f' ENV["SECRET_KEY_BASE"]="a b" define('DB_PASSWORD', 'sun');`,
+    `settings["${X}; os.environ['${X} ENV["${X} define('DB_PASSWORD', ${X});`,
+  ],
+  [
+    'all of a value in any kind of quotes',
+    `password = @"a b", password = f"sun", password = """a b""", password = String("k7Qz9f")`,
+    `${X}, ${X}, ${X}, ${X})`,
+  ],
+  [
+    'passwords in SQL',
+    `CREATE LOGIN ada WITH PASSWORD = N'a b', X; ALTER USER ada PASSWORD 'sun'; create user ada identified by 'sun'`,
+    `CREATE LOGIN ada WITH ${X}, X; ALTER USER ada PASSWORD ${X}; create user ada identified by ${X}`,
+  ],
+  [
+    'passwords in settings and shells',
+    `<add key="DbPassword" value="a b"/> --password "a b" $p = ConvertTo-SecureString "a b" requirepass sun`,
+    `<add key="DbPassword" value=${X}/> --password ${X} $p = ConvertTo-SecureString ${X} requirepass ${X}`,
+  ],
+  [
+    'passwords that people tell in other scripts',
+    '我的密码是hunter2，谢谢。パスワードは「hunter2」です 비밀번호는 hunter2 입니다 пароль это hunter2',
+    `我的密码是${X}，谢谢。パスワードは「${X}」です 비밀번호는 ${X} 입니다 пароль это ${X}`,
+  ],
+  [
+    'passwords by their short names',
+    'my pw is hunter2 and the pass for staging is hunter3, mon mdp est hunter4',
+    `my pw is ${X} and the pass for staging is ${X} mon mdp est ${X}`,
+  ],
   ['a key in the path of an address', `//a.example/services/T02/${body(24)}/x`, `//a.${X}`],
   ['long runs', `${'a1'.repeat(16)} ${body(40)}== ${'a1'.repeat(20)}`, `${X} ${X} ${X}`],
 ])('redacts %s', (_case, text, scrubbed) => {
@@ -141,6 +171,12 @@ it.each([
   'Password reset flow for OAuth2, bearer and basic; the password for the Wi-Fi is at least 8 characters long',
   'Second pass: tests pass: 24 of 24; login takes -u and --password, the key for this page: user_id',
   'ada@example.com http://host:8080/a@b http://host:8080?to=a@b ssh://git@host:22/a {"a":"http://b:80","c":"d@e"}',
+  'password = getPassword(); token = await refresh(options) password: process.env.DB_PASSWORD, pwd=pwd password: Optional[str] = None',
+  'settings["password"] = value; if (labels["password"] === "") labels["password"] = "Enter your password"',
+  'password = input("Password: "), API_KEY = os.getenv("API_KEY"), password: z.string().min(8), password = models.CharField(max_length=128)',
+  'UPDATE users SET password = ? WHERE token = :token; password VARCHAR(255) NOT NULL; PASSWORD="$PASSWORD" api_key: {{ vault_key }}',
+  'The password field is blue, my pw is not working, a day pass is 12 euros, and the bug was identified by "Ada"',
+  '密码是必填项，密码长度至少8位。パスワードは8文字以上です 비밀번호는 안전하게',
 ])('leaves ordinary text alone: %s', (text) => {
   expect(scrub(text)).toBe(text);
 });

@@ -1,3 +1,5 @@
+import { isJumbled, looksSecret, PASSWORDS, QUOTED, saysNothing } from './secretValues.ts';
+
 export const REDACTED = '‹redacted›';
 
 type Mark = (secret: string) => string;
@@ -23,8 +25,8 @@ const judging =
       return before + mark(match.slice(before.length));
     });
 
-/** A quoted value up to the same quote on its line; escaped quotes belong to the value. */
-const QUOTED = String.raw`"(?:\\.|[^"\\\r\n])+"|'(?:\\.|[^'\\\r\n])+'|“[^“”\r\n]+”`;
+/** Also as programs write it: @"…", f"…", N'…', three quotes, and the text that a function is given. */
+const WRITTEN = String.raw`"{3}[^"]+"{3}|'{3}[^']+'{3}|(?:[A-Za-z_$][\w$.]{0,60}[([]\s*)?[@$A-Za-z]{0,2}(?:${QUOTED})`;
 
 const UPPER_CASE_SECRETS =
   'KEY(?!BOARD|WORD)|SECRET|TOKEN|PASSWORD|PASSWD|PWD|_(?:PASS|PW)(?![A-Z_])|CREDENTIAL|AUTH(?!ORS?(?![A-Z]))';
@@ -36,8 +38,6 @@ const NUMBER = /^["']?\d{1,9}\D?$/;
 const FOLDER_NAME = /^(?:OLD)?PWD$/i;
 const PATH_START = /^["']?(?:~|[a-z]:)?[/\\]/i;
 
-const PASSWORDS =
-  'password|passwd|passphrase|pwd|passwort|kennwort|mot de passe|contraseña|senha|wachtwoord|lösenord|hasło|пароль|密码|密碼|パスワード|비밀번호';
 const SECRET_KEYS = 'secret|token|api[_-]?key|access[_-]?token|client[_-]?secret';
 /** These name functions and types in program text as often, and begin sentences. */
 const OTHER_KEYS =
@@ -48,10 +48,13 @@ const AUTHORIZATION = String.raw`\bAuthorization["']?\s*[=:]\s*["']?`;
 /** What stands in such a header, up to the sign that ends its text. */
 const CREDENTIAL = String.raw`(?!https?:)[\w.~+/][^\s"'\x60\\<>(){}[\],;]*`;
 
+/** What stands in front of a password in SQL. */
+const SQL_PASSWORD = String.raw`(?:with|encrypted|login|(?:user|role|login)\s+[^\s;]{1,64})\s+password\s+|(?:create|alter|grant)\s[^;\r\n]{1,200}?\sidentified\s+(?:with\s+\w+\s+)?by\s+(?:password\s+)?|set\s+password\s+(?:for\s+\S+\s*)?=\s*(?:password\()?`;
+
 /** The names of secrets in a sentence, where a key's name is two words. */
 const SAID_NAMES = `${SECRET_KEYS}|(?:account|api|private|secret|access)[ -]key`;
-const ABOUT = String.raw`(?:\s+(?:for|of|on|in|für|von|pour|de|para)(?:\s+[^\s.,;:!?]+){1,4}?)?`;
-const IS = String.raw`(?:['’]s|\s+(?:is|was|will be|should be|ist|lautet|est|es|è|é|är)(?:\s+(?:now|(?:changed|set|reset) to))?)(?:\s*:)?|\s*:`;
+const ABOUT = String.raw`(?:\s+(?:for|of|on|in|für|von|pour|de|du|para|del|do|van|till|от)(?:\s+[^\s.,;:!?]+){1,4}?)?`;
+const IS = String.raw`(?:['’]s|\s+(?:is|was|will be|should be|ist|lautet|est|es|è|é|är|это|[-–—]>?)(?:\s+(?:now|(?:changed|set|reset) to))?)(?:\s*:)?|\s*:`;
 /** Letters and digits that take turns. */
 const MIXED = '(?:[a-z]+\\d+|\\d+[a-z]+){3}';
 
@@ -66,6 +69,7 @@ const PASSWORD_OPTIONS = [
     'login|svn|mongo[a-z]*|sqlcmd|mosquitto_[a-z]+',
     String.raw`(?:-[uU]|--user(?:name)?[=\s])\s*\S+\s+(?:-[pP]|--password\s)\s*`,
   ],
+  ['machine', String.raw`login\s+\S+\s+password\s+`],
   ['sshpass', String.raw`-p\s*`],
   ['redis-cli|https?', String.raw`-a\s+`],
   ['ldap[a-z]+', String.raw`-w\s+`],
@@ -73,35 +77,6 @@ const PASSWORD_OPTIONS = [
   ['(?:un)?zip', String.raw`-P\s*`],
   ['openssl', 'pass:'],
 ] as const;
-
-/** What stands behind "password:" or "bearer" in sentences, forms and program text. */
-const NO_VALUE =
-  /^["']?(?:[*•]+|required|optional|needed|missing|invalid|incorrect|wrong|weak|empty|expired|changed|forgotten|unknown|hidden|protected|reset|see|erforderlich|falsch|vergessen|must|should|is|null|nil|none|undefined|true|false|yes|no|string|str|text|number|boolean|bool|any|of|and|or|plus|with|auth|authentication|authorization|credentials?|tokens?|headers?|schemes?)["'.,;:!?)\]}]{0,3}$/i;
-
-/** Words with a digit that texts about programs are full of, and shortcuts of the keyboard. */
-const TERM =
-  /^(?:\d+\p{L}{1,3}|(?:v|p|q|h|x|s|es|hs|ps|rs|ec|ed|ip|ipv|md|sha|utf|http|tls|auth|oauth|fido|pbkdf|argon|base|rsa|aes|web|node|python|java|php|ios|win|arm)\d+|(?:ctrl|strg|cmd|alt|option|shift|win)\+.*|argon2id|u2f|1password|i18n|l10n|a11y|k8s|e2e)$/iu;
-const LONGEST_WORD = 20;
-
-/** Whether letters and digits make up no words: random ones change their kind at every second. */
-function isJumbled(text: string): boolean {
-  const pieces = text.match(/[A-Z]?[a-z]+|[A-Z]+|\d+/g) ?? [];
-  const length = pieces.reduce((sum, piece) => sum + piece.length, 0);
-  return length >= 12 && length < pieces.length * 2.5;
-}
-
-/**
- * Whether a value has digits or symbols among its letters, or more letters than a word. Hyphens, dots, slashes and the
- * like only join words.
- */
-function looksSecret(value: string): boolean {
-  if (value.endsWith('=')) return true;
-  return value.split(/[^\p{L}\p{N}!@#$%^&*+=~?|]+/u).some((part) => {
-    if (TERM.test(part)) return false;
-    if (/\p{L}\d|\d\p{L}|[\p{L}\d][!@#$%^&*+=~?|]+[\p{L}\d]/u.test(part) || isJumbled(part)) return true;
-    return part.split(/(?<=\p{Ll})(?=\p{Lu})/u).some((word) => word.length > LONGEST_WORD);
-  });
-}
 
 const COMMIT = /\bcommits?[ /]["'`]?[0-9a-f]{40}$/;
 
@@ -176,8 +151,16 @@ const REDACTIONS: readonly Redaction[] = [
   // Upper-case settings such as DB_PASSWORD=… and TOKEN_PROD=…, name included.
   judging(
     new RegExp(
-      String.raw`\b(?=(?:${SECRET_PREFIXES})_|[A-Z][A-Z0-9_]*?(?:${UPPER_CASE_SECRETS}))(?<name>[A-Z][A-Z0-9_]*)\s*=\s*(?<value>(?:${QUOTED})\S*|\S+)`,
+      String.raw`\b(?=(?:${SECRET_PREFIXES})_|[A-Z][A-Z0-9_]*?(?:${UPPER_CASE_SECRETS}))(?<name>[A-Z][A-Z0-9_]*)(?:["']\])?\s*=(?!=)\s*(?<value>(?:${WRITTEN})\S*|\S+)`,
       'g',
+    ),
+    () => true,
+  ),
+  // PASSWORD '…' in SQL, a value beside its name in XML and calls, and what PowerShell makes a password of.
+  judging(
+    new RegExp(
+      String.raw`(?<before>\b(?:${SQL_PASSWORD}|(?:name|key|type)=["'][\w.-]{0,60}(?:${PASSWORDS}|${SECRET_KEYS})["'][^<>\r\n]{0,60}?\svalue=|(?:define|put|setProperty|setItem|setenv|env)\(\s*["'][\w.-]{0,60}(?:${PASSWORDS}|${SECRET_KEYS})["']\s*,\s*|ConvertTo-SecureString\s+(?:-String\s+)?))(?<value>[Nn]?(?:${QUOTED}))`,
+      'gi',
     ),
     () => true,
   ),
@@ -185,23 +168,29 @@ const REDACTIONS: readonly Redaction[] = [
   // type.
   judging(
     new RegExp(
-      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])\\?["'”\x60]?(?:\s*:\s*str(?:ing)?(?=\s*=))?\s*(?:[=:]={1,2}|=>|[=:：])\s*(?<value>${QUOTED}|\\?["']?[^\s"']+["']?)`,
+      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])\\?["'”\x60]?(?:\s?\](?=[\s=:>]+[^\s"']{0,62}["']))?(?:\s*:\s*str(?:ing)?(?=\s*=))?\s*(?:[=:]={1,2}|=>|[=:：])(?!=)\s*(?<value>${WRITTEN}|\\?["']?[^\s"']+["']?)`,
       'gi',
     ),
     ({ name = '' }) => CLEAR_NAME.test(name),
   ),
-  // "--password …" in a command, and <password>…</password>.
+  // <password>…</password>, "--password …" in a command, setPassword("…"), and settings without a sign between.
   judging(
     new RegExp(
-      String.raw`(?<before>(?<![\w-])--[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS})\s+(?!-)|<(?:${PASSWORDS}|${SECRET_KEYS})>)(?<value>${QUOTED}|[^\s"'<]+)`,
+      String.raw`(?<before><(?:${PASSWORDS}|${SECRET_KEYS})>|(?<![\w-])(?:--[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS})\s+(?!-)|\w*(?:${PASSWORDS}|${SECRET_KEYS})\((?=["'])|(?:requirepass|masterauth|bindpw)\s+|setx\s+(?=\w*(?:${SECRET_PREFIXES}|KEY))\w+\s+))(?<value>${QUOTED}|[^\s"'<]+)`,
       'gi',
     ),
-    ({ before = '' }) => before.startsWith('<'),
+    ({ before = '', value = '' }) =>
+      /^(?:<|requirepass|masterauth|bindpw)/.test(before) || /^--.*["']/.test(before + value),
+  ),
+  // In languages that put no space between.
+  judging(
+    /(?<before>(?:密码|密碼|パスワード|비밀번호)\s*[是为為は는이][\s:：]*["'“「『]?)(?<value>[^\s"'\u0080-\uffff]{4,})/g,
+    () => true,
   ),
   // "The password is …", "my API key for the shop will be …" and "with the token …" in a sentence.
   judging(
     new RegExp(
-      String.raw`(?<before>(?<![\w-])(?:\w+_)?(?:(?:${PASSWORDS}|${SAID_NAMES})${ABOUT}(?:${IS})|(?:${PASSWORDS})(?: to)?(?= +\w)|(?:${SAID_NAMES}|key|(?:api-)?schlüssel)(?:${ABOUT}(?:${IS}))?(?= +["'\x60]?${MIXED}))\s+)(?<value>${QUOTED}|[^\s"'<]+)`,
+      String.raw`(?<before>(?<![\w-])(?:\w+_)?(?:(?:${PASSWORDS}|${SAID_NAMES})${ABOUT}(?:${IS})|(?:pw|pass|mdp|clave)${ABOUT}(?:${IS})|(?:${PASSWORDS}|pw)(?: to)?(?=[ \t]+\w)|(?:${SAID_NAMES}|key|(?:api-)?schlüssel)(?:${ABOUT}(?:${IS}))?(?= +["'\x60]?${MIXED}))\s+)(?<value>${QUOTED}|[^\s"'<]+)`,
       'gi',
     ),
     () => false,
@@ -284,8 +273,8 @@ export function scrubLines(
   return scrubbed.slice(from - first, to - first);
 }
 
-/** A clear name's value is a secret, unless it is a word that says something about one. */
-const inAnyText: Judge = (value, isClear) => (isClear ? !NO_VALUE.test(value) : looksSecret(value));
+/** A clear name's value is a secret, unless it says something about one. */
+const inAnyText: Judge = (value, isClear) => (isClear ? !saysNothing(value) : looksSecret(value));
 
 function redact(text: string, mark: Mark, isSecret = inAnyText): string {
   return REDACTIONS.reduce((scrubbed, redaction) => redaction(scrubbed, mark, isSecret), text);
