@@ -38,6 +38,7 @@ const LIMIT_MS = 60_000;
 const RETRY_MS = 200;
 const TITLE = 'Plan of the spring release';
 const APP_IN_FRONT = 'TextEdit';
+const TITLE_IN_FRONT = 'Letter to Mara';
 /** Only the shell's own network finds this server. */
 const BACKEND_URL = 'https://backend.invalid';
 
@@ -254,6 +255,16 @@ async function playThrough(program: PlayedProgram, os: PlayedOs, home: string): 
     assert.ok(timeline.includes(TITLE), `An AI client reads: ${timeline}`);
   });
   await extension.disconnect();
+
+  const call = join(home, 'call');
+  writeFileSync(call, '');
+  const log = join(home, 'data', 'logs', 'task-inference.jsonl');
+  await eventually(() => {
+    const events = readFileSync(log, 'utf8');
+    assert.match(events, /"call_open".*zoom/i, 'The call is not noticed');
+    if (os === 'darwin')
+      assert.ok(events.includes(TITLE_IN_FRONT), 'The title of the window in front is not read');
+  });
   await program.closeFullScreen();
   await program.clickTray('Quit Workmosaic completely');
 }

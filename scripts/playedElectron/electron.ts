@@ -10,6 +10,7 @@ import { getLoginItemSettings, setLoginItemSettings } from './loginItems.ts';
  * Stands in for the module `electron` of a packaged program's background, as far as the program uses it and as its
  * documentation describes it. It is stricter where the real one answers wrongly without a word.
  */
+export { net } from './network.ts';
 export { ipcMain } from './page.ts';
 export { BrowserWindow } from './windows.ts';
 
@@ -178,7 +179,7 @@ const userDefaults: Record<string, unknown> = {};
 export const systemPreferences = {
   setUserDefault: (key: string, _type: string, value: unknown) =>
     void Object.assign(userDefaults, { [key]: value }),
-  isTrustedAccessibilityClient: () => false,
+  isTrustedAccessibilityClient: () => isMac,
   getMediaAccessStatus: () => 'not-determined',
 };
 export const autoUpdater = Object.assign(new EventEmitter(), { setFeedURL: () => undefined });
@@ -190,7 +191,10 @@ export const utilityProcess = {
     needsReady('utilityProcess.fork');
     refuseUndefined(options);
     const child = fork(modulePath, args, {
-      execArgv: ['--import', besidesThis('surroundings.ts'), '--import', besidesThis('utilityPort.ts')],
+      execArgv: ['surroundings.ts', 'systemLibraries.ts', 'utilityPort.ts'].flatMap((name) => [
+        '--import',
+        besidesThis(name),
+      ]),
       serialization: 'advanced',
     });
     return Object.assign(child, {

@@ -1,5 +1,6 @@
 import childProcess from 'node:child_process';
 import Module, { syncBuiltinESMExports } from 'node:module';
+import os from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 
@@ -10,6 +11,7 @@ import { promisify } from 'node:util';
 const { PLAYED_OS, PLAYED_RESOURCES = '' } = process.env;
 if (!PLAYED_OS) throw new Error('PLAYED_OS says which system is played');
 Object.defineProperty(process, 'platform', { value: PLAYED_OS });
+Object.assign(os, { release: () => (PLAYED_OS === 'darwin' ? '24.3.0' : '10.0.26100') });
 
 const NO_TOOL = '/nowhere/no-such-tool';
 /** The program that tells a Mac's application in front, where it can be started: nothing in an archive can. */
