@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { setTimeout as wait } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 import { ScriptedExtension, type Visit } from '../src/localServer/testing/scriptedExtension.ts';
 import { controlAddress, readControlPlace } from '../src/platform/workbench/control/controlServer.ts';
@@ -18,6 +19,7 @@ or bring another application to the front.
   quit`;
 
 const DEFAULT_BROWSER = 'Google Chrome';
+const POLL_PAUSE_MS = 10_000;
 const { values } = parseArgs({
   options: { browser: { type: 'string', default: DEFAULT_BROWSER }, port: { type: 'string' } },
 });
@@ -61,10 +63,15 @@ extension.onMessage(({ event, payload }) => {
   if (event === 'auth:sessionPush') console.log(payload.session ? 'Signed in.' : 'Signed out.');
   if (event === 'window:claimFocus') void extension.claimWindow(payload.claimId);
 });
-extension.onDisconnect(() => {
+const leave = () => {
   console.log('The program has ended.');
   process.exit(0);
-});
+};
+extension.onDisconnect(leave);
+const keepPolling = async () => {
+  while (await extension.poll()) await wait(POLL_PAUSE_MS);
+};
+if (extension.polls) keepPolling().then(leave, leave);
 
 for await (const line of createInterface({ input: process.stdin })) {
   const [word, ...rest] = line.trim().split(/\s+/);

@@ -21,13 +21,23 @@ export interface TestLinkOptions
 export const eventually = <Result>(check: () => Result | Promise<Result>) =>
   vi.waitFor(check, { timeout: 18_000, interval: 10 });
 
+const aMac: TestLinkOptions['people'] = {
+  os: 'darwin',
+  tools: { run: async () => ({ code: 1, timedOut: false, stdout: '', stderr: '' }) },
+};
+
 /** A running link between the settings of a program, its main window and scripted extensions. */
 export async function startTestLink({ account, settings, ...options }: TestLinkOptions = {}) {
   const clock = options.clock ?? new JumpingClock(Date.parse('2026-03-10T09:00:00Z'));
   const { manager } = await runningManager({ now: clock.now, timers: clock, ...settings });
   const { platform } = createFakePlatform();
   const window = platform.windows.create({ role: 'main', title: '', show: false }) as FakeWindow;
-  const server = new LocalServer(manager, window, account ?? null, { ...options, clock, ports: [0] });
+  const server = new LocalServer(manager, window, account ?? null, {
+    people: aMac,
+    ...options,
+    clock,
+    ports: [0],
+  });
   await server.start();
   onTestFinished(() => server.stop());
   manager.setMainWindow(window);

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { browserNamesMatch } from '@workmosaic/shared';
-import type { Server } from 'socket.io';
+import type { Server, Socket } from 'socket.io';
 import type { ExtensionConnection, ExtensionPermissions } from '../bridge/channels/extensions.ts';
 import { BROWSER_DEFINITIONS } from '../sensing/index.ts';
 
@@ -11,6 +11,7 @@ export interface HttpClient {
   extensionInfo: { browser: string; connectedAt: number };
   /** Epoch milliseconds of the handshake or of the latest poll. */
   lastPoll: number;
+  isInSafari: boolean;
 }
 
 /** An event for an extension that polls, which finds it in its next poll. Sockets get their events at once. */
@@ -18,6 +19,9 @@ export interface PendingEvent {
   type: 'authSession' | 'claimFocus' | 'demoArm' | 'demoDisarm';
   data: object;
 }
+
+/** Whether a socket is one, and not a row of requests. */
+export const isWebSocket = ({ conn }: Socket): boolean => conn.transport.name === 'websocket';
 
 /** Every extension that is connected, by socket or by polling, and the way to reach them. */
 export class ExtensionClients {
@@ -30,9 +34,18 @@ export class ExtensionClients {
   /** Null while the server does not run. */
   sockets: Server | null = null;
 
-  addHttpClient(browser: string, permissions: ExtensionPermissions | null, nowMs: number): string {
+  addHttpClient(
+    browser: string,
+    permissions: ExtensionPermissions | null,
+    nowMs: number,
+    isInSafari: boolean,
+  ): string {
     const clientId = `${HTTP_ID_PREFIX}${nowMs}_${randomBytes(4).toString('hex')}`;
-    this.httpClients.set(clientId, { extensionInfo: { browser, connectedAt: nowMs }, lastPoll: nowMs });
+    this.httpClients.set(clientId, {
+      extensionInfo: { browser, connectedAt: nowMs },
+      lastPoll: nowMs,
+      isInSafari,
+    });
     this.pendingEventsPerClient.set(clientId, []);
     this.connectedClients.add(clientId);
     this.record({ socketId: clientId, browser, connectedAt: nowMs, permissions });
@@ -66,6 +79,16 @@ export class ExtensionClients {
     else this.sockets?.emit(event, payload);
   }
 
+  /**
+   * Sends a session only to whom the browser vouches for: an extension can change the origin of its requests, but not
+   * that of a web socket. Safari's has no socket.
+   */
+  sendSession(data: { session: object | null; reason?: string }, timestamp: number): void {
+    for (const socket of this.sockets?.of('/').sockets.values() ?? [])
+      if (isWebSocket(socket)) socket.emit('auth:sessionPush', { ...data, timestamp });
+    this.queueForPolling({ type: 'authSession', data }, ({ isInSafari }) => isInSafari);
+  }
+
   /** Sends the event to each socket that has made its handshake, and returns how many there were. */
   emitToRecordedSockets(event: string, payload: object): number {
     const live = this.sockets?.of('/').sockets;
@@ -75,10 +98,10 @@ export class ExtensionClients {
   }
 
   /** Returns for how many extensions the event was queued. */
-  queueForPolling(event: PendingEvent, isMeant: (browser: string) => boolean = () => true): number {
+  queueForPolling(event: PendingEvent, isMeant: (client: HttpClient) => boolean = () => true): number {
     let count = 0;
-    for (const [clientId, { extensionInfo }] of this.httpClients) {
-      if (!isMeant(extensionInfo.browser)) continue;
+    for (const [clientId, client] of this.httpClients) {
+      if (!isMeant(client)) continue;
       this.pendingEventsPerClient.get(clientId)?.push(event);
       count += 1;
     }

@@ -1,20 +1,23 @@
 import { extractUserFromJwt } from '@workmosaic/shared';
+import { io } from 'socket.io-client';
 import { describe, expect, it, vi } from 'vitest';
-import { eventually, startTestLink } from '../../tests/extensionLink.ts';
+import { eventually, startTestLink, type TestLinkOptions } from '../../tests/extensionLink.ts';
 import { createTestBackend } from '../../tests/localAccounts.ts';
 import type { AuthManager, AuthManagerNeeds } from '../auth/authManager.ts';
 import type { AccountSession } from '../bridge/channels/auth.ts';
+import type { OsName } from '../platform/platform.ts';
+import type { ScriptedExtensionOptions } from './testing/scriptedExtension.ts';
 
 const backend = createTestBackend();
 const PASSWORD = 'correct horse';
 let people = 0;
 
 /** A program whose person has signed up, with its local server for extensions. */
-async function signedUp(needs?: Partial<AuthManagerNeeds>) {
+async function signedUp(needs?: Partial<AuthManagerNeeds>, options?: TestLinkOptions) {
   people += 1;
   const program = await backend.program(needs);
   await program.auth.signUp(`person-${people}@example.com`, PASSWORD);
-  const link = await startTestLink({ account: program.auth, clock: backend.clock });
+  const link = await startTestLink({ account: program.auth, clock: backend.clock, ...options });
   return { ...program, ...link };
 }
 
@@ -196,6 +199,44 @@ it('sends a new session to everybody at a sign-in, and asks for none without ext
   await extensions[1].poll();
   await told;
   expect(extensions[0].session).toEqual(extensions[1].session);
+});
+
+describe('by requests, whose origin another extension can forge,', () => {
+  const people = (os: OsName): TestLinkOptions['people'] => ({
+    os,
+    tools: { run: async () => ({ code: 1, timedOut: false, stdout: '', stderr: '' }) },
+  });
+  const ours = 'chrome-extension://ours';
+
+  it.each<[who: string, os: OsName, extension: ScriptedExtensionOptions, gets: boolean]>([
+    ['Safari’s on a Mac', 'darwin', { browser: 'Safari' }, true],
+    ['one that names Safari’s where there is none', 'win32', { browser: 'Safari' }, false],
+    ['one that names ours', 'darwin', { transport: 'polling', id: 'other', forgedOrigin: ours }, false],
+    ['one that says it is in Safari', 'darwin', { browser: 'Safari', forgedOrigin: ours }, false],
+  ])('%s gets a session: %s, %o, %s', async (_who, os, options, gets) => {
+    const { connect, server } = await signedUp({}, { people: people(os), admittedIds: ['ours'] });
+    const extension = await connect(options);
+    expect(extension.session !== null).toBe(gets);
+    await server.mintAndPushToExtensions();
+    await extension.poll();
+    expect(pushesTo(extension)).toBe(gets ? 2 : 0);
+  });
+
+  it('no socket gets one that consists of them', async () => {
+    const { url, server, connect } = await signedUp({}, { admittedIds: ['ours'] });
+    const [auth, extraHeaders] = [{ apiKey: server.apiKey }, { origin: ours }];
+    const socket = io(url, { auth, extraHeaders, transports: ['polling'], forceNew: true });
+    const events: string[] = [];
+    socket.onAny((event: string) => events.push(event));
+    socket.emit('settings:handshake', {});
+    const other = await connect({ id: 'ours' });
+    await eventually(() => expect(pushesTo(other)).toBe(1));
+    await server.mintAndPushToExtensions();
+    server.broadcastSettingsChange();
+    await eventually(() => expect(events.filter((event) => event === 'settings:fullState')).toHaveLength(2));
+    expect(events).not.toContain('auth:sessionPush');
+    socket.disconnect();
+  });
 });
 
 it('leaves the extension its session when the backend gives none', async () => {

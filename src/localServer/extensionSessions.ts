@@ -53,19 +53,17 @@ export class ExtensionSessions {
     if (!clients.hasAny()) return;
     const session = await this.mintExtensionSession();
     if (!session) return;
-    clients.emitToSockets('auth:sessionPush', this.push(session));
-    clients.queueForPolling({ type: 'authSession', data: { session } });
+    clients.sendSession({ session }, this.needs.now());
   }
 
   broadcastAuthSession(current: AccountSession | null, reason = 'update'): void {
-    const { clients } = this.needs;
+    const { clients, now } = this.needs;
     const session = current && {
       access_token: current.access_token,
       expires_at: current.expires_at,
       user: current.user,
     };
-    clients.emitToSockets('auth:sessionPush', { ...this.push(session), reason });
-    clients.queueForPolling({ type: 'authSession', data: { session, reason } });
+    clients.sendSession({ session, reason }, now());
   }
 
   /** Sends a new socket a session of this program's account, or adopts the extension's if the program's has died. */
@@ -78,14 +76,14 @@ export class ExtensionSessions {
       const isSamePerson = Boolean(offered && userId && offered.user?.id === userId);
       if (isSamePerson && offered?.refresh_token) return;
       const session = await this.mintExtensionSession();
-      if (session) send(this.push(session));
+      if (session) send({ session, timestamp: this.needs.now() });
     } else if (offered?.refresh_token && account.isSessionDead()) {
       // Adopting the session counts as a sign-in, after which every extension is sent a session.
       await this.adopt(account, offered, 'socket');
     }
   }
 
-  /** The session to answer a polling extension's handshake with. */
+  /** The session to answer the handshake of Safari's extension with. */
   async reconcileRest(offered: OfferedSession | null): Promise<AccountSession | null> {
     const account = this.needs.getAccount();
     if (!account) return null;
@@ -113,9 +111,5 @@ export class ExtensionSessions {
       logAppError('ext_handshake_failed', { transport, stage: 'adopt' });
       return false;
     }
-  }
-
-  private push(session: object | null) {
-    return { session, timestamp: this.needs.now() };
   }
 }

@@ -1,6 +1,7 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
 import { isRecord, messageOf } from '@workmosaic/shared';
+import type { OsName } from '../platform/platform.ts';
 import type { ExtensionClients } from './extensionClients.ts';
 import type { Answer, ExtensionCommands } from './extensionCommands.ts';
 import type { ExtensionAccount } from './extensionSessions.ts';
@@ -20,6 +21,8 @@ interface Needs {
   apiKey: string;
   getPort(): number | null;
   admittedIds: readonly string[] | null;
+  /** Undefined where nobody tells. */
+  os: OsName | undefined;
   settingsManager: LinkSettings;
   clients: ExtensionClients;
   commands: ExtensionCommands;
@@ -188,10 +191,13 @@ function discoveryRoutes({ apiKey, getPort, clients, isSomebodyElses, now }: Nee
 }
 
 function settingsRoutes(needs: Needs): Record<string, Route> {
-  const { settingsManager, exchange, commands, now } = needs;
+  const { settingsManager, exchange, commands, now, os } = needs;
+  const isInSafari = ({ headers: { origin } }: IncomingMessage) =>
+    os === 'darwin' && origin?.startsWith('safari-web-extension://') === true;
   return {
     'GET /api/settings': () => ({ success: true, data: settingsManager.getAllSettings(), timestamp: now() }),
-    'POST /api/handshake': (fields) => exchange.handshakeRest(fields, needs.tellConnected),
+    'POST /api/handshake': (fields, request) =>
+      exchange.handshakeRest(fields, isInSafari(request), needs.tellConnected),
     'POST /api/settings/update': async (fields) => {
       const answer = await commands.updateSettings(fields.updates, contextOf(fields));
       return answer.success ? { ...answer, settingsVersion: exchange.settingsVersion } : answer;

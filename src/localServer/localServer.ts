@@ -51,7 +51,10 @@ export interface LocalServerOptions {
   /** Called with every message, because the inference engine starts after the server and stops during a pause. */
   getActivitySink?(): ActivitySink | null | undefined;
   getRunningBrowsers?(): readonly string[];
-  /** Asked who it is that wants the key. Without it, everybody on this machine gets an answer. */
+  /**
+   * Asked who it is that wants the key. Without it, everybody on this machine gets an answer, and extensions sign in
+   * only by web sockets.
+   */
   people?: PeopleSource;
   admittedIds?: readonly string[] | null;
   clock?: Clock;
@@ -134,6 +137,7 @@ export class LocalServer implements ExtensionServer {
       apiKey: this.apiKey,
       getPort: () => this.port,
       admittedIds: this.admittedIds,
+      os: this.people?.os,
       settingsManager: this.settingsManager,
       clients: this.clients,
       commands: this.commands,

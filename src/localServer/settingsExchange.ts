@@ -6,7 +6,7 @@ import type { DesktopSettingsManager } from '../settings/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import type { Clock } from '../utils/timers.ts';
 import { resolveBrowser } from './browserAttribution.ts';
-import type { ExtensionClients, PendingEvent } from './extensionClients.ts';
+import { type ExtensionClients, isWebSocket, type PendingEvent } from './extensionClients.ts';
 import type { ExtensionSessions } from './extensionSessions.ts';
 import { isNestedTooDeeply, offeredSession } from './payloads.ts';
 import { SingleListener } from './singleListener.ts';
@@ -57,9 +57,11 @@ export class SettingsExchange {
         return;
       }
       socket.emit('settings:fullState', { ...this.fullState(settings, 'handshake'), resolvedBrowser });
-      await sessions.reconcileSocket(offeredSession(authSession), (push) =>
-        socket.emit('auth:sessionPush', push),
-      );
+      if (isWebSocket(socket)) {
+        await sessions.reconcileSocket(offeredSession(authSession), (push) =>
+          socket.emit('auth:sessionPush', push),
+        );
+      }
       // The settings are read again: the session may have taken a while, and the account may even have changed.
       this.pushSettings(this.readSettings());
     } catch (error) {
@@ -83,10 +85,14 @@ export class SettingsExchange {
     }
   }
 
-  /** Returns the answer to the handshake of an extension that polls. */
-  async handshakeRest(fields: Record<string, unknown>, onConnected: (clientId: string) => void) {
+  /** Returns the answer to the handshake of an extension that polls. Only Safari's can sign in so. */
+  async handshakeRest(
+    fields: Record<string, unknown>,
+    isInSafari: boolean,
+    onConnected: (clientId: string) => void,
+  ) {
     try {
-      const connection = this.recordPolling(fields.extensionInfo, onConnected);
+      const connection = this.recordPolling(fields.extensionInfo, isInSafari, onConnected);
       const data = this.readSettings();
       if (!validateSettings(data)) {
         return { httpStatus: 500, success: false, error: 'Settings validation failed' };
@@ -94,7 +100,8 @@ export class SettingsExchange {
       this.pushSettings(data);
       // Taken at the same moment as the settings, so that a change during the wait below shows in the next poll.
       const { settingsVersion } = this;
-      const authSession = await this.needs.sessions.reconcileRest(offeredSession(fields.authSession));
+      const offered = offeredSession(fields.authSession);
+      const authSession = isInSafari ? await this.needs.sessions.reconcileRest(offered) : null;
       return { success: true, data, settingsVersion, ...connection, authSession, deltas: true };
     } catch (error) {
       logAppError('ext_handshake_failed', { transport: 'rest', stage: 'handshake' });
@@ -102,11 +109,15 @@ export class SettingsExchange {
     }
   }
 
-  private recordPolling(extensionInfo: unknown, onConnected: (clientId: string) => void) {
+  private recordPolling(
+    extensionInfo: unknown,
+    isInSafari: boolean,
+    onConnected: (clientId: string) => void,
+  ) {
     const { clients, clock } = this.needs;
     const resolvedBrowser = this.resolve(extensionInfo, 'Safari');
     const permissions = permissionsOf(extensionInfo);
-    const clientId = clients.addHttpClient(resolvedBrowser, permissions, clock.now());
+    const clientId = clients.addHttpClient(resolvedBrowser, permissions, clock.now(), isInSafari);
     this.noteConnection(resolvedBrowser, permissions);
     onConnected(clientId);
     return { clientId, resolvedBrowser };

@@ -61,8 +61,8 @@ export class WindowClaims {
     });
     this.activeClaimByBrowser.set(browser, claimId);
     clients.emitToSockets('window:claimFocus', { claimId, browser });
-    clients.queueForPolling({ type: 'claimFocus', data: { claimId, browser } }, (name) =>
-      browserNamesMatch(name, browser),
+    clients.queueForPolling({ type: 'claimFocus', data: { claimId, browser } }, ({ extensionInfo }) =>
+      browserNamesMatch(extensionInfo.browser, browser),
     );
     return outcome;
   }

@@ -10,7 +10,7 @@ const PORT_SILENCE_MS = 2000;
 const SERVER_NAME = 'Workmosaic Desktop Server';
 
 export interface ScriptedExtensionOptions {
-  /** Extensions in Safari have no socket: they poll. */
+  /** Ours polls in Safari, which gives it no socket, and nowhere else. Other extensions may try. */
   transport?: 'socket' | 'polling';
   ports?: readonly number[];
   /** The browser that the extension takes itself to be in. */
@@ -21,6 +21,8 @@ export interface ScriptedExtensionOptions {
   session?: object | null;
   /** The id that a Chromium browser knows the extension by. */
   id?: string;
+  /** What the extension puts in place of its own origin: it can in its requests, but not for a web socket. */
+  forgedOrigin?: string;
 }
 
 /**
@@ -106,7 +108,8 @@ export class ScriptedExtension {
   static async connect(options: ScriptedExtensionOptions = {}): Promise<ScriptedExtension> {
     const server = await findServer(options.ports ?? EXTENSION_PORTS);
     const extension = new ScriptedExtension(options, server);
-    if (options.transport === 'polling') await extension.shakeHandsByPolling();
+    const { transport = extension.browser.includes('Safari') ? 'polling' : 'socket' } = options;
+    if (transport === 'polling') await extension.shakeHandsByPolling();
     else await extension.shakeHandsBySocket();
     return extension;
   }
@@ -168,6 +171,10 @@ export class ScriptedExtension {
   onMessage(listener: (message: LinkMessage) => void): () => void {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
+  }
+
+  get polls(): boolean {
+    return this.socket === null;
   }
 
   /** Calls the listener when the program ends the connection. */
@@ -268,7 +275,8 @@ export class ScriptedExtension {
   }
 
   private post(path: string, body: object): Promise<Record<string, unknown>> {
-    return this.ask(path, { method: 'POST', body: JSON.stringify(body), headers: { origin: this.origin } });
+    const origin = this.options.forgedOrigin ?? this.origin;
+    return this.ask(path, { method: 'POST', body: JSON.stringify(body), headers: { origin } });
   }
 
   private async ask(path: string, init: RequestInit = {}): Promise<Record<string, unknown>> {
