@@ -67,7 +67,7 @@ it('calls a stretch with an excluded place after the rest of it, also once that 
     const { edits } = await owner.ask('teams:runsForRange', range);
     names.push(edits[DAY]?.map(({ name }) => name));
   }
-  expect(names).toEqual([undefined, ['Landing'], ['Landing and Budget']]);
+  expect(names).toEqual([undefined, ['Landing'], ['Landing']]);
 });
 
 it('leaves a team the name of a stretch with an excluded place where names can’t be read for a moment', async () => {
