@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import type { AddonFolder, NativeAddons, OsName } from '../platform.ts';
 import { type ReadOptions, readWindow, recognizeWindow, walkWindow } from './playedWindows/windowReaders.ts';
 import type { DesktopApplication, ScriptedDesktop } from './scriptedDesktop.ts';
@@ -64,10 +65,11 @@ const builders: Record<AddonFolder, (desktop: ScriptedDesktop) => unknown> = {
     micHolders: () =>
       [...desktop.applications.values()]
         .filter(({ holdsMicrophone }) => holdsMicrophone)
-        .map(({ pid, name, path }) => {
-          // Windows knows the holder by its program's file.
-          const shownName = desktop.os === 'win32' ? path : name;
-          return { pid, bundleId: '', name: shownName, responsiblePid: pid, responsibleName: shownName };
+        .map(({ pid, path }) => {
+          // A helper of the application holds it. Both are known by their files, which may be called otherwise than the
+          // window's application.
+          const name = desktop.os === 'win32' ? path : basename(path, '.app');
+          return { pid: -pid, bundleId: '', name, responsiblePid: pid, responsibleName: name };
         }),
   }),
 
