@@ -1,5 +1,6 @@
 import { closeSync, fstatSync, openSync, readSync, statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
+import { isMissing } from '../utils/heldFiles.ts';
 
 /** Larger pieces are slower: their text no longer fits where V8 keeps short-lived values. */
 const CHUNK_BYTES = 64 * 1024;
@@ -158,7 +159,7 @@ export class JsonlFollower {
   }
 
   #resetIfMissing(error: unknown): boolean {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return false;
+    if (!isMissing(error)) return false;
     if (this.#parsedBytes > 0) this.#reset();
     return true;
   }

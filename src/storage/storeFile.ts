@@ -80,6 +80,7 @@ export class StoreFile<Name extends string> {
   }
 
   get db(): SqliteDatabase | null {
+    this.#retryOpen();
     return this.#db;
   }
 
@@ -185,7 +186,7 @@ export class StoreFile<Name extends string> {
   }
 
   health(): StoreHealth {
-    return { ok: this.#db !== null, degraded: this.#degraded, recoveredAfter: this.#recoveredAfter };
+    return { ok: this.db !== null, degraded: this.#degraded, recoveredAfter: this.#recoveredAfter };
   }
 
   checkpoint(): CheckpointResult | null {
@@ -228,7 +229,10 @@ export class StoreFile<Name extends string> {
     }
   }
 
-  /** Reads do it too: were only a write to find the file free again, it would go by what the read before it missed. */
+  /**
+   * Reads do it too: were only a write to find the file free again, it would go by what the read before it missed. So does
+   * the question whether it is open, as some do nothing more while it isn't.
+   */
   #retryOpen(): void {
     if (!this.#unopened || this.#degraded?.corrupt || performance.now() < this.#retriesFromMs) return;
     const startMs = performance.now();

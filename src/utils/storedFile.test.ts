@@ -23,6 +23,12 @@ it('tells a file that is absent from one that can’t be read', async () => {
   }
 });
 
+it.runIf(process.platform === 'win32')('takes no file for absent while its whole drive is', () => {
+  for (const drive of ['Q:', String.raw`\\nowhere\share`]) {
+    expect(() => readStoredFileSync(`${drive}\\settings.json`)).toThrow(UnreadableFile);
+  }
+});
+
 it('joins what is in memory with a file that could not be read at first, and never writes over it', () => {
   const path = join(aFolder(), 'list.json');
   mkdirSync(path);
