@@ -53,7 +53,9 @@ export function BlockEventDetail({ row, added, ...actions }: { row: BlockRow; ad
               onClick={() => openPage(url)}
             />
           )}
-          <span className="selectable truncate">{title || hostFromUrl(url) || url}</span>
+          <span title={(title || url) ?? undefined} className="selectable truncate">
+            {title || hostFromUrl(url) || url}
+          </span>
         </p>
       )}
       {reason && <p className="selectable text-soft">{reason}</p>}
@@ -84,7 +86,9 @@ export function BlockEventRow({ row, added, expanded, brief, onToggle, ...action
           className="flex h-9 min-w-0 flex-1 items-center gap-2 rounded-control px-2 text-left"
         >
           <SiteIcon lookupDomain={hostFromUrl(row.url)} appName={row.app_name} fallbackLabel={label} />
-          <span className={cx('truncate', expanded && 'font-medium')}>{label}</span>
+          <span title={label} className={cx('truncate', expanded && 'font-medium')}>
+            {label}
+          </span>
           <time className="tabular ml-auto shrink-0 text-12 text-soft">
             {brief ?? formatLocalTime(row.occurred_at)}
           </time>

@@ -1,3 +1,4 @@
+import { pluralize } from '@workmosaic/shared';
 import { useEffect, useState } from 'react';
 import { Dialog, FailedRead } from '../kit/index.ts';
 import { useAuthState } from '../state/index.ts';
@@ -27,7 +28,7 @@ export function DayBlocksPopup({ localDate, timezone, onClose, addedIds, ...acti
       onEscape={expandedId === null ? undefined : () => setExpandedId(null)}
       label="Blocked distractions"
       title={formatDayTitle(localDate, timezone)}
-      description={rows?.length ? `${rows.length} ${rows.length === 1 ? 'block' : 'blocks'}` : undefined}
+      description={rows?.length ? pluralize(rows.length, 'block') : undefined}
     >
       <div className="min-h-30">
         {failed && <FailedRead onRetry={refresh} />}

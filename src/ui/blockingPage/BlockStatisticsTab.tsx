@@ -1,4 +1,4 @@
-import { hostTimezone } from '@workmosaic/shared';
+import { formatCount, hostTimezone } from '@workmosaic/shared';
 import { Ban, CalendarDays, Flame, History } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { countSinceWeekStart, DayBlocksPopup, useBlockActions, useBlockHistory } from '../blocking/index.ts';
@@ -95,7 +95,7 @@ function StatTile(props: {
       </dt>
       <dd className="mt-2 text-soft">
         <span className="tabular font-semibold text-28 text-text">
-          {props.value?.toLocaleString() ?? '–'}
+          {props.value == null ? '–' : formatCount(props.value)}
         </span>{' '}
         {props.unit}
       </dd>

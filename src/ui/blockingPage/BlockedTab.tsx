@@ -1,3 +1,4 @@
+import { formatCount } from '@workmosaic/shared';
 import { useState } from 'react';
 import { canAddSubjectiveRule, isWebsiteRule, subjectiveBudget } from '../blocking/index.ts';
 import { normalizeBlockPattern } from '../browsers/index.ts';
@@ -42,7 +43,7 @@ function StaticList({ guardAction }: Props) {
       ) : staticBlockList.length === 0 ? (
         <ListNote>No apps blocked yet. Add apps you want to block during focus time.</ListNote>
       ) : (
-        <ul className="-mx-2">
+        <ul className="-mx-2 max-w-180">
           {[...new Set(staticBlockList)].map((entry) => (
             <BlockListItem
               key={entry}
@@ -100,14 +101,14 @@ function SubjectiveList({ guardAction }: Props) {
       description="Describe types of content to block."
       control={
         <span className="tabular text-12 text-soft">
-          {used} / {budget} characters
+          {formatCount(used)} / {formatCount(budget)} characters
         </span>
       }
     >
       {rules.length === 0 ? (
         <ListNote>No content descriptions added yet.</ListNote>
       ) : (
-        <ul className="-mx-2">
+        <ul className="-mx-2 max-w-180">
           {rules.map((rule, index) => (
             <SentenceItem key={rule} removeLabel={`Remove ${rule}`} onRemove={() => remove(rule)}>
               <span className={index < enforcedCount ? undefined : 'text-faint'}>{rule}</span>

@@ -1,3 +1,4 @@
+import { formatCount } from '@workmosaic/shared';
 import { useEffect, useState } from 'react';
 import type { BlockRow } from '../../bridge/storeRows.ts';
 import { type BlockActions, BlockEventRow, formatShortAgo } from '../blocking/index.ts';
@@ -31,16 +32,14 @@ export function FocusDayDetail({ dateLabel, relativeLabel, figures, rows, action
       <p className="flex gap-5 border-line border-b pb-3 text-soft">
         {(['blocks', 'unblocks'] as const).map((unit) => (
           <span key={unit}>
-            <span className="tabular font-semibold text-20 text-text">{figures[unit].toLocaleString()}</span>{' '}
+            <span className="tabular font-semibold text-20 text-text">{formatCount(figures[unit])}</span>{' '}
             {unit}
           </span>
         ))}
       </p>
       <h3 className="mt-3 mb-1 font-medium text-12 text-soft">
         Blocks{' '}
-        {rows?.length ? (
-          <span className="tabular ml-1 text-faint">{rows.length.toLocaleString()}</span>
-        ) : null}
+        {rows?.length ? <span className="tabular ml-1 text-faint">{formatCount(rows.length)}</span> : null}
       </h3>
       {rows?.length === 0 && <ListNote>No blocks on this day.</ListNote>}
       {rows?.length ? <RecentBlocksList rows={rows} actions={actions} /> : null}

@@ -112,7 +112,7 @@ function TaskRowItem(props: TaskRowItemProps) {
       {editing ? (
         <div className="relative flex h-9 flex-1 items-center gap-2 px-2">
           <NameField
-            label="Rename this task"
+            label={`Rename ${name}`}
             name={name}
             maxLength={TASK_NAME_MAX}
             onSubmit={props.onRename}
@@ -146,7 +146,7 @@ function TaskRowItem(props: TaskRowItemProps) {
           {props.canRename && (
             <IconButton
               size="small"
-              label="Rename this task"
+              label={`Rename ${name}`}
               icon={<Pencil />}
               className="relative"
               onClick={() => props.onEdit(true)}

@@ -1,4 +1,4 @@
-import { TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { pluralize, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import { ArrowLeft, ChevronLeft, ChevronRight } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { DoneIcon } from '../done/index.ts';
@@ -47,7 +47,7 @@ function metaLine(task: BlockSubtask): string {
   const parts = [
     `${formatSeconds(task.minutes * 60)} active`,
     `${Math.round(task.share * 100)}% of the block`,
-    `${task.stretches.length} ${task.stretches.length === 1 ? 'stretch' : 'stretches'}`,
+    pluralize(task.stretches.length, 'stretch', 'stretches'),
   ];
   if (hasMedia(task.mediaSeconds)) parts.push(`${formatSeconds(task.mediaSeconds)} media`);
   return parts.join(' · ');
@@ -201,7 +201,7 @@ function PagesAndApps({ task: { activity } }: { task: BlockSubtask }) {
   const rows = (items: typeof activity) =>
     items.map((item) => <ActivityRow key={`${item.url ?? item.app} ${item.title}`} item={item} />);
   return (
-    <Section title="Pages and apps" detail={`${activity.length} ${activity.length === 1 ? 'item' : 'items'}`}>
+    <Section title="Pages and apps" detail={pluralize(activity.length, 'item')}>
       {rows(listed)}
       {folds && (
         <FoldRow

@@ -77,7 +77,7 @@ const settings = (name: string, tab: string, ...press: string[]): Screen => ({
   name: `settings-${name}`,
   route: '#/',
   localStorage: storedAnswers(),
-  press: ['[class] button:text-is("Settings")', rail(tab), ...press],
+  press: ['[title=Settings]', rail(tab), ...press],
 });
 
 const step = (name: string, index: number, ...press: string[]): Screen => ({

@@ -53,10 +53,11 @@ const home = (name: string, answers: object, press?: string[]): Screen => ({
 });
 
 export const SETUP_SCREENS: readonly Screen[] = [
-  home('setup-card', {}, [TOAST]),
-  home('setup-card-full', NOTHING_SET_UP, [TOAST]),
-  home('setup-browser-toast', browsingIn('Firefox'), [TOAST]),
-  home('setup-work-context', {}, ['Add context']),
+  home('setup-card', {}, ['Show']),
+  home('setup-card-full', NOTHING_SET_UP, ['Show']),
+  // Home shows the card alone.
+  { ...home('setup-browser-toast', browsingIn('Firefox'), [TOAST]), route: '#/calendar' },
+  home('setup-work-context', {}, ['Show', 'Add context']),
   home('setup-prompt', {
     'setup:getItems': { items: [{ kind: 'browser', browser: 'Firefox', gapSec: 900 }] },
   }),

@@ -12,7 +12,7 @@ const tab = (name: string, standing: TeamStanding, ...press: string[]): Screen =
   name: `team-tab-${name}`,
   route: '#/',
   localStorage: { stand_in_team: standing },
-  press: ['[class] button:text-is("Settings")', '[aria-label=Settings] button:text-is("Team")', ...press],
+  press: ['[title=Settings]', '[aria-label=Settings] button:text-is("Team")', ...press],
 });
 
 const page = (name: string, ...press: string[]): Screen => ({

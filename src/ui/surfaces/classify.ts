@@ -71,11 +71,8 @@ export function blockCategory(block: ColoredBlock): CategoryKey {
   return firstCategoryOf(block.surfaces) ?? 'other';
 }
 
-/** A block's colour. One that no table knows gets a colour of its own, so that it can be told from others. */
-export function blockStyle(block: ColoredBlock): string {
-  const category = blockCategory(block);
-  return category === 'other' ? hashColor(block.surfaces[0] ?? block.title) : CATEGORY_COLORS[category];
-}
+/** A block's colour: the one that its category has in the day's figures. */
+export const blockStyle = (block: ColoredBlock): string => CATEGORY_COLORS[blockCategory(block)];
 
 export const taskColor = (title: string, surfaces: readonly string[]): string =>
   blockStyle({ title, surfaces });

@@ -50,9 +50,10 @@ it.each([
     block: { title: 'A', surfaces: ['app:Foo', 'figma.com'] },
     color: 'design',
   },
+  { case: 'an office application', block: { title: 'Budget', surfaces: ['app:EXCEL'] }, color: 'docs' },
+  { case: 'no known surface', block: { title: 'Sanding', surfaces: ['app:Sander'] }, color: 'other' },
 ] as const)('colours a block by $case', ({ block, color }) => {
   expect(blockStyle(block)).toBe(CATEGORY_COLORS[color]);
-  expect(blockStyle({ title: 'Sanding', surfaces: [] })).toBe(hashColor('Sanding'));
 });
 
 it.each([

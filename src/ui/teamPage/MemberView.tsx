@@ -85,6 +85,13 @@ export function MemberView({
   const [firstDate] = useState(() => noonOfDate(anchor));
   const onDateChange = useCallback((date: Date) => onAnchorChange(hostDateKey(date)), [onAnchorChange]);
   const [selected, select] = useState<TimelineBlock | null>(null);
+  const history = [
+    joinedAt && `Joined ${formatLongDate(joinedAt)}`,
+    `last push ${relativeTimeAgo(member.lastStagedAt)}`,
+    `blocks through ${member.blocksThrough ?? 'never'}`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
 
   return (
     <>
@@ -101,13 +108,12 @@ export function MemberView({
         />
         <TeamAvatar id={member.former ? null : memberUserId} name={name} src={member.avatarUrl} />
         <div className="min-w-0 flex-1">
-          <h2 className="truncate font-semibold text-15">
+          <h2 title={name} className="truncate font-semibold text-15">
             {name}
             {member.former && <span className="font-normal text-12 text-soft"> former member</span>}
           </h2>
-          <p className="truncate text-12 text-soft">
-            {joinedAt && `Joined ${formatLongDate(joinedAt)} · `}last push{' '}
-            {relativeTimeAgo(member.lastStagedAt)} · blocks through {member.blocksThrough ?? 'never'}
+          <p title={history} className="truncate text-12 text-soft">
+            {history}
           </p>
         </div>
         <p className="max-w-2/5 text-right text-12 text-soft">

@@ -1,3 +1,4 @@
+import { formatCount } from '@workmosaic/shared';
 import type { ReactNode } from 'react';
 import { cx, usePicture } from '../kit/index.ts';
 import { formatActiveDuration } from '../time/index.ts';
@@ -42,7 +43,7 @@ export function TeamAvatar(
   );
 }
 
-/** The first few people, overlapping, and the number of the rest. */
+/** The first few people, and the number of the rest. */
 export function AvatarStack({
   people,
   limit,
@@ -52,13 +53,16 @@ export function AvatarStack({
   limit: number;
   size?: string;
 }) {
-  const ringed = cx(size, 'ring-2 ring-card');
   return (
-    <span className="flex shrink-0 -space-x-1">
+    <span className="flex shrink-0 gap-0.5">
       {people.slice(0, limit).map((person) => (
-        <TeamAvatar key={person.id} {...person} title={person.name} className={ringed} />
+        <TeamAvatar key={person.id} {...person} title={person.name} className={size} />
       ))}
-      {people.length > limit && <TeamAvatar className={ringed}>+{people.length - limit}</TeamAvatar>}
+      {people.length > limit && (
+        <TeamAvatar className={cx(size, 'w-auto! min-w-6 px-1.5')}>
+          +{formatCount(people.length - limit)}
+        </TeamAvatar>
+      )}
     </span>
   );
 }

@@ -36,11 +36,12 @@ function Chips({ label, children }: { label: string; children: ReactNode }) {
   );
 }
 
-function Chip(props: { pressed: boolean; onPress: () => void; children: ReactNode }) {
+function Chip(props: { pressed: boolean; onPress: () => void; title?: string; children: ReactNode }) {
   return (
     <button
       type="button"
       aria-pressed={props.pressed}
+      title={props.title}
       onClick={props.onPress}
       className={weekdayChipClass(props.pressed)}
     >
@@ -84,7 +85,9 @@ export function RecipientsField({
       >
         {recipients.map((address) => (
           <span key={address} className="flex h-7 min-w-0 items-center rounded-full bg-hover pl-2.5 text-12">
-            <span className="truncate">{address}</span>
+            <span title={address} className="truncate">
+              {address}
+            </span>
             <button
               type="button"
               aria-label={`Remove ${address}`}
@@ -124,6 +127,7 @@ export function MembersField({ report, onChange, members }: EditProps & Pick<Rep
             <Chip
               key={id}
               pressed={ids.includes(id)}
+              title={name}
               onPress={() => onChange({ member_user_ids: toggled(ids, id) })}
             >
               {name}
