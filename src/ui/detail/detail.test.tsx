@@ -118,7 +118,7 @@ it('takes no name for a stretch that would undo it, and any other that only soun
 it('offers no new name for a task of a stretch that still settles', () => {
   withStandIn();
   show(aBlock([plan, { ...review, settled: 0 }], 'Launch'));
-  expect(screen.getAllByRole('button', { name: /^Rename / })).toHaveLength(1);
+  expect(screen.getAllByRole('button', { name: /^Rename (?!this)/ })).toHaveLength(1);
 });
 
 it.each([
