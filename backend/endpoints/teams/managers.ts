@@ -107,8 +107,9 @@ export function managerEndpoints({ procedure, edgeFunction, mail }: Backend, tab
     (caller, args) => {
       const { id } = asOwner(caller, args.p_team_id);
       run('UPDATE teams SET public_key = ? WHERE id = ?', args.p_public_key, id);
-      // Readers can't open bundles that were sealed for the old key. The members send their days anew.
-      run('DELETE FROM team_bundles WHERE team_id = ?', id);
+      // Readers can't open bundles that were sealed for the old key. The members send their days anew, and until then
+      // readers have to know that there are some.
+      run("UPDATE team_bundles SET ciphertext = '' WHERE team_id = ?", id);
       run('UPDATE team_managers SET wrapped_team_key = NULL WHERE team_id = ?', id);
       for (const { manager_id, wrapped_team_key } of args.p_manager_keys) {
         const sql =

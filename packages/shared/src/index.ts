@@ -15,7 +15,6 @@ export * from './oneLine.ts';
 export * from './orElse.ts';
 export * from './outcome.ts';
 export * from './pluralize.ts';
-export * from './reportHorizons.ts';
 export * from './settings/index.ts';
 export * from './setupNudges.ts';
 export * from './ticketSources.ts';

@@ -18,7 +18,13 @@ const aRelayRow = (second: number, ciphertext = sound): RelayRow => ({
 });
 
 async function ingest(pageOf: (index: number) => RelayRow[], { refused = '', watermark = '' } = {}) {
-  const seen = { asked: [] as unknown[], written: [] as string[], logged: [] as string[], watermark };
+  const seen = {
+    asked: [] as unknown[],
+    written: [] as string[],
+    unread: [] as string[],
+    logged: [] as string[],
+    watermark,
+  };
   const isFresh = await ingestBundles({
     client: {
       fetchBundles: async (_team, since) => ({ success: true, data: pageOf(seen.asked.push(since) - 1) }),
@@ -34,6 +40,10 @@ async function ingest(pageOf: (index: number) => RelayRow[], { refused = '', wat
       replaceDay({ memberUserId }) {
         if (memberUserId === refused) return { success: false, error: 'disk full' };
         seen.written.push(memberUserId);
+        return { success: true };
+      },
+      noteUnreadDay({ memberUserId }) {
+        seen.unread.push(memberUserId);
         return { success: true };
       },
     },
@@ -56,6 +66,7 @@ it('passes a row that will never open, and stops ahead of one that the store did
     isFresh: false,
     asked: [null],
     written: ['member 1', 'member 3'],
+    unread: ['member 2', 'member 4'],
     logged: ['replace_failed', 'bundles_skipped 2'],
     watermark: stamp(4),
   });

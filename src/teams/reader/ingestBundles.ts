@@ -3,6 +3,7 @@ import { isFilledText } from '@workmosaic/shared';
 import type { TeamRecord } from '../../bridge/channels/teams.ts';
 import { openBundle } from '../bundle/openBundle.ts';
 import type { LoopLog } from '../loopLog.ts';
+import { isDayKey } from '../store/readTeamFile.ts';
 import type { TeamStore } from '../store/teamStore.ts';
 import type { RelayRow, TeamClient } from '../teamClient.ts';
 
@@ -17,7 +18,7 @@ export interface Ingest {
   client: Pick<TeamClient, 'fetchBundles'>;
   team: Pick<TeamRecord, 'team_id' | 'public_key'>;
   privateKey: Uint8Array;
-  store: Pick<TeamStore, 'getWatermark' | 'setWatermark' | 'replaceDay'>;
+  store: Pick<TeamStore, 'getWatermark' | 'setWatermark' | 'replaceDay' | 'noteUnreadDay'>;
   /** Whether the loop was stopped; checked after every await. */
   isOver(): boolean;
   log: LoopLog;
@@ -60,25 +61,33 @@ async function ingestPage(
       await nextTurn();
       turnEndsMs = performance.now() + TURN_MS;
     }
-    const isWhole = [row.member_user_id, row.local_date, row.staged_at].every(isFilledText);
+    const isWhole =
+      isFilledText(row.member_user_id) && isDayKey(row.local_date) && isFilledText(row.staged_at);
     const bundle = isWhole ? await openBundle(row, team.public_key, privateKey) : null;
     if (isOver()) return { mark: null, isComplete: false };
-    if (bundle) {
-      isComplete = store.replaceDay({
+    if (!bundle) skipped++;
+    if (isWhole) {
+      const day = {
         teamId: team.team_id,
         memberUserId: row.member_user_id,
-        memberName: bundle.display_name,
         localDate: row.local_date,
         stagedAt: row.staged_at,
-        tz: bundle.tz,
-        blocks: bundle.blocks,
-        workItems: bundle.work_items,
-        edits: bundle.edits,
-        doneReady: bundle.done_ready,
-        done: bundle.done,
-      }).success;
+      };
+      const written = bundle
+        ? store.replaceDay({
+            ...day,
+            memberName: bundle.display_name,
+            tz: bundle.tz,
+            blocks: bundle.blocks,
+            workItems: bundle.work_items,
+            edits: bundle.edits,
+            doneReady: bundle.done_ready,
+            done: bundle.done,
+          })
+        : store.noteUnreadDay(day);
+      isComplete = written.success;
       if (!isComplete) break;
-    } else skipped++;
+    }
     if (Date.parse(row.staged_at) >= (mark ? Date.parse(mark) : 0)) mark = row.staged_at;
   }
   if (!isComplete) log('replace_failed');

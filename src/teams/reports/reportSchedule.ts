@@ -14,7 +14,7 @@ import type { ReportDefinition } from '../../bridge/channels/teams.ts';
 
 /** Missed reports that are older stay unsent. */
 export const CATCHUP_HORIZON_MS = 7 * ONE_DAY_MS;
-export const MAX_WALK_DAYS = 60;
+const MAX_WALK_DAYS = 60;
 /** A week, and the days on which a clock change may push a send over midnight. */
 const MAX_AHEAD_DAYS = 9;
 const SEND_TIME_RE = /^([01]?\d|2[0-3]):([0-5]\d)$/;
@@ -102,8 +102,8 @@ export function dueWindows({
   enabledAt?: Instant;
   horizonMs?: number;
 }): ReportWindow[] {
-  const lastEndMs = parseMs(lastPeriodEnd);
-  const floorMs = Math.max(...[nowMs - horizonMs, lastEndMs, parseMs(enabledAt)].filter(Number.isFinite));
+  const [lastEndMs, enabledMs] = [lastPeriodEnd, enabledAt].map((instant) => parseMs(instant) || 0);
+  const floorMs = Math.max(nowMs - horizonMs, lastEndMs, enabledMs);
   const windows: ReportWindow[] = [];
   let endMs: number | null = null;
   for (const sendMs of sendInstantsBefore(report, nowMs)) {
@@ -111,21 +111,37 @@ export function dueWindows({
     if (sendMs <= floorMs) break;
     endMs = sendMs;
   }
-  // Also where a weekly report was moved by some hours after it had gone out: the send in between told nothing.
   const [first] = windows;
-  if (first && lastEndMs > first.startMs - ONE_DAY_MS) first.startMs = lastEndMs;
+  if (!first) return windows;
+  // However long no computer was there to send them: reports go on from the last one. After a pause they begin anew.
+  const [startMs = first.startMs] =
+    enabledMs > lastEndMs ? sendInstantsBefore(report, enabledMs) : [lastEndMs || first.startMs];
+  // The send time may have been moved by some hours during the pause.
+  first.startMs = lastEndMs > startMs - ONE_DAY_MS ? lastEndMs : startMs;
   return windows;
 }
 
 /**
- * The window of a preview and of a "Send now": yesterday or the last seven days, for what got done is known only of
- * ended days.
+ * The window of a preview and of a "Send now": that of a report which goes out today, be it sent already or not. It ends
+ * with yesterday, for what got done is known only of ended days.
  */
-export function previewWindow({ cadence, tz }: Scheduled, nowMs: number): ReportWindow | null {
+export function previewWindow(
+  report: Scheduled & { enabled_at?: Instant; last_period_end?: Instant },
+  nowMs: number,
+): ReportWindow | null {
+  const { cadence, tz, enabled, enabled_at, last_period_end } = report;
   if (!isTimeZone(tz)) return null;
-  const today = zonedParts(nowMs, tz).day;
-  const first = today - (cadence === 'weekly' ? 7 : 1) * ONE_DAY_MS;
-  return { startMs: wallToMs(first, 0, 0, tz), endMs: wallToMs(today, 0, 0, tz) };
+  const { day, weekday } = zonedParts(nowMs, tz);
+  const todayMs = wallToMs(day, 0, 0, tz);
+  const lastMs = parseMs(last_period_end);
+  const goesOn = enabled !== false && lastMs < todayMs && !(parseMs(enabled_at) > lastMs);
+  const weekdays = cadence === 'weekly' ? [weekday] : [...sendDays(report), weekday];
+  const windows = dueWindows({
+    report: { ...report, weekdays, send_time: '00:00' },
+    nowMs: todayMs,
+    lastPeriodEnd: goesOn ? lastMs : null,
+  });
+  return windows.at(-1) ?? null;
 }
 
 export function nextDueMs(reports: readonly Scheduled[], nowMs: number): number | null {

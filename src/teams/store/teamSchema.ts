@@ -106,6 +106,9 @@ export const TEAM_STATEMENTS = {
   replaceDay: `
     INSERT OR REPLACE INTO team_days (team_id, member_user_id, local_date, tz, done_ready, done, edits, staged_at)
     VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+  insertUnreadDay: `
+    INSERT OR IGNORE INTO team_days (team_id, member_user_id, local_date, done_ready, staged_at)
+    VALUES (?, ?, ?, 0, ?)`,
   deleteWorkItems: 'DELETE FROM team_work_items WHERE member_user_id = ?',
   insertWorkItem: `
     INSERT OR REPLACE INTO team_work_items (
@@ -127,7 +130,7 @@ export const TEAM_STATEMENTS = {
   invites: 'SELECT * FROM team_invites ORDER BY invited_at',
   workItems: 'SELECT * FROM team_work_items ORDER BY member_user_id, ref',
   memberDays: `
-    SELECT member_user_id, local_date, tz, done_ready, done, EXISTS (
+    SELECT member_user_id, local_date, tz, staged_at, done_ready, done, EXISTS (
       SELECT 1 FROM packed_days WHERE member_user_id = day.member_user_id AND local_date = day.local_date
     ) OR EXISTS (
       SELECT 1 FROM team_blocks WHERE member_user_id = day.member_user_id AND local_date = day.local_date
@@ -135,8 +138,8 @@ export const TEAM_STATEMENTS = {
     FROM team_days AS day WHERE member_user_id IN (SELECT value FROM json_each(?)) AND local_date >= ?
     ORDER BY member_user_id, local_date`,
   newestDay: `
-    SELECT max(local_date) AS local_date, tz, (
-      SELECT max(staged_at) FROM team_days WHERE member_user_id = @member
-    ) AS staged_at
+    SELECT max(staged_at) AS staged_at, (
+      SELECT tz FROM team_days WHERE member_user_id = @member AND tz IS NOT NULL ORDER BY local_date DESC
+    ) AS tz
     FROM team_days WHERE member_user_id = @member`,
 } as const;

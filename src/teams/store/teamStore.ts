@@ -26,13 +26,16 @@ import { migrateTeamStore, TEAM_STATEMENTS } from './teamSchema.ts';
 
 type Statement = keyof typeof TEAM_STATEMENTS;
 
-/** An opened bundle, with the fields of its row at the relay. */
-export interface IngestedDay {
+interface DayOfRelay {
   teamId: string;
   memberUserId: string;
-  memberName: string;
   localDate: string;
   stagedAt: string;
+}
+
+/** An opened bundle, with the fields of its row at the relay. */
+export interface IngestedDay extends DayOfRelay {
+  memberName: string;
   tz: string | null;
   blocks: readonly BundleBlock[];
   /** Without a list, the member's stored tickets stay as they are. */
@@ -46,13 +49,14 @@ export interface MemberDay {
   member_user_id: string;
   local_date: string;
   tz: string | null;
+  staged_at: string;
   /** Whether the member's computer has gone through the whole day for what got done; null from an older version. */
   done_ready: boolean | null;
   done: BundleDoneEntry[];
   has_blocks: boolean;
 }
 
-export type NewestDay = Pick<MemberDay, 'local_date' | 'tz'> & { staged_at: string };
+export type NewestDay = Pick<MemberDay, 'tz' | 'staged_at'>;
 
 export type StoredMember = Pick<
   RosterRow,
@@ -201,6 +205,11 @@ export class TeamStore {
     });
   }
 
+  /** Notes a day that can't be opened, unless the store has an earlier copy: it is neither idle nor complete. */
+  noteUnreadDay({ teamId, memberUserId, localDate, stagedAt }: DayOfRelay): WriteResult {
+    return this.#write((sql) => sql.insertUnreadDay.run(teamId, memberUserId, localDate, stagedAt));
+  }
+
   /** Packs a day from before `date`. Answers whether there was one, and it could be written. */
   packLooseDay(date: string): boolean {
     const packed = this.#file.write(false, (sql, db) => {
@@ -305,9 +314,9 @@ export class TeamStore {
     );
   }
 
-  /** The newest day of a member, and when the last bundle of theirs was staged. Null where the store holds none. */
+  /** A member's latest time zone, and when their last bundle was staged. Null where the store holds none. */
   selectNewestDay(memberUserId: string): NewestDay | null {
     const [day] = this.#rows<NewestDay>('newestDay', { member: memberUserId });
-    return day?.local_date ? day : null;
+    return day?.staged_at ? day : null;
   }
 }
