@@ -118,10 +118,11 @@ it('allows an application just this once also over a locked screen, and until a 
   expect(isCovered()).toBe(false);
   const extension = await player.program!.extensionOf('Google Chrome');
   await extension.updateSettings({ current_break: null });
-  await vi.waitFor(async () => {
-    await live(0.1);
-    expect(isCovered()).toBe(true);
-  });
+  const isBreakOver = async () =>
+    expect(await player.ask('break:getStatus')).toMatchObject({ isOnBreak: false });
+  await vi.waitFor(isBreakOver, 60_000);
+  await live(0.2);
+  expect(isCovered()).toBe(true);
 });
 
 it.each(['darwin', 'win32'] as const)(
