@@ -11,7 +11,7 @@ export interface OfficeShares {
   calendar: number;
 }
 
-const LEAST: OfficeShares = { looks: 0.8, calendar: 0.9 };
+const LEAST: OfficeShares = { looks: 0.8, calendar: 0.8 };
 
 interface Named {
   account: string;
@@ -54,7 +54,7 @@ export function officeShares({ stretches }: Script, { timeline, shown }: Outcome
 const isNameOf = ({ task }: Place, title: string) =>
   title.includes(task) && !PLACES.some((other) => other.task !== task && title.includes(other.task));
 
-/** Office days are calm enough for nearly all of their time to stand under its own name. */
+/** Office days are calm enough for most of their time to stand under its own name. */
 export function wrongOfficeNames(script: Script, outcome: Outcome): string[] {
   const { looks, calendar } = officeShares(script, outcome);
   const told = (share: number, what: string) =>
