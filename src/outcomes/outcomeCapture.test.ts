@@ -155,6 +155,25 @@ it('finds a push although its worktree and its branch were deleted at once', asy
   ]);
 });
 
+it('looks again at what it couldn’t write', async () => {
+  const { capture, home } = aCapture();
+  const push = () =>
+    commitAndPush(home, { repository: 'acme/web', branch: 'main', commits: ['one'] }, MORNING);
+  push();
+  await capture.runOnce();
+  const failures = [
+    vi.spyOn(capture.store!, 'selectPushes').mockImplementationOnce(() => {
+      throw new Error('busy');
+    }),
+    vi.spyOn(capture.store!, 'upsertMany').mockReturnValueOnce({ written: 0, failed: 1 }),
+  ];
+  push();
+  for (const _ of failures) await capture.look();
+  expect(capture.store?.selectSince('ada', 0)).toHaveLength(1);
+  await capture.look();
+  expect(capture.store?.selectSince('ada', 0)).toHaveLength(2);
+});
+
 it('looks at nothing while the person is away, and then at once', async () => {
   const isPersonAway = vi.fn(() => true);
   const { capture, clock, home, logged } = aCapture({ isPersonAway });

@@ -185,6 +185,7 @@ export class OutcomeCapture {
     } catch (error) {
       console.warn('[OutcomeCapture] pass failed:', messageOf(error));
       logAppError('outcome_capture_failed', { message: messageOf(error) });
+      for (const gitDir of gitDirs ?? []) this.#known.readAgain(gitDir);
       return null;
     } finally {
       this.#running = null;
