@@ -18,25 +18,25 @@ const SESSION = /(?<!as|pos|ob)sess(?!el)|(^|[^a-z])sid$|^(expires|expiry|x-(amz
 const ONWARD = /^(return|redirect|continue|goto|callback|back|next)/;
 
 /** Names that hold a secret in every compound: access_token, clientSecret, X-Amz-Signature, new_password. */
-const SECRET_WORD =
-  /token|signature|hmac|secret|passw|pwd|credential|jwt|saml|(api|access|private|auth)key|verifier|assertion|autologin|kennwort|motdepasse|contrasena|wachtwoord/;
-
-/**
- * Names that are harmless in most compounds (country_code, sort_key) and secret alone or in these. Compared in lower
- * case and without separators.
- */
-const SECRET_NAMES = new Set(
-  `code authcode authorizationcode oauthcode accesscode verificationcode verifycode confirmationcode logincode
-  securitycode resetcode activationcode invitecode invitationid devicecode usercode onetimecode passcode oobcode
-  key sharekey resourcekey signingkey licensekey encryptionkey subscriptionkey rlkey roomkey keypairid tk
-  sig pass passphrase pin otp auth authorization rapt relaystate mdp senha`.split(/\s+/),
+const SECRET_WORD = new RegExp(
+  [
+    'token|signature|hmac|secret|passw|pwd|credential|jwt|saml|verifier|assertion|autologin',
+    'kennwort|motdepasse|contrasena|wachtwoord|(code|login|consent)challenge',
+    '(auth|authorization|access|verification|verify|confirmation|login|security|reset|activation|invite)code',
+    '(device|user|onetime|pass|oob|otp|mfa|sms)code',
+    '(api|access|private|auth|share|resource|signing|license|encryption|subscription|rl|room)key',
+  ].join('|'),
 );
+
+/** Names that are harmless in most compounds, such as country_code and sort_key, and secret alone. */
+const SECRET_NAME =
+  /^(code|key|keypairid|tk|sig|(new|old|user|login)?pass\d?|passphrase|pin|tan|otp|auth|authorization|bearer|rapt|relaystate|invitationid|mdp|senha)$/;
 
 /** Names of one-time proofs, and as often of a page: `ticket=ST-12-aA5Y…` and `ticket=4711`. */
 const PROOF_NAMES = new Set(['ticket', 'state', 'nonce', 'hash', 'challenge']);
 const PLAIN_VALUE = /^(\d{1,12}|[A-Z][A-Z\d]+-\d+|[A-Z]{2,3}|[A-Z]?[a-z]+([ +_-][A-Za-z][a-z]*)*)$/;
 
-/** What forms ask a person about themselves. Compared like `SECRET_NAMES`. */
+/** What forms ask a person about themselves. */
 const PERSONAL = new RegExp(
   [
     '(first|fore|given|middle|last|sur|family|maiden|full|user)name|(vor|nach|benutzer)name|prenom|nomdefamille',
@@ -78,7 +78,7 @@ export function isNoPlace(member: Member): boolean {
   const bare = bareName(member);
   return (
     SECRET_WORD.test(bare) ||
-    SECRET_NAMES.has(bare) ||
+    SECRET_NAME.test(bare) ||
     (PROOF_NAMES.has(bare) && !PLAIN_VALUE.test(value)) ||
     PERSONAL.test(bare) ||
     WRITTEN_NAMES.has(lower) ||
@@ -93,16 +93,20 @@ export function isNoPlace(member: Member): boolean {
 const MAIL_ADDRESS =
   /(?<![\p{L}\p{N}_.+~-])[\p{L}\p{N}_.+~-]{1,64}(?:@[\p{L}\p{N}_-]+(?:\.[\p{L}\p{N}_-]+)*\.\p{L}{2,})+(?![\p{L}\p{N}_-])/gu;
 
+/** The name and password at the start of an address. */
+const LOGIN = /(?<=:\/\/)[^/?#\s]*@/g;
+
 const WEB_TOKEN = /(?<![\w-])eyJ[\w-]+\.[\w-]*\.[\w.-]+/g;
 
 /** Replaces what is a secret or a mail address wherever it stands. */
 export function withoutKnownSecrets(text: string): string {
-  return text.replace(WEB_TOKEN, '-').replace(MAIL_ADDRESS, '-');
+  return text.replace(LOGIN, '').replace(WEB_TOKEN, '-').replace(MAIL_ADDRESS, '-');
 }
 
 const KEY_WORDS = [
   'reset|verif(?:y|ication)|invit(?:e|ation)|activat(?:e|ion)|confirm(?:ation)?|recover(?:y)?|unlock|unsubscribe|magic',
   'password|auto-?login|login-?link|opt-?in|einladung|passwort|kennwort|best(?:ae|ä)tig(?:en|ung)|zur(?:ue|ü)cksetzen',
+  'contrase(?:n|ñ)a|senha|wachtwoord|mot-de-passe|uitnodiging|convite|bevestigen',
   'freischalt(?:en|ung)|v(?:e|é)rifier|r(?:e|é)initialiser|restablecer|recuperar|verifi(?:car|zieren)|invitacion|invito|attivazione',
 ].join('|');
 

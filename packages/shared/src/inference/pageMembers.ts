@@ -18,7 +18,7 @@ export function pageMembers(query: string, place: string, isThing: boolean): str
       return { text, ...memberOf(text) };
     });
   const isWritten = writtenIn(place, all);
-  const isForm = all.some(isPersonal);
+  const isForm = all.some((member) => member.value !== '' && isPersonal(member));
   const mayOpen = place.split('/').some(isBeforeKey);
   const members = all.filter((member) => {
     const { name, value } = member;

@@ -168,7 +168,7 @@ it.each([
   'https://files.example.com/plan.pdf?expiry=17&hmac=SECRET',
   'https://app.example.com/a/eyJhbGciOiJI.eyJSECRET.SECRET?any=eyJhbGciOiJI.eyJSECRET.SECRET',
   'https://app.example.com/login?ReturnUrl=%2Fa%3Fusertoken%3DSECRET&u=%252Fa%253Fpwd%253DSECRET%252526SECRET',
-  'https://app.example.com/view?u=%2Fa%2FresetPassword%2FSECRETa1B2c3D4&w=%E4%3Fkey%3DSECRET',
+  'https://app.example.com/view?u=%2Fa%2FresetPassword%2FSECRETa1B2c3D4&w=%E4%3Fkey%3DSECRET&x=ftp://SECRET:SECRET@nas/',
   'https://app.example.com/view?u=%2Fa+long%2Fpath%2Fto%2Fthe%2Fsettings%2Fof%2Fthe%2Fperson%2FSECRET%2540example.com',
   'https://app.example.com/?ticket=ST-12-SECRETaBc&SAMLart=SECRET&rapt=SECRET&state=SECRETa1B2c3D4&amp;code=SECRET',
   'https://form.example.com/?first_name=SECRET&birthDate=SECRET&phone=SECRET&Stra%C3%9Fe=SECRET&iban=SECRET&city=SECRET',
