@@ -123,7 +123,8 @@ export function dueWindows({
 
 /**
  * The window of a preview and of a "Send now": that of a report which goes out today, be it sent already or not. It ends
- * with yesterday, for what got done is known only of ended days.
+ * with yesterday, for what got done is known only of ended days. One that was never saved is of yesterday alone, or of
+ * seven days.
  */
 export function previewWindow(
   report: Scheduled & { enabled_at?: Instant; last_period_end?: Instant },
@@ -135,7 +136,8 @@ export function previewWindow(
   const todayMs = wallToMs(day, 0, 0, tz);
   const lastMs = parseMs(last_period_end);
   const goesOn = enabled !== false && lastMs < todayMs && !(parseMs(enabled_at) > lastMs);
-  const weekdays = cadence === 'weekly' ? [weekday] : [...sendDays(report), weekday];
+  const sendsBefore = enabled_at === undefined ? [(weekday + 6) % 7] : sendDays(report);
+  const weekdays = cadence === 'weekly' ? [weekday] : [...sendsBefore, weekday];
   const windows = dueWindows({
     report: { ...report, weekdays, send_time: '00:00' },
     nowMs: todayMs,

@@ -82,8 +82,10 @@ describe('the schedule', () => {
     expect(dueWindows({ report: { ...report, ...changes }, nowMs: at(now), ...since })).toEqual(windows);
   });
 
+  const saved = { ...report, enabled_at: at('2 10:00') };
   it.each<[string, Parameters<typeof previewWindow>[0], string, string]>([
-    ['since the send day before', report, '9 10:00', '6 00:00'],
+    ['since the send day before', saved, '9 10:00', '6 00:00'],
+    ['of yesterday, where it was never saved', report, '9 10:00', '8 00:00'],
     ['of the last seven days', { ...report, cadence: 'weekly' }, '10 10:00', '3 00:00'],
     [
       'since the last report',
@@ -91,15 +93,10 @@ describe('the schedule', () => {
       '10 10:00',
       '6 18:00',
     ],
-    [
-      'of the report that went out today',
-      { ...report, last_period_end: at('9 18:00') },
-      '9 19:00',
-      '6 00:00',
-    ],
+    ['of the report that went out today', { ...saved, last_period_end: at('9 18:00') }, '9 19:00', '6 00:00'],
     [
       'of a paused report',
-      { ...report, enabled: false, last_period_end: at('2 18:00') },
+      { ...saved, enabled: false, enabled_at: null, last_period_end: at('2 18:00') },
       '20 19:00',
       '19 00:00',
     ],
