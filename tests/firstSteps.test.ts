@@ -43,17 +43,17 @@ const WAYS_TO_SIGN_IN = {
 async function passPermissions({ person, desktop, window }: OpenProgram) {
   const { press, see } = person;
   await press('Send you notifications OptionalNudges you when you drift off task');
-  if (desktop.os !== 'darwin') return see('1/1', 'All set').then(() => press('Continue'));
-  await see('1/2', 'Without Accessibility');
+  if (desktop.os !== 'darwin') return see('Your day, by what you worked on').then(() => press('Continue'));
+  await see('as long as titles', 'Without Accessibility');
   await press('Continue');
   await press('Continue anyway');
   await see('Connect your');
   await press('Back');
-  await see('1/2');
+  await see('Without Accessibility');
   desktop.grant('accessibility', true);
   desktop.bringToFront({ name: 'System Settings' });
   window.focus();
-  await see('2/2', 'All set');
+  await see('Your day, by what you worked on');
   await press('Continue');
 }
 

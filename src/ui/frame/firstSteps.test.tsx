@@ -41,19 +41,23 @@ function AStep() {
   );
 }
 
-it('moves one step at a time, and completes once', async () => {
+it('moves one step at a time, goes on there after a restart, and completes once', async () => {
   vi.useFakeTimers();
   const { sent } = withStandIn({ 'settings:update': () => Promise.reject(new Error('not signed in')) });
   const onComplete = vi.fn();
-  render(
-    <OnboardingV2Provider onComplete={onComplete}>
-      <AStep />
-    </OnboardingV2Provider>,
-  );
+  const draw = () =>
+    render(
+      <OnboardingV2Provider onComplete={onComplete}>
+        <AStep />
+      </OnboardingV2Provider>,
+    );
+  const { unmount } = draw();
   const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }));
   press('Step 0');
   press('Step 0');
   await pass(2 * STEP_CHANGE_MS);
+  unmount();
+  draw();
   press('Step 1');
   await pass(STEP_CHANGE_MS);
   press('Finish');

@@ -8,7 +8,7 @@ import { openPage } from '../openPage.ts';
 import { PRIVACY_POLICY_URL, TERMS_URL } from '../product/index.ts';
 import { ATTRIBUTION_OPTIONS } from './illustrations.ts';
 import { useOnboardingV2 } from './onboardingContext.ts';
-import { AccountIllustration } from './progressIllustrations.tsx';
+import { SetupSummary } from './SetupSummary.tsx';
 import { SignInArea } from './SignInArea.tsx';
 import { OnboardingStepLayout } from './StepLayout.tsx';
 import { StepHeading, WarningConfirmDialog } from './stepParts.tsx';
@@ -99,7 +99,7 @@ export function AccountStep() {
   return (
     <OnboardingStepLayout
       layout="split"
-      rightPanel={<AccountIllustration />}
+      rightPanel={<SetupSummary />}
       footer={
         <Button look="quiet" disabled={isAnimating || signIn.isSubmitting} onClick={skip}>
           Skip for now

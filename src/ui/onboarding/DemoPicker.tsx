@@ -88,7 +88,7 @@ export function DemoPicker(props: DemoPickerProps) {
           note={
             ruleCount > 0
               ? `${ruleCountText(ruleCount)} active.`
-              : 'Blocking is optional. You can set this up later in Settings.'
+              : 'Blocking is optional. You can set this up later under Blocks.'
           }
         />
       }

@@ -4,7 +4,7 @@ import { Row, RowCard, TextButton } from '../kit/index.ts';
 import { SafariSetupGuide } from '../safariGuide/index.ts';
 import { BrowserInstallRow } from './BrowserInstallRow.tsx';
 import { useOnboardingV2 } from './onboardingContext.ts';
-import { ExtensionIllustration } from './progressIllustrations.tsx';
+import { SampleDay } from './SampleDay.tsx';
 import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';
 import { Spinner, StepHeading, WarningConfirmDialog } from './stepParts.tsx';
 import { captureStepCompleted } from './steps.ts';
@@ -68,10 +68,11 @@ export function S7Extension() {
     <OnboardingStepLayout
       layout="split"
       rightPanel={
-        <ExtensionIllustration
-          connectedCount={connectedCount}
-          totalSupported={supported.length}
-          allConnected={allConnected}
+        <SampleDay
+          caption={
+            anyConnected ? 'Your day, with each page’s name' : 'Your day, as long as no browser is connected'
+          }
+          nameOf={({ title, app, isPage }) => (isPage && !anyConnected ? app : title)}
         />
       }
       footer={

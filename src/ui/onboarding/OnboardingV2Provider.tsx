@@ -7,6 +7,7 @@ import {
   OnboardingV2Context,
 } from './onboardingContext.ts';
 import { ONBOARDING_DEFAULT_DATA, type OnboardingData } from './onboardingData.ts';
+import { keepProgress, readProgress } from './progress.ts';
 import { ONBOARDING_STEP_NAMES } from './steps.ts';
 import { keepWorkContext, logWorkContextFailure, offerWorkContext } from './workContext.ts';
 
@@ -14,10 +15,10 @@ export const STEP_CHANGE_MS = 250;
 const COMPLETION_DELAY_MS = 300;
 const LAST_STEP = ONBOARDING_STEP_NAMES.length - 1;
 
-/** The step that the page's address asks for, else the first. */
-export function startStepOf(search: string): number {
+/** The step that the page's address asks for, else the one that was reached before, else the first. */
+export function startStepOf(search: string, reached = 0): number {
   const asked = new URLSearchParams(search).get('step');
-  const step = asked ? Number(asked) : 0;
+  const step = asked ? Number(asked) : reached;
   return Number.isInteger(step) && step >= 0 && step <= LAST_STEP ? step : 0;
 }
 
@@ -40,14 +41,21 @@ interface OnboardingV2ProviderProps {
 
 /** Holds what a new person enters, and leads from step to step. */
 export function OnboardingV2Provider({ onComplete, children }: OnboardingV2ProviderProps) {
-  const [data, setData] = useState<OnboardingData>(() => structuredClone(ONBOARDING_DEFAULT_DATA));
-  const [heldWorkContext, holdWorkContext] = useState('');
-  const [currentStep, setCurrentStep] = useState(() => startStepOf(location.search));
+  const [before] = useState(readProgress);
+  const [data, setData] = useState<OnboardingData>(() => ({
+    ...structuredClone(ONBOARDING_DEFAULT_DATA),
+    ...before?.data,
+  }));
+  const [heldWorkContext, holdWorkContext] = useState(before?.heldWorkContext ?? '');
+  const [currentStep, setCurrentStep] = useState(() => startStepOf(location.search, before?.step));
   const [isAnimating, setIsAnimating] = useState(false);
   const hasCompleted = useRef(false);
   const change = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(change.current), []);
   useStepViewed(currentStep);
+  useEffect(() => {
+    if (!hasCompleted.current) keepProgress({ step: currentStep, data, heldWorkContext });
+  }, [currentStep, data, heldWorkContext]);
 
   const updateData = useCallback(
     (changes: Partial<OnboardingData>) => setData((current) => ({ ...current, ...changes })),
@@ -69,6 +77,8 @@ export function OnboardingV2Provider({ onComplete, children }: OnboardingV2Provi
 
   const skipOnboarding = useCallback(() => {
     captureEvent('onboarding_skipped', stepProps(currentStep));
+    hasCompleted.current = true;
+    keepProgress();
     void onComplete(data);
   }, [currentStep, data, onComplete]);
 
@@ -76,6 +86,7 @@ export function OnboardingV2Provider({ onComplete, children }: OnboardingV2Provi
     (completion: OnboardingCompletion) => {
       if (hasCompleted.current) return false;
       hasCompleted.current = true;
+      keepProgress();
       const finalData = { ...data, ...completion.finalData };
       setData(finalData);
       // Whoever goes on without an account finds it again once they have one.

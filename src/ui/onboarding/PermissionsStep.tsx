@@ -5,7 +5,7 @@ import { desktopApi } from '../desktopApi.ts';
 import { useGrant } from '../permissions/index.ts';
 import { IS_MAC } from '../product/index.ts';
 import { useOnboardingV2 } from './onboardingContext.ts';
-import { PermissionRings } from './progressIllustrations.tsx';
+import { SampleDay } from './SampleDay.tsx';
 import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';
 import { CheckMark, Spinner, StepHeading, WarningConfirmDialog, WarningSign } from './stepParts.tsx';
 import { captureStepCompleted } from './steps.ts';
@@ -142,11 +142,17 @@ export function S6Permissions() {
     captureEvent('onboarding_permissions_ax_warning_shown');
     setWarning(true);
   };
-  const enabledCount = [data.notificationsEnabled, accessibility.granted].filter(Boolean).length;
   return (
     <OnboardingStepLayout
       layout="split"
-      rightPanel={<PermissionRings enabledCount={enabledCount} total={IS_MAC ? 2 : 1} />}
+      rightPanel={
+        <SampleDay
+          caption={
+            isMissing ? 'Your day, as long as titles can’t be read' : 'Your day, by what you worked on'
+          }
+          nameOf={({ title, app }) => (isMissing ? app : title)}
+        />
+      }
       footer={<OnboardingStepFooter onNext={next} />}
     >
       <StepHeading

@@ -1,12 +1,13 @@
-import { AppWindow, CalendarRange, NotebookText, Timer } from 'lucide-react';
 import type { CategoryKey } from '../surfaces/index.ts';
 
 /** The hours that the sample day of the welcome step shows, and the height of one. */
 export const WELCOME_DAY_AXIS = { startHour: 9, endHour: 18, hourPx: 54 } as const;
 
-/** 9 AM */
-interface WelcomeDayBlock {
+export interface SampleBlock {
   title: string;
+  /** What is known of it without the window's title, and of a page without the browser's extension. */
+  app: string;
+  isPage?: boolean;
   /** Minutes of the day. */
   start: number;
   end: number;
@@ -17,15 +18,37 @@ interface WelcomeDayBlock {
 
 const at = (hour: number, minute = 0) => hour * 60 + minute;
 
-export const WELCOME_DAY_BLOCKS: readonly WelcomeDayBlock[] = [
-  { title: 'Auth refactor', start: at(9), end: at(10, 30), category: 'code' },
-  { title: 'Standup', start: at(10, 30), end: at(11), category: 'comms' },
-  { title: 'Email', start: at(11), end: at(12), category: 'comms', column: 0 },
-  { title: 'PR reviews', start: at(11), end: at(12), category: 'code', column: 1 },
-  { title: 'Design review', start: at(12, 45), end: at(14, 15), category: 'design' },
-  { title: 'Mixed', start: at(14, 15), end: at(15, 15), category: 'mixed' },
-  { title: 'Dashboard bug fix', start: at(15, 15), end: at(17), category: 'code' },
-  { title: 'Weekly progress note', start: at(17), end: at(18), category: 'docs' },
+export const WELCOME_DAY_BLOCKS: readonly SampleBlock[] = [
+  { title: 'Auth refactor', app: 'Visual Studio Code', start: at(9), end: at(10, 30), category: 'code' },
+  { title: 'Standup', app: 'Zoom', start: at(10, 30), end: at(11), category: 'comms' },
+  { title: 'Email', app: 'Mail', start: at(11), end: at(12), category: 'comms', column: 0 },
+  {
+    title: 'PR reviews',
+    app: 'Google Chrome',
+    isPage: true,
+    start: at(11),
+    end: at(12),
+    category: 'code',
+    column: 1,
+  },
+  {
+    title: 'Design review',
+    app: 'Google Chrome',
+    isPage: true,
+    start: at(12, 45),
+    end: at(14, 15),
+    category: 'design',
+  },
+  { title: 'Mixed', app: 'Mixed', start: at(14, 15), end: at(15, 15), category: 'mixed' },
+  { title: 'Dashboard bug fix', app: 'Visual Studio Code', start: at(15, 15), end: at(17), category: 'code' },
+  {
+    title: 'Weekly progress note',
+    app: 'Google Chrome',
+    isPage: true,
+    start: at(17),
+    end: at(18),
+    category: 'docs',
+  },
 ];
 
 /** How a person may have heard of the product. */
@@ -40,13 +63,6 @@ export const ATTRIBUTION_OPTIONS = [
   'Product Hunt',
   'Blog/Article',
   'Other',
-] as const;
-
-export const ACCOUNT_BENEFITS = [
-  { Icon: CalendarRange, label: 'Daily timeline' },
-  { Icon: Timer, label: 'Time tracking' },
-  { Icon: AppWindow, label: 'Browsers connected' },
-  { Icon: NotebookText, label: 'Work context' },
 ] as const;
 
 /** What happens to the person's data. It must stay true: people decide by it. */

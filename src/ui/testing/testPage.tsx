@@ -22,6 +22,7 @@ export function withStandIn(
     // A closed dialog hands the focus on in a timer, which must not find the document gone.
     await act(() => new Promise((resolve) => setTimeout(resolve)));
     vi.unstubAllGlobals();
+    localStorage.clear();
   });
   return {
     ...standIn,
