@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { loggableUrl } from './loggableUrl.ts';
 import {
+  boundSurfaceOf,
   fileToken,
   isCodingHostApp,
   isContentlessCodingSpan,
@@ -87,6 +88,13 @@ it.each<[string, SurfaceSpan | null, string]>([
       .join(' '),
   ).toBe(expected);
   expect(isPlaceSurface(span, () => false)).toBe(false);
+});
+
+it('remembers work in a terminal whatever the size of its window', () => {
+  const sizes = ['80×24', '120×40'].map((size) => native('Terminal', `acme — -zsh — ${size}`));
+  expect(sizes.map((span) => boundSurfaceOf({ ...span, span_id: '1' }))).toEqual(
+    Array(2).fill('app:Terminal#file:acme — -zsh'),
+  );
 });
 
 it('logs an address without what is secret in it', () => {
