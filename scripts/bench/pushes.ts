@@ -66,15 +66,15 @@ function aCapture(home: string, run: SystemTools['run']): OutcomeCapture {
 export async function benchLook(): Promise<BenchRow[]> {
   const home = mkdtempSync(join(tmpdir(), 'wm-bench-'));
   const names = Array.from({ length: KNOWN_REPOSITORIES }, (_, at) => join(home, `repository-${at}`, '.git'));
-  for (const gitDir of names) {
+  for (const [index, gitDir] of names.entries()) {
     for (let at = 0; at < 50; at++) {
       for (const folder of ['refs/remotes/origin', 'logs/refs/remotes/origin']) {
-        const file = join(gitDir, folder, at % 5 === 0 ? `team-${at}/branch` : `branch-${at}`);
+        const file = join(gitDir, folder, at % 10 === 0 ? `team-${at}/branch` : `branch-${at}`);
         mkdirSync(dirname(file), { recursive: true });
         writeFileSync(file, '');
       }
     }
-    for (const workingCopy of ['', 'worktrees/a', 'worktrees/b']) {
+    for (const workingCopy of index % 3 === 0 ? ['', 'worktrees/a', 'worktrees/b'] : ['']) {
       mkdirSync(join(gitDir, workingCopy, 'logs'), { recursive: true });
       writeFileSync(join(gitDir, workingCopy, 'logs/HEAD'), '');
     }
