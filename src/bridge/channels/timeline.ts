@@ -26,6 +26,9 @@ export interface UnnamedVisit {
   /** In the form in which rows list their surfaces. */
   surface: string;
   active_seconds: number;
+  /** Epoch milliseconds, as `end_ms`. Once it has a name, its row begins at the same moment. */
+  start_ms: number;
+  end_ms: number;
 }
 
 /** Rows of a day that belong together, named after the task that dominates them. */

@@ -56,17 +56,19 @@ export function getUnnamedVisit(engine: Engine): UnnamedVisit | null {
   const visits = [...engine.unclusteredSpans, ...(isUnnamed ? [open] : [])].filter(
     ({ last_active_at }) => last_active_at >= (named?.end ?? 0),
   );
-  const secondsAt = (surface: string) =>
-    totalSeconds(visits.filter(({ surface_identity }) => surface_identity === surface));
+  const visitsTo = (surface: string) => visits.filter(({ surface_identity }) => surface_identity === surface);
   const visit = visits.findLast((each) =>
-    isMoreThanMoment({ active_seconds: secondsAt(each.surface_identity) }),
+    isMoreThanMoment({ active_seconds: totalSeconds(visitsTo(each.surface_identity)) }),
   );
   if (!visit || engine.now() - visit.last_active_at >= BREAK_MS) return null;
+  const own = visitsTo(visit.surface_identity);
   return {
     user_id: visit.user_id,
     title: windowNameOf(visit),
     surface: surfaceKey(visit),
-    active_seconds: Math.round(secondsAt(visit.surface_identity)),
+    active_seconds: Math.round(totalSeconds(own)),
+    start_ms: own[0].first_opened_at,
+    end_ms: visit.last_active_at,
   };
 }
 

@@ -138,7 +138,7 @@ function Today({ userId }: { userId: string | undefined }) {
               onOpenBlockChange={setSelected}
             />
           </div>
-          <TimelineHint />
+          {!day.unnamed && <TimelineHint />}
         </section>
         <aside aria-label="Today's figures" className="side-cards">
           <TopAppsCard summary={summary} />

@@ -22,7 +22,14 @@ it.each([
   {
     case: 'Current task',
     live: null,
-    unnamed: { user_id: 'ada', title: 'Letter.docx', surface: 'app:WINWORD', active_seconds: 6300 },
+    unnamed: {
+      user_id: 'ada',
+      title: 'Letter.docx',
+      surface: 'app:WINWORD',
+      active_seconds: 6300,
+      start_ms: 0,
+      end_ms: 6_300_000,
+    },
     title: 'Letter.docx',
   },
 ])('shows as "$case" $title', ({ case: caption, live, unnamed, title }) => {

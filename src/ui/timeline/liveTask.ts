@@ -44,5 +44,24 @@ export function keepSameWork(known: CurrentWork, next: CurrentWork): CurrentWork
   return live === known.live && unnamed === known.unnamed ? known : { live, unnamed };
 }
 
+/** A visit that is going on, as the block that grows until it has a name. */
+export const rowOfVisit = (visit: UnnamedVisit): TaskRow => ({
+  id: `unnamed ${visit.start_ms}`,
+  user_id: visit.user_id,
+  title: visit.title,
+  occurred_at: new Date(visit.start_ms).toISOString(),
+  inference_window: `[${new Date(visit.start_ms).toISOString()},${new Date(visit.end_ms).toISOString()})`,
+  duration_minutes: Math.round((visit.end_ms - visit.start_ms) / 60_000),
+  active_seconds: visit.active_seconds,
+  surfaces: [visit.surface],
+  session_id: null,
+  local_date: null,
+  evidence: null,
+  settled: 0,
+  description: null,
+  activity: null,
+  is_live: true,
+});
+
 const isSameVisit = (a: UnnamedVisit | null, b: UnnamedVisit | null) =>
   a?.title === b?.title && a?.surface === b?.surface && a?.active_seconds === b?.active_seconds;

@@ -4,6 +4,7 @@ import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
 import { useLandedTasks } from '../state/index.ts';
 import { hostDateKey, noonOfDate } from '../time/index.ts';
 import { runsDaySignature } from './daySignature.ts';
+import { rowOfVisit } from './liveTask.ts';
 import { rowsOfDays, type TaskRow } from './taskRow.ts';
 import { useLiveTask } from './useLiveTask.ts';
 import { visibleDayKeys } from './visibleDays.ts';
@@ -16,7 +17,7 @@ export interface DayTimeline {
   unnamed: UnnamedVisit | null;
   /** The days that are shown. */
   visible: readonly string[];
-  /** The stored rows of the visible days, and the live row. */
+  /** The stored rows of the visible days, and what is going on. */
   tasks: readonly TaskRow[];
   dayKey: string;
   dayStartMs: number;
@@ -32,7 +33,10 @@ export function useDayTimeline(date: Date, extent: 'day' | 'week'): DayTimeline 
   const withSignature = extent === 'day';
   const visible = useMemo(() => visibleDayKeys(extent, noonOfDate(dayKey)), [extent, dayKey]);
   const shown = useMemo(() => rowsOfDays(landed, visible), [landed, visible]);
-  const tasks = useMemo(() => withLiveTask(shown, live), [shown, live]);
+  const tasks = useMemo(
+    () => withLiveTask(shown, live ?? (unnamed && rowOfVisit(unnamed))),
+    [shown, live, unnamed],
+  );
   const daySig = useMemo(
     () => (withSignature ? runsDaySignature(shown, dayKey) : ''),
     [shown, dayKey, withSignature],

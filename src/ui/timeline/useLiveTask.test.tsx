@@ -1,7 +1,10 @@
 import { act, renderHook } from '@testing-library/react';
+import { withLiveTask } from '@workmosaic/shared';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { AppProvider } from '../state/AppProvider.tsx';
 import { withStandIn } from '../testing/testPage.tsx';
 import { aRow } from './testing/testRows.ts';
+import { useDayTimeline } from './useDayTimeline.ts';
 import { useLiveTask } from './useLiveTask.ts';
 
 const liveBlock = aRow('Plan', '09:00', '09:20', { user_id: 'ada' });
@@ -33,4 +36,16 @@ it.each([
   const { result } = renderHook(useLiveTask);
   await act(async () => undefined);
   expect(result.current).toEqual({ live: null, unnamed: answer.unnamedVisit });
+});
+
+it('draws a visit without a name as the block that its row takes over', async () => {
+  const visit = { ...unnamedVisit, start_ms: Date.parse('2026-03-04T09:00:00Z'), end_ms: Date.now() };
+  withStandIn({ 'tasks:getLive': { liveBlock: null, unnamedVisit: visit } });
+  const { result } = renderHook(() => useDayTimeline(new Date(), 'day'), {
+    wrapper: ({ children }) => <AppProvider>{children}</AppProvider>,
+  });
+  await act(async () => undefined);
+  const [drawn] = result.current.tasks;
+  expect(drawn).toMatchObject({ title: 'Letter.docx', duration_minutes: 21, is_live: true });
+  expect(withLiveTask([aRow('Offer', '09:00', '09:25')], drawn)).toHaveLength(1);
 });

@@ -147,7 +147,7 @@ export function Calendar() {
           sidePanel={view === 'day' ? panel : undefined}
         />
       </div>
-      <TimelineHint />
+      {!day.unnamed && <TimelineHint />}
       <TaskBlockDetailDialog
         block={selected}
         open={open === 'detail'}
