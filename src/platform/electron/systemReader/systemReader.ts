@@ -4,7 +4,7 @@ import type { UtilityProcess } from '../../platform.ts';
 import type { SoundUser, SystemAnswer, SystemCalls, SystemQuestion } from './systemCalls.ts';
 
 /** Somebody may wait for a title. */
-const ANSWER_WITHIN_MS = 3000;
+const ANSWER_WITHIN_MS = 2000;
 /** After a sleep or a busy moment, a single answer may come late. */
 const MOST_MISSED = 3;
 const FIRST_REST_MS = 10_000;
