@@ -223,9 +223,9 @@ it('says once of an application that Windows lets nobody end, and not that it wa
 it('blocks on Windows once an opening what closes to the tray, starts itself anew or asks first', async () => {
   const { player, live, open } = await aLateEvening('win32');
   const { desktop, notices } = player;
-  const listed = ['Steam', 'Discord', 'Spotify', 'Microsoft Teams', 'Epic Games Launcher', 'Word'];
+  const listed = ['Steam', 'League of Legends', 'Discord', 'Spotify', 'Microsoft Teams', 'Word'];
   for (const name of listed) await player.ask('settings:addToStaticBlockList', name);
-  const opened = ['steamwebhelper', 'Discord', 'Spotify', 'ms-teams', 'EpicGamesLauncher', 'WINWORD'];
+  const opened = ['steamwebhelper', 'LeagueClientUx', 'Discord', 'Spotify', 'ms-teams', 'WINWORD'];
   desktop.place({ name: 'WINWORD', hasUnsavedWork: true });
   for (const name of opened) await open(name);
   // The person looks at Word's question now and then.

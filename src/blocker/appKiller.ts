@@ -122,25 +122,22 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
     const isAsked = answers.includes(true);
     // The system itself halts an application whose window it has in another process.
     const isHosted = isAsked && open.length === 0;
-    if (!isHosted) followUp(processes, asked);
+    if (!isHosted) followUp(processes);
     return isAsked || open.length === 0;
   }
 
   /** Forces what goes on without its window or hangs. What asks the person something is left to them. */
-  function followUp(
-    processes: readonly Process[],
-    asked: readonly Process[],
-    askedAtMs = clock.now(),
-    pauseMs = FIRST_PAUSE_MS,
-  ): void {
+  function followUp(processes: readonly Process[], askedAtMs = clock.now(), pauseMs = FIRST_PAUSE_MS): void {
     clock.after(pauseMs, async () => {
       const left = await leftOf(processes);
       if (!left?.length) return;
+      // A window that has come since belongs to what was started anew.
+      const open = left.filter((one) => one.hasWindow && processes.some(({ pid }) => pid === one.pid));
       const waitedMs = clock.now() - askedAtMs;
-      const patienceMs = patienceWith(left.filter((one) => asked.some(({ pid }) => pid === one.pid)));
-      if (waitedMs >= patienceMs) await forceOnWindows(left);
-      else if (patienceMs < Number.POSITIVE_INFINITY || waitedMs < ASKS_AFTER_MS)
-        followUp(left, asked, askedAtMs, pauseMs * 2);
+      const asks = open.some(({ responds }) => responds);
+      if (!asks && waitedMs >= (open.length > 0 ? HANGS_AFTER_MS : GOES_ON_AFTER_MS))
+        await forceOnWindows(left);
+      else if (!asks || waitedMs < ASKS_AFTER_MS) followUp(processes, askedAtMs, pauseMs * 2);
     });
   }
 
@@ -175,8 +172,9 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
     return request;
   }
 
-  /** Whether it has ended since it was last seen here, all of it: else it stayed, or has started itself anew. */
+  /** Whether all of it has ended since it was last seen here. Else it stayed, or has started itself anew. */
   function isNewOpening(application: Application): boolean {
+    if (application.processes?.length === 0) return false;
     const at = openings.findIndex(({ appName }) => isSameApp(appName, application.appName));
     const [before] = openings.splice(at === -1 ? openings.length : at, 1, application);
     const pidsOf = ({ pid, processes }: Application) => processes?.map((process) => process.pid) ?? [pid];
@@ -209,15 +207,6 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
         await tools.run('osascript', tellApplication('activate', appName)).catch(() => undefined);
     },
   };
-}
-
-/** For how long these may go on after they were asked to end. */
-function patienceWith(asked: readonly Process[]): number {
-  // Others are left, which would start them anew.
-  if (asked.length === 0) return 0;
-  const open = asked.filter(({ hasWindow }) => hasWindow);
-  if (open.length === 0) return GOES_ON_AFTER_MS;
-  return open.some(({ responds }) => responds) ? Number.POSITIVE_INFINITY : HANGS_AFTER_MS;
 }
 
 /** Where the system lists nothing, an application is asked all the same, and never forced. */
