@@ -95,7 +95,7 @@ function isState(text: string): boolean {
 
 /** Thousands are set apart in a count, and not in the number of a client or an order. */
 const COUNT = new RegExp(
-  String.raw`^(\p{Nd}{1,3}(?:[.,'’\u00A0\u202F]\p{Nd}{3})+|${NUMBER}+)(\+?)(?:[\s-]|(?=\p{Lo})|$)([^,、]*)`,
+  String.raw`^(\p{Nd}{1,3}(?:[.,'’\s]\p{Nd}{3})+|${NUMBER}+)(\+?)(?:[\s-]|(?=\p{Lo})|$)([^,、]*)`,
   'u',
 );
 const COUNT_BEHIND = new RegExp(
@@ -109,10 +109,11 @@ function countedIn(text: string): { things: string; isKnown: boolean } | null {
   if (behind) return { things: behind, isKnown: true };
   const [, number, plus, things] = COUNT.exec(text) ?? [];
   if (number === undefined) return null;
-  const isGrouped = /\P{Nd}/u.test(number);
+  // Blanks also stand in the numbers of telephones.
+  const isGrouped = /[.,'’]/.test(number);
   if (things === '') return plus || isGrouped ? { things, isKnown: true } : null;
   const words = things.split(/\s+/);
   const isKnown = words.some((word) => COUNTED.has(word.toLowerCase()) || /\(\p{Ll}+\)$/u.test(word));
-  const isPlain = number.length <= 4 && words.every((word) => /^[\p{Ll}\p{Lo}]/u.test(word));
+  const isPlain = /^\p{Nd}{1,4}$|\s/u.test(number) && words.every((word) => /^[\p{Ll}\p{Lo}]/u.test(word));
   return words.length <= 3 && (isKnown || isGrouped || isPlain) ? { things, isKnown } : null;
 }
