@@ -29,9 +29,16 @@ export function isSearch({ name, value }: Member, place: string): boolean {
 const isLanguage = ({ name, value }: Member): boolean =>
   /^(from|to|sl|tl|(source|target)(_?lang)?)$/.test(name) && /^([a-z]{2}(-[a-z]+)?|auto)$/i.test(value);
 
-/** Tells which members hold what the person writes: all words given to a translator, and a text to send or to share. */
+/**
+ * Tells which members hold what the person writes: a text to send or to share, and what is given to a translator, which
+ * is a text beside a language, or any words beside two.
+ */
 export function writtenIn(place: string, members: readonly Member[]): (member: Member) => boolean {
-  const isTranslator = /translat/i.test(place) || (!/search/i.test(place) && members.some(isLanguage));
   const isLetter = /\/(intent|share|sharing|send|compose|create|new|calendar)(\/|$)/.test(place);
-  return (member) => (isTranslator && isSearch(member, place)) || (isLetter && /text$/i.test(member.name));
+  const languages = /search/i.test(place) ? 0 : members.filter(isLanguage).length;
+  return (member) => {
+    const isText = /text$/i.test(member.name);
+    const isTranslated = /translat/i.test(place) || languages + Number(isText) > 1;
+    return (isLetter && isText) || (isTranslated && isSearch(member, place));
+  };
 }
