@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { dirname, join } from 'node:path';
 import { ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
@@ -223,6 +223,30 @@ describe('staying signed in', () => {
     await program.live(2 * ONE_HOUR_MS);
     expect(program.auth.sessionState).toBe('active');
     expect(program.events.filter((event) => event.startsWith('refresh'))).toHaveLength(2);
+  });
+
+  it('shares its session with another computer that has the same roaming profile', async () => {
+    const one = await signedUp('roaming@example.com');
+    const other = await backend.program({ userDataDir: one.userDataDir });
+    for (const [awake, asleep] of [
+      [one, other],
+      [other, one],
+    ]) {
+      asleep.auth.stopPeriodicRefresh();
+      awake.auth.startPeriodicRefresh();
+      for (let hours = 0; hours < 3; hours++) await awake.live(ONE_HOUR_MS);
+      expect(await asleep.auth.ensureValidToken()).toBe(true);
+      expect(await awake.auth.refreshSession()).toBe(true);
+    }
+
+    // A file server may show what was written elsewhere only after a while.
+    const file = join(one.userDataDir, 'auth-session.json');
+    const late = readFileSync(file);
+    writeFileSync(file, JSON.stringify(one.auth.getSession()));
+    await clock.advanceTo(clock.now() + ONE_MINUTE_MS);
+    network.fault = (path) => void (isRefresh(path) && writeFileSync(file, late));
+    expect(await one.auth.refreshSession()).toBe(true);
+    expect(one.auth.getSession()).toEqual(other.auth.getSession());
   });
 
   it('writes the new token as soon as the disk takes it', async () => {

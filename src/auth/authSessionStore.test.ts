@@ -79,9 +79,9 @@ it('keeps the four fields in one private line', async () => {
   );
   expect(isPrivate(path)).toBe(true);
   expect(writePersistedSession({ ...full, access_token: '' })).toBe(false);
-  expect(readPersistedSession()?.access_token).toBe('a');
+  expect((await readPersistedSession())?.access_token).toBe('a');
   clearPersistedSession();
-  expect(readPersistedSession()).toBeNull();
+  expect(await readPersistedSession()).toBeNull();
 });
 
 it('keeps an imported session where it was until it has been written', async () => {
@@ -101,8 +101,8 @@ it('writes over the old session on a full disk, and keeps that one if the new on
   await initAuthSessionStore(folder);
   fillDisk();
   expect(writePersistedSession(session('short'))).toBe(true);
-  expect(readPersistedSession()).toEqual(session('short'));
+  expect(await readPersistedSession()).toEqual(session('short'));
   expect(writePersistedSession(session('long'.repeat(5000)))).toBe(false);
-  expect(readPersistedSession()).toEqual(session('short'));
+  expect(await readPersistedSession()).toEqual(session('short'));
   expect(readdirSync(folder)).toEqual(['auth-session.json']);
 });

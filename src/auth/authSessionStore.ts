@@ -4,7 +4,7 @@ import { messageOf } from '@workmosaic/shared';
 import type { AccountSession } from '../bridge/channels/auth.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
 import { onceReleasedSync } from '../utils/heldFiles.ts';
-import { readStoredFile, readStoredFileSync, textIn } from '../utils/storedFile.ts';
+import { readStoredFile, textIn } from '../utils/storedFile.ts';
 
 export const SESSION_FILE = 'auth-session.json';
 /** Sessions of earlier versions: kept by the backend's client library, and before that by the program itself. */
@@ -30,8 +30,9 @@ export async function initAuthSessionStore(userDataDir: string): Promise<Account
   return sessionIn(await readStoredFile(sessionPath)) ?? importLegacySession(userDataDir);
 }
 
-export function readPersistedSession(): AccountSession | null {
-  return sessionPath ? sessionIn(readStoredFileSync(sessionPath)) : null;
+/** Null also while it can't be read. */
+export async function readPersistedSession(): Promise<AccountSession | null> {
+  return sessionPath ? sessionIn(await readStoredFile(sessionPath).catch(() => null)) : null;
 }
 
 /** False when there was nothing to write or the file could not be written. */

@@ -15,7 +15,12 @@ import { systemTimers, type Timers } from '../utils/timers.ts';
 import { within } from '../utils/within.ts';
 import { initAuthEventsLogger, logAuthEvent } from './authEventsLogger.ts';
 import { type AnswerBody, type AuthAnswer, postAuth, publicHeaders, sessionFrom } from './authRequests.ts';
-import { clearPersistedSession, initAuthSessionStore, writePersistedSession } from './authSessionStore.ts';
+import {
+  clearPersistedSession,
+  initAuthSessionStore,
+  readPersistedSession,
+  writePersistedSession,
+} from './authSessionStore.ts';
 import { linkDeviceToAccount } from './linkDeviceToAccount.ts';
 import { classifyRefreshError, refreshFailureText } from './refreshFailures.ts';
 import { RefreshSchedule } from './refreshSchedule.ts';
@@ -52,8 +57,8 @@ export interface SessionKeeperNeeds {
 
 /**
  * Holds the signed-in session and is the only holder of its refresh token. Every refresh consumes that token, and a
- * consumed one presented again ends the session: so there is one refresh at a time, and memory is never corrected
- * from disk, where an older token may lie.
+ * consumed one presented again ends the session: so there is one refresh at a time, and memory is corrected from disk
+ * only by a later session, never by an older token that may lie there.
  */
 export class SessionKeeper {
   protected readonly needs: SessionKeeperNeeds;
@@ -381,11 +386,13 @@ export class SessionKeeper {
   }
 
   private async refresh(): Promise<boolean> {
-    const grant = this.session?.refresh_token;
-    if (!grant || this.isSessionDead() || this.isSigningOut()) return false;
+    if (!this.session?.refresh_token || this.isSessionDead() || this.isSigningOut()) return false;
     const order = this.newestOrderCarriedOut;
     const isBoot = this._initializing;
 
+    if ((await this.takeOverStored()) && this.isTokenValid()) return true;
+    const grant = this.session?.refresh_token;
+    if (!grant || this.newestOrderCarriedOut !== order) return this.hasValidSession();
     const answer = await this.requestRefresh(grant).catch((error: Error) => error);
 
     // Signed in or out meanwhile: the answer is about a session that is no longer this program's.
@@ -396,6 +403,8 @@ export class SessionKeeper {
       if (classifyRefreshError(status, body) === 'transient') {
         return this.refreshFailed(refreshFailureText(status, body), status);
       }
+      if (await this.takeOverStored()) return this.isTokenValid() || this.refresh();
+      if (this.newestOrderCarriedOut !== order) return this.hasValidSession();
       logAuthEvent({ evt: 'refresh_terminal', status, body });
       this._markSessionDead(isBoot);
       return false;
@@ -403,11 +412,30 @@ export class SessionKeeper {
 
     // An answer without a new refresh token has not consumed the old one.
     this.session = this.receive({ ...body, refresh_token: body.refresh_token || grant });
-    this.schedule.noteSuccess();
-    logAuthEvent({ evt: 'refresh_ok', expires_at: this.session.expires_at });
     this._persistSession();
-    this.notifyAuthCallbacks(this.session, 'refresh');
+    this.noteRefreshed(this.session);
+    return true;
+  }
+
+  private noteRefreshed(session: AccountSession): void {
+    this.schedule.noteSuccess();
+    logAuthEvent({ evt: 'refresh_ok', expires_at: session.expires_at });
+    this.notifyAuthCallbacks(session, 'refresh');
     this.schedule.continue();
+  }
+
+  /**
+   * Goes on with the stored session where another computer has renewed it, which has spent the token in memory. In many
+   * companies a person finds the same files on each. False when there is no later one.
+   */
+  private async takeOverStored(): Promise<boolean> {
+    const stored = await readPersistedSession();
+    const { user, expires_at, refresh_token } = this.session ?? {};
+    if (!stored?.refresh_token || stored.refresh_token === refresh_token) return false;
+    const isLater = (stored.expires_at ?? 0) > (expires_at ?? 0);
+    if (!isLater || !stored.user || stored.user.id !== user?.id) return false;
+    this.session = stored;
+    this.noteRefreshed(stored);
     return true;
   }
 
