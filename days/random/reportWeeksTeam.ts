@@ -244,10 +244,10 @@ export function openTeam() {
       db.prepare('INSERT INTO auth_users VALUES (?, ?, ?)').run(person.id, person.email, name);
       return person;
     },
-    close(): void {
+    close(): Promise<void> {
       for (const close of closers) close();
       db.close();
-      removeFolder(folder);
+      return removeFolder(folder);
     },
   });
 }
