@@ -70,7 +70,7 @@ it.each(WINDOWS.map((titles) => [titles.slice(0, -1), titles.at(-1)!] as const))
   },
 );
 
-it.each(['#general - Slack', 'Ada  | plans – Signal', 'Trip: 2 + 3 (old)', ''])(
+it.each(['#general - Slack', 'Ada  | plans – Signal', 'Trip: 2 + 3 (old)', 'Call at 10:30 with Ben', ''])(
   'leaves "%s" as it is, by which people have bindings',
   (title) => {
     expect(lastingTitle(title)).toBe(title);

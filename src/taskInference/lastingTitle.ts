@@ -36,17 +36,15 @@ const VIEW_NUMBER = /\s:\s?\d$/;
 
 const CLOCK = String.raw`\p{Nd}{1,2}:[0-5]\p{Nd}(?::[0-5]\p{Nd})?(?:\s?[ap]m)?`;
 /** Progress, amounts of data, times, and the size of a window or picture. */
-const MEASURES = [
+const MEASURE = [
   String.raw`\p{Nd}+(?:[.,]\p{Nd}+)?\s?(?:[%٪％]|[KMGT]?i?B\/s|[KMGT]i?B)`,
   String.raw`[%٪％]\s?\p{Nd}+`,
   String.raw`${CLOCK}(?:\s?\/\s?${CLOCK})?`,
   String.raw`\p{Nd}{2,}\s?[×x]\s?\p{Nd}{2,}`,
   String.raw`\p{Nd}+[\s-]min(?:ut\p{L}*)?`,
-];
-const MEASURE = new RegExp(
-  String.raw`(?<![\p{L}\p{Nd}.,:/])(?:${MEASURES.join('|')})(?![\p{L}\p{Nd}:])`,
-  'giu',
-);
+].join('|');
+/** Within a sentence, as in "Call at 10:30 with Ben", they belong to it. */
+const MEASURE_AT_EDGE = new RegExp(String.raw`^(?:${MEASURE})(?=\s|$)|(?<=\s)(?:${MEASURE})$`, 'giu');
 const UNSAVED = /(?<=\S)\*(?=\s|$)/g;
 const BRACKETS = /\s?([([（【])([^()[\]（）【】]*)[)\]）】]/g;
 const MORE = new RegExp(String.raw`,?\s${AND}\p{Lo}*\s(?:[\p{Ll}\p{Lo}]+\s)?(\p{Nd}.*)$`, 'u');
@@ -60,7 +58,7 @@ function withoutPassing(piece: string, isFirst: boolean): string {
       const mayBeState = isAtEnd && (isSquare || (!isFirst && /^\p{Ll}/u.test(inside)));
       return (mayBeState && ONLY_WORDS.test(inside)) || isPassing(inside.trim(), isSquare) ? '' : all;
     });
-  const shown = piece.replace(MEASURE, '').replace(UNSAVED, '');
+  const shown = piece.replace(MEASURE_AT_EDGE, '').replace(UNSAVED, '');
   // One pair of brackets may stand in another.
   const rest = withoutBrackets(withoutBrackets(shown)).replace(MORE, (all, more: string) =>
     countedIn(more) ? '' : all,
@@ -77,7 +75,7 @@ const PORTION = /^\p{Nd}+\s?\/\s?\p{Nd}+$/u;
 
 function isPassing(inside: string, isSquare: boolean): boolean {
   return (
-    inside === '' ||
+    inside.replace(MEASURE_AT_EDGE, '') === '' ||
     /(?:\.{3}|…)$/.test(inside) ||
     NOT_RESPONDING.test(inside) ||
     PORTION.test(inside) ||
