@@ -40,20 +40,23 @@ export function namesThing(member: Member): boolean {
   return isId(member) || ISSUE_KEY.test(member.value) || /^[\da-f]{32}$/.test(member.value);
 }
 
+/** Behind a word for a key, also a short code or a number. */
+const isKey = (part: string): boolean => isMadeId(part) || /^(?=.*\d)[a-z\d]{6,}$/i.test(decode(part));
+
 /** Ends a path at the first key that follows a word for one. */
 function withoutKey(
   path: string,
   isWord: (part: string) => boolean,
-  isKey: (part: string) => boolean,
+  mayBeKey: (part: string) => boolean,
 ): string {
   const parts = path.split('/');
   const wordAt = parts.findIndex((part) => isWord(decode(part)));
-  const keyAt = parts.findIndex((part, i) => wordAt >= 0 && i > wordAt && isKey(part));
+  const keyAt = parts.findIndex((part, i) => wordAt >= 0 && i > wordAt && mayBeKey(part));
   return keyAt < 0 ? path : parts.slice(0, keyAt).join('/');
 }
 
 export const safePath = (path: string): string =>
-  withoutKey(path, isBeforeKey, isMadeId).split('/').map(safeText).join('/');
+  withoutKey(path, isBeforeKey, isKey).split('/').map(safeText).join('/');
 
 export const safeRoute = (path: string): string => safePath(withoutKey(path, isKeyRoute, () => true));
 
@@ -66,6 +69,6 @@ export function safeText(text: string): string {
   const [path, ...members] = plain.split(/(?=[?&#;])/);
   const openAt = members.findIndex((member) => member.includes('=') && isNoPlace(memberOf(member.slice(1))));
   const place = openAt < 0 ? plain : path + members.slice(0, openAt).join('');
-  const safe = withoutKnownSecrets(withoutKey(place, isBeforeKey, isMadeId));
+  const safe = withoutKnownSecrets(withoutKey(place, isBeforeKey, isKey));
   return safe === plain ? text : encodeURIComponent(safe).replace(/%3B/g, ';').replace(/%3D/g, '=');
 }

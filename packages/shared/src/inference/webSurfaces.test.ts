@@ -162,7 +162,7 @@ it.each([
   'https://words.example.com/?from=en&text=Dear%20SECRET',
   'https://files.example.com/scl/fi/a1b2c3d4e5f6g7h8i9/Plan.pdf?rlkey=SECRET&dl=0',
   'https://app.example.com/orders;id=5;token=SECRET/lines#/login;pwd=SECRET',
-  'https://app.example.com/verifyemail/SECRETa1B2c3D4',
+  'https://app.example.com/verifyemail/SECRET7',
   'https://app.example.com/confirmations/SECRETa1B2c3D4',
   'https://app.example.com/best%C3%A4tigung/SECRETa1B2c3D4',
   'https://files.example.com/plan.pdf?expiry=17&hmac=SECRET',
