@@ -5,6 +5,7 @@ import { ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestBackend, type Fault } from '../../tests/localAccounts.ts';
 import type { SignInResult } from '../bridge/channels/auth.ts';
+import { initAppErrorsLogger } from '../utils/appErrorsLogger.ts';
 import { callEdgeFunction } from '../utils/callEdgeFunction.ts';
 import { fillDisk } from '../utils/testing/fillDisk.ts';
 import type { AuthManagerNeeds } from './authManager.ts';
@@ -173,6 +174,18 @@ describe('a sign-in that fails', () => {
     expect(await auth.signIn(known, PASSWORD)).toEqual(errorOf(signIn));
     expect(await auth.resendSignupConfirmation(known)).toEqual(errorOf(resend));
   });
+});
+
+it("points the person to their company's network, and whoever runs that to the reason", async () => {
+  const { auth, userDataDir } = await backend.program();
+  const log = initAppErrorsLogger(userDataDir);
+  network.fault = () => 'away';
+  const refusal = { error: expect.stringContaining("company's network") };
+  expect(await auth.signIn('ada@example.com', PASSWORD)).toMatchObject(refusal);
+  await log.idle();
+  const logged = readFileSync(log.filePath, 'utf8');
+  for (const evt of ['backend_unreachable', 'auth_signin_failed'])
+    expect(logged).toMatch(new RegExp(`"${evt}".*"reason":"UND_ERR_SOCKET"`));
 });
 
 it('has the mailed link lead to the page of the maker, if there is one', async () => {

@@ -126,10 +126,10 @@ export class AuthManager extends SessionKeeper {
       return await run(this.takeOrder());
     } catch (error) {
       const { message, status, isKnownAddress } = error as Refused;
-      const isNetwork = error instanceof BackendUnreachable || /fetch failed|network/i.test(message);
-      const code = status ? `http_${status}` : isNetwork ? 'network' : 'error';
-      console.error(`[AUTH] ${method} failed:`, code);
-      logAppError('auth_signin_failed', { method, code });
+      const reason = error instanceof BackendUnreachable ? error.reason : undefined;
+      const code = status ? `http_${status}` : reason ? 'network' : 'error';
+      console.error(`[AUTH] ${method} failed:`, code, reason ?? '');
+      logAppError('auth_signin_failed', { method, code, reason });
       return { success: false, error: message, ...(isKnownAddress && { code: 'ACCOUNT_EXISTS' }) };
     }
   }
@@ -323,8 +323,9 @@ export class AuthManager extends SessionKeeper {
       this.bringWindowToFront();
       flow.resolve(result);
     } catch (error) {
-      console.error('[AUTH] The code did not become a session:', messageOf(error));
-      logAppError('auth_oauth_failed', { stage: 'token_exchange' });
+      const { reason } = error as Partial<BackendUnreachable>;
+      console.error('[AUTH] The code did not become a session:', reason ?? messageOf(error));
+      logAppError('auth_oauth_failed', { reason, stage: 'token_exchange' });
       if (!response.headersSent) show(500, 'failure', 'Sign-in failed. You can close this tab.');
       flow.fail('OAUTH_EXCHANGE_FAILED', messageOf(error));
     }

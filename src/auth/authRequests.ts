@@ -1,7 +1,7 @@
 import { extractUserFromJwt, isRecord, orElse } from '@workmosaic/shared';
 import type { AccountSession } from '../bridge/channels/auth.ts';
 import { appConfig } from '../utils/appConfig.ts';
-import { fetchBackend } from '../utils/fetchBackend.ts';
+import { fetchBackend, rootCauseOf } from '../utils/fetchBackend.ts';
 import type { Timers } from '../utils/timers.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: the service's JSON, read field by field
@@ -27,8 +27,15 @@ export interface AuthPost {
 
 /** No answer came: no connection, a lost one, or none in time. */
 export class BackendUnreachable extends Error {
+  /** For whoever runs the network. */
+  readonly reason: string;
+
   constructor(cause: unknown) {
-    super("Workmosaic can't reach its server. Check your connection and try again.", { cause });
+    super(
+      "Workmosaic can't reach its server. Check your connection and try again. On a company's network, a proxy or firewall may be in the way.",
+      { cause },
+    );
+    this.reason = rootCauseOf(cause);
   }
 }
 

@@ -393,11 +393,11 @@ export class SessionKeeper {
     if ((await this.takeOverStored()) && this.isTokenValid()) return true;
     const grant = this.session?.refresh_token;
     if (!grant || this.newestOrderCarriedOut !== order) return this.hasValidSession();
-    const answer = await this.requestRefresh(grant).catch((error: Error) => error);
+    const answer = await this.requestRefresh(grant).catch((error: Error & { reason?: string }) => error);
 
     // Signed in or out meanwhile: the answer is about a session that is no longer this program's.
     if (this.newestOrderCarriedOut !== order) return this.hasValidSession();
-    if (answer instanceof Error) return this.refreshFailed(answer.message);
+    if (answer instanceof Error) return this.refreshFailed(answer.reason ?? answer.message);
     const { ok, status, body } = answer;
     if (!ok || !body.access_token) {
       if (classifyRefreshError(status, body) === 'transient') {

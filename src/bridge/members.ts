@@ -36,6 +36,7 @@ export const flatRequests = {
   checkNotificationSupport: 'notification:checkSupport',
   testNotification: 'notification:test',
   getUnreadableFile: 'app:getUnreadableFile',
+  getDataFolder: 'app:getDataFolder',
   getDeviceId: 'device:getId',
   getBackendUrl: 'backend:getUrl',
   openExternal: 'shell:openExternal',

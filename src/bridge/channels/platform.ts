@@ -19,6 +19,8 @@ export interface PlatformChannels {
   'notification:test': () => boolean;
   /** The file without which the program can't start its services, while it can't be read. */
   'app:getUnreadableFile': () => string | null;
+  /** Where the program keeps what it records. */
+  'app:getDataFolder': () => string;
   'device:getId': () => string | null;
   /** The backend that the session is from, for the one request that a page makes itself. */
   'backend:getUrl': () => string;

@@ -77,6 +77,7 @@ function answersFor(state: StandInState): Answers {
     'settings:update': (changes) => ({ ...DESKTOP_DEFAULTS, ...changes }),
     'settings:isOnboardingCompleted': state !== 'new',
     'theme:getSystemPrefersDark': true,
+    'app:getDataFolder': '/Users/ada/Library/Application Support/Workmosaic',
     'auth:isAuthenticated': Boolean(user),
     'auth:getCurrentUser': user,
     'auth:getSession': user && { user, access_token: 'sample', refresh_token: null },
