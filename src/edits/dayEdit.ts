@@ -204,7 +204,9 @@ export function followTasks(
     const before = group.rowIds.flatMap((id) => renamed.get(id) ?? blockOf.get(id)?.title ?? []);
     const tasks = tasksOf(blocksOfGroup(group, blockOf));
     const sole = mainTasksOf(tasks).length === 1 ? largestTaskOf(tasks) : soleTaskOf(tasks);
-    const name = isNamedByTasks(group, before) ? largestTaskOf(tasks) : group.name;
+    // Two tasks, of which one may be called otherwise now.
+    const isPair = isNamedByTasks(group, before) && !tasks.some(({ title }) => title === group.name);
+    const name = isPair ? largestTaskOf(tasks) : group.name;
     return { ...group, name: sole ?? (isOld ? to : name) };
   });
 }

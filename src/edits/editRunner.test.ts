@@ -128,6 +128,20 @@ it('gives only the task another name whose stretch is called after it and holds 
   expect(data.map(({ title }) => title)).toEqual(['Contoso', 'Invoice']);
 });
 
+it.each([
+  ['Offer and Invoice', 'Contoso'],
+  ['Invoice', 'Invoice'],
+  ['Client', 'Client'],
+])('calls the stretch “%s” “%s” once its task Offer is renamed', (name, expected) => {
+  const rows = [aRow('Offer', '09:00', 60), aRow('Invoice', '11:00', 50)];
+  const { runner, groups, taskEventStore } = aDesk(rows);
+  const group = { name, rowIds: rows.map(({ id }) => id), userNamed: false };
+  taskEventStore.setDayEdit({ userId: 'ada', localDate, groups: [group] });
+  taskEventStore.renameRows({ userId: 'ada', ids: [rows[0].id], title: 'Contoso' });
+  runner.followRename('ada', localDate, { rows: rows.slice(0, 1), to: 'Contoso' });
+  expect(groups()?.[0].name).toBe(expected);
+});
+
 it.each([1, 2])('keeps the person’s name for several tasks where read %i of it fails', async (first) => {
   const { runner, call, ask, add, groups } = aDesk([aRow('Plan', '09:00', 30), aRow('Mail', '10:00', 30)]);
   call.mockResolvedValueOnce({ groups: [{ stretches: [1, 2], name: 'Client' }] });

@@ -144,7 +144,7 @@ export class MayLeave {
     }
     const isNameTold = (row: TaskEventRow) => {
       const { leftSec, allSec } = tasks.get(taskOf(row)) ?? this.#secondsOf(row);
-      return leftSec === allSec || leftSec * 2 > allSec;
+      return row.title === MIXED_POOL_TITLE || leftSec === allSec || leftSec * 2 > allSec;
     };
     return {
       timelineRow: (row) => this.#timelineRow(row, isNameTold(row)),

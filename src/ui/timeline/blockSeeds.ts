@@ -217,7 +217,7 @@ export function bridgeSameTitleGaps(seeds: BlockSeed[], options: MergeOptions): 
   }
 }
 
-/** Whether the day went by in short switches: on one at a desk, four fifths of a block's time is its own task's. */
+/** Whether the day went by in short switches. On others, most of a block's time belongs to the task that names it. */
 export function isRestless(seeds: readonly BlockSeed[]): boolean {
   const ownMinutes = sumOf(seeds, (seed) => summaryOf(seed).topMinutes);
   return ownMinutes < RESTLESS_OWN_SHARE * sumOf(seeds, blockTotalMinutes);
@@ -232,7 +232,7 @@ export function joinShortestBlocks(seeds: BlockSeed[], options: MergeOptions): v
     !isPinnedBlock(seeds[index + 1]) &&
     seeds[index + 1].start_ms - seeds[index].end_ms <= maxGapMs;
   while (seeds.length > options.maxBlocks) {
-    const pairs = [...seeds.keys()].slice(1).map((index) => index - 1);
+    const pairs = seeds.slice(1).map((_, index) => index);
     const shortest = highestBy(pairs.filter(canJoin), (index) => -lengthOf(index));
     if (shortest === undefined) return;
     mergeBlockInto(seeds, shortest, shortest + 1);
