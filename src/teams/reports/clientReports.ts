@@ -45,14 +45,15 @@ export function createClientReports(needs: Needs) {
     const roster = team.members
       .toSorted((a, b) => (parseMs(a.joined_at) || 0) - (parseMs(b.joined_at) || 0))
       .filter(({ user_id }) => user_id);
-    const goesOn = parseMs(last_period_end) === window.startMs;
+    // Elsewhere they would pull in weeks of entries.
+    const hasHorizons = !open_days && parseMs(last_period_end) === window.startMs;
     return assembleReportInputs({
       store: needs.storeFor(team.team_id),
       report,
       roster,
       window,
-      openDays: open_days,
-      horizons: open_days || !goesOn ? undefined : horizons,
+      openDays: open_days ?? {},
+      horizons: (hasHorizons && horizons) || {},
     });
   }
 

@@ -254,6 +254,10 @@ describe('a report’s inputs', () => {
     ]);
   });
 
+  it('wait a day for somebody to come back to a team without members', () => {
+    expect(inputs([], toTuesday, { roster: [] })).toMatchObject({ hasEndedDay: true, isIncomplete: true });
+  });
+
   it('begin when somebody was on the team, and say from when on there is more of who came later', () => {
     expect(inputs([], toTuesday, { member: joined(10) })).toMatchObject({ hasEndedDay: false });
     const roster = ['ada', 'ben'];
