@@ -50,7 +50,7 @@ export const PLACES: readonly Place[] = [
   { ...excel, topic: 'Offer Fabrikam.xlsx', task: 'Fabrikam' },
   { ...outlook, topic: 'Order 4711 of July', task: 'Contoso' },
   { ...outlook, topic: 'Complaint about the doors', task: 'Fabrikam' },
-  { ...outlook, topic: 'Visit in the harbour', task: 'Northwind' },
+  { ...outlook, topic: 'Visit at the quay', task: 'Northwind' },
   { ...teams, topic: 'Ben Okafor', task: 'Contoso' },
   { ...teams, topic: 'Mara Lindt', task: 'Fabrikam' },
   { ...explorer, topic: 'Plans of the west wing', task: 'Contoso' },
