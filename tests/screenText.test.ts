@@ -230,7 +230,7 @@ describe.each(['darwin', 'win32'] as const)('on %s', (platform) => {
     await person.does({ conversation: HIRING, window: { readFault: 'none' } }, 120);
     await person.leaves();
     expect(person.spans().map((span) => span.surface_text)).toEqual([
-      ...faults.map((fault) => `Slack — ${fault} (Channel) - Quillmere - Slack`),
+      ...faults.map((fault) => expect.stringMatching(`^Slack — (! )?${fault} \\(Channel\\) - Quillmere - `)),
       expect.stringContaining('Two candidates passed'),
     ]);
   });

@@ -38,6 +38,8 @@ const window = z
     text: z.array(z.string()),
     sidebar: z.array(z.string()),
     draft: z.string(),
+    thread: z.array(z.string()),
+    isGerman: z.boolean(),
     account: z.string().min(1),
     readFault: z.enum(READ_FAULTS),
   })

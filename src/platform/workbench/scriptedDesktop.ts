@@ -19,8 +19,12 @@ export interface DesktopApplication {
   conversation?: string;
   /** The person's name in this application. */
   account?: string;
+  /** The thread that is open beside the conversation. */
+  thread?: string[];
   /** Typed and not sent. */
   draft?: string;
+  /** Its interface is in German, not in English. */
+  isGerman?: boolean;
   /** Entries to the left of the text, as a picture of the window shows them. */
   sidebar?: string[];
   readFault?: ReadFault;

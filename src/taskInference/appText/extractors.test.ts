@@ -67,9 +67,9 @@ it('tells the Windows reader only what differs from its defaults', () => {
   expect(['Slack', 'Claude', 'WhatsApp.Root', 'ONENOTE', 'olk', 'Paint'].map(winReadOpts)).toEqual([
     { emitTree: true },
     { emitControls: true, emitTree: true },
-    { discovery: 'webview2', scope: 'active-convo', mineConvo: true },
+    { discovery: 'webview2', scope: 'active-convo', mineConvo: true, emitTree: true },
     { discovery: 'app-window', harvest: 'textpattern' },
-    undefined,
+    { emitTree: true },
     undefined,
   ]);
 });
@@ -91,10 +91,12 @@ it.each<[string, unknown]>([
   ['not_in_front', { ok: false, error: 'pid-mismatch' }],
   ['reader_busy', { ok: false, error: 'busy' }],
   ['scope_refused:no_open_chat', { ok: false, error: 'scope-refused:no-open-chat' }],
-  ['thin_text', { ok: true, text: `${of(40)}\n \n${of(39, 'y')}` }],
+  ['read_failed', aRead([], { tree: [null] })],
+  ['thin_text', aRead([], { text: `${of(40)}\n \n${of(39, 'y')}` })],
+  ['no_messages', aRead([])],
   ['too_large', aRead([], { tree: Array(50_001).fill({}) })],
 ])('a Windows read degrades to %s', (reason, read) => {
-  expect(extractFromText(read, 'Slack')).toEqual({ text: null, degraded: true, reason });
+  expect(extractFromText(read, 'Slack')).toMatchObject({ text: null, degraded: true, reason });
 });
 
 it('joins words, and drops echoes and labels, in a flat harvest', () => {
@@ -111,7 +113,10 @@ it('joins words, and drops echoes and labels, in a flat harvest', () => {
     `key  ${SECRET}`,
   ].join('\r');
   expect(
-    extractFromText({ ok: true, text, convo: ' whatsapp ', diag: { convoMismatch: true } }, 'WhatsApp.Root'),
+    extractFromText(
+      aRead([], { text, convo: ' (2) whatsapp ', diag: { convoMismatch: true } }),
+      'WhatsApp.Root',
+    ),
   ).toEqual({
     text: ['one word each', PROSE, 'alone', 'key ‹redacted›'].join(SEP),
     degraded: false,
@@ -167,6 +172,7 @@ it('answers whatever a reader hands over', () => {
 it('gives the text of a window alone, and tells chats among people from others', () => {
   const nodes = [
     { role: 'AXButton', title: 'Mara' },
+    { role: 'AXLink', desc: 'Today at 9:41 AM' },
     { role: 'AXStaticText', value: 'Hello' },
   ];
   const apps = ['Slack Beta', 'Discord', 'Claude', 'Finder'];

@@ -1,5 +1,6 @@
 import { cutText } from '@workmosaic/shared';
 import { scrub, scrubLines } from '../textScrub.ts';
+import type { ReadLine } from '../typedLines/index.ts';
 import { authorOf } from './extractResult.ts';
 
 export const APP_TEXT_MAX_CHARS = 500;
@@ -10,29 +11,35 @@ export const ASSISTANT_TURN_CLIP = 150;
 const REPEAT_CHROME_MIN = 3;
 const MIN_TEXT_CHARS = 80;
 
-/** A view's lines, oldest first, and as much of them as the budget holds. */
+/** A view's lines, oldest first, and as much of them as the budget holds, scrubbed. */
 export interface Packed {
   text: string;
-  lines: readonly string[];
+  lines: ReadLine[];
 }
 
-export interface Turn {
-  /** "You", the assistant's name, or null when nothing named it. */
+export interface Turn extends Pick<ReadLine, 'seq' | 'list'> {
+  /** "You", another's name, or null when nothing named it. */
   sender: string | null;
   body: string;
 }
 
 export function newestOf(lines: readonly string[]): Packed {
-  return { text: packNewest(lines), lines };
+  return { text: capTail(scrub(packNewest(lines))), lines: lines.map((text) => ({ text, author: null })) };
 }
 
-/** `newestOf` for lines that begin with their senders. */
-export function newestMessagesOf(lines: readonly string[]): Packed {
-  return { text: packNewest(lines, APP_TEXT_MAX_CHARS, authorOf), lines };
+export function newestMessagesOf(turns: readonly Turn[]): Packed {
+  const lines = turns.map(lineOf);
+  const texts = lines.map(({ text }) => text);
+  return { text: capTail(scrub(packNewest(texts, APP_TEXT_MAX_CHARS, authorOf))), lines };
 }
 
 export function userFirstOf(turns: readonly Turn[]): Packed {
-  return { text: packUserPriority(turns), lines: turns.map((turn) => renderTurn(turn)) };
+  // The newest turn comes first.
+  return { text: capHead(scrub(packUserPriority(turns))), lines: turns.map(lineOf) };
+}
+
+function lineOf({ sender, body, ...place }: Turn): ReadLine {
+  return { text: renderTurn({ sender, body }), author: sender ? `${sender}:` : null, ...place };
 }
 
 /** The newest whole lines that fit, in reading order; else the head of the newest. */

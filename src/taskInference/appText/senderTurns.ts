@@ -2,13 +2,14 @@
 
 import { oneLine } from '@workmosaic/shared';
 import type { Turn } from './packing.ts';
-import { type MacNode, type Range, SKIP, type WinNode, walk } from './windowTree.ts';
+import { ancestors, type MacNode, type Range, SKIP, type WinNode, walk } from './windowTree.ts';
 
 /** A heading's text and the sender that it names. */
 export type Senders = readonly (readonly [heading: string, sender: string])[];
 
-/** A turn's age, which is no part of it. */
-export const RELATIVE_AGO_RE = /^(just now|yesterday|\d+\s+(second|minute|hour|day|week|month)s?\s+ago)$/i;
+/** A turn's age, and how long an answer took. */
+const STATUS =
+  /^(just now|yesterday|\d+\s+(second|minute|hour|day|week|month)s?\s+ago|thought for (a (few|couple of) seconds|(\d+\s?(s|m|h|seconds?|minutes?|hours?)\s?)+))$/i;
 
 /** Elements whose texts are no part of a message: labels of controls, and what the person has typed but not sent. */
 const SENDER_HEADING_SKIP_ROLES: ReadonlySet<string> = new Set([
@@ -21,56 +22,71 @@ const SENDER_HEADING_SKIP_ROLES: ReadonlySet<string> = new Set([
 ]);
 const BULLET = /^[•◦▪‣·*-]$/;
 
-export interface OpenTurn {
-  sender: string | null;
+export interface OpenTurn extends Omit<Turn, 'body'> {
   parts: string[];
 }
 
 export function closeTurns(turns: readonly OpenTurn[]): Turn[] {
-  return turns
-    .map(({ sender, parts }) => ({ sender, body: oneLine(parts.join(' ')) }))
-    .filter(({ body }) => body);
+  return turns.flatMap(({ sender, parts, seq, list }) => {
+    const body = oneLine(parts.join(' '));
+    return body ? [{ sender, body, ...(seq !== undefined && { seq }), ...(list && { list }) }] : [];
+  });
+}
+
+export function isStatus(text: string): boolean {
+  return STATUS.test(text);
 }
 
 export function senderOf(senders: Senders, text: string, isPrefix: boolean): Senders[number] | undefined {
   return senders.find(([heading]) => (isPrefix ? text.startsWith(heading) : text === heading));
 }
 
+interface HeadingOptions {
+  senders: Senders;
+  /** A heading also carries the opening of its message. */
+  prefix?: boolean;
+  /** The heading of an answer by anybody else, whom it names. Answers may have such headings of their own. */
+  otherSender?: RegExp;
+  noise?: readonly string[];
+}
+
+/** `last` is the sender of the turn before. */
+function namedBy(
+  heading: string,
+  last: string | null | undefined,
+  { senders, prefix = false, otherSender }: HeadingOptions,
+): Senders[number] | undefined {
+  const other = last === 'You' ? otherSender?.exec(heading) : null;
+  return senderOf(senders, heading, prefix) ?? (other ? [heading, other[1]] : undefined);
+}
+
 /** macOS: a turn is the static texts from its heading to the next. Whatever precedes the first, a sidebar say, is left out. */
 export function extractBySenderHeadings(
   nodes: readonly MacNode[],
   range: Range,
-  senders: Senders,
-  {
-    senderPrefixMatch = false,
-    dropStatic,
-  }: { senderPrefixMatch?: boolean; dropStatic(text: string): boolean },
+  options: HeadingOptions,
 ): Turn[] {
+  const { senders, prefix = false, noise = [] } = options;
   const turns: OpenTurn[] = [];
   walk(nodes, range, (node) => {
     if (SENDER_HEADING_SKIP_ROLES.has(node.role)) return SKIP;
     if (node.role === 'AXHeading') {
       const title = node.title.trim();
-      const named = senderOf(senders, title, senderPrefixMatch);
+      const named = namedBy(title, turns.at(-1)?.sender, options);
       if (!named) return;
       turns.push({ sender: named[1], parts: [title.slice(named[0].length)] });
       return SKIP;
     }
     if (node.role !== 'AXStaticText') return;
     const text = node.value.trim();
-    const repeatsHeading = senderPrefixMatch && senderOf(senders, text, true);
-    if (!repeatsHeading && !dropStatic(text)) turns.at(-1)?.parts.push(text);
+    const repeatsHeading = prefix && senderOf(senders, text, true);
+    if (!repeatsHeading && !isStatus(text) && !noise.includes(text)) turns.at(-1)?.parts.push(text);
   });
   return closeTurns(turns);
 }
 
-export interface SenderTurnOptions {
-  senders: Senders;
-  /** A heading also carries the opening of its message. */
-  prefix?: boolean;
-  noise?: readonly string[];
-  /** This sender's last turn is still being written until one of the `actions` buttons shows in it. */
-  needsActions?: string;
+export interface SenderTurnOptions extends HeadingOptions {
+  /** The last answer is still being written until one of these buttons shows in it. */
   actions?: readonly string[];
   /** The name of the article of a reply that is still being written. */
   streaming?: string;
@@ -80,30 +96,27 @@ export interface SenderTurnOptions {
   seqOf?: (articleName: string) => number | undefined;
 }
 
-export interface TurnLine {
-  text: string;
-  seq?: number;
-}
-
 interface WinTurn extends OpenTurn {
   isDone: boolean;
-  seq?: number;
   end: number;
 }
 
 /**
- * Windows: one line a turn, or null without a sender heading. A reply that is still being written is left for a
- * later read, since text that changes would upset the comparison of one read with the next.
+ * Windows: the turns, none without a sender heading. A reply that is still being written is left for a later read,
+ * since text that changes would upset the comparison of one read with the next.
  */
-export function senderTurnLines(nodes: readonly WinNode[], options: SenderTurnOptions): TurnLine[] | null {
-  const { senders, prefix = false, noise = [], actions = [], streaming } = options;
+export function senderTurnLines(nodes: readonly WinNode[], options: SenderTurnOptions): Turn[] {
+  const { noise = [], actions, streaming } = options;
   const headings = new Map<number, string>();
+  let last: string | undefined;
   nodes.forEach(({ type, role, name }, i) => {
-    const named = type === 'Text' && role === 'heading' ? senderOf(senders, name, prefix) : undefined;
-    if (named) headings.set(i, named[1]);
+    const named = type === 'Text' && role === 'heading' ? namedBy(name, last, options) : undefined;
+    if (!named) return;
+    last = named[1];
+    headings.set(i, last);
   });
   const places = [...headings.keys()];
-  if (places.length === 0) return null;
+  if (places.length === 0) return [];
 
   const around = ancestors(nodes, places[0]);
   const transcript = around.findLast((node) => node.subtreeEnd > places[places.length - 1]);
@@ -131,24 +144,16 @@ export function senderTurnLines(nodes: readonly WinNode[], options: SenderTurnOp
       return SKIP;
     }
     if (node.type === 'Button' || node.type === 'ToolBar') {
-      if (turn && actions.includes(node.name)) turn.isDone = true;
+      if (turn && actions?.includes(node.name)) turn.isDone = true;
       return SKIP;
     }
     if (node.type === 'Edit' || node.type === 'StatusBar' || node.role === 'time') return SKIP;
     if (node.type !== 'Text' || node.subtreeEnd > i + 1) return;
     const { name } = node;
-    if (!BULLET.test(name) && !RELATIVE_AGO_RE.test(name) && !noise.includes(name)) turn?.parts.push(name);
+    if (!BULLET.test(name) && !isStatus(name) && !noise.includes(name)) turn?.parts.push(name);
   });
 
-  const last = turns.at(-1);
-  if (last && last.sender === options.needsActions && !last.isDone) turns.pop();
-  return turns.flatMap(({ sender, parts, seq }) => {
-    const body = oneLine(parts.join(' '));
-    return body ? [{ text: `${sender}: ${body}`, seq }] : [];
-  });
-}
-
-/** The nodes around one, outermost first. */
-function ancestors(nodes: readonly WinNode[], index: number): WinNode[] {
-  return nodes.slice(0, index).filter((node) => node.subtreeEnd > index);
+  const newest = turns.at(-1);
+  if (actions && newest && newest.sender !== 'You' && !newest.isDone) turns.pop();
+  return closeTurns(turns);
 }

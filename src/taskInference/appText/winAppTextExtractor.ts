@@ -1,12 +1,12 @@
 /**
- * Windows: from a UI Automation read of a window to its text. The text is the add-on's flat harvest, whatever the
- * application; titles, lines and names come from its controls and its tree. Pure.
+ * Windows: from a UI Automation read of a window to its text. Most of it comes from the window's tree; of applications
+ * whose tree nobody has seen, the add-on's flat harvest is taken. Pure.
  */
 
 import { isRecord, oneLine, textOf } from '@workmosaic/shared';
 import type { UiaReadOptions } from '../../sensing/index.ts';
+import { lastingTitle } from '../lastingTitle.ts';
 import { scrub } from '../textScrub.ts';
-import type { ReadLine } from '../typedLines/index.ts';
 import { chatgptLinesFromTree } from './apps/chatgpt.ts';
 import {
   chatgptControlsConvoMismatch,
@@ -20,11 +20,12 @@ import {
   mineClaudeTitleFromControls,
 } from './apps/claudeTitle.ts';
 import { discordLinesFromTree, discordSelfFromTree } from './apps/discord.ts';
-import { obsidianLinesFromTree } from './apps/obsidian.ts';
+import { aroundNotionPage } from './apps/notion.ts';
+import { obsidianFromTree } from './apps/obsidian.ts';
+import { aroundOutlookMail, typedAndStamped } from './apps/outlook.ts';
 import { slackLinesFromTree, slackSelfFromTree } from './apps/slack.ts';
-import { authorOf, degraded, type ExtractResult } from './extractResult.ts';
-import { capHead, dropEchoes, packHarvest } from './packing.ts';
-import type { TurnLine } from './senderTurns.ts';
+import { degraded, type ExtractResult } from './extractResult.ts';
+import { capHead, dropEchoes, newestMessagesOf, type Packed, packHarvest, userFirstOf } from './packing.ts';
 import { isOversized, type WinControl, type WinNode, winControlsOf, winNodesOf } from './windowTree.ts';
 
 interface WinApp {
@@ -37,7 +38,12 @@ interface WinApp {
     /** The view is one that always has a title. */
     titleable(controls: readonly WinControl[], text: string): boolean;
   };
-  lines?: { rule(nodes: readonly WinNode[]): readonly (string | TurnLine)[] | null; authored: boolean };
+  /** Finds the open conversation or note in the tree. */
+  extract?(nodes: readonly WinNode[]): Packed;
+  /** Every line begins with its sender. */
+  authored?: boolean;
+  /** The lines of the harvest that are no part of what is open; null where they can't be told from the rest. */
+  around?(nodes: readonly WinNode[]): ReadonlySet<string> | null;
   self?: { app: string; mine(nodes: readonly WinNode[]): string | null };
 }
 
@@ -45,22 +51,25 @@ interface WinApp {
 const WIN_APP_KEYS: ReadonlyMap<string, WinApp> = new Map(
   Object.entries<WinApp>({
     slack: {
-      lines: { rule: slackLinesFromTree, authored: true },
+      extract: (nodes) => newestMessagesOf(slackLinesFromTree(nodes)),
+      authored: true,
       self: { app: 'Slack', mine: slackSelfFromTree },
     },
     discord: {
-      lines: { rule: discordLinesFromTree, authored: true },
+      extract: (nodes) => newestMessagesOf(discordLinesFromTree(nodes)),
+      authored: true,
       self: { app: 'Discord', mine: discordSelfFromTree },
     },
-    notion: {},
-    obsidian: { lines: { rule: obsidianLinesFromTree, authored: false } },
+    notion: { around: aroundNotionPage },
+    obsidian: { extract: obsidianFromTree },
     claude: {
       title: {
         mine: mineClaudeTitleFromControls,
         mismatch: claudeControlsConvoMismatch,
         titleable: claudeControlsViewTitleable,
       },
-      lines: { rule: claudeTurnsFromTree, authored: true },
+      extract: (nodes) => userFirstOf(claudeTurnsFromTree(nodes)),
+      authored: true,
     },
     chatgpt: {
       title: {
@@ -68,13 +77,17 @@ const WIN_APP_KEYS: ReadonlyMap<string, WinApp> = new Map(
         mismatch: chatgptControlsConvoMismatch,
         titleable: chatgptControlsViewTitleable,
       },
-      lines: { rule: chatgptLinesFromTree, authored: true },
+      extract: (nodes) => userFirstOf(chatgptLinesFromTree(nodes)),
+      authored: true,
     },
     // The scope keeps the previews of other conversations out.
-    'whatsapp.root': { read: { discovery: 'webview2', scope: 'active-convo', mineConvo: true } },
+    'whatsapp.root': {
+      read: { discovery: 'webview2', scope: 'active-convo', mineConvo: true },
+      around: typedAndStamped,
+    },
     onenote: { read: { discovery: 'app-window', harvest: 'textpattern' } },
     // The new Outlook
-    olk: {},
+    olk: { around: aroundOutlookMail },
   }),
 );
 
@@ -96,7 +109,7 @@ export function hasWinExtractor(appName: unknown): boolean {
 
 /** The key of an application whose lines name their senders. */
 export function winAuthoredKeyOf(appName: string): string | null {
-  return winAppConfig(appName)?.lines?.authored ? appName.toLowerCase() : null;
+  return winAppConfig(appName)?.authored ? appName.toLowerCase() : null;
 }
 
 /** How the add-on has to read an application; undefined where its defaults fit. */
@@ -105,7 +118,7 @@ export function winReadOpts(appName: string): UiaReadOptions | undefined {
   const options: UiaReadOptions = {
     ...app?.read,
     ...(app?.title && { emitControls: true }),
-    ...(app?.lines && { emitTree: true }),
+    ...((app?.extract || app?.around) && { emitTree: true }),
   };
   return Object.keys(options).length > 0 ? options : undefined;
 }
@@ -120,26 +133,31 @@ export function extractFromText(read: unknown, appName: string): ExtractResult {
 
   const tree = winNodesOf(read.tree);
   const name = app.self?.mine(tree);
-  const self = app.self && name ? { self: { app: app.self.app, name } } : {};
-  const text = packHarvest(coalesceFragments(splitLines(read.text)));
-  if (text === null) return degraded('thin_text', self);
-
   const { title, mines, isContradicted } = conversationOf(app, read, read.text);
-  // A tree with holes in it would make known lines look new.
+  const found = {
+    convo: title && !isAppNameToken(title, appName) ? capHead(scrub(title)) : null,
+    mines,
+    ...(app.self && name && { self: { app: app.self.app, name } }),
+  };
+  // A tree with holes in it would make known lines look new, and drafts look sent.
   const isWhole = Array.isArray(read.tree) && read.tree.length === tree.length;
-  const lines = isWhole ? linesFromTree(app, tree) : [];
+  if (!isWhole && (app.extract || app.around)) return degraded('read_failed', found);
+  const around = app.around ? app.around(tree) : new Set();
+  if (!around) return degraded('other_language', found);
+
+  const harvest = packHarvest(coalesceFragments(splitLines(read.text).filter((line) => !around.has(line))));
+  const { text, lines } = app.extract?.(tree) ?? { text: harvest, lines: [] };
+  if (!text) return degraded(harvest === null ? 'thin_text' : 'no_messages', found);
   return {
     text,
     degraded: false,
-    convo: title && !isAppNameToken(title, appName) ? capHead(scrub(title)) : null,
+    ...found,
     meta: {
       discovery: app.read?.discovery ?? 'render-child',
       harvest: app.read?.harvest ?? 'names',
       ...(isContradicted && { convo_mismatch: true }),
     },
-    mines,
     ...(lines.length > 0 && { lines }),
-    ...self,
   };
 }
 
@@ -167,23 +185,16 @@ function coalesceFragments(pieces: readonly string[]): string[] {
 function conversationOf(app: WinApp, read: Record<string, unknown>, text: string) {
   if (app.title) {
     const controls = winControlsOf(read.controls);
-    const title = app.title.mine(controls) ?? '';
+    const title = lastingTitle(app.title.mine(controls));
     const mines = title !== '' || app.title.titleable(controls, text);
     return { title, mines, isContradicted: app.title.mismatch(controls, title) };
   }
   if (!app.read?.mineConvo) return { title: '', mines: false, isContradicted: false };
   const isContradicted = isRecord(read.diag) && read.diag.convoMismatch === true;
-  return { title: textOf(read.convo).trim(), mines: true, isContradicted };
+  return { title: lastingTitle(read.convo), mines: true, isContradicted };
 }
 
 /** "WhatsApp" names the program "WhatsApp.Root" too. */
 function isAppNameToken(title: string, appName: string): boolean {
   return `${appName.toLowerCase()}.`.startsWith(`${title.toLowerCase()}.`);
-}
-
-function linesFromTree({ lines }: WinApp, tree: readonly WinNode[]): ReadLine[] {
-  return (lines?.rule(tree) ?? []).map((entry) => {
-    const { text, seq }: TurnLine = typeof entry === 'string' ? { text: entry } : entry;
-    return { text, author: lines?.authored ? authorOf(text) : null, ...(seq !== undefined && { seq }) };
-  });
 }

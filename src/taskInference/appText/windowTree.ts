@@ -3,7 +3,7 @@
  * checked here once, and the rules can trust it.
  */
 
-import { isRecord, recordsOf, textOf } from '@workmosaic/shared';
+import { isRecord, oneLine, recordsOf, textOf } from '@workmosaic/shared';
 
 /** Far beyond any real window. Extraction runs on the main loop, so a larger read is not looked at. */
 const MAX_NODES = 50_000;
@@ -127,6 +127,11 @@ export function insideFirst<Node extends Placed>(
   return index < 0 ? null : inside(nodes, index);
 }
 
+/** The nodes around one, outermost first. */
+export function ancestors<Node extends Placed>(nodes: readonly Node[], index: number): Node[] {
+  return nodes.slice(0, index).filter((node) => node.subtreeEnd > index);
+}
+
 export function nodesIn<Node>(nodes: readonly Node[], { from, to }: Range): Node[] {
   return nodes.slice(from, to);
 }
@@ -158,6 +163,11 @@ export function outermost<Node extends Placed>(
     return SKIP;
   });
   return found;
+}
+
+/** As a harvest has them. */
+export function namesOf(nodes: readonly WinNode[]): Set<string> {
+  return new Set(nodes.map(({ name }) => oneLine(name)));
 }
 
 /** A box that the person types into: what stands there was not sent yet. */

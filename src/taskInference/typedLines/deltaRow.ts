@@ -10,6 +10,8 @@ export interface ReadLine {
   author: string | null;
   /** The message's number in its conversation, where the application tells it. */
   seq?: number;
+  /** Which of the view's lists of messages it stands in, where another is open beside the first. */
+  list?: number;
 }
 
 /** One line of the typed-line ledger. Lines are in no order of time; readers sort by `ts`. */

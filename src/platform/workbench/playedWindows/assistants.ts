@@ -1,23 +1,32 @@
 import {
   ax,
+  axButton,
   axText,
   BANNER,
+  type Element,
   messagesOf,
   OTHER_PLACES,
   type PlayedApp,
   uia,
+  uiaButton,
   uiaText,
   type View,
   YOU,
 } from './elements.ts';
 
-function turnsOf(view: View, assistantHeading: string) {
-  return messagesOf(view).map(({ sender, body }, index, all) => ({
-    heading: sender === YOU ? 'You said:' : assistantHeading,
-    isReply: sender !== YOU,
-    article: `Message ${index + 1} of ${all.length}`,
-    body,
-  }));
+/** An answer opens with how long it took. */
+const THOUGHT = 'Thought for 13s';
+
+function turnsOf(view: View, headingOf: (sender: string) => string) {
+  return messagesOf(view).map(({ sender, body }, index, all) => {
+    const isReply = sender !== YOU;
+    return {
+      heading: isReply ? headingOf(sender) : 'You said:',
+      isReply,
+      article: `Message ${index + 1} of ${all.length}`,
+      texts: isReply ? [THOUGHT, body] : [body],
+    };
+  });
 }
 
 export const claude: PlayedApp = {
@@ -31,35 +40,36 @@ export const claude: PlayedApp = {
       ax(
         'Group',
         { desc: 'Chat messages' },
-        ...turnsOf(view, 'Claude responded:').map(({ heading, article, body }) =>
-          ax(
+        ...turnsOf(view, () => 'Claude responded:').map(({ heading, article, texts }) => {
+          const opening = `${heading} ${texts.at(-1)}`;
+          return ax(
             'Group',
             { desc: article },
-            ax('Heading', { title: `${heading} ${body}` }, axText(`${heading} ${body}`)),
-            axText(body),
+            ax('Heading', { title: opening }, axText(opening)),
+            ...texts.map(axText),
             ax('Toolbar', { desc: 'Message actions' }, axText('just now')),
-          ),
-        ),
+          );
+        }),
         ax('TextArea', { value: view.draft }, axText(view.draft)),
       ),
     ),
   ],
   win: (view) => [
-    uia('Group', { n: 'Sidebar' }, ...OTHER_PLACES.map((n) => uia('Button', { n }))),
+    uia('Group', { n: 'Sidebar' }, ...OTHER_PLACES.map((n) => uiaButton(n))),
     uia(
       'Group',
       { n: 'Primary pane' },
-      uia('Button', { n: view.conversation ? `${view.conversation}, rename chat` : 'New chat' }),
+      uiaButton(view.conversation ? `${view.conversation}, rename chat` : 'New chat'),
       uiaText(BANNER),
       uia(
         'Group',
         { n: 'Chat messages' },
-        ...turnsOf(view, 'Claude responded:').map(({ heading, article, body }) =>
+        ...turnsOf(view, () => 'Claude responded:').map(({ heading, article, texts }) =>
           uia(
             'Group',
             { r: 'article', n: article },
             uia('Text', { r: 'heading', n: heading }),
-            uiaText(body),
+            ...texts.map(uiaText),
           ),
         ),
       ),
@@ -76,26 +86,25 @@ export const chatGpt: PlayedApp = {
     ax(
       'Group',
       {},
-      ax('Button', { title: view.conversation }),
+      axButton(view.conversation),
       ax('PopUpButton', { desc: 'Chat actions' }),
       ax('Button', { desc: 'Share' }),
     ),
-    ...turnsOf(view, 'ChatGPT said:').flatMap(({ heading, body }) => [
-      ax('Heading', { title: heading }, axText(heading)),
-      axText(body),
-    ]),
+    ...turnsOf(view, (sender) => `${sender} said:`).map(({ heading, texts }) =>
+      ax('Group', {}, ax('Heading', { title: heading }, axText(heading)), ...texts.map(axText)),
+    ),
     ax('TextArea', { value: view.draft }, axText(view.draft)),
   ],
   win: (view) => [
-    ...['Hide sidebar', view.conversation, 'Chat actions', 'Share'].map((n) => uia('Button', { n })),
+    ...['Hide sidebar', view.conversation, 'Chat actions', 'Share'].map((n) => uiaButton(n)),
     uiaText(BANNER),
     uia(
       'Group',
       {},
-      ...turnsOf(view, 'ChatGPT said:').flatMap(({ heading, isReply, body }) => [
+      ...turnsOf(view, (sender) => `${sender} said:`).flatMap(({ heading, isReply, texts }): Element[] => [
         uia('Text', { r: 'heading', n: heading }),
-        uiaText(body),
-        uia('Button', { n: isReply ? 'Read aloud' : 'Edit message' }),
+        ...texts.map(uiaText),
+        uiaButton(isReply ? 'Read aloud' : 'Edit message'),
       ]),
     ),
     uia('Edit', { n: 'Ask anything' }, uiaText(view.draft)),

@@ -1,51 +1,130 @@
-import { ax, axText, BANNER, messagesOf, OTHER_PLACES, type PlayedApp, uia, uiaText } from './elements.ts';
+import {
+  ax,
+  axButton,
+  axHeard,
+  axText,
+  BANNER,
+  type Element,
+  type Message,
+  messagesOf,
+  OTHER_PLACES,
+  type PlayedApp,
+  uia,
+  uiaButton,
+  uiaHeard,
+  uiaText,
+  type View,
+} from './elements.ts';
 
-const TIME = '9:41 AM';
+const DRAFTED = 'Message the others';
+const plural = (count: number, thing: string) => `${count} ${thing}${count === 1 ? '' : 's'}`;
 
-export const slack: PlayedApp = {
-  titleOf: (conversation) => `${conversation} (Channel) - Quillmere - Slack`,
-  mac: (view) => [
-    ax('PopUpButton', { desc: `User: ${view.account}` }),
-    ax('Outline', { desc: 'Channels and direct messages' }, ...OTHER_PLACES.map(axText)),
+/** Each row shows when it was sent; only the first of a run shows by whom. */
+interface SlackRow extends Message {
+  isFirst: boolean;
+  isNew: boolean;
+  time: string;
+}
+
+function slackRows(messages: readonly Message[]): SlackRow[] {
+  return messages.map((message, i) => ({
+    ...message,
+    isFirst: message.sender !== messages[i - 1]?.sender,
+    isNew: i > 0 && i === messages.length - 1,
+    time: `14:${String(i % 60).padStart(2, '0')}`,
+  }));
+}
+
+function slackListOnMac(name: string, messages: readonly Message[]): Element {
+  const row = ({ sender, body, isFirst, isNew, time }: SlackRow) => [
+    ...(isNew ? [ax('Group', {}, ax('Splitter'), ax('Group', {}, axText('New')))] : []),
     ax(
-      'List',
-      { desc: `${view.conversation} (channel)` },
-      ...messagesOf(view, view.account).map(({ sender, body }) =>
-        ax(
-          'Group',
-          {},
-          ax('Button', { title: sender }),
-          ax('Link', { desc: `Today at ${TIME}` }, axText(TIME)),
-          axText(body),
-          ax('Group', { desc: 'Message actions' }, ax('Button', { title: 'Add reaction' })),
-        ),
+      'Group',
+      {},
+      ax(
+        'Group',
+        {},
+        ...(isFirst ? [axButton(sender), axText(' ')] : []),
+        ax('Link', { desc: `Today at ${time}:38` }, axText(time)),
+        ax('Group', {}, axText(body), axText(' (edited) ')),
+        ax('Group', { desc: 'Message actions' }, axButton('Add reaction')),
       ),
     ),
-    ax('Group', { desc: 'composer' }, ax('TextArea', { value: view.draft }, axText(view.draft))),
+  ];
+  return ax('List', { desc: name }, ...slackRows(messages).flatMap(row));
+}
+
+function slackListOnWindows(name: string, messages: readonly Message[]): Element {
+  const row = ({ sender, body, isFirst, isNew, time }: SlackRow) => [
+    ...(isNew ? [uia('ListItem', {}, uia('Separator'), uiaText('New'))] : []),
+    uia(
+      'ListItem',
+      {},
+      uia(
+        'Document',
+        { c: 'c-message_kit__background c-message_kit__message' },
+        ...(isFirst ? [uiaButton(sender, 'c-link--button c-message__sender_button')] : []),
+        uia('Hyperlink', { n: `Today at ${time}:38`, c: 'c-link c-timestamp' }, uiaText(time)),
+        uia('Group', { c: 'p-rich_text_section' }, uiaText(body), uiaText(' (edited) ')),
+      ),
+    ),
+  ];
+  return uia('List', { n: name }, ...slackRows(messages).flatMap(row));
+}
+
+export const slack: PlayedApp = {
+  titleOf: (conversation, unread) =>
+    unread > 0
+      ? `! ${conversation} (Channel) - Quillmere - ${plural(unread, 'new item')} - Slack`
+      : `${conversation} (Channel) - Quillmere - Slack`,
+  mac: (view) => [
+    ax('PopUpButton', { desc: `User: ${view.account}` }),
+    ax(
+      'Outline',
+      { desc: 'Channels and direct messages' },
+      ...OTHER_PLACES.map((title) => ax('Row', { title }, axText(title))),
+    ),
+    slackListOnMac(`${view.conversation} (channel)`, messagesOf(view, view.account)),
+    ax('Group', { desc: 'composer' }, ax('TextArea', { desc: DRAFTED }, axText(view.draft))),
+    ...threadOf(view, slackListOnMac),
   ],
   win: (view) => [
-    uia('Button', { n: `User: ${view.account}` }),
-    uia('Tree', {}, ...OTHER_PLACES.map((n) => uia('TreeItem', { n }))),
+    uiaButton(`User: ${view.account}`),
+    uia(
+      'Tree',
+      { n: 'Channels and direct messages' },
+      ...OTHER_PLACES.map((n) => uia('TreeItem', { n }, uiaText(n))),
+    ),
     uia(
       'Group',
       { c: 'p-message_pane' },
       uiaText(BANNER),
-      ...messagesOf(view, view.account).map(({ sender, body }) =>
-        uia(
-          'Document',
-          { c: 'c-message_kit__background' },
-          uia('Button', { n: sender, c: 'c-message__sender_button' }),
-          uia('Hyperlink', { n: TIME }),
-          uia('Group', { c: 'p-rich_text_section' }, uiaText(body)),
-        ),
-      ),
-      uia('Edit', { n: 'Message' }, uiaText(view.draft)),
+      slackListOnWindows(`${view.conversation} (channel)`, messagesOf(view, view.account)),
+      uia('Edit', { n: DRAFTED }, uiaText(view.draft)),
     ),
+    ...threadOf(view, slackListOnWindows),
   ],
 };
 
+/** The pane beside the conversation. */
+function threadOf({ conversation, thread, account }: View, list: typeof slackListOnMac): Element[] {
+  if (thread.length === 0) return [];
+  return [list(`Thread in ${conversation} (channel)`, messagesOf({ lines: thread }, account))];
+}
+
+/** Screen readers hear a message as one label, with whatever is shown beside the name. */
+function discordMessages(view: View) {
+  const EDITED_AT = 'Monday, March 9, 2026 at 14:03';
+  return messagesOf(view, view.account).map(({ sender, body }) => ({
+    label: `${sender} Role icon, Site crew , ${body} ${EDITED_AT} , Today at 14:02`,
+    body,
+    editedAt: EDITED_AT,
+  }));
+}
+
 export const discord: PlayedApp = {
-  titleOf: (conversation) => `#${conversation} | Quillmere - Discord`,
+  titleOf: (conversation, unread) =>
+    `${unread > 0 ? `(${unread}) ` : ''}#${conversation} | Quillmere - Discord`,
   mac: (view) => [
     ax('List', { desc: 'Channels' }, ...OTHER_PLACES.map(axText)),
     ax(
@@ -57,30 +136,39 @@ export const discord: PlayedApp = {
     ax(
       'List',
       { desc: `Messages in ${view.conversation}` },
-      ...messagesOf(view, view.account).map(({ sender, body }) =>
-        ax('Group', { title: `${sender} , ${body} , ${TIME}` }, axText(body)),
+      ...discordMessages(view).map(({ label, body, editedAt }) =>
+        ax('Group', { title: label }, axText(body), axHeard(editedAt, '(edited)')),
       ),
     ),
-    ax('TextArea', { value: view.draft }),
+    ax('TextArea', { desc: DRAFTED }, axText(view.draft)),
   ],
   win: (view) => [
+    uia('List', { n: 'Channels' }, ...OTHER_PLACES.map(uiaText)),
     uia(
       'Group',
       { n: 'User status and settings' },
-      uia('Button', { n: 'Manage profile and status' }),
+      uiaButton('Manage profile and status'),
       uiaText(view.account),
     ),
     uia(
       'List',
       { n: `Messages in ${view.conversation}` },
       uiaText(BANNER),
-      ...messagesOf(view, view.account).map(({ sender, body }) =>
-        uia('Group', { r: 'article', n: `${sender} , ${body} , ${TIME}` }, uiaText(body)),
+      ...discordMessages(view).map(({ label, body, editedAt }) =>
+        uia('Group', { r: 'article', n: label }, uiaText(body), uiaHeard(editedAt, '(edited)')),
       ),
     ),
-    uia('Edit', { n: 'Message' }, uiaText(view.draft)),
+    uia('Edit', { n: DRAFTED }, uiaText(view.draft)),
   ],
 };
 
-/** Read as flat text only; the add-on finds the conversation's name. */
-export const whatsApp: PlayedApp = { titleOf: () => 'WhatsApp' };
+/** The add-on finds the conversation's name, and keeps to its pane. No real window has been seen. */
+export const whatsApp: PlayedApp = {
+  titleOf: (_, unread) => (unread > 0 ? `(${unread}) WhatsApp` : 'WhatsApp'),
+  win: (view) => [
+    uiaText(view.conversation),
+    uiaText(BANNER),
+    ...view.lines.flatMap((line) => [line, 'Edited', '14:02'].map(uiaText)),
+    uia('Edit', { n: DRAFTED }, uiaText(view.draft)),
+  ],
+};

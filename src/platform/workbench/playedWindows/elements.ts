@@ -13,13 +13,16 @@ export interface View {
   /** The person's name in this application. */
   account: string;
   lines: readonly string[];
+  /** The lines of the thread that is open beside the conversation. */
+  thread: readonly string[];
   /** Typed and not sent. */
   draft: string;
 }
 
 /** How one application builds its window on each system. */
 export interface PlayedApp {
-  titleOf(conversation: string): string;
+  /** `unread` counts what came in other conversations. */
+  titleOf(conversation: string, unread: number): string;
   /** Its lines are prose, without senders. */
   isNote?: boolean;
   /** The name under which it answers. */
@@ -37,12 +40,22 @@ export function ax(role: string, facts: Element['facts'] = {}, ...children: Elem
 
 export const axText = (value: string) => ax('StaticText', { value });
 
+/** A browser shows a button's text once more inside it. */
+export const axButton = (title: string) => ax('Button', { title }, axText(title));
+
+/** Screen readers hear another text than the one shown. */
+export const axHeard = (desc: string, shown: string) => ax('Group', { desc }, axText(shown));
+
 /** `n` is the name, `c` the class and `r` the web role. */
 export function uia(type: string, facts: Element['facts'] = {}, ...children: Element[]): Element {
   return { facts: { t: type, n: '', ...facts }, children };
 }
 
 export const uiaText = (n: string) => uia('Text', { n });
+
+export const uiaButton = (n: string, c = '') => uia('Button', { n, c }, uiaText(n));
+
+export const uiaHeard = (n: string, shown: string) => uia('Group', { n, r: 'time' }, uiaText(shown));
 
 /** As an add-on lists them: in document order, each with its depth under this name. */
 export function listOf(
@@ -57,8 +70,13 @@ export function listOf(
   ]);
 }
 
+export interface Message {
+  sender: string;
+  body: string;
+}
+
 /** Lines that read "Sender: text". One without a sender is the last sender's. */
-export function messagesOf({ lines }: View, yourName = YOU): { sender: string; body: string }[] {
+export function messagesOf({ lines }: Pick<View, 'lines'>, yourName = YOU): Message[] {
   let sender = 'Somebody';
   return lines.map((line) => {
     const [, named = sender, body] = /^(?:([^:]{1,40}): )?(.*)$/s.exec(line)!;

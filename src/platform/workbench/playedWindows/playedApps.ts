@@ -2,10 +2,13 @@ import type { DesktopApplication, ScriptedDesktop } from '../scriptedDesktop.ts'
 import { chatGpt, claude } from './assistants.ts';
 import { discord, slack, whatsApp } from './chats.ts';
 import { type PlayedApp, YOU } from './elements.ts';
-import { notion, obsidian } from './notes.ts';
+import { notion, obsidian, outlook } from './notes.ts';
 
 const PLAYED_APPS: ReadonlyMap<string, PlayedApp> = new Map(
-  Object.entries({ slack, discord, claude, chatgpt: chatGpt, obsidian, notion, 'whatsapp.root': whatsApp }),
+  Object.entries({
+    ...{ slack, discord, claude, chatgpt: chatGpt, obsidian, notion },
+    ...{ 'whatsapp.root': whatsApp, olk: outlook },
+  }),
 );
 /** Any other shows its lines one below the other. */
 const PLAIN: PlayedApp = { titleOf: (document) => document, isNote: true };
@@ -30,7 +33,9 @@ export function openConversation(desktop: ScriptedDesktop, { app, name, lines }:
   const application = desktop.place({ name: app });
   const history = histories.get(application) ?? new Map<string, string[]>();
   histories.set(application, history.set(application.conversation ?? '', application.text));
-  const title = playedAppOf(application).titleOf(name);
+  // Each of the others has had news since it was left.
+  const unread = [...history.keys()].filter((left) => left && left !== name).length;
+  const title = playedAppOf(application).titleOf(name, unread);
   desktop.bringToFront({ name: app, title, conversation: name, text: lines ?? history.get(name) ?? [] });
   desktop.signal(application.pid, 'focus');
 }

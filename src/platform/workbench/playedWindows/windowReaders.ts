@@ -2,17 +2,18 @@
 
 import type { DesktopApplication, ScriptedDesktop } from '../scriptedDesktop.ts';
 import { ax, axText, type Element, listOf, uia, uiaText, type View } from './elements.ts';
+import { inGerman } from './german.ts';
 import { playedAppOf } from './playedApps.ts';
 
 const HUGE_NODES = 200_000;
-const ACCOUNT = 'Ada';
+const ACCOUNT = 'ada.lind';
 
 export function walkWindow(desktop: ScriptedDesktop, pid: number) {
   const application = desktop.byPid(pid);
   if (!application) return { ok: false, title: '', nodes: [], textNodeCount: 0, error: 'no-focused-window' };
   const { title, text } = application;
   const content = playedAppOf(application).mac?.(viewOf(application)) ?? text.map(axText);
-  const nodes = listOf([ax('Window', { title }, ...content)], 'depth');
+  const nodes = listOf(shownBy(application, [ax('Window', { title }, ...content)]), 'depth');
   const textNodeCount = nodes.filter(({ role }) => role === 'AXStaticText').length;
   const walk = { ok: true, title, nodes, textNodeCount, truncated: false, nodeCount: nodes.length };
   return answer(desktop, application, walk, 'nodes');
@@ -36,7 +37,8 @@ export function readWindow(desktop: ScriptedDesktop, pid: number, options: ReadO
     };
   }
   const view = viewOf(application);
-  const window = [uia('Document', {}, ...(playedAppOf(application).win?.(view) ?? view.lines.map(uiaText)))];
+  const content = playedAppOf(application).win?.(view) ?? view.lines.map(uiaText);
+  const window = shownBy(application, [uia('Document', {}, ...content)]);
   const tree = listOf(window, 'd');
   const named = tree.filter(({ n }) => n);
   const read = {
@@ -51,9 +53,13 @@ export function readWindow(desktop: ScriptedDesktop, pid: number, options: ReadO
   return answer(desktop, application, read, 'text');
 }
 
-/** Of a box that has a name, the name alone: what is being typed there is its value. */
+/** Every text there is, also what is being typed. */
 function harvest({ facts: { t, n }, children }: Element): string[] {
-  return (t === 'Text' || t === 'Edit') && n ? [n] : children.flatMap(harvest);
+  return [...((t === 'Text' || t === 'Edit') && n ? [n] : []), ...children.flatMap(harvest)];
+}
+
+function shownBy({ isGerman }: DesktopApplication, window: Element[]): Element[] {
+  return isGerman ? window.map(inGerman) : window;
 }
 
 /** The lines stand to the right of the sidebar, which has its entries on the same rows. */
@@ -69,8 +75,9 @@ export function recognizeWindow(desktop: ScriptedDesktop, pid: number) {
   return answer(desktop, application, { ok: true, title, observations, ...times }, 'observations');
 }
 
-function viewOf({ title, text, conversation = '', account = ACCOUNT, draft = '' }: DesktopApplication): View {
-  return { title, conversation, account, lines: text, draft };
+function viewOf(application: DesktopApplication): View {
+  const { title, text, conversation = '', account = ACCOUNT, thread = [], draft = '' } = application;
+  return { title, conversation, account, lines: text, thread, draft };
 }
 
 /** Counts the read, and spoils its content as the application's fault would. */

@@ -1,12 +1,18 @@
 import { type Element, listOf } from '../../../platform/workbench/playedWindows/elements.ts';
+import { type Conversation, openConversation } from '../../../platform/workbench/playedWindows/playedApps.ts';
+import { readWindow, walkWindow } from '../../../platform/workbench/playedWindows/windowReaders.ts';
+import { type DesktopApplication, ScriptedDesktop } from '../../../platform/workbench/scriptedDesktop.ts';
 import { extractFromWalk } from '../appTextExtractor.ts';
-import { extractFromText } from '../winAppTextExtractor.ts';
+import { extractFromText, winReadOpts } from '../winAppTextExtractor.ts';
 
 export {
   ax,
+  axButton,
   axText,
   type Element,
   uia,
+  uiaButton,
+  uiaHeard,
   uiaText,
 } from '../../../platform/workbench/playedWindows/elements.ts';
 
@@ -41,3 +47,17 @@ export const macLines = (app: string, elements: Element[], more?: object) =>
 
 export const winLines = (app: string, elements: Element[]) =>
   extractFromText(aRead(elements), app).lines?.map(({ text }) => text);
+
+/** What the program reads of a played application's window. */
+export async function readPlayed(
+  os: 'darwin' | 'win32',
+  conversation: Conversation,
+  facts: Partial<DesktopApplication> = {},
+) {
+  const desktop = new ScriptedDesktop(os);
+  openConversation(desktop, conversation);
+  const { pid } = desktop.place({ ...facts, name: conversation.app });
+  return os === 'darwin'
+    ? extractFromWalk(await walkWindow(desktop, pid), conversation.app)
+    : extractFromText(await readWindow(desktop, pid, winReadOpts(conversation.app)), conversation.app);
+}
