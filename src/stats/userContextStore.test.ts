@@ -78,7 +78,8 @@ describe('the person’s own text', () => {
     store.set(JOHN.id, 'a'.repeat(1990));
     expect(add('Jack')).toBe(false);
     store.set(JOHN.id, 'Short');
-    expect(add('Jack')).toBe(true);
+    expect(['Jack', 'john.k', 'John K.'].map(add)).toEqual([true, true, true]);
+    expect(store.names(JOHN)).toEqual(['Jack', 'john.k', 'John K.']);
   });
 });
 

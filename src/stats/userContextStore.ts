@@ -100,7 +100,7 @@ export class UserContextStore {
    */
   addAppName(user: SignedInUser | null | undefined, app: string, shownName: string): boolean {
     const name = String(shownName ?? '').trim();
-    if (!user?.id || !app || !name || name.length > APP_NAME_MAX_CHARS || /[.\n]/.test(name)) return false;
+    if (!user?.id || !app || !name || name.length > APP_NAME_MAX_CHARS || /\.\s|\n/.test(name)) return false;
     this.startWithName(user);
     const isKnown = this.names(user).some((known) => known.toLowerCase() === name.toLowerCase());
     const key = `${app.toLowerCase()}:${name.toLowerCase()}`;
@@ -186,7 +186,8 @@ export class UserContextStore {
   }
 }
 
-const NAME_IN_TEXT = /\bthe user['\u2019]?s name is ([^.\n]+)/gi;
+/** A period before a blank ends the sentence, and any other belongs to the name, as in "jo.hale". */
+const NAME_IN_TEXT = /\bthe user['\u2019]?s name is ((?:[^.\n]|\.(?=\S))+)/gi;
 
 function accountName(user: SignedInUser | null | undefined): string {
   return String(user?.user_metadata?.full_name ?? '').trim();
