@@ -22,14 +22,14 @@ const SENDER_HEADING_SKIP_ROLES: ReadonlySet<string> = new Set([
 ]);
 const BULLET = /^[•◦▪‣·*-]$/;
 
-export interface OpenTurn extends Omit<Turn, 'body'> {
+export interface OpenTurn extends Pick<Turn, 'sender' | 'seq'> {
   parts: string[];
 }
 
 export function closeTurns(turns: readonly OpenTurn[]): Turn[] {
-  return turns.flatMap(({ sender, parts, seq, list }) => {
+  return turns.flatMap(({ sender, parts, seq }) => {
     const body = oneLine(parts.join(' '));
-    return body ? [{ sender, body, ...(seq !== undefined && { seq }), ...(list && { list }) }] : [];
+    return body ? [{ sender, body, ...(seq !== undefined && { seq }) }] : [];
   });
 }
 

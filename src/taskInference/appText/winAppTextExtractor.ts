@@ -20,9 +20,9 @@ import {
   mineClaudeTitleFromControls,
 } from './apps/claudeTitle.ts';
 import { discordLinesFromTree, discordSelfFromTree } from './apps/discord.ts';
+import { aroundOutlookMail, typedAndStamped } from './apps/harvests.ts';
 import { aroundNotionPage } from './apps/notion.ts';
 import { obsidianFromTree } from './apps/obsidian.ts';
-import { aroundOutlookMail, typedAndStamped } from './apps/outlook.ts';
 import { slackLinesFromTree, slackSelfFromTree } from './apps/slack.ts';
 import { degraded, type ExtractResult } from './extractResult.ts';
 import { capHead, dropEchoes, newestMessagesOf, type Packed, packHarvest, userFirstOf } from './packing.ts';

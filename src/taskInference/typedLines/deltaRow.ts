@@ -10,7 +10,7 @@ export interface ReadLine {
   author: string | null;
   /** The message's number in its conversation, where the application tells it. */
   seq?: number;
-  /** Which of the view's lists of messages it stands in, where another is open beside the first. */
+  /** Which of the view's lists of messages it stands in: a thread may be open beside a channel. */
   list?: number;
 }
 
