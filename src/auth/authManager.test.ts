@@ -506,6 +506,17 @@ describe('a slow answer', () => {
     expect(auth.getCurrentUser()?.email).toBe('in@example.com');
   });
 
+  it('to a sign-out lets no extension sign the person in again', async () => {
+    const { auth, events } = await signedUp('leaving-slowly@example.com');
+    const release = hold((path) => path.includes('logout'));
+    const leaving = auth.signOut();
+    await asked('logout');
+    expect(await auth.adoptExternalSession(auth.getSession())).toBe(false);
+    release();
+    await leaving;
+    expect(events.slice(1)).toEqual(['logout']);
+  });
+
   it("to the minting of a session keeps an extension's account out of sight", async () => {
     const extension = (await signedUp('extension@example.com')).auth.getSession()!;
     const { auth, events } = await signedUp('desktop@example.com', { dialogs: { ask: async () => 0 } });

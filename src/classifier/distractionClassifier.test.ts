@@ -258,7 +258,7 @@ it('judges by the name alone what hangs and tells no title', async () => {
 });
 
 it('judges by the name alone while the person keeps titles to themselves', async () => {
-  const { stayIn, titles, getWindowTitle, backend, verdicts, authManager } = aClassifier();
+  const { focus, pass, stayIn, titles, getWindowTitle, backend, verdicts, authManager } = aClassifier();
   const byTitle = { ...DISTRACT, reason: 'A private title' };
   backend.mockImplementation(async (question) =>
     Response.json((question as { windowTitle: string }).windowTitle ? byTitle : DISTRACT),
@@ -276,11 +276,19 @@ it('judges by the name alone while the person keeps titles to themselves', async
     return true;
   });
   await stayIn('Solitaire');
+
+  titles.mayRead = true;
+  await focus('Reversi');
+  getWindowTitle.mockImplementationOnce(() => {
+    titles.mayRead = false;
+    return 'Read too late';
+  });
+  await pass(5000);
   expect(backend.mock.calls.flat()).toEqual([
     { appName: 'Chess', windowTitle: 'In Chess' },
-    ...['Chess', 'Go', 'Solitaire'].map((appName) => ({ appName, windowTitle: '' })),
+    ...['Chess', 'Go', 'Solitaire', 'Reversi'].map((appName) => ({ appName, windowTitle: '' })),
   ]);
-  expect(verdicts.map(({ reason }) => reason)).toEqual([byTitle.reason, ...Array(3).fill(DISTRACT.reason)]);
+  expect(verdicts.map(({ reason }) => reason)).toEqual([byTitle.reason, ...Array(4).fill(DISTRACT.reason)]);
 });
 
 it.each([

@@ -101,7 +101,7 @@ it.each([
   expect(await aDesk().sender.sendNow()).toEqual(outcome);
 });
 
-it('unstages behind the call that is under way, and stages no more', async () => {
+it('unstages right behind the call that is under way, and stages no more', async () => {
   const { sender, call, called, live, turnOff } = aDesk();
   let land = () => {};
   call.mockImplementationOnce(() => new Promise((resolve) => (land = resolve)));
@@ -111,8 +111,10 @@ it('unstages behind the call that is under way, and stages no more', async () =>
   await live(0);
   expect(called()).toEqual(['stage_daily_email']);
   land();
-  await live(30);
-  expect(called()).toEqual(['stage_daily_email', 'unstage_daily_email']);
+  for (const minutes of [0, 30]) {
+    await live(minutes);
+    expect(called()).toEqual(['stage_daily_email', 'unstage_daily_email']);
+  }
 });
 
 it('takes back what it could not, also after a restart, until the day is staged again', async () => {

@@ -281,7 +281,7 @@ it('records no title from a sign-out, also where titles come from memory', async
 
 it('records an application from the end of its exclusion on, also when that began in a pause', async () => {
   desk = await Desk.open({ settings: { tracking_excluded_apps: [] } });
-  desk.focus('Terminal');
+  desk.focus('Terminal', 'Payslip');
   void desk.pause();
   await desk.wait(1);
   desk.change({ tracking_excluded_apps: ['Terminal'] });
@@ -289,7 +289,9 @@ it('records an application from the end of its exclusion on, also when that bega
   await desk.work(5);
   desk.change({ tracking_excluded_apps: [] });
   await desk.work(10);
-  expect(desk.hub.getAssembler()!.liveSpans()).toMatchObject([{ app: 'Terminal', active_seconds: 600 }]);
+  expect(desk.hub.getAssembler()!.liveSpans()).toMatchObject([
+    { app: 'Terminal', active_seconds: 600, surface_title: null },
+  ]);
 });
 
 it('leaves no engine behind when a step of the pause fails', async () => {
