@@ -26,23 +26,26 @@ export function namesIn(folder: string): string[] {
   }
 }
 
+/** Also "1 copy", for the copy of a file that somebody has made: it is removed like the others. */
 const idsIn = (folder: string, name: RegExp): string[] =>
   namesIn(folder).flatMap((found) => name.exec(found)?.[1] ?? []);
 
-export const listTeamDbIds = (userDataDir: string): string[] => idsIn(userDataDir, /^team-(.+)\.sqlite$/);
+const teamsAmong = (...ids: string[]): string[] => [...new Set(ids)].filter((id) => TEAM_ID_RE.test(id));
+
+export const teamDbFileIds = (userDataDir: string): string[] => idsIn(userDataDir, /^team-(.+)\.sqlite$/);
+
+export const listTeamDbIds = (userDataDir: string): string[] => teamsAmong(...teamDbFileIds(userDataDir));
 
 export const keyFileIds = (userDataDir: string, prefix: KeyPrefix): string[] =>
   idsIn(join(userDataDir, 'teams'), new RegExp(`^${prefix}-(.+)\\.bin$`));
 
 /** The teams that this computer holds an owner's key of. */
-export const ownerKeyIds = (userDataDir: string): string[] => [
-  ...new Set([...keyFileIds(userDataDir, 'key'), ...keyFileIds(userDataDir, 'next')]),
-];
+export const ownerKeyIds = (userDataDir: string): string[] =>
+  teamsAmong(...keyFileIds(userDataDir, 'key'), ...keyFileIds(userDataDir, 'next'));
 
 /** The teams that this computer holds a key of, as an owner's or as a manager's copy. */
-export const listKeyIds = (userDataDir: string): string[] => [
-  ...new Set([...ownerKeyIds(userDataDir), ...keyFileIds(userDataDir, 'mkey')]),
-];
+export const listKeyIds = (userDataDir: string): string[] =>
+  teamsAmong(...ownerKeyIds(userDataDir), ...keyFileIds(userDataDir, 'mkey'));
 
 /** The path of a team's store; without an id, of the only store there is. Empty where that leaves none, or several. */
 export function teamFile(userDataDir: string, teamId?: string | null): string {

@@ -11,8 +11,8 @@ import {
   keyFileIds,
   LEGACY_TEAM_DB,
   listKeyIds,
-  listTeamDbIds,
   namesIn,
+  teamDbFileIds,
   teamDbName,
 } from '../teamFiles.ts';
 
@@ -65,7 +65,7 @@ export const wipeLegacyTeamDb = (userDataDir: string): string[] => wipeFileSet(u
 
 /** The store files of one folder, as the reader's loop sees them. */
 export const createTeamFiles = ({ userDataDir }: Pick<TeamPlaces, 'userDataDir'>) => ({
-  teamIds: () => listTeamDbIds(userDataDir),
+  teamIds: () => teamDbFileIds(userDataDir),
   keyIds: () => listKeyIds(userDataDir),
   wipeLegacy: () => wipeLegacyTeamDb(userDataDir),
   wipeTeam: (teamId: string) => wipeLocalTeamDb(userDataDir, teamId),
@@ -80,7 +80,7 @@ function disconnectIfKeyless({ userDataDir, disconnectAiClient }: TeamPlaces): v
 export function wipeLocalTeamState({ userDataDir, disconnectAiClient }: TeamPlaces): string[] {
   disconnectAiClient();
   try {
-    const teamIds = new Set(storeFolders(userDataDir).flatMap(listTeamDbIds));
+    const teamIds = new Set(storeFolders(userDataDir).flatMap(teamDbFileIds));
     return [
       ...wipeLegacyTeamDb(userDataDir),
       ...[...teamIds].flatMap((teamId) => wipeLocalTeamDb(userDataDir, teamId)),

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import type { TeamRangeRequest } from '../../bridge/channels/teams.ts';
 import { sqliteEngine } from '../../storage/index.ts';
 import { buildDayBundle } from '../bundle/blockBundle.ts';
-import { teamFile } from '../teamFiles.ts';
+import { listKeyIds, ownerKeyIds, teamFile } from '../teamFiles.ts';
 import { aRow, NINE_MS } from '../testing/rows.ts';
 import { wipeLocalTeamState, wipeManagedCopies, wipeOwnedTeam } from './localWipe.ts';
 import { readMemberDone } from './memberDone.ts';
@@ -220,4 +220,15 @@ it('wipes what is asked for, names what stays, and disconnects the AI client wit
   expect(wipeLocalTeamState(places)).toEqual(['team-b.sqlite-wal']);
   expect(left()).toEqual(['held', 'task-events.sqlite']);
   expect(places.disconnectAiClient).toHaveBeenCalledOnce();
+});
+
+it('takes no copy of a key or store for another team, and wipes it with the others', () => {
+  const userDataDir = aFolder();
+  mkdirSync(join(userDataDir, 'teams'));
+  for (const name of ['team-a.sqlite', 'team-a copy.sqlite', 'teams/key-a.bin', 'teams/key-a copy.bin'])
+    writeFileSync(join(userDataDir, name), '');
+  expect([ownerKeyIds(userDataDir), listKeyIds(userDataDir)]).toEqual([['a'], ['a']]);
+  expect(teamFile(userDataDir)).toBe(join(userDataDir, 'team-a.sqlite'));
+  wipeLocalTeamState({ userDataDir, disconnectAiClient() {} });
+  expect(readdirSync(userDataDir, { recursive: true })).toEqual(['teams']);
 });
