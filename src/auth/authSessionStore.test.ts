@@ -96,6 +96,14 @@ it('keeps an imported session where it was until it has been written', async () 
   expect(readdirSync(folder)).toEqual(['auth-session.json']);
 });
 
+it('leaves no older session behind to which a sign-out would lead back', async () => {
+  const files = ['auth-session.json', ofLibrary('a'), 'supabase_session.json'];
+  const folder = folderWith(Object.fromEntries(files.map((name) => [name, session(name)])));
+  await initAuthSessionStore(folder);
+  expect(clearPersistedSession()).toBe(true);
+  expect(await initAuthSessionStore(folder)).toBeNull();
+});
+
 it('writes over the old session on a full disk, and keeps that one if the new one has no room', async () => {
   const folder = folderWith({ 'auth-session.json': session('a rather long token') });
   await initAuthSessionStore(folder);

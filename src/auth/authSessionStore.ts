@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { messageOf } from '@workmosaic/shared';
 import type { AccountSession } from '../bridge/channels/auth.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
@@ -45,7 +45,7 @@ export function writePersistedSession(session: Partial<AccountSession> | null): 
     console.error('[AUTH] Cannot write the session file:', messageOf(error));
     return false;
   }
-  deleteImportedFiles();
+  importedFiles = importedFiles.filter((file) => !deleteFile(file));
   return true;
 }
 
@@ -55,8 +55,7 @@ export function writePersistedSession(session: Partial<AccountSession> | null): 
  */
 export function clearPersistedSession(): boolean {
   if (!sessionPath) return true;
-  const isDeleted = deleteFile(sessionPath);
-  return deleteImportedFiles() && isDeleted;
+  return [sessionPath, ...legacyFiles(dirname(sessionPath))].map(deleteFile).every(Boolean);
 }
 
 async function importLegacySession(folder: string): Promise<AccountSession | null> {
@@ -82,11 +81,6 @@ function legacyFiles(folder: string): string[] {
     ...names.filter((name) => LEGACY_SDK_FILE_RE.test(name)),
     ...names.filter((name) => name === LEGACY_PLAIN_FILE),
   ].map((name) => join(folder, name));
-}
-
-function deleteImportedFiles(): boolean {
-  importedFiles = importedFiles.filter((file) => !deleteFile(file));
-  return importedFiles.length === 0;
 }
 
 function deleteFile(path: string): boolean {
