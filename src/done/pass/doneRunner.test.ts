@@ -371,7 +371,12 @@ it('stops when somebody else signs in, and goes on where it was', async () => {
   };
   await desk.newRunner().run('ada');
   expect([desk.titles(), desk.taskEventStore.selectDoneEntries('bea', DAY)]).toEqual([['a'], []]);
-  desk.state.userId = 'ada';
+  const { settings } = desk;
+  // Where she is, the day isn't over.
+  desk.settings = { ...settings, timezone: 'Pacific/Honolulu' };
+  await desk.newRunner().run('ada');
+  expect(desk.titles()).toEqual(['a']);
+  Object.assign(desk, { settings }).state.userId = 'ada';
   await desk.newRunner().run('ada');
   expect([desk.asked.map(wordsOf), desk.titles()]).toEqual([
     ['a', 'b'],

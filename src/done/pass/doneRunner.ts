@@ -83,6 +83,8 @@ export class DoneRunner {
 
   async #pass(userId: string): Promise<void> {
     const { store, spanStore, currentUserId, mayLeave, now } = this.#deps;
+    // The settings, and so the time zone, are those of whoever is signed in.
+    if (currentUserId() !== userId) return;
     const reopened = store.withHandle((db) => reopenDays(db, userId, this.#calendarDay(), now()));
     if (reopened.success && reopened.data) this.#completed.clear();
     if (this.#openDays(userId).length === 0) return;
