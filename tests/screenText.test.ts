@@ -194,6 +194,10 @@ describe.each(['darwin', 'win32'] as const)('on %s', (platform) => {
         140,
       );
     }
+    for (const app of ['Slack', 'Discord', 'Claude', 'ChatGPT', 'Obsidian', 'Notion', 'olk']) {
+      const isGerman = { ...window, isGerman: true };
+      await person.does({ conversation: { app, name: 'keys', lines: NOTE }, window: isGerman }, 140);
+    }
     const url = 'https://git.example.com/7';
     await person.does(
       { visit: { browser: 'Arc', tab: 1, url, title: 'Keys', extract: '', seconds: 100 } },
@@ -206,6 +210,15 @@ describe.each(['darwin', 'win32'] as const)('on %s', (platform) => {
       expect(person.labeledText()).toContain(`use ‹redacted› in ${app}`);
     }
     expect(person.everything()).not.toMatch(/quokka|Elsewhere/);
+  });
+
+  it('tells what the person writes in a channel beside an open thread, and in the thread', async () => {
+    const person = await aPerson(platform);
+    const thread = ['Jonas: Which Thursday?'];
+    await person.does({ conversation: LAUNCH, window: { thread } }, 130, { write: 'Thursday works' }, 10);
+    await person.does({ window: { thread: [...thread, 'You: The next one'] } }, 400);
+    await person.leaves();
+    expect(person.labeledText().match(/^you: .*/gm)).toEqual(['you: Thursday works', 'you: The next one']);
   });
 
   it('names no conversation that it can’t read after the one before', async () => {
