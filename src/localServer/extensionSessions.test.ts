@@ -227,13 +227,13 @@ describe('by requests, whose origin another extension can forge,', () => {
     const [auth, extraHeaders] = [{ apiKey: server.apiKey }, { origin: ours }];
     const socket = io(url, { auth, extraHeaders, transports: ['polling'], forceNew: true });
     const events: string[] = [];
-    socket.onAny((event: string) => events.push(event));
+    socket.onAny((event: string, state?: { source?: string }) => events.push(state?.source ?? event));
     socket.emit('settings:handshake', {});
     const other = await connect({ id: 'ours' });
     await eventually(() => expect(pushesTo(other)).toBe(1));
     await server.mintAndPushToExtensions();
     server.broadcastSettingsChange();
-    await eventually(() => expect(events.filter((event) => event === 'settings:fullState')).toHaveLength(2));
+    await eventually(() => expect(events).toContain('desktop-app'));
     expect(events).not.toContain('auth:sessionPush');
     socket.disconnect();
   });

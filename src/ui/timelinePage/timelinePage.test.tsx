@@ -28,7 +28,7 @@ it('keeps the chosen view, and shows the figures of a day beside it', async () =
 it('says what to do when the rows could not be read', async () => {
   const { sent } = withStandIn({}, 'broken');
   await drawInApp(<Calendar />);
-  expect(screen.getByRole('alert').textContent).toContain('stays on this computer');
+  expect(screen.getByRole('alert').textContent).toContain('new work may not be kept');
   fireEvent.click(screen.getByRole('button', { name: 'Try again' }));
   expect(sent('stats:getSnapshot')).toHaveLength(2);
 });
