@@ -57,6 +57,8 @@ export function createRealTools(environment: Environment): SystemTools {
       const { error, pid, status, stdout, stderr } = spawnSync(program, [...args], {
         ...spawnOptions(options),
         timeout: timeoutMs,
+        // The ordinary signal can be ignored, and this process would wait for ever.
+        killSignal: 'SIGKILL',
         maxBuffer: maxBytes,
         encoding,
       });

@@ -23,3 +23,9 @@ it('leaves a tool that never ends', async () => {
     `Kill command timed out after 100ms: ${process.execPath}`,
   );
 });
+
+it('is held up by no tool that ignores the ordinary signal to end', () => {
+  const script = `process.on('SIGTERM', () => {}); setTimeout(() => {}, 60_000); console.log('started')`;
+  const [{ runSync }, program, args] = node(script);
+  expect(runSync(program, args, { maxBytes: 1 }).code).toBeNull();
+}, 30_000);
