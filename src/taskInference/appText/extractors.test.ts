@@ -9,7 +9,7 @@ import {
 } from './appTextExtractor.ts';
 import { authorOf } from './extractResult.ts';
 import { capHead, capTail, packNewest, packUserPriority, SEP } from './packing.ts';
-import { aRead, aWalk, ax, axText, controlsOf, PROSE, SECRET } from './testing/reads.ts';
+import { aRead, aWalk, ax, axText, controlsOf, PROSE, SECRET, uia, uiaText } from './testing/reads.ts';
 import { isRegionString, titleShapeFromRaw } from './titleMinerShape.ts';
 import { extractFromText, hasWinExtractor, winAuthoredKeyOf, winReadOpts } from './winAppTextExtractor.ts';
 
@@ -124,6 +124,16 @@ it('joins words, and drops echoes and labels, in a flat harvest', () => {
     mines: true,
     meta: { discovery: 'webview2', harvest: 'names', convo_mismatch: true },
   });
+});
+
+it('leaves what is being typed out of a flat harvest, with times and marks', () => {
+  const draft = 'See you\nat the lake';
+  const window = [...[PROSE, '14:02', 'Edited', '9:41 AM'].map(uiaText), uia('Edit', {}, uiaText(draft))];
+  const text = [PROSE, '14:02', 'Edited', '9:41 AM', draft].join('\n');
+  const isEnglish = uia('Button', { n: 'Reply all' });
+  expect(extractFromText(aRead(window, { text }), 'WhatsApp.Root').text).toBe(PROSE);
+  expect(extractFromText(aRead([isEnglish, ...window], { text }), 'olk').text).toBe(PROSE);
+  expect(extractFromText(aRead(window, { text }), 'olk').reason).toBe('other_language');
 });
 
 it('answers whatever a reader hands over', () => {

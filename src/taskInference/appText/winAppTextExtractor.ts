@@ -3,7 +3,7 @@
  * whose tree nobody has seen, the add-on's flat harvest is taken. Pure.
  */
 
-import { isRecord, oneLine, textOf } from '@workmosaic/shared';
+import { isRecord, textOf } from '@workmosaic/shared';
 import type { UiaReadOptions } from '../../sensing/index.ts';
 import { lastingTitle } from '../lastingTitle.ts';
 import { scrub } from '../textScrub.ts';
@@ -26,7 +26,14 @@ import { obsidianFromTree } from './apps/obsidian.ts';
 import { slackLinesFromTree, slackSelfFromTree } from './apps/slack.ts';
 import { degraded, type ExtractResult } from './extractResult.ts';
 import { capHead, dropEchoes, newestMessagesOf, type Packed, packHarvest, userFirstOf } from './packing.ts';
-import { isOversized, type WinControl, type WinNode, winControlsOf, winNodesOf } from './windowTree.ts';
+import {
+  isOversized,
+  linesIn,
+  type WinControl,
+  type WinNode,
+  winControlsOf,
+  winNodesOf,
+} from './windowTree.ts';
 
 interface WinApp {
   /** How the add-on finds and harvests the window, where that is not its default. */
@@ -145,7 +152,9 @@ export function extractFromText(read: unknown, appName: string): ExtractResult {
   const around = app.around ? app.around(tree) : new Set();
   if (!around) return degraded('other_language', found);
 
-  const harvest = packHarvest(coalesceFragments(splitLines(read.text).filter((line) => !around.has(line))));
+  const harvest = packHarvest(
+    coalesceFragments(dropEchoes(linesIn(read.text).filter((line) => !around.has(line)))),
+  );
   const { text, lines } = app.extract?.(tree) ?? { text: harvest, lines: [] };
   if (!text) return degraded(harvest === null ? 'thin_text' : 'no_messages', found);
   return {
@@ -164,11 +173,6 @@ export function extractFromText(read: unknown, appName: string): ExtractResult {
 function readFailureReason(error: string): string {
   if (error.startsWith('scope-refused:')) return error.replaceAll('-', '_');
   return FAILURE_REASONS.get(error) ?? 'read_failed';
-}
-
-/** A text pattern ends its lines with a carriage return alone. */
-function splitLines(text: string): string[] {
-  return dropEchoes(text.split(/[\r\n]+/).map(oneLine));
 }
 
 /** Some applications expose an element for each word. */

@@ -165,9 +165,14 @@ export function outermost<Node extends Placed>(
   return found;
 }
 
-/** As a harvest has them. */
-export function namesOf(nodes: readonly WinNode[]): Set<string> {
-  return new Set(nodes.map(({ name }) => oneLine(name)));
+/** The lines that a harvest has of these nodes. */
+export function harvestLinesOf(nodes: readonly WinNode[]): Set<string> {
+  return new Set(nodes.flatMap(({ name }) => linesIn(name)));
+}
+
+/** A text pattern ends its lines with a carriage return alone. */
+export function linesIn(text: string): string[] {
+  return text.split(/[\r\n]+/).map(oneLine);
 }
 
 /** A box that the person types into: what stands there was not sent yet. */
