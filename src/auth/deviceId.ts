@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { isRecord, messageOf, orElse } from '@workmosaic/shared';
+import { isRecord, messageOf, parseJson } from '@workmosaic/shared';
 import type { AppHost, ShellHost } from '../platform/platform.ts';
 import { makerSiteUrl } from '../utils/appConfig.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
@@ -125,6 +125,6 @@ function installPageFailed(error: unknown): void {
 
 /** The file's content; an empty object where there is no file yet, or a damaged one. */
 function parseObject(text = '{}'): DeviceData {
-  const parsed: unknown = orElse(() => JSON.parse(text), null);
+  const parsed = parseJson(text);
   return isRecord(parsed) ? (parsed as DeviceData) : {};
 }

@@ -1,5 +1,5 @@
 import { win32 } from 'node:path';
-import { orElse } from '@workmosaic/shared';
+import { parseJson } from '@workmosaic/shared';
 import type { OsName, SystemTools } from '../platform/platform.ts';
 import { isSameApp, isWellKnownApp } from '../sensing/index.ts';
 import { executeCommand, runPowershell } from '../utils/runCommand.ts';
@@ -42,8 +42,7 @@ export async function listProcesses(os: OsName, tools: Pick<SystemTools, 'run'>)
     ? runPowershell(tools, LIST_WINDOWS_PROCESSES, options)
     : executeCommand(tools, 'ps', ['-axo', 'pid=,ppid=,comm='], options)
   ).catch(() => '');
-  const processes =
-    os === 'win32' ? orElse((): unknown => JSON.parse(output.trim()), null) : readUnixList(output);
+  const processes = os === 'win32' ? parseJson(output.trim()) : readUnixList(output);
   return Array.isArray(processes) && processes.length > 0 ? processes : null;
 }
 

@@ -1,8 +1,14 @@
 import { join } from 'node:path';
-import { messageOf, ONE_MINUTE_MS, type Outcome, recordOf, type Settings } from '@workmosaic/shared';
+import {
+  messageOf,
+  ONE_MINUTE_MS,
+  type Outcome,
+  parseJson,
+  recordOf,
+  type Settings,
+} from '@workmosaic/shared';
 import { getSupabaseClient } from '../auth/index.ts';
 import type { Stop } from '../platform/platform.ts';
-import { parseJson } from '../storage/index.ts';
 import type { MayLeave } from '../taskInference/index.ts';
 import { callEdgeFunction, isEmptyAnswer, type TokenHolder } from '../utils/callEdgeFunction.ts';
 import { KeptFile } from '../utils/storedFile.ts';

@@ -1,7 +1,6 @@
 import { connect, type Socket } from 'node:net';
 import type { Readable, Writable } from 'node:stream';
-import { isRecord } from '@workmosaic/shared';
-import { parseJson } from '../storage/index.ts';
+import { isRecord, parseJson } from '@workmosaic/shared';
 
 const NOT_RUNNING = 'Workmosaic is not running. Open the Workmosaic app, then ask again.';
 const NO_ANSWER = 'Workmosaic closed the connection without an answer. Ask again.';

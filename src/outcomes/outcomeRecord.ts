@@ -1,4 +1,4 @@
-import { parseJson } from '../storage/index.ts';
+import { parseJson } from '@workmosaic/shared';
 
 export const OUTCOME_STORE_FILE = 'work-outcomes.sqlite';
 

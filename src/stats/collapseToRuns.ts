@@ -2,6 +2,7 @@ import {
   activeSecondsOf,
   isReservedName,
   ONE_MINUTE_MS,
+  parseJson,
   rowEndMs,
   shownTitle,
   storedSurfaceKey,
@@ -9,7 +10,6 @@ import {
 } from '@workmosaic/shared';
 import type { DayRun } from '../bridge/channels/timeline.ts';
 import type { RUN_FIELDS, TaskEventRow } from '../bridge/storeRows.ts';
-import { parseJson } from '../storage/index.ts';
 import { byText } from '../utils/byText.ts';
 
 /** What the grouping into runs reads of a row. */

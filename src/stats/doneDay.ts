@@ -1,5 +1,5 @@
+import { parseJson } from '@workmosaic/shared';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
-import { parseJson } from '../storage/index.ts';
 import { type EvidenceItem, workLinkOf } from './entryLinks.ts';
 
 export interface DoneEntry {

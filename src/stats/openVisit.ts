@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { messageOf, orElse } from '@workmosaic/shared';
+import { messageOf, parseJson } from '@workmosaic/shared';
 import { KeptFile } from '../utils/storedFile.ts';
 import type { Span, SpanStore } from './spanStore.ts';
 
@@ -99,6 +99,6 @@ export class OpenVisit {
 }
 
 function parseSpans(text: string): Span[] {
-  const spans: unknown = orElse(() => JSON.parse(text), null);
+  const spans = parseJson(text);
   return Array.isArray(spans) ? spans : [];
 }

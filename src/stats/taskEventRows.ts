@@ -1,6 +1,5 @@
-import { shownTitle } from '@workmosaic/shared';
+import { parseJson, shownTitle } from '@workmosaic/shared';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
-import { parseJson } from '../storage/index.ts';
 
 /** A row on its way into the store: what the table requires, and whatever else the sender knows. */
 export type NewTaskEventRow = Pick<TaskEventRow, 'id' | 'occurred_at' | 'title' | 'source'> &

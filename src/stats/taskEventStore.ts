@@ -1,9 +1,8 @@
 import { join } from 'node:path';
-import { failed, ONE_DAY_MS, ONE_HOUR_MS, rowEndMs } from '@workmosaic/shared';
+import { failed, ONE_DAY_MS, ONE_HOUR_MS, parseJson, rowEndMs } from '@workmosaic/shared';
 import type { ActivityItem, StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
 import type { CheckpointResult, StoreHealth } from '../storage/index.ts';
 import {
-  parseJson,
   type ReadResult,
   type SqliteDatabase,
   type SqliteEngine,

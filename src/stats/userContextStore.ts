@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { cutText, failed, isRecord, messageOf, recordOf } from '@workmosaic/shared';
-import { parseJson, type WriteResult } from '../storage/index.ts';
+import { cutText, failed, isRecord, messageOf, parseJson, recordOf } from '@workmosaic/shared';
+import type { WriteResult } from '../storage/index.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
 import { readStoredFileSync } from '../utils/storedFile.ts';
 import { type Correction, type ProfileEntry, render } from './profileEntries.ts';

@@ -1,6 +1,6 @@
 import { appendFileSync, rmSync, statSync } from 'node:fs';
+import { parseJson } from '@workmosaic/shared';
 import type { BlockRow } from '../bridge/storeRows.ts';
-import { parseJson } from '../storage/index.ts';
 import { readStoredFileSync } from '../utils/storedFile.ts';
 
 /** A block on its way into the store; `id` is made by the client that fired it and kept across its retries. */

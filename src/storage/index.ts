@@ -13,4 +13,4 @@ export {
 } from './sqliteEngine.ts';
 export type { CheckpointResult, StoreHealth } from './sqliteRecovery.ts';
 export { StoreFile } from './storeFile.ts';
-export { parseJson, type ReadResult, type WriteResult } from './storeResults.ts';
+export type { ReadResult, WriteResult } from './storeResults.ts';

@@ -7,13 +7,3 @@ export interface ReadResult<Data> {
   data: Data;
   error: { message: string } | null;
 }
-
-/** The value of a JSON text, or null when it is empty or damaged. */
-export function parseJson(text: unknown): unknown {
-  if (typeof text !== 'string' || text === '') return null;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
-}

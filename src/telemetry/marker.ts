@@ -1,6 +1,5 @@
 import { writeFile } from 'node:fs/promises';
-import { isRecord } from '@workmosaic/shared';
-import { parseJson } from '../storage/index.ts';
+import { isRecord, parseJson } from '@workmosaic/shared';
 import { readStoredFile } from '../utils/storedFile.ts';
 
 /** Reads what has been sent already. A missing or damaged file counts as nothing sent; one that can't be read fails. */

@@ -1,8 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { isRecord, orElse } from '@workmosaic/shared';
+import { isRecord, orElse, parseJson } from '@workmosaic/shared';
 import type { ConnectionRecord } from '../bridge/channels/workItems.ts';
-import { parseJson } from '../storage/index.ts';
 import { type ReplaceOptions, replaceFileSync } from '../utils/atomicFile.ts';
 import { readStoredFileSync } from '../utils/storedFile.ts';
 import type { ListedWorkItem, WorkItem } from './workItem.ts';

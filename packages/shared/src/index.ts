@@ -14,6 +14,7 @@ export * from './messageOf.ts';
 export * from './oneLine.ts';
 export * from './orElse.ts';
 export * from './outcome.ts';
+export * from './parseJson.ts';
 export * from './pluralize.ts';
 export * from './settings/index.ts';
 export * from './setupNudges.ts';

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
-import { groupBy, recordsOf } from '@workmosaic/shared';
+import { groupBy, parseJson, recordsOf } from '@workmosaic/shared';
 import { type EvidenceItem, TASK_OF_DONE } from '../../stats/index.ts';
-import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
+import type { SqliteDatabase } from '../../storage/index.ts';
 
 const ENTRY_ID_CHARS = 16;
 

@@ -1,7 +1,6 @@
 import type { ZoneClock } from '@workmosaic/shared';
-import { groupBy, highestBy } from '@workmosaic/shared';
+import { groupBy, highestBy, parseJson } from '@workmosaic/shared';
 import { commitUrlOf, type EvidenceItem } from '../../stats/index.ts';
-import { parseJson } from '../../storage/index.ts';
 import { scrubPath, scrubRecord } from '../../taskInference/index.ts';
 
 /** A push as the store of work outcomes keeps it. */

@@ -1,6 +1,5 @@
-import { isRecord } from '@workmosaic/shared';
+import { isRecord, parseJson } from '@workmosaic/shared';
 import type { McpConnection, McpTarget } from '../../bridge/channels/mcp.ts';
-import { parseJson } from '../../storage/index.ts';
 
 /** How an AI client starts the bridge. */
 export interface ServerEntry {

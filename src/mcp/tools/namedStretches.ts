@@ -1,5 +1,4 @@
-import { listOf, recordsOf, textOf } from '@workmosaic/shared';
-import { parseJson } from '../../storage/index.ts';
+import { listOf, parseJson, recordsOf, textOf } from '@workmosaic/shared';
 
 /** An SQL condition, for days on which the person has named a stretch of several tasks. */
 export const HAS_NAMED_STRETCH = `edits LIKE '%"userNamed":true%'`;

@@ -1,5 +1,5 @@
-import { dayKeyInZone, isRecord, orElse } from '@workmosaic/shared';
-import { parseJson, type SqliteDatabase, sqliteEngine } from '../../storage/index.ts';
+import { dayKeyInZone, isRecord, orElse, parseJson } from '@workmosaic/shared';
+import { type SqliteDatabase, sqliteEngine } from '../../storage/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { readStoredFileSync, textIn } from '../../utils/storedFile.ts';
 import { refusal } from './toolReply.ts';

@@ -1,5 +1,5 @@
 import { basename, join, win32 } from 'node:path';
-import { isRecord, messageOf, orElse } from '@workmosaic/shared';
+import { isRecord, messageOf, parseJson } from '@workmosaic/shared';
 import type { Environment, OsName } from '../../platform/platform.ts';
 import { KeptFile } from '../../utils/storedFile.ts';
 import { isWellKnownApp, learnAppName } from './appNames.ts';
@@ -109,7 +109,7 @@ export class LearnedAppNames {
 const isOwnPath = (path: string | null | undefined) => !!path && !isWindowHostProcess(win32.basename(path));
 
 function storedIn(text: string): [appName: string, app: StoredApp][] {
-  const stored: unknown = orElse(() => JSON.parse(text), null);
+  const stored = parseJson(text);
   return Object.entries(isRecord(stored) ? stored : {}).filter(isStoredApp);
 }
 

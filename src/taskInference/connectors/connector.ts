@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import { posix, win32 } from 'node:path';
+import { orElse } from '@workmosaic/shared';
 import type { Environment } from '../../platform/platform.ts';
 import type { SqliteDatabase } from '../../storage/index.ts';
-import { attempt } from './attempt.ts';
 
 export const CODING_AGENT_CONFIG = Object.freeze({
   /** The most that one read takes of a transcript. */
@@ -141,17 +141,17 @@ export function rootUnder(
 export function detect(
   connector: Connector,
   context: ConnectorContext,
-): { detected: boolean; roots: string[] } {
-  const roots = attempt(() => connector.detectRoots(context).filter((root) => existsSync(root)), []);
+): { detected: boolean; roots: readonly string[] } {
+  const roots = orElse(() => connector.detectRoots(context).filter((root) => existsSync(root)), []);
   return { detected: roots.length > 0, roots };
 }
 
 /** The files of an agent on this computer; none when it isn't installed or can't be listed. */
 export function sessionFilesOf(connector: Connector, roots: readonly string[]): string[] {
-  return roots.length > 0 ? attempt(() => connector.listSessionFiles(roots), []) : [];
+  return roots.length > 0 ? orElse(() => connector.listSessionFiles(roots), []) : [];
 }
 
 /** The record's event when it is a prompt. A connector that stumbles over a record loses only that one. */
 export function isolate(connector: Connector, record: AgentRecord): PromptEvent | null {
-  return attempt(() => (connector.isPrompt(record) ? connector.toPromptEvent(record) : null), null);
+  return orElse(() => (connector.isPrompt(record) ? connector.toPromptEvent(record) : null), null);
 }

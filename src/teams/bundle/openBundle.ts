@@ -3,11 +3,10 @@
  * within what such a computer would send, so that nothing in it can make the store refuse the day, which would hold up
  * every row behind it, or break a page, a report or an AI client's tool.
  */
-import { isFilledText, isRecord, isTimeZone, isWebAddress, listOf } from '@workmosaic/shared';
+import { isFilledText, isRecord, isTimeZone, isWebAddress, listOf, parseJson } from '@workmosaic/shared';
 import { z } from 'zod';
 import type { BundleBlock } from '../../bridge/channels/teams.ts';
 import type { ActivityItem } from '../../bridge/storeRows.ts';
-import { parseJson } from '../../storage/index.ts';
 import { open } from '../keys/crypto.ts';
 import type { RelayRow } from '../teamClient.ts';
 import { BUNDLE_MAX_BLOCKS, BUNDLE_SCHEMA_VERSION } from './blockBundle.ts';

@@ -1,5 +1,4 @@
-import { isRecord } from '@workmosaic/shared';
-import { parseJson } from '../../storage/index.ts';
+import { isRecord, parseJson } from '@workmosaic/shared';
 import { replaceFileSync } from '../../utils/atomicFile.ts';
 import { readStoredFileSync } from '../../utils/storedFile.ts';
 

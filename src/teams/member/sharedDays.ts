@@ -1,8 +1,16 @@
 import { createHash } from 'node:crypto';
-import { dayKeyInZone, listOf, ONE_DAY_MS, recordOf, shiftDateKey, textOr } from '@workmosaic/shared';
+import {
+  dayKeyInZone,
+  listOf,
+  ONE_DAY_MS,
+  parseJson,
+  recordOf,
+  shiftDateKey,
+  textOr,
+} from '@workmosaic/shared';
 import type { MembershipRecord } from '../../bridge/channels/teams.ts';
 import type { DoneEntry, TaskEventStore } from '../../stats/index.ts';
-import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
+import type { SqliteDatabase } from '../../storage/index.ts';
 import { WINDOW_DAYS } from './sharedDates.ts';
 
 /** A person on a team, until they leave it, and the time zone in which they are now. */

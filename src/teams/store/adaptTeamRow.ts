@@ -1,6 +1,6 @@
+import { parseJson } from '@workmosaic/shared';
 import type { TeamBlockRow } from '../../bridge/channels/teams.ts';
 import type { ActivityItem } from '../../bridge/storeRows.ts';
-import { parseJson } from '../../storage/index.ts';
 
 /** A row of `team_blocks` as SQLite gives it. */
 export type StoredBlock = Omit<TeamBlockRow, 'surfaces' | 'activity'> & {

@@ -1,6 +1,5 @@
-import { listOf } from '@workmosaic/shared';
+import { listOf, parseJson } from '@workmosaic/shared';
 import type { BundleDoneEntry, MemberDone } from '../../bridge/channels/teams.ts';
-import { parseJson } from '../../storage/index.ts';
 import { type MemberDaysOfFile, rangeFault, readTeamFile } from './readTeamFile.ts';
 
 export const MEMBER_DONE_MAX_DAYS = 31;

@@ -1,4 +1,4 @@
-import { listOf, messageOf, recordsOf } from '@workmosaic/shared';
+import { listOf, messageOf, parseJson, recordsOf } from '@workmosaic/shared';
 import type { DayRun, RunsForRange } from '../../bridge/channels/timeline.ts';
 import type { StretchGroup } from '../../bridge/storeRows.ts';
 import {
@@ -8,7 +8,7 @@ import {
   RUNS_RANGE_MAX_DAYS,
   toDayRun,
 } from '../../stats/index.ts';
-import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
+import type { SqliteDatabase } from '../../storage/index.ts';
 import { adaptTeamRow, teamRowId } from './adaptTeamRow.ts';
 import { storedDays } from './packedDays.ts';
 import { type MemberDaysOfFile, rangeFault, readTeamFile } from './readTeamFile.ts';

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { failed, type Outcome } from '@workmosaic/shared';
+import { failed, type Outcome, parseJson } from '@workmosaic/shared';
 import type {
   PendingInvite,
   SetupReport,
@@ -7,7 +7,7 @@ import type {
   TeamRange,
   TeamRangeRequest,
 } from '../../bridge/channels/teams.ts';
-import { parseJson, type SqliteDatabase } from '../../storage/index.ts';
+import type { SqliteDatabase } from '../../storage/index.ts';
 import { memberState } from '../member/memberSetup.ts';
 import { type StoredDays, storedDays } from './packedDays.ts';
 import { rangeFault, readTeamFile, tryTeamFile } from './readTeamFile.ts';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { listOf, textOr } from '@workmosaic/shared';
+import { listOf, parseJson, textOr } from '@workmosaic/shared';
 import type {
   BundleBlock,
   BundleDoneEntry,
@@ -12,7 +12,6 @@ import type {
 import type { StretchGroup } from '../../bridge/storeRows.ts';
 import {
   type CheckpointResult,
-  parseJson,
   type SqliteEngine,
   type SqliteStatement,
   StoreFile,

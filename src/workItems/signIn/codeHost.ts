@@ -1,5 +1,4 @@
-import { isFilledText, isRecord } from '@workmosaic/shared';
-import { parseJson } from '../../storage/index.ts';
+import { isFilledText, isRecord, parseJson } from '@workmosaic/shared';
 import type { Clock } from '../../utils/timers.ts';
 import { codeError } from './signInErrors.ts';
 import { MCP_CALL_TIMEOUT_MS } from './vendorClient.ts';

@@ -1,6 +1,6 @@
-import { dayKeyInZone, markdownText, orElse, pluralize } from '@workmosaic/shared';
+import { dayKeyInZone, markdownText, orElse, parseJson, pluralize } from '@workmosaic/shared';
 import { stripInvisible } from '../../../stats/index.ts';
-import { parseJson, type SqliteDatabase } from '../../../storage/index.ts';
+import type { SqliteDatabase } from '../../../storage/index.ts';
 import { memberState, type StoredDays } from '../../../teams/index.ts';
 import { fmtAgo, paragraphs } from '../format.ts';
 import { type Moment, selectRows, selectValues } from '../sources.ts';

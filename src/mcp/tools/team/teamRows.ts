@@ -1,6 +1,6 @@
-import { activeSecondsOf, type DayRange, isRecord, orElse, rowExtent } from '@workmosaic/shared';
+import { activeSecondsOf, type DayRange, isRecord, orElse, parseJson, rowExtent } from '@workmosaic/shared';
 import type { ExportedDoneEntry } from '../../../done/index.ts';
-import { parseJson, type SqliteDatabase } from '../../../storage/index.ts';
+import type { SqliteDatabase } from '../../../storage/index.ts';
 import {
   adaptTeamRow,
   BLOCKS_OF_DAY,

@@ -1,11 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { messageOf, ONE_MINUTE_MS, recordOf } from '@workmosaic/shared';
+import { messageOf, ONE_MINUTE_MS, orElse, parseJson, recordOf } from '@workmosaic/shared';
 import type { InfJsonlLogger } from '../../../stats/index.ts';
 import { readStoredFileSync } from '../../../utils/storedFile.ts';
 import type { Clock } from '../../../utils/timers.ts';
-import { attempt } from '../attempt.ts';
 import type { Connector, ConnectorContext } from '../connector.ts';
 import { CONNECTORS } from '../registry.ts';
 import { alertingAgents, type DriftResult } from './driftResult.ts';
@@ -95,11 +94,7 @@ export class DriftProbe {
       rows.push(row);
       if (row.status !== 'absent') await nextTurn();
     }
-    return [
-      ...rows,
-      ...attempt(() => titleMinerStats().map(titleMinerRow), []),
-      ...attempt(senderResults, []),
-    ];
+    return [...rows, ...orElse(() => titleMinerStats().map(titleMinerRow), []), ...orElse(senderResults, [])];
   }
 
   private async probeAndReport(): Promise<DriftRun> {
@@ -114,7 +109,7 @@ export class DriftProbe {
 
     // Fails while it can't be read: the same changes would be reported again.
     const stored = readStoredFileSync(this.markerPath)?.toString() ?? '';
-    const marker = recordOf(attempt(() => JSON.parse(stored), null));
+    const marker = recordOf(parseJson(stored));
     const keys = Object.fromEntries(rows.map((row) => [row.agent, reportKey(row)]));
     const changed = rows.filter(
       ({ agent, status }) =>

@@ -49,7 +49,11 @@ export async function probeConnector(
 const isRecent = (mtimeMs: number, { nowMs }: ProbeMoment) => nowMs - mtimeMs <= RECENT_WINDOW_MS;
 
 /** The newest first. */
-async function recentFiles(connector: Connector, roots: string[], moment: ProbeMoment): Promise<string[]> {
+async function recentFiles(
+  connector: Connector,
+  roots: readonly string[],
+  moment: ProbeMoment,
+): Promise<string[]> {
   const recent: { file: string; mtimeMs: number }[] = [];
   for (const file of sessionFilesOf(connector, roots)) {
     await moment.giveWay();
@@ -62,7 +66,7 @@ async function recentFiles(connector: Connector, roots: string[], moment: ProbeM
 
 async function probeTranscripts(
   connector: JsonlConnector,
-  roots: string[],
+  roots: readonly string[],
   files: string[],
   moment: ProbeMoment,
 ): Promise<Findings> {
@@ -155,7 +159,7 @@ async function probeDatabases(
 }
 
 /** Transcripts that the agent wrote lately, and that can't be read. */
-async function countCompressed(roots: string[], moment: ProbeMoment): Promise<number> {
+async function countCompressed(roots: readonly string[], moment: ProbeMoment): Promise<number> {
   let count = 0;
   for (const file of walkFiles(roots, { skipFolder: SUBAGENTS_FOLDER })) {
     await moment.giveWay();
@@ -166,7 +170,10 @@ async function countCompressed(roots: string[], moment: ProbeMoment): Promise<nu
 }
 
 /** No name leaves the computer, so a new layout shows only in the extensions. */
-async function directoryStats(roots: string[], { nowMs, giveWay }: ProbeMoment): Promise<DirectoryStats> {
+async function directoryStats(
+  roots: readonly string[],
+  { nowMs, giveWay }: ProbeMoment,
+): Promise<DirectoryStats> {
   const extensions = new Tally();
   let files = 0;
   let bytes = 0;

@@ -1,6 +1,5 @@
 import { basename } from 'node:path';
-import { messageOf, ONE_MINUTE_MS, recordOf, textOr } from '@workmosaic/shared';
-import { attempt } from '../attempt.ts';
+import { messageOf, ONE_MINUTE_MS, orElse, recordOf, textOr } from '@workmosaic/shared';
 import type { AgentRecord, JsonlConnector, SqliteConnector } from '../connector.ts';
 import { readRange, statFile } from '../files.ts';
 import { classifyRejection } from '../records.ts';
@@ -42,18 +41,18 @@ export async function probeTranscript(
   const [kinds, versions] = [new Tally(), new Tally()];
   const [observed, rejected] = [new ShapeTally(), new ShapeTally()];
 
-  for (const line of attempt(() => readWindows(path, facts.bytes), [])) {
+  for (const line of orElse(() => readWindows(path, facts.bytes), [])) {
     await giveWay();
     if (line.trim() === '') continue;
     counts.lines++;
-    const record = attempt(() => connector.parseLine(line), null);
+    const record = orElse(() => connector.parseLine(line), null);
     kinds.add(record ? kindOf(record) : 'unparsed');
     if (!record) continue;
     counts.json_lines++;
-    const isPrompt = attempt(() => connector.isPrompt(record), false);
-    const isCandidate = attempt(() => connector.isCandidate?.(record) ?? isPrompt, false);
-    const stamp = attempt(() => connector.userTurnStamp?.(record), null);
-    const version = attempt(() => connector.agentVersion?.(record), null);
+    const isPrompt = orElse(() => connector.isPrompt(record), false);
+    const isCandidate = orElse(() => connector.isCandidate?.(record) ?? isPrompt, false);
+    const stamp = orElse(() => connector.userTurnStamp?.(record), null);
+    const version = orElse(() => connector.agentVersion?.(record), null);
     const skel = skeleton(record);
     observed.add({ skel, n: 1 });
     if (isPrompt) counts.prompts++;
@@ -63,7 +62,7 @@ export async function probeTranscript(
     if (version && ENUM_VALUE.test(version)) versions.add(version);
     if (isCandidate && !isPrompt) {
       counts.rejected_candidates++;
-      const text = attempt(() => connector.toPromptEvent(record).text, '');
+      const text = orElse(() => connector.toPromptEvent(record).text, '');
       rejected.add({ reason: classifyRejection(record, text), skel, n: 1 });
     }
   }
