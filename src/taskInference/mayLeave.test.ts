@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
 import { aRow, aTimeline } from '../stats/testing/aTimeline.ts';
 import { MayLeave } from './mayLeave.ts';
-import { sendableTimeline } from './sendableStores.ts';
+import { sendableTimeline } from './sendableTimeline.ts';
 
 const ALL_ON: Partial<Settings> = {
   read_app_text_content: true,
