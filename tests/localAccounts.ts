@@ -16,7 +16,7 @@ import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
  * missing: with the connection, or on one that stays open.
  */
 export type Fault =
-  'away' | 'empty' | 'error' | 'nonsense' | 'proxy' | 'refused' | 'lost' | 'stuck' | Promise<void>;
+  'away' | 'blocked' | 'empty' | 'error' | 'nonsense' | 'proxy' | 'refused' | 'lost' | 'stuck' | Promise<void>;
 
 /**
  * The local backend on a clock of the tests, with a network that fails as told. One for a test file: the data client
@@ -47,6 +47,7 @@ export function createTestBackend() {
       else if (fault === 'error') response.status(503).json({ error: 'overloaded' });
       else if (fault === 'refused') response.status(401).json({ code: 401, message: 'Invalid JWT' });
       else if (fault === 'proxy') response.status(502).send('<html>Bad gateway</html>');
+      else if (fault === 'blocked') response.status(403).send('<html>This site is not allowed</html>');
       else if (fault === 'nonsense') response.send('<html>Accept the terms of this network</html>');
       else {
         if (fault === 'lost') response.json = () => response.destroy() as Reply;

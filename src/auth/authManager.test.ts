@@ -163,6 +163,7 @@ describe('a sign-in that fails', () => {
 
   it.each([
     ['nonsense', UNREACHABLE, UNREACHABLE],
+    ['blocked', UNREACHABLE, UNREACHABLE],
     ['proxy', 'Sign in failed (HTTP 502)', 'Resend failed (HTTP 502)'],
   ] as const)('takes no page of the network for an answer: %s', async (fault, signIn, resend) => {
     const { auth } = await backend.program();

@@ -136,6 +136,9 @@ export class AuthManager extends SessionKeeper {
 
   private async ask(path: string, { body, refusal }: Question): Promise<AnswerBody> {
     const answer = await this.post(path, { limitMs: SIGN_IN_LIMIT_MS, headers: publicHeaders(), body });
+    // The service answers in JSON. Any other text is a page of the network, which refuses or wants a sign-in of its own.
+    if (!answer.isJson && answer.status < 500)
+      throw new BackendUnreachable(`a page of the network with status ${answer.status}`);
     if (!answer.ok) {
       const isKnown = answer.body.error_code === 'user_already_exists';
       throw new Refused(
@@ -144,8 +147,6 @@ export class AuthManager extends SessionKeeper {
         isKnown,
       );
     }
-    // A network that wants a sign-in of its own first answers everything with its page.
-    if (!answer.isJson) throw new BackendUnreachable('no JSON');
     return answer.body;
   }
 
