@@ -44,17 +44,23 @@ export type CommonSettings = {
   user_allowed_apps: string[];
   unlock_phrases: string[];
   today_blocked_count: number;
+  /** Steers nothing: a counter of earlier versions that no longer counts. */
   weekly_blocked_count: number;
+  /** The blocks that earlier versions counted. Later ones are in the history of blocks. */
   lifetime_blocked_count: number;
   /** A projection over this device's unblock ledger, never stored truth. */
   blocks_left: number;
   /** Consecutive local days spent within the unblock allowance. */
   streak: number;
+  /** Steers nothing: an instant of earlier versions, shown to developers. Epoch milliseconds. */
   last_streak_date: number;
+  /** Steers nothing, like the one above. */
   last_weekly_reset: number;
   current_break: Break | null;
   blocker_image_mode: 'basic' | 'memes';
+  /** Steers nothing here: only kept with the account. */
   launch_on_startup: boolean;
+  /** Steers nothing here: only kept with the account. */
   run_in_background: boolean;
   /** IANA zone in which the person's days are keyed. */
   timezone: string;
@@ -79,6 +85,7 @@ export type Settings = CommonSettings & {
   ai_cache_duration_minutes: number;
   extension_enforcement_enabled: boolean;
   extension_enforcement_cooldown_minutes: number;
+  /** Steers nothing yet. */
   enforcement_unlock_phrase: string;
   read_coding_agent_history: boolean;
   read_app_text_content: boolean;
