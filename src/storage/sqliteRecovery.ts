@@ -138,7 +138,7 @@ export function isLarge(filePath: string): boolean {
 
 /** The disk failed, or doesn't offer what a file needs. The file itself may well be sound. */
 export function isDiskError(error: unknown): boolean {
-  return /^SQLITE_(IOERR|CANTOPEN|PROTOCOL)/.test((error as { code?: string }).code ?? '');
+  return /^SQLITE_(IOERR|CANTOPEN|PROTOCOL|READONLY_DBMOVED)/.test((error as { code?: string }).code ?? '');
 }
 
 /** Closes a store's file and marks it as sound. */

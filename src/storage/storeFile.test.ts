@@ -1,4 +1,12 @@
-import { mkdtempSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -127,6 +135,22 @@ describe('on a file server', () => {
     store.close();
     expect(readdirSync(userDataDir)).toEqual(['task-events.sqlite']);
   });
+
+  // Windows replaces no file that is open.
+  it.skipIf(process.platform === 'win32')(
+    'goes on in the file that a backup has put in its place',
+    async () => {
+      const store = new TaskEventStore({ userDataDir, engine: new FileServer().engine });
+      store.seedWatermark('ann', 5);
+      const copy = `${store.filePath}.copy`;
+      copyFileSync(store.filePath, copy);
+      renameSync(copy, store.filePath);
+      store.raiseWatermark('ann', 6);
+      await Promise.resolve();
+      expect([store.raiseWatermark('ann', 7).success, store.getWatermark('ann')]).toEqual([true, 7]);
+      store.close();
+    },
+  );
 
   it('goes on once the server is back, and hardly asks one that takes long to answer', async () => {
     const server = new FileServer();

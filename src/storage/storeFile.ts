@@ -38,7 +38,7 @@ export interface StoreDescription<Name extends string> {
   statements: Readonly<Record<Name, string>>;
 }
 
-const SLOW_TRY_MS = 10_000;
+const SLOW_TRY_MS = 2000;
 /** How many times as long as a slow try the next one is put off. */
 const REST_AFTER_SLOW_TRY = 20;
 
