@@ -35,7 +35,7 @@ it('brings what the server answers', async () => {
     const { url, headers } = request;
     const text = (await request.toArray()).join('');
     response
-      .writeHead(201, { 'X-Left': '3' })
+      .writeHead(201, { 'X-Left': '3', 'X-Blocked-By': Buffer.from('防火墙').toString('latin1') })
       .end(JSON.stringify({ url, type: headers['content-type'], text }));
   });
   const body = new URLSearchParams({ code: 'é' });
@@ -62,6 +62,7 @@ it.each([
 });
 
 it('fails as the runtime does, and says why', async () => {
+  await expect(fetch('git.firm')).rejects.toThrow(TypeError);
   const failure = (message: string) => ({
     name: 'TypeError',
     message: 'fetch failed',

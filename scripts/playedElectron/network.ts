@@ -43,6 +43,9 @@ class ClientRequest extends EventEmitter {
     this.#asked.on('error', () => fail('net::ERR_CONNECTION_CLOSED'));
     this.#asked.on('response', (response) => {
       const { statusCode = 0, headers } = response;
+      // The shell reads them as UTF-8, and the runtime byte by byte.
+      for (const [name, value] of Object.entries(headers))
+        headers[name] = Buffer.from(String(value), 'latin1').toString();
       if (!headers.location) return this.emit('response', response);
       const target = new URL(headers.location, url);
       this.#isFollowing = false;

@@ -13,7 +13,7 @@ const SILENCE_LIMIT_MS = 300_000;
  */
 export function fetchThroughShell(): void {
   const fetchByNode = globalThis.fetch;
-  globalThis.fetch = (input, init) => {
+  globalThis.fetch = async (input, init) => {
     const { hostname } = new URL(input instanceof Request ? input.url : input);
     return LOOPBACK_HOSTS.includes(hostname) ? fetchByNode(input, init) : fetchOutside(input, init);
   };
@@ -74,7 +74,9 @@ async function fetchOutside(input: RequestInfo | URL, init?: RequestInit): Promi
   }
   const { statusCode: status } = answer;
   const headers = new Headers();
-  for (const [name, value] of Object.entries(answer.headers)) headers.set(name, String(value));
+  // The runtime takes a character for each byte.
+  for (const [name, value] of Object.entries(answer.headers))
+    headers.set(name, Buffer.from(String(value)).toString('latin1'));
   if (![204, 205, 304].includes(status)) {
     const content = ReadableStream.from(read(answer as IncomingMessage & Readable));
     return new Response(content as BodyInit, { status, headers });
