@@ -82,6 +82,25 @@ it.each([
   expect([await answer, left()]).toEqual([{ isNewOpening: true, isRefused: false }, ['EXCEL', 'Figma']]);
 });
 
+it('asks on a Mac for the application that a helper belongs to, by its own name', async () => {
+  const { seen, live, commands, quitOrKillApp } = aKiller('darwin');
+  void quitOrKillApp('Steam Helper', seen('Steam Helper'));
+  await live(0.1);
+  expect(commands).toContain('quit Steam');
+});
+
+it("leaves Windows' desktop and taskbar alone, which belong to its file manager", async () => {
+  const { seen, live, commands, quitOrKillApp, killAppForce } = aKiller('win32');
+  const pid = seen('explorer');
+  const answer = quitOrKillApp('explorer', pid);
+  await live(1);
+  expect([(await answer).isRefused, await killAppForce(pid, 'File Explorer'), commands]).toEqual([
+    true,
+    false,
+    [],
+  ]);
+});
+
 it('forces on Windows what has not answered for a minute', async () => {
   const { desktop, seen, left, live, quitOrKillApp } = aKiller('win32');
   const pid = seen('Chess');

@@ -92,8 +92,11 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
     return (await failureOf(`taskkill failed for pid ${pids.join(', ')}`, 'taskkill', args)) === null;
   }
 
+  /** The process of Windows' file manager has the taskbar too: asked to close, it offers to shut the computer down. */
+  const isShell = (appName: string) => os === 'win32' && isSameApp(appName, 'explorer');
+
   async function find(appName: string, pid: number | null): Promise<Application> {
-    if (!mayEnd(pid)) return { appName, pid, processes: null };
+    if (!mayEnd(pid) || isShell(appName)) return { appName, pid, processes: null };
     const [seen, running] = await Promise.all([processesOf(appName, pid), listProcesses(os, tools)]);
     const listed = running?.filter((process) => seen?.includes(process.pid)) ?? [];
     const processes =

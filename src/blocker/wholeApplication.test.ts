@@ -20,7 +20,9 @@ const RUNNING: Process[] = `
  10 hidden  Somebody              | C:\\Foo\\tool.exe
   0 window                        | /Applications/Foo.app/Contents/MacOS/Foo
  14 window                        | /Applications/Foo.app/Contents/Frameworks/Foo Helper.app/Contents/MacOS/Foo Helper
- 14 window                        | /Applications/Bar.app/Contents/MacOS/Bar`
+ 14 window                        | /Applications/Bar.app/Contents/MacOS/Bar
+  0 hidden  Microsoft Corporation | C:\\Windows\\System32\\RuntimeBroker.exe
+ 17 window  Microsoft Corporation | C:\\Windows\\System32\\charmap.exe`
   .trim()
   .split('\n')
   .map((line, pid) => {
@@ -34,6 +36,7 @@ it.each([
   { seen: 6, whole: [6, 7], what: 'Word, and not the mail program beside it' },
   { seen: 9, whole: [9], what: 'one program of a maker' },
   { seen: 11, whole: [10, 11], what: 'an unknown application with what starts it anew' },
+  { seen: 18, whole: [18], what: 'a tool of Windows, and not what belongs to the system' },
   { seen: 15, whole: [14, 15], what: 'what lies in one bundle' },
 ])('finds the processes of $what', ({ seen, whole }) => {
   const found = wholeApplication(RUNNING, [RUNNING[seen]]).map(({ pid }) => pid);

@@ -66,23 +66,23 @@ export function wholeApplication(running: readonly Process[], own: readonly Proc
   return [...whole];
 }
 
-export const programName = ({ path }: Process) => win32.basename(path);
+/** On a Mac the name of the application, since everything that it brings along lies in its bundle. */
+export const programName = ({ path }: Process) =>
+  win32.basename(/^(.+?)\/Contents\//.exec(path)?.[1] ?? path).replace(/\.app$/, '');
 
 function belongTogether(other: Process, member: Process): boolean {
   const [name, memberName] = [programName(other), programName(member)];
   if (other.path === member.path || isSameApp(name, memberName)) return true;
-  const bundle = bundleOf(member.path);
-  if (bundle !== null) return bundle === bundleOf(other.path);
   const isOfSameMaker = other.maker !== '' && other.maker === member.maker;
   return isOfSameMaker && !other.hasWindow && !isWellKnownApp(name) && areNested(other.path, member.path);
 }
 
-/** Everything that a Mac's application brings along lies in its bundle. */
-const bundleOf = (path: string) => /^(.+?)\/Contents\//.exec(path)?.[1] ?? null;
+/** The folder of Windows itself holds many applications, and what they all need. */
+const isOfSystem = (path: string) => /^\w:\\windows\\/i.test(path);
 
 function areNested(...paths: [string, string]): boolean {
   const [outer, inner] = paths
     .map((path) => win32.normalize(`${win32.dirname(path).toLowerCase()}/`))
     .sort((a, b) => a.length - b.length);
-  return inner.startsWith(outer);
+  return inner.startsWith(outer) && !isOfSystem(outer);
 }
