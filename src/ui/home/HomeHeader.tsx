@@ -1,6 +1,7 @@
 import {
   activeSecondsOf,
   formatMinutesHM,
+  highestBy,
   isPoolTitle,
   MIXED_POOL_TITLE,
   shownTitle,
@@ -48,14 +49,11 @@ export const rowDotColor = (row: TaskRow): string =>
     is_mixed: false,
   });
 
-/** The stored row of a task that began last, of whatever day. */
+/** The stored row that began last, of whatever day. Mixed work is shown only where there is no other. */
 function latestRow(rows: readonly TaskRow[]): TaskRow | undefined {
-  let latest: TaskRow | undefined;
-  for (const row of rows) {
-    const isTask = !row.is_live && row.title !== MIXED_POOL_TITLE;
-    if (isTask && (!latest || row.occurred_at > latest.occurred_at)) latest = row;
-  }
-  return latest;
+  const stored = rows.filter((row) => !row.is_live);
+  const tasks = stored.filter((row) => row.title !== MIXED_POOL_TITLE);
+  return highestBy(tasks.length > 0 ? tasks : stored, (row) => Date.parse(row.occurred_at));
 }
 
 interface HomeHeaderProps {

@@ -43,6 +43,12 @@ it.each([
   expect([screen.getByText(caption), screen.getByTitle(title)]).toHaveLength(2);
 });
 
+it('shows mixed work where there is no other', () => {
+  const rows = [aRow('Mixed', '08:00', '08:10'), aRow('Mixed', '10:00', '10:40')];
+  const { container } = render(<HomeHeader live={null} rows={rows} workSeconds={2400} />);
+  expect(container.textContent).toContain('Last taskMixed40m');
+});
+
 it.each([
   { workSeconds: 0, told: 'Nothing tracked yet' },
   { workSeconds: 200, told: 'Your first task gets its name in a few minutes' },
