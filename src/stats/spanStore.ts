@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { dayKeysBetween, messageOf, ONE_DAY_MS } from '@workmosaic/shared';
 import { JsonlFollower, LineWriter, PIECE_BYTES } from '../storage/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
+import { isMissing } from '../utils/heldFiles.ts';
 import {
   JSONL_READ_CAP_BYTES,
   type JsonlRecord,
@@ -295,7 +296,7 @@ export class SpanStore {
         yield* events as unknown as Span[];
       }
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+      if (!isMissing(error)) throw error;
     }
     // The others have reached the file since, mostly before it was opened here.
     yield* unwritten.filter(({ span_id }) => this.#unwritten.has(span_id));

@@ -2,6 +2,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { orElse } from '@workmosaic/shared';
+import { isMissing } from '../utils/heldFiles.ts';
 
 /** The only form of a team's id that may become part of a file name. */
 export const TEAM_ID_RE = /^[A-Za-z0-9-]{1,64}$/;
@@ -21,7 +22,7 @@ export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    if (isMissing(error)) return [];
     throw error;
   }
 }

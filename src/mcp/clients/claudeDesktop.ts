@@ -12,6 +12,7 @@ import { dirname, join, resolve } from 'node:path';
 import { orElse } from '@workmosaic/shared';
 import type { AppHost } from '../../platform/platform.ts';
 import { replaceFileSync } from '../../utils/atomicFile.ts';
+import { isMissing } from '../../utils/heldFiles.ts';
 import { entryKeyFor, removeClaudeConfigEntry } from './clientConfig.ts';
 
 type Computer = Pick<AppHost, 'os' | 'env' | 'paths'>;
@@ -55,7 +56,7 @@ function readIfThere(file: string): string | null {
   try {
     return readFileSync(file, 'utf8');
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    if (isMissing(error)) return null;
     throw error;
   }
 }

@@ -1,6 +1,7 @@
 import { appendFile } from 'node:fs/promises';
 import { messageOf, ONE_DAY_MS } from '@workmosaic/shared';
 import { replaceFile } from '../../utils/atomicFile.ts';
+import { isMissing } from '../../utils/heldFiles.ts';
 import { endsInsideLine, tailEventBatches } from '../../utils/jsonlTail.ts';
 
 export const SENT_FILE = 'task-sent-lines.jsonl';
@@ -58,7 +59,7 @@ export class SentLines {
           dropped += skipped + events.length - recent.length;
         }
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+        if (!isMissing(error)) throw error;
       }
       if (dropped > 0) await replaceFile(this.#filePath, serialize(kept));
       return { kept: kept.length, dropped };
