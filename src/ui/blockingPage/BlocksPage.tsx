@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useDeferredValue, useState } from 'react';
 import { useLocation } from 'react-router-dom';
 import { BLOCKS_TABS, type BlocksTab } from '../blocking/index.ts';
 import { Card, FailedRead, PageHeader, Tabs } from '../kit/index.ts';
@@ -21,6 +21,8 @@ function useTab() {
 
 export function BlocksPage() {
   const [tab, setTab] = useTab();
+  // The tab is marked at once, and what it holds follows.
+  const shownTab = useDeferredValue(tab);
   const { guardAction, isLockdownActive, challengeProps } = useLockdownGuard();
   const { isUnread, loadSettings } = useSettingsState();
 
@@ -29,7 +31,7 @@ export function BlocksPage() {
     allowed: <AllowedTab guardAction={guardAction} />,
     settings: <BlockSettings guardAction={guardAction} isLockdownActive={isLockdownActive} />,
     statistics: <BlockStatisticsTab />,
-  }[tab];
+  }[shownTab];
 
   return (
     <div className="page-frame max-w-300">
@@ -42,7 +44,7 @@ export function BlocksPage() {
       </div>
       <div
         role="tabpanel"
-        aria-label={BLOCKS_TABS.find(({ id }) => id === tab)?.label}
+        aria-label={BLOCKS_TABS.find(({ id }) => id === shownTab)?.label}
         className="flex flex-col gap-4"
       >
         {/* The defaults would pass for the person's own lists, and a change would be saved over those. */}

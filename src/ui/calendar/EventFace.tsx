@@ -1,4 +1,12 @@
-import { cloneElement, memo, type ReactElement, useContext, useSyncExternalStore } from 'react';
+import {
+  cloneElement,
+  type HTMLAttributes,
+  type KeyboardEvent,
+  memo,
+  type ReactElement,
+  useContext,
+  useSyncExternalStore,
+} from 'react';
 import { cx } from '../kit/index.ts';
 import { formatLocalTime, formatTimeRange } from '../time/index.ts';
 import { heightInPixels, LEAST_LINE_PX } from './calendarSetup.ts';
@@ -86,7 +94,7 @@ interface FrameProps {
   label?: string;
   continuesPrior?: boolean;
   continuesAfter?: boolean;
-  children?: ReactElement<{ className: string }>;
+  children?: ReactElement<HTMLAttributes<HTMLElement>>;
 }
 
 /** The grid makes new handlers and elements at each drawing, but what they do and show depends on these alone. */
@@ -108,6 +116,16 @@ export const EventFrame = memo(function EventFrame({ event, style, children }: F
   const chosen = useContext(ChosenBlockContext);
   const isChosen = useSyncExternalStore(chosen.subscribe, () => chosen.is(event.resource.key));
   if (!children) return null;
-  const className = cx(children.props.className, isChosen && 'rbc-selected');
-  return cloneElement(children, { className }, <EventFace event={event} lines={lines} linePx={linePx} />);
+  const choose = () => chosen.choose(event.resource);
+  const onKeyDown = (pressed: KeyboardEvent) => {
+    if (!['Enter', ' '].includes(pressed.key)) return;
+    pressed.preventDefault();
+    choose();
+  };
+  return cloneElement(
+    children,
+    // The grid's own handlers would have it draw itself anew.
+    { className: cx(children.props.className, isChosen && 'rbc-selected'), onClick: choose, onKeyDown },
+    <EventFace event={event} lines={lines} linePx={linePx} />,
+  );
 }, looksAlike);

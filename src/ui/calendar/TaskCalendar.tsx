@@ -5,7 +5,7 @@ import {
   forwardRef,
   memo,
   type ReactNode,
-  type SyntheticEvent,
+  startTransition,
   useCallback,
   useDeferredValue,
   useEffect,
@@ -61,6 +61,8 @@ const HOURS_BEFORE_NOW = 3;
 const TimeGrid = memo(Calendar<CalendarEvent>);
 
 const GRID_VIEWS = { day: true, week: true } as ViewsProps<CalendarEvent>;
+
+const NO_EVENTS: CalendarEvent[] = [];
 
 const weekKeys = (date: Date) => weekOf(date).map(hostDateKey);
 
@@ -238,10 +240,11 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
   const [ownDate, setOwnDate] = useState(defaultDate ?? mountedAt);
   const view = today ? 'day' : ownView;
   const date = today ? (defaultDate ?? mountedAt) : ownDate;
-  // The toolbar answers at once, and hundreds of blocks follow.
+  // The toolbar answers at once, and hundreds of blocks follow. So do they when the page comes up.
   const drawnView = useDeferredValue(view);
   const drawnDate = useDeferredValue(date);
   const events = useCalendarEvents(props, drawnView, drawnDate);
+  const drawnEvents = useDeferredValue(events, NO_EVENTS);
   const { control, armed, disarm, copyDay } = useCopying(props, view, date);
 
   const { openBlockKey, onOpenBlockChange } = props;
@@ -254,7 +257,7 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
     (next: TimelineView) => {
       disarm();
       setOwnView(next);
-      onViewChange?.(next);
+      startTransition(() => onViewChange?.(next));
     },
     [disarm, onViewChange],
   );
@@ -262,7 +265,7 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
     (next: Date) => {
       disarm();
       setOwnDate(next);
-      onDateChange?.(next);
+      startTransition(() => onDateChange?.(next));
     },
     [disarm, onDateChange],
   );
@@ -274,22 +277,7 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
     },
     [armed, copyDay, changeView, changeDate],
   );
-  const [chosen] = useState(() => new ChosenBlock());
-  const selectEvent = useCallback(
-    ({ resource }: CalendarEvent) => {
-      chosen.choose(resource.key);
-      onSelectBlock(resource);
-    },
-    [chosen, onSelectBlock],
-  );
-  const selectByKey = useCallback(
-    (calendarEvent: CalendarEvent, event: SyntheticEvent) => {
-      if (!['Enter', ' '].includes((event as React.KeyboardEvent).key)) return;
-      event.preventDefault();
-      selectEvent(calendarEvent);
-    },
-    [selectEvent],
-  );
+  const chosen = useMemo(() => new ChosenBlock(onSelectBlock), [onSelectBlock]);
 
   const frame = useRef<HTMLDivElement>(null);
   const openingHour = today ? Math.max(0, mountedAt.getHours() - HOURS_BEFORE_NOW) : OPENING_HOUR;
@@ -354,7 +342,7 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
               localizer={CALENDAR_LOCALIZER}
               culture="en-US"
               formats={CALENDAR_FORMATS}
-              events={events}
+              events={drawnEvents}
               views={GRID_VIEWS}
               view={drawnView}
               date={drawnDate}
@@ -374,13 +362,10 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
               eventPropGetter={eventLook}
               tooltipAccessor="title"
               components={components}
-              selected={null}
-              onSelectEvent={selectEvent}
-              onKeyPressEvent={selectByKey}
             />
           )}
         </div>
-        {!today && view === 'day' && sidePanel}
+        {!today && drawnView === 'day' && sidePanel}
       </div>
     </ChosenBlockContext>
   );

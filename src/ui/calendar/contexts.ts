@@ -1,6 +1,7 @@
 import type { DayRange } from '@workmosaic/shared';
 import { createContext } from 'react';
 import type { DoneRow } from '../done/index.ts';
+import type { TimelineBlock } from '../timeline/index.ts';
 
 export type TasksSource = (range: DayRange) => Promise<DoneRow[]>;
 
@@ -18,10 +19,16 @@ export interface CopyControl {
 export class ChosenBlock {
   #key: string | undefined;
   readonly #listeners = new Set<() => void>();
+  readonly #open: (block: TimelineBlock) => void;
 
-  readonly choose = (key: string) => {
-    this.#key = key;
+  constructor(open: (block: TimelineBlock) => void) {
+    this.#open = open;
+  }
+
+  readonly choose = (block: TimelineBlock) => {
+    this.#key = block.key;
     for (const listener of this.#listeners) listener();
+    this.#open(block);
   };
   readonly is = (key: string) => this.#key === key;
   readonly subscribe = (listener: () => void) => {
@@ -31,4 +38,4 @@ export class ChosenBlock {
 }
 
 /** The grid draws the blocks itself and passes them no properties of ours. */
-export const ChosenBlockContext = createContext(new ChosenBlock());
+export const ChosenBlockContext = createContext(new ChosenBlock(() => undefined));

@@ -97,7 +97,8 @@ export function AppShell() {
   }, []);
 
   return (
-    <div className="flex h-full overflow-hidden">
+    // An open dialog takes the pointer from the whole body. What says for itself that it takes it isn't styled anew.
+    <div className="pointer-events-auto flex h-full overflow-hidden">
       {!collapsed && (
         <Sidebar onOpenModal={modals.openModal} onCollapse={IS_WINDOWS ? toggleCollapsed : undefined} />
       )}

@@ -1,6 +1,6 @@
 import { Ban, Bug, CalendarRange, House, PanelLeftClose, Settings, Users } from 'lucide-react';
-import type { ReactNode } from 'react';
-import { NavLink } from 'react-router-dom';
+import { type ReactNode, startTransition, useOptimistic } from 'react';
+import { Link, useLocation } from 'react-router-dom';
 import { accountDisplayName } from '../account/index.ts';
 import { captureEvent } from '../analytics/index.ts';
 import { Avatar, Button, Card, cx, IconButton, usePicture } from '../kit/index.ts';
@@ -28,19 +28,30 @@ const RowName = ({ children }: { children: string }) => (
   <span className="truncate folded:sr-only">{children}</span>
 );
 
-function NavRow(props: { to: string; icon: ReactNode; label: string; tourAnchor?: string }) {
+interface NavRowProps {
+  to: string;
+  icon: ReactNode;
+  label: string;
+  tourAnchor?: string;
+  isShown: boolean;
+  /** Marks the row at once; its page follows. */
+  onPress: (to: string) => void;
+}
+
+function NavRow({ to, icon, label, tourAnchor, isShown, onPress }: NavRowProps) {
   return (
-    <NavLink
-      to={props.to}
-      end={props.to === '/'}
-      title={props.label}
-      data-tour={props.tourAnchor}
+    <Link
+      to={to}
+      title={label}
+      data-tour={tourAnchor}
       draggable={false}
-      className={({ isActive }) => cx(rowLook, isActive && 'bg-hover text-text [&_svg]:text-accent')}
+      aria-current={isShown ? 'page' : undefined}
+      onClick={() => startTransition(() => onPress(to))}
+      className={cx(rowLook, isShown && 'bg-hover text-text [&_svg]:text-accent')}
     >
-      {props.icon}
-      <RowName>{props.label}</RowName>
-    </NavLink>
+      {icon}
+      <RowName>{label}</RowName>
+    </Link>
   );
 }
 
@@ -59,6 +70,12 @@ export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
   const { teams, showNav } = teamOwner;
   const name = accountDisplayName(auth.user?.user_metadata?.full_name, auth.user?.email);
   const avatar = auth.user?.user_metadata?.avatar_url;
+  const [shownPath, markPath] = useOptimistic(useLocation().pathname);
+  const rowTo = (to: string) => ({
+    to,
+    isShown: shownPath === to || (to !== '/' && shownPath.startsWith(`${to}/`)),
+    onPress: markPath,
+  });
 
   return (
     <aside className="flex h-full w-60 folded:w-19 shrink-0 flex-col border-line border-r bg-side">
@@ -86,9 +103,9 @@ export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
 
       <nav aria-label="Primary" className="flex shrink-0 flex-col gap-0.5 px-2">
         {NAV_ITEMS.map((item) => (
-          <NavRow key={item.to} {...item} />
+          <NavRow key={item.to} {...item} {...rowTo(item.to)} />
         ))}
-        {showNav && teams.length <= 1 && <NavRow to="/team" icon={<Users />} label="Team" />}
+        {showNav && teams.length <= 1 && <NavRow {...rowTo('/team')} icon={<Users />} label="Team" />}
       </nav>
 
       {teams.length > 1 && (
@@ -100,7 +117,7 @@ export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
           {teams.map((team) => (
             <NavRow
               key={team.team_id}
-              to={`/team/${team.team_id}`}
+              {...rowTo(`/team/${team.team_id}`)}
               label={team.name}
               icon={<TeamMark logoUrl={team.logo_url} />}
             />

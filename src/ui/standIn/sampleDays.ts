@@ -122,12 +122,12 @@ function ordinaryDay(day: Date, untilMs: number): TaskEventRow[] {
   return rows;
 }
 
-/** Hundreds of scraps with long names in several scripts. */
+/** Hundreds of scraps with long names in several scripts: tasks of 2, 6, 10 and up to 38 minutes, again and again. */
 function crowdedDay(day: Date, count: number): TaskEventRow[] {
   const startOfDay = new Date(day).setHours(6, 0, 0, 0);
   return Array.from({ length: count }, (_, index) => {
-    const title = LONG_TITLES[Math.floor(index / 4) % LONG_TITLES.length];
-    const piece = { ...PIECES[index % PIECES.length], title };
+    const task = Math.floor(Math.sqrt(index % 100)) + Math.floor(index / 100);
+    const piece = { ...PIECES[task % PIECES.length], title: LONG_TITLES[task % LONG_TITLES.length] };
     return rowOf(piece, startOfDay + minutesToMs(index * 2), 2, `${hostDateKey(day)}-${index}`);
   });
 }
