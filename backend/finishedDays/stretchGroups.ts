@@ -1,3 +1,4 @@
+import { equalsIgnoreCase } from '@workmosaic/shared';
 import { z } from 'zod';
 
 const Tasks = z.array(z.object({ title: z.string() }));
@@ -26,7 +27,7 @@ export function groupStretches({ groups, stretches }: z.infer<typeof EditRequest
     const task = mainTask(tasks);
     const group =
       known.find(({ existing }) => continues !== null && existing === continues) ??
-      known.find((each) => each.task.toLowerCase() === task.toLowerCase());
+      known.find((each) => equalsIgnoreCase(each.task, task));
     if (group) group.stretches.push(index);
     else known.push({ stretches: [index], existing: null, name: task, task });
   }

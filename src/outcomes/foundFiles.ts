@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { lstat, open, readdir, readFile, readlink } from 'node:fs/promises';
 import nodePath from 'node:path';
+import { equalsIgnoreCase } from '@workmosaic/shared';
 
 /** Git's own limit for a `.git` file. The other small files of a repository stay far below it too. */
 const MAX_FILE_BYTES = 1024 * 1024;
@@ -22,7 +23,7 @@ export function leadsAway(target: string, from: string, path = nodePath): boolea
   const full = path.resolve(from, target);
   if (/^[\\/]{2}/.test(target) && !WINDOWS_VOLUME.test(target)) {
     const { root } = path.parse(full);
-    return !root.startsWith('\\\\') || root.toLowerCase() !== path.parse(from).root.toLowerCase();
+    return !root.startsWith('\\\\') || !equalsIgnoreCase(root, path.parse(from).root);
   }
   return path.sep === '/'
     ? POSIX_DEVICES.test(full)

@@ -1,6 +1,14 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { cutText, failed, isRecord, messageOf, parseJson, recordOf } from '@workmosaic/shared';
+import {
+  cutText,
+  equalsIgnoreCase,
+  failed,
+  isRecord,
+  messageOf,
+  parseJson,
+  recordOf,
+} from '@workmosaic/shared';
 import type { WriteResult } from '../storage/index.ts';
 import { replaceFileSync } from '../utils/atomicFile.ts';
 import { readStoredFileSync } from '../utils/storedFile.ts';
@@ -102,7 +110,7 @@ export class UserContextStore {
     const name = String(shownName ?? '').trim();
     if (!user?.id || !app || !name || name.length > APP_NAME_MAX_CHARS || /\.\s|\n/.test(name)) return false;
     this.startWithName(user);
-    const isKnown = this.names(user).some((known) => known.toLowerCase() === name.toLowerCase());
+    const isKnown = this.names(user).some((known) => equalsIgnoreCase(known, name));
     const key = `${app.toLowerCase()}:${name.toLowerCase()}`;
     const line = `On ${app}, the user's name is ${name}.`;
     const result = this.#change(user.id, (file) => {

@@ -2,6 +2,7 @@ export * from './appDisplayNames.ts';
 export * from './auth/index.ts';
 export * from './browsers/index.ts';
 export * from './cutText.ts';
+export * from './equalsIgnoreCase.ts';
 export * from './escapeHtml.ts';
 export * from './fromOutside.ts';
 export * from './groupBy.ts';

@@ -1,4 +1,4 @@
-import { messageOf } from '@workmosaic/shared';
+import { equalsIgnoreCase, messageOf } from '@workmosaic/shared';
 import type { Platform, StartupEntry } from '../../platform/platform.ts';
 import { logToFile } from '../../utils/logToFile.ts';
 import type { LoginAgentSystem } from './backgroundAgent.ts';
@@ -56,7 +56,7 @@ export function createWindowsAgent({ app, shell, startupEntries }: Needs): Login
 }
 
 function starts({ path, args }: StartupEntry, executable: string, wanted: readonly string[]): boolean {
-  return path.toLowerCase() === executable.toLowerCase() && args?.join(' ') === wanted.join(' ');
+  return equalsIgnoreCase(path, executable) && args?.join(' ') === wanted.join(' ');
 }
 
 /**

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { equalsIgnoreCase } from '@workmosaic/shared';
 import type { Environment, OsName, SystemTools, ToolOptions, ToolResult } from '../platform.ts';
 import { createRealTools } from '../realTools.ts';
 import { executableOf, processesOn } from './playedProcesses.ts';
@@ -210,7 +211,7 @@ function found(desktop: ScriptedDesktop, fits: (application: DesktopApplication)
 }
 
 const named = (desktop: ScriptedDesktop, wanted = '') =>
-  found(desktop, ({ name }) => name.toLowerCase() === wanted.toLowerCase())[0];
+  found(desktop, ({ name }) => equalsIgnoreCase(name, wanted))[0];
 
 const withPid = (desktop: ScriptedDesktop, wanted = '') =>
   found(desktop, ({ pid }) => String(pid) === wanted)[0];

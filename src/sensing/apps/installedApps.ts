@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { equalsIgnoreCase } from '@workmosaic/shared';
 import type { AppCandidate } from '../../bridge/channels/settings.ts';
 import type { Environment, OsName } from '../../platform/platform.ts';
 import { isSameApp, shownAppName } from './appNames.ts';
@@ -63,7 +64,7 @@ export function createInstalledApps(needs: InstalledAppsNeeds): InstalledApps {
 
 export function commonAppName(appName: string, installed: readonly AppCandidate[]): string {
   const installedName = installed.find(({ name }) => isSameApp(name, appName))?.name ?? appName;
-  return shownAppName(installedName.toLowerCase() === appName.toLowerCase() ? appName : installedName);
+  return shownAppName(equalsIgnoreCase(installedName, appName) ? appName : installedName);
 }
 
 function isPickable(name: string): boolean {

@@ -1,3 +1,4 @@
+import { equalsIgnoreCase } from '@workmosaic/shared';
 import { AppWindow, Plus } from 'lucide-react';
 import { type KeyboardEvent, useId, useState } from 'react';
 import { TextField } from '../kit/index.ts';
@@ -25,7 +26,7 @@ export function AppField(props: Props) {
   const [marked, setMarked] = useState(-1);
   const typed = text.trim();
   const suggestions = suggestApps(text, installedApps, excludeApps);
-  const offersTyped = typed !== '' && !suggestions.some((name) => name.toLowerCase() === typed.toLowerCase());
+  const offersTyped = typed !== '' && !suggestions.some((name) => equalsIgnoreCase(name, typed));
   const typedIndex = picksOnly ? suggestions.length : 0;
   const choices = offersTyped ? suggestions.toSpliced(typedIndex, 0, typed) : suggestions;
   const isShown = isOpen && choices.length > 0;

@@ -1,8 +1,8 @@
+import { equalsIgnoreCase } from '@workmosaic/shared';
 import { Check, X } from 'lucide-react';
 import { type Ref, useState } from 'react';
 import { hasKnownTld, normalizeSiteInput } from '../browsers/index.ts';
 import { Button } from '../kit/index.ts';
-import { equalsIgnoreCase } from '../settings/index.ts';
 import type { DemoCategory } from './demoCategories.ts';
 import {
   checkCategoryVagueness,

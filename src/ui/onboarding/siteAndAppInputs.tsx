@@ -1,10 +1,10 @@
+import { equalsIgnoreCase } from '@workmosaic/shared';
 import { AppWindow, Globe } from 'lucide-react';
 import { useState } from 'react';
 import type { AppCandidate } from '../../bridge/channels/settings.ts';
 import { captureEvent } from '../analytics/index.ts';
 import { normalizeSiteInput } from '../browsers/index.ts';
 import { AppField } from '../listPickers/index.ts';
-import { equalsIgnoreCase } from '../settings/index.ts';
 import { highRiskSiteEntry, RULE_MAX_CHARS } from './demoEntries.ts';
 import { HighRiskCard, RuleChips, RuleForm } from './demoParts.tsx';
 

@@ -36,6 +36,3 @@ export const INFERENCE_SOURCE_TOGGLES: readonly SettingsToggle[] = [
     desc: 'Read your local git history to link the code you push to the time you spent before it.',
   },
 ];
-
-/** Whether an exclusion is already listed. */
-export const equalsIgnoreCase = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase();

@@ -1,8 +1,8 @@
-import { excludedSiteOf } from '@workmosaic/shared';
+import { equalsIgnoreCase, excludedSiteOf } from '@workmosaic/shared';
 import { desktopApi } from '../desktopApi.ts';
 import { Row } from '../kit/index.ts';
 import { AddAppOrSitePicker, BlockListItem } from '../listPickers/index.ts';
-import { equalsIgnoreCase, useSaveSystemSetting } from '../settings/index.ts';
+import { useSaveSystemSetting } from '../settings/index.ts';
 import { useSettingsState } from '../state/index.ts';
 import { useRequest } from '../useRequest.ts';
 

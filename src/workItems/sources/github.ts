@@ -1,4 +1,4 @@
-import { isRecord, listOf, messageOf, recordOf, textOf } from '@workmosaic/shared';
+import { equalsIgnoreCase, isRecord, listOf, messageOf, recordOf, textOf } from '@workmosaic/shared';
 import { codeHostConfig } from '../../utils/appConfig.ts';
 import type { WorkItem } from '../workItem.ts';
 import type { ApiReader, AppAuth, SourceAdapter } from './adapter.ts';
@@ -125,8 +125,8 @@ async function listIssues(
     });
     const item = normalizeIssue(issue, repo);
     if (held.some(({ ref }) => ref === item?.ref)) return;
-    const isMine = listOf(recordOf(issue).assignees).some(
-      (assignee) => textOf(recordOf(assignee).login).toLowerCase() === login.toLowerCase(),
+    const isMine = listOf(recordOf(issue).assignees).some((assignee) =>
+      equalsIgnoreCase(textOf(recordOf(assignee).login), login),
     );
     if (item && isMine && isOpenOrRecent(item, nowMs)) held.push(item);
   }

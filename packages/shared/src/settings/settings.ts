@@ -85,7 +85,7 @@ export type Settings = CommonSettings & {
   ai_cache_duration_minutes: number;
   extension_enforcement_enabled: boolean;
   extension_enforcement_cooldown_minutes: number;
-  /** Steers nothing yet. */
+  /** Steers nothing. */
   enforcement_unlock_phrase: string;
   read_coding_agent_history: boolean;
   read_app_text_content: boolean;
