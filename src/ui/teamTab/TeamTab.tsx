@@ -5,6 +5,7 @@ import type { TeamsState } from '../../bridge/channels/teams.ts';
 import { Button, Panel, Row, RowCard } from '../kit/index.ts';
 import { mergeTeamRoles, type TeamEntry, useAuthState, useTeamOwnerState } from '../state/index.ts';
 import { useKeptRequest } from '../teams/index.ts';
+import { AiKeyCard } from './AiKeyCard.tsx';
 import { CreateTeamCard } from './CreateTeamCard.tsx';
 import { ManagerInviteCard, MemberInviteCard } from './inviteCards.tsx';
 import { ManagerTeamPanel } from './ManagerTeamPanel.tsx';
@@ -13,7 +14,6 @@ import { OrganizationNameRow } from './OrganizationNameRow.tsx';
 import { OwnerTeamPanel } from './OwnerTeamPanel.tsx';
 import type { RefreshProps } from './refresh.ts';
 import { StaleTeamCard } from './StaleTeamCard.tsx';
-import { OwnedTeamCards } from './TeamAiKeyCard.tsx';
 import { TeamListCard } from './TeamListCard.tsx';
 
 interface TeamTabProps {
@@ -115,7 +115,7 @@ function TeamViews({ isCurrent, ...props }: ViewProps & { isCurrent: boolean }) 
             onPick={(teamId) => open({ teamId })}
             onNew={state.managed.length === 0 ? () => open('new') : undefined}
           />
-          <OwnedTeamCards state={state} onRefresh={onRefresh} />
+          {state.owned.length > 0 && <AiKeyCard ai={state.owned[0].ai} onRefresh={onRefresh} />}
         </>
       )}
       {!isList && (

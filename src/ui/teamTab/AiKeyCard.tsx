@@ -1,6 +1,6 @@
 import { type FormEvent, type ReactNode, useState } from 'react';
 import { toast } from 'sonner';
-import type { AiKeyTestResult, OwnedTeam, TeamAiKey, TeamsState } from '../../bridge/channels/teams.ts';
+import type { AiKeyTestResult, TeamAiKey } from '../../bridge/channels/teams.ts';
 import { Button, Row, RowCard, TextField } from '../kit/index.ts';
 import {
   AI_KEY_NOTICE,
@@ -32,14 +32,11 @@ function AiKeyTestResults({ results }: { results: readonly AiKeyTestResult[] }) 
   return aiKeyTestFailures(results).map((line) => <ErrorLine key={line}>{line}</ErrorLine>);
 }
 
-/** A single card for the AI key: one key serves all of an owner's teams, so the first team stands for them. */
-export function OwnedTeamCards({ state, onRefresh }: RefreshProps & { state: TeamsState }) {
-  const [first] = state.owned;
-  return first && <TeamAiKeyCard owned={first} onRefresh={onRefresh} />;
-}
-
-/** Whose account pays for the AI of the owner's teams. A typed key is held only until it is saved or given up. */
-function TeamAiKeyCard({ owned: { ai }, onRefresh }: RefreshProps & { owned: OwnedTeam }) {
+/**
+ * Whose account pays for the AI of the owner's teams: one key serves them all. A typed key is held only until it is saved
+ * or given up.
+ */
+export function AiKeyCard({ ai, onRefresh }: RefreshProps & { ai: TeamAiKey | null }) {
   const [mode, setMode] = useState<'idle' | 'form' | 'failed'>('idle');
   const [key, setKey] = useState('');
   const [results, setResults] = useState<readonly AiKeyTestResult[]>([]);
