@@ -3,7 +3,7 @@ import { RotatingJsonlAppender } from '../utils/jsonlAppender.ts';
 
 export const MAX_BYTES = 2 * 1024 * 1024;
 
-/** What happens to the session, without any token. */
+/** The session's events, without any token. */
 export type AuthEvent =
   | { evt: 'refresh_ok'; expires_at: number | null | undefined }
   | { evt: 'refresh_transient'; consecutive: number; status?: number; error: string }

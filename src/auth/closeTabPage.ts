@@ -15,7 +15,7 @@ const OUTCOMES = {
   },
 };
 
-/** What the browser shows when a sign-in has come back from it. */
+/** The browser's page at the end of a sign-in. */
 export function closeTabPage(outcome: keyof typeof OUTCOMES, message?: string): string {
   const { heading, text, color, mark } = OUTCOMES[outcome];
   return `<!doctype html>

@@ -11,7 +11,7 @@ interface RequestInputs extends Pick<Plan, 'units' | 'told'> {
   groups: readonly StretchGroup[];
   tz: string;
   date: string;
-  /** What is known of the person's work. */
+  /** The profile of the person's work. */
   context: string;
 }
 

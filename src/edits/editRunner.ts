@@ -49,7 +49,7 @@ type DayOutcome = 'pass' | 'skip' | 'fail' | 'stop';
 export class EditRunner {
   readonly #deps: EditRunnerDeps;
   #inFlight = false;
-  /** What the person has renamed since the last call began. */
+  /** The person's renames since the last call began. */
   #renamed: Pick<RenamedRows, 'rows' | 'to'>[] = [];
   /** By person and day: the failed calls about one set of stretches, which `fp` identifies. */
   readonly #failures = new Map<string, { fp: string; attempts: number; until: number }>();

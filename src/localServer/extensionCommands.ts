@@ -48,7 +48,7 @@ const DONE: Answer = { success: true };
 const NO_WINDOW: Answer = { success: false, error: 'Main window not available' };
 const NO_ROUTER: Answer = { success: false, error: 'no router' };
 
-/** What extensions ask of the program, the same by socket and by HTTP. */
+/** The extensions' requests, the same by socket and by HTTP. */
 export class ExtensionCommands {
   private readonly needs: Needs;
   private readonly taken = new TakenReports();

@@ -39,7 +39,7 @@ interface RemoteHead extends PushEvent {
   isPush: boolean;
 }
 
-/** What the reflogs of one repository say. They are read anew when they are needed: some are large. */
+/** The reflogs of one repository, read anew when they are needed: some are large. */
 export interface Reflogs {
   /** The commits made on this machine, each with the time of the entry that tells of it. */
   madeHere: Map<string, number>;

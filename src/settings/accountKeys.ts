@@ -21,7 +21,7 @@ const DEVICE_KEYS: ReadonlySet<string> = new Set<SettingsKey>([
   '__settings_migrated_v1',
 ]);
 
-/** What devices count by themselves, for the day that `last_active_day` names. */
+/** The devices' own counters, for the day that `last_active_day` names. */
 export const COUNTERS: readonly string[] = [
   'today_blocked_count',
   'weekly_blocked_count',

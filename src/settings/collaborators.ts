@@ -8,7 +8,7 @@ import type {
 } from '../stats/index.ts';
 import type { WriteResult } from '../storage/index.ts';
 
-/** What the settings need of the services around them. Each may be absent until start-up has built it. */
+/** The services that the settings need. Each may be absent until start-up has built it. */
 export interface SettingsCollaborators {
   authManager: SessionSource | null;
   mainWindow: PushTarget | null;

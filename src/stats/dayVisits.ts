@@ -19,7 +19,7 @@ interface DayInputs {
   watermarkMs: number | null;
 }
 
-/** What the person has recorded, at one moment. */
+/** The person's records at one moment. */
 export interface RecordedNow {
   userId: string;
   taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange' | 'selectTail' | 'getWatermark'>;

@@ -28,7 +28,7 @@ export function inferenceRecordsOf(userId: string | null, records: readonly Json
     .map(({ owner: _, ...record }) => record);
 }
 
-/** What the engine did and why, step by step, for a person reading a diagnostics bundle. Never fails its caller. */
+/** The engine's steps with their reasons, for readers of a diagnostics bundle. Never fails its caller. */
 export class InfJsonlLogger {
   readonly filePath: string;
   readonly #appender: RotatingJsonlAppender;

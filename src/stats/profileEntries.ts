@@ -34,7 +34,7 @@ const HEADERS: Record<ProfileEntry['kind'], string> = {
   term: 'Terms:',
 };
 
-/** What the labeling call is told about the person: their own text, then what was learned, by kind. */
+/** The labeling call's text about the person: their own words, then the learned entries by kind. */
 export function render(entries: readonly ProfileEntry[], ownText: string | null | undefined): string {
   const live = entries.filter((entry) => !entry.retired);
   const learned = KINDS.flatMap((kind) => {

@@ -50,7 +50,7 @@ export interface StatsCacheDeps {
   now?: () => number;
 }
 
-/** What is read where there is no store. */
+/** The answer without a store. */
 const EMPTY_READ: Readonly<ReadResult<never[]>> = Object.freeze({ data: [], error: null });
 
 /** Writes that arrived while a prime waited for the account or read. */

@@ -12,7 +12,7 @@ export interface Unblock {
   dailyQuota: number;
 }
 
-/** What was to be written to a person's blocks while their file wasn't open. */
+/** The writes that wait for a person's file of blocks to open. */
 export type WaitingWrite = { id: string; block?: NewBlockRow; unblock?: Unblock };
 
 /** Thousands of blocks: far more than come while a file is checked, or another program holds it. */

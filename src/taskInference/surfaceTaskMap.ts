@@ -9,11 +9,11 @@ import { readStoredFile, readStoredFileSync } from '../utils/storedFile.ts';
 export interface SurfaceTaskEntry {
   session_id: string;
   canonical_title: string;
-  /** What the model calls the task, where the person has given it another name. */
+  /** The model's name for the task, where the person has given it another. */
   model_title?: string;
-  /** What the task is about, as first said: the context that the model gets back. */
+  /** The first description of the task: the context that the model gets back. */
   evidence?: string;
-  /** What was said last about the task, for display; the same on every surface of the task. */
+  /** The latest description, for display; the same on every surface of the task. */
   latest_evidence?: string;
   /** Epoch milliseconds. */
   last_affirmed_at: number;
@@ -45,7 +45,7 @@ export class SurfaceTaskMap {
   userId: string | null = null;
   private map = new Map<string, SurfaceTaskEntry>();
   private writes: Promise<void> = Promise.resolve();
-  /** What isn't on disk yet, by file: a person who signs in again right away gets their map from here. */
+  /** Unwritten maps by file: a person who signs in again right away gets theirs from here. */
   private readonly unwritten = new Map<string, UnwrittenMap>();
   /** Files that are there and couldn't be read, so that nothing may be written over them. */
   private readonly unread = new Set<string>();

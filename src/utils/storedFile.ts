@@ -39,7 +39,7 @@ export function readStoredFileSync(path: string, { isPatient = true } = {}): Buf
   }
 }
 
-/** What a file of text says. Some editors begin one with a byte-order mark, which no JSON may begin with. */
+/** The text of a file. Some editors begin one with a byte-order mark, which no JSON may begin with. */
 export const textIn = (stored: Uint8Array): string => new TextDecoder().decode(stored);
 
 export function isReadableNowSync(path: string): boolean {

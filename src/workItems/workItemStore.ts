@@ -10,7 +10,7 @@ const SCHEMA = 1;
 const CONNECTIONS = 'connections';
 const SOURCE_NAME = /^[a-z][a-z0-9_-]{0,31}$/;
 
-/** What a source answered at its last good sync, finished items included. */
+/** A source's items at its last good sync, finished ones included. */
 export interface Snapshot {
   schema: typeof SCHEMA;
   source: string;

@@ -18,7 +18,7 @@ export interface LiveRow
   current_task: string;
 }
 
-/** What the person is on while nothing has named it yet. */
+/** The visit that is going on and has no name yet. */
 export interface UnnamedVisit {
   user_id: string;
   /** The window's title or, without one, the application's name. */

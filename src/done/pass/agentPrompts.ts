@@ -4,7 +4,7 @@ import type { DoneSpan, LineItem } from './items.ts';
 
 type Prompt = LineItem & { span: DoneSpan };
 
-/** What the person asked of coding agents. */
+/** The person's prompts to coding agents. */
 export function agentPrompts(spans: readonly DoneSpan[]): Prompt[] {
   const conversations = groupBy(
     spans.filter((span) => span.agent_session_key && hasExtractedAppText(span)),

@@ -45,7 +45,7 @@ export interface ClickItem extends Placed {
   control: string;
   /** What the page announced after the click. */
   said: string[];
-  /** What the page showed after a click on Send. */
+  /** The page's content after a click on Send. */
   showed: string[];
 }
 

@@ -18,7 +18,7 @@ export interface DayInputs {
   day: string;
   rows: readonly DeltaRow[];
   spans: readonly DoneSpan[];
-  /** What was asked of coding agents. */
+  /** The prompts to coding agents. */
   prompts: readonly LineItem[];
   /** The thread of each visit, by the span's id. */
   threadOf: ReadonlyMap<string, string>;

@@ -36,7 +36,7 @@ export interface Hit extends Block {
   /** Blocks count as one sitting only if they have the same group. */
   group: string;
   who?: string;
-  /** What the person called the stretch that it belongs to. */
+  /** The person's name for the stretch that it belongs to. */
   stretch?: string;
   item_key?: string | null;
   /** The zone in which the person was. */

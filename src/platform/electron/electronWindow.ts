@@ -11,7 +11,7 @@ export interface PageFiles {
   index: string;
   /** The script that runs before it. */
   preload: string;
-  /** What that script tells the page of the program's configuration. */
+  /** The configuration that the script hands to the page. */
   values(): PageValues;
 }
 

@@ -44,7 +44,7 @@ const SCHEME = 'wm-contract';
 const dot = Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64');
 const mainWindow: WindowOptions = { role: 'main', title: 'Contract', width: 1000, height: 700, show: true };
 
-/** What every host does for the program, whatever computer is behind it. */
+/** The behaviour that all hosts share. */
 export function platformContract(start: () => Promise<PlayedHost>): void {
   vi.setConfig({ testTimeout: 120_000 });
   let host: PlayedHost;

@@ -42,7 +42,7 @@ export interface WorkbenchOptions {
   pagesFolder: string;
   /** The built script that gives a page `desktopAPI`. */
   bridgeScript: string;
-  /** What that script tells the pages of the program's configuration. */
+  /** The configuration that the script hands to the pages. */
   pageValues?: PageValues;
   /** The built control page. */
   controlFolder: string;

@@ -1,4 +1,4 @@
-/** What a page's bridge and the workbench say to each other, as text of `wire.ts`. */
+/** The messages between a page's bridge and the workbench, as text of `wire.ts`. */
 export type FromPage =
   | { kind: 'ask'; id: number; channel: string; args: unknown[] }
   | { kind: 'tell'; channel: string; args: unknown[] }

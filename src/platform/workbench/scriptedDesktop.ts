@@ -45,7 +45,7 @@ export interface DesktopApplication {
 }
 
 export const READ_FAULTS = ['none', 'hangs', 'throws', 'malformed', 'huge'] as const;
-/** What goes wrong when a window is read. */
+/** The faults of reading a window. */
 export type ReadFault = (typeof READ_FAULTS)[number];
 
 export interface DesktopEvents {

@@ -195,7 +195,7 @@ export class CodingBinder {
     this.fronts = [...this.fronts, { app, since: first_opened_at }].slice(-MOST_KNOWN_FRONTS);
   }
 
-  /** What the prompts say, and every application in which they may have been typed. */
+  /** The prompts' text, and every application in which they may have been typed. */
   private toldBy(prompts: readonly PromptEvent[]): Asked {
     const apps = this.fronts.filter(({ since }, at) => {
       const until = this.fronts[at + 1]?.since ?? Number.POSITIVE_INFINITY;

@@ -34,7 +34,7 @@ export function appNameOf({ app }: Pick<Span, 'app'>): string {
 type NamedWindow = Pick<Span, 'surface_type' | 'surface_identity' | 'surface_title' | 'app'> &
   Partial<Pick<Span, 'call_key' | 'convo_title'>>;
 
-/** What the visit's window showed as its title, without marks that come and go. */
+/** The title of the visit's window, without marks that come and go. */
 export function windowNameOf(span: NamedWindow): string {
   if (span.call_key) return `${appForCallKey(span.call_key) ?? 'App'} call`;
   const file = /#file:(.*)$/s.exec(span.surface_identity)?.[1];

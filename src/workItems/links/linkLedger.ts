@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { TaskEventStore } from '../../stats/index.ts';
 import type { SqliteDatabase } from '../../storage/index.ts';
 
-/** What the backend answered about one session, "no item" included. */
+/** The backend's answer about one session, "no item" included. */
 export interface Judgment {
   group_key: string;
   pool_hash: string;

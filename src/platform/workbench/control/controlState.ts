@@ -6,7 +6,7 @@ import type { Conversation } from '../playedWindows/playedApps.ts';
 import type { DesktopApplication, ScriptedDesktop } from '../scriptedDesktop.ts';
 import type { PageInput } from '../window.ts';
 
-/** What the control page shows: everything around the program at one moment, as plain data. */
+/** The control page's content: everything around the program at one moment, as plain data. */
 export interface ControlState {
   os: OsName;
   /** Nobody sees the program's windows but this page. */
@@ -57,7 +57,7 @@ export interface Usage {
   memoryBytes: number;
 }
 
-/** What the person at the control page does. */
+/** The actions of the control page. */
 export type ControlAction =
   | { do: 'front'; application: { name: string } & Partial<DesktopApplication> }
   | { do: 'change'; application: { name: string } & Partial<DesktopApplication> }

@@ -5,7 +5,7 @@ export interface Element {
   children: Element[];
 }
 
-/** What a played window is made from. */
+/** The content of a played window. */
 export interface View {
   title: string;
   /** The open conversation, where the window's own title doesn't name it. */

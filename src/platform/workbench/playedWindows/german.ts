@@ -1,6 +1,6 @@
 import type { Element } from './elements.ts';
 
-/** What applications call the parts of their windows, and how they tell times. */
+/** The names of windows' parts, and the form of times. */
 const WORDS: readonly (readonly [english: RegExp, german: string])[] = [
   [/^User: /, 'Benutzer: '],
   [/^Channels and direct messages$/, 'Channels und Direktnachrichten'],

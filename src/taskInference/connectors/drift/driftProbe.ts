@@ -45,7 +45,7 @@ export interface DriftRun {
  */
 export class DriftProbe {
   private readonly options: DriftProbeOptions;
-  /** What was last reported. */
+  /** The last report. */
   private readonly markerPath: string;
   private lastRunAt = Number.NEGATIVE_INFINITY;
   private lastResults: DriftResult[] | null = null;

@@ -35,7 +35,7 @@ export class Desk {
   store: TaskEventStore;
   /** How long the backend takes to answer; null while it is away. */
   answerMs: number | null = 0;
-  /** What the backend answers; every artifact's title by default. */
+  /** The backend's answer; every artifact's title by default. */
   answer: (artifacts: LabelingArtifact[]) => unknown = (artifacts) => ({ tasks: artifacts.map(nameByTitle) });
   readonly requests: (LabelingRequest & { user_id: string })[] = [];
 

@@ -32,7 +32,7 @@ export function Person({ atKeyboard }: { atKeyboard: boolean }) {
   );
 }
 
-/** What happens to the computer itself. */
+/** The computer's own events. */
 export function Computer({ state }: { state: ControlState }) {
   return (
     <Section title="The computer">
