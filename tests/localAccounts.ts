@@ -16,7 +16,16 @@ import { JumpingClock } from '../src/utils/testing/jumpingClock.ts';
  * missing: with the connection, or on one that stays open.
  */
 export type Fault =
-  'away' | 'blocked' | 'empty' | 'error' | 'nonsense' | 'proxy' | 'refused' | 'lost' | 'stuck' | Promise<void>;
+  | 'away'
+  | 'blocked'
+  | 'empty'
+  | 'error'
+  | 'nonsense'
+  | 'proxy'
+  | 'refused'
+  | 'lost'
+  | 'stuck'
+  | Promise<void>;
 
 /**
  * The local backend on a clock of the tests, with a network that fails as told. One for a test file: the data client
