@@ -67,7 +67,7 @@ export function AllowedTab({ guardAction }: { guardAction: GuardAction }) {
       ) : noScanList.length + websiteAllowlist.length === 0 ? (
         <ListNote>No items in skip list.</ListNote>
       ) : (
-        <ul className="-mx-2 max-w-180">
+        <ul className="-mx-2">
           {noScanList.filter(({ isDefault }) => !isDefault).map(appItem)}
           {websiteAllowlist.map((site) => (
             <BlockListItem key={`site ${site}`} name={site} isWebsite onRemove={() => removeSite(site)} />

@@ -43,7 +43,7 @@ function StaticList({ guardAction }: Props) {
       ) : staticBlockList.length === 0 ? (
         <ListNote>No apps blocked yet. Add apps you want to block during focus time.</ListNote>
       ) : (
-        <ul className="-mx-2 max-w-180">
+        <ul className="-mx-2">
           {[...new Set(staticBlockList)].map((entry) => (
             <BlockListItem
               key={entry}
@@ -108,7 +108,7 @@ function SubjectiveList({ guardAction }: Props) {
       {rules.length === 0 ? (
         <ListNote>No content descriptions added yet.</ListNote>
       ) : (
-        <ul className="-mx-2 max-w-180">
+        <ul className="-mx-2">
           {rules.map((rule, index) => (
             <SentenceItem key={rule} removeLabel={`Remove ${rule}`} onRemove={() => remove(rule)}>
               <span className={index < enforcedCount ? undefined : 'text-faint'}>{rule}</span>

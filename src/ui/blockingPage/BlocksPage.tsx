@@ -1,7 +1,7 @@
 import { useDeferredValue, useState } from 'react';
 import { useLocation } from 'react-router-dom';
 import { BLOCKS_TABS, type BlocksTab } from '../blocking/index.ts';
-import { Card, FailedRead, PageHeader, Tabs } from '../kit/index.ts';
+import { Card, cx, FailedRead, PageHeader, Tabs } from '../kit/index.ts';
 import { LockdownChallengeDialog, useLockdownGuard } from '../lockdown/index.ts';
 import { useSettingsState } from '../state/index.ts';
 import { AllowedTab } from './AllowedTab.tsx';
@@ -45,7 +45,8 @@ export function BlocksPage() {
       <div
         role="tabpanel"
         aria-label={BLOCKS_TABS.find(({ id }) => id === shownTab)?.label}
-        className="flex flex-col gap-4"
+        // In a wider row, a name and the button that removes it are hard to see as one.
+        className={cx('flex flex-col gap-4', shownTab !== 'statistics' && 'max-w-188')}
       >
         {/* The defaults would pass for the person's own lists, and a change would be saved over those. */}
         {isUnread ? (

@@ -32,7 +32,7 @@ export function UnlockPhrasesCard({ guardAction }: { guardAction: GuardAction })
       {unlockPhrases.length === 0 ? (
         <ListNote>No unlock phrases set yet.</ListNote>
       ) : (
-        <ul className="-mx-2 max-w-180">
+        <ul className="-mx-2">
           {unlockPhrases.map((phrase) => (
             <SentenceItem
               key={phrase}

@@ -129,10 +129,7 @@ export function Sidebar({ onOpenModal, onCollapse }: SidebarProps) {
 
       {!auth.isCheckingAuth && !auth.isAuthenticated && (
         <Card className="mx-3 folded:mx-1 mb-3 shrink-0 folded:border-0 folded:bg-transparent p-3 folded:p-0">
-          <p className="folded:sr-only font-medium">Sign in to Workmosaic</p>
-          <p className="mt-0.5 mb-3 folded:sr-only text-12 text-soft">
-            Nothing is recorded until you sign in.
-          </p>
+          <p className="mb-3 folded:sr-only font-medium">Sign in to Workmosaic</p>
           <Button
             look="primary"
             className="w-full"

@@ -14,7 +14,13 @@ import {
   teamBlocksToTaskEvents,
   useKeptRequest,
 } from '../teams/index.ts';
-import { formatLongDate, hostDateKey, noonOfDate, relativeTimeAgo } from '../time/index.ts';
+import {
+  formatDateKeyShort,
+  formatLongDate,
+  hostDateKey,
+  noonOfDate,
+  relativeTimeAgo,
+} from '../time/index.ts';
 import type { TimelineBlock } from '../timeline/index.ts';
 import { ReadFailureBanner } from './banners.tsx';
 import type { RosterMember } from './roster.ts';
@@ -88,7 +94,7 @@ export function MemberView({
   const history = [
     joinedAt && `Joined ${formatLongDate(joinedAt)}`,
     `last push ${relativeTimeAgo(member.lastStagedAt)}`,
-    `blocks through ${member.blocksThrough ?? 'never'}`,
+    `blocks through ${member.blocksThrough ? formatDateKeyShort(member.blocksThrough) : 'never'}`,
   ]
     .filter(Boolean)
     .join(' · ');

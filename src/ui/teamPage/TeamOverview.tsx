@@ -1,4 +1,4 @@
-import { sumOf } from '@workmosaic/shared';
+import { formatCount, sumOf } from '@workmosaic/shared';
 import { useMemo } from 'react';
 import { Card, Placeholder } from '../kit/index.ts';
 import { type TeamEntry, useAuthState, useTeamOwnerState } from '../state/index.ts';
@@ -55,8 +55,8 @@ export function TeamOverview(props: TeamOverviewProps) {
   const totals = {
     Worked: formatMinutesHM(worked),
     'Active time': formatMinutesHM(active),
-    Tasks: sumOf(lines, ({ stats }) => stats?.tasks ?? 0),
-    Members: roster.length,
+    Tasks: formatCount(sumOf(lines, ({ stats }) => stats?.tasks ?? 0)),
+    Members: formatCount(roster.length),
   };
   const needAttention = lines.filter(({ status }) => status.warn).length;
   const team = entry?.owned ?? entry?.managed;

@@ -103,14 +103,16 @@ function TeamDashboard({ teamId, entry }: { teamId?: string; entry?: TeamEntry }
         />
       )}
       {!member && !isEmpty && (week.data || !week.failed) && (
-        <TeamOverview
-          {...{ entry, week, members, timezone }}
-          lastOpenedId={lastOpened.current}
-          onOpenMember={openMember}
-        />
-      )}
-      {!member && (
-        <p className="text-12 text-faint">Worked and active time over the last 7 days, shown in {timezone}</p>
+        <>
+          <TeamOverview
+            {...{ entry, week, members, timezone }}
+            lastOpenedId={lastOpened.current}
+            onOpenMember={openMember}
+          />
+          <p className="text-12 text-faint">
+            Worked and active time over the last 7 days, shown in {timezone}
+          </p>
+        </>
       )}
       {isInviting && (
         <InviteMembersDialog

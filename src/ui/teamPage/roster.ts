@@ -1,7 +1,7 @@
 import { groupBy } from '@workmosaic/shared';
 import type { MemberIssue, RosterRow, TeamBlockRow } from '../../bridge/channels/teams.ts';
 import { capitalizeFirst } from '../teams/index.ts';
-import { formatLastSeen, localDateInZone, relativeTimeAgo } from '../time/index.ts';
+import { formatDateKeyShort, formatLastSeen, localDateInZone, relativeTimeAgo } from '../time/index.ts';
 
 /** Instants are ISO 8601. */
 export interface RosterMember {
@@ -92,8 +92,8 @@ export function freshnessNote(member: RosterMember, today: string, timezone: str
   if (member.former) return undefined;
   const pushDay = localDateInZone(member.lastStagedAt, timezone);
   if (!pushDay) return `${name} has never pushed`;
-  const parts = pushDay < today ? [`last pushed ${pushDay}`] : [];
+  const parts = pushDay < today ? [`last pushed ${formatDateKeyShort(pushDay)}`] : [];
   if (!blocksThrough) parts.push('has no ingested blocks');
-  else if (blocksThrough < today) parts.push(`has blocks through ${blocksThrough}`);
+  else if (blocksThrough < today) parts.push(`has blocks through ${formatDateKeyShort(blocksThrough)}`);
   return parts.length > 0 ? `${name} ${parts.join(' and ')}` : undefined;
 }

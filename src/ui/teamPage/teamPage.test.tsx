@@ -147,7 +147,7 @@ it('keeps those on the list who left blocks behind, under their last name, and t
     { warn: false, label: 'Tracking · last push 5m ago' },
   ]);
   expect(freshnessNote(member, '2026-03-11', 'UTC')).toBe(
-    'New last pushed 2026-03-10 and has blocks through 2026-03-09',
+    'New last pushed Mar 10 and has blocks through Mar 9',
   );
 });
 

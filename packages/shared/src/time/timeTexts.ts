@@ -1,4 +1,5 @@
 /** Times, lengths and days in English, the same on every computer: for pages, documents and the backend alike. */
+import { formatCount } from '../pluralize.ts';
 import { ONE_DAY_MS, ONE_MINUTE_MS } from './durations.ts';
 import { zoneOffsetMinutes } from './zonedTime.ts';
 
@@ -14,7 +15,7 @@ export function formatMinutesHM(minutes: number): string {
   const whole = Math.round(minutes);
   const [hours, rest] = [Math.floor(whole / 60), whole % 60];
   if (hours === 0) return `${rest}m`;
-  return rest === 0 ? `${hours}h` : `${hours}h ${rest}m`;
+  return rest === 0 ? `${formatCount(hours)}h` : `${formatCount(hours)}h ${rest}m`;
 }
 
 export interface ZoneClock {
