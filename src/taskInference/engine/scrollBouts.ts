@@ -5,6 +5,7 @@ import {
   surfaceKey,
   TASK_INFERENCE_CONFIG,
 } from '@workmosaic/shared';
+import { boundSurfaceOf } from '../spanIdentity.ts';
 import { assignClusteredSpans } from '../taskEventsWriter.ts';
 import { awaitLabeling } from './backlog.ts';
 import { type Engine, log, type ScrollAccumulator } from './engine.ts';
@@ -85,6 +86,7 @@ function flushScrollBout(engine: Engine, host: string, bout: ScrollAccumulator):
     surfaceTaskMap,
     now: engine.now(),
     platform: engine.platform,
+    bindingIdentity: boundSurfaceOf,
   });
   pushLabeledSpans(engine, labeledSpans);
   appendAttributions(engine, attributions);
