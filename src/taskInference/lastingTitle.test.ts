@@ -53,6 +53,7 @@ const WINDOWS: readonly (readonly string[])[] = [
     ['Printer [4711] - Mail', 'Printer [4712] - Mail'],
     ['[Acme] Offer', '[Beta] Offer'],
     ['General (Acme) | Teams', 'General (Beta) | Teams'],
+    ['Acme (47/26) - Files', 'Acme (48/26) - Files'],
     ['Costs (2025) - Mail', 'Costs (2026) - Mail'],
     ['3 questions - Mail', '2 offers - Mail'],
     ['01 offers', '02 offers'],

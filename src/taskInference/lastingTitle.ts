@@ -71,14 +71,19 @@ const ONLY_WORDS = /^[^\p{Nd}@:./\\]+$/u;
 const NUMBER = String.raw`(?!0\p{Nd}|(?:19|20)\p{Nd}\p{Nd}(?!\p{Nd}))\p{Nd}`;
 const COUNT_IN_ROUND = new RegExp(`^${NUMBER}+$`, 'u');
 const COUNT_IN_SQUARE = new RegExp(`^${NUMBER}{1,2}$`, 'u');
-const PORTION = /^\p{Nd}+\s?\/\s?\p{Nd}+$/u;
+
+/** Such as "3/12", but not the "47/26" of a court or an office. */
+function isPortion(text: string): boolean {
+  const [, part, whole] = /^(\d+)\s?\/\s?(\d+)$/.exec(text) ?? [];
+  return Number(part) <= Number(whole);
+}
 
 function isPassing(inside: string, isSquare: boolean): boolean {
   return (
     inside.replace(MEASURE_AT_EDGE, '') === '' ||
     /(?:\.{3}|…)$/.test(inside) ||
     NOT_RESPONDING.test(inside) ||
-    PORTION.test(inside) ||
+    isPortion(inside) ||
     (isSquare ? COUNT_IN_SQUARE : COUNT_IN_ROUND).test(inside) ||
     countedIn(inside) !== null ||
     isState(inside)
