@@ -22,7 +22,8 @@ export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);
   } catch (error) {
-    if (isMissing(error)) return [];
+    // A file in the folder's place says nothing of the folder.
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT' && isMissing(error)) return [];
     throw error;
   }
 }
