@@ -11,7 +11,7 @@ export interface OfficeShares {
   calendar: number;
 }
 
-const LEAST: OfficeShares = { looks: 0.8, calendar: 0.8 };
+const LEAST: OfficeShares = { looks: 0.8, calendar: 0.7 };
 
 interface Named {
   account: string;

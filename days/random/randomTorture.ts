@@ -95,6 +95,8 @@ function differences(plan: Plan, { stretches }: Script, calm: Outcome, restarted
   const isUnrecorded = (stretch: Stretch) => !isHere(stretch) || stretch.isPaused || stretch.account === null;
   gaps.push(...stretches.filter(isUnrecorded), ...afterPrompts(plan, stretches));
   gaps.push(...atExcludedPlaces(stretches));
+  // Several mails are one visit, which a restart cuts in two.
+  gaps.push(...stretches.filter(({ front }) => placeOf(front)?.isOffice));
   gaps.push({ fromMs: plan.endMs, toMs: Number.POSITIVE_INFINITY });
   // Scraps are named after all that comes together in them, until the program ends, or not at all.
   for (const { title, start, end, active_seconds } of [...calm.timeline, ...restarted.timeline]) {

@@ -28,7 +28,8 @@ export function wrongNames({ stretches }: Script, timeline: readonly TimelineEnt
 
 /**
  * A call takes in what is looked at meanwhile, what was asked of a coding agent names the next terminal too, and an
- * excluded place is named without the backend.
+ * excluded place is named without the backend. Mails that are read one after the other are one visit, which is named
+ * after the longest: `officeShares` judges them.
  */
 function isNamedByItself(place: Place, stretch: Stretch, stretches: readonly Stretch[]): boolean {
   return (
@@ -36,6 +37,7 @@ function isNamedByItself(place: Place, stretch: Stretch, stretches: readonly Str
     isHere(stretch) &&
     !stretch.isCalling &&
     !place.hasAgent &&
+    !place.isOffice &&
     !stretches.some((each) => isExcluded(place, each))
   );
 }
