@@ -3,7 +3,7 @@ import { type ActivityEntry, normalizeUrl, surfaceKey, TASK_INFERENCE_CONFIG } f
 import type { TickMeta } from '../../sensing/index.ts';
 import { clampSpanExtent, isCallHostSpan } from '../../sensing/index.ts';
 import { isSameTitle } from '../lastingTitle.ts';
-import { nativeSurfaceIdentity } from '../spanIdentity.ts';
+import { boundSurfaceOf, nativeSurfaceIdentity } from '../spanIdentity.ts';
 import { appTitleFloor } from '../surfaceEvidence.ts';
 import { stampCall } from './callMembership.ts';
 import { type Engine, localDate, log, type NativeEntry, signedInUserId } from './engine.ts';
@@ -69,7 +69,7 @@ function foldVisit(engine: Engine, visit: WebVisit): void {
   const open = engine.activeSpan;
   if (
     !open ||
-    !(open.surface_identity === surfaceId || isMovedWithin(open, visit)) ||
+    !(isSamePage(open, visit) || isMovedWithin(open, visit)) ||
     startedAt - open.last_active_at > IDLE_THRESHOLD_SEC * 1000 ||
     // Extensions that were offline report an earlier visit of the page late.
     endedAt < open.first_opened_at
@@ -86,6 +86,11 @@ function foldVisit(engine: Engine, visit: WebVisit): void {
   engine.activeSpanMediaFreshAt = entry.media_presence ? engine.now() : null;
   maybePromote(engine, engine.activeSpan);
   if (visit.isBeforeCall) void finalizeOpenSpan(engine);
+}
+
+function isSamePage(open: Span, { entry, surfaceId }: WebVisit): boolean {
+  const shown = { ...open, surface_title: entry.title || open.surface_title };
+  return open.surface_identity === surfaceId && boundSurfaceOf(shown) === boundSurfaceOf(open);
 }
 
 /** Whether only the address changed for some seconds, as that of a map or drawing does when the person moves in it. */
