@@ -64,7 +64,7 @@ function splitAtCallStart(engine: Engine, visit: WebVisit): WebVisit[] {
 }
 
 function foldVisit(engine: Engine, visit: WebVisit): void {
-  const { entry, surfaceId, startedAt, endedAt } = visit;
+  const { entry, startedAt, endedAt } = visit;
   let openedAt = startedAt;
   const open = engine.activeSpan;
   if (
