@@ -17,8 +17,7 @@ export function ScheduleCard({
   guardAction: GuardAction;
   isLockdownActive: boolean;
 }) {
-  const { schedule, scheduleEnabled, isLoading, setSchedule, toggleScheduleEnabled, minutesToTime12Hour } =
-    useSchedulesState();
+  const { schedule, scheduleEnabled, isLoading, setSchedule, toggleScheduleEnabled } = useSchedulesState();
   const [isUnlocked, setUnlocked] = useState(false);
   /** Shown while it is saved, so that nothing jumps back and the next change builds on it. */
   const [saving, setSaving] = useState<Schedule | null>(null);
@@ -52,7 +51,6 @@ export function ScheduleCard({
       schedule={shown}
       enabled={scheduleEnabled}
       isLoading={isLoading}
-      formatTime={minutesToTime12Hour}
       onToggle={toggle}
       onChange={change}
     />
@@ -63,19 +61,11 @@ interface ScheduleEditorProps {
   schedule: Schedule;
   enabled: boolean;
   isLoading: boolean;
-  formatTime: (minute: number) => string;
   onToggle: () => void;
   onChange: (changes: Partial<Schedule>) => void;
 }
 
-function ScheduleEditor({
-  schedule,
-  enabled,
-  isLoading,
-  formatTime,
-  onToggle,
-  onChange,
-}: ScheduleEditorProps) {
+function ScheduleEditor({ schedule, enabled, isLoading, onToggle, onChange }: ScheduleEditorProps) {
   const toggleDay = (day: string) =>
     onChange({
       days: schedule.days.includes(day)
@@ -91,7 +81,7 @@ function ScheduleEditor({
     >
       {enabled && !isLoading && (
         <>
-          <TimeRange times={schedule} formatTime={formatTime} onChange={onChange} />
+          <TimeRange times={schedule} onChange={onChange} />
           <div className="flex items-center justify-between border-line border-t pt-3">
             <span className="font-medium">Days of the week</span>
             <fieldset aria-label="Days of the week" className="flex gap-1.5">

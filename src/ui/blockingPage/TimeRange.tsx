@@ -2,16 +2,14 @@ import type { Schedule } from '@workmosaic/shared';
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { displayToEnd, endToDisplay, MINUTES_PER_DAY, SCHEDULE_STEP_MINUTES } from '../blocking/index.ts';
 import { cx } from '../kit/index.ts';
+import { formatMinuteOfDay } from '../time/index.ts';
 
 type Times = Pick<Schedule, 'startTime' | 'endTime'>;
 type Thumb = 'start' | 'end';
 /** Minutes as the range shows them: an end at midnight is 1440. */
 type Range = Record<Thumb, number>;
 
-const HOUR_MARKS = ['12 AM', '6 AM', '12 PM', '6 PM', '12 AM'].map((label, index) => ({
-  label,
-  minute: index * 360,
-}));
+const MARKED_MINUTES = [0, 360, 720, 1080, MINUTES_PER_DAY];
 const THUMB_NAMES = { start: 'Start time', end: 'End time' };
 const KEY_STEPS: Record<string, number> = { ArrowLeft: -1, ArrowDown: -1, ArrowRight: 1, ArrowUp: 1 };
 /** Closer than this, two labels would cover each other. */
@@ -34,12 +32,11 @@ function moved(range: Range, thumb: Thumb, toMinute: number): Range {
 
 interface Props {
   times: Times;
-  formatTime: (minute: number) => string;
   /** For each key, and for a drag once it ends. */
   onChange: (times: Times) => void;
 }
 
-export function TimeRange({ times, formatTime, onChange }: Props) {
+export function TimeRange({ times, onChange }: Props) {
   const track = useRef<HTMLDivElement>(null);
   const [dragged, setDragged] = useState<Range | null>(null);
   const stored = rangeOf(times);
@@ -93,7 +90,7 @@ export function TimeRange({ times, formatTime, onChange }: Props) {
           />
         ))}
         {(['start', 'end'] as const).map((thumb) => {
-          const time = formatTime(displayToEnd(range[thumb]));
+          const time = formatMinuteOfDay(displayToEnd(range[thumb]));
           const isLeft = range[thumb] === Math.min(start, end);
           return (
             <div
@@ -121,13 +118,13 @@ export function TimeRange({ times, formatTime, onChange }: Props) {
             </div>
           );
         })}
-        {HOUR_MARKS.map(({ label, minute }) => (
+        {MARKED_MINUTES.map((minute) => (
           <span
             key={minute}
             style={{ left: percent(minute) }}
             className="-translate-x-1/2 pointer-events-none absolute top-4.5 whitespace-nowrap text-11 text-faint"
           >
-            {label}
+            {formatMinuteOfDay(displayToEnd(minute))}
           </span>
         ))}
       </div>

@@ -62,8 +62,6 @@ const TimeGrid = memo(Calendar<CalendarEvent>);
 
 const GRID_VIEWS = { day: true, week: true } as ViewsProps<CalendarEvent>;
 
-const NO_EVENTS: CalendarEvent[] = [];
-
 const weekKeys = (date: Date) => weekOf(date).map(hostDateKey);
 
 /** 1st, 2nd, 3rd, 4th, 11th, 21st */
@@ -240,11 +238,10 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
   const [ownDate, setOwnDate] = useState(defaultDate ?? mountedAt);
   const view = today ? 'day' : ownView;
   const date = today ? (defaultDate ?? mountedAt) : ownDate;
-  // The toolbar answers at once, and hundreds of blocks follow. So do they when the page comes up.
+  // The toolbar answers at once, and hundreds of blocks follow.
   const drawnView = useDeferredValue(view);
   const drawnDate = useDeferredValue(date);
   const events = useCalendarEvents(props, drawnView, drawnDate);
-  const drawnEvents = useDeferredValue(events, NO_EVENTS);
   const { control, armed, disarm, copyDay } = useCopying(props, view, date);
 
   const { openBlockKey, onOpenBlockChange } = props;
@@ -327,8 +324,8 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
       >
         <div
           className={cx(
-            'flex min-w-0 flex-1 flex-col',
-            !today && 'max-lg:h-[max(360px,100vh-160px)] max-lg:flex-none',
+            'flex min-h-0 min-w-0 flex-1 flex-col',
+            !today && 'max-lg:h-[max(360px,100vh-var(--title-bar)-120px)] max-lg:flex-none',
           )}
         >
           {!today && (
@@ -342,7 +339,7 @@ export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps)
               localizer={CALENDAR_LOCALIZER}
               culture="en-US"
               formats={CALENDAR_FORMATS}
-              events={drawnEvents}
+              events={events}
               views={GRID_VIEWS}
               view={drawnView}
               date={drawnDate}

@@ -122,7 +122,7 @@ function Today({ userId }: { userId: string | undefined }) {
         <section
           data-tour="timeline"
           aria-label="Today's timeline"
-          className="flex flex-col rounded-card border border-line bg-card p-4 max-lg:h-105"
+          className="flex flex-col rounded-card border border-line bg-card p-4 max-lg:h-[max(350px,50vh)]"
         >
           <div className="min-h-0 grow basis-0">
             <TaskCalendar

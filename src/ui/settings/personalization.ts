@@ -1,6 +1,7 @@
 import { dailyEmailTime } from '@workmosaic/shared';
 import { Monitor, Moon, Sun } from 'lucide-react';
 import { BLOCKER_IMAGES } from '../blocker/index.ts';
+import { formatMinuteOfDay } from '../time/index.ts';
 
 export { dailyEmailTime };
 
@@ -23,7 +24,7 @@ export const BLOCKER_STYLE_PREVIEWS: readonly string[] = [0, 4, 10, 16].map((ind
 /** Every whole hour from 6 to 11 in the morning. */
 export const DAILY_EMAIL_TIME_OPTIONS = [6, 7, 8, 9, 10, 11].map((hour) => ({
   value: `${String(hour).padStart(2, '0')}:00`,
-  label: `${hour}:00 AM`,
+  label: formatMinuteOfDay(hour * 60),
 }));
 
 /** The offered hours, and before them a stored time that is none of them. */

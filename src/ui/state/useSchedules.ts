@@ -15,13 +15,6 @@ export function sanitizeSchedule(value: unknown): Schedule | null {
   return { startTime, endTime, days };
 }
 
-export function minutesToTime12Hour(minutes: unknown): string {
-  if (typeof minutes !== 'number' || !(minutes >= 0)) return '12:00 AM';
-  const hour = Math.floor(minutes / 60);
-  const shown = hour === 0 ? 12 : hour > 12 ? hour - 12 : hour;
-  return `${shown}:${String(minutes % 60).padStart(2, '0')} ${hour >= 12 ? 'PM' : 'AM'}`;
-}
-
 export function useSchedules({ settings, isLoading, take }: SettingsCopy) {
   const schedule = useMemo(() => sanitizeSchedule(settings.schedule), [settings.schedule]);
   const scheduleEnabled = settings.schedule_enabled === true;
@@ -54,7 +47,6 @@ export function useSchedules({ settings, isLoading, take }: SettingsCopy) {
       isActive,
       setSchedule,
       toggleScheduleEnabled,
-      minutesToTime12Hour,
     }),
     [schedule, scheduleEnabled, isLoading, isActive, setSchedule, toggleScheduleEnabled],
   );

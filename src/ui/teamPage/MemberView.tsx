@@ -1,6 +1,6 @@
 import type { DayRange } from '@workmosaic/shared';
 import { ArrowLeft } from 'lucide-react';
-import { useCallback, useMemo, useState } from 'react';
+import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { TeamBlockRow } from '../../bridge/channels/teams.ts';
 import { TaskCalendar } from '../calendar/index.ts';
 import { desktopApi } from '../desktopApi.ts';
@@ -91,6 +91,9 @@ export function MemberView({
   const [firstDate] = useState(() => noonOfDate(anchor));
   const onDateChange = useCallback((date: Date) => onAnchorChange(hostDateKey(date)), [onAnchorChange]);
   const [selected, select] = useState<TimelineBlock | null>(null);
+  const head = useRef<HTMLDivElement>(null);
+  // The list that led here may have been scrolled.
+  useLayoutEffect(() => head.current?.closest('main')?.scrollTo(0, 0), []);
   const history = [
     joinedAt && `Joined ${formatLongDate(joinedAt)}`,
     `last push ${relativeTimeAgo(member.lastStagedAt)}`,
@@ -102,7 +105,7 @@ export function MemberView({
   return (
     <>
       {around.failed && !week.failed && <ReadFailureBanner />}
-      <div className="flex items-center gap-3">
+      <div ref={head} className="flex items-center gap-3">
         <Button
           look="quiet"
           aria-label="Back to team"
