@@ -48,16 +48,19 @@ const home = (name: string, answers: object, press?: string[]): Screen => ({
   press,
   localStorage: {
     stand_in_answers: JSON.stringify({ ...LITTLE_SET_UP, ...answers }),
-    stand_in_settings: JSON.stringify({ daily_email_enabled: false }),
+    stand_in_settings: JSON.stringify({
+      daily_email_enabled: false,
+      setup_nudge_state: { setup_card_collapsed: false },
+    }),
   },
 });
 
 export const SETUP_SCREENS: readonly Screen[] = [
-  home('setup-card', {}, ['Show']),
-  home('setup-card-full', NOTHING_SET_UP, ['Show']),
+  home('setup-card', {}),
+  home('setup-card-full', NOTHING_SET_UP),
   // Home shows the card alone.
   { ...home('setup-browser-toast', browsingIn('Firefox'), [TOAST]), route: '#/calendar' },
-  home('setup-work-context', {}, ['Show', 'Add context']),
+  home('setup-work-context', {}, ['Add context']),
   home('setup-prompt', {
     'setup:getItems': { items: [{ kind: 'browser', browser: 'Firefox', gapSec: 900 }] },
   }),
