@@ -180,7 +180,9 @@ function PendingRow({ row, onHide }: { row: SetupRow; onHide(): void }) {
       <span id={labelId} className="font-medium max-lg:flex-1 lg:w-44 lg:shrink-0">
         {label}
       </span>
-      <span className="min-w-0 text-soft max-lg:order-last max-lg:basis-full max-lg:pl-8 lg:flex-1">{text}</span>
+      <span className="min-w-0 text-soft max-lg:order-last max-lg:basis-full max-lg:pl-8 lg:flex-1">
+        {text}
+      </span>
       <StepButton row={row} describedBy={labelId} />
       <IconButton
         size="small"
