@@ -49,7 +49,7 @@ export function nativeSurfaceIdentity(
 }
 
 /** Terminal's title tells how large its window is. */
-const TERMINAL_SIZE = /(?<=^app:Terminal#file:.*)\s—\s\d+×\d+$/s;
+const TERMINAL_SIZE = /^(app:Terminal#file:.*)\s—\s\d+×\d+$/s;
 
 /** Sites for chats or books often have one address for all of them. */
 const SITE_OR_SECTION = /^https?:\/\/[^/?#]+\/?[^/?#]*$/;
@@ -60,15 +60,16 @@ const SITE_OR_SECTION = /^https?:\/\/[^/?#]+\/?[^/?#]*$/;
  */
 export function boundSurfaceOf(span: SurfaceSpan & { span_id: string; call_key?: string | null }): string {
   if (span.call_key) return callIdentity(span.call_key);
-  const identity = (span.surface_identity ?? '').replace(TERMINAL_SIZE, '');
-  const title = SITE_OR_SECTION.test(identity) ? lastingTitle(span.surface_title) : tellingTitleOf(span);
+  const identity = (span.surface_identity ?? '').replace(TERMINAL_SIZE, '$1');
+  const title = tellingTitleOf(span);
   if (title) return `${identity}#title:${title}`;
   const isUnnamed = isBareAppIdentity(span) && Boolean(span.surface_title) && isDocumentApp(span.app ?? '');
   return isUnnamed ? `${identity}#new:${span.span_id}` : identity;
 }
 
-/** The title of a window of which nothing else tells what it shows. Empty where it only names the application. */
+/** The title of a window or page of which nothing else tells what it shows. Empty where it only names the application. */
 export function tellingTitleOf(span: SurfaceSpan): string {
+  if (SITE_OR_SECTION.test(span.surface_identity ?? '')) return lastingTitle(span.surface_title);
   const app = span.app ?? '';
   if (!isBareAppIdentity(span) || isDocumentApp(app)) return '';
   const title = lastingTitle(span.surface_title);
