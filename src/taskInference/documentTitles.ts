@@ -94,7 +94,8 @@ function withoutState(text: string): string {
   return pieces.join('').trim();
 }
 
-const VIEW = new RegExp(`^${VIEW_STATE}$`, 'i');
+/** A view of a document, such as "Read-Only". */
+export const VIEW = new RegExp(`^${VIEW_STATE}$`, 'i');
 const VIEW_IN_BRACKETS = new RegExp(String.raw`\s*[[(]${VIEW_STATE}[)\]]$`, 'i');
 
 function isState(piece: string): boolean {

@@ -21,7 +21,8 @@ const WINDOWS: readonly (readonly string[])[] = [
   ['general - Acme - 新しいアイテム 3 件 - Slack', '* general - Acme - Slack', 'sales - Acme - Slack'],
   ['Acme | 20+ non lus | Chat', 'Acme | Chat', 'Beta | Chat'],
   ['Ben – (3)', 'Ben – (3440)', 'Ben', 'Mara – (3)'],
-  ['Element [3] | Ben', 'Element | Ben', 'Element | Mara'],
+  ['Element [3] | Ben', 'Element * | Ben', '(•) Element | Ben', 'Element | Ben', 'Element | Mara'],
+  ['Offer - Message (HTML)  (Read-Only)', 'Offer - Message (HTML)', 'Lease - Message (HTML)'],
   // Folders, machines and files
   [
     'Plans and 1 more tab - Files',
@@ -38,7 +39,7 @@ const WINDOWS: readonly (readonly string[])[] = [
   ['Plan — Edited', '● Plan', 'Plan*', 'Costs — Edited'],
   ['Lease – Seite 3 von 20', 'Lease – Seite 4 von 20', 'Offer – Seite 4 von 20'],
   // Progress and time
-  ['12% Extracting Acme.zip', '82% Extracting Acme.zip', '12% Extracting Beta.zip'],
+  ['12% 0:07 Extracting Acme.zip', '82% 1:10 Extracting Acme.zip', '12% Extracting Beta.zip'],
   ['%12 tamamlandı', '%82 tamamlandı', 'Kopyala'],
   ['24:59 - Focus', '03:12 - Focus', '04:59 - Break'],
   ['Download - 3.2 MB of 10 MB', 'Download - 4.1 MB of 10 MB', 'Upload - 1 MB of 10 MB'],
@@ -47,6 +48,8 @@ const WINDOWS: readonly (readonly string[])[] = [
     ['2025', '2026'],
     ['4711', '4712'],
     ['4711 Acme', '4712 Acme'],
+    ['Books [Acme Ltd] - Sales', 'Books [Beta Ltd] - Sales'],
+    ['会計 - 1001 北風 - 売上', '会計 - 1002 南風 - 売上'],
     ['Books - 10001 Acme Ltd - Sales', 'Books - 10002 Acme Ltd - Sales'],
     ['Invoice 13 - Ada', 'Invoice 14 - Ada'],
     ['Order - 1001 · Acme', 'Order - 1003 · Acme'],

@@ -1,4 +1,4 @@
-import { isPageNumber } from './documentTitles.ts';
+import { isPageNumber, VIEW } from './documentTitles.ts';
 import { AND, COUNTED, NOT_RESPONDING, STATE_WORDS } from './titleWords.ts';
 
 /**
@@ -44,8 +44,12 @@ const MEASURE = [
   String.raw`\p{Nd}+[\s-]min(?:ut\p{L}*)?`,
 ].join('|');
 /** Within a sentence, as in "Call at 10:30 with Ben", they belong to it. */
-const MEASURE_AT_EDGE = new RegExp(String.raw`^(?:${MEASURE})(?=\s|$)|(?<=\s)(?:${MEASURE})$`, 'giu');
-const UNSAVED = /(?<=\S)\*(?=\s|$)/g;
+const MEASURE_AT_EDGE = new RegExp(
+  String.raw`^(?:(?:${MEASURE})(?:\s+|$))+|(?:(?:^|\s+)(?:${MEASURE}))+$`,
+  'giu',
+);
+/** At a word or alone: "Plan*", "*Plan" and "Element * | Ben". */
+const UNSAVED = /(?<!\S)\*|\*(?!\S)/g;
 const BRACKETS = /\s?([([（【])([^()[\]（）【】]*)[)\]）】]/g;
 const MORE = new RegExp(String.raw`,?\s${AND}\p{Lo}*\s(?:[\p{Ll}\p{Lo}]+\s)?(\p{Nd}.*)$`, 'u');
 
@@ -56,7 +60,7 @@ function withoutPassing(piece: string, isFirst: boolean): string {
       const isSquare = opening === '[';
       // "Debian [Running]" and "PuTTY (inactive)", but neither "[Contoso] Offer" nor "General (Contoso)".
       const mayBeState = isAtEnd && (isSquare || (!isFirst && /^\p{Ll}/u.test(inside)));
-      return (mayBeState && ONLY_WORDS.test(inside)) || isPassing(inside.trim(), isSquare) ? '' : all;
+      return (mayBeState && STATE_LIKE.test(inside)) || isPassing(inside.trim(), isSquare) ? '' : all;
     });
   const shown = piece.replace(MEASURE_AT_EDGE, '').replace(UNSAVED, '');
   // One pair of brackets may stand in another.
@@ -66,7 +70,8 @@ function withoutPassing(piece: string, isFirst: boolean): string {
   return rest === piece ? piece : rest.replace(/\s+/g, ' ').trim();
 }
 
-const ONLY_WORDS = /^[^\p{Nd}@:./\\]+$/u;
+/** "Running" and "En fonction", but not "Contoso Ltd". */
+const STATE_LIKE = /^(?!.*\s\p{Lu})[^\p{Nd}@:./\\]+$/u;
 /** Never a year, nor with a zero in front. */
 const NUMBER = String.raw`(?!0\p{Nd}|(?:19|20)\p{Nd}\p{Nd}(?!\p{Nd}))\p{Nd}`;
 const COUNT_IN_ROUND = new RegExp(`^${NUMBER}+$`, 'u');
@@ -80,7 +85,7 @@ function isPortion(text: string): boolean {
 
 function isPassing(inside: string, isSquare: boolean): boolean {
   return (
-    inside.replace(MEASURE_AT_EDGE, '') === '' ||
+    !/[\p{L}\p{N}]/u.test(inside.replace(MEASURE_AT_EDGE, '')) ||
     /(?:\.{3}|…)$/.test(inside) ||
     NOT_RESPONDING.test(inside) ||
     isPortion(inside) ||
@@ -92,7 +97,10 @@ function isPassing(inside: string, isSquare: boolean): boolean {
 
 function isState(text: string): boolean {
   return (
-    STATE_WORDS.has(text.toLowerCase()) || isPageNumber(text) || /^\p{Nd}+\s\p{Ll}+\s\p{Nd}+$/u.test(text)
+    STATE_WORDS.has(text.toLowerCase()) ||
+    VIEW.test(text) ||
+    isPageNumber(text) ||
+    /^\p{Nd}+\s\p{Ll}+\s\p{Nd}+$/u.test(text)
   );
 }
 
@@ -117,6 +125,6 @@ function countedIn(text: string): { things: string; isKnown: boolean } | null {
   if (things === '') return plus || isGrouped ? { things, isKnown: true } : null;
   const words = things.split(/\s+/);
   const isKnown = words.some((word) => COUNTED.has(word.toLowerCase()) || /\(\p{Ll}+\)$/u.test(word));
-  const isPlain = /^\p{Nd}{1,4}$|\s/u.test(number) && words.every((word) => /^[\p{Ll}\p{Lo}]/u.test(word));
+  const isPlain = /^\p{Nd}{1,3}$|\s/u.test(number) && words.every((word) => /^[\p{Ll}\p{Lo}]/u.test(word));
   return words.length <= 3 && (isKnown || isGrouped || isPlain) ? { things, isKnown } : null;
 }
