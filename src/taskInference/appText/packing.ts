@@ -28,7 +28,7 @@ export function newestOf(lines: readonly string[]): Packed {
 }
 
 export function newestMessagesOf(turns: readonly Turn[]): Packed {
-  const lines = turns.map(lineOf);
+  const lines = turns.filter(({ body }) => body).map(lineOf);
   const texts = lines.map(({ text }) => text);
   return { text: capTail(scrub(packNewest(texts, APP_TEXT_MAX_CHARS, authorOf))), lines };
 }

@@ -9,7 +9,7 @@ export type Senders = readonly (readonly [heading: string, sender: string])[];
 
 /** A turn's age, and how long an answer took. */
 const STATUS =
-  /^(just now|yesterday|\d+\s+(second|minute|hour|day|week|month)s?\s+ago|thought for (a (few|couple of) seconds|(\d+\s?(s|m|h|seconds?|minutes?|hours?)\s?)+))$/i;
+  /^(just now|yesterday|\d+\s+(second|minute|hour|day|week|month)s?\s+ago|thought for ([a-z\d]+ ){0,4}(\d+[smh]|seconds?|minutes?|hours?))$/i;
 
 /** Elements whose texts are no part of a message: labels of controls, and what the person has typed but not sent. */
 const SENDER_HEADING_SKIP_ROLES: ReadonlySet<string> = new Set([
