@@ -91,7 +91,7 @@ export const TOOL_DESCRIPTIONS: Record<McpTarget, Tool[]> = {
     tool(
       'search_tasks',
       'Search my work',
-      `Finds when, where and for how long the user worked on a topic, document, site or ticket, over the whole history unless dates are given. Answers the matching done entries and the 30 longest sittings, which needn't be the latest; where only a window or page matched, it is named with its own time. Use it for "when did I work on X"; for an exact total, use query.`,
+      `Finds when, where and for how long the user worked on a topic, document, site or ticket, over the whole history unless dates are given. Answers the matching done entries and the 30 longest sittings, which needn't be the latest; where a window or page matched and not the name of the task, it is named with its own time. Use it for "when did I work on X"; for an exact total, use query.`,
       search,
       ['query'],
     ),
@@ -126,7 +126,7 @@ export const TOOL_DESCRIPTIONS: Record<McpTarget, Tool[]> = {
     tool(
       'search_tasks',
       "Search the team's work",
-      'Finds who worked on a topic, document, site or ticket, when and for how long, over the whole history unless dates are given. Answers the 30 longest sittings, which need not be the latest, in the hours of the member; where only a window or page matched, it is named with its own time. Pass member to search one person only.',
+      'Finds who worked on a topic, document, site or ticket, when and for how long, over the whole history unless dates are given. Answers the 30 longest sittings, which need not be the latest, in the hours of the member; where a window or page matched and not the name of the task, it is named with its own time. Pass member to search one person only.',
       { ...search, team, member },
       ['query'],
     ),

@@ -2,6 +2,7 @@ import { trimmedTextOf } from '@workmosaic/shared';
 import type { ActivityItem } from '../../bridge/storeRows.ts';
 import type { BlockFilter } from '../../done/index.ts';
 import { artifactKey } from '../../stats/index.ts';
+import { fmtSeconds } from './format.ts';
 
 const IN_LINE_MAX = 4;
 
@@ -55,12 +56,19 @@ export function artifactLabel(item: unknown): string | null {
   return artifact && (artifact.bare ? artifact.source : `${artifact.source} "${artifact.title}"`);
 }
 
-/** Names the windows that a block was spent in. Web pages are left out, because the export lists them as links. */
-export function surfaceLine(activity: unknown): string {
+/**
+ * Names the windows that a block was spent in: first those that the filter asks for, with their own time. Web pages are
+ * left out, because the export lists them as links.
+ */
+export function surfaceLine(activity: unknown, filter: BlockFilter | null): string {
+  const wanted = new Set(filter ? matchingItems(activity, filter.text.toLowerCase()) : []);
   const labels = itemsOf(activity)
     .filter((item) => typeof item?.app === 'string' && artifactKey(item)?.bare === false)
-    .sort((a, b) => (b.seconds ?? 0) - (a.seconds ?? 0))
+    .sort((a, b) => Number(wanted.has(b)) - Number(wanted.has(a)) || (b.seconds ?? 0) - (a.seconds ?? 0))
     .slice(0, IN_LINE_MAX)
-    .map(artifactLabel);
+    .map(
+      (item) =>
+        artifactLabel(item) + (wanted.has(item) && item.seconds ? ` (${fmtSeconds(item.seconds)})` : ''),
+    );
   return labels.length > 0 ? `In: ${labels.join(' · ')}` : '';
 }

@@ -47,7 +47,7 @@ interface Sitting extends Extent {
   /** In start order. */
   rows: Hit[];
   sec: number;
-  /** The windows and pages that matched, where nothing else of the blocks did. */
+  /** The windows and pages that matched, where the name of the blocks didn't. */
   windows: ActivityItem[];
 }
 
@@ -86,9 +86,8 @@ export function likeClauses(query: string, textColumns: readonly string[]) {
 function groupSittings(hits: readonly Hit[], q: string): Sitting[] {
   const sittings: Sitting[] = [];
   const found = hits.filter(hasStart).map((row) => {
-    const { title, description, evidence, stretch, item_key } = row;
-    const isTold = anyIncludes([title, description, evidence, stretch, item_key], q);
-    return { row, ...rowExtent(row), windows: isTold ? [] : matchingItems(row.activity, q) };
+    const isAllAboutIt = anyIncludes([row.title, row.stretch, row.item_key], q);
+    return { row, ...rowExtent(row), windows: isAllAboutIt ? [] : matchingItems(row.activity, q) };
   });
   for (const group of groupBy(found, ({ row, windows }) => `${row.group}|${windows.length > 0}`).values()) {
     let open: Sitting | undefined;

@@ -58,7 +58,7 @@ function timelineOf(call: SoloCall, range: DayRange, filter: BlockFilter | null)
     tz: call.tz,
     now: () => call.nowMs,
     filter,
-    surfaceLine,
+    surfaceLine: (activity) => surfaceLine(activity, filter),
   });
   const body = done ? exported.replace('\n', () => `\n\n${done}\n`) : exported;
   return `${body}\n${outcomesSection(call, range)}${ticketsSection(call, range)}${todayLine(call)}`;

@@ -297,12 +297,16 @@ describe('the search', () => {
     const { ask, block } = aWeek();
     const call = { app: 'Zoom', title: 'Marta Keller', seconds: 1020 };
     const chat = { app: 'Slack', title: 'Marta (DM) - Acme', seconds: 120 };
-    block('2026-03-11 08:00', 47, 'Mailer', { activity: [{ ...editor[0], seconds: 1680 }, call, chat] });
+    const activity = [{ ...editor[0], seconds: 1680 }, call, chat];
+    block('2026-03-11 08:00', 47, 'Mailer', { activity, evidence: 'Mended it and called Marta' });
     block('2026-03-11 11:00', 20, 'Offer for Marta', { activity: editor });
     expect((await ask('search_tasks', { query: 'marta' })).split('\n').slice(2, 4)).toEqual([
       '- 2026-03-11 11:00 AM-11:20 AM · Offer for Marta · 20m · 1 block · in Code "signIn.ts"',
       '- 2026-03-11 8:00 AM-8:47 AM · Mailer · 47m · 1 block · 17m of it in Zoom "Marta Keller" · 2m of it in Slack "Marta (DM) - Acme"',
     ]);
+    expect(await ask('timeline', { filter: 'marta' })).toContain(
+      'In: Zoom "Marta Keller" (17m) · Slack "Marta (DM) - Acme" (2m) · Code "signIn.ts"',
+    );
   });
 
   it('finds and shows the name that the person gave to a stretch of several tasks', async () => {

@@ -139,7 +139,7 @@ function timelineOf(call: TeamCall, memberId: string, range: DayRange, filter: B
     tzOfDay,
     now: () => call.nowMs,
     filter,
-    surfaceLine,
+    surfaceLine: (activity) => surfaceLine(activity, filter),
     done: teamDone(call.db, scope).get(memberId),
   });
   const tickets = teamTicketsSection({ ...call, tz }, rows, scope);
