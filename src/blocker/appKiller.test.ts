@@ -44,21 +44,25 @@ function aKiller(os: OsName, failing?: RegExp) {
   };
 }
 
-it.each(['darwin', 'win32'] as const)(
-  'leaves a question about unsaved work on %s to the person, however long they are at lunch',
-  async (os) => {
+it.each([
+  ['darwin', 'Word'],
+  ['darwin', 'Notizen'],
+  ['win32', 'Word'],
+] as const)(
+  'leaves on %s a question of %s about unsaved work to the person, however long they are at lunch',
+  async (os, writer) => {
     const { desktop, seen, left, live, quitOrKillApp, killAppGraceful } = aKiller(os);
-    for (const name of ['Word', '微信']) desktop.place({ name, hasUnsavedWork: name === 'Word' });
+    for (const name of [writer, '微信']) desktop.place({ name, hasUnsavedWork: name === writer });
     void killAppGraceful(seen('微信'), '微信');
     await live(0.1);
-    const pid = seen('Word');
+    const pid = seen(writer);
     for (const _ of ['before lunch', 'after lunch']) {
-      void quitOrKillApp('Word', pid);
+      void quitOrKillApp(writer, pid);
       await live(90);
-      expect([left(), desktop.front?.title]).toEqual([['Word'], 'Save changes?']);
-      desktop.place({ name: 'Word', title: 'Contract' });
+      expect([left(), desktop.front?.title]).toEqual([[writer], 'Save changes?']);
+      desktop.place({ name: writer, title: 'Contract' });
       await live(90);
-      expect([left(), desktop.front?.title]).toEqual([['Word'], 'Contract']);
+      expect([left(), desktop.front?.title]).toEqual([[writer], 'Contract']);
     }
   },
 );
@@ -87,6 +91,18 @@ it('asks on a Mac for the application that a helper belongs to, by its own name'
   void quitOrKillApp('Steam Helper', seen('Steam Helper'));
   await live(0.1);
   expect(commands).toContain('quit Steam');
+});
+
+it('tells two openings of one application apart from a change between them', async () => {
+  const { desktop, seen, live, quitOrKillApp } = aKiller('win32');
+  const openings = [];
+  for (const name of ['notepad', 'Notepad', 'notepad', 'Notepad']) {
+    desktop.place({ name, hasUnsavedWork: true });
+    const answer = quitOrKillApp(name, seen(name));
+    await live(0.5);
+    openings.push((await answer).isNewOpening);
+  }
+  expect(openings).toEqual([true, true, false, false]);
 });
 
 it("leaves Windows' desktop and taskbar alone, which belong to its file manager", async () => {

@@ -29,6 +29,8 @@ const HAS_ENDED = /\((?:-600|-609)\)/;
 const IS_KEPT = /\((?:-128|-1712)\)|timed out/;
 /** The person doesn't let this program ask. */
 const IS_FORBIDDEN = /\(-1743\)/;
+/** The system shows some applications by other names than their files have, such as translated ones. */
+const IS_NOT_FOUND = /\((?:-1728|-10814)\)/;
 
 interface AppKillerNeeds {
   os: OsName;
@@ -64,8 +66,8 @@ const tellApplication = (command: 'quit' | 'activate', appName: string) => [
  * is a refusal.
  */
 export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKillerNeeds) {
-  /** What each application consisted of when it was last seen here. */
-  const openings: Application[] = [];
+  /** What each application consisted of when it was last seen here. Opened twice, some run twice. */
+  let openings: { appName: string; pids: (number | null)[] }[] = [];
   const requests = new Map<string, Promise<boolean>>();
 
   const mayEnd = (pid: number | null | undefined): pid is number =>
@@ -98,6 +100,8 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
   async function find(appName: string, pid: number | null): Promise<Application> {
     if (!mayEnd(pid) || isShell(appName)) return { appName, pid, processes: null };
     const [seen, running] = await Promise.all([processesOf(appName, pid), listProcesses(os, tools)]);
+    // The id of a process that has ended goes to a new one.
+    if (running) openings = openings.filter(({ pids }) => running.some((each) => pids.includes(each.pid)));
     const listed = running?.filter((process) => seen?.includes(process.pid)) ?? [];
     const processes =
       running && listed.length > 0 ? wholeApplication(running, listed) : seen?.map(unlistedProcess);
@@ -157,6 +161,10 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
     }
     if (IS_KEPT.test(failure)) return true;
     if (IS_FORBIDDEN.test(failure)) return false;
+    const [bundle = appName] =
+      /^.*\.app(?=\/)/.exec(processes?.find((process) => process.pid === pid)?.path ?? '') ?? [];
+    if (IS_NOT_FOUND.test(failure) && bundle !== appName)
+      return endOnMac({ appName: bundle, pid, processes });
     if ((await signal('-TERM', pid)) || (await signal('-9', pid))) return true;
     return mayEnd(pid) && (await processesOf(appName, pid))?.length === 0;
   }
@@ -176,12 +184,15 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
   }
 
   /** Whether all of it has ended since it was last seen here. Else it stayed, or has started itself anew. */
-  function isNewOpening(application: Application): boolean {
-    if (application.processes?.length === 0) return false;
-    const at = openings.findIndex(({ appName }) => isSameApp(appName, application.appName));
-    const [before] = openings.splice(at === -1 ? openings.length : at, 1, application);
-    const pidsOf = ({ pid, processes }: Application) => processes?.map((process) => process.pid) ?? [pid];
-    return !before || !pidsOf(application).some((pid) => pidsOf(before).includes(pid));
+  function isNewOpening({ appName, pid, processes }: Application): boolean {
+    if (processes?.length === 0) return false;
+    const pids = processes?.map((process) => process.pid) ?? [pid];
+    const others = openings.filter(
+      (before) => !isSameApp(before.appName, appName) || !before.pids.some((each) => pids.includes(each)),
+    );
+    const isNew = others.length === openings.length;
+    openings = [...others, { appName, pids }];
+    return isNew;
   }
 
   return {

@@ -1,3 +1,4 @@
+import { basename } from 'node:path/posix';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { equalsIgnoreCase } from '@workmosaic/shared';
 import type { Environment, OsName, SystemTools, ToolOptions, ToolResult } from '../platform.ts';
@@ -42,7 +43,7 @@ const osascript: PlayedTool = (args, { desktop }) => {
     const processes = [...desktop.applications.values()].filter((each) => processOf(each) === args.at(-1));
     return `${processes.map(({ pid }) => pid).join(', ')}\n`;
   }
-  const application = named(desktop, args.at(-1));
+  const application = onDisk(desktop, args.at(-1));
   if (script.includes('to quit')) {
     askToQuit(desktop, application);
     return desktop.byPid(application.pid) ? answerOf(desktop, application) : '';
@@ -212,6 +213,15 @@ function found(desktop: ScriptedDesktop, fits: (application: DesktopApplication)
 
 const named = (desktop: ScriptedDesktop, wanted = '') =>
   found(desktop, ({ name }) => equalsIgnoreCase(name, wanted))[0];
+
+/** As AppleScript finds an application: by its bundle's path or name, which may differ from the one that is shown. */
+const onDisk = (desktop: ScriptedDesktop, wanted = '') => {
+  const application = [...desktop.applications.values()].find(
+    ({ path }) => path === wanted || equalsIgnoreCase(basename(path, '.app'), wanted),
+  );
+  if (application) return application;
+  throw new Error(`execution error: Can’t get application "${wanted}". (-1728)`);
+};
 
 const withPid = (desktop: ScriptedDesktop, wanted = '') =>
   found(desktop, ({ pid }) => String(pid) === wanted)[0];

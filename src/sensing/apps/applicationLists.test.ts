@@ -81,6 +81,16 @@ it("lists the Start menu's shortcuts on Windows, and nothing elsewhere", async (
   expect(await list('linux')).toEqual([]);
 });
 
+it.each([
+  ['Minecraft.Windows', 'Minecraft'],
+  ['notepad', 'Notepad'],
+  ['WINWORD', 'Word'],
+  ['Chess', 'Chess'],
+])('calls %s by the name %s, also where no Start menu tells it', async (appName, name) => {
+  const apps = createInstalledApps({ os: 'win32', home: folder, systemApplications: [] });
+  expect(await apps.commonNameOf(appName)).toBe(name);
+});
+
 const TASKS = [
   '"Image Name","PID","Session Name"',
   '"System Idle Process","0","Services"',

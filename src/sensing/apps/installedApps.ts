@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { equalsIgnoreCase } from '@workmosaic/shared';
+import { APP_DISPLAY_NAMES, equalsIgnoreCase, NAMES_OF_ONE_APPLICATION } from '@workmosaic/shared';
 import type { AppCandidate } from '../../bridge/channels/settings.ts';
 import type { Environment, OsName } from '../../platform/platform.ts';
 import { isSameApp, shownAppName } from './appNames.ts';
@@ -58,13 +58,21 @@ export function createInstalledApps(needs: InstalledAppsNeeds): InstalledApps {
   };
   return {
     getInstalledApplications,
-    commonNameOf: async (appName) => commonAppName(appName, await getInstalledApplications()),
+    // Windows' own applications and those of its store have no entry in the Start menu's folders.
+    commonNameOf: async (appName) =>
+      commonAppName(appName, [...(await getInstalledApplications()), ...WELL_KNOWN_APPS]),
   };
 }
 
-export function commonAppName(appName: string, installed: readonly AppCandidate[]): string {
+const WELL_KNOWN_APPS = [
+  ...APP_DISPLAY_NAMES.values(),
+  ...NAMES_OF_ONE_APPLICATION.map(([name]) => name),
+].map((name) => ({ name }));
+
+export function commonAppName(appName: string, installed: readonly Pick<AppCandidate, 'name'>[]): string {
   const installedName = installed.find(({ name }) => isSameApp(name, appName))?.name ?? appName;
-  return shownAppName(equalsIgnoreCase(installedName, appName) ? appName : installedName);
+  const isWritten = appName !== appName.toLowerCase() && equalsIgnoreCase(installedName, appName);
+  return shownAppName(isWritten ? appName : installedName);
 }
 
 function isPickable(name: string): boolean {
