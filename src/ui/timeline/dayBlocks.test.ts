@@ -52,7 +52,7 @@ it.each([
     groups: [{ name: 'Mixed', rowIds: [plan.id, numbers.id] }],
     blocks: ['08:00-08:20 Plan draft', '08:20-08:50 Budget numbers'],
   },
-  ...['Plan draft', 'Plan draft and numbers'].map((name) => ({
+  ...['Plan draft', 'Plan Draft', 'Plan draft and numbers'].map((name) => ({
     case: `a stretch that is only called “${name}” leaves each of its tasks its own name`,
     runs: [aRun('Plan draft', plan.id), aRun('Budget numbers', numbers.id)],
     groups: [{ name, rowIds: [plan.id, numbers.id] }],

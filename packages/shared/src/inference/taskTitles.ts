@@ -23,10 +23,12 @@ export function shownTitle(title: string): string {
  * under their own.
  */
 export function isNamedByTasks(
-  { name, userNamed = false }: { name: string; userNamed?: boolean },
-  titles: readonly string[],
+  group: { name: string; userNamed?: boolean },
+  tasks: readonly string[],
 ): boolean {
-  const isEnd = (text: string) => titles.some((title) => ` ${title.trim()}`.endsWith(` ${text}`));
+  // Models write a name with other capitals now and then.
+  const [name, ...titles] = [group.name, ...tasks].map((text) => text.trim().toLowerCase());
+  const isEnd = (text: string) => titles.some((title) => ` ${title}`.endsWith(` ${text}`));
   const isStart = (text: string) => name.startsWith(text) && isEnd(name.slice(text.length));
-  return !userNamed && titles.some((title) => name === title || isStart(`${title.trim()} and `));
+  return !group.userNamed && titles.some((title) => name === title || isStart(`${title} and `));
 }
