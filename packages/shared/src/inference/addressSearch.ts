@@ -34,7 +34,7 @@ const isLanguage = ({ name, value }: Member): boolean =>
  * is a text beside a language, or any words beside two.
  */
 export function writtenIn(place: string, members: readonly Member[]): (member: Member) => boolean {
-  const isLetter = /\/(intent|share|sharing|send|compose|create|new|calendar)(\/|$)/.test(place);
+  const isLetter = /^wa\.me\/|\/(intent|share|sharing|send|compose|create|new|calendar)(\/|$)/.test(place);
   const languages = /search/i.test(place) ? 0 : members.filter(isLanguage).length;
   return (member) => {
     const isText = /text$/i.test(member.name);

@@ -12,7 +12,7 @@ const CLICK_IDS = new Set(
 );
 
 /** The rest of a session, and of an address that is signed for a while. */
-const SESSION = /(?<!as|pos|ob)sess(?!el)|(^|[^a-z])sid$|^(expires|expiry|x-(amz|goog)-.*)$/;
+const SESSION = /(?<!as|pos|ob)sess(?!el)|(^|[^a-z])sid$|^(expires|expiry|sap-contextid|x-(amz|goog)-.*)$/;
 
 /** Where the person goes on from here. */
 const ONWARD = /^(return|redirect|continue|goto|callback|back|next)/;
@@ -20,10 +20,10 @@ const ONWARD = /^(return|redirect|continue|goto|callback|back|next)/;
 /** Names that hold a secret in every compound: access_token, clientSecret, X-Amz-Signature, new_password. */
 const SECRET_WORD = new RegExp(
   [
-    'token|signature|hmac|secret|passw|pwd|credential|jwt|saml|verifier|assertion|autologin',
+    'token|signature|hmac|secret|passw|pwd|credential|jwt|saml|verifier|assertion|autologin|[cx]srf',
     'kennwort|motdepasse|contrasena|wachtwoord|(code|login|consent)challenge',
     '(auth|authorization|access|verification|verify|confirmation|login|security|reset|activation|invite)code',
-    '(device|user|onetime|pass|oob|otp|mfa|sms)code',
+    '(recovery|backup|device|user|onetime|pass|oob|otp|mfa|sms)code',
     '(api|access|private|auth|share|resource|signing|license|encryption|subscription|rl|room)key',
   ].join('|'),
 );
@@ -41,16 +41,19 @@ const PERSONAL = new RegExp(
   [
     '(first|fore|given|middle|last|sur|family|maiden|full|user)name|(vor|nach|benutzer)name|prenom|nomdefamille',
     'apellidos?|cognome|sobrenome|(voor|achter)naam',
-    'birth|geburt|naissance|nacimiento|nascita|nascimento|geboorte|dob$',
+    '^[fl]name$|birth|bday$|geburt|naissance|nacimiento|nascita|nascimento|geboorte|dob$',
     'phone|telefon|telefoon|^(tel|fax|mobile|mobil|handy|movil|celular|cellulare)(no|nr|number|nummer)?$',
     'street|stra(ss)?e|straat|(house|haus)(number|nummer|nr)|address(line)?\\d?$|^(adresse|anschrift|rue|calle)$',
     'direccion|domicilio|indirizzo|endereco|email$',
-    'iban$|(card|passport|socialsecurity|steuer|ausweis)(number|nummer|no|nr|id)|^(ssn|cvv|cvc|cpf)$|codicefiscale',
+    'iban$|(card|passport|socialsecurity|steuer|ausweis)(number|nummer|no|nr|id)|codicefiscale',
+    '^(passport|(credit|debit)card|kreditkarte|cc(no|num|number)|socialsecurity|ssn|cvv|cvc|cpf)$',
   ].join('|'),
 );
 
 /** What somebody writes on the page itself, such as a mail. */
-const WRITTEN_NAMES = new Set(['st', 'subject', 'su', 'body', 'message', 'comment']);
+const WRITTEN_NAMES = new Set(
+  'st subject su body message comment prompt details desc description'.split(' '),
+);
 
 /** In lower case, without accents and separators. */
 const bareName = ({ name }: Member): string =>
@@ -62,10 +65,13 @@ const bareName = ({ name }: Member): string =>
 
 export const isPersonal = (member: Member): boolean => PERSONAL.test(bareName(member));
 
-/** What is somebody's only in a form that also has `isPersonal` in it. Elsewhere it names a product or a destination. */
+/**
+ * What is somebody's only in a form that also has `isPersonal` in it, also as `contact[name]`. Elsewhere it names a
+ * product or a destination.
+ */
 export const isBesidePersonal = (member: Member): boolean =>
   /^(name|nom|nombre|nome|naam|zip(code)?|plz|post(al)?code|city|town|ort|stadt|ville|ciudad|citta|cidade|stad)$/.test(
-    bareName(member),
+    bareName({ ...member, name: member.name.split(/[[.]/).at(-1)! }),
   );
 
 /**
@@ -96,7 +102,8 @@ const MAIL_ADDRESS =
 /** The name and password at the start of an address. */
 const LOGIN = /(?<=:\/\/)[^/?#\s]*@/g;
 
-const WEB_TOKEN = /(?<![\w-])eyJ[\w-]+\.[\w-]*\.[\w.-]+/g;
+/** Also that of a chat's robot, which stands in a path. */
+const WEB_TOKEN = /(?<![\w-])eyJ[\w-]+\.[\w-]*\.[\w.-]+|\d{8,10}:AA[\w-]{30,}/g;
 
 /** Replaces what is a secret or a mail address wherever it stands. */
 export function withoutKnownSecrets(text: string): string {
@@ -111,7 +118,7 @@ const KEY_WORDS = [
 ].join('|');
 
 const KEY_ROUTE = new RegExp(
-  `^(?:key|token|send|join|accept|register|auth|otp|sso|log-?in|sign-?(?:in|up))$|(?<![a-z])(?:${KEY_WORDS})s?(?![a-z])`,
+  `^(?:key|token|secret|send|join|accept|register|auth|otp|sso|log-?in|sign-?(?:in|up))$|(?<![a-z])(?:${KEY_WORDS})s?(?![a-z])`,
   'i',
 );
 const KEY_WORD = new RegExp(`${KEY_ROUTE.source}|(?<!p)(?:${KEY_WORDS})`, 'i');

@@ -55,8 +55,11 @@ function withoutKey(
   return keyAt < 0 ? path : parts.slice(0, keyAt).join('/');
 }
 
+/** Where a server keeps a session in the path: `/(S(lit3py55t21z5v55vlm25s55))`. */
+const SESSION_IN_PATH = /\/\(([A-Z]\([\w-]+\))+\)(?=\/|$)/g;
+
 export const safePath = (path: string): string =>
-  withoutKey(path, isBeforeKey, isKey).split('/').map(safeText).join('/');
+  withoutKey(path.replace(SESSION_IN_PATH, ''), isBeforeKey, isKey).split('/').map(safeText).join('/');
 
 export const safeRoute = (path: string): string => safePath(withoutKey(path, isKeyRoute, () => true));
 

@@ -2,8 +2,8 @@ import { isForSearching, isSearch, writtenIn } from './addressSearch.ts';
 import { isBeforeKey, isBesidePersonal, isNoPlace, isPersonal, type Member } from './addressSecrets.ts';
 import { isMadeId, memberOf, namesThing, safeText } from './addressText.ts';
 
-/** An id is never so long, unless it is called one. */
-const SESSION_STATE = /^[\w.+=~-]{65,}$/;
+/** An id is never so long, and no instant to the millisecond, unless it is called one. */
+const SESSION_STATE = /^([\w.+=~-]{65,}|1[5-9]\d{11})$/;
 
 /**
  * The members of a query that name the page, as they are written. `place` is its host and path, or its route; `isThing`

@@ -136,6 +136,11 @@ it.each<[application: string, start: string, pages: string[]]>([
     'https://form.example.com/order',
     ['?plan=pro ?firstname=Ada&plan=pro&name=L&street=A', '?plan=basic'],
   ],
+  [
+    'servers that keep sessions and instants in their addresses',
+    'https://erp.example.com/',
+    ['a?page=2 (S(lit3py55t21z5v55))/a?page=2 a?sap-contextid=SID%3a7&page=2 a?_=1712345678901&page=2', 'b'],
+  ],
 ])('tells the pages of %s apart, wherever in them the person is', (_application, start, pages) => {
   const identities = pages.map((page) => new Set(page.split(' ').map((end) => normalizeUrl(start + end))));
   expect(identities.map(({ size }) => size)).toEqual(pages.map(() => 1));
@@ -173,6 +178,10 @@ it.each([
   'https://app.example.com/?ticket=ST-12-SECRETaBc&SAMLart=SECRET&rapt=SECRET&state=SECRETa1B2c3D4&amp;code=SECRET',
   'https://form.example.com/?first_name=SECRET&birthDate=SECRET&phone=SECRET&Stra%C3%9Fe=SECRET&iban=SECRET&city=SECRET',
   'https://form.example.com/?pr%C3%A9nom=SECRET&apellidos=SECRET&codice_fiscale=SECRET&geboortedatum=SECRET',
+  'https://form.example.com/?fname=SECRET&contact%5Bname%5D=SECRET&bday=SECRET&credit_card=SECRET',
+  'https://app.example.com/secret/SECRETa1B2c3D4?_csrf=SECRET&recovery_code=SECRET',
+  `https://api.example.com/bot110201543:AASECRET${'a1B2'.repeat(7)}/getUpdates`,
+  'https://wa.me/491701234567?text=SECRET',
   'https://words.example.com/translate?q=SECRET&sl=en',
   'https://words.example.com/intent/post?text=SECRET',
   'data:text/html,SECRET',
