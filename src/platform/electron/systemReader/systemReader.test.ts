@@ -66,6 +66,12 @@ it.each(['ends', 'hangs'])(
     isWell = true;
     await clock.advanceTo(clock.now() + 3 * ONE_HOUR_MS);
     expect(await look(1)).toEqual(['Window of 7', 1, true]);
+
+    await clock.advanceTo(clock.now() + 2 * ONE_HOUR_MS);
+    isWell = false;
+    await look(1);
+    isWell = true;
+    expect(await look(3)).toEqual(['Window of 7', 1, true]);
     expect(log.mock.calls.filter(([text]) => text.startsWith('[DESKTOP]'))).toHaveLength(1);
   },
 );
