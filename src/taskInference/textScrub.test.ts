@@ -144,6 +144,21 @@ it.each([
     'my pw is hunter2 and the pass for staging is hunter3, mon mdp est hunter4',
     `my pw is ${X} and the pass for staging is ${X} mon mdp est ${X}`,
   ],
+  [
+    'values beside a name, or in its absence',
+    `env.DB_PASSWORD || "hunter2" getenv("API_KEY", "k7Qz9f") \${PASSWORD:-hunter2} fill("#password", "hunter2") "name": "PASSWORD",\n"value": "hunter2"`,
+    `env.DB_PASSWORD || ${X} getenv("API_KEY", ${X}) \${${X} fill("#password", ${X}) "name": "PASSWORD",\n"value": ${X}`,
+  ],
+  [
+    'all of a value behind a longer type, or on the next line',
+    'let password: &str = "a b"; char password[] = "a b"; #define WIFI_PASSWORD "a b"\npassword: |\n  hunter2',
+    `let ${X}; char ${X}; #define WIFI_PASSWORD ${X}\n${X}`,
+  ],
+  [
+    'passwords that are told the other way round, or have a longer name',
+    'hunter2 is the password for the shop, das WLAN-Passwort ist hunter2, Passcode: hunter2',
+    `${X} is the password for the shop, das WLAN-Passwort ist ${X} ${X}`,
+  ],
   ['a key in the path of an address', `//a.example/services/T02/${body(24)}/x`, `//a.${X}`],
   ['long runs', `${'a1'.repeat(16)} ${body(40)}== ${'a1'.repeat(20)}`, `${X} ${X} ${X}`],
 ])('redacts %s', (_case, text, scrubbed) => {

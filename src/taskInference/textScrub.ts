@@ -54,7 +54,7 @@ const SQL_PASSWORD = String.raw`(?:with|encrypted|login|(?:user|role|login)\s+[^
 /** The names of secrets in a sentence, where a key's name is two words. */
 const SAID_NAMES = `${SECRET_KEYS}|(?:account|api|private|secret|access)[ -]key`;
 const ABOUT = String.raw`(?:\s+(?:for|of|on|in|für|von|pour|de|du|para|del|do|van|till|от)(?:\s+[^\s.,;:!?]+){1,4}?)?`;
-const IS = String.raw`(?:['’]s|\s+(?:is|was|will be|should be|ist|lautet|est|es|è|é|är|это|[-–—]>?)(?:\s+(?:now|(?:changed|set|reset) to))?)(?:\s*:)?|\s*:`;
+const IS = String.raw`(?:['’]s|\s+(?:is|was|will be|should be|ist|lautet|est|c['’]est|es|è|é|är|это|[-–—→]>?))(?:\s+(?:now|(?:changed|set|reset) to))?(?:\s*:)?|\s*:`;
 /** Letters and digits that take turns. */
 const MIXED = '(?:[a-z]+\\d+|\\d+[a-z]+){3}';
 
@@ -66,7 +66,7 @@ const PASSWORD_OPTIONS = [
   ['curl', String.raw`(?:-\w{0,8}?[uU]\s*|--(?:proxy-)?user[=\s]\s*)(?!\d+:\d+(?!\S))(?=["']?[^\s"':]+:)`],
   ['(?:mysql|mariadb)[a-z-]*', String.raw`-p(?!\d+:|[a-z]{1,2}(?!\S))(?=\S)`],
   [
-    'login|svn|mongo[a-z]*|sqlcmd|mosquitto_[a-z]+',
+    'login|psexec|svn|mongo[a-z]*|sqlcmd|mosquitto_[a-z]+',
     String.raw`(?:-[uU]|--user(?:name)?[=\s])\s*\S+\s+(?:-[pP]|--password\s)\s*`,
   ],
   ['machine', String.raw`login\s+\S+\s+password\s+`],
@@ -74,6 +74,8 @@ const PASSWORD_OPTIONS = [
   ['redis-cli|https?', String.raw`-a\s+`],
   ['ldap[a-z]+', String.raw`-w\s+`],
   ['smbclient', String.raw`-U\s*\S+%`],
+  ['7z[ar]?|(?:un)?rar', '-(?:hp|p)(?=\\S)'],
+  ['xfreerdp|cmdkey', '/p(?:ass)?:'],
   ['(?:un)?zip', String.raw`-P\s*`],
   ['openssl', 'pass:'],
 ] as const;
@@ -159,16 +161,16 @@ const REDACTIONS: readonly Redaction[] = [
   // PASSWORD '…' in SQL, a value beside its name in XML and calls, and what PowerShell makes a password of.
   judging(
     new RegExp(
-      String.raw`(?<before>\b(?:${SQL_PASSWORD}|(?:name|key|type)=["'][\w.-]{0,60}(?:${PASSWORDS}|${SECRET_KEYS})["'][^<>\r\n]{0,60}?\svalue=|(?:define|put|setProperty|setItem|setenv|env)\(\s*["'][\w.-]{0,60}(?:${PASSWORDS}|${SECRET_KEYS})["']\s*,\s*|ConvertTo-SecureString\s+(?:-String\s+)?))(?<value>[Nn]?(?:${QUOTED}))`,
+      String.raw`(?<before>\b(?:${SQL_PASSWORD}|(?:name|key|type)=["'][\w.-]{0,60}(?:${PASSWORDS}|${SECRET_KEYS})["'][^<>\r\n]{0,60}?\svalue=|(?:define|put|setProperty|setItem|setenv|env)\(\s*["'][\w.-]{0,60}(?:${PASSWORDS}|${SECRET_KEYS})["']\s*,\s*|ConvertTo-SecureString\s+(?:-String\s+)?))(?<value>[Nn]?(?:${QUOTED})|(?<=\sby\s+)[^\s"';]+)`,
       'gi',
     ),
-    () => true,
+    ({ value = '' }) => /["'”]$/.test(value),
   ),
   // Names and values such as password: "…" and dbPassword=…, also where the name stands in quotes of its own or has a
   // type.
   judging(
     new RegExp(
-      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])\\?["'”\x60]?(?:\s?\](?=[\s=:>]+[^\s"']{0,62}["']))?(?:\s*:\s*str(?:ing)?(?=\s*=))?\s*(?:[=:]={1,2}|=>|[=:：])(?!=)\s*(?<value>${WRITTEN}|\\?["']?[^\s"']+["']?)`,
+      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])\\?["'”\x60]?(?:\s?\](?=[\s=:>]+[^\s"']{0,62}["']))?(?:\[\d*\]|\s*:\s*(?:str(?:ing)?(?=\s*=)|[&'\w<>[\]|?. ]{1,40}(?=\s*=\s*[\w&]{0,2}["'\x60])))?\s*(?:[=:]={1,2}|=>|[=:：])(?!=)\s*(?:[|>]-?\s*\n\s*)?(?<value>${WRITTEN}|\\?["']?[^\s"']+["']?)`,
       'gi',
     ),
     ({ name = '' }) => CLEAR_NAME.test(name),
@@ -176,22 +178,38 @@ const REDACTIONS: readonly Redaction[] = [
   // <password>…</password>, "--password …" in a command, setPassword("…"), and settings without a sign between.
   judging(
     new RegExp(
-      String.raw`(?<before><(?:${PASSWORDS}|${SECRET_KEYS})>|(?<![\w-])(?:--[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS})\s+(?!-)|\w*(?:${PASSWORDS}|${SECRET_KEYS})\((?=["'])|(?:requirepass|masterauth|bindpw)\s+|setx\s+(?=\w*(?:${SECRET_PREFIXES}|KEY))\w+\s+))(?<value>${QUOTED}|[^\s"'<]+)`,
+      String.raw`(?<before><(?:${PASSWORDS}|${SECRET_KEYS})>|(?<![\w-])(?:--[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS})\s+(?!-)|\w*(?:${PASSWORDS}|${SECRET_KEYS})\((?=["'])|(?:requirepass|masterauth|bindpw)\s+|#define\s+(?=\w*(?:${SECRET_PREFIXES}|KEY))\w+\s+(?=")|-(?:store|key)pass\s+|setx\s+(?=\w*(?:${SECRET_PREFIXES}|KEY))\w+\s+))(?<value>${QUOTED}|[^\s"'<]+)`,
       'gi',
     ),
     ({ before = '', value = '' }) =>
-      /^(?:<|requirepass|masterauth|bindpw)/.test(before) || /^--.*["']/.test(before + value),
+      /^(?:<|requirepass|masterauth|bindpw)/.test(before) || /^[-#].*["']/.test(before + value),
+  ),
+  // A value that stands beside its name in a call, a list, an XML element or the next line, or is used in its absence.
+  judging(
+    new RegExp(
+      String.raw`(?<before>(?:${PASSWORDS}|${SECRET_KEYS}|secret[_-]?key)(?:["']?,?\s*["']?value["']?\s*[:=]\s*|["'\x60)\]]*(?:\s*(?:,|\|\||\?\?|\bor\b)|\.(?:type|fill|send_?keys)\()\s*(?=["'])|:-|["']>\s*))(?<value>${QUOTED}|[^\s"'<}]+)`,
+      'gi',
+    ),
+    () => false,
   ),
   // In languages that put no space between.
   judging(
-    /(?<before>(?:密码|密碼|パスワード|비밀번호)\s*[是为為は는이][\s:：]*["'“「『]?)(?<value>[^\s"'\u0080-\uffff]{4,})/g,
+    /(?<before>(?:密码|密碼|パスワード|PW|暗証番号|비밀번호|비번)\s*[是为為は는은이][\s:：]*["'“「『]?)(?<value>[^\s"'\u0080-\uffff]{4,})/g,
     () => true,
   ),
   // "The password is …", "my API key for the shop will be …" and "with the token …" in a sentence.
   judging(
     new RegExp(
-      String.raw`(?<before>(?<![\w-])(?:\w+_)?(?:(?:${PASSWORDS}|${SAID_NAMES})${ABOUT}(?:${IS})|(?:pw|pass|mdp|clave)${ABOUT}(?:${IS})|(?:${PASSWORDS}|pw)(?: to)?(?=[ \t]+\w)|(?:${SAID_NAMES}|key|(?:api-)?schlüssel)(?:${ABOUT}(?:${IS}))?(?= +["'\x60]?${MIXED}))\s+)(?<value>${QUOTED}|[^\s"'<]+)`,
+      String.raw`(?<before>(?<![\w-])(?:[\w-]*?(?=${PASSWORDS})|\w+_)?(?:(?:${PASSWORDS}|${SAID_NAMES})${ABOUT}(?:${IS})|(?:pw|pass|mdp|clave)${ABOUT}(?:${IS})|(?:${PASSWORDS}|pw)(?: to)?(?=[ \t]+\w)|(?:${SAID_NAMES}|key|(?:api-)?schlüssel)(?:${ABOUT}(?:${IS}))?(?= +["'\x60]?${MIXED}))\s+)(?<value>${QUOTED}|[^\s"'<]+)`,
       'gi',
+    ),
+    () => false,
+  ),
+  // "… is the password", and "use … as the password for the shop".
+  judging(
+    new RegExp(
+      String.raw`(?<![^\s"'<])(?<value>[^\s"'<]+)(?=\s+(?:is|as)\s+(?:the|your|my|our)\s+(?:${PASSWORDS}|pw)(?:\s+(?:for|of|on)\s|[^\w\s-]|\s*$))`,
+      'gim',
     ),
     () => false,
   ),
@@ -205,9 +223,9 @@ const REDACTIONS: readonly Redaction[] = [
       () => true,
     ),
   ),
-  // `echo … | docker login --password-stdin`
+  // `echo … | docker login --password-stdin`, and the like.
   judging(
-    /(?<before>\becho\s+(?:-n\s+)?)(?!["']?\$)(?<value>"[^"\r\n]+"|'[^'\r\n]+'|[^\s"']+)(?=\s*\|[^\r\n]{0,200}--password-stdin)/g,
+    /(?<before>\becho\s+(?:-n\s+)?)(?!["']?\$)(?<value>"[^"\r\n]+"|'[^'\r\n]+'|[^\s"']+)(?=\s*\|[^\r\n]{0,200}(?:--password-stdin|sudo -S|chpasswd))/g,
     () => true,
   ),
   // Keys that are written with the signs of addresses.
