@@ -141,6 +141,9 @@ export function isDiskError(error: unknown): boolean {
   return /^SQLITE_(IOERR|CANTOPEN|PROTOCOL|READONLY_DBMOVED)/.test((error as { code?: string }).code ?? '');
 }
 
+export const isLockError = (error: unknown): boolean =>
+  /^SQLITE_BUSY/.test((error as { code?: string }).code ?? '');
+
 /** Closes a store's file and marks it as sound. */
 export function closeMarked(db: SqliteDatabase): void {
   const { name } = db;

@@ -15,6 +15,7 @@ import {
   isCorruptionError,
   isDiskError,
   isLarge,
+  isLockError,
   type OpenRequest,
   type OpenResult,
   openLargeWithRecovery,
@@ -225,6 +226,8 @@ export class StoreFile<Name extends string> {
       return { data: run(this.#sql), error: null };
     } catch (error) {
       this.noteFailure(error);
+      // A file that was open on a file server which went away counts as locked on Windows, and does so for ever.
+      if (isLockError(error)) this.#letGo(error);
       return { data: none, error: { message: messageOf(error) } };
     }
   }
@@ -263,7 +266,7 @@ export class StoreFile<Name extends string> {
     this.#db = null;
     this.#unopened = this.#file;
     // The failed statement is still on the stack, and a handle in use can't be closed.
-    queueMicrotask(() => closeUnchecked(db, engine));
+    queueMicrotask(() => closeUnchecked(db, withoutWaiting(engine)));
   }
 
   #mend(): void {

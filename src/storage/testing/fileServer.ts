@@ -9,10 +9,16 @@ function fail(code: string): never {
 /** A disk of a file server: it shares no memory, and what was open before it went away is of no use afterwards. */
 export class FileServer {
   isAway = false;
+  /** How a file fails that was open before. */
+  readonly #fault: string;
   /** Called when somebody looks for it in vain. */
   onSearch = () => {};
   #timesBack = 0;
   readonly engine = this.#createEngine();
+
+  constructor(fault = 'SQLITE_IOERR_READ') {
+    this.#fault = fault;
+  }
 
   comeBack(): void {
     this.isAway = false;
@@ -44,7 +50,7 @@ export class FileServer {
           <Answer>(use: (...values: unknown[]) => Answer) =>
           (...values: unknown[]) =>
             server.isAway || this.#openedAt !== server.#timesBack
-              ? fail('SQLITE_IOERR_READ')
+              ? fail(server.#fault)
               : use.apply(statement, values);
         return Object.assign(statement, { run: reaching(run), get: reaching(get), all: reaching(all) });
       }) as SqliteDatabase['prepare'];
