@@ -87,10 +87,11 @@ export const BASE_PRAGMAS =
   'PRAGMA journal_mode = WAL; PRAGMA busy_timeout = 5000; PRAGMA foreign_keys = OFF;';
 /**
  * A log needs memory that is shared through a file, which file servers refuse. To fold in the one that a file still has
- * from elsewhere, SQLite can do without while nobody else may open it.
+ * from elsewhere, SQLite can do without while nobody else may open it. The mark is written, though it never changes: a
+ * folder that nobody may write to has to show now, and not with the first work that is lost.
  */
 const PRAGMAS_WITHOUT_LOG = `PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = DELETE;
-  PRAGMA locking_mode = NORMAL; PRAGMA busy_timeout = 5000; PRAGMA foreign_keys = OFF;`;
+  PRAGMA application_id = 0; PRAGMA locking_mode = NORMAL; PRAGMA busy_timeout = 5000; PRAGMA foreign_keys = OFF;`;
 
 const realFiles = { copyFileSync, existsSync, mkdirSync, renameSync, statSync, unlinkSync };
 export type RecoveryFiles = typeof realFiles;
@@ -138,7 +139,7 @@ export function isLarge(filePath: string): boolean {
 
 /** The disk failed, or doesn't offer what a file needs. The file itself may well be sound. */
 export function isDiskError(error: unknown): boolean {
-  return /^SQLITE_(IOERR|CANTOPEN|PROTOCOL|READONLY_DBMOVED)/.test((error as { code?: string }).code ?? '');
+  return /^SQLITE_(IOERR|CANTOPEN|PROTOCOL|READONLY)/.test((error as { code?: string }).code ?? '');
 }
 
 export const isLockError = (error: unknown): boolean =>

@@ -152,16 +152,19 @@ describe('on a file server', () => {
     },
   );
 
-  it('goes on once the server is back, also where its files then count as locked', async () => {
-    const server = new FileServer('SQLITE_BUSY');
-    const store = new TaskEventStore({ userDataDir, engine: server.engine });
-    store.seedWatermark('ann', 5);
-    server.comeBack();
-    expect(store.getWatermark('ann')).toBeNull();
-    await Promise.resolve();
-    expect([store.getWatermark('ann'), store.raiseWatermark('ann', 6).success]).toEqual([5, true]);
-    store.close();
-  });
+  it.each(['SQLITE_BUSY', 'SQLITE_READONLY_DIRECTORY'])(
+    'goes on once the server is back, also where what was open fails with %s',
+    async (fault) => {
+      const server = new FileServer(fault);
+      const store = new TaskEventStore({ userDataDir, engine: server.engine });
+      store.seedWatermark('ann', 5);
+      server.comeBack();
+      expect(store.getWatermark('ann')).toBeNull();
+      await Promise.resolve();
+      expect([store.getWatermark('ann'), store.raiseWatermark('ann', 6).success]).toEqual([5, true]);
+      store.close();
+    },
+  );
 
   it('goes on once the server is back, and hardly asks one that takes long to answer', async () => {
     const server = new FileServer();
