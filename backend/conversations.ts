@@ -13,31 +13,31 @@ interface Conversation {
 /** Finds prompts of the same work by their words, since a request doesn't say in which chat a prompt was typed. */
 export class Conversations {
   /** The conversation with the latest prompt comes first. */
-  private known: Conversation[] = [];
+  #known: Conversation[] = [];
 
   constructor(runningTasks: readonly { label: string; evidence?: string }[]) {
     for (const { label, evidence } of runningTasks) {
       const [, place, words] = /^([^:]+): “(.*)/s.exec(evidence ?? '') ?? [];
-      if (place) this.known.unshift({ place, label, stems: stemsOf(`${label} ${words}`) });
+      if (place) this.#known.unshift({ place, label, stems: stemsOf(`${label} ${words}`) });
     }
   }
 
   /** The label of what an agent was last asked for in the project. */
   latestIn(project: string): string | undefined {
-    return this.known.find(({ place }) => projectOf(place) === `(${project})`)?.label;
+    return this.#known.find(({ place }) => projectOf(place) === `(${project})`)?.label;
   }
 
   /** The label of the work that the prompts continue, or `ownLabel` if they begin something new. */
   labelOf(place: string, prompts: string, ownLabel: string): string {
     const stems = stemsOf(prompts);
     const sharedWith = (other: Conversation) => [...stems].filter((stem) => other.stems.has(stem)).length;
-    const [closest] = this.known
+    const [closest] = this.#known
       .filter((each) => projectOf(each.place) === projectOf(place))
       .sort((a, b) => sharedWith(b) - sharedWith(a));
     const continuesClosest = closest && (sharedWith(closest) > 0 || stems.size < OWN_SUBJECT_WORDS);
     const conversation = continuesClosest ? closest : { place, label: ownLabel, stems };
     for (const stem of stems) conversation.stems.add(stem);
-    this.known = [conversation, ...this.known.filter((each) => each !== conversation)];
+    this.#known = [conversation, ...this.#known.filter((each) => each !== conversation)];
     return conversation.label;
   }
 }

@@ -5,28 +5,28 @@ import type { RecordedDay } from './recordedDay.ts';
 
 /** The computers of a recording's colleagues. Each is switched on when it is first asked for. */
 export class Colleagues {
-  private readonly day: RecordedDay;
-  private readonly folder: string;
-  private readonly backend: BackendAddress;
-  private readonly byAccount = new Map<string, OtherComputer>();
+  readonly #day: RecordedDay;
+  readonly #folder: string;
+  readonly #backend: BackendAddress;
+  readonly #byAccount = new Map<string, OtherComputer>();
 
   constructor(day: RecordedDay, folder: string, backend: BackendAddress) {
-    this.day = day;
-    this.folder = folder;
-    this.backend = backend;
+    this.#day = day;
+    this.#folder = folder;
+    this.#backend = backend;
   }
 
   computers(): OtherComputer[] {
-    return [...this.byAccount.values()];
+    return [...this.#byAccount.values()];
   }
 
   async computerOf(account: string, nowMs: number): Promise<OtherComputer> {
-    const { day, backend } = this;
+    const [day, backend] = [this.#day, this.#backend];
     const setting = { ...day, ...day.colleagues[account], start: nowMs };
-    const folder = join(this.folder, account);
+    const folder = join(this.#folder, account);
     const computer =
-      this.byAccount.get(account) ?? (await startOtherComputer(setting, { backend, folder, account }));
-    this.byAccount.set(account, computer);
+      this.#byAccount.get(account) ?? (await startOtherComputer(setting, { backend, folder, account }));
+    this.#byAccount.set(account, computer);
     return computer;
   }
 

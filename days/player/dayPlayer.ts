@@ -70,19 +70,19 @@ export class DayPlayer {
   readonly notices: ShownNotice[] = [];
   /** Null until it is started. */
   program: PlayedProgram | null = null;
-  private readonly day: Setting;
-  private readonly options: DayPlayerOptions;
-  private visit: RunningVisit | null = null;
+  readonly #day: Setting;
+  readonly #options: DayPlayerOptions;
+  #visit: RunningVisit | null = null;
   /** What the browser came in front of, and gives way to once the person has left its pages. */
-  private behindBrowser: DesktopApplication | null = null;
+  #behindBrowser: DesktopApplication | null = null;
   /** Visits that ended while no program ran: the extension's socket keeps them. */
-  private readonly unreported: RunningVisit[] = [];
-  private clockErrorMs = 0;
+  readonly #unreported: RunningVisit[] = [];
+  #clockErrorMs = 0;
 
   constructor(day: Setting, options: DayPlayerOptions) {
     process.env.TZ = day.timezone;
-    this.day = day;
-    this.options = options;
+    this.#day = day;
+    this.#options = options;
     this.network = new Network(options.backend);
     this.clock = new JumpingClock(day.start, () => this.network.isBusy() || this.program?.isBusy() === true);
     this.home = options.home ?? join(options.folder, 'home');
@@ -96,21 +96,21 @@ export class DayPlayer {
    */
   async begin({ reportedUntilMs = 0 } = {}): Promise<void> {
     const { desktop, clock, home, notices } = this;
-    this.program = await PlayedProgram.start({ desktop, clock, home, notices, folder: this.options.folder });
+    this.program = await PlayedProgram.start({ desktop, clock, home, notices, folder: this.#options.folder });
     if (this.program.isWaitingForFile()) return;
-    if (!this.program.isSignedIn()) await this.signIn(this.options.account ?? ACCOUNT);
-    await this.reportMissed(reportedUntilMs);
+    if (!this.program.isSignedIn()) await this.#signIn(this.#options.account ?? ACCOUNT);
+    await this.#reportMissed(reportedUntilMs);
   }
 
-  private async reportMissed(reportedUntilMs = 0): Promise<void> {
-    for (const visit of this.unreported.splice(0)) {
-      if (visit.endsMs > reportedUntilMs) await this.report(visit);
+  async #reportMissed(reportedUntilMs = 0): Promise<void> {
+    for (const visit of this.#unreported.splice(0)) {
+      if (visit.endsMs > reportedUntilMs) await this.#report(visit);
     }
   }
 
   async live(events: readonly DayEvent[]): Promise<void> {
     for (const event of events) {
-      await this.passUntil(this.day.start + event.at);
+      await this.passUntil(this.#day.start + event.at);
       if (event.end) return;
       await this.happen(event);
     }
@@ -123,10 +123,10 @@ export class DayPlayer {
   }
 
   async leave(): Promise<void> {
-    await this.endVisit();
+    await this.#endVisit();
     if (this.desktop.atKeyboard) this.desktop.setAtKeyboard(false);
     this.desktop.setAsleep(false);
-    await this.pass(this.clock.now() + EVENING_MS);
+    await this.#pass(this.clock.now() + EVENING_MS);
   }
 
   async quit(): Promise<void> {
@@ -137,7 +137,7 @@ export class DayPlayer {
   async ask(channel: string, ...args: unknown[]): Promise<unknown> {
     const { clock, program } = this;
     if (!program) return undefined;
-    const today = formatDayInTz(new Date(clock.now()), this.day.timezone);
+    const today = formatDayInTz(new Date(clock.now()), this.#day.timezone);
     const known = { today, yesterday: shiftDateKey(today, -1), now: clock.now() };
     let isAnswered = false;
     const answer = program.ask(channel, ...fillIn(args, known)).finally(() => {
@@ -156,47 +156,47 @@ export class DayPlayer {
     this.program?.forgetShown();
   }
 
-  private async signIn(email: string): Promise<void> {
+  async #signIn(email: string): Promise<void> {
     if (!this.program) return;
     for (let tries = 0; tries < LONGEST_PATIENCE_MIN; tries++) {
       const userId = await this.program.signIn(email);
       if (userId !== null) {
         this.accounts.set(userId, email);
-        await this.program.set(this.day.settings);
+        await this.program.set(this.#day.settings);
         return;
       }
-      await this.pass(this.clock.now() + ONE_MINUTE_MS);
+      await this.#pass(this.clock.now() + ONE_MINUTE_MS);
     }
     throw new Error(`${email} could not sign in`);
   }
 
-  private async switchAccount(email: string): Promise<void> {
+  async #switchAccount(email: string): Promise<void> {
     await this.program?.signOut();
-    await this.pass(this.clock.now() + SIGN_IN_MS);
-    await this.signIn(email);
+    await this.#pass(this.clock.now() + SIGN_IN_MS);
+    await this.#signIn(email);
   }
 
   /** Plays what an event says, and passes on the answer to its request. */
   async happen(event: Happening): Promise<unknown> {
     const { desktop } = this;
     const { input, focus, visit, lock, sleep, call, playing } = event;
-    if (focus || event.conversation || visit || lock || sleep || event.account) await this.endVisit();
-    if (event.account !== undefined) await this.switchAccount(event.account);
+    if (focus || event.conversation || visit || lock || sleep || event.account) await this.#endVisit();
+    if (event.account !== undefined) await this.#switchAccount(event.account);
     if (input !== undefined) desktop.setAtKeyboard(input);
-    if (focus) this.bringToFront({ name: focus.app, title: focus.title, pid: focus.pid });
+    if (focus) this.#bringToFront({ name: focus.app, title: focus.title, pid: focus.pid });
     // Connects the extension first, or a long first visit would count as browsing without it.
     if (visit && !this.program?.isWaitingForFile()) await this.program?.extensionOf(visit.browser);
-    if (visit) this.beginVisit(visit);
-    await this.converse(event);
+    if (visit) this.#beginVisit(visit);
+    await this.#converse(event);
     if (event.prompt) promptAgent({ os: desktop.os, home: this.home }, event.prompt, this.clock.now());
     if (event.push) commitAndPush(this.home, event.push, this.clock.now());
     if (event.blocked) await this.program?.reportBlock(event.blocked);
     if (lock !== undefined) desktop.setLocked(lock);
     if (sleep !== undefined) desktop.setAsleep(sleep);
-    if (call !== undefined) this.giveOnlyTo(call, 'holdsMicrophone', 'audible');
-    if (playing !== undefined) this.giveOnlyTo(playing, 'audible');
+    if (call !== undefined) this.#giveOnlyTo(call, 'holdsMicrophone', 'audible');
+    if (playing !== undefined) this.#giveOnlyTo(playing, 'audible');
     if (event.backend !== undefined) this.network.isBackendReachable = event.backend;
-    if (event.clock !== undefined) this.setClock(event.clock);
+    if (event.clock !== undefined) this.#setClock(event.clock);
     if (event.restart) {
       await this.program?.quit();
       await this.begin();
@@ -207,16 +207,17 @@ export class DayPlayer {
     return event.request && this.ask(...event.request);
   }
 
-  private bringToFront({ name, title, pid }: { name: string; title?: string; pid?: number }): void {
-    this.behindBrowser = null;
+  #bringToFront({ name, title, pid }: { name: string; title?: string; pid?: number }): void {
+    this.#behindBrowser = null;
     this.desktop.bringToFront({ name, ...(title !== undefined && { title }), ...(pid && { pid }) });
   }
 
   /** What is read and written in the window in front, or on the page. */
-  private async converse({ conversation, window, click, write, receive }: Happening): Promise<void> {
-    const { desktop, visit, program } = this;
+  async #converse({ conversation, window, click, write, receive }: Happening): Promise<void> {
+    const { desktop, program } = this;
+    const visit = this.#visit;
     if (conversation) {
-      this.behindBrowser = null;
+      this.#behindBrowser = null;
       openConversation(desktop, conversation);
     }
     if (window && desktop.front) desktop.place({ name: desktop.front.name, ...window });
@@ -230,35 +231,36 @@ export class DayPlayer {
     }
   }
 
-  private giveOnlyTo(application: string | false, ...what: ('audible' | 'holdsMicrophone')[]): void {
+  #giveOnlyTo(application: string | false, ...what: ('audible' | 'holdsMicrophone')[]): void {
     const having = (has: boolean) => Object.fromEntries(what.map((possession) => [possession, has]));
     for (const name of this.desktop.applications.keys()) this.desktop.place({ name, ...having(false) });
     if (application) this.desktop.place({ name: application, ...having(true) });
   }
 
-  private setClock(byMs: number): void {
-    this.clockErrorMs += byMs;
+  #setClock(byMs: number): void {
+    this.#clockErrorMs += byMs;
     this.clock.set(this.clock.now() + byMs);
-    if (!this.visit) return;
-    this.visit.startMs += byMs;
-    this.visit.lastInputMs += byMs;
-    this.visit.endsMs += byMs;
+    if (!this.#visit) return;
+    this.#visit.startMs += byMs;
+    this.#visit.lastInputMs += byMs;
+    this.#visit.endsMs += byMs;
   }
 
   // --- browsing -----------------------------------------------------------------------------------------------
 
-  private beginVisit(visit: Visit): void {
+  #beginVisit(visit: Visit): void {
     const front = this.desktop.front;
-    const behind = front?.name === visit.browser ? this.behindBrowser : front;
+    const behind = front?.name === visit.browser ? this.#behindBrowser : front;
     this.desktop.bringToFront({ name: visit.browser, title: visit.title });
-    this.behindBrowser = behind;
+    this.#behindBrowser = behind;
     const startMs = this.clock.now();
     const endsMs = startMs + visit.seconds * 1000;
-    this.visit = { ...visit, startMs, endsMs, inputMs: 0, lastInputMs: startMs };
+    this.#visit = { ...visit, startMs, endsMs, inputMs: 0, lastInputMs: startMs };
   }
 
-  private async countVisit(passedMs: number): Promise<void> {
-    const { visit, desktop, clock } = this;
+  async #countVisit(passedMs: number): Promise<void> {
+    const { desktop, clock } = this;
+    const visit = this.#visit;
     if (!visit || desktop.asleep) return;
     if (desktop.atKeyboard && !desktop.locked) {
       visit.inputMs += passedMs;
@@ -266,59 +268,61 @@ export class DayPlayer {
     }
     if (!visit.playing || clock.now() - visit.startMs < WATCHED_PIECE_MS || clock.now() >= visit.endsMs)
       return;
-    await this.endVisit();
-    this.visit = { ...visit, startMs: clock.now(), inputMs: 0 };
+    await this.#endVisit();
+    this.#visit = { ...visit, startMs: clock.now(), inputMs: 0 };
   }
 
-  private async endVisit(): Promise<void> {
-    if (!this.visit) return;
-    const { playing, lastInputMs } = this.visit;
+  async #endVisit(): Promise<void> {
+    if (!this.#visit) return;
+    const { playing, lastInputMs } = this.#visit;
     // Without a film, the visit ends with the person's presence.
-    const ended = { ...this.visit, endsMs: playing ? this.clock.now() : lastInputMs };
-    this.visit = null;
-    this.unreported.push(ended);
-    if (this.program && !this.program.isWaitingForFile()) await this.reportMissed();
+    const ended = { ...this.#visit, endsMs: playing ? this.clock.now() : lastInputMs };
+    this.#visit = null;
+    this.#unreported.push(ended);
+    if (this.program && !this.program.isWaitingForFile()) await this.#reportMissed();
   }
 
-  private async report({ endsMs: endMs, ...visit }: RunningVisit): Promise<void> {
+  async #report({ endsMs: endMs, ...visit }: RunningVisit): Promise<void> {
     const { browser, url, title, tab, extract, startMs, inputMs } = visit;
     await this.program!.reportVisit(browser, {
       ...{ url, title, tab, extract, startMs, endMs },
       inputSeconds: inputMs / 1000,
       mediaSeconds: visit.playing ? (endMs - startMs) / 1000 : 0,
     });
-    this.options.onVisitReported?.(endMs);
+    this.#options.onVisitReported?.(endMs);
   }
 
   // --- time ---------------------------------------------------------------------------------------------------
 
   /** Lets time pass until an instant of the recording, whatever the computer's clock shows by then. */
   async passUntil(recordedMs: number): Promise<void> {
-    const untilMs = recordedMs + this.clockErrorMs;
-    if (this.visit && this.visit.endsMs <= untilMs) {
-      await this.pass(this.visit.endsMs);
-      await this.endVisit();
+    const untilMs = recordedMs + this.#clockErrorMs;
+    if (this.#visit && this.#visit.endsMs <= untilMs) {
+      await this.#pass(this.#visit.endsMs);
+      await this.#endVisit();
     }
     if (this.clock.now() >= untilMs) return;
     // Whoever has left the computer brings nothing to the front.
-    if (!this.visit && this.behindBrowser && this.desktop.atKeyboard) this.bringToFront(this.behindBrowser);
-    await this.pass(untilMs);
+    if (!this.#visit && this.#behindBrowser && this.desktop.atKeyboard)
+      this.#bringToFront(this.#behindBrowser);
+    await this.#pass(untilMs);
   }
 
-  private async pass(untilMs: number): Promise<void> {
-    const { clock, desktop, options } = this;
+  async #pass(untilMs: number): Promise<void> {
+    const { clock, desktop } = this;
+    const options = this.#options;
     while (clock.now() < untilMs) {
       // While a computer sleeps its clock goes on, its timers don't.
       const isAwake = this.program !== null && !desktop.asleep;
       const passedMs =
-        isAwake || this.visit?.playing ? Math.min(untilMs - clock.now(), STEP_MS) : untilMs - clock.now();
+        isAwake || this.#visit?.playing ? Math.min(untilMs - clock.now(), STEP_MS) : untilMs - clock.now();
       const nextMs = clock.now() + passedMs;
       if (this.program) options.onTimePasses?.(nextMs);
       if (isAwake) {
         await clock.advanceTo(nextMs);
         await this.program?.signInAgainIfAsked();
       } else clock.set(nextMs);
-      await this.countVisit(passedMs);
+      await this.#countVisit(passedMs);
     }
   }
 }

@@ -10,7 +10,7 @@ export class Network {
   isBackendReachable = true;
   /** Holds back the answer to a request for as long as it likes; the day's clock goes on meanwhile. */
   holdBack?: (url: string) => Promise<void> | undefined;
-  private requestsRunning = 0;
+  #requestsRunning = 0;
 
   /** Replaces `fetch` for this whole process. */
   constructor(backend: BackendAddress) {
@@ -21,7 +21,7 @@ export class Network {
       const url = target instanceof Request ? target.url : String(target);
       if (!this.isBackendReachable && url.startsWith(backend.url)) throw new TypeError('fetch failed');
       let whole: Response;
-      this.requestsRunning++;
+      this.#requestsRunning++;
       try {
         const answer = await fetch(target, init);
         // A stream that a server keeps open for its news never ends.
@@ -31,12 +31,12 @@ export class Network {
         const body = await answer.arrayBuffer();
         whole = new Response(body.byteLength > 0 ? body : null, answer);
       } finally {
-        this.requestsRunning--;
+        this.#requestsRunning--;
       }
       await this.holdBack?.(url);
       return whole;
     };
   }
 
-  readonly isBusy = (): boolean => this.requestsRunning > 0;
+  readonly isBusy = (): boolean => this.#requestsRunning > 0;
 }

@@ -31,15 +31,15 @@ export interface ProgramNeeds {
 
 /** The program from its start to its end, and the browsers' extensions that have found it. */
 export class PlayedProgram {
-  private readonly needs: ProgramNeeds;
+  readonly #needs: ProgramNeeds;
   readonly computer: ReturnType<typeof createFakePlatform>;
-  private readonly running: RunningProgram;
-  private readonly extensions = new Map<string, ScriptedExtension>();
-  private tokenAtStart: string | null | undefined;
+  readonly #running: RunningProgram;
+  readonly #extensions = new Map<string, ScriptedExtension>();
+  #tokenAtStart: string | null | undefined;
 
   private constructor(needs: ProgramNeeds) {
     const { desktop, clock, folder, home, notices } = needs;
-    this.needs = needs;
+    this.#needs = needs;
     this.computer = createFakePlatform({ os: desktop.os, desktop, clock, userData: folder, home });
     const { dialogs, notices: noticeHost } = this.computer.platform;
     const platform: Platform = {
@@ -61,7 +61,7 @@ export class PlayedProgram {
       mkdirSync(downloads, { recursive: true });
       return join(downloads, basename(suggested));
     };
-    this.running = startWorkmosaic(platform, { clock, extensionPorts: [0] })!;
+    this.#running = startWorkmosaic(platform, { clock, extensionPorts: [0] })!;
   }
 
   static async start(needs: ProgramNeeds): Promise<PlayedProgram> {
@@ -70,28 +70,28 @@ export class PlayedProgram {
     // The system makes it for a real program.
     mkdirSync(needs.folder, { recursive: true });
     const program = new PlayedProgram(needs);
-    await program.running.started;
-    program.tokenAtStart = program.refreshToken();
+    await program.#running.started;
+    program.#tokenAtStart = program.#refreshToken();
     return program;
   }
 
   /** Nothing of it goes on, as when a process ends. */
   async quit(): Promise<void> {
-    const { desktop, clock } = this.needs;
-    for (const extension of this.extensions.values()) await extension.disconnect();
-    await this.running.stop();
+    const { desktop, clock } = this.#needs;
+    for (const extension of this.#extensions.values()) await extension.disconnect();
+    await this.#running.stop();
     desktop.dropListeners();
     clock.dropTimers();
   }
 
   get services() {
-    return this.running.state.services;
+    return this.#running.state.services;
   }
 
   /** Drops what the windows were shown and the extensions were told, which only tests look at. */
   forgetShown(): void {
     for (const window of this.computer.windows) window.pushes.length = 0;
-    for (const extension of this.extensions.values()) extension.messages.length = 0;
+    for (const extension of this.#extensions.values()) extension.messages.length = 0;
   }
 
   isBusy(): boolean {
@@ -120,7 +120,7 @@ export class PlayedProgram {
 
   /** It waits for a file that can't be read, says so and takes no sign-in. */
   isWaitingForFile(): boolean {
-    return this.running.state.unreadableFile !== null;
+    return this.#running.state.unreadableFile !== null;
   }
 
   isSignedIn(): boolean {
@@ -147,11 +147,11 @@ export class PlayedProgram {
     const ended = authManager?.getSessionDeadInfo();
     if (!ended) return;
     // A token that was renewed just before a kill is lost with the program. No other session may end.
-    if (this.refreshToken() !== this.tokenAtStart) throw new Error('The session ended without a kill');
+    if (this.#refreshToken() !== this.#tokenAtStart) throw new Error('The session ended without a kill');
     await this.signIn(ended.email);
   }
 
-  private refreshToken(): string | null | undefined {
+  #refreshToken(): string | null | undefined {
     return this.services.authManager?.getSession()?.refresh_token;
   }
 
@@ -165,13 +165,13 @@ export class PlayedProgram {
   /** A browser's extension reports a visit that has just ended. */
   async reportVisit(browser: string, visit: Parameters<ScriptedExtension['visit']>[0]): Promise<void> {
     const extension = await this.extensionOf(browser);
-    await this.untilTakenIn('onActivityEntry', () => extension.visit(visit));
+    await this.#untilTakenIn('onActivityEntry', () => extension.visit(visit));
   }
 
   /** A browser's extension reports what has just happened on a page. */
   async reportAction(page: { browser: string; url: string; tab: number }, action: PageAction): Promise<void> {
     const extension = await this.extensionOf(page.browser);
-    await this.untilTakenIn('onActivityDelta', () => extension.act(page, action, this.needs.clock.now()));
+    await this.#untilTakenIn('onActivityDelta', () => extension.act(page, action, this.#needs.clock.now()));
   }
 
   async reportBlock(url: string): Promise<void> {
@@ -189,10 +189,7 @@ export class PlayedProgram {
   }
 
   /** Sockets answer nothing, so a report is awaited where the program takes it in. */
-  private async untilTakenIn(
-    intake: 'onActivityEntry' | 'onActivityDelta',
-    send: () => unknown,
-  ): Promise<void> {
+  async #untilTakenIn(intake: 'onActivityEntry' | 'onActivityDelta', send: () => unknown): Promise<void> {
     const { taskInference } = this.services;
     if (!taskInference) return;
     await new Promise<void>((arrived) => {
@@ -207,16 +204,16 @@ export class PlayedProgram {
   }
 
   async extensionOf(browser: string): Promise<ScriptedExtension> {
-    return this.extensions.get(browser) ?? this.connectExtension(browser);
+    return this.#extensions.get(browser) ?? this.#connectExtension(browser);
   }
 
-  private async connectExtension(browser: string): Promise<ScriptedExtension> {
+  async #connectExtension(browser: string): Promise<ScriptedExtension> {
     const { port } = this.services.localServer!;
     const extension = await ScriptedExtension.connect({ ports: [port!], browser });
     extension.onMessage(({ event, payload }) => {
       if (event === 'window:claimFocus') void extension.claimWindow(payload.claimId);
     });
-    this.extensions.set(browser, extension);
+    this.#extensions.set(browser, extension);
     return extension;
   }
 }

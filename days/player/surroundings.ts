@@ -9,17 +9,18 @@ import type { DayEvent, RecordedDay } from './recordedDay.ts';
 export class Surroundings {
   readonly home: string;
   readonly colleagues: Colleagues;
-  private readonly day: RecordedDay;
+  readonly #day: RecordedDay;
 
   constructor(day: RecordedDay, folder: string, backend: BackendAddress) {
-    this.day = day;
+    this.#day = day;
     this.home = join(folder, 'home');
     this.colleagues = new Colleagues(day, join(folder, 'colleagues'), backend);
   }
 
   /** Does its part of an event. */
   async happen(event: DayEvent): Promise<void> {
-    const { day, home, colleagues } = this;
+    const { home, colleagues } = this;
+    const day = this.#day;
     const nowMs = day.start + event.at;
     for (const computer of colleagues.computers()) await computer.passUntil(nowMs);
     if (event.who) return void (await (await colleagues.computerOf(event.who, nowMs)).happen(event));

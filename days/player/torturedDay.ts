@@ -64,220 +64,218 @@ export class TorturedDay {
   facts!: Facts;
   kills = 0;
   switches = 0;
-  private readonly options: TorturedDayOptions;
-  private readonly day: RecordedDay;
-  private readonly folder = mkdtempSync(join(tmpdir(), 'tortured-'));
-  private readonly user = join(this.folder, 'user');
-  private readonly moment = join(this.folder, 'moment');
-  private readonly reported = join(this.folder, 'reported');
-  private readonly disk: SmallDisk | null = mountSmallDisk(this.user);
-  private readonly settled = new Set<string>();
+  readonly #options: TorturedDayOptions;
+  readonly #day: RecordedDay;
+  readonly #folder = mkdtempSync(join(tmpdir(), 'tortured-'));
+  readonly #user = join(this.#folder, 'user');
+  readonly #moment = join(this.#folder, 'moment');
+  readonly #reported = join(this.#folder, 'reported');
+  readonly #disk: SmallDisk | null = mountSmallDisk(this.#user);
+  readonly #settled = new Set<string>();
   /** The answers that later events refer to. */
-  private readonly answers: Record<string, unknown> = {};
-  private surroundings!: Surroundings;
+  readonly #answers: Record<string, unknown> = {};
+  #surroundings!: Surroundings;
   /** So many of the day's events are over. */
-  private eventsOver = 0;
+  #eventsOver = 0;
   /** The person or a colleague is doing something. The rest of the day builds on it, so it has to work. */
-  private isSparing = false;
-  private fullDisk: Gap = { fromMs: 0, toMs: 0 };
-  private backendFault: (typeof BACKEND_FAULTS)[number] | null = null;
-  private isTroubled = false;
-  private life: ChildProcess | null = null;
+  #isSparing = false;
+  #fullDisk: Gap = { fromMs: 0, toMs: 0 };
+  #backendFault: (typeof BACKEND_FAULTS)[number] | null = null;
+  #isTroubled = false;
+  #life: ChildProcess | null = null;
 
   constructor(options: TorturedDayOptions) {
-    this.options = options;
-    this.day = readRecordedDay(options.path);
-    beginMoment(this.moment, this.day.start);
-    beginMoment(this.reported, 0);
+    this.#options = options;
+    this.#day = readRecordedDay(options.path);
+    beginMoment(this.#moment, this.#day.start);
+    beginMoment(this.#reported, 0);
   }
 
   async play(): Promise<void> {
-    const { day, folder, user, problems } = this;
-    const before = [watchRequests(problems), this.failAsTold];
-    const backend = await startDayBackend(day, folder, () => this.now(), { before });
-    this.surroundings = new Surroundings(day, folder, backend);
+    const { problems } = this;
+    const [day, folder, user] = [this.#day, this.#folder, this.#user];
+    const before = [watchRequests(problems), this.#failAsTold];
+    const backend = await startDayBackend(day, folder, () => this.#now(), { before });
+    this.#surroundings = new Surroundings(day, folder, backend);
     try {
-      await this.live({ url: backend.url, anonKey: backend.anonKey });
+      await this.#live({ url: backend.url, anonKey: backend.anonKey });
       // The backend sends what is due when somebody looks.
       await readMails(backend.url);
       this.timeline = readTimeline(user);
       this.facts = readFacts(folder);
       problems.push(
-        ...(this.options.switchesAccounts
+        ...(this.#options.switchesAccounts
           ? marksInFiles(folder)
           : [...unsharedRows(folder), ...misplacedLinks(folder)]),
       );
-      const kept = new Set(this.lastingThings());
-      for (const thing of this.settled) if (!kept.has(thing)) problems.push(`settled and lost: ${thing}`);
+      const kept = new Set(this.#lastingThings());
+      for (const thing of this.#settled) if (!kept.has(thing)) problems.push(`settled and lost: ${thing}`);
     } finally {
-      await this.surroundings.colleagues.switchOff();
+      await this.#surroundings.colleagues.switchOff();
       await backend.stop();
-      this.disk?.remove();
+      this.#disk?.remove();
       // Windows removes no file that a failed run still holds open, and that must not hide the failure.
       await rm(folder, { recursive: true, force: true }).catch(() => undefined);
     }
   }
 
-  private lastingThings(): string[] {
-    const rows = readTimeline(this.user).filter(({ settled }) => settled);
-    const facts = readFacts(this.folder);
+  #lastingThings(): string[] {
+    const rows = readTimeline(this.#user).filter(({ settled }) => settled);
+    const facts = readFacts(this.#folder);
     const names = LASTING_FACTS.flatMap((kind) => facts[kind].map(({ name }) => `${kind} ${name}`));
     return [...rows.map((row) => JSON.stringify(row)), ...names];
   }
 
-  private async live(backend: InterruptedDayOptions['backend']): Promise<void> {
-    const { day, options } = this;
+  async #live(backend: InterruptedDayOptions['backend']): Promise<void> {
+    const [day, options] = [this.#day, this.#options];
     let trouble: Promise<void> | null = null;
     for (let fromMs: number | null = day.start; fromMs !== null; ) {
-      const life = this.start(fromMs, backend);
-      this.life = life;
-      life.on('message', (message: LifeMessage) => void this.hear(message));
+      const life = this.#start(fromMs, backend);
+      this.#life = life;
+      life.on('message', (message: LifeMessage) => void this.#hear(message));
       // Unlike `exit`, `close` comes only after the process's last message.
       const ended = once(life, 'close');
       if (trouble === null) {
         // Without an account there is nothing to record, so the very first start is left in peace.
         await Promise.race([ended, once(life, 'message')]);
-        this.isTroubled = options.kills > 0;
-        trouble = this.makeTrouble();
+        this.#isTroubled = options.kills > 0;
+        trouble = this.#makeTrouble();
       }
-      if (this.kills < options.kills) await this.kill(life, fromMs);
-      else this.isTroubled = false;
-      fromMs = await this.afterwards(fromMs, await ended);
+      if (this.kills < options.kills) await this.#kill(life, fromMs);
+      else this.#isTroubled = false;
+      fromMs = await this.#afterwards(fromMs, await ended);
     }
-    this.isTroubled = false;
+    this.#isTroubled = false;
     await trouble;
   }
 
-  private async hear(message: LifeMessage): Promise<void> {
+  async #hear(message: LifeMessage): Promise<void> {
     switch (message.type) {
       case 'recording':
-        return this.closeGap(message.fromMs + SETTLING_IN_MS);
+        return this.#closeGap(message.fromMs + SETTLING_IN_MS);
       case 'reached':
-        return this.playSurroundings(message.event);
+        return this.#playSurroundings(message.event);
       case 'over':
-        this.eventsOver++;
-        Object.assign(this.answers, message.answers);
-        this.isSparing = false;
+        this.#eventsOver++;
+        Object.assign(this.#answers, message.answers);
+        this.#isSparing = false;
         return;
       case 'switched':
         this.switches++;
-        return this.note(message.how);
+        return this.#note(message.how);
       case 'refused':
-        return this.note(message.how);
+        return this.#note(message.how);
       case 'problem':
-        this.problems.push(`${timeOfDay(this.now())} ${message.what}`);
+        this.problems.push(`${timeOfDay(this.#now())} ${message.what}`);
     }
   }
 
-  private async playSurroundings(event: DayEvent): Promise<void> {
+  async #playSurroundings(event: DayEvent): Promise<void> {
     // The next process will come to this event again.
-    if (this.life?.killed) return;
-    this.isSparing = true;
+    if (this.#life?.killed) return;
+    this.#isSparing = true;
     // A block has to be kept whatever is going on.
-    if ((needsProgram(event) && !event.blocked) || event.who || event.end) this.endTrouble();
+    if ((needsProgram(event) && !event.blocked) || event.who || event.end) this.#endTrouble();
     // The evening is for catching up.
-    if (event.end) this.isTroubled = false;
-    await this.surroundings.happen(event);
-    this.tell({ type: 'goOn' });
+    if (event.end) this.#isTroubled = false;
+    await this.#surroundings.happen(event);
+    this.#tell({ type: 'goOn' });
   }
 
-  private tell(message: TorturerMessage): void {
+  #tell(message: TorturerMessage): void {
     // The process may have ended by now, which is no failure.
-    this.life?.send(message, () => undefined);
+    this.#life?.send(message, () => undefined);
   }
 
-  private now(): number {
-    return readMoment(this.moment);
+  #now(): number {
+    return readMoment(this.#moment);
   }
 
-  private note(what: string, atMs = this.now()): void {
+  #note(what: string, atMs = this.#now()): void {
     this.history.push(`${timeOfDay(atMs)} ${what}`);
   }
 
-  private start(fromMs: number, backend: InterruptedDayOptions['backend']): ChildProcess {
-    const { user: folder, moment, reported, eventsOver, answers, options } = this;
+  #start(fromMs: number, backend: InterruptedDayOptions['backend']): ChildProcess {
+    const options = this.#options;
     const life: InterruptedDayOptions = {
       path: options.path,
-      folder,
-      moment,
-      reported,
+      folder: this.#user,
+      moment: this.#moment,
+      reported: this.#reported,
       backend,
       fromMs,
-      home: this.surroundings.home,
-      eventsOver,
-      answers,
+      home: this.#surroundings.home,
+      eventsOver: this.#eventsOver,
+      answers: this.#answers,
       switchesAccounts: options.switchesAccounts === true,
     };
     return options.program.start(life);
   }
 
   /** Kills the program at any moment of what is left of the day. */
-  private async kill(life: ChildProcess, fromMs: number): Promise<void> {
-    const { day, options } = this;
+  async #kill(life: ChildProcess, fromMs: number): Promise<void> {
+    const [day, options] = [this.#day, this.#options];
     const leftMs = day.start + day.events.at(-1)!.at - fromMs;
     const killAtMs = fromMs + upTo((2 * leftMs) / (options.kills - this.kills + 1));
     // Some die before they have fully started.
     if (this.kills % 4 === 3) await wait(upTo(500));
-    else while (life.exitCode === null && this.now() < killAtMs) await wait(1);
+    else while (life.exitCode === null && this.#now() < killAtMs) await wait(1);
     await wait(upTo(5));
-    while (life.exitCode === null && this.isSparing) await wait(1 + upTo(20));
+    while (life.exitCode === null && this.#isSparing) await wait(1 + upTo(20));
     life.kill('SIGKILL');
   }
 
   /** Answers when the program starts again, or null when the day was over. */
-  private async afterwards(
-    fromMs: number,
-    [code, signal]: (number | string | null)[],
-  ): Promise<number | null> {
+  async #afterwards(fromMs: number, [code, signal]: (number | string | null)[]): Promise<number | null> {
     if (signal === null) {
       if (code !== 0) this.problems.push(`the program ended with code ${code}`);
       return null;
     }
     this.kills++;
-    const diedMs = Math.max(fromMs, this.now());
-    this.note('killed', diedMs);
-    const file = upTo(1) < 0.4 && oneOf(growingFiles(this.user));
+    const diedMs = Math.max(fromMs, this.#now());
+    this.#note('killed', diedMs);
+    const file = upTo(1) < 0.4 && oneOf(growingFiles(this.#user));
     if (file) {
-      this.gaps.unshift(...cutOff(join(this.user, file)));
-      this.note(`${file} cut off`, diedMs);
+      this.gaps.unshift(...cutOff(join(this.#user, file)));
+      this.#note(`${file} cut off`, diedMs);
     }
-    for (const thing of this.lastingThings()) this.settled.add(thing);
-    const { start, events } = this.day;
+    for (const thing of this.#lastingThings()) this.#settled.add(thing);
+    const { start, events } = this.#day;
     // A person who needs the program for something starts it then.
     const neededMs =
-      start + (events.slice(this.eventsOver).find(needsProgram)?.at ?? Number.POSITIVE_INFINITY);
+      start + (events.slice(this.#eventsOver).find(needsProgram)?.at ?? Number.POSITIVE_INFINITY);
     const absenceMs = Math.round(upTo(LONGEST_ABSENCE_MIN)) * ONE_MINUTE_MS;
     const startsMs = Math.max(diedMs, Math.min(diedMs + absenceMs, neededMs));
-    this.note('started again', startsMs);
-    this.closeGap(diedMs);
-    this.gaps.unshift(...this.forgottenPrompts(diedMs, startsMs));
-    this.gaps.push({ fromMs: this.savedUntil(diedMs), toMs: Number.POSITIVE_INFINITY });
+    this.#note('started again', startsMs);
+    this.#closeGap(diedMs);
+    this.gaps.unshift(...this.#forgottenPrompts(diedMs, startsMs));
+    this.gaps.push({ fromMs: this.#savedUntil(diedMs), toMs: Number.POSITIVE_INFINITY });
     return startsMs;
   }
 
-  private closeGap(atMs: number): void {
+  #closeGap(atMs: number): void {
     const last = this.gaps.at(-1);
     if (last?.toMs === Number.POSITIVE_INFINITY) last.toMs = atMs;
   }
 
   /** What the program had on disk when it died. A page is told only at its end, and then as a whole. */
-  private savedUntil(diedMs: number): number {
-    const visits = this.day.events.flatMap(({ at, visit }) => {
-      const startMs = this.day.start + at;
+  #savedUntil(diedMs: number): number {
+    const visits = this.#day.events.flatMap(({ at, visit }) => {
+      const startMs = this.#day.start + at;
       return visit ? [{ startMs, endMs: startMs + visit.seconds * 1000 }] : [];
     });
     // What a full disk refused is written within half a minute of its end, but not while the computer sleeps.
-    const sinceFullMs = this.awakeBetween(Math.min(this.fullDisk.toMs, diedMs), diedMs);
-    const refusedFromMs = sinceFullMs < UNSAVED_MS ? this.fullDisk.fromMs : diedMs;
+    const sinceFullMs = this.#awakeBetween(Math.min(this.#fullDisk.toMs, diedMs), diedMs);
+    const refusedFromMs = sinceFullMs < UNSAVED_MS ? this.#fullDisk.fromMs : diedMs;
     const lost = visits.filter(({ endMs }) => endMs >= refusedFromMs && endMs <= diedMs);
     return Math.min(refusedFromMs - UNSAVED_MS, ...lost.map(({ startMs }) => startMs));
   }
 
-  private awakeBetween(fromMs: number, toMs: number): number {
+  #awakeBetween(fromMs: number, toMs: number): number {
     let [awakeMs, sinceMs, isAsleep] = [0, fromMs, false];
-    for (const { at, sleep = isAsleep } of this.day.events) {
+    for (const { at, sleep = isAsleep } of this.#day.events) {
       if (sleep === isAsleep) continue;
-      const atMs = Math.min(Math.max(this.day.start + at, fromMs), toMs);
+      const atMs = Math.min(Math.max(this.#day.start + at, fromMs), toMs);
       if (sleep) awakeMs += atMs - sinceMs;
       sinceMs = atMs;
       isAsleep = sleep;
@@ -286,54 +284,54 @@ export class TorturedDay {
   }
 
   /** A prompt names the work that follows it. A program that started afterwards doesn't know that it goes on. */
-  private forgottenPrompts(diedMs: number, startsMs: number): Gap[] {
-    return this.day.events
+  #forgottenPrompts(diedMs: number, startsMs: number): Gap[] {
+    return this.#day.events
       .filter(({ prompt }) => prompt)
-      .map(({ at }) => this.day.start + at)
+      .map(({ at }) => this.#day.start + at)
       .filter((promptedMs) => promptedMs <= startsMs && promptedMs + ONE_HOUR_MS > diedMs)
       .map((promptedMs) => ({ fromMs: diedMs, toMs: promptedMs + ONE_HOUR_MS }));
   }
 
-  private async makeTrouble(): Promise<void> {
-    while (this.isTroubled) {
+  async #makeTrouble(): Promise<void> {
+    while (this.#isTroubled) {
       await wait(upTo(LONGEST_CALM_MS));
-      if (this.isSparing || !this.isTroubled) continue;
+      if (this.#isSparing || !this.#isTroubled) continue;
       if (upTo(1) < 0.5) {
         // So soon after the last full disk, the program had no time to write in between.
-        const isSameAsLast = this.now() - this.fullDisk.toMs < UNSAVED_MS;
-        const fromMs = isSameAsLast ? this.fullDisk.fromMs : this.now();
-        this.fullDisk = { fromMs, toMs: Number.POSITIVE_INFINITY };
-        this.fillDisk(true);
-        this.note('disk full');
+        const isSameAsLast = this.#now() - this.#fullDisk.toMs < UNSAVED_MS;
+        const fromMs = isSameAsLast ? this.#fullDisk.fromMs : this.#now();
+        this.#fullDisk = { fromMs, toMs: Number.POSITIVE_INFINITY };
+        this.#fillDisk(true);
+        this.#note('disk full');
       } else {
-        this.backendFault = oneOf(BACKEND_FAULTS);
-        this.note(`backend ${this.backendFault}`);
+        this.#backendFault = oneOf(BACKEND_FAULTS);
+        this.#note(`backend ${this.#backendFault}`);
       }
       await wait(upTo(LONGEST_TROUBLE_MS));
-      this.endTrouble();
+      this.#endTrouble();
     }
   }
 
-  private endTrouble(): void {
-    if (this.fullDisk.toMs === Number.POSITIVE_INFINITY) {
-      this.fillDisk(false);
-      this.fullDisk.toMs = this.now();
-    } else if (this.backendFault === null) return;
-    this.backendFault = null;
-    this.note('all well');
+  #endTrouble(): void {
+    if (this.#fullDisk.toMs === Number.POSITIVE_INFINITY) {
+      this.#fillDisk(false);
+      this.#fullDisk.toMs = this.#now();
+    } else if (this.#backendFault === null) return;
+    this.#backendFault = null;
+    this.#note('all well');
   }
 
-  private fillDisk(isFull: boolean): void {
-    if (this.disk === null) this.tell({ type: 'disk', isFull });
-    else if (isFull) this.disk.fill();
-    else this.disk.free();
+  #fillDisk(isFull: boolean): void {
+    if (this.#disk === null) this.#tell({ type: 'disk', isFull });
+    else if (isFull) this.#disk.fill();
+    else this.#disk.free();
   }
 
-  private readonly failAsTold: EndpointModule = ({ http }) => {
+  readonly #failAsTold: EndpointModule = ({ http }) => {
     http.use((request, response, next) => {
-      if (this.backendFault === 'away') request.socket.destroy();
-      else if (this.backendFault === 'overloaded') response.status(503).json({ error: 'overloaded' });
-      else if (this.backendFault === 'nonsense')
+      if (this.#backendFault === 'away') request.socket.destroy();
+      else if (this.#backendFault === 'overloaded') response.status(503).json({ error: 'overloaded' });
+      else if (this.#backendFault === 'nonsense')
         response.send('<html>Accept the terms of this network</html>');
       else next();
     });

@@ -22,30 +22,30 @@ export interface AuthEventsLoggerOptions {
 
 /** The device-local record of the session's life. Logging never waits and never fails into its caller. */
 export class AuthEventsLogger {
-  private readonly appender: RotatingJsonlAppender;
-  private readonly now: () => number;
+  readonly #appender: RotatingJsonlAppender;
+  readonly #now: () => number;
 
   constructor(options: AuthEventsLoggerOptions = {}) {
     const { userDataDir = process.cwd(), fileName = 'auth-events.jsonl', maxBytes = MAX_BYTES } = options;
-    this.now = options.now ?? Date.now;
-    this.appender = new RotatingJsonlAppender({
+    this.#now = options.now ?? Date.now;
+    this.#appender = new RotatingJsonlAppender({
       filePath: join(userDataDir, 'logs', fileName),
       maxBytes,
       label: 'authEvents',
-      now: this.now,
+      now: this.#now,
     });
   }
 
   log(event: AuthEvent): void {
     try {
-      void this.appender.append(`${JSON.stringify({ ts: this.now(), ...event })}\n`);
+      void this.#appender.append(`${JSON.stringify({ ts: this.#now(), ...event })}\n`);
     } catch (error) {
       console.warn('[authEvents] dropped an event:', error);
     }
   }
 
   idle(): Promise<void> {
-    return this.appender.idle();
+    return this.#appender.idle();
   }
 }
 

@@ -45,55 +45,55 @@ type FlowMethod = 'password' | 'otp_send' | 'otp_verify' | 'resend' | 'signup';
 /** The signed-in account and the ways to sign in. No method fails: every failure is an answer for the person. */
 export class AuthManager extends SessionKeeper {
   declare protected readonly needs: AuthManagerNeeds;
-  private _pendingOAuth: PendingSignIn | null = null;
-  private isCheckingLink = false;
-  private newestOrderGivenUp: SignInOrder = 0;
-  private isAsking = false;
+  #pendingOAuth: PendingSignIn | null = null;
+  #isCheckingLink = false;
+  #newestOrderGivenUp: SignInOrder = 0;
+  #isAsking = false;
   /** How often the person has signed in or out. */
-  private decisions = 0;
-  private readonly refusal: AccountRefusal;
+  #decisions = 0;
+  readonly #refusal: AccountRefusal;
 
   constructor(needs: AuthManagerNeeds) {
     super(needs);
-    this.refusal = new AccountRefusal(needs.userDataDir);
+    this.#refusal = new AccountRefusal(needs.userDataDir);
   }
 
   // --- by e-mail --------------------------------------------------------------------------------------------
 
   signIn(email: string, password: string): Promise<SignInResult> {
-    return this.byMail('password', async (order) => {
-      const body = await this.ask('/auth/v1/token?grant_type=password', {
+    return this.#byMail('password', async (order) => {
+      const body = await this.#ask('/auth/v1/token?grant_type=password', {
         body: { email, password },
         refusal: reasonOr('Sign in failed'),
       });
       if (!body.access_token) throw new Error('No access token received');
-      return this.signedIn(this.receive(body), order);
+      return this.#signedIn(this.receive(body), order);
     });
   }
 
   /** Creates the account when there is none, so that one code serves new and returning people. */
   sendEmailOtp(email: string): Promise<SignInResult> {
-    return this.byMail('otp_send', async () => {
+    return this.#byMail('otp_send', async () => {
       const body = { email, create_user: true };
-      await this.ask(withConfirmationPage('/auth/v1/otp'), { body, refusal: anyText('OTP request failed') });
+      await this.#ask(withConfirmationPage('/auth/v1/otp'), { body, refusal: anyText('OTP request failed') });
       return { success: true };
     });
   }
 
   verifyEmailOtp(email: string, code: string, type = 'signup'): Promise<SignInResult> {
-    return this.byMail('otp_verify', async (order) => {
-      const body = await this.ask('/auth/v1/verify', {
+    return this.#byMail('otp_verify', async (order) => {
+      const body = await this.#ask('/auth/v1/verify', {
         body: { email, token: code, type },
         refusal: anyText('OTP verification failed'),
       });
       if (!hasTokens(body)) throw new Error('Verification response missing tokens');
-      return this.signedIn(this.receive(body), order);
+      return this.#signedIn(this.receive(body), order);
     });
   }
 
   resendSignupConfirmation(email: string): Promise<SignInResult> {
-    return this.byMail('resend', async () => {
-      await this.ask(withConfirmationPage('/auth/v1/resend'), {
+    return this.#byMail('resend', async () => {
+      await this.#ask(withConfirmationPage('/auth/v1/resend'), {
         body: { email, type: 'signup' },
         refusal: anyText('Resend failed'),
       });
@@ -102,14 +102,14 @@ export class AuthManager extends SessionKeeper {
   }
 
   signUp(email: string, password: string): Promise<SignInResult> {
-    return this.byMail('signup', async (order) => {
-      const answer = await this.ask(withConfirmationPage('/auth/v1/signup'), {
+    return this.#byMail('signup', async (order) => {
+      const answer = await this.#ask(withConfirmationPage('/auth/v1/signup'), {
         body: { email, password },
         refusal: reasonOr('Sign up failed'),
       });
       // The tokens come beside the user, and from some versions of the service in a record of their own.
       const session = answer.session ?? answer;
-      if (session.access_token) return this.signedIn(this.receive(session, answer.user), order);
+      if (session.access_token) return this.#signedIn(this.receive(session, answer.user), order);
       // So that nobody can find out who has an account, the service invents a user and sends no mail.
       const { identities } = answer.user ?? answer;
       if (Array.isArray(identities) && identities.length === 0) throw new Refused(KNOWN_ADDRESS, 200, true);
@@ -118,7 +118,7 @@ export class AuthManager extends SessionKeeper {
     });
   }
 
-  private async byMail(
+  async #byMail(
     method: FlowMethod,
     run: (order: SignInOrder) => Promise<SignInResult>,
   ): Promise<SignInResult> {
@@ -134,7 +134,7 @@ export class AuthManager extends SessionKeeper {
     }
   }
 
-  private async ask(path: string, { body, refusal }: Question): Promise<AnswerBody> {
+  async #ask(path: string, { body, refusal }: Question): Promise<AnswerBody> {
     const answer = await this.post(path, { limitMs: SIGN_IN_LIMIT_MS, headers: publicHeaders(), body });
     // The service answers in JSON. Any other text is a page of the network, which refuses or wants a sign-in of its own.
     if (!answer.isJson && answer.status < 500)
@@ -150,21 +150,21 @@ export class AuthManager extends SessionKeeper {
     return answer.body;
   }
 
-  private signedIn(session: AccountSession, order: SignInOrder): SignInResult {
-    if (order <= this.newestOrderGivenUp) throw new Error('This sign-in was given up');
+  #signedIn(session: AccountSession, order: SignInOrder): SignInResult {
+    if (order <= this.#newestOrderGivenUp) throw new Error('This sign-in was given up');
     if (!this.establish(session, order)) throw new Error(OVERTAKEN);
-    this.noteDecision();
+    this.#noteDecision();
     return { success: true, session };
   }
 
   override signOut(): Promise<void> {
-    this.noteDecision();
+    this.#noteDecision();
     return super.signOut();
   }
 
-  private noteDecision(): void {
-    this.decisions += 1;
-    this.refusal.isGiven = false;
+  #noteDecision(): void {
+    this.#decisions += 1;
+    this.#refusal.isGiven = false;
   }
 
   // --- from a browser extension -----------------------------------------------------------------------------
@@ -183,24 +183,24 @@ export class AuthManager extends SessionKeeper {
     // Its answer also tells whose account it is. The extension could say anything.
     const session = await this.mintSession(incoming.access_token);
     if (!session || this.isOvertaken(order)) return false;
-    if (this.isExpected(session)) return this.adopt(session, order);
-    void this.adoptIfConfirmed(session);
+    if (this.#isExpected(session)) return this.#adopt(session, order);
+    void this.#adoptIfConfirmed(session);
     return false;
   }
 
-  private isExpected({ user }: AccountSession): boolean {
+  #isExpected({ user }: AccountSession): boolean {
     const current = this.isSigningOut() ? null : this.getCurrentUser();
     return current ? current.id === user?.id : this.needs.isFirstSignIn();
   }
 
-  private async adoptIfConfirmed(session: AccountSession): Promise<void> {
-    const { decisions, refusal } = this;
-    if (this.isAsking || refusal.isGiven || !session.user?.email) return;
+  async #adoptIfConfirmed(session: AccountSession): Promise<void> {
+    const [decisions, refusal] = [this.#decisions, this.#refusal];
+    if (this.#isAsking || refusal.isGiven || !session.user?.email) return;
     try {
-      const isConfirmed = await this.confirmsAccount(session, 'A browser extension');
+      const isConfirmed = await this.#confirmsAccount(session, 'A browser extension');
       // Whoever has signed in or out meanwhile has answered already.
-      if (decisions !== this.decisions) return;
-      if (isConfirmed) this.adopt(session, this.takeOrder());
+      if (decisions !== this.#decisions) return;
+      if (isConfirmed) this.#adopt(session, this.takeOrder());
       else refusal.isGiven = true;
     } catch (error) {
       console.error("[AUTH] Could not ask about an extension's account:", error);
@@ -208,7 +208,7 @@ export class AuthManager extends SessionKeeper {
   }
 
   /** Listeners hear that one person leaves before anybody can see the next one's session. */
-  private adopt(session: AccountSession, order: SignInOrder): boolean {
+  #adopt(session: AccountSession, order: SignInOrder): boolean {
     const previous = this.getCurrentUser();
     if (previous && previous.id !== session.user?.id) this.notifyAuthCallbacks(null, 'user-change');
     return this.establish(session, order, 'handshake_adopt');
@@ -223,14 +223,14 @@ export class AuthManager extends SessionKeeper {
   } = {}): Promise<SignInResult> {
     this.cancelPendingOAuth('superseded');
     const flow = new PendingSignIn();
-    this._pendingOAuth = flow;
+    this.#pendingOAuth = flow;
     flow.hold(() => {
-      if (this._pendingOAuth === flow) this._pendingOAuth = null;
+      if (this.#pendingOAuth === flow) this.#pendingOAuth = null;
     });
     const { verifier, challenge } = createPkcePair();
     try {
       const { server, redirectTo } = await bindLoopbackServer(
-        (request, response) => void this.answerRedirect(request, response, { flow, verifier }),
+        (request, response) => void this.#answerRedirect(request, response, { flow, verifier }),
       );
       flow.hold(() => server.close());
       flow.hold(
@@ -241,7 +241,7 @@ export class AuthManager extends SessionKeeper {
         }),
       );
       if (!flow.isSettled)
-        void this.openSignInPage(flow, this.buildGoogleAuthURL(redirectTo, challenge), openInBrowser);
+        void this.#openSignInPage(flow, this.buildGoogleAuthURL(redirectTo, challenge), openInBrowser);
     } catch (error) {
       console.error('[AUTH] No loopback port:', error);
       logAppError('auth_oauth_failed', { stage: 'loopback_bind' });
@@ -251,13 +251,13 @@ export class AuthManager extends SessionKeeper {
   }
 
   cancelPendingOAuth(reason = 'cancelled'): void {
-    this._pendingOAuth?.cancel(reason);
+    this.#pendingOAuth?.cancel(reason);
   }
 
   /** Called when the person closes the dialog: no answer that is still on its way may sign them in. */
   giveUpSignIns(): void {
     this.cancelPendingOAuth('user_cancelled');
-    this.newestOrderGivenUp = this.takeOrder();
+    this.#newestOrderGivenUp = this.takeOrder();
   }
 
   /** Without a `state`: the backend keeps one of its own, and only this process holds the verifier. */
@@ -271,7 +271,7 @@ export class AuthManager extends SessionKeeper {
     return `${this.supabaseUrl}/auth/v1/authorize?${query}`;
   }
 
-  private async openSignInPage(flow: PendingSignIn, url: string, browserName: string | null): Promise<void> {
+  async #openSignInPage(flow: PendingSignIn, url: string, browserName: string | null): Promise<void> {
     const { shell, openUrlInBrowser } = this.needs;
     try {
       if (browserName) {
@@ -286,7 +286,7 @@ export class AuthManager extends SessionKeeper {
     }
   }
 
-  private async answerRedirect(
+  async #answerRedirect(
     request: IncomingMessage,
     response: ServerResponse,
     { flow, verifier }: { flow: PendingSignIn; verifier: string },
@@ -319,9 +319,9 @@ export class AuthManager extends SessionKeeper {
         show(409, 'failure', 'This sign-in was given up. Return to Workmosaic and try again.');
         return;
       }
-      const result = this.signedIn(session, order);
+      const result = this.#signedIn(session, order);
       show(200, 'success');
-      this.bringWindowToFront();
+      this.#bringWindowToFront();
       flow.resolve(result);
     } catch (error) {
       const { reason } = error as Partial<BackendUnreachable>;
@@ -333,7 +333,7 @@ export class AuthManager extends SessionKeeper {
   }
 
   async exchangeCodeForSession(code: string, verifier: string): Promise<AccountSession> {
-    const body = await this.ask('/auth/v1/token?grant_type=pkce', {
+    const body = await this.#ask('/auth/v1/token?grant_type=pkce', {
       body: { auth_code: code, code_verifier: verifier },
       refusal: anyText('Token exchange failed'),
     });
@@ -347,18 +347,18 @@ export class AuthManager extends SessionKeeper {
    * becomes of the link, the sign-in goes on waiting.
    */
   async handleOAuthCallback(link: string): Promise<SignInResult> {
-    const flow = this._pendingOAuth;
-    if (!flow || this.isCheckingLink) return { success: false, error: 'No sign-in is waiting' };
+    const flow = this.#pendingOAuth;
+    if (!flow || this.#isCheckingLink) return { success: false, error: 'No sign-in is waiting' };
     console.log('[AUTH] A sign-in link arrived');
-    this.isCheckingLink = true;
+    this.#isCheckingLink = true;
     const order = this.takeOrder();
     try {
-      const session = await this.sessionOfLink(link);
-      if (!(await this.confirmsAccount(session, 'A link')))
+      const session = await this.#sessionOfLink(link);
+      if (!(await this.#confirmsAccount(session, 'A link')))
         throw new Error('The person refused this account');
       if (flow.isSettled) throw new Error(OVERTAKEN);
-      const result = this.signedIn(session, order);
-      this.bringWindowToFront();
+      const result = this.#signedIn(session, order);
+      this.#bringWindowToFront();
       flow.resolve(result);
       return result;
     } catch (error) {
@@ -367,18 +367,18 @@ export class AuthManager extends SessionKeeper {
       logAppError('auth_oauth_failed', { stage: 'callback' });
       return { success: false, error: message };
     } finally {
-      this.isCheckingLink = false;
+      this.#isCheckingLink = false;
     }
   }
 
   /** The session is renewed at once, so that the backend, and not the link, says whose it is. */
-  private async sessionOfLink(link: string): Promise<AccountSession> {
+  async #sessionOfLink(link: string): Promise<AccountSession> {
     const answer = new URLSearchParams(link.split('#')[1] ?? '');
     const refused = answer.get('error') && (answer.get('error_description') || answer.get('error'));
     if (refused) throw new Error(refused);
     const refresh_token = answer.get('refresh_token');
     if (!answer.get('access_token') || !refresh_token) throw new Error('Missing tokens in OAuth callback');
-    const body = await this.ask('/auth/v1/token?grant_type=refresh_token', {
+    const body = await this.#ask('/auth/v1/token?grant_type=refresh_token', {
       body: { refresh_token },
       refusal: anyText('Token refresh failed'),
     });
@@ -387,9 +387,9 @@ export class AuthManager extends SessionKeeper {
   }
 
   /** One question at a time: the answer to a second one is no. */
-  private async confirmsAccount({ user }: AccountSession, asker: string): Promise<boolean> {
-    if (!user?.email || this.isAsking) return false;
-    this.isAsking = true;
+  async #confirmsAccount({ user }: AccountSession, asker: string): Promise<boolean> {
+    if (!user?.email || this.#isAsking) return false;
+    this.#isAsking = true;
     try {
       const answer = await this.needs.dialogs.ask({
         message: `Sign in as ${user.email}?`,
@@ -400,11 +400,11 @@ export class AuthManager extends SessionKeeper {
       });
       return answer === 0;
     } finally {
-      this.isAsking = false;
+      this.#isAsking = false;
     }
   }
 
-  private bringWindowToFront(): void {
+  #bringWindowToFront(): void {
     try {
       const windows = this.needs.windows.all().filter((window) => !window.isDestroyed());
       const window: AppWindow | undefined = windows.find((each) => each.isVisible()) ?? windows[0];

@@ -18,40 +18,40 @@ export interface RealtimeSubscriberNeeds {
  * offers a way to the backend; without one, every start ends at once.
  */
 export class DesktopRealtimeSubscriber {
-  private readonly needs: RealtimeSubscriberNeeds;
-  private channels: NarrowRealtimeSubscriber | null = null;
-  private userId: string | null = null;
+  readonly #needs: RealtimeSubscriberNeeds;
+  #channels: NarrowRealtimeSubscriber | null = null;
+  #userId: string | null = null;
 
   constructor(needs: RealtimeSubscriberNeeds) {
-    this.needs = needs;
+    this.#needs = needs;
   }
 
   async start(): Promise<void> {
-    const transport = this.needs.settingsManager.supabaseTransport;
+    const transport = this.#needs.settingsManager.supabaseTransport;
     if (!transport) return console.warn(`${TAG} No supabase transport; skipping start`);
     if (!(await transport.isAuthenticated().catch(() => false))) return;
     const userId = transport.currentUserId || (await transport.getUserId().catch(() => null));
     if (!userId) return console.warn(`${TAG} No user ID; skipping start`);
-    if (this.userId === userId) return;
+    if (this.#userId === userId) return;
     await this.stop();
     // Another call of `start` got here first.
-    if (this.channels) return;
+    if (this.#channels) return;
     const client = transport.getSupabaseClient() as RealtimeClient | null;
     if (!client) return console.warn(`${TAG} No supabase client; skipping start`);
 
-    this.channels = new NarrowRealtimeSubscriber(client, 'desktop');
-    this.userId = userId;
-    this.channels.subscribe('user_settings', `user_id=eq.${userId}`, ({ new: row }) => {
-      if (row) this.push(row);
+    this.#channels = new NarrowRealtimeSubscriber(client, 'desktop');
+    this.#userId = userId;
+    this.#channels.subscribe('user_settings', `user_id=eq.${userId}`, ({ new: row }) => {
+      if (row) this.#push(row);
     });
     console.log(`${TAG} Started for user ${userId}`);
   }
 
   async stop(): Promise<void> {
-    const { channels } = this;
+    const channels = this.#channels;
     if (!channels) return;
-    this.channels = null;
-    this.userId = null;
+    this.#channels = null;
+    this.#userId = null;
     try {
       await channels.unsubscribeAll();
     } catch (error) {
@@ -60,9 +60,9 @@ export class DesktopRealtimeSubscriber {
     console.log(`${TAG} Stopped`);
   }
 
-  private push(row: Record<string, unknown>): void {
+  #push(row: Record<string, unknown>): void {
     const isLive = (window: AppWindow | null): window is AppWindow => window?.isDestroyed() === false;
-    [this.needs.getMainWindow(), ...this.needs.windows.all()]
+    [this.#needs.getMainWindow(), ...this.#needs.windows.all()]
       .find(isLive)
       ?.push('user-settings-changed', row);
   }

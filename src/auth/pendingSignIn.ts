@@ -8,26 +8,26 @@ import type { Stop } from '../platform/platform.ts';
 export class PendingSignIn {
   readonly result: Promise<SignInResult>;
   isSettled = false;
-  private answer!: (result: SignInResult) => void;
-  private held: Stop[] = [];
+  #answer!: (result: SignInResult) => void;
+  #held: Stop[] = [];
 
   constructor() {
     this.result = new Promise((resolve) => {
-      this.answer = resolve;
+      this.#answer = resolve;
     });
   }
 
   /** Calls `stop` as soon as there is a result, which may be at once. */
   hold(stop: Stop): void {
     if (this.isSettled) stop();
-    else this.held.push(stop);
+    else this.#held.push(stop);
   }
 
   resolve(result: SignInResult): void {
     if (this.isSettled) return;
     this.isSettled = true;
-    for (const release of this.held) release();
-    this.answer(result);
+    for (const release of this.#held) release();
+    this.#answer(result);
   }
 
   fail(code: string, error: string): void {

@@ -29,31 +29,31 @@ export interface RefreshedSession {
 
 /** When a session is refreshed: shortly before it expires, after failures ever more rarely, and never in sleep. */
 export class RefreshSchedule {
-  private readonly timers: Timers;
-  private readonly session: RefreshedSession;
-  private consecutiveTransientFailures = 0;
-  private _lastFailureWasNetworkLevel = false;
-  private refreshInterval: Stop | null = null;
-  private isRetryArmed = false;
-  private _rearmWatchdog: Stop | null = null;
-  private _systemSuspended = false;
+  readonly #timers: Timers;
+  readonly #session: RefreshedSession;
+  #consecutiveTransientFailures = 0;
+  #lastFailureWasNetworkLevel = false;
+  #refreshInterval: Stop | null = null;
+  #isRetryArmed = false;
+  #rearmWatchdog: Stop | null = null;
+  #systemSuspended = false;
 
   constructor(timers: Timers, session: RefreshedSession) {
-    this.timers = timers;
-    this.session = session;
+    this.#timers = timers;
+    this.#session = session;
   }
 
   start(): void {
     this.stop();
-    if (!this.session.canRefresh()) return;
-    const remainingSec = this.session.remainingSec() ?? ASSUMED_LIFETIME_SEC;
-    this.arm(Math.max((remainingSec - this.session.marginSec()) * 1000, SHORTEST_DELAY_MS));
+    if (!this.#session.canRefresh()) return;
+    const remainingSec = this.#session.remainingSec() ?? ASSUMED_LIFETIME_SEC;
+    this.#arm(Math.max((remainingSec - this.#session.marginSec()) * 1000, SHORTEST_DELAY_MS));
   }
 
   stop(): void {
-    this.refreshInterval?.();
-    this.refreshInterval = null;
-    this.isRetryArmed = false;
+    this.#refreshInterval?.();
+    this.#refreshInterval = null;
+    this.#isRetryArmed = false;
   }
 
   /**
@@ -61,74 +61,74 @@ export class RefreshSchedule {
    * that.
    */
   continue(): void {
-    if (!this._systemSuspended) this.start();
+    if (!this.#systemSuspended) this.start();
   }
 
   get isBackingOff(): boolean {
-    return this.consecutiveTransientFailures > 0;
+    return this.#consecutiveTransientFailures > 0;
   }
 
   noteSuccess(): void {
-    this.consecutiveTransientFailures = 0;
+    this.#consecutiveTransientFailures = 0;
   }
 
   /** Returns how many failures there have been in a row. */
   noteFailure(isNetworkLevel: boolean): number {
-    this._lastFailureWasNetworkLevel = isNetworkLevel;
-    this.consecutiveTransientFailures += 1;
+    this.#lastFailureWasNetworkLevel = isNetworkLevel;
+    this.#consecutiveTransientFailures += 1;
     // Others asked for this refresh, and until the next one they get the old token. By a slow clock that is hours away.
-    const isWaiting = this.refreshInterval !== null && !this._systemSuspended;
-    if (isWaiting && !this.isRetryArmed) this._scheduleTransientRetry();
-    return this.consecutiveTransientFailures;
+    const isWaiting = this.#refreshInterval !== null && !this.#systemSuspended;
+    if (isWaiting && !this.#isRetryArmed) this.#scheduleTransientRetry();
+    return this.#consecutiveTransientFailures;
   }
 
-  private arm(delayMs: number): void {
+  #arm(delayMs: number): void {
     this.stop();
-    this.refreshInterval = this.timers.after(Math.min(delayMs, LONGEST_DELAY_MS), () => {
-      this.refreshInterval = null;
-      this.isRetryArmed = false;
-      void this.refreshNow();
+    this.#refreshInterval = this.#timers.after(Math.min(delayMs, LONGEST_DELAY_MS), () => {
+      this.#refreshInterval = null;
+      this.#isRetryArmed = false;
+      void this.#refreshNow();
     });
   }
 
-  private async refreshNow(): Promise<void> {
-    const isRefreshed = await this.session.refresh().catch((error) => {
+  async #refreshNow(): Promise<void> {
+    const isRefreshed = await this.#session.refresh().catch((error) => {
       console.error('[AUTH] Refresh failed:', error);
       return false;
     });
-    if (!isRefreshed && this.session.canRefresh() && !this._systemSuspended) this._scheduleTransientRetry();
+    if (!isRefreshed && this.#session.canRefresh() && !this.#systemSuspended) this.#scheduleTransientRetry();
   }
 
-  private _scheduleTransientRetry(): void {
-    const attempt = Math.max(0, this.consecutiveTransientFailures - 1);
-    this.arm(
-      this._lastFailureWasNetworkLevel && attempt === 0
+  #scheduleTransientRetry(): void {
+    const attempt = Math.max(0, this.#consecutiveTransientFailures - 1);
+    this.#arm(
+      this.#lastFailureWasNetworkLevel && attempt === 0
         ? REFRESH_RETRY_FAST_MS
         : calculateBackoffDelay(attempt, REFRESH_RETRY_BASE_MS, REFRESH_RETRY_MAX_MS),
     );
-    this.isRetryArmed = true;
+    this.#isRetryArmed = true;
   }
 
   suspend(): void {
-    this._systemSuspended = true;
+    this.#systemSuspended = true;
   }
 
   resume(): void {
-    this._systemSuspended = false;
+    this.#systemSuspended = false;
   }
 
   /** Bounds how long refreshing stays stopped when the screen was locked and no unlock is ever reported. */
   startWatchdog(): void {
-    this._rearmWatchdog ??= this.timers.every(WATCHDOG_MS, () => {
-      const isStopped = !this.refreshInterval && !this.session.isRefreshing();
-      if (!isStopped || this._systemSuspended || !this.session.canRefresh()) return;
+    this.#rearmWatchdog ??= this.#timers.every(WATCHDOG_MS, () => {
+      const isStopped = !this.#refreshInterval && !this.#session.isRefreshing();
+      if (!isStopped || this.#systemSuspended || !this.#session.canRefresh()) return;
       logAuthEvent({ evt: 'refresh_rearmed' });
       this.start();
     });
   }
 
   stopWatchdog(): void {
-    this._rearmWatchdog?.();
-    this._rearmWatchdog = null;
+    this.#rearmWatchdog?.();
+    this.#rearmWatchdog = null;
   }
 }

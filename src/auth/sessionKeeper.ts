@@ -67,32 +67,32 @@ export class SessionKeeper {
 
   session: AccountSession | null = null;
   sessionState: SessionState = 'none';
-  private readonly authCallbacks = new Set<AuthCallback>();
-  private initializationPromise: Promise<boolean> | null = null;
-  private sessionDeadAt: number | null = null;
-  private sessionDeadAtBoot = false;
-  private _initializing = false;
-  private _refreshPromise: Promise<boolean> | null = null;
-  private readonly schedule: RefreshSchedule;
+  readonly #authCallbacks = new Set<AuthCallback>();
+  #initializationPromise: Promise<boolean> | null = null;
+  #sessionDeadAt: number | null = null;
+  #sessionDeadAtBoot = false;
+  #initializing = false;
+  #refreshPromise: Promise<boolean> | null = null;
+  readonly #schedule: RefreshSchedule;
   /** How far the backend's clock is ahead of this computer's, when one of them is wrong. */
-  private clockOffsetMs = 0;
+  #clockOffsetMs = 0;
   /** The latest token that was fetched because the one before was refused. */
-  private renewal: { token: string; atMs: number } | null = null;
+  #renewal: { token: string; atMs: number } | null = null;
 
-  private ordersGiven = 0;
-  private newestOrderCarriedOut: SignInOrder = 0;
-  private signingOut: SignInOrder | null = null;
+  #ordersGiven = 0;
+  #newestOrderCarriedOut: SignInOrder = 0;
+  #signingOut: SignInOrder | null = null;
 
   constructor(needs: SessionKeeperNeeds) {
     this.needs = needs;
     this.timers = needs.timers ?? systemTimers;
     this.now = needs.now ?? Date.now;
-    this.schedule = new RefreshSchedule(this.timers, {
+    this.#schedule = new RefreshSchedule(this.timers, {
       refresh: () => this.refreshSession(),
-      remainingSec: () => this.remainingSec(),
-      marginSec: () => this.marginSec(),
+      remainingSec: () => this.#remainingSec(),
+      marginSec: () => this.#marginSec(),
       canRefresh: () => this.sessionState === 'active' && Boolean(this.session?.refresh_token),
-      isRefreshing: () => this._refreshPromise !== null,
+      isRefreshing: () => this.#refreshPromise !== null,
     });
     if (!appConfig.supabaseAnonKey) console.error('[AUTH] No public key of the backend is configured');
   }
@@ -108,12 +108,12 @@ export class SessionKeeper {
    * can't be read now.
    */
   initialize(): Promise<boolean> {
-    this.initializationPromise ??= this.loadStoredSession();
-    return this.initializationPromise;
+    this.#initializationPromise ??= this.#loadStoredSession();
+    return this.#initializationPromise;
   }
 
-  private async loadStoredSession(): Promise<boolean> {
-    this._initializing = true;
+  async #loadStoredSession(): Promise<boolean> {
+    this.#initializing = true;
     try {
       const { userDataDir } = this.needs;
       initAuthEventsLogger(userDataDir, this.now);
@@ -135,23 +135,23 @@ export class SessionKeeper {
       logAppError('auth_init_failed', { message: messageOf(error) });
       return false;
     } finally {
-      this._initializing = false;
+      this.#initializing = false;
     }
   }
 
   // --- listeners --------------------------------------------------------------------------------------------
 
   addAuthCallback(callback: AuthCallback): void {
-    this.authCallbacks.add(callback);
+    this.#authCallbacks.add(callback);
   }
 
   removeAuthCallback(callback: AuthCallback): void {
-    this.authCallbacks.delete(callback);
+    this.#authCallbacks.delete(callback);
   }
 
   /** Doesn't wait for the listeners: only what each does before its first wait is done when this returns. */
   notifyAuthCallbacks(session: AccountSession | null, reason: AuthReason = 'signin'): void {
-    for (const callback of this.authCallbacks) {
+    for (const callback of this.#authCallbacks) {
       try {
         callback(session, reason);
       } catch (error) {
@@ -206,7 +206,8 @@ export class SessionKeeper {
   isTokenValid(): boolean {
     if (!this.session?.access_token) return false;
     const { access_token, expires_at } = this.session;
-    if (expires_at) return !shouldRefreshToken(expires_at, this.backendNow(), tokenLifetimeSec(access_token));
+    if (expires_at)
+      return !shouldRefreshToken(expires_at, this.#backendNow(), tokenLifetimeSec(access_token));
     console.warn('[AUTH] The session says nothing of its expiry');
     return true;
   }
@@ -218,7 +219,7 @@ export class SessionKeeper {
   /** `since` is null when the death was found at start: nobody knows when it came. */
   getSessionDeadInfo(): SessionDeadInfo | null {
     if (!this.isSessionDead()) return null;
-    const since = this.sessionDeadAtBoot ? null : this.sessionDeadAt;
+    const since = this.#sessionDeadAtBoot ? null : this.#sessionDeadAt;
     return { email: this.session?.user?.email ?? '', since };
   }
 
@@ -234,9 +235,9 @@ export class SessionKeeper {
    */
   async getAccessTokenForRequests(): Promise<string | null> {
     if (this.sessionState !== 'active' || !this.session?.access_token) return null;
-    const remainingSec = this.remainingSec() ?? Infinity;
-    const leastSec = Math.min(ACCESS_TOKEN_MIN_REMAINING_SEC, this.marginSec());
-    if (remainingSec > leastSec || this.schedule.isBackingOff) {
+    const remainingSec = this.#remainingSec() ?? Infinity;
+    const leastSec = Math.min(ACCESS_TOKEN_MIN_REMAINING_SEC, this.#marginSec());
+    if (remainingSec > leastSec || this.#schedule.isBackingOff) {
       return this.session.access_token;
     }
     await this.refreshSession();
@@ -257,10 +258,10 @@ export class SessionKeeper {
    */
   async renewRefusedToken(refused: string): Promise<string | null> {
     if (this.session?.access_token === refused) {
-      const { renewal } = this;
+      const renewal = this.#renewal;
       const isYoung = renewal?.token === refused && Math.abs(this.now() - renewal.atMs) < RENEWAL_TRUSTED_MS;
-      if (isYoung || this.schedule.isBackingOff || !(await this.refreshSession())) return null;
-      this.renewal = { token: this.session.access_token, atMs: this.now() };
+      if (isYoung || this.#schedule.isBackingOff || !(await this.refreshSession())) return null;
+      this.#renewal = { token: this.session.access_token, atMs: this.now() };
     }
     if (this.sessionState !== 'active' || !this.session) return null;
     const { access_token, user } = this.session;
@@ -271,18 +272,18 @@ export class SessionKeeper {
 
   /** Numbers an order to sign in or out at the moment it is given. */
   protected takeOrder(): SignInOrder {
-    this.ordersGiven += 1;
-    return this.ordersGiven;
+    this.#ordersGiven += 1;
+    return this.#ordersGiven;
   }
 
   /** Whether a later order was carried out first. A slow answer must not bring back who was signed in before. */
   protected isOvertaken(order: SignInOrder): boolean {
-    return order < this.newestOrderCarriedOut;
+    return order < this.#newestOrderCarriedOut;
   }
 
   /** A session that is being ended on the backend is still there for as long as that takes. */
   protected isSigningOut(): boolean {
-    return this.signingOut === this.newestOrderCarriedOut;
+    return this.#signingOut === this.#newestOrderCarriedOut;
   }
 
   /** Makes a new session the current one and tells everybody. False when the order came too late. */
@@ -292,21 +293,21 @@ export class SessionKeeper {
     source: 'relogin' | 'handshake_adopt' = 'relogin',
   ): boolean {
     if (this.isOvertaken(order)) return false;
-    this.newestOrderCarriedOut = order;
+    this.#newestOrderCarriedOut = order;
     this.session = session;
-    this._transitionToActive(source);
-    this._persistSession();
+    this.#transitionToActive(source);
+    this.#persistSession();
     this.notifyAuthCallbacks(session, 'signin');
     this.startPeriodicRefresh();
     return true;
   }
 
-  private _transitionToActive(source: 'relogin' | 'handshake_adopt'): void {
+  #transitionToActive(source: 'relogin' | 'handshake_adopt'): void {
     const wasDead = this.isSessionDead();
     this.sessionState = 'active';
-    this.sessionDeadAt = null;
-    this.sessionDeadAtBoot = false;
-    this.schedule.noteSuccess();
+    this.#sessionDeadAt = null;
+    this.#sessionDeadAtBoot = false;
+    this.#schedule.noteSuccess();
     if (wasDead) logAuthEvent({ evt: 'session_recovered', source });
   }
 
@@ -314,39 +315,39 @@ export class SessionKeeper {
   async signOut(): Promise<void> {
     const order = this.takeOrder();
     const { session } = this;
-    this.newestOrderCarriedOut = order;
+    this.#newestOrderCarriedOut = order;
     if (session?.access_token) {
-      this.signingOut = order;
-      await within(SIGN_OUT_LIMIT_MS, this.endAtService(session), this.timers);
+      this.#signingOut = order;
+      await within(SIGN_OUT_LIMIT_MS, this.#endAtService(session), this.timers);
     }
-    if (!this.isOvertaken(order)) this.dropSession('logout');
+    if (!this.isOvertaken(order)) this.#dropSession('logout');
   }
 
   /** The service lets only a valid token end its session, so an expired one is renewed for this. Never fails. */
-  private async endAtService({ access_token, refresh_token }: AccountSession): Promise<void> {
+  async #endAtService({ access_token, refresh_token }: AccountSession): Promise<void> {
     const end = async (token: string) => {
       const headers = { Authorization: `Bearer ${token}`, apikey: appConfig.supabaseAnonKey };
       const request = { limitMs: SIGN_OUT_LIMIT_MS, headers };
       return (await this.post('/auth/v1/logout?scope=local', request).catch(() => null))?.status;
     };
-    const isExpired = (this.remainingSec() ?? Infinity) <= 0;
+    const isExpired = (this.#remainingSec() ?? Infinity) <= 0;
     if (!isExpired && !REFUSED_TOKEN.has(await end(access_token))) return;
     if (!refresh_token || this.isSessionDead()) return;
-    const answer = await this.requestRefresh(refresh_token, SIGN_OUT_LIMIT_MS).catch(() => null);
+    const answer = await this.#requestRefresh(refresh_token, SIGN_OUT_LIMIT_MS).catch(() => null);
     if (answer?.body.access_token) await end(answer.body.access_token);
   }
 
   async handleAuthFailure(reason = 'Authentication failed'): Promise<void> {
     console.error('[AUTH] Session dropped:', reason);
-    this.newestOrderCarriedOut = this.takeOrder();
-    this.dropSession('failure');
+    this.#newestOrderCarriedOut = this.takeOrder();
+    this.#dropSession('failure');
   }
 
-  private dropSession(reason: AuthReason): void {
+  #dropSession(reason: AuthReason): void {
     this.session = null;
     this.sessionState = 'none';
-    this.schedule.noteSuccess();
-    if (!clearPersistedSession()) this.persistLater(null);
+    this.#schedule.noteSuccess();
+    if (!clearPersistedSession()) this.#persistLater(null);
     this.stopPeriodicRefresh();
     this.notifyAuthCallbacks(null, reason);
   }
@@ -379,67 +380,67 @@ export class SessionKeeper {
 
   /** One refresh at a time: whoever asks meanwhile shares its outcome. */
   refreshSession(): Promise<boolean> {
-    this._refreshPromise ??= this.refresh().finally(() => {
-      this._refreshPromise = null;
+    this.#refreshPromise ??= this.#refresh().finally(() => {
+      this.#refreshPromise = null;
     });
-    return this._refreshPromise;
+    return this.#refreshPromise;
   }
 
-  private async refresh(): Promise<boolean> {
+  async #refresh(): Promise<boolean> {
     if (!this.session?.refresh_token || this.isSessionDead() || this.isSigningOut()) return false;
-    const order = this.newestOrderCarriedOut;
-    const isBoot = this._initializing;
+    const order = this.#newestOrderCarriedOut;
+    const isBoot = this.#initializing;
 
-    if ((await this.takeOverStored()) && this.isTokenValid()) return true;
+    if ((await this.#takeOverStored()) && this.isTokenValid()) return true;
     const grant = this.session?.refresh_token;
-    if (!grant || this.newestOrderCarriedOut !== order) return this.hasValidSession();
-    const answer = await this.requestRefresh(grant).catch((error: Error & { reason?: string }) => error);
+    if (!grant || this.#newestOrderCarriedOut !== order) return this.hasValidSession();
+    const answer = await this.#requestRefresh(grant).catch((error: Error & { reason?: string }) => error);
 
     // Signed in or out meanwhile: the answer is about a session that is no longer this program's.
-    if (this.newestOrderCarriedOut !== order) return this.hasValidSession();
-    if (answer instanceof Error) return this.refreshFailed(answer.reason ?? answer.message);
+    if (this.#newestOrderCarriedOut !== order) return this.hasValidSession();
+    if (answer instanceof Error) return this.#refreshFailed(answer.reason ?? answer.message);
     const { ok, status, body } = answer;
     if (!ok || !body.access_token) {
       if (classifyRefreshError(status, body) === 'transient') {
-        return this.refreshFailed(refreshFailureText(status, body), status);
+        return this.#refreshFailed(refreshFailureText(status, body), status);
       }
-      if (await this.takeOverStored()) return this.isTokenValid() || this.refresh();
-      if (this.newestOrderCarriedOut !== order) return this.hasValidSession();
+      if (await this.#takeOverStored()) return this.isTokenValid() || this.#refresh();
+      if (this.#newestOrderCarriedOut !== order) return this.hasValidSession();
       logAuthEvent({ evt: 'refresh_terminal', status, body });
-      this._markSessionDead(isBoot);
+      this.#markSessionDead(isBoot);
       return false;
     }
 
     // An answer without a new refresh token has not consumed the old one.
     this.session = this.receive({ ...body, refresh_token: body.refresh_token || grant });
-    this._persistSession();
-    this.noteRefreshed(this.session);
+    this.#persistSession();
+    this.#noteRefreshed(this.session);
     return true;
   }
 
-  private noteRefreshed(session: AccountSession): void {
-    this.schedule.noteSuccess();
+  #noteRefreshed(session: AccountSession): void {
+    this.#schedule.noteSuccess();
     logAuthEvent({ evt: 'refresh_ok', expires_at: session.expires_at });
     this.notifyAuthCallbacks(session, 'refresh');
-    this.schedule.continue();
+    this.#schedule.continue();
   }
 
   /**
    * Goes on with the stored session where another computer has renewed it, which has spent the token in memory. In many
    * companies a person finds the same files on each. False when there is no later one.
    */
-  private async takeOverStored(): Promise<boolean> {
+  async #takeOverStored(): Promise<boolean> {
     const stored = await readPersistedSession();
     const { user, expires_at, refresh_token } = this.session ?? {};
     if (!stored?.refresh_token || stored.refresh_token === refresh_token) return false;
     const isLater = (stored.expires_at ?? 0) > (expires_at ?? 0);
     if (!isLater || !stored.user || stored.user.id !== user?.id) return false;
     this.session = stored;
-    this.noteRefreshed(stored);
+    this.#noteRefreshed(stored);
     return true;
   }
 
-  private requestRefresh(refresh_token: string, limitMs = REFRESH_LIMIT_MS): Promise<AuthAnswer> {
+  #requestRefresh(refresh_token: string, limitMs = REFRESH_LIMIT_MS): Promise<AuthAnswer> {
     return this.post('/auth/v1/token?grant_type=refresh_token', {
       limitMs,
       headers: publicHeaders(),
@@ -448,61 +449,61 @@ export class SessionKeeper {
   }
 
   /** Never ends a session: without a verdict on its token it is tried again, for as long as it takes. */
-  private refreshFailed(error: string, status?: number): false {
-    const consecutive = this.schedule.noteFailure(status === undefined);
+  #refreshFailed(error: string, status?: number): false {
+    const consecutive = this.#schedule.noteFailure(status === undefined);
     logAuthEvent({ evt: 'refresh_transient', consecutive, status, error });
     return false;
   }
 
   /** The stored session stays: it says whom to ask for a new sign-in. */
-  private _markSessionDead(atBoot: boolean): void {
+  #markSessionDead(atBoot: boolean): void {
     if (this.isSessionDead()) return;
     this.sessionState = 'dead';
-    this.sessionDeadAt = this.now();
-    this.sessionDeadAtBoot = atBoot;
+    this.#sessionDeadAt = this.now();
+    this.#sessionDeadAtBoot = atBoot;
     this.stopPeriodicRefresh();
     logAuthEvent({ evt: 'session_dead', user_id: this.session?.user?.id });
     this.notifyAuthCallbacks(this.session, 'session-dead');
   }
 
   /** A failed write leaves a consumed token on disk, which the next start could not use: worth trying until it works. */
-  private _persistSession(): void {
+  #persistSession(): void {
     if (writePersistedSession(this.session) || writePersistedSession(this.session)) return;
     logAuthEvent({ evt: 'session_persist_failed' });
     logAppError('auth_persist_failed');
-    this.persistLater(this.session);
+    this.#persistLater(this.session);
   }
 
-  private persistLater(unwritten: AccountSession | null): void {
+  #persistLater(unwritten: AccountSession | null): void {
     this.timers.after(PERSIST_RETRY_MS, () => {
       if (this.session !== unwritten) return;
       const isStored = unwritten ? writePersistedSession(unwritten) : clearPersistedSession();
-      if (!isStored) this.persistLater(unwritten);
+      if (!isStored) this.#persistLater(unwritten);
     });
   }
 
   startPeriodicRefresh(): void {
-    this.schedule.start();
+    this.#schedule.start();
   }
 
   stopPeriodicRefresh(): void {
-    this.schedule.stop();
+    this.#schedule.stop();
   }
 
   notifySuspend(): void {
-    this.schedule.suspend();
+    this.#schedule.suspend();
   }
 
   notifyResume(): void {
-    this.schedule.resume();
+    this.#schedule.resume();
   }
 
   startRearmWatchdog(): void {
-    this.schedule.startWatchdog();
+    this.#schedule.startWatchdog();
   }
 
   stopRearmWatchdog(): void {
-    this.schedule.stopWatchdog();
+    this.#schedule.stopWatchdog();
   }
 
   // --- the service ------------------------------------------------------------------------------------------
@@ -519,22 +520,22 @@ export class SessionKeeper {
     const { expires_at, expires_in } = answer;
     if (typeof expires_at === 'number' && typeof expires_in === 'number') {
       const offsetMs = (expires_at - expires_in) * 1000 - this.now();
-      this.clockOffsetMs = Math.abs(offsetMs) > CLOCK_TOLERANCE_MS ? offsetMs : 0;
+      this.#clockOffsetMs = Math.abs(offsetMs) > CLOCK_TOLERANCE_MS ? offsetMs : 0;
     }
     return sessionFrom(answer, user);
   }
 
-  private backendNow(): number {
-    return this.now() + this.clockOffsetMs;
+  #backendNow(): number {
+    return this.now() + this.#clockOffsetMs;
   }
 
   /** Seconds that the access token is still good for; null when nobody said. */
-  private remainingSec(): number | null {
+  #remainingSec(): number | null {
     const expiresAt = this.session?.expires_at;
-    return expiresAt ? getTokenTimeRemaining(expiresAt, this.backendNow()) : null;
+    return expiresAt ? getTokenTimeRemaining(expiresAt, this.#backendNow()) : null;
   }
 
-  private marginSec(): number {
+  #marginSec(): number {
     return refreshMarginSec(this.session && tokenLifetimeSec(this.session.access_token));
   }
 }

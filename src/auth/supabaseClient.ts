@@ -68,25 +68,25 @@ function fetchWithLimit(input: RequestInfo | URL, init: RequestInit = {}): Promi
  * token could consume it behind the authentication manager's back, and the backend would then end the session.
  */
 export class SupabaseClientManager {
-  private client: SupabaseClient | null = null;
-  private url = '';
+  #client: SupabaseClient | null = null;
+  #url = '';
 
   /** Follows the configuration, which a developer's environment file changes after this module was loaded. */
   getClient(): SupabaseClient {
     const { supabaseUrl, supabaseAnonKey } = appConfig;
-    if (this.client && this.url === supabaseUrl) return this.client;
-    this.url = supabaseUrl;
+    if (this.#client && this.#url === supabaseUrl) return this.#client;
+    this.#url = supabaseUrl;
     if (!supabaseAnonKey) {
       console.error('[SUPABASE] No anon key found. Supabase functionality will not work.');
     }
-    this.client = createClient(supabaseUrl, supabaseAnonKey || NO_KEY, {
+    this.#client = createClient(supabaseUrl, supabaseAnonKey || NO_KEY, {
       accessToken,
       global: { fetch: fetchWithLimit },
       // biome-ignore lint/suspicious/noExplicitAny: the package's socket and the library's type of one differ in name only
       realtime: { transport: WebSocket as any },
     });
     console.log('[SUPABASE] Data client created (auth owned by AuthManager)');
-    return this.client;
+    return this.#client;
   }
 }
 

@@ -63,54 +63,54 @@ export interface BackendWriteResult {
  * changes memory before its first wait, so a sender sees the result as soon as it has dispatched.
  */
 export class CommandRouter {
-  private readonly settingsManager: RoutedSettings;
-  private readonly now: () => number;
-  private readonly timers: Timers;
+  readonly #settingsManager: RoutedSettings;
+  readonly #now: () => number;
+  readonly #timers: Timers;
   /** Counts the switches of account. */
-  private transitions = 0;
-  private mainWindow: PushTarget | null = null;
-  private localServer: ExtensionServer | null = null;
-  private statsCache: StatsCacheWriter | null = null;
-  private _rolloverInProgress = false;
-  private _transitionPending = false;
-  private _rateHighLoggedDay: string | null = null;
+  #transitions = 0;
+  #mainWindow: PushTarget | null = null;
+  #localServer: ExtensionServer | null = null;
+  #statsCache: StatsCacheWriter | null = null;
+  #rolloverInProgress = false;
+  #transitionPending = false;
+  #rateHighLoggedDay: string | null = null;
 
   constructor({
     settingsManager,
     now = Date.now,
     timers = systemTimers,
   }: { settingsManager: RoutedSettings; now?: () => number; timers?: Timers }) {
-    this.timers = timers;
-    this.settingsManager = settingsManager;
-    this.now = now;
+    this.#timers = timers;
+    this.#settingsManager = settingsManager;
+    this.#now = now;
   }
 
   setMainWindow(window: PushTarget | null): void {
-    this.mainWindow = window;
+    this.#mainWindow = window;
   }
 
   setLocalServer(server: ExtensionServer | null): void {
-    this.localServer = server;
+    this.#localServer = server;
   }
 
   setStatsCache(cache: StatsCacheWriter | null): void {
-    this.statsCache = cache;
+    this.#statsCache = cache;
   }
 
   /** Refuses every command until `endTransition`: none may land on the row of the account that comes next. */
   beginTransition(): void {
-    this._transitionPending = true;
-    this.transitions++;
+    this.#transitionPending = true;
+    this.#transitions++;
     console.log('[CommandRouter] transition begin — dispatch gated');
   }
 
   endTransition(): void {
-    this._transitionPending = false;
+    this.#transitionPending = false;
     console.log('[CommandRouter] transition end — dispatch resumed');
   }
 
   get isTransitionPending(): boolean {
-    return this._transitionPending;
+    return this.#transitionPending;
   }
 
   async dispatch(command: Command, context: DispatchContext = {}): Promise<CommandResult | undefined> {
@@ -118,27 +118,27 @@ export class CommandRouter {
       console.warn('[CommandRouter] Ignored a command without a type');
       return undefined;
     }
-    if (this._transitionPending) {
+    if (this.#transitionPending) {
       console.log(`[CommandRouter] ${command.type} refused: an account switch is under way`);
       return { ok: false, reason: 'transition_pending' };
     }
     switch (command.type) {
       case 'SETTINGS_UPDATE':
-        this.updateSettings(command, context);
+        this.#updateSettings(command, context);
         return undefined;
       case 'BLOCK_FIRED':
-        this.countBlock(command, context);
+        this.#countBlock(command, context);
         return undefined;
       case 'USE_UNBLOCK':
-        this.spendUnblock(context);
+        this.#spendUnblock(context);
         return undefined;
       case 'DAY_ROLLOVER':
-        this.rollDay(context);
+        this.#rollDay(context);
         return undefined;
       case 'TASK_TIMELINE_SYNC':
-        return this.syncTimeline(command);
+        return this.#syncTimeline(command);
       case 'TASK_INFERRED':
-        await this.insertTasks(command);
+        await this.#insertTasks(command);
         return undefined;
       default:
         console.warn('[CommandRouter] Unknown command:', (command as { type: string }).type);
@@ -148,23 +148,23 @@ export class CommandRouter {
 
   // --- settings -----------------------------------------------------------------------------------------------
 
-  private updateSettings({ updates }: SettingsUpdate, context: DispatchContext): void {
+  #updateSettings({ updates }: SettingsUpdate, context: DispatchContext): void {
     const changes = settingsWithoutLabels(updates);
     if (changes === null) {
       console.warn('[CommandRouter] SETTINGS_UPDATE without updates');
       return;
     }
-    this.settingsManager.applyCommandUpdate(changes);
-    this.writeToBackend(changes, 'settings_write_failed', (reason) => ({ reason }));
+    this.#settingsManager.applyCommandUpdate(changes);
+    this.#writeToBackend(changes, 'settings_write_failed', (reason) => ({ reason }));
     this.broadcastSettings(changes, context);
   }
 
   /** Tells the main window, then every extension but the one that the change came from. */
   broadcastSettings(changes: Partial<Settings>, context: DispatchContext = {}): void {
-    const server = this.localServer;
+    const server = this.#localServer;
     try {
       if (server) server._notifyWindowsOfSettings(changes);
-      else this.push('settings-changed', changes);
+      else this.#push('settings-changed', changes);
     } catch (error) {
       console.error('[CommandRouter] Could not tell the window about settings:', error);
     }
@@ -177,30 +177,30 @@ export class CommandRouter {
 
   // --- blocks and unblocks ------------------------------------------------------------------------------------
 
-  private countBlock(command: BlockFired, context: DispatchContext): void {
+  #countBlock(command: BlockFired, context: DispatchContext): void {
     if (!command.source) {
       console.warn('[CommandRouter] BLOCK_FIRED without a source');
       return;
     }
     // Just after midnight or a sign-in the counter is still another day's, and the next check would clear it.
-    this.rollDay({});
-    const today = this.today();
-    const firedToday = (this.settingsManager.getSettings().today_blocked_count ?? 0) + 1;
-    if (firedToday >= BLOCK_RATE_HIGH_PER_DAY && this._rateHighLoggedDay !== today) {
-      this._rateHighLoggedDay = today;
+    this.#rollDay({});
+    const today = this.#today();
+    const firedToday = (this.#settingsManager.getSettings().today_blocked_count ?? 0) + 1;
+    if (firedToday >= BLOCK_RATE_HIGH_PER_DAY && this.#rateHighLoggedDay !== today) {
+      this.#rateHighLoggedDay = today;
       logAppError('block_row_rate_high', { day: today, fired_today: firedToday });
     }
     const counter = { today_blocked_count: firedToday };
-    this.settingsManager.applyCommandUpdate(counter);
-    this.writeToBackend(counter, 'block_event_write_failed', (reason) => ({ kind: 'counter', reason }));
-    void this.storeBlock(this.blockRow(command, today));
+    this.#settingsManager.applyCommandUpdate(counter);
+    this.#writeToBackend(counter, 'block_event_write_failed', (reason) => ({ kind: 'counter', reason }));
+    void this.#storeBlock(this.#blockRow(command, today));
     this.broadcastSettings(counter, context);
   }
 
-  private blockRow(command: BlockFired, today: string): BlockRow {
+  #blockRow(command: BlockFired, today: string): BlockRow {
     return {
       id: command.id || randomUUID(),
-      occurred_at: new Date(this.now()).toISOString(),
+      occurred_at: new Date(this.#now()).toISOString(),
       local_date: today,
       url: command.url || null,
       app_name: command.app_name || null,
@@ -209,15 +209,15 @@ export class CommandRouter {
       source: command.source,
       confidence: command.confidence ?? null,
       active_task_title: command.active_task_title || null,
-      device_id: command.device_id || this.settingsManager.getDeviceId() || null,
+      device_id: command.device_id || this.#settingsManager.getDeviceId() || null,
     };
   }
 
-  private async storeBlock(row: BlockRow, isRetry = false): Promise<void> {
+  async #storeBlock(row: BlockRow, isRetry = false): Promise<void> {
     try {
-      const result = await this.settingsManager.insertBlockEvent(row);
+      const result = await this.#settingsManager.insertBlockEvent(row);
       if (!result.success) {
-        if (PASSING_FAILURE.test(result.error)) this.storeBlockLater(row);
+        if (PASSING_FAILURE.test(result.error)) this.#storeBlockLater(row);
         if (isRetry) return;
         console.warn('[CommandRouter] Block row not stored:', result.error);
         const reason = writeFailureReason(result.error, 'insert_failed');
@@ -226,9 +226,9 @@ export class CommandRouter {
       }
       // The store knew the row already: a sender's retry, counted when it first came.
       if (result.changed === 0) return;
-      this.statsCache?.appendBlockEvent(row);
-      this.statsCache?.incrementLifetime();
-      this.pushStats({ kind: 'block_inserted', row });
+      this.#statsCache?.appendBlockEvent(row);
+      this.#statsCache?.incrementLifetime();
+      this.#pushStats({ kind: 'block_inserted', row });
     } catch (error) {
       console.warn('[CommandRouter] Block row not stored:', error);
       logAppError('block_event_write_failed', { kind: 'insert', reason: 'threw' });
@@ -239,30 +239,30 @@ export class CommandRouter {
    * A block is reported only once, so a failed write is repeated here: for the rest of the block's day, and never
    * under another account.
    */
-  private storeBlockLater(row: BlockRow): void {
-    const { transitions } = this;
-    this.timers.after(BLOCK_RETRY_MS, () => {
-      if (transitions === this.transitions && row.local_date === this.today())
-        void this.storeBlock(row, true);
+  #storeBlockLater(row: BlockRow): void {
+    const transitions = this.#transitions;
+    this.#timers.after(BLOCK_RETRY_MS, () => {
+      if (transitions === this.#transitions && row.local_date === this.#today())
+        void this.#storeBlock(row, true);
     });
   }
 
-  private spendUnblock(context: DispatchContext): void {
-    const settings = this.settingsManager.getSettings();
-    const projection = this.settingsManager.computeBlocksLeft();
+  #spendUnblock(context: DispatchContext): void {
+    const settings = this.#settingsManager.getSettings();
+    const projection = this.#settingsManager.computeBlocksLeft();
     const left = projection ?? settings.blocks_left ?? DEFAULT_DAILY_QUOTA;
     if (left <= 0) return;
 
-    const noted = this.noteUnblock(settings.daily_quota ?? DEFAULT_DAILY_QUOTA);
-    const blocks_left = (noted ? this.settingsManager.computeBlocksLeft() : null) ?? left - 1;
-    this.settingsManager.applyCommandUpdate({ blocks_left });
+    const noted = this.#noteUnblock(settings.daily_quota ?? DEFAULT_DAILY_QUOTA);
+    const blocks_left = (noted ? this.#settingsManager.computeBlocksLeft() : null) ?? left - 1;
+    this.#settingsManager.applyCommandUpdate({ blocks_left });
     // No backend write: every device derives its own value from its ledger.
     this.broadcastSettings({ blocks_left }, context);
   }
 
-  private noteUnblock(dailyQuota: number): boolean {
-    const localDate = this.today();
-    const result = this.settingsManager.noteUnblock({ localDate, dailyQuota });
+  #noteUnblock(dailyQuota: number): boolean {
+    const localDate = this.#today();
+    const result = this.#settingsManager.noteUnblock({ localDate, dailyQuota });
     if (!result.success) {
       console.warn('[CommandRouter] Unblock not stored:', result.error);
       const reason = writeFailureReason(result.error);
@@ -273,48 +273,48 @@ export class CommandRouter {
     // The store's file isn't open yet: the unblock is kept until it is, and nobody knows the day's count until then.
     if (unblocks_used === null) return false;
     const row = { local_date: localDate, unblocks_used, daily_quota: dailyQuota };
-    this.statsCache?.upsertUnblockDay(row);
-    this.pushStats({ kind: 'unblock_day_updated', row });
+    this.#statsCache?.upsertUnblockDay(row);
+    this.#pushStats({ kind: 'unblock_day_updated', row });
     return true;
   }
 
   // --- the day ------------------------------------------------------------------------------------------------
 
-  private rollDay(context: DispatchContext): void {
+  #rollDay(context: DispatchContext): void {
     // A listener of the change below may ask again before the first round has ended.
-    if (this._rolloverInProgress) return;
-    this._rolloverInProgress = true;
+    if (this.#rolloverInProgress) return;
+    this.#rolloverInProgress = true;
     try {
       // From this comparison to the write of the new day nothing waits, so no two checks see the old day.
-      const settings = this.settingsManager.getSettings();
-      const today = this.today();
+      const settings = this.#settingsManager.getSettings();
+      const today = this.#today();
       const lastDay = settings.last_active_day;
       if (lastDay === today) return;
       const changes: Partial<Settings> = {
-        blocks_left: this.settingsManager.computeBlocksLeft() ?? settings.daily_quota ?? DEFAULT_DAILY_QUOTA,
+        blocks_left: this.#settingsManager.computeBlocksLeft() ?? settings.daily_quota ?? DEFAULT_DAILY_QUOTA,
         today_blocked_count: 0,
         last_active_day: today,
       };
       // A later date than today's isn't over yet, or was left by a wrong clock.
       const isOver = lastDay !== null && lastDay < today;
       let spent_days = settings.spent_days ?? {};
-      if (isOver) spent_days = withDay(spent_days, lastDay, this.wasWithinAllowance(lastDay, settings));
-      if (this.settingsManager.knowsAccountRow()) {
+      if (isOver) spent_days = withDay(spent_days, lastDay, this.#wasWithinAllowance(lastDay, settings));
+      if (this.#settingsManager.knowsAccountRow()) {
         const counted = countDays(settings.streak ?? 0, spent_days);
         spent_days = counted.days;
         changes.streak = counted.streak;
       }
-      this.settingsManager.applyCommandUpdate({ ...changes, spent_days });
-      this.writeToBackend(changes, 'day_rollover_failed', () => ({ stage: 'persist' }));
+      this.#settingsManager.applyCommandUpdate({ ...changes, spent_days });
+      this.#writeToBackend(changes, 'day_rollover_failed', () => ({ stage: 'persist' }));
       this.broadcastSettings(changes, context);
     } finally {
-      this._rolloverInProgress = false;
+      this.#rolloverInProgress = false;
     }
   }
 
-  private wasWithinAllowance(date: string, settings: Settings): boolean {
+  #wasWithinAllowance(date: string, settings: Settings): boolean {
     const quota = settings.daily_quota ?? DEFAULT_DAILY_QUOTA;
-    const day = this.settingsManager.getUnblockDay(date);
+    const day = this.#settingsManager.getUnblockDay(date);
     return day ? day.unblocks_used < (day.daily_quota ?? quota) : (settings.blocks_left ?? quota) > 0;
   }
 
@@ -323,12 +323,12 @@ export class CommandRouter {
    * device has begun: whichever began it has counted those before.
    */
   countSpentDays(accountDay: string | null): void {
-    const settings = this.settingsManager.getSettings();
+    const settings = this.#settingsManager.getSettings();
     const { last_active_day: lastDay } = settings;
     let streak = settings.streak ?? 0;
     let days = settings.spent_days ?? {};
     // A day in the future was left by a wrong clock, and says nothing.
-    if (accountDay !== null && accountDay <= shiftDateKey(this.today(), 1)) {
+    if (accountDay !== null && accountDay <= shiftDateKey(this.#today(), 1)) {
       // The device that counted a day knows only of the unblocks that were spent there.
       const overspent = lastOverspent(days, accountDay);
       if (overspent) streak = Math.min(streak, daysBetweenKeys(overspent, accountDay) - 1);
@@ -341,26 +341,26 @@ export class CommandRouter {
     if (isSameStreak && isDeepStrictEqual(counted.days, settings.spent_days ?? {})) return;
     const change = { streak: counted.streak };
     // Also where another device has counted them all: here they would wait on, and count again.
-    this.settingsManager.applyCommandUpdate({ ...change, spent_days: counted.days });
+    this.#settingsManager.applyCommandUpdate({ ...change, spent_days: counted.days });
     if (isSameStreak) return;
-    this.writeToBackend(change, 'day_rollover_failed', () => ({ stage: 'persist' }));
+    this.#writeToBackend(change, 'day_rollover_failed', () => ({ stage: 'persist' }));
     this.broadcastSettings(change);
   }
 
-  private today(): string {
-    return formatDayInTz(new Date(this.now()), resolveTimezone(this.settingsManager.getSettings()));
+  #today(): string {
+    return formatDayInTz(new Date(this.#now()), resolveTimezone(this.#settingsManager.getSettings()));
   }
 
   // --- the timeline -------------------------------------------------------------------------------------------
 
-  private async syncTimeline(command: TaskTimelineSync): Promise<CommandResult> {
+  async #syncTimeline(command: TaskTimelineSync): Promise<CommandResult> {
     const freezeRows = Array.isArray(command.freeze) ? command.freeze : [];
     const tailRows = Array.isArray(command.tail) ? command.tail : [];
     const { userId } = command;
     let result: TimelineSyncResult;
     try {
       const watermarkMs = command.watermarkMs ?? null;
-      result = await this.settingsManager.syncTimeline({ userId, freezeRows, tailRows, watermarkMs });
+      result = await this.#settingsManager.syncTimeline({ userId, freezeRows, tailRows, watermarkMs });
     } catch (error) {
       console.error('[CommandRouter] Timeline sync failed:', error);
       logAppError('task_event_write_failed', { source: 'timeline_sync', reason: 'threw' });
@@ -376,21 +376,21 @@ export class CommandRouter {
     const freezeInserted = result.freezeInserted ?? [];
     // Frozen rows go first: the new tail removes their unsettled forerunners.
     const inserted = new Set(freezeInserted);
-    for (const row of freezeRows) if (inserted.has(row.id)) this.showTask(row);
+    for (const row of freezeRows) if (inserted.has(row.id)) this.#showTask(row);
     if (command.pushTail !== false) {
       const rows = tailRows as TaskEventRow[];
-      this.statsCache?.replaceTaskTail(userId ?? null, rows);
-      this.pushStats({ kind: 'tasks_tail_replaced', rows });
+      this.#statsCache?.replaceTaskTail(userId ?? null, rows);
+      this.#pushStats({ kind: 'tasks_tail_replaced', rows });
     }
     return { ok: true, freezeInserted, watermarkAdvanced: result.watermarkAdvanced === true };
   }
 
-  private async insertTasks({ events }: TaskInferred): Promise<void> {
+  async #insertTasks({ events }: TaskInferred): Promise<void> {
     for (const row of Array.isArray(events) ? events : []) {
       try {
-        const result = await this.settingsManager.insertTaskEvent(row);
+        const result = await this.#settingsManager.insertTaskEvent(row);
         if (result.success) {
-          this.showTask(row);
+          this.#showTask(row);
           continue;
         }
         console.warn('[CommandRouter] Task row not stored:', result.error);
@@ -405,34 +405,34 @@ export class CommandRouter {
 
   /** A frozen row gained its description. */
   noteTaskDescribed(row: TaskEventRow): void {
-    this.showTask(row);
+    this.#showTask(row);
   }
 
   noteTaskRenamed(row: TaskEventRow): void {
-    this.showTask(row);
+    this.#showTask(row);
   }
 
   noteTaskDeleted(row: TaskEventRow): void {
-    this.statsCache?.removeTaskEvent(row);
-    this.pushStats({ kind: 'task_removed', id: row.id });
+    this.#statsCache?.removeTaskEvent(row);
+    this.#pushStats({ kind: 'task_removed', id: row.id });
   }
 
   /** Cache and pages replace a row of the same id. A new row lacks what is only added later; they read it as null. */
-  private showTask(newRow: NewTaskEventRow): void {
+  #showTask(newRow: NewTaskEventRow): void {
     const row = newRow as TaskEventRow;
-    this.statsCache?.appendTaskEvent(row);
-    this.pushStats({ kind: 'task_inserted', row });
+    this.#statsCache?.appendTaskEvent(row);
+    this.#pushStats({ kind: 'task_inserted', row });
   }
 
   // --- shared by all ------------------------------------------------------------------------------------------
 
   /** Runs on behind the command; a failure is logged, the change in memory and file stands. */
-  private writeToBackend(
+  #writeToBackend(
     changes: Partial<Settings>,
     event: string,
     propsOf: (reason: string) => Record<string, string>,
   ): void {
-    this.settingsManager.writeImmediate(changes).then(
+    this.#settingsManager.writeImmediate(changes).then(
       (result) => {
         if (result.success || !result.error) return;
         const reason = writeFailureReason(result.error);
@@ -450,16 +450,16 @@ export class CommandRouter {
     );
   }
 
-  private pushStats(event: StatsEvent): void {
+  #pushStats(event: StatsEvent): void {
     try {
-      this.push('stats:event', event);
+      this.#push('stats:event', event);
     } catch (error) {
       console.error('[CommandRouter] Could not push a statistics event:', error);
     }
   }
 
-  private push(channel: string, payload: unknown): void {
-    if (this.mainWindow && !this.mainWindow.isDestroyed()) this.mainWindow.push(channel, payload);
+  #push(channel: string, payload: unknown): void {
+    if (this.#mainWindow && !this.#mainWindow.isDestroyed()) this.#mainWindow.push(channel, payload);
   }
 }
 

@@ -37,38 +37,38 @@ type ZoneReader = () => string | null | Promise<string | null>;
 
 /** Checks at once, for a day that turned while the program did not run, and then every five minutes. */
 export class DayRolloverScheduler {
-  private readonly settingsManager: DayKeeper;
-  private readonly timers: Timers;
-  private readonly zoneNow: ZoneReader;
-  private stopTicking: Stop | null = null;
+  readonly #settingsManager: DayKeeper;
+  readonly #timers: Timers;
+  readonly #zoneNow: ZoneReader;
+  #stopTicking: Stop | null = null;
 
   constructor(
     settingsManager: DayKeeper,
     timers: Timers = systemTimers,
     zoneNow: ZoneReader = namedHostTimezone,
   ) {
-    this.settingsManager = settingsManager;
-    this.timers = timers;
-    this.zoneNow = zoneNow;
+    this.#settingsManager = settingsManager;
+    this.#timers = timers;
+    this.#zoneNow = zoneNow;
   }
 
   start(): void {
-    if (this.stopTicking) return;
+    if (this.#stopTicking) return;
     let zone: string | null = null;
     const check = async () => {
       const previous = zone;
-      zone = (await this.zoneNow()) ?? previous;
+      zone = (await this.#zoneNow()) ?? previous;
       // On a journey, a computer learns of the new zone only once it is online, some time after it woke up. One that
       // stays where it is leaves alone what another computer of the same account has set.
-      if (previous !== null && zone !== previous) await this.settingsManager.ensureTimezoneMatchesSystem();
-      await checkAndRollover(this.settingsManager);
+      if (previous !== null && zone !== previous) await this.#settingsManager.ensureTimezoneMatchesSystem();
+      await checkAndRollover(this.#settingsManager);
     };
     void check();
-    this.stopTicking = this.timers.every(TICK_INTERVAL_MS, () => void check());
+    this.#stopTicking = this.#timers.every(TICK_INTERVAL_MS, () => void check());
   }
 
   stop(): void {
-    this.stopTicking?.();
-    this.stopTicking = null;
+    this.#stopTicking?.();
+    this.#stopTicking = null;
   }
 }

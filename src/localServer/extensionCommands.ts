@@ -50,11 +50,11 @@ const NO_ROUTER: Answer = { success: false, error: 'no router' };
 
 /** The extensions' requests, the same by socket and by HTTP. */
 export class ExtensionCommands {
-  private readonly needs: Needs;
-  private readonly taken = new TakenReports();
+  readonly #needs: Needs;
+  readonly #taken = new TakenReports();
 
   constructor(needs: Needs) {
-    this.needs = needs;
+    this.#needs = needs;
   }
 
   updateSettings(given: unknown, context: DispatchContext): Promise<Answer> | Answer {
@@ -65,7 +65,7 @@ export class ExtensionCommands {
       return { success: false, error: `Unusable value for the setting ${malformed}`, httpStatus: 400 };
     }
     const command: Command = { type: 'SETTINGS_UPDATE', updates };
-    return this.dispatch(command, context, {
+    return this.#dispatch(command, context, {
       success: false,
       error: 'Command router unavailable',
       httpStatus: 500,
@@ -79,20 +79,20 @@ export class ExtensionCommands {
   ): Promise<Answer> {
     if (!isBlockEvent(payload)) return { success: false, error: 'Unusable block event', httpStatus: 400 };
     const { id } = payload;
-    if (id && !this.taken.add({ id })) return DONE;
+    if (id && !this.#taken.add({ id })) return DONE;
     // The type comes last: a sender can't turn a block into another command.
-    const answer = await this.dispatch({ ...payload, type: 'BLOCK_FIRED' } as Command, context);
-    if (id && !answer.success) this.taken.delete({ id });
-    this.needs.demo.handleBlockFired(payload, transport);
+    const answer = await this.#dispatch({ ...payload, type: 'BLOCK_FIRED' } as Command, context);
+    if (id && !answer.success) this.#taken.delete({ id });
+    this.#needs.demo.handleBlockFired(payload, transport);
     return answer;
   }
 
   useUnblock(context: DispatchContext): Promise<Answer> {
-    return this.dispatch({ type: 'USE_UNBLOCK' }, context);
+    return this.#dispatch({ type: 'USE_UNBLOCK' }, context);
   }
 
-  private async dispatch(command: Command, context: DispatchContext, noRouter = NO_ROUTER): Promise<Answer> {
-    const router = this.needs.getCommandRouter();
+  async #dispatch(command: Command, context: DispatchContext, noRouter = NO_ROUTER): Promise<Answer> {
+    const router = this.#needs.getCommandRouter();
     if (!router) return noRouter;
     const result = await router.dispatch(command, context);
     return result?.ok === false ? { success: false, error: result.reason } : DONE;
@@ -100,36 +100,36 @@ export class ExtensionCommands {
 
   reportActivity(payload: Record<string, unknown>): Answer {
     const isDated = Number.isFinite(Date.parse(textOf(payload.focus_start)));
-    this.report(payload, isDated, (sink, visit) => sink.onActivityEntry(visit));
+    this.#report(payload, isDated, (sink, visit) => sink.onActivityEntry(visit));
     return DONE;
   }
 
   reportTypedLines(payload: Record<string, unknown>): Answer {
     const isDated = recordsOf(payload.rows).some(({ ts }) => Number.isFinite(ts));
-    this.report(payload, isDated, (sink, lines) => sink.onActivityDelta(lines));
+    this.#report(payload, isDated, (sink, lines) => sink.onActivityDelta(lines));
     return DONE;
   }
 
   /** Without a time in it, a report that says the same as an earlier one may still be another. */
-  private report(
+  #report(
     payload: Record<string, unknown>,
     isDated: boolean,
     tell: (sink: ActivitySink, report: unknown) => void,
   ): void {
-    const sink = this.needs.getActivitySink();
+    const sink = this.#needs.getActivitySink();
     // An extension that polls has another id after each handshake.
     const { clientId: _, ...report } = withCutTexts(payload) as Record<string, unknown>;
-    if (sink && (!isDated || this.taken.add(report))) tell(sink, report);
+    if (sink && (!isDated || this.#taken.add(report))) tell(sink, report);
   }
 
   focusApp(): Answer {
-    return raiseWindow(this.needs.getMainWindow(), this.needs.timers) ? DONE : NO_WINDOW;
+    return raiseWindow(this.#needs.getMainWindow(), this.#needs.timers) ? DONE : NO_WINDOW;
   }
 
   openSettings(): Answer {
     const answer = this.focusApp();
     if (!answer.success) return answer;
-    this.needs
+    this.#needs
       .getMainWindow()
       ?.loadPage({ route: '/' })
       .catch((error: unknown) => console.error('[LocalServer] Could not open the first page:', error));
@@ -138,7 +138,7 @@ export class ExtensionCommands {
 
   openBugReport(): Answer {
     const answer = this.focusApp();
-    if (answer.success) this.needs.getMainWindow()?.push('help:open', { topic: 'Bug report' });
+    if (answer.success) this.#needs.getMainWindow()?.push('help:open', { topic: 'Bug report' });
     return answer;
   }
 }

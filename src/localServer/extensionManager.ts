@@ -32,34 +32,34 @@ export class ExtensionManager {
   lastFetch: number | null = null;
   readonly detectedBrowsers = new Set<string>();
   lastEnforcementTime = 0;
-  private readonly getBackend: () => CatalogueBackend;
-  private readonly clock: Clock;
-  private mainWindow: AppWindow | null = null;
-  private localServer: Pick<LocalServer, 'requestWindowClaim'> | null = null;
-  private stopRechecks: Stop | null = null;
+  readonly #getBackend: () => CatalogueBackend;
+  readonly #clock: Clock;
+  #mainWindow: AppWindow | null = null;
+  #localServer: Pick<LocalServer, 'requestWindowClaim'> | null = null;
+  #stopRechecks: Stop | null = null;
 
   constructor({ getBackend = getSupabaseClient, clock = systemClock }: ExtensionManagerOptions = {}) {
-    this.getBackend = getBackend;
-    this.clock = clock;
+    this.#getBackend = getBackend;
+    this.#clock = clock;
   }
 
   setMainWindow(window: AppWindow | null): void {
-    this.mainWindow = window;
+    this.#mainWindow = window;
   }
 
   setLocalServer(server: Pick<LocalServer, 'requestWindowClaim'> | null): void {
-    this.localServer = server;
+    this.#localServer = server;
   }
 
   /** Keeps the previous list when the backend doesn't answer. */
   async fetchExtensions(): Promise<ExtensionCatalogueRow[]> {
     try {
       const columns = 'id, name, install_link, supports_profiles';
-      const { data, error } = await this.getBackend().from('extensions').select(columns);
+      const { data, error } = await this.#getBackend().from('extensions').select(columns);
       if (error) throw error;
       if (!Array.isArray(data)) throw new Error('The answer is no list');
       this.cachedExtensions = data;
-      this.lastFetch = this.clock.now();
+      this.lastFetch = this.#clock.now();
     } catch (error) {
       console.error('[ExtensionManager] Could not fetch the catalogue:', messageOf(error));
     }
@@ -76,21 +76,21 @@ export class ExtensionManager {
 
   /** The browser's catalogue name when it came to the front for the first time in this run, else null. */
   checkAppForBrowser(appName: string, windowTitle = ''): string | null {
-    const browser = this.catalogueName(appName);
+    const browser = this.#catalogueName(appName);
     if (browser === null) return null;
     if (this.detectedBrowsers.has(browser)) {
-      this.requestClaim(browser, windowTitle);
+      this.#requestClaim(browser, windowTitle);
       return null;
     }
     this.detectedBrowsers.add(browser);
-    if (this.mainWindow?.isDestroyed() === false) this.mainWindow.push('browser-detected', browser);
-    if (this.localServer) {
-      this.clock.after(FIRST_CLAIM_DELAY_MS, () => this.requestClaim(browser, windowTitle));
+    if (this.#mainWindow?.isDestroyed() === false) this.#mainWindow.push('browser-detected', browser);
+    if (this.#localServer) {
+      this.#clock.after(FIRST_CLAIM_DELAY_MS, () => this.#requestClaim(browser, windowTitle));
     }
     return browser;
   }
 
-  private catalogueName(appName: string): string | null {
+  #catalogueName(appName: string): string | null {
     const browser = canonicalBrowserName(appName)?.toLowerCase();
     if (!browser) return null;
     const covers = (name: string) => name.includes(browser) || browser.includes(name);
@@ -98,12 +98,12 @@ export class ExtensionManager {
   }
 
   recheckBrowser(browser: string): void {
-    this.requestClaim(browser, '');
+    this.#requestClaim(browser, '');
   }
 
   /** The local server tells the pages whether the window is covered, so the result is only logged here. */
-  private requestClaim(browser: string, windowTitle: string): void {
-    this.localServer?.requestWindowClaim(browser, windowTitle).then(
+  #requestClaim(browser: string, windowTitle: string): void {
+    this.#localServer?.requestWindowClaim(browser, windowTitle).then(
       (isCovered) =>
         console.log(`[ExtensionManager] ${browser} ${isCovered ? 'is covered' : 'is unclaimed'}`),
       (error) => console.error('[ExtensionManager] Window claim failed:', error),
@@ -117,21 +117,21 @@ export class ExtensionManager {
     this.stopEnforcement();
     const settings = settingsManager?.getSettings();
     if (!settings?.extension_enforcement_enabled) return;
-    this.stopRechecks = this.clock.every(cooldownMs(settings), () => {
+    this.#stopRechecks = this.#clock.every(cooldownMs(settings), () => {
       for (const browser of this.detectedBrowsers) this.recheckBrowser(browser);
     });
   }
 
   stopEnforcement(): void {
-    this.stopRechecks?.();
-    this.stopRechecks = null;
+    this.#stopRechecks?.();
+    this.#stopRechecks = null;
   }
 
   /** Whether the person may be bothered about a missing extension now. A `true` starts the pause until the next time. */
   shouldEscalateEnforcement(settingsManager: EnforcementSettings): boolean {
     const settings = settingsManager.getSettings();
     if (!settings.onboarding_completed || !settings.extension_enforcement_enabled) return false;
-    const nowMs = this.clock.now();
+    const nowMs = this.#clock.now();
     if (nowMs - this.lastEnforcementTime < cooldownMs(settings)) return false;
     this.lastEnforcementTime = nowMs;
     return true;

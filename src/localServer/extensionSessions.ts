@@ -27,15 +27,15 @@ interface Needs {
  * two holders spends the token of the other, and the backend, seeing it again, would end both sessions.
  */
 export class ExtensionSessions {
-  private readonly needs: Needs;
+  readonly #needs: Needs;
 
   constructor(needs: Needs) {
-    this.needs = needs;
+    this.#needs = needs;
   }
 
   async mintExtensionSession(): Promise<AccountSession | null> {
     try {
-      const account = this.needs.getAccount();
+      const account = this.#needs.getAccount();
       if (!account?.hasSession()) return null;
       await account.ensureValidToken();
       const own = account.getSession();
@@ -49,15 +49,15 @@ export class ExtensionSessions {
   }
 
   async mintAndPushToExtensions(): Promise<void> {
-    const { clients } = this.needs;
+    const { clients } = this.#needs;
     if (!clients.hasAny()) return;
     const session = await this.mintExtensionSession();
     if (!session) return;
-    clients.sendSession({ session }, this.needs.now());
+    clients.sendSession({ session }, this.#needs.now());
   }
 
   broadcastAuthSession(current: AccountSession | null, reason = 'update'): void {
-    const { clients, now } = this.needs;
+    const { clients, now } = this.#needs;
     const session = current && {
       access_token: current.access_token,
       expires_at: current.expires_at,
@@ -68,7 +68,7 @@ export class ExtensionSessions {
 
   /** Sends a new socket a session of this program's account, or adopts the extension's if the program's has died. */
   async reconcileSocket(offered: OfferedSession | null, send: (push: object) => void): Promise<void> {
-    const account = this.needs.getAccount();
+    const account = this.#needs.getAccount();
     if (!account) return;
     await account.ensureValidToken();
     if (account.hasValidSession()) {
@@ -76,30 +76,30 @@ export class ExtensionSessions {
       const isSamePerson = Boolean(offered && userId && offered.user?.id === userId);
       if (isSamePerson && offered?.refresh_token) return;
       const session = await this.mintExtensionSession();
-      if (session) send({ session, timestamp: this.needs.now() });
+      if (session) send({ session, timestamp: this.#needs.now() });
     } else if (offered?.refresh_token && account.isSessionDead()) {
       // Adopting the session counts as a sign-in, after which every extension is sent a session.
-      await this.adopt(account, offered, 'socket');
+      await this.#adopt(account, offered, 'socket');
     }
   }
 
   /** The session to answer the handshake of Safari's extension with. */
   async reconcileRest(offered: OfferedSession | null): Promise<AccountSession | null> {
-    const account = this.needs.getAccount();
+    const account = this.#needs.getAccount();
     if (!account) return null;
     if (account.hasSession() && !account.isSessionDead()) return this.mintExtensionSession();
     // Somebody who signed out stays signed out, whatever an extension still holds.
     if (!offered || !account.isSessionDead()) return null;
-    return (await this.adopt(account, offered, 'rest')) ? this.mintExtensionSession() : null;
+    return (await this.#adopt(account, offered, 'rest')) ? this.mintExtensionSession() : null;
   }
 
   /** Takes over a session that an extension sends unasked. */
   async adoptFromSocket(offered: OfferedSession | null): Promise<void> {
-    const account = this.needs.getAccount();
-    if (account && offered) await this.adopt(account, offered, 'socket');
+    const account = this.#needs.getAccount();
+    if (account && offered) await this.#adopt(account, offered, 'socket');
   }
 
-  private async adopt(
+  async #adopt(
     account: ExtensionAccount,
     offered: OfferedSession,
     transport: 'socket' | 'rest',

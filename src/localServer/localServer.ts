@@ -71,22 +71,22 @@ export class LocalServer implements ExtensionServer {
   isRunning = false;
   /** Every start of the program makes a new key, which the extensions fetch again. */
   readonly apiKey = generateApiKey();
-  private readonly clients = new ExtensionClients();
-  private readonly claims: WindowClaims;
-  private readonly demo: DemoLink;
-  private readonly sessions: ExtensionSessions;
-  private readonly exchange: SettingsExchange;
-  private readonly commands: ExtensionCommands;
-  private readonly connectionListener = new SingleListener<ConnectionChange>('connection');
-  private readonly settingsManager: LinkSettings;
-  private readonly clock: Clock;
-  private readonly ports: readonly number[];
-  private readonly people: PeopleSource | undefined;
-  private readonly admittedIds: readonly string[] | null;
-  private mainWindow: AppWindow | null;
-  private authManager: ExtensionAccount | null;
-  private httpServer: HttpServer | null = null;
-  private stopPruning: Stop | null = null;
+  readonly #clients = new ExtensionClients();
+  readonly #claims: WindowClaims;
+  readonly #demo: DemoLink;
+  readonly #sessions: ExtensionSessions;
+  readonly #exchange: SettingsExchange;
+  readonly #commands: ExtensionCommands;
+  readonly #connectionListener = new SingleListener<ConnectionChange>('connection');
+  readonly #settingsManager: LinkSettings;
+  readonly #clock: Clock;
+  readonly #ports: readonly number[];
+  readonly #people: PeopleSource | undefined;
+  readonly #admittedIds: readonly string[] | null;
+  #mainWindow: AppWindow | null;
+  #authManager: ExtensionAccount | null;
+  #httpServer: HttpServer | null = null;
+  #stopPruning: Stop | null = null;
 
   constructor(
     settingsManager: LinkSettings,
@@ -95,35 +95,35 @@ export class LocalServer implements ExtensionServer {
     options: LocalServerOptions = {},
   ) {
     const { getActivitySink, getRunningBrowsers, people, clock = systemClock, ports = PORTS } = options;
-    this.settingsManager = settingsManager;
-    this.mainWindow = mainWindow;
-    this.authManager = authManager;
-    this.clock = clock;
-    this.ports = ports;
-    this.people = people;
-    this.admittedIds = options.admittedIds ?? ADMITTED_CHROMIUM_IDS;
-    const { clients } = this;
+    this.#settingsManager = settingsManager;
+    this.#mainWindow = mainWindow;
+    this.#authManager = authManager;
+    this.#clock = clock;
+    this.#ports = ports;
+    this.#people = people;
+    this.#admittedIds = options.admittedIds ?? ADMITTED_CHROMIUM_IDS;
+    const clients = this.#clients;
     const shared = {
       clients,
       clock,
       timers: clock,
       settingsManager,
-      getMainWindow: () => this.liveMainWindow(),
-      push: (channel: string, payload?: unknown) => this.push(channel, payload),
+      getMainWindow: () => this.#liveMainWindow(),
+      push: (channel: string, payload?: unknown) => this.#push(channel, payload),
       notifyStatus: () => this.notifyExtensionStatusChange(),
     };
-    this.claims = new WindowClaims(shared);
-    this.demo = new DemoLink(shared);
-    this.sessions = new ExtensionSessions({ clients, now: clock.now, getAccount: () => this.authManager });
-    this.exchange = new SettingsExchange({
+    this.#claims = new WindowClaims(shared);
+    this.#demo = new DemoLink(shared);
+    this.#sessions = new ExtensionSessions({ clients, now: clock.now, getAccount: () => this.#authManager });
+    this.#exchange = new SettingsExchange({
       ...shared,
-      claims: this.claims,
-      sessions: this.sessions,
+      claims: this.#claims,
+      sessions: this.#sessions,
       getRunningBrowsers: getRunningBrowsers ?? (() => []),
     });
-    this.commands = new ExtensionCommands({
+    this.#commands = new ExtensionCommands({
       ...shared,
-      demo: this.demo,
+      demo: this.#demo,
       getCommandRouter: () => settingsManager.getCommandRouter(),
       getActivitySink: getActivitySink ?? (() => null),
     });
@@ -136,38 +136,38 @@ export class LocalServer implements ExtensionServer {
     const listener = createRequestListener({
       apiKey: this.apiKey,
       getPort: () => this.port,
-      admittedIds: this.admittedIds,
-      os: this.people?.os,
-      settingsManager: this.settingsManager,
-      clients: this.clients,
-      commands: this.commands,
-      exchange: this.exchange,
-      claims: this.claims,
-      getAccount: () => this.authManager,
+      admittedIds: this.#admittedIds,
+      os: this.#people?.os,
+      settingsManager: this.#settingsManager,
+      clients: this.#clients,
+      commands: this.#commands,
+      exchange: this.#exchange,
+      claims: this.#claims,
+      getAccount: () => this.#authManager,
       isSomebodyElses: async (connection) =>
-        this.people !== undefined && isSomebodyElses(connection, this.people),
-      now: this.clock.now,
-      tellConnected: (clientId) => this.connectionListener.tell({ connected: true, clientId }),
-      removeClient: (clientId) => this.removeHttpClients([clientId]),
+        this.#people !== undefined && isSomebodyElses(connection, this.#people),
+      now: this.#clock.now,
+      tellConnected: (clientId) => this.#connectionListener.tell({ connected: true, clientId }),
+      removeClient: (clientId) => this.#removeHttpClients([clientId]),
     });
     const server = createServer(
       { keepAliveTimeout: KEEP_ALIVE_MS, requestTimeout: REQUEST_LIMIT_MS },
       listener,
     );
     try {
-      this.port = await listenOnFirstFree(server, this.ports);
+      this.port = await listenOnFirstFree(server, this.#ports);
     } catch (error) {
       logAppError('local_server_start_failed', { message: messageOf(error) });
       throw error;
     }
-    this.httpServer = server;
-    this.clients.sockets = this.openSockets(server);
+    this.#httpServer = server;
+    this.#clients.sockets = this.#openSockets(server);
     this.isRunning = true;
-    this.stopPruning = this.clock.every(PRUNE_INTERVAL_MS, () => this.pruneStaleHttpClients());
+    this.#stopPruning = this.#clock.every(PRUNE_INTERVAL_MS, () => this.pruneStaleHttpClients());
     console.log(`[LocalServer] Listening on port ${this.port}`);
   }
 
-  private openSockets(server: HttpServer): SocketServer {
+  #openSockets(server: HttpServer): SocketServer {
     const sockets = new SocketServer(server, {
       cors: {
         origin: '*',
@@ -186,7 +186,7 @@ export class LocalServer implements ExtensionServer {
     sockets.engine.use((request: IncomingMessage, response: ServerResponse, next: () => void) => {
       // A socket tells its key only after it has been opened, and could send messages of any size before.
       const isPage = isFromLocalPage(request) || isFromWebPage(request);
-      const isForeign = isPage || isOtherExtension(request, this.admittedIds);
+      const isForeign = isPage || isOtherExtension(request, this.#admittedIds);
       if (isOwnHost(request, this.port) && !isForeign) return next();
       response.writeHead(403);
       response.end();
@@ -200,30 +200,35 @@ export class LocalServer implements ExtensionServer {
     });
     sockets.on('connection', (socket) => {
       const { id: clientId } = socket;
-      this.clients.connectedClients.add(clientId);
-      this.connectionListener.tell({ connected: true, clientId });
+      this.#clients.connectedClients.add(clientId);
+      this.#connectionListener.tell({ connected: true, clientId });
       socket.on('disconnect', () => {
-        this.clients.forget(clientId);
+        this.#clients.forget(clientId);
         this.notifyExtensionStatusChange();
-        this.connectionListener.tell({ connected: false, clientId });
+        this.#connectionListener.tell({ connected: false, clientId });
       });
-      const { commands, exchange, sessions, claims, clock } = this;
-      serveSocket(socket, { commands, exchange, sessions, claims, timers: clock });
+      serveSocket(socket, {
+        commands: this.#commands,
+        exchange: this.#exchange,
+        sessions: this.#sessions,
+        claims: this.#claims,
+        timers: this.#clock,
+      });
     });
     return sockets;
   }
 
   /** Resolves once everything is closed. A request that is under way gets no answer. */
   async stop(): Promise<void> {
-    const { sockets } = this.clients;
+    const { sockets } = this.#clients;
     if (!this.isRunning || !sockets) return;
-    this.stopPruning?.();
-    this.claims.stop();
-    this.demo.stop();
+    this.#stopPruning?.();
+    this.#claims.stop();
+    this.#demo.stop();
     try {
       const closed = sockets.close();
       // A connection that is busy at this moment would be kept alive, and waited for, long after its answer.
-      this.httpServer?.closeAllConnections();
+      this.#httpServer?.closeAllConnections();
       await closed;
     } catch (error) {
       console.error('[LocalServer] Could not stop:', error);
@@ -231,102 +236,102 @@ export class LocalServer implements ExtensionServer {
     }
     this.isRunning = false;
     this.port = null;
-    this.httpServer = null;
-    this.clients.sockets = null;
-    this.clients.clear();
+    this.#httpServer = null;
+    this.#clients.sockets = null;
+    this.#clients.clear();
   }
 
   /** An extension that stopped polling is gone: its browser put it to sleep, or closed. */
   pruneStaleHttpClients(): void {
     const isStale = ({ lastPoll }: { lastPoll: number }) =>
-      this.clock.now() - lastPoll > HTTP_CLIENT_SILENCE_MS;
-    const stale = [...this.clients.httpClients].filter(([, client]) => isStale(client)).map(([id]) => id);
-    if (stale.length > 0) this.removeHttpClients(stale);
+      this.#clock.now() - lastPoll > HTTP_CLIENT_SILENCE_MS;
+    const stale = [...this.#clients.httpClients].filter(([, client]) => isStale(client)).map(([id]) => id);
+    if (stale.length > 0) this.#removeHttpClients(stale);
   }
 
-  private removeHttpClients(clientIds: string[]): void {
-    const known = clientIds.filter((clientId) => this.clients.httpClients.has(clientId));
+  #removeHttpClients(clientIds: string[]): void {
+    const known = clientIds.filter((clientId) => this.#clients.httpClients.has(clientId));
     if (known.length === 0) return;
-    for (const clientId of known) this.clients.forget(clientId);
+    for (const clientId of known) this.#clients.forget(clientId);
     this.notifyExtensionStatusChange();
-    for (const clientId of known) this.connectionListener.tell({ connected: false, clientId });
+    for (const clientId of known) this.#connectionListener.tell({ connected: false, clientId });
   }
 
   // --- surroundings -------------------------------------------------------------------------------------------
 
   setMainWindow(window: AppWindow | null): void {
-    this.mainWindow = window;
+    this.#mainWindow = window;
   }
 
   setAuthManager(authManager: ExtensionAccount | null): void {
-    this.authManager = authManager;
+    this.#authManager = authManager;
   }
 
-  private liveMainWindow(): AppWindow | null {
-    return this.mainWindow?.isDestroyed() === false ? this.mainWindow : null;
+  #liveMainWindow(): AppWindow | null {
+    return this.#mainWindow?.isDestroyed() === false ? this.#mainWindow : null;
   }
 
   /** Pushes to the main window, if there is one. Never throws, so that a crashed page can't disturb the server. */
-  private push(channel: string, payload?: unknown): void {
+  #push(channel: string, payload?: unknown): void {
     try {
-      this.liveMainWindow()?.push(channel, payload);
+      this.#liveMainWindow()?.push(channel, payload);
     } catch (error) {
       console.error(`[LocalServer] Could not push ${channel}:`, error);
     }
   }
 
   onConnectionChange(listener: (change: ConnectionChange) => unknown): Stop {
-    return this.connectionListener.set(listener);
+    return this.#connectionListener.set(listener);
   }
 
   onBreakChange(listener: (change: BreakChange) => unknown): Stop {
-    return this.exchange.onBreakChange.set(listener);
+    return this.#exchange.onBreakChange.set(listener);
   }
 
   setUnclaimedBrowserCallback(listener: ((browser: string) => unknown) | null): void {
-    this.claims.onUnclaimed.set(listener);
+    this.#claims.onUnclaimed.set(listener);
   }
 
   setMissingPermissionsCallback(listener: ((browser: string) => unknown) | null): void {
-    this.exchange.onMissingPermissions.set(listener);
+    this.#exchange.onMissingPermissions.set(listener);
   }
 
   // --- who is connected ---------------------------------------------------------------------------------------
 
   get connectedClients(): ReadonlySet<string> {
-    return this.clients.connectedClients;
+    return this.#clients.connectedClients;
   }
 
   get connectedExtensions(): ReadonlyMap<string, ExtensionConnection> {
-    return this.clients.connectedExtensions;
+    return this.#clients.connectedExtensions;
   }
 
   get httpClients() {
-    return this.clients.httpClients;
+    return this.#clients.httpClients;
   }
 
   hasConnectedExtensions(): boolean {
-    return this.clients.hasAny();
+    return this.#clients.hasAny();
   }
 
   getConnectedExtensions(): ExtensionConnection[] {
-    return [...this.clients.connectedExtensions.values()];
+    return [...this.#clients.connectedExtensions.values()];
   }
 
   getConnectionCountsByBrowser(): Map<string, number> {
-    return this.clients.countsByBrowser();
+    return this.#clients.countsByBrowser();
   }
 
   getConnectionCountForBrowser(browserName: string): number {
-    return this.clients.countFor(browserName);
+    return this.#clients.countFor(browserName);
   }
 
   getPrimaryExtensionBrowser(): string | null {
-    return this.clients.primaryBrowser();
+    return this.#clients.primaryBrowser();
   }
 
   notifyExtensionStatusChange(): void {
-    this.push('extensions-status-changed', {
+    this.#push('extensions-status-changed', {
       connected: this.getConnectedExtensions(),
       unclaimedBrowsers: this.getUnclaimedBrowsers(),
     });
@@ -335,41 +340,41 @@ export class LocalServer implements ExtensionServer {
   // --- settings and sessions ----------------------------------------------------------------------------------
 
   get settingsVersion(): number {
-    return this.exchange.settingsVersion;
+    return this.#exchange.settingsVersion;
   }
 
   broadcastSettingsChange(exceptSocketId?: string | null, changes?: Partial<Settings> | null): void {
-    this.exchange.broadcastSettingsChange(exceptSocketId, changes);
+    this.#exchange.broadcastSettingsChange(exceptSocketId, changes);
   }
 
   _notifyWindowsOfSettings(changes: Partial<Settings>): void {
-    this.exchange.notifyWindowsOfSettings(changes);
+    this.#exchange.notifyWindowsOfSettings(changes);
   }
 
   mintAndPushToExtensions(): Promise<void> {
-    return this.sessions.mintAndPushToExtensions();
+    return this.#sessions.mintAndPushToExtensions();
   }
 
   broadcastAuthSession(session: AccountSession | null, reason?: string): void {
-    this.sessions.broadcastAuthSession(session, reason);
+    this.#sessions.broadcastAuthSession(session, reason);
   }
 
   // --- window claims and the demo -----------------------------------------------------------------------------
 
   requestWindowClaim(browser: string, windowTitle?: string): Promise<boolean> {
-    return this.claims.requestWindowClaim(browser, windowTitle);
+    return this.#claims.requestWindowClaim(browser, windowTitle);
   }
 
   getUnclaimedBrowsers(): string[] {
-    return this.claims.getUnclaimedBrowsers();
+    return this.#claims.getUnclaimedBrowsers();
   }
 
   armDemo(demo?: { patterns?: string[]; beat?: number }): { ok: boolean } {
-    return this.demo.armDemo(demo);
+    return this.#demo.armDemo(demo);
   }
 
   disarmDemo(options?: { closeTab?: boolean }): void {
-    this.demo.disarmDemo(options);
+    this.#demo.disarmDemo(options);
   }
 }
 

@@ -37,33 +37,33 @@ export class SettingsExchange {
   settingsVersion = 0;
   readonly onBreakChange = new SingleListener<BreakChange>('break');
   readonly onMissingPermissions = new SingleListener<string>('missing-permissions');
-  private readonly needs: Needs;
+  readonly #needs: Needs;
 
   constructor(needs: Needs) {
-    this.needs = needs;
+    this.#needs = needs;
   }
 
   // --- handshakes ---------------------------------------------------------------------------------------------
 
   async handshakeSocket(socket: Socket, { extensionInfo, authSession }: Record<string, unknown>) {
-    const { settingsManager, sessions } = this.needs;
+    const { settingsManager, sessions } = this.#needs;
     try {
-      const resolvedBrowser = this.recordSocket(socket.id, extensionInfo);
+      const resolvedBrowser = this.#recordSocket(socket.id, extensionInfo);
       // Begins a new day first if it is time, so that the counters among the settings are today's. This never throws.
       await checkAndRollover(settingsManager);
-      const settings = this.readSettings();
+      const settings = this.#readSettings();
       if (!validateSettings(settings)) {
         socket.emit('settings:error', refusal('Desktop settings validation failed', 'handshake'));
         return;
       }
-      socket.emit('settings:fullState', { ...this.fullState(settings, 'handshake'), resolvedBrowser });
+      socket.emit('settings:fullState', { ...this.#fullState(settings, 'handshake'), resolvedBrowser });
       if (isWebSocket(socket)) {
         await sessions.reconcileSocket(offeredSession(authSession), (push) =>
           socket.emit('auth:sessionPush', push),
         );
       }
       // The settings are read again: the session may have taken a while, and the account may even have changed.
-      this.pushSettings(this.readSettings());
+      this.#pushSettings(this.#readSettings());
     } catch (error) {
       console.error('[LocalServer] Handshake failed:', error);
       logAppError('ext_handshake_failed', { transport: 'socket', stage: 'handshake' });
@@ -74,9 +74,9 @@ export class SettingsExchange {
   /** Sends the settings to an extension that connects but never makes its handshake. */
   sendWithoutHandshake(socket: Socket): void {
     try {
-      const settings = copyOf(this.needs.settingsManager.getAllSettings());
+      const settings = copyOf(this.#needs.settingsManager.getAllSettings());
       if (validateSettings(settings)) {
-        socket.emit('settings:fullState', this.fullState(settings, 'timeout-fallback'));
+        socket.emit('settings:fullState', this.#fullState(settings, 'timeout-fallback'));
       } else {
         socket.emit('settings:error', refusal('Desktop settings validation failed', 'handshake-timeout'));
       }
@@ -92,16 +92,16 @@ export class SettingsExchange {
     onConnected: (clientId: string) => void,
   ) {
     try {
-      const connection = this.recordPolling(fields.extensionInfo, isInSafari, onConnected);
-      const data = this.readSettings();
+      const connection = this.#recordPolling(fields.extensionInfo, isInSafari, onConnected);
+      const data = this.#readSettings();
       if (!validateSettings(data)) {
         return { httpStatus: 500, success: false, error: 'Settings validation failed' };
       }
-      this.pushSettings(data);
+      this.#pushSettings(data);
       // Taken at the same moment as the settings, so that a change during the wait below shows in the next poll.
       const { settingsVersion } = this;
       const offered = offeredSession(fields.authSession);
-      const authSession = isInSafari ? await this.needs.sessions.reconcileRest(offered) : null;
+      const authSession = isInSafari ? await this.#needs.sessions.reconcileRest(offered) : null;
       return { success: true, data, settingsVersion, ...connection, authSession, deltas: true };
     } catch (error) {
       logAppError('ext_handshake_failed', { transport: 'rest', stage: 'handshake' });
@@ -109,27 +109,23 @@ export class SettingsExchange {
     }
   }
 
-  private recordPolling(
-    extensionInfo: unknown,
-    isInSafari: boolean,
-    onConnected: (clientId: string) => void,
-  ) {
-    const { clients, clock } = this.needs;
-    const resolvedBrowser = this.resolve(extensionInfo, 'Safari');
+  #recordPolling(extensionInfo: unknown, isInSafari: boolean, onConnected: (clientId: string) => void) {
+    const { clients, clock } = this.#needs;
+    const resolvedBrowser = this.#resolve(extensionInfo, 'Safari');
     const permissions = permissionsOf(extensionInfo);
     const clientId = clients.addHttpClient(resolvedBrowser, permissions, clock.now(), isInSafari);
-    this.noteConnection(resolvedBrowser, permissions);
+    this.#noteConnection(resolvedBrowser, permissions);
     onConnected(clientId);
     return { clientId, resolvedBrowser };
   }
 
-  private recordSocket(socketId: string, extensionInfo: unknown): string {
-    const { clients, clock } = this.needs;
+  #recordSocket(socketId: string, extensionInfo: unknown): string {
+    const { clients, clock } = this.#needs;
     try {
-      const browser = this.resolve(extensionInfo, 'Google Chrome');
+      const browser = this.#resolve(extensionInfo, 'Google Chrome');
       const permissions = permissionsOf(extensionInfo);
       clients.record({ socketId, browser, connectedAt: clock.now(), permissions });
-      this.noteConnection(browser, permissions);
+      this.#noteConnection(browser, permissions);
       return browser;
     } catch (error) {
       console.error('[LocalServer] Could not record an extension:', error);
@@ -137,14 +133,14 @@ export class SettingsExchange {
     }
   }
 
-  private resolve(extensionInfo: unknown, fallback: string): string {
-    const { clock, getRunningBrowsers } = this.needs;
+  #resolve(extensionInfo: unknown, fallback: string): string {
+    const { clock, getRunningBrowsers } = this.#needs;
     return resolveBrowser(extensionInfo, fallback, { nowMs: clock.now(), getRunningBrowsers });
   }
 
-  private noteConnection(browser: string, permissions: ExtensionPermissions | null): void {
-    this.needs.claims.checkAndClearUnclaimedOnNewConnection(browser);
-    this.needs.notifyStatus();
+  #noteConnection(browser: string, permissions: ExtensionPermissions | null): void {
+    this.#needs.claims.checkAndClearUnclaimedOnNewConnection(browser);
+    this.#needs.notifyStatus();
     if (permissions?.hasAllSitesAccess === false) this.onMissingPermissions.tell(browser);
   }
 
@@ -153,36 +149,36 @@ export class SettingsExchange {
   /** Tells every extension but one what changed; without changes, the whole settings. */
   broadcastSettingsChange(exceptSocketId?: string | null, changes?: Partial<Settings> | null): void {
     this.settingsVersion += 1;
-    const { clients, settingsManager } = this.needs;
+    const { clients, settingsManager } = this.#needs;
     if (clients.connectedClients.size === 0) return;
     const data = changes ?? settingsManager.getAllSettings();
-    clients.emitToSockets('settings:fullState', this.fullState(data, 'desktop-app'), exceptSocketId);
+    clients.emitToSockets('settings:fullState', this.#fullState(data, 'desktop-app'), exceptSocketId);
   }
 
   notifyWindowsOfSettings(changes: Partial<Settings>): void {
-    this.pushSettings(changes);
+    this.#pushSettings(changes);
     if (!('current_break' in changes)) return;
     const current = changes.current_break;
     if (!current) {
-      this.tellBreakEnded();
+      this.#tellBreakEnded();
       return;
     }
     const { end_time: endTime, duration } = current;
     if (!endTime) return;
-    const leftMs = endTime - this.needs.clock.now();
+    const leftMs = endTime - this.#needs.clock.now();
     if (leftMs <= 0) {
-      this.needs.settingsManager.endBreak().catch((error: unknown) => {
+      this.#needs.settingsManager.endBreak().catch((error: unknown) => {
         console.error('[LocalServer] Could not end a break that is over:', error);
       });
-      this.tellBreakEnded();
+      this.#tellBreakEnded();
     } else if (leftMs < LONGEST_BREAK_MS) {
-      this.needs.push('break-started', { duration, endTime });
+      this.#needs.push('break-started', { duration, endTime });
       this.onBreakChange.tell({ type: 'started', duration, endTime });
     }
   }
 
-  private tellBreakEnded(): void {
-    this.needs.push('break-ended');
+  #tellBreakEnded(): void {
+    this.#needs.push('break-ended');
     this.onBreakChange.tell({ type: 'ended' });
   }
 
@@ -190,11 +186,11 @@ export class SettingsExchange {
 
   /** Null for an unknown client, which has to make its handshake first. */
   poll({ since_version, clientId, permissions }: Record<string, unknown>) {
-    const { clients, clock } = this.needs;
+    const { clients, clock } = this.#needs;
     const client = typeof clientId === 'string' ? clients.httpClients.get(clientId) : undefined;
     if (!client) return null;
     client.lastPoll = clock.now();
-    if (permissions) this.updatePermissions(clientId as string, permissions);
+    if (permissions) this.#updatePermissions(clientId as string, permissions);
 
     const pendingEvents: PendingEvent[] = clients.takePendingEvents(clientId as string);
     const { settingsVersion } = this;
@@ -202,12 +198,12 @@ export class SettingsExchange {
     if (settingsVersion === knownVersion && pendingEvents.length === 0) {
       return { changed: false, settingsVersion };
     }
-    const data = this.needs.settingsManager.getAllSettings();
+    const data = this.#needs.settingsManager.getAllSettings();
     return { changed: true, data, settingsVersion, pendingEvents, deltas: true };
   }
 
-  private updatePermissions(clientId: string, text: unknown): void {
-    const connection = this.needs.clients.connectedExtensions.get(clientId);
+  #updatePermissions(clientId: string, text: unknown): void {
+    const connection = this.#needs.clients.connectedExtensions.get(clientId);
     let permissions: unknown;
     try {
       permissions = JSON.parse(String(text));
@@ -219,28 +215,28 @@ export class SettingsExchange {
     const hadAccess = connection.permissions?.hasAllSitesAccess;
     connection.permissions = permissions;
     if (permissions.hasAllSitesAccess === hadAccess) return;
-    this.needs.notifyStatus();
+    this.#needs.notifyStatus();
     if (permissions.hasAllSitesAccess === false) this.onMissingPermissions.tell(connection.browser);
   }
 
   // --- shared by all ------------------------------------------------------------------------------------------
 
-  private readSettings(): Record<string, unknown> {
+  #readSettings(): Record<string, unknown> {
     try {
-      return copyOf(this.needs.settingsManager.getAllSettings());
+      return copyOf(this.#needs.settingsManager.getAllSettings());
     } catch (error) {
       console.error('[LocalServer] Could not read the settings:', error);
       return {};
     }
   }
 
-  private pushSettings(settings: Partial<Settings>): void {
-    this.needs.push('settings-changed', settings);
+  #pushSettings(settings: Partial<Settings>): void {
+    this.#needs.push('settings-changed', settings);
   }
 
   /** `deltas` lets the extension report typed lines for as long as the latest settings say so. */
-  private fullState(data: object, source: 'handshake' | 'timeout-fallback' | 'desktop-app') {
-    return { data, timestamp: this.needs.clock.now(), source, deltas: true };
+  #fullState(data: object, source: 'handshake' | 'timeout-fallback' | 'desktop-app') {
+    return { data, timestamp: this.#needs.clock.now(), source, deltas: true };
   }
 }
 

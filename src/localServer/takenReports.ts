@@ -8,20 +8,20 @@ const REPORTS_KEPT = 5000;
  * was sent, and an answer can be lost: the extension then sends the same again, which must not count twice.
  */
 export class TakenReports {
-  private readonly marks = new Set<string>();
+  readonly #marks = new Set<string>();
 
   /** False for one that was taken before. */
   add(report: object): boolean {
     const mark = markOf(report);
-    if (this.marks.has(mark)) return false;
-    this.marks.add(mark);
-    if (this.marks.size > REPORTS_KEPT) this.marks.delete(this.marks.values().next().value!);
+    if (this.#marks.has(mark)) return false;
+    this.#marks.add(mark);
+    if (this.#marks.size > REPORTS_KEPT) this.#marks.delete(this.#marks.values().next().value!);
     return true;
   }
 
   /** It couldn't be used, and may come again. */
   delete(report: object): void {
-    this.marks.delete(markOf(report));
+    this.#marks.delete(markOf(report));
   }
 }
 

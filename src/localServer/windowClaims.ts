@@ -30,32 +30,32 @@ export class WindowClaims {
   readonly activeClaimByBrowser = new Map<string, string>();
   readonly unclaimedBrowsers = new Set<string>();
   readonly onUnclaimed = new SingleListener<string>('unclaimed-browser');
-  private readonly lastExtensionCountByBrowser = new Map<string, number>();
-  private readonly needs: Needs;
+  readonly #lastExtensionCountByBrowser = new Map<string, number>();
+  readonly #needs: Needs;
 
   constructor(needs: Needs) {
-    this.needs = needs;
+    this.#needs = needs;
   }
 
   /** Whether the browser's front window has the extension. Also false when a newer claim has replaced this one. */
   async requestWindowClaim(browser: string, windowTitle = ''): Promise<boolean> {
-    const isConnected = this.needs.clients.countFor(browser) > 0;
+    const isConnected = this.#needs.clients.countFor(browser) > 0;
     // Safari has a single profile, so any extension in it covers every window.
-    if (isSafari(browser)) return isConnected || this.markUnclaimed(browser);
+    if (isSafari(browser)) return isConnected || this.#markUnclaimed(browser);
     if (/^devtools\b/i.test(windowTitle)) return true;
-    return isConnected ? this.askExtensions(browser) : this.markUnclaimed(browser);
+    return isConnected ? this.#askExtensions(browser) : this.#markUnclaimed(browser);
   }
 
-  private askExtensions(browser: string): Promise<boolean> {
-    const { clients, clock } = this.needs;
+  #askExtensions(browser: string): Promise<boolean> {
+    const { clients, clock } = this.#needs;
     const claimId = `claim_${clock.now()}_${randomBase36(9)}`;
     const previousId = this.activeClaimByBrowser.get(browser);
-    if (previousId) this.end(previousId)?.settle(false);
+    if (previousId) this.#end(previousId)?.settle(false);
 
     const outcome = new Promise<boolean>((settle) => {
       const stopTimer = clock.after(CLAIM_TIMEOUT_MS, () => {
-        this.end(claimId);
-        settle(this.markUnclaimed(browser));
+        this.#end(claimId);
+        settle(this.#markUnclaimed(browser));
       });
       this.pendingWindowClaims.set(claimId, { browser, settle, stopTimer });
     });
@@ -69,16 +69,16 @@ export class WindowClaims {
 
   /** Ignores an answer that comes too late, or to a claim that was replaced by a newer one. */
   handleWindowClaimed(claimId: unknown): void {
-    const claim = typeof claimId === 'string' ? this.end(claimId) : null;
+    const claim = typeof claimId === 'string' ? this.#end(claimId) : null;
     if (!claim) return;
-    if (this.unclaimedBrowsers.delete(claim.browser)) this.needs.notifyStatus();
+    if (this.unclaimedBrowsers.delete(claim.browser)) this.#needs.notifyStatus();
     claim.settle(true);
   }
 
   /** Older extensions send this for windows without a web page. It is ignored, and the claim times out by itself. */
   handleWindowClaimSkip(_claimId: unknown, _reason: unknown): void {}
 
-  private end(claimId: string): PendingClaim | null {
+  #end(claimId: string): PendingClaim | null {
     const claim = this.pendingWindowClaims.get(claimId);
     if (!claim) return null;
     claim.stopTimer();
@@ -87,9 +87,9 @@ export class WindowClaims {
     return claim;
   }
 
-  private markUnclaimed(browser: string): false {
+  #markUnclaimed(browser: string): false {
     this.unclaimedBrowsers.add(browser);
-    this.needs.notifyStatus();
+    this.#needs.notifyStatus();
     this.onUnclaimed.tell(browser);
     return false;
   }
@@ -99,14 +99,14 @@ export class WindowClaims {
    * before, because one that reconnects says nothing about the profile without the extension.
    */
   checkAndClearUnclaimedOnNewConnection(browser: string): void {
-    const count = this.needs.clients.countFor(browser);
-    const countBefore = this.lastExtensionCountByBrowser.get(browser) ?? 0;
-    this.lastExtensionCountByBrowser.set(browser, count);
+    const count = this.#needs.clients.countFor(browser);
+    const countBefore = this.#lastExtensionCountByBrowser.get(browser) ?? 0;
+    this.#lastExtensionCountByBrowser.set(browser, count);
     if (!isSafari(browser) && count <= countBefore) return;
     for (const marked of this.unclaimedBrowsers) {
       if (browserNamesMatch(marked, browser)) this.unclaimedBrowsers.delete(marked);
     }
-    this.needs.notifyStatus();
+    this.#needs.notifyStatus();
   }
 
   getUnclaimedBrowsers(): string[] {
@@ -115,7 +115,7 @@ export class WindowClaims {
 
   /** Ends every open claim without marking a browser as unclaimed. */
   stop(): void {
-    for (const claimId of [...this.pendingWindowClaims.keys()]) this.end(claimId)?.settle(false);
+    for (const claimId of [...this.pendingWindowClaims.keys()]) this.#end(claimId)?.settle(false);
   }
 }
 

@@ -32,113 +32,113 @@ export interface SetupNudgesNeeds {
 
 /** Pages reach the timeline only through the extension. This counts the time that is lost in browsers without one. */
 export class SetupNudges {
-  private readonly needs: SetupNudgesNeeds;
-  private readonly gaps = new Map<string, number>();
-  private browserInFront: string | null = null;
+  readonly #needs: SetupNudgesNeeds;
+  readonly #gaps = new Map<string, number>();
+  #browserInFront: string | null = null;
   /** The day that the gaps belong to; undefined before the first tick. */
-  private day: string | null | undefined;
-  private checkpointAt = Number.NEGATIVE_INFINITY;
-  private stopTicking: Stop | null = null;
+  #day: string | null | undefined;
+  #checkpointAt = Number.NEGATIVE_INFINITY;
+  #stopTicking: Stop | null = null;
 
   constructor(needs: SetupNudgesNeeds) {
-    this.needs = needs;
+    this.#needs = needs;
   }
 
   onFocusChange(appName: string): void {
-    this.browserInFront = canonicalBrowserName(appName);
+    this.#browserInFront = canonicalBrowserName(appName);
   }
 
   start(): void {
-    this.stopTicking ??= this.needs.clock.every(TICK_MS, () => this.tick());
+    this.#stopTicking ??= this.#needs.clock.every(TICK_MS, () => this.tick());
   }
 
   stop(): void {
-    this.stopTicking?.();
-    this.stopTicking = null;
+    this.#stopTicking?.();
+    this.#stopTicking = null;
   }
 
   tick(): void {
-    ignoreFailure(() => this.accrue());
+    ignoreFailure(() => this.#accrue());
   }
 
   /** The browsers with unrecorded time, the largest gap first. */
   getBrowserGaps(): BrowserGap[] {
-    return [...this.gaps]
+    return [...this.#gaps]
       .map(([browser, seconds]) => ({ browser, gapSec: Math.round(seconds) }))
       .sort((a, b) => b.gapSec - a.gapSec);
   }
 
   reset(): void {
-    this.gaps.clear();
+    this.#gaps.clear();
   }
 
   seed(browser: string, gapSec: number): void {
-    if (browser !== '' && Number.isFinite(gapSec)) this.gaps.set(browser, gapSec);
+    if (browser !== '' && Number.isFinite(gapSec)) this.#gaps.set(browser, gapSec);
   }
 
-  private accrue(): void {
-    const { settingsManager, powerMonitor, getConnectedBrowsers, onGap, clock } = this.needs;
+  #accrue(): void {
+    const { settingsManager, powerMonitor, getConnectedBrowsers, onGap, clock } = this.#needs;
     const { onboarding_completed, last_active_day } = settingsManager.getSettings();
     if (onboarding_completed !== true) return;
-    this.beginDay(last_active_day ?? null);
-    const browser = this.browserInFront;
+    this.#beginDay(last_active_day ?? null);
+    const browser = this.#browserInFront;
     if (!browser || powerMonitor.getSystemIdleTime() >= TASK_INFERENCE_CONFIG.IDLE_THRESHOLD_SEC) return;
     if (getConnectedBrowsers().some((name) => browserNamesMatch(name, browser))) {
-      this.closeIncident(browser);
+      this.#closeIncident(browser);
       return;
     }
     // Adds the length of a tick, and not the time since the last one, in which the computer may have slept.
-    const gapSec = (this.gaps.get(browser) ?? 0) + TICK_MS / 1000;
-    this.gaps.set(browser, gapSec);
+    const gapSec = (this.#gaps.get(browser) ?? 0) + TICK_MS / 1000;
+    this.#gaps.set(browser, gapSec);
     if (gapSec >= BROWSER_GAP_TOAST_MIN_SEC) {
       ignoreFailure(() => onGap(browser, gapSec));
-      ignoreFailure(() => this.notify(browser, gapSec));
+      ignoreFailure(() => this.#notify(browser, gapSec));
     }
-    if (Math.abs(clock.now() - this.checkpointAt) >= GAP_CHECKPOINT_MS) this.checkpoint();
+    if (Math.abs(clock.now() - this.#checkpointAt) >= GAP_CHECKPOINT_MS) this.#checkpoint();
   }
 
   /** Empties the gaps on a new day. After a restart of the program, the saved gaps of the same day are continued. */
-  private beginDay(day: string | null): void {
-    if (day === this.day) return;
-    const saved = this.day === undefined ? this.state.browser_gap_today : undefined;
-    this.day = day;
-    this.gaps.clear();
+  #beginDay(day: string | null): void {
+    if (day === this.#day) return;
+    const saved = this.#day === undefined ? this.#state.browser_gap_today : undefined;
+    this.#day = day;
+    this.#gaps.clear();
     if (saved?.day !== day) return;
     for (const [browser, seconds] of Object.entries(saved.sec)) this.seed(browser, seconds);
   }
 
   /** Called when the browser's extension is connected. If it is lost again, the notices start from the beginning. */
-  private closeIncident(browser: string): void {
-    if (this.gaps.delete(browser)) this.checkpoint();
-    const { [browser]: incident, ...others } = this.state.os_notif_by_browser ?? {};
-    if (incident) this.write({ os_notif_by_browser: others }, { silent: true });
+  #closeIncident(browser: string): void {
+    if (this.#gaps.delete(browser)) this.#checkpoint();
+    const { [browser]: incident, ...others } = this.#state.os_notif_by_browser ?? {};
+    if (incident) this.#write({ os_notif_by_browser: others }, { silent: true });
   }
 
-  private notify(browser: string, gapSec: number): void {
-    const { day, state } = this;
+  #notify(browser: string, gapSec: number): void {
+    const [day, state] = [this.#day, this.#state];
     if (!day || !isNoticeDue(state, browser, day)) return;
-    const { showNotification, onNotificationClick } = this.needs;
+    const { showNotification, onNotificationClick } = this.#needs;
     showNotification({ ...browserGapTexts(browser, gapSec), onClick: onNotificationClick });
     const fires = (state.os_notif_by_browser?.[browser]?.fires ?? 0) + 1;
     const os_notif_by_browser = { ...state.os_notif_by_browser, [browser]: { fires, last_day: day } };
-    this.write({ os_notif_last_fired_day: day, os_notif_by_browser }, { silent: false });
+    this.#write({ os_notif_last_fired_day: day, os_notif_by_browser }, { silent: false });
   }
 
-  private checkpoint(): void {
-    if (!this.day) return;
-    this.checkpointAt = this.needs.clock.now();
-    this.write(
-      { browser_gap_today: { day: this.day, sec: Object.fromEntries(this.gaps) } },
+  #checkpoint(): void {
+    if (!this.#day) return;
+    this.#checkpointAt = this.#needs.clock.now();
+    this.#write(
+      { browser_gap_today: { day: this.#day, sec: Object.fromEntries(this.#gaps) } },
       { silent: true },
     );
   }
 
-  private get state(): SetupNudgeState {
-    return nudgeStateOf(this.needs.settingsManager);
+  get #state(): SetupNudgeState {
+    return nudgeStateOf(this.#needs.settingsManager);
   }
 
-  private write(patch: SetupNudgeState, options: { silent: boolean }): void {
-    patchNudgeState(this.needs.settingsManager, patch, options).catch(() => undefined);
+  #write(patch: SetupNudgeState, options: { silent: boolean }): void {
+    patchNudgeState(this.#needs.settingsManager, patch, options).catch(() => undefined);
   }
 }
 

@@ -34,24 +34,24 @@ interface Merge {
  * way would undo it.
  */
 export class AccountRow {
-  private readonly collaborators: SettingsCollaborators;
-  private readonly getBackend: () => SettingsBackend | null;
-  private lastTurn: Promise<unknown> = Promise.resolve();
+  readonly #collaborators: SettingsCollaborators;
+  readonly #getBackend: () => SettingsBackend | null;
+  #lastTurn: Promise<unknown> = Promise.resolve();
 
   constructor(collaborators: SettingsCollaborators, getBackend: () => SettingsBackend | null) {
-    this.collaborators = collaborators;
-    this.getBackend = getBackend;
+    this.#collaborators = collaborators;
+    this.#getBackend = getBackend;
   }
 
   sessionUserId(): string | null {
-    return this.collaborators.authManager?.getSession()?.user?.id || null;
+    return this.#collaborators.authManager?.getSession()?.user?.id || null;
   }
 
   /** Null when the row can't be had. */
   read(userId: string): Promise<Partial<Settings> | null> {
-    return this.inTurn(async () => {
-      if (!(await this.collaborators.authManager?.ensureValidToken())) return null;
-      const backend = this.getBackend();
+    return this.#inTurn(async () => {
+      if (!(await this.#collaborators.authManager?.ensureValidToken())) return null;
+      const backend = this.#getBackend();
       return backend && fetchRow(backend, userId);
     }).catch((error) => {
       pullFailed(error);
@@ -61,22 +61,19 @@ export class AccountRow {
 
   /** Merges the changes into the person's row. Never fails. */
   merge(userId: string | null, merge: Merge): Promise<BackendWriteResult> {
-    return this.inTurn(() => this.send(userId, merge)).catch(refuse);
+    return this.#inTurn(() => this.#send(userId, merge)).catch(refuse);
   }
 
-  private inTurn<T>(request: () => Promise<T>): Promise<T> {
-    const turn = this.lastTurn.then(request);
-    this.lastTurn = turn.catch(() => undefined);
+  #inTurn<T>(request: () => Promise<T>): Promise<T> {
+    const turn = this.#lastTurn.then(request);
+    this.#lastTurn = turn.catch(() => undefined);
     return turn;
   }
 
-  private async send(
-    userId: string | null,
-    { changes, listsFor, isForeign }: Merge,
-  ): Promise<BackendWriteResult> {
-    if (!(await this.collaborators.authManager?.ensureValidToken())) return refuse('Not authenticated');
+  async #send(userId: string | null, { changes, listsFor, isForeign }: Merge): Promise<BackendWriteResult> {
+    if (!(await this.#collaborators.authManager?.ensureValidToken())) return refuse('Not authenticated');
     if (!userId) return refuse('No user ID');
-    const backend = this.getBackend();
+    const backend = this.#getBackend();
     if (!backend) return refuse('No supabase client');
     if (!listsFor && Object.keys(changes).length === 0) return { success: true, synced_fields: [] };
     if (isForeign) return refuse("The account's settings are not loaded yet");

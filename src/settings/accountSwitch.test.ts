@@ -67,45 +67,45 @@ class SharedComputer {
   ) as Record<Person, Partial<Settings>>;
   readonly blocks: [person: string, row: BlockRow][] = [];
   readonly timeline = new MemoryTimelineStore();
-  private readonly clock = new JumpingClock(Date.parse('2026-03-10T08:00:00Z'));
-  private folder = testFolder();
+  readonly #clock = new JumpingClock(Date.parse('2026-03-10T08:00:00Z'));
+  #folder = testFolder();
   /** The program catches what its windows throw, so their complaints are kept until the step is over. */
-  private readonly complaints: unknown[] = [];
-  private waiting: ((outcome: Outcome) => void)[] = [];
-  private person: Person | null = null;
-  private edits = 0;
+  readonly #complaints: unknown[] = [];
+  #waiting: ((outcome: Outcome) => void)[] = [];
+  #person: Person | null = null;
+  #edits = 0;
   /** What each person blocked, once it was on the disk: no network and no kill may take it back. */
-  private readonly stored: [Person, string][] = [];
-  private manager!: DesktopSettingsManager;
-  private life = 0;
+  readonly #stored: [Person, string][] = [];
+  #manager!: DesktopSettingsManager;
+  #life = 0;
 
   async start(): Promise<void> {
-    this.life += 1;
-    const { life, folder } = this;
-    this.waiting = [];
+    this.#life += 1;
+    const [life, folder] = [this.#life, this.#folder];
+    this.#waiting = [];
     // The disk as the kill left it: what the process before still writes reaches nobody.
-    this.folder = testFolder();
-    cpSync(folder, this.folder, { recursive: true });
+    this.#folder = testFolder();
+    cpSync(folder, this.#folder, { recursive: true });
     const { manager } = testManager({
-      folder: this.folder,
-      now: this.clock.now,
-      timers: timersUntilKilled(this.clock, () => life !== this.life),
+      folder: this.#folder,
+      now: this.#clock.now,
+      timers: timersUntilKilled(this.#clock, () => life !== this.#life),
       hostTimezone: () => 'Europe/Berlin',
-      getBackend: () => this.backend(life),
+      getBackend: () => this.#backend(life),
     });
-    this.manager = manager;
+    this.#manager = manager;
     await manager.initialize();
     manager.setAuthManager({
-      ensureValidToken: () => this.call(life, () => this.person !== null, false),
-      getSession: () => this.person && { user: { id: this.person } },
+      ensureValidToken: () => this.#call(life, () => this.#person !== null, false),
+      getSession: () => this.#person && { user: { id: this.#person } },
     });
     manager.setBlockStore(new LabelledBlockStore(this.blocks));
     manager.setTaskEventStore(this.timeline);
     const see = (shown: unknown) => {
       try {
-        if (life === this.life) this.expectOnly(this.person, shown);
+        if (life === this.#life) this.#expectOnly(this.#person, shown);
       } catch (complaint) {
-        this.complaints.push(complaint);
+        this.#complaints.push(complaint);
       }
     };
     manager.setLocalServer({
@@ -113,42 +113,42 @@ class SharedComputer {
       _notifyWindowsOfSettings: see,
       broadcastSettingsChange: (_except, changes) => see(changes ?? manager.getSettings()),
     });
-    if (this.person) void manager.pullFromSupabase();
-    await this.rest();
-    if (this.person) this.announce(this.person);
+    if (this.#person) void manager.pullFromSupabase();
+    await this.#rest();
+    if (this.#person) this.#announce(this.#person);
   }
 
   /** `turns` cuts the step short: the next one comes while files are written and answers are worked on. */
   async take(step: Step, turns: number | null = null): Promise<void> {
     if (step.do === 'signIn') {
-      this.person = step.person;
-      this.announce(step.person);
-    } else if (step.do === 'signOut') this.person = null;
-    else if (step.do === 'work') this.work();
+      this.#person = step.person;
+      this.#announce(step.person);
+    } else if (step.do === 'signOut') this.#person = null;
+    else if (step.do === 'work') this.#work();
     else if (step.do === 'restart') await this.start();
-    else if (step.do === 'answerAll') for (const answer of this.waiting.splice(0)) answer('answered');
-    else if (step.do === 'wait') await this.clock.advanceTo(this.clock.now() + step.ms);
-    else this.waiting.splice(step.which % Math.max(1, this.waiting.length), 1)[0]?.(step.outcome);
-    if (turns === null) await this.rest();
+    else if (step.do === 'answerAll') for (const answer of this.#waiting.splice(0)) answer('answered');
+    else if (step.do === 'wait') await this.#clock.advanceTo(this.#clock.now() + step.ms);
+    else this.#waiting.splice(step.which % Math.max(1, this.#waiting.length), 1)[0]?.(step.outcome);
+    if (turns === null) await this.#rest();
     else for (let turn = 0; turn < turns; turn += 1) await undefined;
-    this.expectOnly(this.person, this.manager.getSettings());
-    expect(this.complaints).toEqual([]);
+    this.#expectOnly(this.#person, this.#manager.getSettings());
+    expect(this.#complaints).toEqual([]);
   }
 
   /** Lets every answer through until nothing more is asked. */
   async quieten(): Promise<void> {
     do await this.take({ do: 'answerAll' });
-    while (this.waiting.length > 0);
+    while (this.#waiting.length > 0);
   }
 
   get settings(): Settings {
-    return this.manager.getSettings();
+    return this.#manager.getSettings();
   }
 
   expectEverybodysOwn(): void {
     for (const [index, person] of PEOPLE.entries()) {
       const row = this.rows[person];
-      this.expectOnly(person, row);
+      this.#expectOnly(person, row);
       // What was there at first stays: nobody's defaults ever took its place.
       const { static_block_list, user_allowed_apps, streak, onboarding_completed } = firstRow(person, index);
       expect(row.onboarding_completed).toBe(onboarding_completed);
@@ -162,35 +162,35 @@ class SharedComputer {
 
   expectNothingUndone(): void {
     for (const person of PEOPLE) {
-      const sites = this.stored.filter(([owner]) => owner === person).map(([, site]) => site);
+      const sites = this.#stored.filter(([owner]) => owner === person).map(([, site]) => site);
       expect(this.rows[person].static_block_list).toEqual(expect.arrayContaining(sites));
     }
   }
 
-  private announce(person: Person): void {
-    if (this.manager.account.needsTransition(person)) void this.manager.transitionToUser(person);
+  #announce(person: Person): void {
+    if (this.#manager.account.needsTransition(person)) void this.#manager.transitionToUser(person);
   }
 
   /** What the person in front of the computer does, marked with who did it. */
-  private work(): void {
-    const { manager, person, life } = this;
+  #work(): void {
+    const [manager, person, life] = [this.#manager, this.#person, this.#life];
     if (!person) return;
-    this.edits += 1;
-    const site = `${person}-${this.edits}.example`;
+    this.#edits += 1;
+    const site = `${person}-${this.#edits}.example`;
     void manager.lists.addToStaticBlockList(site);
     if (manager.getStaticBlockList().includes(site)) {
-      void manager.persistChanges().then(() => life === this.life && this.stored.push([person, site]));
+      void manager.persistChanges().then(() => life === this.#life && this.#stored.push([person, site]));
     }
-    void manager.lists.addToNoScanList(`${person} app ${this.edits}`);
+    void manager.lists.addToNoScanList(`${person} app ${this.#edits}`);
     void manager
       .getCommandRouter()
       .dispatch({ type: 'BLOCK_FIRED', source: 'test', page_title: `${person} reads` });
     void manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
-    const row = { id: `${this.edits}`, title: `${person} writes`, user_id: person };
+    const row = { id: `${this.#edits}`, title: `${person} writes`, user_id: person };
     void manager.syncTimeline({ userId: person, freezeRows: [row as never], tailRows: [] });
   }
 
-  private expectOnly(person: string | null, shown: unknown): void {
+  #expectOnly(person: string | null, shown: unknown): void {
     // Signed out, the computer still holds the settings of who left.
     if (person === null) return;
     const { last_user_id: _, streak = 0, ...settings } = shown as Partial<Settings>;
@@ -199,28 +199,28 @@ class SharedComputer {
     if (streak >= 1000) expect(PEOPLE[Math.floor(streak / 1000) - 1]).toBe(person);
   }
 
-  private backend(life: number): SettingsBackend {
+  #backend(life: number): SettingsBackend {
     // The row is that of the session, whatever the request says.
     const run = (person: Person, procedure: string, { p_data }: Record<string, unknown>): unknown => {
       if (procedure === 'get_or_create_app_settings') return structuredClone(this.rows[person]);
-      this.expectOnly(person, p_data);
+      this.#expectOnly(person, p_data);
       Object.assign(this.rows[person], structuredClone(p_data));
       return null;
     };
     return {
       rpc: (procedure, args) => {
-        const { person } = this;
+        const person = this.#person;
         const failure = { data: null, error: { message: 'no connection' } };
         const answer = () => (person ? { data: run(person, procedure, args), error: null } : failure);
-        return this.call<Answer>(life, answer, failure);
+        return this.#call<Answer>(life, answer, failure);
       },
     };
   }
 
-  private call<T>(life: number, run: () => T, failure: T): Promise<T> {
+  #call<T>(life: number, run: () => T, failure: T): Promise<T> {
     return new Promise((resolve) => {
-      if (life !== this.life) return;
-      this.waiting.push((outcome) => {
+      if (life !== this.#life) return;
+      this.#waiting.push((outcome) => {
         if (outcome === 'refused') return resolve(failure);
         const answer = run();
         resolve(outcome === 'lost' ? failure : answer);
@@ -228,28 +228,28 @@ class SharedComputer {
     });
   }
 
-  private rest(): Promise<void> {
-    return this.clock.advanceTo(this.clock.now());
+  #rest(): Promise<void> {
+    return this.#clock.advanceTo(this.#clock.now());
   }
 }
 
 /** Notes in whose file each block landed. */
 class LabelledBlockStore extends MemoryBlockStore {
-  private readonly log: [string, BlockRow][];
-  private person = '';
+  readonly #log: [string, BlockRow][];
+  #person = '';
 
   constructor(log: [string, BlockRow][]) {
     super();
-    this.log = log;
+    this.#log = log;
   }
 
   override ensureUser(userId: string): boolean {
-    this.person = userId;
+    this.#person = userId;
     return super.ensureUser(userId);
   }
 
   override insertBlock(row: BlockRow) {
-    this.log.push([this.person, row]);
+    this.#log.push([this.#person, row]);
     return super.insertBlock(row);
   }
 }

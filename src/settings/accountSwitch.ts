@@ -25,20 +25,20 @@ interface Switch {
 export class AccountSwitch {
   readonly sync: AccountSync;
   readonly sender: ChangeSender;
-  private readonly owner: AccountSettingsOwner;
-  private readonly timers: Timers;
-  private queue: Promise<unknown> = Promise.resolve();
+  readonly #owner: AccountSettingsOwner;
+  readonly #timers: Timers;
+  #queue: Promise<unknown> = Promise.resolve();
   /** The newest switch, until it is over. */
-  private underWay: Switch | null = null;
+  #underWay: Switch | null = null;
   /** The id of the person to whom this process last gave the defaults in place of another one's settings. */
-  private resetFor: string | null = null;
-  private stopRetry: Stop | null = null;
+  #resetFor: string | null = null;
+  #stopRetry: Stop | null = null;
 
   constructor(owner: AccountSettingsOwner, options: AccountSyncOptions = {}) {
-    this.owner = owner;
-    this.timers = options.timers ?? systemTimers;
+    this.#owner = owner;
+    this.#timers = options.timers ?? systemTimers;
     this.sync = new AccountSync(owner, options);
-    this.sender = new ChangeSender(owner, this.sync, () => this.scheduleRetry());
+    this.sender = new ChangeSender(owner, this.sync, () => this.#scheduleRetry());
   }
 
   /**
@@ -46,27 +46,27 @@ export class AccountSwitch {
    * counts.
    */
   needsTransition(userId: string): boolean {
-    if (this.underWay) return userId !== this.underWay.userId;
-    return this.sync.awaitsRow() || userId !== this.owner.settings.last_user_id;
+    if (this.#underWay) return userId !== this.#underWay.userId;
+    return this.sync.awaitsRow() || userId !== this.#owner.settings.last_user_id;
   }
 
   /** Call it in the moment of the sign-in. Settles once the switch is over, behind those before it; never fails. */
   async transitionToUser(userId: string): Promise<void> {
-    const move: Switch = { userId, isRetry: this.sync.awaitsRow() && this.resetFor === userId };
-    this.underWay = move;
+    const move: Switch = { userId, isRetry: this.sync.awaitsRow() && this.#resetFor === userId };
+    this.#underWay = move;
     this.sync.unsent.forgetSignedOut();
-    if (!move.isRetry) this.leaveAccount(userId);
-    await this.enqueue(() => this.enterAccount(move));
+    if (!move.isRetry) this.#leaveAccount(userId);
+    await this.#enqueue(() => this.#enterAccount(move));
   }
 
   async whenTransitionSettled(): Promise<void> {
-    await this.queue;
+    await this.#queue;
   }
 
   /** The pull at start-up. False also means "not yet". */
   async pullFromSupabase(): Promise<boolean> {
     this.sync.noteAbsence();
-    return (await within(START_PATIENCE_MS, this.pull(), this.timers)) === true;
+    return (await within(START_PATIENCE_MS, this.#pull(), this.#timers)) === true;
   }
 
   /**
@@ -74,37 +74,37 @@ export class AccountSwitch {
    * or the sending of changes. Runs about every minute by itself; call it when the computer wakes.
    */
   async retryFailed(): Promise<void> {
-    if (this.underWay) return;
+    if (this.#underWay) return;
     const userId = this.sync.row.sessionUserId();
     if (userId && this.sync.awaitsRow()) await this.transitionToUser(userId);
-    else if (userId && !this.sync.knowsRow()) await this.pull();
+    else if (userId && !this.sync.knowsRow()) await this.#pull();
     else if (userId) this.sender.sendUnsent();
   }
 
   /** A retry that is due already stays: each change made without a network would put it off otherwise. */
-  private scheduleRetry(): void {
-    this.stopRetry ??= this.timers.after(RETRY_MS, () => {
-      this.stopRetry = null;
+  #scheduleRetry(): void {
+    this.#stopRetry ??= this.#timers.after(RETRY_MS, () => {
+      this.#stopRetry = null;
       void this.retryFailed();
     });
   }
 
   /** Runs after everything queued before, whatever became of that. */
-  private enqueue<T>(run: () => Promise<T>): Promise<T | undefined> {
-    const turn = this.queue.then(run).catch((error) => {
+  #enqueue<T>(run: () => Promise<T>): Promise<T | undefined> {
+    const turn = this.#queue.then(run).catch((error) => {
       console.error('[SettingsManager] following the account failed:', error);
       return undefined;
     });
-    this.queue = turn;
+    this.#queue = turn;
     return turn;
   }
 
-  private leaveAccount(userId: string): void {
-    const { owner } = this;
+  #leaveAccount(userId: string): void {
+    const owner = this.#owner;
     const { settings, collaborators, lists } = owner;
     console.log(`[SettingsManager] account switch: ${settings.last_user_id ?? 'none'} -> ${userId}`);
     owner.getCommandRouter()?.beginTransition();
-    this.resetFor = userId;
+    this.#resetFor = userId;
     this.reset();
     // Without a network the person still finds what they last changed on this device.
     Object.assign(settings, owner.normalizeSettings(this.sync.unsent.over(userId, settings)));
@@ -119,33 +119,34 @@ export class AccountSwitch {
 
   /** Memory only: readers see defaults until the next row is there, never the previous account's values. */
   reset(): void {
-    const { owner } = this;
+    const owner = this.#owner;
     resetAccountKeys(owner.settings, owner.getDefaults(), (reset) => owner.normalizeSettings(reset));
     owner.settings.account_switch_pending = true;
   }
 
-  private async enterAccount(move: Switch): Promise<void> {
-    const { owner, sync } = this;
+  async #enterAccount(move: Switch): Promise<void> {
+    const { sync } = this;
+    const owner = this.#owner;
     const { userId, isRetry } = move;
     const row = await sync.read(userId);
-    if (this.underWay !== move) return;
+    if (this.#underWay !== move) return;
     const isEntered = row !== null && sync.apply(userId, row);
     if (isEntered) {
       owner.settings.last_user_id = userId;
       delete owner.settings.account_switch_pending;
-    } else this.scheduleRetry();
-    this.underWay = null;
+    } else this.#scheduleRetry();
+    this.#underWay = null;
     owner.getCommandRouter()?.endTransition();
     // An hour without a network is no reason to write and tell the same every minute.
-    if (isEntered || !isRetry) await this.showSettings();
+    if (isEntered || !isRetry) await this.#showSettings();
     if (isEntered || isRetry) return;
     console.error('[SettingsManager] account switch: the settings could not be pulled');
     logAppError('account_transition_failed', { stage: 'pull' });
   }
 
   /** Brings the account's row into the settings of the same account. */
-  private pull(): Promise<boolean | undefined> {
-    return this.enqueue(async () => {
+  #pull(): Promise<boolean | undefined> {
+    return this.#enqueue(async () => {
       const { sync } = this;
       // The settings are somebody else's or nobody's: the sign-in event that follows starts the switch.
       const userId = sync.userInForce();
@@ -153,19 +154,19 @@ export class AccountSwitch {
       const row = await sync.read(userId);
       if (sync.userInForce() !== userId) return false;
       if (row === null || !sync.apply(userId, row)) {
-        this.scheduleRetry();
+        this.#scheduleRetry();
         return false;
       }
-      await this.showSettings();
+      await this.#showSettings();
       return true;
     });
   }
 
-  private async showSettings(): Promise<void> {
+  async #showSettings(): Promise<void> {
     this.sync.tellEverybody();
     this.sender.sendUnsent();
-    await this.owner.persistChanges();
+    await this.#owner.persistChanges();
     // The row may hold the zone of another computer, or none yet.
-    await this.owner.ensureTimezoneMatchesSystem();
+    await this.#owner.ensureTimezoneMatchesSystem();
   }
 }

@@ -40,17 +40,17 @@ export interface AccountSyncOptions {
 export class AccountSync {
   readonly unsent = new UnsentChanges();
   readonly row: AccountRow;
-  private readonly owner: AccountSettingsOwner;
-  private readonly timers: Timers;
+  readonly #owner: AccountSettingsOwner;
+  readonly #timers: Timers;
   /** False since the computer slept or the session ended: the account may have gone on elsewhere. */
-  private isRowKnown = true;
+  #isRowKnown = true;
 
   constructor(
     owner: AccountSettingsOwner,
     { getBackend = getSupabaseClient, timers = systemTimers }: AccountSyncOptions = {},
   ) {
-    this.owner = owner;
-    this.timers = timers;
+    this.#owner = owner;
+    this.#timers = timers;
     this.row = new AccountRow(owner.collaborators, getBackend);
   }
 
@@ -58,14 +58,14 @@ export class AccountSync {
 
   /** The settings are nobody's: the row of whoever is signed in has yet to come. */
   awaitsRow(): boolean {
-    return this.owner.settings.account_switch_pending === true;
+    return this.#owner.settings.account_switch_pending === true;
   }
 
   /**
    * Settings without a last account (a fresh install, or one from before accounts were noted) count as this person's.
    */
   holdsSettingsOf(userId: string): boolean {
-    const { last_user_id } = this.owner.settings;
+    const { last_user_id } = this.#owner.settings;
     return !this.awaitsRow() && (!last_user_id || last_user_id === userId);
   }
 
@@ -84,17 +84,17 @@ export class AccountSync {
 
   /** Call it when the computer goes to sleep or wakes, or the session ends. */
   noteAbsence(): void {
-    this.isRowKnown = false;
+    this.#isRowKnown = false;
   }
 
   /** Without a session only settings that are nobody's have no row to wait for. */
   knowsRow(): boolean {
-    return this.row.sessionUserId() === null ? !this.owner.settings.last_user_id : this.isRowKnown;
+    return this.row.sessionUserId() === null ? !this.#owner.settings.last_user_id : this.#isRowKnown;
   }
 
   /** Null when the row can't be had soon. */
   async read(userId: string): Promise<Partial<Settings> | null> {
-    const row = await within(ROW_PATIENCE_MS, this.row.read(userId), this.timers);
+    const row = await within(ROW_PATIENCE_MS, this.row.read(userId), this.#timers);
     if (row !== TIMED_OUT) return row;
     pullFailed(new Error(`no row within ${ROW_PATIENCE_MS} ms`));
     return null;
@@ -105,49 +105,51 @@ export class AccountSync {
    * can't be applied.
    */
   apply(userId: string, row: Partial<Settings>): boolean {
-    const { owner, unsent } = this;
+    const { unsent } = this;
+    const owner = this.#owner;
     const { settings } = owner;
     try {
       const wasOnboarded = settings.onboarding_completed === true;
-      this.forgetOutdatedCounts(userId, row);
+      this.#forgetOutdatedCounts(userId, row);
       if (settings.streak_voided_by === userId) {
         if (row.streak === 0) delete settings.streak_voided_by;
         else unsent.note(userId, { streak: 0 });
       }
       // Breaks are taken on one device and never written to the row: a break running on this device goes on.
       const { current_break: _, ...values } = row;
-      this.take(userId, values);
+      this.#take(userId, values);
       if (wasOnboarded && settings.onboarding_completed !== true) {
         settings.onboarding_completed = true;
         unsent.note(userId, { onboarding_completed: true });
       }
-      this.isRowKnown = true;
+      this.#isRowKnown = true;
       owner.getCommandRouter()?.countSpentDays(row.last_active_day ?? null);
       owner.refreshBlocksLeft();
       return true;
     } catch (error) {
       pullFailed(error);
-      this.isRowKnown = false;
+      this.#isRowKnown = false;
       return false;
     }
   }
 
   /** Call it after these lists were sent: other devices may have changed them too. */
   async readLists(userId: string, keys: readonly string[]): Promise<void> {
-    const { settings } = this.owner;
+    const { settings } = this.#owner;
     const row = await this.row.read(userId);
     if (!row || this.userInForce() !== userId) return;
     const isKnown = (key: string) =>
       isDeepStrictEqual(row[key as keyof Settings], settings[key as keyof Settings]);
     const news = without(row, (key) => !keys.includes(key) || isKnown(key));
     if (Object.keys(news).length === 0) return;
-    this.take(userId, news);
+    this.#take(userId, news);
     this.tellEverybody();
-    await this.owner.persistChanges();
+    await this.#owner.persistChanges();
   }
 
-  private take(userId: string, row: Partial<Settings>): void {
-    const { owner, unsent } = this;
+  #take(userId: string, row: Partial<Settings>): void {
+    const { unsent } = this;
+    const owner = this.#owner;
     const { settings } = owner;
     const knownNames = listIn(settings, 'user_allowed_apps');
     const changed = unsent.overRead(userId, owner.normalizeSettings({ ...row }), row);
@@ -159,9 +161,9 @@ export class AccountSync {
   }
 
   /** What this device counted and hasn't sent is out of date where another one has begun a later day. */
-  private forgetOutdatedCounts(userId: string, row: Partial<Settings>): void {
+  #forgetOutdatedCounts(userId: string, row: Partial<Settings>): void {
     const { unsent } = this;
-    const { spent_days, last_active_day, today_blocked_count = 0 } = this.owner.settings;
+    const { spent_days, last_active_day, today_blocked_count = 0 } = this.#owner.settings;
     const accountDay = row.last_active_day ?? '';
     if (accountDay > (last_active_day ?? '')) unsent.forget(userId, COUNTERS);
     else if (accountDay > (firstUncounted(spent_days ?? {}) ?? accountDay)) unsent.forget(userId, ['streak']);
@@ -172,9 +174,9 @@ export class AccountSync {
   }
 
   tellEverybody(): void {
-    const { localServer, mainWindow } = this.owner.collaborators;
+    const { localServer, mainWindow } = this.#owner.collaborators;
     // Windows merge these into the settings they have: if the mark were left out here, it would stay set there.
-    const settings = { ...this.owner.settings, account_switch_pending: this.awaitsRow() };
+    const settings = { ...this.#owner.settings, account_switch_pending: this.awaitsRow() };
     try {
       if (localServer) localServer._notifyWindowsOfSettings(settings);
       else if (mainWindow?.isDestroyed() === false) mainWindow.push('settings-changed', settings);

@@ -15,39 +15,39 @@ export interface BreakEnd {
 
 /** One alarm at a moment of the wall clock; setting it anew replaces the one before. */
 export class BreakEndTimer {
-  private readonly now: () => number;
-  private readonly timers: Timers;
-  private stop: Stop | null = null;
+  readonly #now: () => number;
+  readonly #timers: Timers;
+  #stop: Stop | null = null;
 
   constructor(now: () => number, timers: Timers) {
-    this.now = now;
-    this.timers = timers;
+    this.#now = now;
+    this.#timers = timers;
   }
 
   /** Does nothing for a moment that has passed. */
   schedule(endMs: number, end: BreakEnd): void {
     this.clear();
-    if (endMs > this.now()) this.wait(endMs, end);
+    if (endMs > this.#now()) this.#wait(endMs, end);
   }
 
   /** Answers whether anything was waited for. */
   clear(): boolean {
-    const { stop } = this;
-    this.stop = null;
+    const stop = this.#stop;
+    this.#stop = null;
     stop?.();
     return stop !== null;
   }
 
-  private wait(endMs: number, end: BreakEnd): void {
-    const leftMs = endMs - this.now();
+  #wait(endMs: number, end: BreakEnd): void {
+    const leftMs = endMs - this.#now();
     const stepMs = Math.min(leftMs, LONGEST_STEP_MS);
-    this.stop = this.timers.after(stepMs, () => {
-      this.stop = null;
-      const setBackMs = endMs - this.now() - (leftMs - stepMs);
+    this.#stop = this.#timers.after(stepMs, () => {
+      this.#stop = null;
+      const setBackMs = endMs - this.#now() - (leftMs - stepMs);
       const isSetBack = setBackMs > CLOCK_NOISE_MS;
       const nowEndsMs = isSetBack ? endMs - setBackMs : endMs;
-      if (nowEndsMs <= this.now()) return end.onEnd();
-      this.wait(nowEndsMs, end);
+      if (nowEndsMs <= this.#now()) return end.onEnd();
+      this.#wait(nowEndsMs, end);
       if (isSetBack) end.onMoved(nowEndsMs);
     });
   }

@@ -17,14 +17,14 @@ import { editBetween } from './listEdits.ts';
  * until the row has them.
  */
 export class ChangeSender {
-  private readonly owner: AccountSettingsOwner;
-  private readonly sync: AccountSync;
-  private readonly retryLater: () => void;
+  readonly #owner: AccountSettingsOwner;
+  readonly #sync: AccountSync;
+  readonly #retryLater: () => void;
 
   constructor(owner: AccountSettingsOwner, sync: AccountSync, retryLater: () => void) {
-    this.owner = owner;
-    this.sync = sync;
-    this.retryLater = retryLater;
+    this.#owner = owner;
+    this.#sync = sync;
+    this.#retryLater = retryLater;
   }
 
   /**
@@ -33,57 +33,57 @@ export class ChangeSender {
    * lists it sends what `noteListEdits` has noted.
    */
   writeImmediate(changes: Partial<Settings>): Promise<BackendWriteResult> {
-    const userId = this.changingUser();
+    const userId = this.#changingUser();
     const payload = backendPayload(changes);
-    this.noteUnsent(userId, withoutLists(payload));
-    return this.send(userId, payload);
+    this.#noteUnsent(userId, withoutLists(payload));
+    return this.#send(userId, payload);
   }
 
   /** Call it before the lists among the changes take the place of those in memory. */
   noteListEdits(changes: Partial<Settings>): void {
-    const userId = this.changingUser();
+    const userId = this.#changingUser();
     for (const key of Object.keys(changes).filter(isAccountList)) {
-      const edit = editBetween(listIn(this.owner.settings, key), listIn(changes, key));
-      if (edit) this.sync.unsent.noteEdit(userId, key, edit);
+      const edit = editBetween(listIn(this.#owner.settings, key), listIn(changes, key));
+      if (edit) this.#sync.unsent.noteEdit(userId, key, edit);
     }
   }
 
   /** Call it before the streak is cleared: until the row has heard of that, no pull brings the old one back. */
   noteStreakVoided(): void {
-    const { settings } = this.owner;
-    settings.streak_voided_by = this.sync.row.sessionUserId() ?? undefined;
+    const { settings } = this.#owner;
+    settings.streak_voided_by = this.#sync.row.sessionUserId() ?? undefined;
     // The days until now belong to the streak that is given up.
     settings.spent_days = countDays(0, settings.spent_days ?? {}).days;
   }
 
   /** One key at a time: one that the backend refuses then holds up no other. */
   sendUnsent(): void {
-    const userId = this.sync.userInForce();
+    const userId = this.#sync.userInForce();
     if (!userId) return;
-    for (const key of this.sync.unsent.waiting(userId) as (keyof Settings)[]) {
-      const changes = { [key]: this.owner.settings[key] };
-      this.send(userId, changes).then(({ error }) => {
+    for (const key of this.#sync.unsent.waiting(userId) as (keyof Settings)[]) {
+      const changes = { [key]: this.#owner.settings[key] };
+      this.#send(userId, changes).then(({ error }) => {
         if (error) console.warn('[SettingsManager] Changed settings not sent:', error);
         // Whatever a listener asked of the backend at the change failed as well: a staged recap is still staged.
-        else this.owner.fireChange(changes, 'sent');
+        else this.#owner.fireChange(changes, 'sent');
       });
     }
   }
 
-  private changingUser(): string | null {
-    this.sync.userInForce();
-    return this.sync.row.sessionUserId();
+  #changingUser(): string | null {
+    this.#sync.userInForce();
+    return this.#sync.row.sessionUserId();
   }
 
-  private noteUnsent(userId: string | null, changes: Partial<Settings>): void {
-    const { owner, sync } = this;
+  #noteUnsent(userId: string | null, changes: Partial<Settings>): void {
+    const [owner, sync] = [this.#owner, this.#sync];
     if (userId === null || sync.holdsSettingsOf(userId)) sync.unsent.note(userId, changes);
     // A count that didn't start from the account's own numbers says nothing about the account.
     else sync.unsent.note(userId, withoutCounters(changes), owner.normalizeSettings(owner.getDefaults()));
   }
 
-  private async send(userId: string | null, changes: Partial<Settings>): Promise<BackendWriteResult> {
-    const { owner, sync } = this;
+  async #send(userId: string | null, changes: Partial<Settings>): Promise<BackendWriteResult> {
+    const [owner, sync] = [this.#owner, this.#sync];
     const { unsent } = sync;
     // What the account counts may have gone on elsewhere, so that waits for the row.
     const sent = sync.knowsRow() ? changes : withoutCounters(changes);
@@ -103,7 +103,7 @@ export class ChangeSender {
     });
     unsent.endSending(userId, sending, result.success);
     if (!result.success) {
-      this.retryLater();
+      this.#retryLater();
       return result;
     }
     const isStreakReceived = sending.some(([key]) => key === 'streak');

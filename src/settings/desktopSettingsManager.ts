@@ -82,21 +82,21 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     blockStore: null,
     resetTaskAssembler: null,
   };
-  private readonly options: SettingsManagerOptions;
-  private readonly file: SettingsFile;
-  private readonly stores: StoreGateway;
-  private readonly breakEnd: BreakEndTimer;
-  private stopWaitingToPersist: Stop | null = null;
+  readonly #options: SettingsManagerOptions;
+  readonly #file: SettingsFile;
+  readonly #stores: StoreGateway;
+  readonly #breakEnd: BreakEndTimer;
+  #stopWaitingToPersist: Stop | null = null;
 
   /** Fails when there is no folder for the settings file. */
   constructor(options: SettingsManagerOptions) {
     super();
-    this.options = options;
+    this.#options = options;
     const now = () => this.now();
     const { app, cwd = process.cwd() } = options;
-    this.file = new SettingsFile(
+    this.#file = new SettingsFile(
       join(findSettingsFolder({ paths: app.paths, argv: app.argv, env: app.env, cwd }), SETTINGS_FILE),
-      () => this.contentToStore(),
+      () => this.#contentToStore(),
       {
         onUnsaved: () => {
           const { mainWindow } = this.collaborators;
@@ -106,14 +106,14 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
       },
     );
     this.commandRouter = new CommandRouter({ settingsManager: this, now, timers: options.timers });
-    this.stores = new StoreGateway(this.collaborators, () => this.settings, now);
-    this.breakEnd = new BreakEndTimer(now, options.timers ?? systemTimers);
+    this.#stores = new StoreGateway(this.collaborators, () => this.settings, now);
+    this.#breakEnd = new BreakEndTimer(now, options.timers ?? systemTimers);
     this.account = new AccountSwitch(this, options);
     this.lists = new BlockLists(this);
   }
 
   protected override now(): number {
-    return this.options.now?.() ?? Date.now();
+    return this.#options.now?.() ?? Date.now();
   }
 
   // --- the object and its file --------------------------------------------------------------------------------
@@ -134,21 +134,21 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   protected async migrateKeys(): Promise<void> {
-    const stored = await this.file.read();
+    const stored = await this.#file.read();
     try {
-      if (stored && migrateLegacyKeys(stored)) await this.file.replace(stored);
+      if (stored && migrateLegacyKeys(stored)) await this.#file.replace(stored);
     } catch (error) {
       console.error('[SETTINGS] Error during key migration:', error);
     }
   }
 
   protected async loadAll(): Promise<Settings> {
-    const { unsent_settings, ...stored } = (await this.file.read()) ?? {};
+    const { unsent_settings, ...stored } = (await this.#file.read()) ?? {};
     this.account.sync.unsent.restore(unsent_settings);
     return this.normalizeSettings({ ...this.getDefaults(), ...readableSettings(stored) });
   }
 
-  private contentToStore(): object {
+  #contentToStore(): object {
     const { unsent } = this.account.sync;
     return unsent.isEmpty ? this.settings : { ...this.settings, unsent_settings: unsent.stored() };
   }
@@ -161,14 +161,17 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
    * that takes no writes now is tried again.
    */
   async persistChanges(_changes?: Partial<Settings>): Promise<void> {
-    if (!(await this.file.save())) this.persistLater();
+    if (!(await this.#file.save())) this.#persistLater();
   }
 
-  private persistLater(): void {
-    this.stopWaitingToPersist ??= (this.options.timers ?? systemTimers).after(PERSIST_RETRY_MS, async () => {
-      this.stopWaitingToPersist = null;
-      if (!(await this.file.saveAgain())) this.persistLater();
-    });
+  #persistLater(): void {
+    this.#stopWaitingToPersist ??= (this.#options.timers ?? systemTimers).after(
+      PERSIST_RETRY_MS,
+      async () => {
+        this.#stopWaitingToPersist = null;
+        if (!(await this.#file.saveAgain())) this.#persistLater();
+      },
+    );
   }
 
   override normalizeSettings<T extends Partial<Settings>>(settings: T): T {
@@ -176,7 +179,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   getSettingsPath(): string {
-    return this.file.path;
+    return this.#file.path;
   }
 
   getAllSettings(): Settings {
@@ -206,19 +209,23 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   /** Memory and file of this device only. */
   override async update(changes: Partial<Settings>, options: { silent?: boolean } = {}): Promise<void> {
     const misplaced = ROUTER_ONLY_FIELDS.filter((key) => key in changes);
-    if (!this.options.app.packaged && misplaced.length > 0) {
+    if (!this.#options.app.packaged && misplaced.length > 0) {
       console.warn(`[SettingsManager] update() on keys that the next pull reverts: ${misplaced.join(', ')}`);
     }
     const updated = super.update(changes, options);
     const ofAccount = UPDATED_ACCOUNT_KEYS.filter((key) => key in changes).map((key) => [key, changes[key]]);
-    if (ofAccount.length > 0) await this.writeWithin(Object.fromEntries(ofAccount), UPDATE_WRITE_LIMIT_MS);
+    if (ofAccount.length > 0) await this.#writeWithin(Object.fromEntries(ofAccount), UPDATE_WRITE_LIMIT_MS);
     await updated;
   }
 
   /** Sends changes to the account's row and waits for it, though never longer than this. Never fails. */
-  private async writeWithin(changes: Partial<Settings>, limitMs: number): Promise<void> {
+  async #writeWithin(changes: Partial<Settings>, limitMs: number): Promise<void> {
     try {
-      const answer = await within(limitMs, this.writeImmediate(changes), this.options.timers ?? systemTimers);
+      const answer = await within(
+        limitMs,
+        this.writeImmediate(changes),
+        this.#options.timers ?? systemTimers,
+      );
       const error = answer === TIMED_OUT ? 'timeout' : answer.error;
       if (error) console.warn('[SettingsManager] Not synced:', Object.keys(changes).join(', '), error);
     } catch (error) {
@@ -227,7 +234,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   /** Memory and file, without telling anybody: bookkeeping of this device. */
-  private stamp(changes: Partial<Settings>): Promise<void> {
+  #stamp(changes: Partial<Settings>): Promise<void> {
     Object.assign(this.settings, changes);
     return this.persistChanges();
   }
@@ -293,7 +300,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
 
   /** Puts the host's zone in place of another one, so that days are keyed as the person lives them. */
   async ensureTimezoneMatchesSystem(): Promise<void> {
-    const { hostTimezone = namedHostTimezone } = this.options;
+    const { hostTimezone = namedHostTimezone } = this.#options;
     const named = await hostTimezone();
     const previous = this.settings.timezone;
     const timezone = named ?? (isTimeZone(previous) ? previous : 'UTC');
@@ -340,14 +347,14 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
     const longestMs = (current_break?.duration ?? Number.POSITIVE_INFINITY) * ONE_MINUTE_MS;
     // With more left than it ever lasted, the clock was set back while the program was off.
     const soonestMs = Math.min(endMs, this.now() + longestMs);
-    this.breakEnd.schedule(soonestMs, {
-      onEnd: () => void this.expireBreak(onEnd),
-      onMoved: (movedMs) => void this.moveBreak(movedMs),
+    this.#breakEnd.schedule(soonestMs, {
+      onEnd: () => void this.#expireBreak(onEnd),
+      onMoved: (movedMs) => void this.#moveBreak(movedMs),
     });
-    if (soonestMs < endMs) void this.moveBreak(soonestMs);
+    if (soonestMs < endMs) void this.#moveBreak(soonestMs);
   }
 
-  private async moveBreak(endMs: number): Promise<void> {
+  async #moveBreak(endMs: number): Promise<void> {
     const { current_break: current } = this.settings;
     if (!current) return;
     const start_time = endMs - current.duration * ONE_MINUTE_MS;
@@ -362,10 +369,10 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
 
   /** Answers whether a break was running. */
   clearBreakEnd(): boolean {
-    return this.breakEnd.clear();
+    return this.#breakEnd.clear();
   }
 
-  private async expireBreak(onEnd: (durationMinutes: number | null) => unknown): Promise<void> {
+  async #expireBreak(onEnd: (durationMinutes: number | null) => unknown): Promise<void> {
     const duration = this.settings.current_break?.duration ?? null;
     try {
       await this.endBreak();
@@ -390,7 +397,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   markOnboardingCompleted(onboardingData: Record<string, unknown> | null = null): void {
-    void this.stamp({
+    void this.#stamp({
       onboarding_completed: true,
       onboarding_data: onboardingData,
       onboarding_completed_at: this.now(),
@@ -406,26 +413,26 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   async resetOnboarding(): Promise<void> {
-    const stored = this.stamp({
+    const stored = this.#stamp({
       onboarding_completed: false,
       onboarding_data: null,
       onboarding_completed_at: null,
       product_tour_state: null,
     });
-    await this.writeWithin({ onboarding_completed: false }, RESET_WRITE_LIMIT_MS);
+    await this.#writeWithin({ onboarding_completed: false }, RESET_WRITE_LIMIT_MS);
     await stored;
   }
 
   /** Until onboarding ends the stamp follows the program: nobody is shown the notes of their first version. */
   reconcileWhatsNewStamp(currentVersion: string): void {
     if (this.isOnboardingCompleted() || this.settings.whats_new_seen_version === currentVersion) return;
-    void this.stamp({ whats_new_seen_version: currentVersion });
+    void this.#stamp({ whats_new_seen_version: currentVersion });
   }
 
   /** Installs that went through onboarding before the moment was kept count from this launch. */
   reconcileOnboardingCompletedAt(): void {
     if (!this.isOnboardingCompleted() || this.settings.onboarding_completed_at) return;
-    void this.stamp({ onboarding_completed_at: this.now() });
+    void this.#stamp({ onboarding_completed_at: this.now() });
   }
 
   /** `notesVersion` is the release whose notes this build carries. */
@@ -434,13 +441,13 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   markWhatsNewSeen(currentVersion: string): void {
-    void this.stamp({ whats_new_seen_version: currentVersion });
+    void this.#stamp({ whats_new_seen_version: currentVersion });
   }
 
   /** Installs that went through onboarding before there was a tour never see it. */
   reconcileProductTourStamp(): void {
     if (!this.isOnboardingCompleted() || this.settings.product_tour_state) return;
-    void this.stamp({ product_tour_state: 'seen' });
+    void this.#stamp({ product_tour_state: 'seen' });
   }
 
   shouldShowProductTour(): boolean {
@@ -448,7 +455,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   markProductTourSeen(): void {
-    void this.stamp({ product_tour_state: 'seen' });
+    void this.#stamp({ product_tour_state: 'seen' });
   }
 
   // --- AI classification and extension enforcement ------------------------------------------------------------
@@ -463,7 +470,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
 
   setAIClassificationLevel(level: AiClassificationLevel): AiClassificationLevel {
     if (!AI_LEVELS.includes(level)) throw new Error(`Invalid AI classification level: ${level}`);
-    void this.stamp({ ai_classification_level: level, experimental_ai_enabled: level !== 'off' });
+    void this.#stamp({ ai_classification_level: level, experimental_ai_enabled: level !== 'off' });
     return level;
   }
 
@@ -488,7 +495,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
 
   setAICacheDurationMinutes(minutes: number): number {
     const clamped = Math.min(LONGEST_AI_CACHE_MINUTES, Math.max(1, minutes));
-    void this.stamp({ ai_cache_duration_minutes: clamped });
+    void this.#stamp({ ai_cache_duration_minutes: clamped });
     return clamped;
   }
 
@@ -507,32 +514,32 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   // --- this device's stores -----------------------------------------------------------------------------------
 
   insertBlockEvent(event: BlockEvent): Promise<WriteResult<{ changed: number }>> {
-    return this.stores.insertBlockEvent(event);
+    return this.#stores.insertBlockEvent(event);
   }
 
   insertTaskEvent(event: NewTaskEventRow): Promise<WriteResult> {
-    return this.stores.insertTaskEvent(event);
+    return this.#stores.insertTaskEvent(event);
   }
 
   deleteUserTaskEvents(request: { ids: string[] }): Promise<WriteResult<{ rows: TaskEventRow[] }>> {
-    return this.stores.deleteUserTaskEvents(request);
+    return this.#stores.deleteUserTaskEvents(request);
   }
 
   syncTimeline(sync: TimelineSync): Promise<TimelineSyncResult> {
-    return this.stores.syncTimeline(sync);
+    return this.#stores.syncTimeline(sync);
   }
 
   noteUnblock(unblock: Unblock): WriteResult<{ unblocksUsed: number | null }> {
-    return this.stores.noteUnblock(unblock);
+    return this.#stores.noteUnblock(unblock);
   }
 
   getUnblockDay(localDate: string): UnblockDay | null {
-    return this.stores.getUnblockDay(localDate);
+    return this.#stores.getUnblockDay(localDate);
   }
 
   /** Unblocks left today by this device's ledger; null when it cannot answer, which never means unlimited. */
   computeBlocksLeft(): number | null {
-    return this.stores.computeBlocksLeft();
+    return this.#stores.computeBlocksLeft();
   }
 
   /** Puts the ledger's answer in place of whatever a pull or another account left in `blocks_left`. */
@@ -545,6 +552,6 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
   }
 
   getDeviceId(): string | null {
-    return this.options.getDeviceId?.() ?? null;
+    return this.#options.getDeviceId?.() ?? null;
   }
 }

@@ -17,21 +17,21 @@ export interface SettingsFileListener {
 /** The settings file: one JSON object, always written whole. */
 export class SettingsFile {
   readonly path: string;
-  private readonly current: () => object;
-  private readonly listener: SettingsFileListener;
-  private running: Promise<boolean> | null = null;
-  private followUp: Promise<boolean> | null = null;
+  readonly #current: () => object;
+  readonly #listener: SettingsFileListener;
+  #running: Promise<boolean> | null = null;
+  #followUp: Promise<boolean> | null = null;
   /** The file must not be written over: it was never read, or it is damaged and couldn't be set aside. */
-  private isProtected = true;
+  #isProtected = true;
   /** The person has been told that their latest change isn't stored yet. */
-  private isFailureReported = false;
-  private isDamageReported = false;
+  #isFailureReported = false;
+  #isDamageReported = false;
 
   /** `current` answers the object to store, as it is when a write starts. */
   constructor(path: string, current: () => object, listener: SettingsFileListener = {}) {
     this.path = path;
-    this.current = current;
-    this.listener = listener;
+    this.#current = current;
+    this.#listener = listener;
   }
 
   /**
@@ -41,26 +41,26 @@ export class SettingsFile {
   async read(): Promise<StoredObject | null> {
     const content = await readStoredFile(this.path);
     const stored = content && settingsIn(textIn(content));
-    this.isProtected = false;
+    this.#isProtected = false;
     if (stored instanceof Error) {
       console.error('[SETTINGS] Error loading settings:', stored);
       logAppError('settings_persist_failed', { phase: 'load', message: messageOf(stored) });
-      await this.setAside().catch((reason) => {
+      await this.#setAside().catch((reason) => {
         console.error('[SETTINGS] Could not set the damaged settings aside:', reason);
       });
-      if (!this.isDamageReported) this.listener.onDamaged?.();
-      this.isDamageReported = true;
+      if (!this.#isDamageReported) this.#listener.onDamaged?.();
+      this.#isDamageReported = true;
       return null;
     }
     return stored;
   }
 
-  private async setAside(): Promise<void> {
-    this.isProtected = true;
+  async #setAside(): Promise<void> {
+    this.#isProtected = true;
     await rename(this.path, `${this.path}.corrupt`).catch((error) => {
       if (error.code !== 'ENOENT') throw error;
     });
-    this.isProtected = false;
+    this.#isProtected = false;
   }
 
   async replace(content: object): Promise<void> {
@@ -72,53 +72,53 @@ export class SettingsFile {
    * when the write that carries its change has ended. False when it failed: the next write carries the change again.
    */
   save(): Promise<boolean> {
-    this.isFailureReported = false;
+    this.#isFailureReported = false;
     return this.saveAgain();
   }
 
   /** `save` without another complaint when it fails. */
   saveAgain(): Promise<boolean> {
-    if (this.running === null) return this.startWrite();
-    this.followUp ??= this.running.then(() => {
-      this.followUp = null;
-      return this.startWrite();
+    if (this.#running === null) return this.#startWrite();
+    this.#followUp ??= this.#running.then(() => {
+      this.#followUp = null;
+      return this.#startWrite();
     });
-    return this.followUp;
+    return this.#followUp;
   }
 
-  private startWrite(): Promise<boolean> {
-    this.running = this.write().then((isSaved) => {
+  #startWrite(): Promise<boolean> {
+    this.#running = this.#write().then((isSaved) => {
       // With a follow-up waiting, the writer stays busy until that one has begun.
-      if (this.followUp === null) this.running = null;
+      if (this.#followUp === null) this.#running = null;
       return isSaved;
     });
-    return this.running;
+    return this.#running;
   }
 
-  private async write(): Promise<boolean> {
+  async #write(): Promise<boolean> {
     try {
-      if (this.isProtected) await this.liftProtection();
+      if (this.#isProtected) await this.#liftProtection();
       await mkdir(dirname(this.path), { recursive: true });
-      await this.replace(this.current());
+      await this.replace(this.#current());
       return true;
     } catch (error) {
       console.error('[SETTINGS] Error saving settings:', error);
-      if (!this.isFailureReported) {
+      if (!this.#isFailureReported) {
         logAppError('settings_persist_failed', { phase: 'save', message: messageOf(error) });
-        this.listener.onUnsaved?.();
+        this.#listener.onUnsaved?.();
       }
-      this.isFailureReported = true;
+      this.#isFailureReported = true;
       return false;
     }
   }
 
   /** Fails while the file still holds what must not be written over. */
-  private async liftProtection(): Promise<void> {
+  async #liftProtection(): Promise<void> {
     if ((await this.read()) !== null) {
-      this.isProtected = true;
+      this.#isProtected = true;
       throw new Error('The stored settings were never loaded');
     }
-    if (this.isProtected) throw new Error('The damaged settings are still in place');
+    if (this.#isProtected) throw new Error('The damaged settings are still in place');
   }
 }
 

@@ -39,7 +39,7 @@ const joined = (earlier: Change | undefined, edit: ListEdit): Change => ({
  * of the live settings, which the next person's windows are shown.
  */
 export class UnsentChanges {
-  private readonly accounts = new Map<string, Map<string, Change>>();
+  readonly #accounts = new Map<string, Map<string, Change>>();
 
   /**
    * `defaults` are given when the account's own settings could not be read yet, and the person saw these in their
@@ -47,7 +47,7 @@ export class UnsentChanges {
    * does with "friendly".
    */
   note(userId: string | null, changes: Partial<Settings>, defaults?: Settings): void {
-    const account = this.changesOf(userId);
+    const account = this.#changesOf(userId);
     for (const [key, value] of Object.entries(structuredClone(changes))) {
       const isDefault = defaults && isDeepStrictEqual(value, defaults[key as keyof Settings]);
       if (!isDefault || account.has(key)) account.set(key, { value, isUnderWay: false });
@@ -55,7 +55,7 @@ export class UnsentChanges {
   }
 
   noteEdit(userId: string | null, key: string, edit: ListEdit): void {
-    const account = this.changesOf(userId);
+    const account = this.#changesOf(userId);
     account.set(key, joined(account.get(key), edit));
   }
 
@@ -64,7 +64,7 @@ export class UnsentChanges {
    * is the row as it is, where `row` has the values that are shown for it.
    */
   over(userId: string, row: Partial<Settings>, stored = row): Partial<Settings> {
-    const entries = [...this.changesOf(userId)].map(([key, change]) => [
+    const entries = [...this.#changesOf(userId)].map(([key, change]) => [
       key,
       changed(change, row[key as keyof Settings], stored[key as keyof Settings]),
     ]);
@@ -76,42 +76,42 @@ export class UnsentChanges {
     const settings = this.over(userId, row, stored);
     for (const [key, value] of Object.entries(settings)) {
       const known = [row, stored].map((each) => each[key as keyof Settings]);
-      if (known.some((each) => isDeepStrictEqual(value, each))) this.changesOf(userId).delete(key);
+      if (known.some((each) => isDeepStrictEqual(value, each))) this.#changesOf(userId).delete(key);
     }
     return settings;
   }
 
   forget(userId: string, keys: readonly string[]): void {
-    for (const key of keys) this.changesOf(userId).delete(key);
+    for (const key of keys) this.#changesOf(userId).delete(key);
   }
 
   /** What was changed after a sign-out belongs to who comes back to the same settings. */
   adoptSignedOut(userId: string): void {
-    const account = this.changesOf(userId);
-    for (const [key, change] of this.changesOf(SIGNED_OUT))
+    const account = this.#changesOf(userId);
+    for (const [key, change] of this.#changesOf(SIGNED_OUT))
       account.set(key, 'edit' in change ? joined(account.get(key), change.edit) : change);
     this.forgetSignedOut();
   }
 
   forgetSignedOut(): void {
-    this.accounts.delete(SIGNED_OUT);
+    this.#accounts.delete(SIGNED_OUT);
   }
 
   // --- sending ------------------------------------------------------------------------------------------------
 
   /** The keys whose changes aren't being sent yet. */
   waiting(userId: string): string[] {
-    return [...this.changesOf(userId)].flatMap(([key, { isUnderWay }]) => (isUnderWay ? [] : [key]));
+    return [...this.#changesOf(userId)].flatMap(([key, { isUnderWay }]) => (isUnderWay ? [] : [key]));
   }
 
   startSending(userId: string | null, keys: readonly string[]): Sending {
-    const sending = [...this.changesOf(userId)].filter(([key]) => keys.includes(key));
+    const sending = [...this.#changesOf(userId)].filter(([key]) => keys.includes(key));
     for (const [, change] of sending) change.isUnderWay = true;
     return sending;
   }
 
   endSending(userId: string | null, sending: Sending, isReceived: boolean): void {
-    const account = this.changesOf(userId);
+    const account = this.#changesOf(userId);
     for (const [key, change] of sending) {
       change.isUnderWay = false;
       if (isReceived && account.get(key) === change) account.delete(key);
@@ -121,7 +121,7 @@ export class UnsentChanges {
   // --- the settings file --------------------------------------------------------------------------------------
 
   get isEmpty(): boolean {
-    return [...this.accounts.values()].every(({ size }) => size === 0);
+    return [...this.#accounts.values()].every(({ size }) => size === 0);
   }
 
   /** Each account's changes as the settings file keeps them: whole values, and of lists what was added and removed. */
@@ -134,7 +134,7 @@ export class UnsentChanges {
         }),
       );
     return Object.fromEntries(
-      [...this.accounts]
+      [...this.#accounts]
         .filter(([, { size }]) => size > 0)
         .map(([id, account]) => [
           id,
@@ -153,7 +153,7 @@ export class UnsentChanges {
       const [values, added, removed] = [account.changed, account.added, account.removed].map((part) =>
         readableSettings(isRecord(part) ? part : {}),
       );
-      const changes = this.changesOf(userId);
+      const changes = this.#changesOf(userId);
       for (const [key, value] of Object.entries(values)) {
         // An earlier version stored whole lists. What they lack may have been added on another computer.
         if (isAccountList(key)) this.noteEdit(userId, key, { added: asList(value), removed: [] });
@@ -164,10 +164,10 @@ export class UnsentChanges {
     }
   }
 
-  private changesOf(userId: string | null): Map<string, Change> {
+  #changesOf(userId: string | null): Map<string, Change> {
     const id = userId ?? SIGNED_OUT;
-    const account = this.accounts.get(id) ?? new Map<string, Change>();
-    this.accounts.set(id, account);
+    const account = this.#accounts.get(id) ?? new Map<string, Change>();
+    this.#accounts.set(id, account);
     return account;
   }
 }

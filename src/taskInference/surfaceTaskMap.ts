@@ -43,12 +43,12 @@ const RECENT_WINDOW_MS = TASK_INFERENCE_CONFIG.RECENT_TASKS_WINDOW_SEC * 1000;
 export class SurfaceTaskMap {
   readonly dir: string;
   userId: string | null = null;
-  private map = new Map<string, SurfaceTaskEntry>();
-  private writes: Promise<void> = Promise.resolve();
+  #map = new Map<string, SurfaceTaskEntry>();
+  #writes: Promise<void> = Promise.resolve();
   /** Unwritten maps by file: a person who signs in again right away gets theirs from here. */
-  private readonly unwritten = new Map<string, UnwrittenMap>();
+  readonly #unwritten = new Map<string, UnwrittenMap>();
   /** Files that are there and couldn't be read, so that nothing may be written over them. */
-  private readonly unread = new Set<string>();
+  readonly #unread = new Set<string>();
 
   constructor(userDataDir: string) {
     this.dir = join(userDataDir, 'surface-task-maps');
@@ -60,7 +60,7 @@ export class SurfaceTaskMap {
   }
 
   get size(): number {
-    return this.map.size;
+    return this.#map.size;
   }
 
   load(userId: string | null | undefined): number {
@@ -68,41 +68,41 @@ export class SurfaceTaskMap {
       this.unload();
     } else if (userId !== this.userId) {
       this.userId = userId;
-      const file = this.fileOf(userId);
-      this.map = this.unwritten.get(file)?.entries ?? parseEntries(this.readMapFile(file));
+      const file = this.#fileOf(userId);
+      this.#map = this.#unwritten.get(file)?.entries ?? parseEntries(this.#readMapFile(file));
     }
     return this.size;
   }
 
   unload(): void {
     this.userId = null;
-    this.map = new Map();
+    this.#map = new Map();
   }
 
   async clear(): Promise<void> {
-    const isUnread = this.userId !== null && this.unread.delete(this.fileOf(this.userId));
+    const isUnread = this.userId !== null && this.#unread.delete(this.#fileOf(this.userId));
     if (this.size === 0 && !isUnread) return;
-    this.map.clear();
-    await this.persist();
+    this.#map.clear();
+    await this.#persist();
   }
 
   flush(): Promise<void> {
-    return this.writes;
+    return this.#writes;
   }
 
   get(surfaceId: string): SurfaceTaskEntry | undefined {
-    return this.map.get(String(surfaceId));
+    return this.#map.get(String(surfaceId));
   }
 
   has(surfaceId: string): boolean {
-    return this.map.has(String(surfaceId));
+    return this.#map.has(String(surfaceId));
   }
 
   async touch(surfaceId: string, now: number): Promise<void> {
     const entry = this.get(surfaceId);
     if (!entry) return;
     entry.last_affirmed_at = now;
-    await this.persist();
+    await this.#persist();
   }
 
   /**
@@ -126,7 +126,7 @@ export class SurfaceTaskMap {
     const latestEvidence = continued && (isNews ? evidence : continued.latest_evidence);
     const isProvisional = provisional && (!continued || continued.provisional === true);
     for (const surfaceId of surfaceIds) {
-      this.map.set(String(surfaceId), {
+      this.#map.set(String(surfaceId), {
         session_id: sessionId,
         canonical_title: canonicalTitle,
         ...(continued?.model_title ? { model_title: continued.model_title } : {}),
@@ -138,12 +138,12 @@ export class SurfaceTaskMap {
         bound_with_content: contentSurfaceIds?.has(String(surfaceId)) ?? false,
       });
     }
-    for (const entry of this.map.values()) {
+    for (const entry of this.#map.values()) {
       if (entry.session_id !== sessionId) continue;
       if (latestEvidence) entry.latest_evidence = latestEvidence;
       if (!isProvisional) delete entry.provisional;
     }
-    void this.persist();
+    void this.#persist();
     return sessionId;
   }
 
@@ -165,12 +165,12 @@ export class SurfaceTaskMap {
     onlyOn?: ReadonlySet<string>,
   ): void {
     const ownSession = onlyOn && { session_id: randomUUID() };
-    for (const [surfaceId, entry] of this.map) {
+    for (const [surfaceId, entry] of this.#map) {
       const { canonical_title: title, session_id } = entry;
       if (!isOfTask({ title, session_id }) || onlyOn?.has(surfaceId) === false) continue;
       Object.assign(entry, { canonical_title: to, model_title: entry.model_title ?? title }, ownSession);
     }
-    void this.persist();
+    void this.#persist();
   }
 
   /** The person's name for the task that the model gives this one on a surface, or the same where they gave none. */
@@ -180,14 +180,14 @@ export class SurfaceTaskMap {
       [this.get(surfaceId)].find(isSame) ??
       // Where they renamed a part of the task, the rest goes on as it was.
       this.findByTitle(title) ??
-      [...this.map.values()].find(isSame);
+      [...this.#map.values()].find(isSame);
     return known?.canonical_title ?? title;
   }
 
   /** The tasks of the day, which a new stretch of work may continue. */
   recentTasks(now: number): RecentTask[] {
     const tasks = new Map<string, RecentTask>();
-    for (const [surfaceId, entry] of this.map) {
+    for (const [surfaceId, entry] of this.#map) {
       if (now - entry.last_affirmed_at > RECENT_WINDOW_MS || !anchorsContinuation(entry)) continue;
       const title = entry.canonical_title;
       const task = tasks.get(title) ?? { title, surface_ids: [], evidence: '' };
@@ -201,7 +201,7 @@ export class SurfaceTaskMap {
   /** The surfaces that continue each of these tasks. */
   surfacesByTitle(titles: Iterable<string>): Map<string, string[]> {
     const found = new Map([...titles].map((title) => [title, [] as string[]]));
-    for (const [surfaceId, { canonical_title }] of this.map) {
+    for (const [surfaceId, { canonical_title }] of this.#map) {
       if (!surfaceId.startsWith(PLAIN_PREFIX)) found.get(canonical_title)?.push(surfaceId);
     }
     return found;
@@ -209,22 +209,22 @@ export class SurfaceTaskMap {
 
   /** The title of each session. */
   sessionTitles(): Map<string, string> {
-    return this.firstPerSession((entry) => entry.canonical_title);
+    return this.#firstPerSession((entry) => entry.canonical_title);
   }
 
   /** The sessions that are bouts of scrolling. */
   sessionKinds(): Map<string, 'scroll'> {
-    return this.firstPerSession((entry) => entry.kind);
+    return this.#firstPerSession((entry) => entry.kind);
   }
 
   /** The newest sentence that says what each session is about. */
   sessionEvidence(): Map<string, string> {
-    return this.firstPerSession((entry) => entry.latest_evidence || entry.evidence);
+    return this.#firstPerSession((entry) => entry.latest_evidence || entry.evidence);
   }
 
-  private firstPerSession<T>(read: (entry: SurfaceTaskEntry) => T | undefined): Map<string, T> {
+  #firstPerSession<T>(read: (entry: SurfaceTaskEntry) => T | undefined): Map<string, T> {
     const found = new Map<string, T>();
-    for (const entry of this.map.values()) {
+    for (const entry of this.#map.values()) {
       const value = read(entry);
       if (value && entry.session_id && !found.has(entry.session_id)) found.set(entry.session_id, value);
     }
@@ -233,52 +233,56 @@ export class SurfaceTaskMap {
 
   /** Calls may have the same name: the latest counts. */
   findByTitle(title: string): SurfaceTaskEntry | undefined {
-    const found = [...this.map].filter(
+    const found = [...this.#map].filter(
       ([surfaceId, entry]) => isSameName(entry.canonical_title, title) && !surfaceId.startsWith(PLAIN_PREFIX),
     );
     return highestBy(found, ([, entry]) => entry.last_affirmed_at)?.[1];
   }
 
-  private fileOf(userId: string): string {
+  #fileOf(userId: string): string {
     return join(this.dir, `${userId.replace(/[^A-Za-z0-9._-]/g, '_')}.json`);
   }
 
-  private readMapFile(file: string): string | null {
+  #readMapFile(file: string): string | null {
     try {
       return readStoredFileSync(file)?.toString() ?? null;
     } catch (error) {
       warn('read failed', error);
-      this.unread.add(file);
+      this.#unread.add(file);
       return null;
     }
   }
 
   /** Takes in what the file held all along. Fails when that still can't be read. */
-  private async joinUnread(file: string, entries: Entries): Promise<void> {
+  async #joinUnread(file: string, entries: Entries): Promise<void> {
     const stored = parseEntries((await readStoredFile(file))?.toString() ?? null);
-    this.unread.delete(file);
+    this.#unread.delete(file);
     for (const [surfaceId, entry] of stored) if (!entries.has(surfaceId)) entries.set(surfaceId, entry);
   }
 
   /** Has the map written, once for all changes that come before the write begins. Never fails. */
-  private persist(): Promise<void> {
+  #persist(): Promise<void> {
     if (!this.userId) return Promise.resolve();
-    const file = this.fileOf(this.userId);
-    const unwritten = this.unwritten.get(file) ?? { userId: this.userId, entries: this.map, isQueued: false };
-    this.unwritten.set(file, unwritten);
-    if (!unwritten.isQueued) this.writes = this.writes.then(() => this.write(file, unwritten));
+    const file = this.#fileOf(this.userId);
+    const unwritten = this.#unwritten.get(file) ?? {
+      userId: this.userId,
+      entries: this.#map,
+      isQueued: false,
+    };
+    this.#unwritten.set(file, unwritten);
+    if (!unwritten.isQueued) this.#writes = this.#writes.then(() => this.#write(file, unwritten));
     unwritten.isQueued = true;
-    return this.writes;
+    return this.#writes;
   }
 
-  private async write(file: string, unwritten: UnwrittenMap): Promise<void> {
+  async #write(file: string, unwritten: UnwrittenMap): Promise<void> {
     const { userId, entries } = unwritten;
     try {
-      if (this.unread.has(file)) await this.joinUnread(file, entries);
+      if (this.#unread.has(file)) await this.#joinUnread(file, entries);
       unwritten.isQueued = false;
       const content = { version: FILE_VERSION, user_id: userId, entries: Object.fromEntries(entries) };
       await replaceFile(file, JSON.stringify(content));
-      if (!unwritten.isQueued) this.unwritten.delete(file);
+      if (!unwritten.isQueued) this.#unwritten.delete(file);
     } catch (error) {
       unwritten.isQueued = false;
       warn('persist failed', error);

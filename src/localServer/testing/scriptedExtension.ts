@@ -86,22 +86,22 @@ export class ScriptedExtension {
   resolvedBrowser: string | undefined;
   /** Everything that the program sent, in order. */
   readonly messages: LinkMessage[] = [];
-  private readonly options: ScriptedExtensionOptions;
-  private readonly address: string;
-  private readonly apiKey: string;
-  private readonly origin: string;
-  private readonly listeners = new Set<(message: LinkMessage) => void>();
-  private socket: Socket | null = null;
-  private clientId: string | null = null;
-  private settingsVersion = 0;
+  readonly #options: ScriptedExtensionOptions;
+  readonly #address: string;
+  readonly #apiKey: string;
+  readonly #origin: string;
+  readonly #listeners = new Set<(message: LinkMessage) => void>();
+  #socket: Socket | null = null;
+  #clientId: string | null = null;
+  #settingsVersion = 0;
 
   private constructor(options: ScriptedExtensionOptions, server: { port: number; apiKey: string }) {
-    this.options = options;
+    this.#options = options;
     this.browser = options.browser ?? (options.transport === 'polling' ? 'Safari' : 'Google Chrome');
     this.session = options.session ?? null;
-    this.address = `http://127.0.0.1:${server.port}`;
-    this.apiKey = server.apiKey;
-    this.origin = originIn(this.browser, options.id);
+    this.#address = `http://127.0.0.1:${server.port}`;
+    this.#apiKey = server.apiKey;
+    this.#origin = originIn(this.browser, options.id);
   }
 
   /** Finds the program, fetches its key and shakes hands. */
@@ -109,29 +109,29 @@ export class ScriptedExtension {
     const server = await findServer(options.ports ?? EXTENSION_PORTS);
     const extension = new ScriptedExtension(options, server);
     const { transport = extension.browser.includes('Safari') ? 'polling' : 'socket' } = options;
-    if (transport === 'polling') await extension.shakeHandsByPolling();
-    else await extension.shakeHandsBySocket();
+    if (transport === 'polling') await extension.#shakeHandsByPolling();
+    else await extension.#shakeHandsBySocket();
     return extension;
   }
 
-  private introduction() {
-    const { claimedBrowser, permissions = { hasAllSitesAccess: true } } = this.options;
+  #introduction() {
+    const { claimedBrowser, permissions = { hasAllSitesAccess: true } } = this.#options;
     return {
       extensionInfo: { browser: this.browser, claimedBrowser, permissions },
       authSession: this.session,
     };
   }
 
-  private async shakeHandsBySocket(): Promise<void> {
-    const socket = io(this.address, {
-      auth: { apiKey: this.apiKey },
+  async #shakeHandsBySocket(): Promise<void> {
+    const socket = io(this.#address, {
+      auth: { apiKey: this.#apiKey },
       transports: ['websocket'],
-      extraHeaders: { origin: this.origin },
+      extraHeaders: { origin: this.#origin },
       reconnection: false,
       forceNew: true,
     });
-    this.socket = socket;
-    socket.onAny((event: string, payload: unknown) => this.receive({ event, payload }));
+    this.#socket = socket;
+    socket.onAny((event: string, payload: unknown) => this.#receive({ event, payload }));
     await new Promise<void>((resolve, reject) => {
       socket.once('connect', resolve);
       socket.once('connect_error', reject);
@@ -140,24 +140,24 @@ export class ScriptedExtension {
     const answer = this.next(
       ({ event, payload }) => event === 'settings:error' || payload?.source === 'handshake',
     );
-    socket.emit('settings:handshake', this.introduction());
+    socket.emit('settings:handshake', this.#introduction());
     const { event, payload } = await answer;
     if (event === 'settings:error') throw new Error(payload.error);
   }
 
-  private async shakeHandsByPolling(): Promise<void> {
-    const answer = await this.post('/api/handshake', this.introduction());
+  async #shakeHandsByPolling(): Promise<void> {
+    const answer = await this.#post('/api/handshake', this.#introduction());
     if (!answer.success) throw new Error(answer.error as string);
-    this.clientId = answer.clientId as string;
-    this.settingsVersion = answer.settingsVersion as number;
-    this.receive({ event: 'settings:fullState', payload: answer });
+    this.#clientId = answer.clientId as string;
+    this.#settingsVersion = answer.settingsVersion as number;
+    this.#receive({ event: 'settings:fullState', payload: answer });
     if (answer.authSession)
-      this.receive({ event: 'auth:sessionPush', payload: { session: answer.authSession } });
+      this.#receive({ event: 'auth:sessionPush', payload: { session: answer.authSession } });
   }
 
   // --- what the program says ----------------------------------------------------------------------------------
 
-  private receive(message: LinkMessage): void {
+  #receive(message: LinkMessage): void {
     const { event, payload } = message;
     if (event === 'settings:fullState') {
       Object.assign(this.settings, payload.data);
@@ -165,21 +165,21 @@ export class ScriptedExtension {
     }
     if (event === 'auth:sessionPush') this.session = payload.session;
     this.messages.push(message);
-    for (const listener of this.listeners) listener(message);
+    for (const listener of this.#listeners) listener(message);
   }
 
   onMessage(listener: (message: LinkMessage) => void): () => void {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
   }
 
   get polls(): boolean {
-    return this.socket === null;
+    return this.#socket === null;
   }
 
   /** Calls the listener when the program ends the connection. */
   onDisconnect(listener: () => void): void {
-    this.socket?.on('disconnect', (reason) => {
+    this.#socket?.on('disconnect', (reason) => {
       if (reason !== 'io client disconnect') listener();
     });
   }
@@ -199,16 +199,16 @@ export class ScriptedExtension {
   /** Fetches new messages. False when the program has forgotten this extension, which then has to connect again. */
   async poll(): Promise<boolean> {
     const query = new URLSearchParams({
-      clientId: this.clientId ?? '',
-      since_version: String(this.settingsVersion),
+      clientId: this.#clientId ?? '',
+      since_version: String(this.#settingsVersion),
     });
-    const answer = await this.ask(`/api/poll?${query}`);
+    const answer = await this.#ask(`/api/poll?${query}`);
     if (answer.rehandshake) return false;
-    this.settingsVersion = answer.settingsVersion as number;
+    this.#settingsVersion = answer.settingsVersion as number;
     if (!answer.changed) return true;
-    this.receive({ event: 'settings:fullState', payload: answer });
+    this.#receive({ event: 'settings:fullState', payload: answer });
     for (const { type, data } of answer.pendingEvents as { type: string; data: unknown }[]) {
-      this.receive({ event: PENDING_EVENTS[type], payload: data });
+      this.#receive({ event: PENDING_EVENTS[type], payload: data });
     }
     return true;
   }
@@ -217,11 +217,11 @@ export class ScriptedExtension {
 
   /** Sends an event as it stands. Only an extension that polls gets an answer. */
   async send(event: string, payload: object = {}): Promise<Record<string, unknown> | undefined> {
-    if (this.socket) {
-      this.socket.emit(event, payload);
+    if (this.#socket) {
+      this.#socket.emit(event, payload);
       return undefined;
     }
-    return this.post(ROUTES[event], { ...payload, clientId: this.clientId });
+    return this.#post(ROUTES[event], { ...payload, clientId: this.#clientId });
   }
 
   visit(visit: Visit) {
@@ -270,18 +270,18 @@ export class ScriptedExtension {
 
   /** Tells the program that the extension leaves. To play a browser that is just closed, stop polling instead. */
   async disconnect(): Promise<void> {
-    if (this.socket) this.socket.disconnect();
-    else await this.post('/api/disconnect', { clientId: this.clientId });
+    if (this.#socket) this.#socket.disconnect();
+    else await this.#post('/api/disconnect', { clientId: this.#clientId });
   }
 
-  private post(path: string, body: object): Promise<Record<string, unknown>> {
-    const origin = this.options.forgedOrigin ?? this.origin;
-    return this.ask(path, { method: 'POST', body: JSON.stringify(body), headers: { origin } });
+  #post(path: string, body: object): Promise<Record<string, unknown>> {
+    const origin = this.#options.forgedOrigin ?? this.#origin;
+    return this.#ask(path, { method: 'POST', body: JSON.stringify(body), headers: { origin } });
   }
 
-  private async ask(path: string, init: RequestInit = {}): Promise<Record<string, unknown>> {
-    const headers = { 'Content-Type': 'application/json', 'x-api-key': this.apiKey, ...init.headers };
-    return (await fetch(this.address + path, { ...init, headers })).json();
+  async #ask(path: string, init: RequestInit = {}): Promise<Record<string, unknown>> {
+    const headers = { 'Content-Type': 'application/json', 'x-api-key': this.#apiKey, ...init.headers };
+    return (await fetch(this.#address + path, { ...init, headers })).json();
   }
 }
 

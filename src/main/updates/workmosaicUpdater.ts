@@ -16,34 +16,34 @@ export interface UpdaterNeeds {
 
 /** Keeps the program current by itself: a new version is installed as soon as it is there. */
 export class WorkmosaicUpdater {
-  private readonly needs: UpdaterNeeds;
-  private beforeQuitAndInstall: (() => Stop) | null = null;
+  readonly #needs: UpdaterNeeds;
+  #beforeQuitAndInstall: (() => Stop) | null = null;
   /** Undoes what was done for a quit that installs. */
-  private stay: Stop | null = null;
-  private readonly stops: Stop[] = [];
-  private isChecking = false;
+  #stay: Stop | null = null;
+  readonly #stops: Stop[] = [];
+  #isChecking = false;
 
   constructor(needs: UpdaterNeeds) {
-    this.needs = needs;
-    this.stops.push(
-      needs.updates.onDownloaded(() => this.install()),
+    this.#needs = needs;
+    this.#stops.push(
+      needs.updates.onDownloaded(() => this.#install()),
       needs.updates.onError((error) => {
         logAppError('updater_failed', { phase: 'download', message: error.message });
-        this.stay?.();
-        this.stay = null;
+        this.#stay?.();
+        this.#stay = null;
       }),
     );
   }
 
   /** Runs right before the quit that installs. Its answer is called when nothing could be installed. */
   onBeforeQuitAndInstall(hook: () => Stop): void {
-    this.beforeQuitAndInstall = hook;
+    this.#beforeQuitAndInstall = hook;
   }
 
   /** The client's answer, or null when the check failed. */
   async checkForUpdates(): ReturnType<UpdateClient['check']> {
     try {
-      return await this.needs.updates.check();
+      return await this.#needs.updates.check();
     } catch (error) {
       const { message } = error as Error;
       console.error('[UPDATER] Update check failed:', message);
@@ -53,21 +53,21 @@ export class WorkmosaicUpdater {
   }
 
   startPeriodicChecks(): void {
-    if (this.isChecking) return;
-    this.isChecking = true;
-    const { timers } = this.needs;
+    if (this.#isChecking) return;
+    this.#isChecking = true;
+    const { timers } = this.#needs;
     const check = () => void this.checkForUpdates();
-    this.stops.push(timers.after(FIRST_CHECK_MS, check), timers.every(POLL_INTERVAL_MS, check));
+    this.#stops.push(timers.after(FIRST_CHECK_MS, check), timers.every(POLL_INTERVAL_MS, check));
   }
 
   cleanup(): void {
-    for (const stop of this.stops.splice(0)) stop();
+    for (const stop of this.#stops.splice(0)) stop();
   }
 
-  private install(): void {
+  #install(): void {
     console.log('[UPDATER] Update downloaded, restarting to install...');
-    this.stay = this.beforeQuitAndInstall?.() ?? null;
-    const { app, updates, tools } = this.needs;
+    this.#stay = this.#beforeQuitAndInstall?.() ?? null;
+    const { app, updates, tools } = this.#needs;
     if (app.os === 'darwin' && app.packaged) stopBundlePlugins(app.paths.executable, tools);
     updates.quitAndInstall();
   }

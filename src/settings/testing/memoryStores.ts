@@ -9,7 +9,7 @@ export class MemoryTimelineStore implements TimelineStore {
   readonly watermarks = new Map<string, number>();
 
   insert(row: NewTaskEventRow) {
-    this.add(row, row.settled === 0 ? 0 : 1);
+    this.#add(row, row.settled === 0 ? 0 : 1);
     return { success: true } as const;
   }
 
@@ -30,16 +30,16 @@ export class MemoryTimelineStore implements TimelineStore {
   }: Parameters<TimelineStore['syncTimeline']>[0]) {
     this.rows = this.rows.filter((row) => row.user_id !== userId || row.settled !== 0);
     const freezeInserted = freezeRows
-      .filter((row) => this.add({ ...row, user_id: userId }, 1))
+      .filter((row) => this.#add({ ...row, user_id: userId }, 1))
       .map(({ id }) => id);
-    for (const row of tailRows) this.add({ ...row, user_id: userId }, 0);
+    for (const row of tailRows) this.#add({ ...row, user_id: userId }, 0);
     const stored = this.watermarks.get(userId);
     const watermarkAdvanced = stored !== undefined && watermarkMs !== null && stored < watermarkMs;
     if (watermarkAdvanced) this.watermarks.set(userId, watermarkMs);
     return { success: true, freezeInserted, watermarkAdvanced } as const;
   }
 
-  private add(row: NewTaskEventRow, settled: 0 | 1): boolean {
+  #add(row: NewTaskEventRow, settled: 0 | 1): boolean {
     if (this.rows.some(({ id }) => id === row.id)) return false;
     this.rows.push({ ...row, settled });
     return true;
@@ -48,30 +48,27 @@ export class MemoryTimelineStore implements TimelineStore {
 
 /** Each person's blocks and unblocks kept in memory. */
 export class MemoryBlockStore implements UnblockLedgerStore {
-  private readonly users = new Map<
-    string,
-    { blocks: Map<string, BlockRow>; days: Map<string, UnblockDay> }
-  >();
-  private userId: string | null = null;
+  readonly #users = new Map<string, { blocks: Map<string, BlockRow>; days: Map<string, UnblockDay> }>();
+  #userId: string | null = null;
 
   ensureUser(userId: string): boolean {
     if (!userId) return this.isOpen();
     if (!/^[\w.-]{1,128}$/.test(userId)) return false;
-    this.userId = userId;
-    if (!this.users.has(userId)) this.users.set(userId, { blocks: new Map(), days: new Map() });
+    this.#userId = userId;
+    if (!this.#users.has(userId)) this.#users.set(userId, { blocks: new Map(), days: new Map() });
     return true;
   }
 
   getUserId(): string | null {
-    return this.userId;
+    return this.#userId;
   }
 
   isOpen(): boolean {
-    return this.userId !== null;
+    return this.#userId !== null;
   }
 
   insertBlock(row: BlockRow) {
-    const blocks = this.current()?.blocks;
+    const blocks = this.#current()?.blocks;
     if (!blocks) return failed('sqlite_unavailable');
     if (!row.id || !row.occurred_at || !row.local_date || !row.source) return failed('bad_args');
     if (blocks.has(row.id)) return { success: true, changed: 0 } as const;
@@ -80,7 +77,7 @@ export class MemoryBlockStore implements UnblockLedgerStore {
   }
 
   noteUnblock({ localDate, dailyQuota }: { localDate: string; dailyQuota: number }) {
-    const days = this.current()?.days;
+    const days = this.#current()?.days;
     if (!days) return failed('sqlite_unavailable');
     if (!localDate || !Number.isFinite(dailyQuota)) return failed('bad_args');
     const day = days.get(localDate) ?? {
@@ -93,7 +90,7 @@ export class MemoryBlockStore implements UnblockLedgerStore {
   }
 
   getUnblockDay(localDate: string): UnblockDay | null {
-    const day = this.current()?.days.get(localDate);
+    const day = this.#current()?.days.get(localDate);
     return day ? { ...day } : null;
   }
 
@@ -101,7 +98,7 @@ export class MemoryBlockStore implements UnblockLedgerStore {
     return this.getUnblockDay(localDate)?.unblocks_used ?? 0;
   }
 
-  private current() {
-    return this.userId === null ? undefined : this.users.get(this.userId);
+  #current() {
+    return this.#userId === null ? undefined : this.#users.get(this.#userId);
   }
 }

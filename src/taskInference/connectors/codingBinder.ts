@@ -90,93 +90,93 @@ interface OpenSpan {
  * conversation. It writes `surface_text`, `agent_session_key` and `asked_in`, and nothing else of a span.
  */
 export class CodingBinder {
-  private readonly options: CodingBinderOptions;
-  private readonly ledger: SessionLedger;
+  readonly #options: CodingBinderOptions;
+  readonly #ledger: SessionLedger;
   /** By key, the one that went on last at the end. */
-  private readonly conversations = new Map<string, Conversation>();
+  readonly #conversations = new Map<string, Conversation>();
   /** The newest last. */
-  private fronts: Front[] = [];
-  private open: OpenSpan | null = null;
-  private hadConsent: boolean;
-  private turnBegan = 0;
+  #fronts: Front[] = [];
+  #open: OpenSpan | null = null;
+  #hadConsent: boolean;
+  #turnBegan = 0;
 
   constructor(options: CodingBinderOptions) {
-    this.options = options;
-    this.hadConsent = options.consentGranted();
-    this.ledger = new SessionLedger(options);
+    this.#options = options;
+    this.#hadConsent = options.consentGranted();
+    this.#ledger = new SessionLedger(options);
   }
 
   decorate(span: CodingSpan, now: number): void {
     if (span.surface_type !== 'app' || !span.span_id) return;
     const hasConsent = this.checkConsent();
-    if (this.open?.id !== span.span_id) {
-      const from = this.beginningOf(span);
-      this.open = { id: span.span_id, from, logged: new Set(), places: [] };
+    if (this.#open?.id !== span.span_id) {
+      const from = this.#beginningOf(span);
+      this.#open = { id: span.span_id, from, logged: new Set(), places: [] };
     }
-    const { open } = this;
-    const { context, resolveConnectorsFn = resolveConnectors } = this.options;
+    const open = this.#open;
+    const { context, resolveConnectorsFn = resolveConnectors } = this.#options;
     const connectors = resolveConnectorsFn(span.app, context.platform);
     if (connectors.length === 0 || !hasConsent) {
       const evt = connectors.length === 0 ? 'binder_no_host' : 'binder_consent_denied';
-      if (!open.logged.has(evt)) this.log(evt, span);
+      if (!open.logged.has(evt)) this.#log(evt, span);
       open.logged.add(evt);
       return;
     }
-    if (!this.options.isTracked(span)) return;
+    if (!this.#options.isTracked(span)) return;
 
-    this.forgetPreviousPerson();
-    this.noteFront(span);
-    open.reader ??= this.createReader(span, connectors);
+    this.#forgetPreviousPerson();
+    this.#noteFront(span);
+    open.reader ??= this.#createReader(span, connectors);
     const asked = open.reader.prompts({ from: open.from, to: span.last_active_at + TOLERANCE_MS }, now);
     open.asked = asked;
-    const places = this.placesOf(span, open, asked);
-    const prompts = asked.filter((prompt) => this.belongs(places, this.conversationOf(prompt)));
+    const places = this.#placesOf(span, open, asked);
+    const prompts = asked.filter((prompt) => this.#belongs(places, this.#conversationOf(prompt)));
     if (prompts.length > 0) {
       const isGoingOn = open.before?.session_key === prompts[prompts.length - 1].session_key;
-      this.bind(span, open.before && isGoingOn ? [open.before, ...prompts] : prompts, connectors, now);
+      this.#bind(span, open.before && isGoingOn ? [open.before, ...prompts] : prompts, connectors, now);
       return;
     }
-    const known = this.conversations.get(span.agent_session_key ?? '');
-    if (known && !this.belongs(places, known)) release(span);
-    const conversation = this.liveConversation(span.app, places, now);
-    if (conversation) this.fill(span, conversation);
-    else this.establish(span, open.reader, places, now);
+    const known = this.#conversations.get(span.agent_session_key ?? '');
+    if (known && !this.#belongs(places, known)) release(span);
+    const conversation = this.#liveConversation(span.app, places, now);
+    if (conversation) this.#fill(span, conversation);
+    else this.#establish(span, open.reader, places, now);
   }
 
   /** A span that began with a conversation's first prompt was split off only once that had been read. */
-  private beginningOf({ agent_session_key: key, first_opened_at }: CodingSpan): number {
-    const first = this.open?.asked?.find(({ session_key }) => session_key && session_key === key);
+  #beginningOf({ agent_session_key: key, first_opened_at }: CodingSpan): number {
+    const first = this.#open?.asked?.find(({ session_key }) => session_key && session_key === key);
     return Math.min(first_opened_at - TOLERANCE_MS, first?.ts ?? first_opened_at);
   }
 
   /** Whether the person consents. When they have just ceased to, all that was read of them is forgotten. */
   checkConsent(): boolean {
-    const hasConsent = this.options.consentGranted();
-    if (this.hadConsent && !hasConsent) {
-      this.open = null;
-      this.conversations.clear();
-      this.ledger.flush();
+    const hasConsent = this.#options.consentGranted();
+    if (this.#hadConsent && !hasConsent) {
+      this.#open = null;
+      this.#conversations.clear();
+      this.#ledger.flush();
     }
-    this.hadConsent = hasConsent;
+    this.#hadConsent = hasConsent;
     return hasConsent;
   }
 
   flushSessionLedger(): void {
     this.checkConsent();
-    this.ledger.flush();
+    this.#ledger.flush();
   }
 
-  private forgetPreviousPerson(): void {
-    const turnBegan = this.options.turnBegan();
-    if (turnBegan === this.turnBegan) return;
-    this.turnBegan = turnBegan;
-    this.conversations.clear();
-    this.ledger.forgetBefore(turnBegan);
+  #forgetPreviousPerson(): void {
+    const turnBegan = this.#options.turnBegan();
+    if (turnBegan === this.#turnBegan) return;
+    this.#turnBegan = turnBegan;
+    this.#conversations.clear();
+    this.#ledger.forgetBefore(turnBegan);
   }
 
   /** Where the span's window is now. Each conversation learns in which places it was asked something. */
-  private placesOf(span: CodingSpan, { places }: OpenSpan, asked: readonly BoundPrompt[]): string[] {
-    const names = placesInTitle(span, { ...this.options.context, hostname: this.options.hostname });
+  #placesOf(span: CodingSpan, { places }: OpenSpan, asked: readonly BoundPrompt[]): string[] {
+    const names = placesInTitle(span, { ...this.#options.context, hostname: this.#options.hostname });
     if (String(places.at(-1)?.names) !== String(names)) {
       // What was asked just as the window came to the front was asked in the one before it.
       const since = places.length > 0 ? span.last_active_at : span.first_opened_at + TOLERANCE_MS;
@@ -185,20 +185,20 @@ export class CodingBinder {
     for (const prompt of asked) {
       const askedAt = prompt.ts ?? 0;
       const window = places.findLast(({ since }) => since <= askedAt);
-      for (const name of window?.names ?? []) this.conversationOf(prompt).askedIn.add(name);
+      for (const name of window?.names ?? []) this.#conversationOf(prompt).askedIn.add(name);
     }
     return names;
   }
 
-  private noteFront({ app, first_opened_at }: CodingSpan): void {
-    if (this.fronts.at(-1)?.app === app) return;
-    this.fronts = [...this.fronts, { app, since: first_opened_at }].slice(-MOST_KNOWN_FRONTS);
+  #noteFront({ app, first_opened_at }: CodingSpan): void {
+    if (this.#fronts.at(-1)?.app === app) return;
+    this.#fronts = [...this.#fronts, { app, since: first_opened_at }].slice(-MOST_KNOWN_FRONTS);
   }
 
   /** The prompts' text, and every application in which they may have been typed. */
-  private toldBy(prompts: readonly PromptEvent[]): Asked {
-    const apps = this.fronts.filter(({ since }, at) => {
-      const until = this.fronts[at + 1]?.since ?? Number.POSITIVE_INFINITY;
+  #toldBy(prompts: readonly PromptEvent[]): Asked {
+    const apps = this.#fronts.filter(({ since }, at) => {
+      const until = this.#fronts[at + 1]?.since ?? Number.POSITIVE_INFINITY;
       return prompts.some(
         ({ ts, within_ms = 0 }) =>
           ts !== null && since <= ts + within_ms + TOLERANCE_MS && ts - TOLERANCE_MS < until,
@@ -207,95 +207,90 @@ export class CodingBinder {
     return { digest: surfaceTextOf(prompts), apps: [...new Set(apps.map(({ app }) => app))] };
   }
 
-  private conversationOf({
+  #conversationOf({
     session_key: key = '',
     cwd,
     source,
   }: Pick<BoundPrompt, 'session_key' | 'cwd' | 'source'>): Conversation {
-    const known = this.conversations.get(key);
+    const known = this.#conversations.get(key);
     if (known) return Object.assign(known, { folder: cwd ?? known.folder });
     const folder = cwd ?? folderOfTranscript(source.connector, source.file);
     const activity = { apps: new Set<string>(), lastActivityAt: 0, asked: NOTHING_ASKED };
-    return this.keep({ key, source, folder, askedIn: new Set(), ...activity });
+    return this.#keep({ key, source, folder, askedIn: new Set(), ...activity });
   }
 
-  private keep(conversation: Conversation): Conversation {
-    putNewest(this.conversations, conversation.key, conversation, MOST_KNOWN_CONVERSATIONS);
+  #keep(conversation: Conversation): Conversation {
+    putNewest(this.#conversations, conversation.key, conversation, MOST_KNOWN_CONVERSATIONS);
     return conversation;
   }
 
   /** Whether nothing in a window's title speaks against its being part of a conversation's work. */
-  private belongs(places: readonly string[], { folder, askedIn }: Conversation): boolean {
+  #belongs(places: readonly string[], { folder, askedIn }: Conversation): boolean {
     if (places.length === 0 || places.some((place) => askedIn.has(place))) return true;
     if (folder !== null) return places.some((place) => isPartOfFolder(place, folder));
     return askedIn.size === 0 && !places.some(isRemotePlace);
   }
 
-  private createReader(span: CodingSpan, connectors: Connector[]): SpanReader {
-    const { context, wsl, wasTracked, sqliteOpen = openDbBriefly } = this.options;
-    const onSqliteError = (failure: object) => this.log('binder_sqlite_error', span, failure);
+  #createReader(span: CodingSpan, connectors: Connector[]): SpanReader {
+    const { context, wsl, wasTracked, sqliteOpen = openDbBriefly } = this.#options;
+    const onSqliteError = (failure: object) => this.#log('binder_sqlite_error', span, failure);
     return new SpanReader({ connectors, context, wsl, wasTracked, sqliteOpen, onSqliteError });
   }
 
   /** Puts the prompts on the span. Done on every tick, because a change of the window's title overwrites the text. */
-  private bind(
-    span: CodingSpan,
-    prompts: readonly BoundPrompt[],
-    connectors: Connector[],
-    now: number,
-  ): void {
+  #bind(span: CodingSpan, prompts: readonly BoundPrompt[], connectors: Connector[], now: number): void {
     const last = prompts[prompts.length - 1];
-    const told = this.toldBy(prompts);
+    const told = this.#toldBy(prompts);
     stamp(span, last.session_key, told);
     if (told.digest === '') return;
     // Later spans of this conversation must not be told what was asked in the one before it.
-    const own = this.toldBy(prompts.filter(({ session_key }) => session_key === last.session_key));
-    const asked = this.ledger.record(last.source.file, own, now);
-    const conversation = this.conversationOf(last);
-    this.keep({ ...conversation, apps: conversation.apps.add(span.app), asked, lastActivityAt: now });
+    const own = this.#toldBy(prompts.filter(({ session_key }) => session_key === last.session_key));
+    const asked = this.#ledger.record(last.source.file, own, now);
+    const conversation = this.#conversationOf(last);
+    this.#keep({ ...conversation, apps: conversation.apps.add(span.app), asked, lastActivityAt: now });
     const agents = connectors.map(({ slug }) => slug);
-    this.log('binder_bind', span, { agents, n_prompts: prompts.length, chars: told.digest.length });
+    this.#log('binder_bind', span, { agents, n_prompts: prompts.length, chars: told.digest.length });
   }
 
   /** An agent at work keeps its conversation live by writing. A database is written whenever its editor runs. */
-  private liveConversation(app: string, places: readonly string[], now: number): Conversation | undefined {
-    return [...this.conversations.values()].findLast((conversation) => {
-      if (!conversation.apps.has(app) || !this.belongs(places, conversation)) return false;
+  #liveConversation(app: string, places: readonly string[], now: number): Conversation | undefined {
+    return [...this.#conversations.values()].findLast((conversation) => {
+      if (!conversation.apps.has(app) || !this.#belongs(places, conversation)) return false;
       const { source, lastActivityAt } = conversation;
       const { connector, file } = source;
-      if (isTranscript(source) && (!isWslPath(file) || this.options.wsl.has(file, now))) {
+      if (isTranscript(source) && (!isWslPath(file) || this.#options.wsl.has(file, now))) {
         conversation.lastActivityAt = Math.max(lastActivityAt, modifiedAt(connector, file) ?? 0);
       }
       return isLive(conversation.lastActivityAt, now);
     });
   }
 
-  private fill(span: CodingSpan, { key, asked }: Conversation): void {
+  #fill(span: CodingSpan, { key, asked }: Conversation): void {
     stamp(span, key, asked);
-    this.log('binder_sticky_fill', span, { session: key, chars: asked.digest.length });
+    this.#log('binder_sticky_fill', span, { session: key, chars: asked.digest.length });
   }
 
   /** Joins the first conversation that an agent is at work on and that the window can belong to. */
-  private establish(span: CodingSpan, reader: SpanReader, places: readonly string[], now: number): void {
+  #establish(span: CodingSpan, reader: SpanReader, places: readonly string[], now: number): void {
     for (const { source, lastPrompt, isWithheld } of reader.busyTranscripts(now)) {
       const { file, mtimeMs: lastActivityAt } = source;
-      const conversation = this.conversationOf({ session_key: file, cwd: lastPrompt?.cwd ?? null, source });
-      if (!this.belongs(places, conversation)) continue;
-      const reread = this.toldBy(lastPrompt ? [lastPrompt] : []);
-      const asked = this.ledger.record(file, reread, lastPrompt?.ts ?? now);
+      const conversation = this.#conversationOf({ session_key: file, cwd: lastPrompt?.cwd ?? null, source });
+      if (!this.#belongs(places, conversation)) continue;
+      const reread = this.#toldBy(lastPrompt ? [lastPrompt] : []);
+      const asked = this.#ledger.record(file, reread, lastPrompt?.ts ?? now);
       if (isWithheld && asked.digest === '') return;
-      if (this.open && lastPrompt && conversation.apps.size === 0)
-        this.open.before = { ...lastPrompt, source };
-      this.keep({ ...conversation, apps: conversation.apps.add(span.app), asked, lastActivityAt });
+      if (this.#open && lastPrompt && conversation.apps.size === 0)
+        this.#open.before = { ...lastPrompt, source };
+      this.#keep({ ...conversation, apps: conversation.apps.add(span.app), asked, lastActivityAt });
       stamp(span, file, asked);
       const src = reread.digest ? 'backread' : asked.digest ? 'ledger' : 'none';
-      this.log('binder_mtime_establish', span, { session: file, chars: asked.digest.length, src });
+      this.#log('binder_mtime_establish', span, { session: file, chars: asked.digest.length, src });
       return;
     }
   }
 
-  private log(evt: string, { app }: CodingSpan, fields?: object): void {
-    this.options.logger.log({ evt, app, ...fields });
+  #log(evt: string, { app }: CodingSpan, fields?: object): void {
+    this.#options.logger.log({ evt, app, ...fields });
   }
 }
 

@@ -36,75 +36,75 @@ interface ListedFile {
  * Windows reaches them only through a slow share, and touching a path there starts a stopped distribution.
  */
 export class WslTranscripts {
-  private readonly isEnabled: boolean;
-  private readonly tools: Pick<SystemTools, 'run'>;
-  private listing: ListedFile[] = [];
-  private listedAt = Number.NEGATIVE_INFINITY;
-  private inFlight: Promise<void> | undefined;
-  private noneSince = Number.NEGATIVE_INFINITY;
+  readonly #isEnabled: boolean;
+  readonly #tools: Pick<SystemTools, 'run'>;
+  #listing: ListedFile[] = [];
+  #listedAt = Number.NEGATIVE_INFINITY;
+  #inFlight: Promise<void> | undefined;
+  #noneSince = Number.NEGATIVE_INFINITY;
 
   constructor(platform: string, tools: Pick<SystemTools, 'run'>) {
-    this.isEnabled = platform === 'win32';
-    this.tools = tools;
+    this.#isEnabled = platform === 'win32';
+    this.#tools = tools;
   }
 
   /** Answers the listing that is under way, if any. */
   refresh(now: number): Promise<void> | undefined {
-    const isNoneInstalled = Math.abs(now - this.noneSince) < NONE_INSTALLED_MS;
-    if (this.isEnabled && !isNoneInstalled && !this.inFlight && this.ageAt(now) >= FILE_SCAN_THROTTLE_MS) {
-      this.inFlight = this.list(now).then((listing) => {
-        this.listing = listing;
-        this.listedAt = now;
-        this.inFlight = undefined;
+    const isNoneInstalled = Math.abs(now - this.#noneSince) < NONE_INSTALLED_MS;
+    if (this.#isEnabled && !isNoneInstalled && !this.#inFlight && this.#ageAt(now) >= FILE_SCAN_THROTTLE_MS) {
+      this.#inFlight = this.#list(now).then((listing) => {
+        this.#listing = listing;
+        this.#listedAt = now;
+        this.#inFlight = undefined;
       });
     }
-    return this.inFlight;
+    return this.#inFlight;
   }
 
   files(slug: string, now: number): string[] {
-    return this.freshListing(now).flatMap((file) => (file.slug === slug ? [file.path] : []));
+    return this.#freshListing(now).flatMap((file) => (file.slug === slug ? [file.path] : []));
   }
 
   has(path: string, now: number): boolean {
-    return this.freshListing(now).some((file) => file.path === path);
+    return this.#freshListing(now).some((file) => file.path === path);
   }
 
-  private freshListing(now: number): ListedFile[] {
-    return this.ageAt(now) <= FRESH_MS ? this.listing : [];
+  #freshListing(now: number): ListedFile[] {
+    return this.#ageAt(now) <= FRESH_MS ? this.#listing : [];
   }
 
   /** A clock that was set back makes a listing old too. */
-  private ageAt(now: number): number {
-    return Math.abs(now - this.listedAt);
+  #ageAt(now: number): number {
+    return Math.abs(now - this.#listedAt);
   }
 
-  private async list(now: number): Promise<ListedFile[]> {
-    if (!(await this.hasDistribution())) {
-      this.noneSince = now;
+  async #list(now: number): Promise<ListedFile[]> {
+    if (!(await this.#hasDistribution())) {
+      this.#noneSince = now;
       return [];
     }
     // Decoding as UTF-16 loses no pair of bytes, whichever encoding they are in.
-    const running = Buffer.from(await this.run(['--list', '--running', '--quiet'], 'utf16le'), 'utf16le');
+    const running = Buffer.from(await this.#run(['--list', '--running', '--quiet'], 'utf16le'), 'utf16le');
     const listing: ListedFile[] = [];
     for (const distro of parseDistroList(running)) {
-      const output = await this.run(['-d', distro, '-e', 'sh', '-c', FIND_SCRIPT], 'utf8');
+      const output = await this.#run(['-d', distro, '-e', 'sh', '-c', FIND_SCRIPT], 'utf8');
       listing.push(...parseFindOutput(distro, output));
     }
     return listing;
   }
 
   /** Without one, `wsl.exe` is a mere stub that can offer to install WSL. */
-  private async hasDistribution(): Promise<boolean> {
+  async #hasDistribution(): Promise<boolean> {
     const args = ['query', DISTRIBUTIONS_KEY];
-    const output = await executeCommand(this.tools, 'reg.exe', args, { timeoutMs: TIMEOUT_MS }).catch(
+    const output = await executeCommand(this.#tools, 'reg.exe', args, { timeoutMs: TIMEOUT_MS }).catch(
       () => '',
     );
     return /\\Lxss\\\{/i.test(output);
   }
 
   /** A command that fails answers nothing. */
-  private run(args: string[], encoding: 'utf8' | 'utf16le'): Promise<string> {
-    return executeCommand(this.tools, 'wsl.exe', args, { timeoutMs: TIMEOUT_MS, encoding }).catch(() => '');
+  #run(args: string[], encoding: 'utf8' | 'utf16le'): Promise<string> {
+    return executeCommand(this.#tools, 'wsl.exe', args, { timeoutMs: TIMEOUT_MS, encoding }).catch(() => '');
   }
 }
 

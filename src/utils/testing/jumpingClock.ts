@@ -20,75 +20,75 @@ process.on('worker', (thread) => {
  * two timers it waits for what the first one began on disk or in a thread, and for whatever else `isBusy` tells of.
  */
 export class JumpingClock implements Clock {
-  private nowMs: number;
-  private readonly isBusy: () => boolean;
-  private readonly timers = new Set<Timer>();
+  #nowMs: number;
+  readonly #isBusy: () => boolean;
+  readonly #timers = new Set<Timer>();
   /**
    * Threads from before the clock, such as a bundler's. These stay alive and wait for more work, while the program's
    * own threads end with their one job.
    */
-  private readonly olderThreads = new Set(threads);
+  readonly #olderThreads = new Set(threads);
 
   constructor(startMs: number, isBusy = () => false) {
-    this.nowMs = startMs;
-    this.isBusy = isBusy;
+    this.#nowMs = startMs;
+    this.#isBusy = isBusy;
   }
 
-  readonly now = (): number => this.nowMs;
+  readonly now = (): number => this.#nowMs;
 
   after(delayMs: number, run: () => void): Stop {
-    return this.add({ dueMs: this.nowMs + delayMs, periodMs: null, run });
+    return this.#add({ dueMs: this.#nowMs + delayMs, periodMs: null, run });
   }
 
   every(periodMs: number, run: () => void): Stop {
-    return this.add({ dueMs: this.nowMs + periodMs, periodMs, run });
+    return this.#add({ dueMs: this.#nowMs + periodMs, periodMs, run });
   }
 
   /** Lets time pass until the instant, running every timer on the way. */
   async advanceTo(instantMs: number): Promise<void> {
-    await this.workDone();
-    for (let next = this.nextTimer(); next && next.dueMs <= instantMs; next = this.nextTimer()) {
-      this.nowMs = Math.max(this.nowMs, next.dueMs);
-      if (next.periodMs === null) this.timers.delete(next);
+    await this.#workDone();
+    for (let next = this.#nextTimer(); next && next.dueMs <= instantMs; next = this.#nextTimer()) {
+      this.#nowMs = Math.max(this.#nowMs, next.dueMs);
+      if (next.periodMs === null) this.#timers.delete(next);
       else next.dueMs += next.periodMs;
       next.run();
-      await this.workDone();
+      await this.#workDone();
     }
-    this.nowMs = instantMs;
+    this.#nowMs = instantMs;
   }
 
   /** Sets the clock, as a person or a time server does: timers keep their distance. */
   set(instantMs: number): void {
-    for (const timer of this.timers) timer.dueMs += instantMs - this.nowMs;
-    this.nowMs = instantMs;
+    for (const timer of this.#timers) timer.dueMs += instantMs - this.#nowMs;
+    this.#nowMs = instantMs;
   }
 
   /** Forgets every timer, as when the process that armed them has ended. */
   dropTimers(): void {
-    this.timers.clear();
+    this.#timers.clear();
   }
 
-  private async workDone(): Promise<void> {
+  async #workDone(): Promise<void> {
     do await nextTurn();
-    while (this.isBusy() || this.hasWorkingThreads() || isWorkingOnFiles());
+    while (this.#isBusy() || this.#hasWorkingThreads() || isWorkingOnFiles());
     await nextTurn();
   }
 
-  private hasWorkingThreads(): boolean {
+  #hasWorkingThreads(): boolean {
     // Nobody waits for the thread that compiles a module at its first import: it lives as long as the process.
     const isAwaited = (thread: Worker) => thread.listenerCount('error') > 0;
-    return [...threads].some((thread) => !this.olderThreads.has(thread) && isAwaited(thread));
+    return [...threads].some((thread) => !this.#olderThreads.has(thread) && isAwaited(thread));
   }
 
-  private add(timer: Timer): Stop {
-    this.timers.add(timer);
-    return () => this.timers.delete(timer);
+  #add(timer: Timer): Stop {
+    this.#timers.add(timer);
+    return () => this.#timers.delete(timer);
   }
 
   /** Timers due together run in the order in which they were armed. */
-  private nextTimer(): Timer | undefined {
+  #nextTimer(): Timer | undefined {
     let next: Timer | undefined;
-    for (const timer of this.timers) if (!next || timer.dueMs < next.dueMs) next = timer;
+    for (const timer of this.#timers) if (!next || timer.dueMs < next.dueMs) next = timer;
     return next;
   }
 }

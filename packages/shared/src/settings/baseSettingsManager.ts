@@ -28,7 +28,7 @@ export abstract class BaseSettingsManager<S extends CommonSettings = CommonSetti
   /** The live object: readers see a change at once, the store follows. */
   settings: S;
   supabaseTransport?: SettingsBackendTransport;
-  private readonly listeners = new Set<(change: SettingsChange<S>) => void>();
+  readonly #listeners = new Set<(change: SettingsChange<S>) => void>();
 
   constructor() {
     this.settings = this.getDefaults();
@@ -69,12 +69,12 @@ export abstract class BaseSettingsManager<S extends CommonSettings = CommonSetti
   }
 
   onChange(listener: (change: SettingsChange<S>) => void): () => void {
-    this.listeners.add(listener);
-    return () => this.listeners.delete(listener);
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
   }
 
   fireChange(changes: Partial<S>, source: string): void {
-    for (const listener of this.listeners) {
+    for (const listener of this.#listeners) {
       try {
         listener({ changes, source });
       } catch (error) {
@@ -97,7 +97,7 @@ export abstract class BaseSettingsManager<S extends CommonSettings = CommonSetti
 
   async startBreak(minutes: number): Promise<void> {
     const startMs = this.now();
-    await this.setBreak({
+    await this.#setBreak({
       start_time: startMs,
       end_time: startMs + minutes * ONE_MINUTE_MS,
       duration: minutes,
@@ -105,10 +105,10 @@ export abstract class BaseSettingsManager<S extends CommonSettings = CommonSetti
   }
 
   async endBreak(): Promise<void> {
-    await this.setBreak(null);
+    await this.#setBreak(null);
   }
 
-  private async setBreak(current: Break | null): Promise<void> {
+  async #setBreak(current: Break | null): Promise<void> {
     await this.update({ current_break: current } as Partial<S>);
   }
 

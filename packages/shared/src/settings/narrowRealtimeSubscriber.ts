@@ -14,25 +14,25 @@ export type RowChange = { new?: Record<string, unknown> };
 
 /** Follows the changes of single rows, each subscription on a channel of its own. */
 export class NarrowRealtimeSubscriber {
-  private readonly client: RealtimeClient;
-  private readonly tag: string;
-  private channels: RealtimeChannel[] = [];
+  readonly #client: RealtimeClient;
+  readonly #tag: string;
+  #channels: RealtimeChannel[] = [];
 
   constructor(client: RealtimeClient, tag: string) {
-    this.client = client;
-    this.tag = tag;
+    this.#client = client;
+    this.#tag = tag;
   }
 
   /** `filter` in the backend's form, such as `user_id=eq.` with an id. */
   subscribe(table: string, filter: string, listener: (change: RowChange) => void): void {
-    const channel = this.client.channel(`${this.tag}:${table}:${filter}`);
+    const channel = this.#client.channel(`${this.#tag}:${table}:${filter}`);
     channel.on('postgres_changes', { event: '*', schema: 'public', table, filter }, listener).subscribe();
-    this.channels.push(channel);
+    this.#channels.push(channel);
   }
 
   async unsubscribeAll(): Promise<void> {
-    const channels = this.channels;
-    this.channels = [];
-    await Promise.all(channels.map((channel) => this.client.removeChannel(channel)));
+    const channels = this.#channels;
+    this.#channels = [];
+    await Promise.all(channels.map((channel) => this.#client.removeChannel(channel)));
   }
 }

@@ -44,50 +44,50 @@ export interface DriftRun {
  * silently find nothing. The probe tells the backend of each such change once, without a word of the person's.
  */
 export class DriftProbe {
-  private readonly options: DriftProbeOptions;
+  readonly #options: DriftProbeOptions;
   /** The last report. */
-  private readonly markerPath: string;
-  private lastRunAt = Number.NEGATIVE_INFINITY;
-  private lastResults: DriftResult[] | null = null;
-  private running: Promise<DriftRun> | null = null;
-  private isEarlyRunPending = false;
+  readonly #markerPath: string;
+  #lastRunAt = Number.NEGATIVE_INFINITY;
+  #lastResults: DriftResult[] | null = null;
+  #running: Promise<DriftRun> | null = null;
+  #isEarlyRunPending = false;
 
   constructor(options: DriftProbeOptions) {
-    this.options = options;
-    this.markerPath = join(options.userDataDir, 'logs', 'binder-drift-state.json');
+    this.#options = options;
+    this.#markerPath = join(options.userDataDir, 'logs', 'binder-drift-state.json');
   }
 
   /** Joins a run that is under way: two would report the same change twice. */
   run(): Promise<DriftRun> {
-    this.running ??= this.probeAndReport().finally(() => {
-      this.running = null;
+    this.#running ??= this.#probeAndReport().finally(() => {
+      this.#running = null;
     });
-    return this.running;
+    return this.#running;
   }
 
   /** However often it is asked, one run follows, a minute after the last at the earliest. */
   runSoon(): void {
-    if (this.isEarlyRunPending) return;
-    this.isEarlyRunPending = true;
-    const { clock, logger } = this.options;
-    const sinceLastMs = Math.abs(clock.now() - this.lastRunAt);
+    if (this.#isEarlyRunPending) return;
+    this.#isEarlyRunPending = true;
+    const { clock, logger } = this.#options;
+    const sinceLastMs = Math.abs(clock.now() - this.#lastRunAt);
     clock.after(Math.max(0, RUN_SOON_MIN_GAP_MS - sinceLastMs), () => {
-      this.isEarlyRunPending = false;
+      this.#isEarlyRunPending = false;
       this.run().catch((error) => logger.log({ evt: 'drift_probe_error', error: messageOf(error) }));
     });
   }
 
   getLastResults(): DriftResult[] | null {
-    return this.lastResults;
+    return this.#lastResults;
   }
 
   probeConnector(connector: Connector): Promise<DriftResult> {
-    const { context, clock } = this.options;
+    const { context, clock } = this.#options;
     return probeConnector(connector, context, { nowMs: clock.now(), giveWay: inSlices() });
   }
 
   async probeAll(): Promise<DriftResult[]> {
-    const { titleMinerStats, senderResults } = this.options;
+    const { titleMinerStats, senderResults } = this.#options;
     const rows: DriftResult[] = [];
     for (const connector of CONNECTORS.values()) {
       const row = await this.probeConnector(connector);
@@ -97,18 +97,18 @@ export class DriftProbe {
     return [...rows, ...orElse(() => titleMinerStats().map(titleMinerRow), []), ...orElse(senderResults, [])];
   }
 
-  private async probeAndReport(): Promise<DriftRun> {
-    const { consentGranted, logger, clock } = this.options;
-    if (!consentGranted()) return this.skip();
-    this.lastRunAt = clock.now();
+  async #probeAndReport(): Promise<DriftRun> {
+    const { consentGranted, logger, clock } = this.#options;
+    if (!consentGranted()) return this.#skip();
+    this.#lastRunAt = clock.now();
     const rows = await this.probeAll();
-    if (!consentGranted()) return this.skip();
-    this.lastResults = rows;
+    if (!consentGranted()) return this.#skip();
+    this.#lastResults = rows;
     const drifted = alertingAgents(rows);
     logger.log({ evt: 'drift_probe', results: rows.map(withoutShapes), drifted });
 
     // Fails while it can't be read: the same changes would be reported again.
-    const stored = readStoredFileSync(this.markerPath)?.toString() ?? '';
+    const stored = readStoredFileSync(this.#markerPath)?.toString() ?? '';
     const marker = recordOf(parseJson(stored));
     const keys = Object.fromEntries(rows.map((row) => [row.agent, reportKey(row)]));
     const changed = rows.filter(
@@ -118,20 +118,20 @@ export class DriftProbe {
     if (changed.length === 0)
       return { ran: true, drifted, alerted: false, posted: false, reason: 'unchanged' };
 
-    const posted = await this.report(changed);
-    if (posted) this.saveMarker({ keys, agents: drifted, ts: clock.now() });
+    const posted = await this.#report(changed);
+    if (posted) this.#saveMarker({ keys, agents: drifted, ts: clock.now() });
     const isCleared = Array.isArray(marker.agents) && marker.agents.length > 0 && drifted.length === 0;
     const alerted = posted && alertingAgents(changed).length > 0;
     return { ran: true, drifted, posted, alerted, ...(isCleared && { reason: 'cleared' }) };
   }
 
-  private skip(): DriftRun {
-    this.options.logger.log({ evt: 'drift_probe_skipped', reason: 'no_consent' });
+  #skip(): DriftRun {
+    this.#options.logger.log({ evt: 'drift_probe_skipped', reason: 'no_consent' });
     return { ran: false, reason: 'no_consent' };
   }
 
-  private async report(details: DriftResult[]): Promise<boolean> {
-    const { post, logger, hostname, appVersion, context } = this.options;
+  async #report(details: DriftResult[]): Promise<boolean> {
+    const { post, logger, hostname, appVersion, context } = this.#options;
     const agents = alertingAgents(details);
     try {
       await post(
@@ -155,12 +155,12 @@ export class DriftProbe {
     return true;
   }
 
-  private saveMarker(marker: object): void {
+  #saveMarker(marker: object): void {
     try {
-      mkdirSync(dirname(this.markerPath), { recursive: true });
-      writeFileSync(this.markerPath, JSON.stringify(marker), { mode: 0o600 });
+      mkdirSync(dirname(this.#markerPath), { recursive: true });
+      writeFileSync(this.#markerPath, JSON.stringify(marker), { mode: 0o600 });
     } catch (error) {
-      this.options.logger.log({ evt: 'drift_state_save_error', error: messageOf(error) });
+      this.#options.logger.log({ evt: 'drift_state_save_error', error: messageOf(error) });
     }
   }
 }

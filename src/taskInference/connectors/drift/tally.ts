@@ -1,19 +1,19 @@
 import type { Counts, Shape } from './driftResult.ts';
 
 export class Tally {
-  private readonly counts = new Map<string, number>();
+  readonly #counts = new Map<string, number>();
 
   add(key: string, count = 1): void {
-    this.counts.set(key, (this.counts.get(key) ?? 0) + count);
+    this.#counts.set(key, (this.#counts.get(key) ?? 0) + count);
   }
 
   /** The largest first; of equals, the one seen first. */
   ranked(): [key: string, count: number][] {
-    return [...this.counts].sort(([, a], [, b]) => b - a);
+    return [...this.#counts].sort(([, a], [, b]) => b - a);
   }
 
   all(): Counts {
-    return Object.fromEntries(this.counts);
+    return Object.fromEntries(this.#counts);
   }
 
   /** The largest, and the sum of the rest under `other`. */
@@ -27,14 +27,14 @@ export class Tally {
 
 /** Ranks shapes; the same skeleton counts apart for each reason. */
 export class ShapeTally {
-  private readonly shapes = new Map<string, Shape>();
+  readonly #shapes = new Map<string, Shape>();
 
   add(shape: Shape): void {
     const key = `${shape.reason} ${shape.skel}`;
-    this.shapes.set(key, { ...shape, n: shape.n + (this.shapes.get(key)?.n ?? 0) });
+    this.#shapes.set(key, { ...shape, n: shape.n + (this.#shapes.get(key)?.n ?? 0) });
   }
 
   top(count: number): Shape[] {
-    return [...this.shapes.values()].sort((a, b) => b.n - a.n).slice(0, count);
+    return [...this.#shapes.values()].sort((a, b) => b.n - a.n).slice(0, count);
   }
 }

@@ -39,19 +39,19 @@ export class Desk {
   answer: (artifacts: LabelingArtifact[]) => unknown = (artifacts) => ({ tasks: artifacts.map(nameByTitle) });
   readonly requests: (LabelingRequest & { user_id: string })[] = [];
 
-  private readonly options: DeskOptions;
-  private readonly powerListeners = new Map<PowerEvent, Set<() => void>>();
-  private lastInputAt: number;
-  private signedIn: { id: string } | null = { id: 'ada' };
-  private isTyping = false;
-  private isPaused = false;
-  private turns!: AccountTurns;
-  private front: NativeFocus | null = null;
+  readonly #options: DeskOptions;
+  readonly #powerListeners = new Map<PowerEvent, Set<() => void>>();
+  #lastInputAt: number;
+  #signedIn: { id: string } | null = { id: 'ada' };
+  #isTyping = false;
+  #isPaused = false;
+  #turns!: AccountTurns;
+  #front: NativeFocus | null = null;
 
   constructor(options: DeskOptions = {}) {
-    this.options = options;
+    this.#options = options;
     this.clock = new JumpingClock(Date.parse(options.startAt ?? '2026-03-10T09:00:00Z'));
-    this.lastInputAt = this.clock.now();
+    this.#lastInputAt = this.clock.now();
     this.settings = { timezone: 'UTC', last_active_day: this.today(), ...options.settings };
     this.store = new TaskEventStore({ userDataDir: this.folder });
   }
@@ -63,12 +63,12 @@ export class Desk {
   }
 
   async start({ startGated = false } = {}): Promise<void> {
-    this.isPaused = startGated;
-    this.turns = new AccountTurns({
+    this.#isPaused = startGated;
+    this.#turns = new AccountTurns({
       userDataDir: this.folder,
       currentUserId: () => this.user?.id ?? null,
-      pausedUntil: () => (this.isPaused ? Number.POSITIVE_INFINITY : null),
-      isExcludedInFront: () => isExcluded(this.settings, { app: this.front?.appName }),
+      pausedUntil: () => (this.#isPaused ? Number.POSITIVE_INFINITY : null),
+      isExcludedInFront: () => isExcluded(this.settings, { app: this.#front?.appName }),
       excludedPlaces: () => excludedPlaces(this.settings),
       now: this.clock.now,
       timers: this.clock,
@@ -84,104 +84,104 @@ export class Desk {
         getSession: () => null,
       },
       settingsManager: { getSettings: () => this.settings },
-      commandRouter: { dispatch: async (command) => this.syncTimeline(command) },
+      commandRouter: { dispatch: async (command) => this.#syncTimeline(command) },
       powerMonitor: {
         getSystemIdleTime: () => {
-          if (this.isTyping) this.lastInputAt = this.clock.now();
-          return (this.clock.now() - this.lastInputAt) / 1000;
+          if (this.#isTyping) this.#lastInputAt = this.clock.now();
+          return (this.clock.now() - this.#lastInputAt) / 1000;
         },
         on: (event, listener) => {
-          const listeners = this.powerListeners.get(event) ?? new Set();
-          this.powerListeners.set(event, listeners.add(listener));
+          const listeners = this.#powerListeners.get(event) ?? new Set();
+          this.#powerListeners.set(event, listeners.add(listener));
         },
-        removeListener: (event, listener) => void this.powerListeners.get(event)?.delete(listener),
+        removeListener: (event, listener) => void this.#powerListeners.get(event)?.delete(listener),
       },
       taskEventStore: this.store,
       permissions: { hasAccessibilityPermission: () => false, hasScreenRecordingPermission: () => false },
       audioPresence: { available: false, isAppAudible: () => false, micHolders: () => [] },
-      buildCollaborators: () => ({ ...IDLE_COLLABORATORS, ...this.options.collaborators }),
-      callEdgeFunctionFn: this.nameTasks as typeof callEdgeFunction,
-      turnsForPages: (isIn) => this.turns.turnsForPages(isIn),
+      buildCollaborators: () => ({ ...IDLE_COLLABORATORS, ...this.#options.collaborators }),
+      callEdgeFunctionFn: this.#nameTasks as typeof callEdgeFunction,
+      turnsForPages: (isIn) => this.#turns.turnsForPages(isIn),
       forgetWindowTitles: () => undefined,
-      ...this.options.deps,
+      ...this.#options.deps,
     });
   }
 
   get user(): { id: string } | null {
-    return this.signedIn;
+    return this.#signedIn;
   }
 
   set user(person) {
-    this.signedIn = person;
-    this.turns.follow();
+    this.#signedIn = person;
+    this.#turns.follow();
     this.hub.followAccount();
   }
 
   change(settings: Partial<Settings>): void {
     Object.assign(this.settings, settings);
-    this.turns.follow();
+    this.#turns.follow();
     this.hub.onSettingsChanged();
   }
 
   /** The program ends and comes back: nothing but the files is left. */
   async restart(): Promise<void> {
-    await this.end();
-    await this.startAgain();
+    await this.#end();
+    await this.#startAgain();
   }
 
   /** The process is killed and comes back: it had no time to write anything. */
   async kill(): Promise<void> {
     this.clock.dropTimers();
-    this.powerListeners.clear();
+    this.#powerListeners.clear();
     this.store.close();
-    await this.startAgain();
+    await this.#startAgain();
   }
 
-  private async startAgain(): Promise<void> {
+  async #startAgain(): Promise<void> {
     this.store = new TaskEventStore({ userDataDir: this.folder });
     this.hub = new PipelineHub();
     await this.start();
-    this.reportFront();
+    this.#reportFront();
   }
 
-  private async end(): Promise<void> {
-    this.turns.stop();
+  async #end(): Promise<void> {
+    this.#turns.stop();
     void this.hub.shutdown();
     await this.wait(0);
     this.store.close();
   }
 
   async close(): Promise<void> {
-    await this.end();
+    await this.#end();
     rmSync(this.folder, { recursive: true, force: true });
   }
 
   /** A click brings the application to the front. */
   focus(appName: string, title = ''): void {
-    this.front = { appName, title, processId: 42 };
+    this.#front = { appName, title, processId: 42 };
     this.touch();
-    this.reportFront();
+    this.#reportFront();
   }
 
-  private reportFront(): void {
-    if (this.front) this.hub.onNativeFocusChange(this.front);
+  #reportFront(): void {
+    if (this.#front) this.hub.onNativeFocusChange(this.#front);
   }
 
   /** One key press or click. */
   touch(): void {
-    this.lastInputAt = this.clock.now();
+    this.#lastInputAt = this.clock.now();
   }
 
   /** Types and clicks in whatever is in front. */
   async work(minutes: number): Promise<void> {
-    this.isTyping = true;
+    this.#isTyping = true;
     await this.wait(minutes);
-    this.isTyping = false;
+    this.#isTyping = false;
   }
 
   /** Reads and types on a page; the extension reports the visit when it ends. */
   async browse(url: string, minutes: number, more: Record<string, unknown> = {}): Promise<void> {
-    if (this.front?.appName !== 'Google Chrome') this.focus('Google Chrome');
+    if (this.#front?.appName !== 'Google Chrome') this.focus('Google Chrome');
     const focusStart = this.clock.now();
     await this.work(minutes);
     this.hub.onActivityEntry({
@@ -206,21 +206,21 @@ export class Desk {
   async pauseFor(minutes: number): Promise<void> {
     this.touch();
     void this.pause();
-    this.isTyping = true;
+    this.#isTyping = true;
     await this.wait(minutes);
-    this.isTyping = false;
+    this.#isTyping = false;
     await this.until(this.resume());
   }
 
   pause(): Promise<void> {
-    this.isPaused = true;
-    this.turns.follow();
+    this.#isPaused = true;
+    this.#turns.follow();
     return this.hub.stopTracking('pause');
   }
 
   resume(): Promise<void> {
-    this.isPaused = false;
-    this.turns.follow();
+    this.#isPaused = false;
+    this.#turns.follow();
     return this.hub.resumeTracking('pause');
   }
 
@@ -241,7 +241,7 @@ export class Desk {
   }
 
   power(event: PowerEvent): void {
-    for (const listener of this.powerListeners.get(event) ?? []) listener();
+    for (const listener of this.#powerListeners.get(event) ?? []) listener();
   }
 
   /** What the scheduler of the days does at midnight. */
@@ -275,7 +275,7 @@ export class Desk {
     return evt ? all.filter((event) => event.evt === evt) : all;
   }
 
-  private async syncTimeline(command: TaskTimelineSync): Promise<CommandResult> {
+  async #syncTimeline(command: TaskTimelineSync): Promise<CommandResult> {
     if (command.userId !== this.user?.id) return { ok: false, reason: 'sync_failed' };
     const result = this.store.syncTimeline({
       userId: command.userId!,
@@ -286,7 +286,7 @@ export class Desk {
     return result.success ? { ok: true, ...result } : { ok: false, reason: result.error };
   }
 
-  private readonly nameTasks = async (_auth: unknown, _name: string, { body }: { body: never }) => {
+  readonly #nameTasks = async (_auth: unknown, _name: string, { body }: { body: never }) => {
     const request: (typeof this.requests)[number] = structuredClone(body);
     this.requests.push(request);
     const { answerMs, hub } = this;
