@@ -57,6 +57,18 @@ it('tells nothing of a meeting in a browser that is excluded by now', async () =
   expect(told.filter((artifact) => artifact.call)).toEqual([]);
 });
 
+it('notes nothing of a call in an application that is excluded', async () => {
+  const micHolders = () => [{ name: 'zoom.us' }];
+  desk = await Desk.open({
+    settings: { tracking_excluded_apps: ['Zoom'] },
+    deps: { audioPresence: { available: true, isAppAudible: () => false, micHolders } },
+  });
+  desk.focus('Notes');
+  await desk.work(10);
+  await desk.restart();
+  expect(desk.ledger().map(({ app, call_key }) => [app, call_key])).toEqual([['Notes', undefined]]);
+});
+
 /** An application that is used in calls and otherwise, with what its window shows. */
 async function openTeams(): Promise<{ title: string; isMicrophoneTaken?: boolean }> {
   const now = { title: 'Mara', isMicrophoneTaken: false };
