@@ -12,7 +12,7 @@ import type { TaskEventRow } from '../src/bridge/storeRows.ts';
 import { createFakePlatform } from '../src/platform/fake/createFakePlatform.ts';
 import { createFileKeyEncryption } from '../src/platform/workbench/secrets.ts';
 import { type EvidenceItem, TaskEventStore } from '../src/stats/index.ts';
-import { MayLeave } from '../src/taskInference/index.ts';
+import { Sendable } from '../src/taskInference/index.ts';
 import { registerTeamsHandlers, startTeamLoops } from '../src/teams/index.ts';
 import { createTeamClient } from '../src/teams/teamClient.ts';
 import { NINE_MS } from '../src/teams/testing/rows.ts';
@@ -123,7 +123,7 @@ export function createTeamComputers() {
       getTaskEventStore: () => timeline,
       getSpanStore: () => null,
       getWorkItems: () => null,
-      mayLeave: new MayLeave(() => state.settings, 'win32'),
+      sendable: new Sendable(() => state.settings, 'win32'),
     };
     const start = () =>
       startTeamLoops({

@@ -5,7 +5,7 @@ import { ONE_DAY_MS, ONE_HOUR_MS } from '@workmosaic/shared';
 import { DoneRunner, registerTaskExportHandlers } from '../../src/done/index.ts';
 import { createFakePlatform } from '../../src/platform/fake/createFakePlatform.ts';
 import { SpanStore, TaskEventStore } from '../../src/stats/index.ts';
-import { MayLeave } from '../../src/taskInference/index.ts';
+import { Sendable } from '../../src/taskInference/index.ts';
 import { below, figure, median, watchHoldUps } from '../tools/benchFigures.ts';
 
 const TODAY_MS = Date.parse('2026-03-31T00:00:00Z');
@@ -85,7 +85,7 @@ export const donePass = () =>
       // As over a network, the answer comes in a later turn.
       client: { invoke: () => new Promise((reply) => setImmediate(reply, answer)), resetDailyCounter() {} },
       settings: () => ({ timezone: 'Europe/Berlin' }),
-      mayLeave: new MayLeave(() => ({ read_app_text_content: true }), 'darwin'),
+      sendable: new Sendable(() => ({ read_app_text_content: true }), 'darwin'),
       selfNames: () => ['Ada'],
       currentUserId: () => 'ada',
       liveSpans: () => [],

@@ -86,7 +86,7 @@ export async function benchTypedLines() {
       spans: () => spans,
       selfNames: () => ['Ada'],
       userId: () => 'ada',
-      mayLeave: () => true,
+      isSendable: () => true,
       now: () => EVENING_MS,
     });
 

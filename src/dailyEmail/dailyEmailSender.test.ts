@@ -29,7 +29,7 @@ function aDesk({ minutes = 30, isReady = true } = {}) {
       authManager,
       userDataDir,
       getTaskEventStore: () => taskEventStore,
-      mayLeave: {
+      sendable: {
         get version() {
           return JSON.stringify(settings.tracking_excluded_sites);
         },

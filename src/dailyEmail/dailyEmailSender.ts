@@ -9,7 +9,7 @@ import {
 } from '@workmosaic/shared';
 import { getSupabaseClient } from '../auth/index.ts';
 import type { Stop } from '../platform/platform.ts';
-import type { MayLeave } from '../taskInference/index.ts';
+import type { Sendable } from '../taskInference/index.ts';
 import { callEdgeFunction, isEmptyAnswer, type TokenHolder } from '../utils/callEdgeFunction.ts';
 import { KeptFile } from '../utils/storedFile.ts';
 import type { Clock } from '../utils/timers.ts';
@@ -33,7 +33,7 @@ export interface DailyEmailDeps {
   authManager: TokenHolder;
   userDataDir: string;
   getTaskEventStore(): RecapStore | null;
-  mayLeave: Pick<MayLeave, 'version'>;
+  sendable: Pick<Sendable, 'version'>;
   clock: Clock;
   callProcedure?: typeof callProcedure;
 }
@@ -68,22 +68,22 @@ export class DailyEmailSender {
   start(): void {
     if (this.#stops.length > 0) return;
     this.#file.tryToRead();
-    const { clock, settingsManager, mayLeave } = this.#deps;
+    const { clock, settingsManager, sendable } = this.#deps;
     const tick = () => void this.checkAndStage();
     const replace = () => {
       this.#isOutdated = true;
       tick();
     };
-    let limits = mayLeave.version;
+    let limits = sendable.version;
     this.#stops = [
       clock.after(AFTER_LAUNCH_MS, tick),
       clock.every(STAGE_INTERVAL_MS, tick),
       settingsManager.onChange(({ changes }) => {
         if ('daily_email_enabled' in changes && !changes.daily_email_enabled) void this.unstageYesterday();
         // The mail may be due before the next tick. What is being staged just now was read before the change.
-        if (limits !== mayLeave.version || 'daily_email_time' in changes)
+        if (limits !== sendable.version || 'daily_email_time' in changes)
           void Promise.resolve(this.#staging).then(replace);
-        limits = mayLeave.version;
+        limits = sendable.version;
       }),
     ];
     tick();

@@ -50,7 +50,7 @@ export interface BundleOptions {
   /** Who is signed in: the log of the inference holds the window titles of everybody at this computer. */
   userId?: string | null;
   /** Whether a line of that log, or a task in it, may leave: it may be about a place that was excluded since. */
-  mayLeave?: (line: JsonlRecord) => boolean;
+  isSendable?: (line: JsonlRecord) => boolean;
   appErrorsLogger?: Pick<AppErrorsLogger, 'flushSuppressed'> | null;
   now?: () => number;
 }
@@ -65,7 +65,7 @@ export async function buildBundle({
   snapshot = null,
   logsDir,
   userId = null,
-  mayLeave = () => true,
+  isSendable = () => true,
   appErrorsLogger,
   now = Date.now,
 }: BundleOptions): Promise<DiagnosticsBundle> {
@@ -77,7 +77,7 @@ export async function buildBundle({
   }
   const sinceTs = now() - WINDOW_MS;
   const withTasks = (line: JsonlRecord) =>
-    'tasks' in line ? { ...line, tasks: recordsOf(line.tasks).filter(mayLeave) } : line;
+    'tasks' in line ? { ...line, tasks: recordsOf(line.tasks).filter(isSendable) } : line;
   const logs = {} as DiagnosticsBundle['logs'];
   const skipped = {} as DiagnosticsBundle['skipped_lines'];
   for (const name of LOG_NAMES) {
@@ -88,7 +88,7 @@ export async function buildBundle({
     const records = [...older.events, ...newer.events];
     logs[name] = await scrubRecords(
       name === 'task_inference'
-        ? inferenceRecordsOf(userId, records).filter(mayLeave).map(withTasks)
+        ? inferenceRecordsOf(userId, records).filter(isSendable).map(withTasks)
         : records,
     );
     skipped[name] = older.skipped + newer.skipped;

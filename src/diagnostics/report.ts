@@ -6,7 +6,7 @@ import { gzip } from 'node:zlib';
 import { cutText, isRecord, isToken, messageOf, orElse } from '@workmosaic/shared';
 import type { BugReport, ExportReply, ReportReply, SelfCheck } from '../bridge/channels/diagnostics.ts';
 import type { AppHost, AppWindow, DialogHost, ShellHost } from '../platform/platform.ts';
-import { MayLeave } from '../taskInference/index.ts';
+import { Sendable } from '../taskInference/index.ts';
 import { appConfig } from '../utils/appConfig.ts';
 import { getAppErrorsLogger } from '../utils/appErrorsLogger.ts';
 import { fetchBackend } from '../utils/fetchBackend.ts';
@@ -84,14 +84,14 @@ export function buildScrubbedBundle(
   options: { testerText?: string; contact?: string; renderer?: unknown } = {},
 ): Promise<DiagnosticsBundle> {
   const { testerText, contact, renderer } = options;
-  const mayLeave = new MayLeave(() => deps.getSettingsManager()?.getSettings() ?? {}, deps.platform.app.os);
+  const sendable = new Sendable(() => deps.getSettingsManager()?.getSettings() ?? {}, deps.platform.app.os);
   return buildBundle({
     testerText,
     contact,
     snapshot: mergeRendererCounts(buildSnapshot(deps), renderer),
     logsDir: logsFolder(deps),
     userId: signedInUserId(deps),
-    mayLeave: (line) => mayLeave.loggedLine(line),
+    isSendable: (line) => sendable.loggedLine(line),
     appErrorsLogger: getAppErrorsLogger(),
     now: deps.now,
   });

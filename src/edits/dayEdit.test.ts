@@ -9,11 +9,11 @@ const [design, call, budget] = [
   aRow('Call', '11:00', 12),
   aRow('Budget', '13:00', 5),
 ];
-const mayLeave = { ofDays: () => ({ timelineRow: (row: TaskEventRow) => row, isWhole: () => true }) };
+const sendable = { ofDays: () => ({ timelineRow: (row: TaskEventRow) => row, isWhole: () => true }) };
 const groupOf = (name: string, ...rows: TaskEventRow[]) => ({ name, rowIds: rows.map(({ id }) => id) });
 
 function applied(rows: TaskEventRow[], groups: StretchGroup[], proposals: unknown): string[] {
-  const next = applyResponse({ ...planPass({ rows, groups, mayLeave }), groups, out: { groups: proposals } });
+  const next = applyResponse({ ...planPass({ rows, groups, sendable }), groups, out: { groups: proposals } });
   return next.map(({ name, rowIds }) => `${name}: ${rowIds.map((id) => id.slice(11)).join(' ')}`);
 }
 
@@ -62,7 +62,7 @@ it('lets the rest of a run follow its group, a glance the nearest one, and a run
 
 it('tells the backend of the groups and of the new stretches', () => {
   const groups = [groupOf('Design', design), groupOf('Gone', budget)];
-  const plan = planPass({ rows: [design, aRow('Design', '09:41', 5)], groups, mayLeave });
+  const plan = planPass({ rows: [design, aRow('Design', '09:41', 5)], groups, sendable });
   expect(
     buildRequest({ ...plan, groups, tz: 'Asia/Kolkata', date: '2026-03-10', context: 'I draw' }),
   ).toEqual({

@@ -11,7 +11,7 @@ import {
 } from '@workmosaic/shared';
 import type { StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
 import { calendarRuns, type RenamedRows, type Run, type RunBlock, toRunBlock } from '../stats/index.ts';
-import type { MayLeave } from '../taskInference/index.ts';
+import type { Sendable } from '../taskInference/index.ts';
 import { largestTaskOf, mainTasksOf, nameFor, soleTaskOf, tasksOf, usableName } from './groupNames.ts';
 
 /** The backend is not asked about stretches with fewer active minutes. */
@@ -55,11 +55,11 @@ export interface Told {
 export function planPass({
   rows,
   groups,
-  mayLeave,
+  sendable,
 }: {
   rows: readonly TaskEventRow[];
   groups: readonly StretchGroup[];
-  mayLeave: Pick<MayLeave, 'ofDays'>;
+  sendable: Pick<Sendable, 'ofDays'>;
 }): Plan {
   const final = new Set<string | null>(
     rows.filter(({ id, settled, source }) => id && settled !== 0 && source !== 'user').map(({ id }) => id),
@@ -75,7 +75,7 @@ export function planPass({
     const placed = run.members.find(({ id }) => groupOf.has(id));
     stretches.push({ run, members, ...measure(members), continues: groupOf.get(placed?.id ?? null) ?? null });
   }
-  const { timelineRow, isWhole } = mayLeave.ofDays(rows);
+  const { timelineRow, isWhole } = sendable.ofDays(rows);
   const told = toldOf(
     rows.flatMap((row) => timelineRow(row) ?? []),
     rows.filter(isWhole),

@@ -17,12 +17,12 @@ function aDesk(rows: TaskEventRow[], excluded = '') {
   const timeline = aTimeline(rows);
   const isWhole = ({ title }: TaskEventRow) => title !== excluded;
   const timelineRow = (row: TaskEventRow) => (isWhole(row) ? row : null);
-  const mayLeave = { ofDays: () => ({ isWhole, timelineRow }) };
+  const sendable = { ofDays: () => ({ isWhole, timelineRow }) };
   const [call, push] = [vi.fn(async (..._args: unknown[]): Promise<unknown> => ({ groups: [] })), vi.fn()];
   const runner = new EditRunner({
     ...timeline,
     timezone: () => 'UTC',
-    mayLeave,
+    sendable,
     onChanged: push,
     callEdgeFunctionFn: call,
   });
@@ -174,7 +174,7 @@ it('keeps the names of a day whose groups can’t be read before the damaged tim
     ...timeline,
     taskEventStore: reopened,
     timezone: () => 'UTC',
-    mayLeave: { ofDays: () => ({ timelineRow: (row) => row, isWhole: () => true }) },
+    sendable: { ofDays: () => ({ timelineRow: (row) => row, isWhole: () => true }) },
     onChanged: () => {},
     callEdgeFunctionFn: call,
   });

@@ -10,7 +10,7 @@ import {
 import type { AnswerOf } from '../bridge/channels.ts';
 import type { StretchGroup } from '../bridge/storeRows.ts';
 import type { InfJsonlLogger, RenamedRows, TaskEventStore, UserContextStore } from '../stats/index.ts';
-import type { MayLeave } from '../taskInference/index.ts';
+import type { Sendable } from '../taskInference/index.ts';
 import { callEdgeFunction, isAccountSwitch, type TokenHolder } from '../utils/callEdgeFunction.ts';
 import { applyResponse, fingerprintOf, followTasks, type Plan, planPass } from './dayEdit.ts';
 import { buildRequest } from './editRequest.ts';
@@ -28,7 +28,7 @@ export interface EditRunnerDeps {
   taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange' | 'readDayEdit' | 'setDayEdit'>;
   authManager: TokenHolder;
   contextStore: Pick<UserContextStore, 'forLabeling'>;
-  mayLeave: Pick<MayLeave, 'ofDays'>;
+  sendable: Pick<Sendable, 'ofDays'>;
   timezone(): string;
   today(): string;
   currentUserId(): string | null;
@@ -99,10 +99,10 @@ export class EditRunner {
   }
 
   #plan({ userId, localDate }: DayOfUser, groups: readonly StretchGroup[]): Plan {
-    const { taskEventStore, mayLeave } = this.#deps;
+    const { taskEventStore, sendable } = this.#deps;
     const days = { fromDate: localDate, toDate: localDate };
     const { data: rows } = taskEventStore.selectLocalDateRange({ userId, ...days });
-    return planPass({ rows, groups, mayLeave });
+    return planPass({ rows, groups, sendable });
   }
 
   async #passDay(day: DayOfUser, tz: string): Promise<DayOutcome> {

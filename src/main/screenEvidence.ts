@@ -100,7 +100,7 @@ function buildTypedLines({ built }: Context, { userDataDir, clock, logger, ...to
     spans: tools.liveSpans,
     selfNames: () => built.userContextStore.names(built.authManager.getCurrentUser()),
     userId: tools.currentUserId,
-    mayLeave: (row) => tools.mayLeave.typedRow(row),
+    isSendable: (row) => tools.sendable.typedRow(row),
     logger,
     now: clock.now,
   });

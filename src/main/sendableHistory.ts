@@ -1,12 +1,12 @@
-import { MayLeave, sendableTimeline } from '../taskInference/index.ts';
+import { Sendable, sendableTimeline } from '../taskInference/index.ts';
 import type { MainState } from './mainState.ts';
 
 /** The history for those who send it, less what the person allows no longer. */
 export function sendableHistoryOf({ services, platform }: Pick<MainState, 'services' | 'platform'>) {
-  const mayLeave = new MayLeave(() => services.settingsManager?.getSettings() ?? {}, platform.app.os);
+  const sendable = new Sendable(() => services.settingsManager?.getSettings() ?? {}, platform.app.os);
   return {
-    mayLeave,
+    sendable,
     /** Asked at the moment of use; null while there is no store. */
-    getTaskEventStore: () => services.taskEventStore && sendableTimeline(services.taskEventStore, mayLeave),
+    getTaskEventStore: () => services.taskEventStore && sendableTimeline(services.taskEventStore, sendable),
   };
 }

@@ -1,23 +1,23 @@
 import type { StretchGroup } from '../bridge/storeRows.ts';
 import { type TaskEventStore, toDoneDayEntry, underToldTask } from '../stats/index.ts';
-import type { MayLeave } from './mayLeave.ts';
+import type { Sendable } from './sendable.ts';
 
 /**
  * The timeline as its senders read it: without what may no longer leave. What they write, such as their answers and
  * marks, goes to the store itself.
  */
-export function sendableTimeline(store: TaskEventStore, mayLeave: MayLeave) {
+export function sendableTimeline(store: TaskEventStore, sendable: Sendable) {
   type Rows = ReturnType<TaskEventStore['selectTail']>;
   /** `days` are all rows of the days that the others are of. */
   const leaving = ({ data, error }: Rows, days: Rows = { data, error }): Rows => {
-    const { timelineRow } = mayLeave.ofDays(days.data);
+    const { timelineRow } = sendable.ofDays(days.data);
     return { data: data.flatMap((row) => timelineRow(row) ?? []), error: error ?? days.error };
   };
   const readDoneEntries: TaskEventStore['readDoneEntries'] = (userId, localDate) => {
     const { data: entries, error } = store.readDoneEntries(userId, localDate);
     const rows = store.selectLocalDateRange({ userId, fromDate: localDate, toDate: localDate });
     const told = entries
-      .flatMap((entry) => mayLeave.doneEntry(entry) ?? [])
+      .flatMap((entry) => sendable.doneEntry(entry) ?? [])
       .map((entry) => underToldTask(entry, rows.data, leaving(rows).data));
     return { data: told, error: error ?? rows.error };
   };
@@ -43,7 +43,7 @@ export function sendableTimeline(store: TaskEventStore, mayLeave: MayLeave) {
         fromDate: day.localDate,
         toDate: day.localDate,
       }).data;
-      const whole = new Set(rows.filter(mayLeave.ofDays(rows).isWhole).map(({ id }) => id));
+      const whole = new Set(rows.filter(sendable.ofDays(rows).isWhole).map(({ id }) => id));
       const withheld = edit?.groups.filter(({ rowIds }) => !rowIds.every((id) => whole.has(id)));
       const isTold = ({ name }: StretchGroup) => !withheld?.some((group) => group.name === name);
       return edit && { ...edit, groups: edit.groups.filter(isTold) };

@@ -1,5 +1,5 @@
 import type { InfJsonlLogger, TaskEventStore } from '../../stats/index.ts';
-import type { MayLeave } from '../../taskInference/index.ts';
+import type { Sendable } from '../../taskInference/index.ts';
 import type { DoneClient, DoneReply } from './doneClient.ts';
 import { answeredThreads, type DayOfUser, type DoneRun, insertRun } from './doneTables.ts';
 import { type Claim, isPushId, type Push, pushReruns } from './pushes.ts';
@@ -13,7 +13,7 @@ export interface DayPassDeps {
   store: Pick<TaskEventStore, 'withHandle'>;
   client: Pick<DoneClient, 'invoke'>;
   currentUserId(): string | null;
-  mayLeave: Pick<MayLeave, 'version'>;
+  sendable: Pick<Sendable, 'version'>;
   logger: Pick<InfJsonlLogger, 'log'>;
   now: () => number;
 }
@@ -32,10 +32,10 @@ export class DayPass {
 
   /** Resolves to whether every thread of the day now has a stored answer. */
   async run(userId: string, inputs: DayInputs): Promise<boolean> {
-    const { store, currentUserId, mayLeave, logger } = this.#deps;
-    const { version } = mayLeave;
+    const { store, currentUserId, sendable, logger } = this.#deps;
+    const { version } = sendable;
     // While a call is out, the person may sign out, or exclude or switch off what the next text tells.
-    const mayAsk = () => currentUserId() === userId && mayLeave.version === version;
+    const mayAsk = () => currentUserId() === userId && sendable.version === version;
     const dayOfUser = { userId, day: inputs.day };
     const answered = store.withHandle((db) => answeredThreads(db, dayOfUser));
     if (!answered.success) return false;

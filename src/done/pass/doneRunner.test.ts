@@ -5,7 +5,7 @@ import { expect, it } from 'vitest';
 import { type Span, SpanStore } from '../../stats/index.ts';
 import { aRow, aTimeline, at } from '../../stats/testing/aTimeline.ts';
 import { sqliteEngine } from '../../storage/index.ts';
-import { type DeltaRow, MayLeave } from '../../taskInference/index.ts';
+import { type DeltaRow, Sendable } from '../../taskInference/index.ts';
 import { aSpan, typed } from '../testing/evidence.ts';
 import { DoneClient } from './doneClient.ts';
 import { DoneRunner } from './doneRunner.ts';
@@ -61,7 +61,7 @@ async function aDesk(visits: [Span, DeltaRow?][], maxCallsPerDay?: number) {
         retryLater: () => void desk.retries++,
         client: new DoneClient({ ...timeline, callEdgeFunctionFn, maxCallsPerDay }),
         settings: () => desk.settings,
-        mayLeave: new MayLeave(() => desk.settings, 'darwin'),
+        sendable: new Sendable(() => desk.settings, 'darwin'),
         selfNames: () => [],
         liveSpans: () => desk.live,
       });

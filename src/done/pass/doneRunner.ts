@@ -10,7 +10,7 @@ import {
 } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../bridge/storeRows.ts';
 import { rowDays, type Span, type SpanStore, type TaskEventStore } from '../../stats/index.ts';
-import type { MayLeave } from '../../taskInference/index.ts';
+import type { Sendable } from '../../taskInference/index.ts';
 import { resolveTimezone } from '../../utils/dayInTz.ts';
 import { agentPrompts } from './agentPrompts.ts';
 import { DayPass, type DayPassDeps } from './dayPass.ts';
@@ -39,7 +39,7 @@ export interface DoneRunnerDeps extends DayPassDeps {
   settings(): Partial<Settings>;
   /** The names of the signed-in person, by which their lines in a chat are told from replies. */
   selfNames(): string[];
-  mayLeave: MayLeave;
+  sendable: Sendable;
   /** The visits that belong to no timeline row yet. */
   liveSpans(): readonly Pick<Span, 'local_date'>[];
 }
@@ -82,7 +82,7 @@ export class DoneRunner {
   }
 
   async #pass(userId: string): Promise<void> {
-    const { store, spanStore, currentUserId, mayLeave, now } = this.#deps;
+    const { store, spanStore, currentUserId, sendable, now } = this.#deps;
     // The settings, and so the time zone, are those of whoever is signed in.
     if (currentUserId() !== userId) return;
     const reopened = store.withHandle((db) => reopenDays(db, userId, this.#calendarDay(), now()));
@@ -94,7 +94,7 @@ export class DoneRunner {
     const settings = this.#deps.settings();
     const [tz, readsGit] = [resolveTimezone(settings), settings.read_git_history === true];
     const selfNames = this.#deps.selfNames();
-    const { version } = mayLeave;
+    const { version } = sendable;
     const { days, spans: visits } = this.#finalDays(userId);
     if (days.length === 0) return;
     const timeline = await this.#timelineOf(userId, days);
@@ -113,22 +113,22 @@ export class DoneRunner {
     if (lacksPushes && this.#waitsForPushes <= MOST_WAITS_FOR_PUSHES) return this.#deps.retryLater();
     const pushRows = readsGit ? readPushRows(this.#deps.outcomesPath, { userId, days }, dayOf) : undefined;
     const sessions = spanStore.readAttributions();
-    const quoting = mayLeave.quotingSessions(spans, sessions);
-    const sendable = spans.flatMap((span) => mayLeave.visit(span) ?? []);
-    const prompts = agentPrompts(sendable);
+    const quoting = sendable.quotingSessions(spans, sessions);
+    const sendableSpans = spans.flatMap((span) => sendable.visit(span) ?? []);
+    const prompts = agentPrompts(sendableSpans);
     for (const day of days) {
       await setImmediate();
       if (currentUserId() !== userId) return;
       // The person has excluded or switched off something, so the texts read above may no longer be sent.
-      if (mayLeave.version !== version) break;
+      if (sendable.version !== version) break;
       const ownSpans = spans.filter((span) => span.local_date === day);
       const blocks = timeline
         .filter(({ local_date, settled }) => local_date === day && settled !== 0)
         .map((block) => (quoting.has(block.session_id) ? { ...block, evidence: null } : block));
       const isComplete = await this.#dayPass.run(userId, {
         day,
-        rows: typedRows.get(day)?.filter((row) => mayLeave.typedRow(row)) ?? [],
-        spans: sendable.filter(({ local_date }) => local_date === day),
+        rows: typedRows.get(day)?.filter((row) => sendable.typedRow(row)) ?? [],
+        spans: sendableSpans.filter(({ local_date }) => local_date === day),
         prompts: prompts.filter(({ span }) => span.local_date === day),
         threadOf: threadsOf(ownSpans, sessions, blocks),
         blocks,

@@ -19,7 +19,7 @@ export function withoutExcluded(engine: Engine, spans: readonly Span[]): Span[] 
   const excludedCalls = new Set([...calls].filter((key) => isExcludedCall(engine, key)));
   const rest = spans.filter((span) => {
     if (span.call_key && excludedCalls.has(span.call_key)) delete span.call_key;
-    if (engine.mayLeave.visit(span)) return true;
+    if (engine.sendable.visit(span)) return true;
     excluded.push(span);
     return false;
   });
@@ -28,9 +28,9 @@ export function withoutExcluded(engine: Engine, spans: readonly Span[]): Span[] 
 }
 
 /** A video call's key names its site, but not the browser in which it was held. */
-function isExcludedCall({ mayLeave, spanStore, now }: Engine, key: string): boolean {
-  const isInExcluded = (span: LedgerSpan) => isCallHostSpan(span, key) && !mayLeave.visit(span);
-  return mayLeave.isExcludedCall(key) || spanStore.readAll(now() - ONE_DAY_MS).some(isInExcluded);
+function isExcludedCall({ sendable, spanStore, now }: Engine, key: string): boolean {
+  const isInExcluded = (span: LedgerSpan) => isCallHostSpan(span, key) && !sendable.visit(span);
+  return sendable.isExcludedCall(key) || spanStore.readAll(now() - ONE_DAY_MS).some(isInExcluded);
 }
 
 /**
@@ -42,20 +42,20 @@ export function tasksThatMayLeave(
   map: SurfaceTaskMap,
   tasks: readonly CurrentTask[],
 ): CurrentTask[] {
-  const { mayLeave } = engine;
+  const { sendable } = engine;
   const surfacesByTitle = map.surfacesByTitle(tasks.map(({ label }) => label));
   const sessionsOf = (surfaces: readonly string[]) =>
     new Set(surfaces.map((surface) => map.get(surface)?.session_id ?? ''));
   const visits = [...recentSpansOf(engine, sessionsOf([...surfacesByTitle.values()].flat()))];
   const attributions = engine.spanStore.readAttributions();
-  const quoting = mayLeave.quotingSessions(visits, attributions);
+  const quoting = sendable.quotingSessions(visits, attributions);
   return tasks.flatMap((task) => {
     const surfaces = surfacesByTitle.get(task.label)!;
-    const isExcluded = (surface: string) => mayLeave.isExcludedSurface(surface.replace(/^past:/, ''));
+    const isExcluded = (surface: string) => sendable.isExcludedSurface(surface.replace(/^past:/, ''));
     if (surfaces.length > 0 && surfaces.every(isExcluded)) return [];
     const sessions = sessionsOf(surfaces);
     const own = visits.filter(({ span_id }) => sessions.has(attributions.get(span_id) ?? ''));
-    const told = own.filter((visit) => mayLeave.visit(visit));
+    const told = own.filter((visit) => sendable.visit(visit));
     if (totalSeconds(told) * 2 < totalSeconds(own)) return [];
     const isWithheld = surfaces.some(isExcluded) || [...sessions].some((session) => quoting.has(session));
     return [isWithheld ? { label: task.label } : task];

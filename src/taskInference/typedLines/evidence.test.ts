@@ -122,7 +122,7 @@ describe('live evidence', () => {
         spans: () => [],
         selfNames: () => [],
         userId: () => world.userId,
-        mayLeave: () => true,
+        isSendable: () => true,
         now: () => world.now * 1000,
       });
     return { world, launch, sentPath: join(folder, 'task-sent-lines.jsonl') };

@@ -23,7 +23,7 @@ export interface LiveDeltaEvidenceOptions {
   selfNames: () => readonly string[];
   userId: () => string | null;
   /** Whether a row may leave the computer now. */
-  mayLeave: (row: Pick<DeltaRow, 'read' | 'app' | 'surface_identity'>) => boolean;
+  isSendable: (row: Pick<DeltaRow, 'read' | 'app' | 'surface_identity'>) => boolean;
   logger?: { log(event: Record<string, unknown>): void };
   now: () => number;
 }
@@ -201,7 +201,7 @@ export class LiveDeltaEvidence implements DeltaEvidence {
     const answers = new Map<string, boolean>();
     return rows.filter((row) => {
       const key = `${row.read} ${row.app} ${row.surface_identity}`;
-      const answer = answers.get(key) ?? this.#options.mayLeave(row);
+      const answer = answers.get(key) ?? this.#options.isSendable(row);
       answers.set(key, answer);
       return answer;
     });

@@ -9,7 +9,7 @@ import {
   toDoneDayEntry,
   underToldTask,
 } from '../../stats/index.ts';
-import type { MayLeave } from '../../taskInference/index.ts';
+import type { Sendable } from '../../taskInference/index.ts';
 import { buildDayAssembly, type DayAssembly } from '../bundle/blockBundle.ts';
 import type { BlockLink } from '../bundle/sanitize.ts';
 import { entryId, type SharedNames } from './sharedDays.ts';
@@ -42,7 +42,7 @@ export interface DaySources {
   getSpanStore(): Pick<SpanStore, 'warm' | 'spansInWindow' | 'readAttributions'> | null;
   getWorkItems(): WorkItemSource | null;
   /** Asked about every row and entry: the timeline here is whole. */
-  mayLeave: Pick<MayLeave, 'ofDays' | 'doneEntry' | 'sharedRow' | 'sharedEntry' | 'visit'>;
+  sendable: Pick<Sendable, 'ofDays' | 'doneEntry' | 'sharedRow' | 'sharedEntry' | 'visit'>;
 }
 
 interface DaysRequest extends DayRange {
@@ -76,7 +76,7 @@ export interface OwnDays {
 /** Fails when the stores can't be read: an empty bundle in place of a day would delete the day at its readers. */
 export async function readOwnDays(sources: DaySources, request: DaysRequest): Promise<Outcome<OwnDays>> {
   const { userId, tz, includeTail, fromDate, toDate } = request;
-  const { mayLeave } = sources;
+  const { sendable } = sources;
   const store = sources.getTaskEventStore();
   if (!store?.isOpen()) return failed('store_unavailable');
   const { data: rows, error } = store.selectLocalDateRange({ userId, fromDate, toDate });
@@ -95,11 +95,11 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
     const edit = store!.readDayEdit({ userId, localDate });
     if (!done || finished.error || edit.error) throw new Error('day_read_failed');
     const recorded = rowsByDate.get(localDate) ?? [];
-    const limits = mayLeave.ofDays(recorded);
+    const limits = sendable.ofDays(recorded);
     // What is withheld in part keeps the name that the team has, whatever the person calls it since.
     const leaving = recorded.flatMap((row) => {
       if (!shared?.has(row.id)) return limits.timelineRow(row) ?? [];
-      const known = mayLeave.sharedRow(row);
+      const known = sendable.sharedRow(row);
       return limits.isWhole(row) ? known : { ...known, title: shared.get(row.id) ?? known.title };
     });
     const told = toldOf(leaving, recorded.filter(limits.isWhole));
@@ -113,11 +113,11 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
       const entry = underToldTask(recordedEntry, recorded, leaving);
       const id = entryId(entry);
       if (!shared?.has(id)) {
-        const allowed = mayLeave.doneEntry(entry);
+        const allowed = sendable.doneEntry(entry);
         return allowed ? { id, ...toDoneDayEntry(allowed) } : [];
       }
       // The time still comes from all evidence, excluded or not, so that the entry keeps its place in the day.
-      return { id, ...toDoneDayEntry(mayLeave.sharedEntry(entry)), at: toDoneDayEntry(entry).at };
+      return { id, ...toDoneDayEntry(sendable.sharedEntry(entry)), at: toDoneDayEntry(entry).at };
     });
     const assembly = buildDayAssembly({
       rows: leaving,
@@ -182,7 +182,7 @@ function readWorkItems({ getWorkItems }: DaySources, { userId, fromDate, toDate 
  * large, and only read when there are any.
  */
 async function withActivity(
-  { getSpanStore, mayLeave }: DaySources,
+  { getSpanStore, sendable }: DaySources,
   rows: readonly TaskEventRow[],
   { userId, includeTail }: DaysRequest,
 ): Promise<readonly TaskEventRow[]> {
@@ -195,7 +195,7 @@ async function withActivity(
     toMs: Math.max(...rows.flatMap((row) => rowEndMs(row) ?? [])),
   };
   await spanStore.warm(window);
-  const spans = spanStore.spansInWindow({ ...window, userId }).map((span) => mayLeave.visit(span) ?? span);
+  const spans = spanStore.spansInWindow({ ...window, userId }).map((span) => sendable.visit(span) ?? span);
   const attributions = spanStore.readAttributions();
   return rows.map((row) =>
     isNeeded(row) ? { ...row, activity: resolveBlockActivity(row, spans, attributions) } : row,

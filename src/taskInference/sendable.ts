@@ -59,7 +59,7 @@ const namesOnlyItself = (app: string) => isLlmChatApp(app) || /^whatsapp\.root$/
  * on the computer; what they have switched off or excluded since is sent no more. Every sender of history asks here,
  * at the moment of sending, and nothing else decides it.
  */
-export class MayLeave {
+export class Sendable {
   readonly #settings: () => Partial<Settings>;
   readonly #platform: string;
 
