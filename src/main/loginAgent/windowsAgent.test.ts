@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { createFakePlatform } from '../../platform/fake/createFakePlatform.ts';
 import type { StartupEntry } from '../../platform/platform.ts';
 import { createBackgroundAgent } from './backgroundAgent.ts';
-import { createWindowsAgent } from './windowsAgent.ts';
+import { APP_USER_MODEL_ID, createWindowsAgent } from './windowsAgent.ts';
 
 const EXE = 'C:\\Users\\Jürgen Weiß\\Workmosaic\\Workmosaic.exe';
 const AGENT: StartupEntry = { name: 'Workmosaic', path: EXE, args: ['--agent'], enabled: true };
@@ -41,9 +41,9 @@ it('keeps off what the person switched off', async () => {
 it('removes the entry of an earlier version that would open the window at logon, and none of the person', async () => {
   const others = [
     { ...AGENT, name: 'com.tool', args: ['--tool'] },
-    { ...AGENT, name: 'My timeline', args: [] },
+    ...['My timeline', 'Workmosaic.exe'].map((name) => ({ ...AGENT, name, args: [] })),
   ];
-  const { agent, state } = aWindows([{ ...AGENT, name: 'com.app', args: [] }, ...others, AGENT]);
+  const { agent, state } = aWindows([{ ...AGENT, name: APP_USER_MODEL_ID, args: [] }, ...others, AGENT]);
   await agent.register();
   expect(state.startupEntries).toEqual([...others, AGENT]);
 });

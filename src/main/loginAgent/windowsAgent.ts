@@ -3,6 +3,8 @@ import type { Platform, StartupEntry } from '../../platform/platform.ts';
 import { logToFile } from '../../utils/logToFile.ts';
 import type { LoginAgentSystem } from './backgroundAgent.ts';
 
+/** By which Windows knows the program, and the shell names an entry that is given no name. */
+export const APP_USER_MODEL_ID = 'com.quillmere.workmosaic';
 /** Also the name of an earlier version's entry, which is thereby replaced and not doubled. */
 export const WIN_ITEM_NAME = 'Workmosaic';
 /** Windows cuts such a command after 260 characters, so there is no room for more. */
@@ -59,9 +61,6 @@ function starts({ path, args }: StartupEntry, executable: string, wanted: readon
   return equalsIgnoreCase(path, executable) && args?.join(' ') === wanted.join(' ');
 }
 
-/**
- * An earlier version left an entry that opens the window at logon: the bare program, under the shell's own name for it,
- * which is the program's id. A person gives theirs a name.
- */
+/** An earlier version left an entry that opens the window at logon. A person gives theirs another name. */
 const competes = (entry: StartupEntry, executable: string) =>
-  /^\w+(?:\.[\w-]+)+$/.test(entry.name) && starts(entry, executable, []);
+  entry.name === APP_USER_MODEL_ID && starts(entry, executable, []);
