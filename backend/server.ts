@@ -3,7 +3,7 @@ import { chmodSync, existsSync, mkdirSync, renameSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { LOCAL_BACKEND_ANON_KEY, LOCAL_BACKEND_PORT } from '@workmosaic/shared';
+import { LOCAL_BACKEND_ANON_KEY, LOCAL_BACKEND_PORT, LOOPBACK_HOSTS } from '@workmosaic/shared';
 import Database from 'better-sqlite3';
 import express, { type NextFunction, type Request, type Response } from 'express';
 import { type Backend, type Caller, checked, type EndpointModule, Refusal } from './backend.ts';
@@ -177,8 +177,7 @@ function tokenSecret(db: Database.Database): string {
 /** Refuses other host names: a web page can point its own domain at this machine, and would then read the mails. */
 function onlyLoopbackNames(request: Request, _response: Response, next: NextFunction): void {
   const name = (request.headers.host ?? '').replace(/:\d+$/, '');
-  if (!['127.0.0.1', 'localhost', '[::1]'].includes(name))
-    throw new Refusal(421, 'Not a name of this machine');
+  if (!LOOPBACK_HOSTS.includes(name)) throw new Refusal(421, 'Not a name of this machine');
   next();
 }
 

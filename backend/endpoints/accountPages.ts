@@ -1,4 +1,4 @@
-import { escapeHtml } from '@workmosaic/shared';
+import { escapeHtml, LOOPBACK_HOSTS } from '@workmosaic/shared';
 import express from 'express';
 import { z } from 'zod';
 import { type AccountStore, mailAddress, mailCodeKind } from '../accountStore.ts';
@@ -110,7 +110,7 @@ function makerPages({ http }: Backend, accounts: AccountStore): void {
     }
     // Like the hosted service, it leads only to addresses that are listed: those of this machine.
     const url = typeof goal === 'string' && URL.canParse(goal) ? new URL(goal) : null;
-    const isListed = url?.protocol === 'http:' && ['127.0.0.1', 'localhost'].includes(url.hostname);
+    const isListed = url?.protocol === 'http:' && LOOPBACK_HOSTS.includes(url.hostname);
     response.redirect(303, isListed ? url.href : '/emailconfirm');
   });
   http.get('/emailconfirm', (_request, response) =>

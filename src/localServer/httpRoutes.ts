@@ -1,6 +1,6 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
 import type { Socket } from 'node:net';
-import { isRecord, messageOf } from '@workmosaic/shared';
+import { isRecord, LOOPBACK_HOSTS, messageOf } from '@workmosaic/shared';
 import type { OsName } from '../platform/platform.ts';
 import type { ExtensionClients } from './extensionClients.ts';
 import type { Answer, ExtensionCommands } from './extensionCommands.ts';
@@ -46,7 +46,7 @@ type Route = (fields: Fields, request: IncomingMessage) => Reply | Promise<Reply
  */
 export function isOwnHost({ headers }: IncomingMessage, port: number | null): boolean {
   const host = headers.host?.toLowerCase();
-  return ['127.0.0.1', 'localhost', '[::1]'].some((name) => host === `${name}:${port}`);
+  return LOOPBACK_HOSTS.some((name) => host === `${name}:${port}`);
 }
 
 /**

@@ -10,6 +10,7 @@ export * from './inference/index.ts';
 export * from './isWebAddress.ts';
 export * from './knownApplications.ts';
 export * from './literalPattern.ts';
+export * from './loopbackHosts.ts';
 export * from './markdown.ts';
 export * from './messageOf.ts';
 export * from './oneLine.ts';

@@ -1,7 +1,7 @@
 import { addAbortSignal, type Readable } from 'node:stream';
 import { ReadableStream } from 'node:stream/web';
+import { LOOPBACK_HOSTS } from '@workmosaic/shared';
 import { app, type IncomingMessage, net } from 'electron';
-import { LOOPBACK_HOSTS } from '../../utils/loopbackHosts.ts';
 
 /** Node's `fetch`, too, waits so long for a server that says nothing. */
 const SILENCE_LIMIT_MS = 300_000;

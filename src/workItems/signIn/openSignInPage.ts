@@ -1,4 +1,4 @@
-import { LOOPBACK_HOSTS } from '../../utils/loopbackHosts.ts';
+import { LOOPBACK_HOSTS } from '@workmosaic/shared';
 
 /** Opens web addresses only. The address comes from a vendor's server, and other schemes could start a program. */
 export async function openSignInPage(
