@@ -207,6 +207,13 @@ it.each([
   },
   { what: 'a lost connection', pauseSec: 45, between: 'Reconnecting…', next: '(2) Anna', shown: 'Anna 36' },
   { what: 'a look at others meanwhile', pauseSec: 30, between: 'Calendar', next: 'Anna', shown: 'Anna 36' },
+  {
+    what: 'its small window',
+    pauseSec: 20,
+    between: 'Small view | Anna',
+    next: 'Chat | Anna',
+    shown: 'Anna 36',
+  },
 ])('tells a call from $what', async ({ pauseSec, between, next, shown }) => {
   const now = await openTeams();
   desk!.focus('Teams');
