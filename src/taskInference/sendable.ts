@@ -31,8 +31,8 @@ export interface RecordedVisit {
   _deltaYou?: boolean;
 }
 
-/** What may leave of the timeline. */
-export interface LeavingRows {
+/** What is sendable of the timeline. */
+export interface SendableRows {
   /** A row without its excluded places; null where it has no others. */
   timelineRow(row: TaskEventRow): TaskEventRow | null;
   /** Whether nothing of a row is withheld, be it a place or its name. */
@@ -55,9 +55,9 @@ const secondsOf = (activity: readonly ActivityItem[] | null) =>
 const namesOnlyItself = (app: string) => isLlmChatApp(app) || /^whatsapp\.root$/i.test(app);
 
 /**
- * What of the recorded history may leave the computer now. Everything was read with the person's consent, and stays
- * on the computer; what they have switched off or excluded since is sent no more. Every sender of history asks here,
- * at the moment of sending, and nothing else decides it.
+ * Decides what of the recorded history is sendable now. Everything was read with the person's consent, and stays on the
+ * computer; what they have switched off or excluded since is withheld. Every sender of history asks here, at the moment
+ * of sending, and nothing else decides it.
  */
 export class Sendable {
   readonly #settings: () => Partial<Settings>;
@@ -88,25 +88,25 @@ export class Sendable {
   /** The visit without what was read on it by a reading that is off now, or quotes an excluded place; null in one. */
   visit<Visit extends RecordedVisit>(visit: Visit): Visit | null {
     if (this.#isExcludedVisit(visit)) return null;
-    if (this.#mayTellText(visit)) return visit;
+    if (this.#isTextSendable(visit)) return visit;
     const surface_text = appTitleFloor(visit.app, visit.surface_title);
     return { ...visit, surface_text, convo_title: null, _deltaText: null, _deltaYou: false };
   }
 
   /**
-   * The task sessions whose description stays here: it was made of all that their visits held, and may quote what is
+   * The task sessions whose description is withheld: it was made of all that their visits held, and may quote what is
    * withheld of one.
    */
-  quotingSessions(
+  sessionsWithoutDescription(
     visits: Iterable<RecordedVisit & { span_id: string }>,
     sessions: ReadonlyMap<string, string>,
   ) {
-    const quoting = new Set<string | null | undefined>();
+    const found = new Set<string | null | undefined>();
     for (const visit of visits) {
       const session = sessions.get(visit.span_id);
-      if (session && !quoting.has(session) && !this.#isWhole(visit)) quoting.add(session);
+      if (session && !found.has(session) && !this.#isWhole(visit)) found.add(session);
     }
-    return quoting;
+    return found;
   }
 
   /** A line that the engine logged names the places that it is about, and perhaps a conversation there. */
@@ -132,95 +132,93 @@ export class Sendable {
 
   /**
    * Judges rows of some days, of which it gets them all: a task that was done mostly at excluded places on a day has its
-   * name from there, and no other stretch of it on that day tells it.
+   * name from there, which is withheld from every stretch of it on that day.
    */
-  ofDays(days: readonly TaskEventRow[]): LeavingRows {
+  ofDays(days: readonly TaskEventRow[]): SendableRows {
     const taskOf = ({ local_date, title }: TaskEventRow) => `${local_date} ${shownTitle(title)}`;
-    const tasks = new Map<string, { leftSec: number; allSec: number }>();
+    const tasks = new Map<string, { sendableSec: number; allSec: number }>();
     for (const row of days) {
-      const task = tasks.get(taskOf(row)) ?? { leftSec: 0, allSec: 0 };
-      const { leftSec, allSec } = this.#secondsOf(row);
-      tasks.set(taskOf(row), { leftSec: task.leftSec + leftSec, allSec: task.allSec + allSec });
+      const task = tasks.get(taskOf(row)) ?? { sendableSec: 0, allSec: 0 };
+      const { sendableSec, allSec } = this.#secondsOf(row);
+      tasks.set(taskOf(row), { sendableSec: task.sendableSec + sendableSec, allSec: task.allSec + allSec });
     }
-    const isNameTold = (row: TaskEventRow) => {
-      const { leftSec, allSec } = tasks.get(taskOf(row)) ?? this.#secondsOf(row);
-      return row.title === MIXED_POOL_TITLE || leftSec === allSec || leftSec * 2 > allSec;
+    const isNameSendable = (row: TaskEventRow) => {
+      const { sendableSec, allSec } = tasks.get(taskOf(row)) ?? this.#secondsOf(row);
+      return row.title === MIXED_POOL_TITLE || sendableSec === allSec || sendableSec * 2 > allSec;
     };
     return {
-      timelineRow: (row) => this.#timelineRow(row, isNameTold(row)),
-      isWhole: (row) => this.#hasAllPlaces(row, this.sharedRow(row)) && isNameTold(row),
+      timelineRow: (row) => this.#timelineRow(row, isNameSendable(row)),
+      isWhole: (row) => this.#hasAllPlaces(row, this.sharedRow(row)) && isNameSendable(row),
     };
   }
 
-  /** The time that a row has at places that may be told of. Where it doesn't tell them apart, one excluded counts as all. */
-  #secondsOf(row: TaskEventRow): { leftSec: number; allSec: number } {
-    const leaving = this.sharedRow(row);
-    if (row.activity) return { leftSec: secondsOf(leaving.activity), allSec: secondsOf(row.activity) };
+  /** The time that a row has at sendable places. Where it doesn't tell them apart, one excluded counts as all. */
+  #secondsOf(row: TaskEventRow): { sendableSec: number; allSec: number } {
+    const rest = this.sharedRow(row);
+    if (row.activity) return { sendableSec: secondsOf(rest.activity), allSec: secondsOf(row.activity) };
     const allSec = activeSecondsOf(row);
-    return { leftSec: this.#hasAllPlaces(row, leaving) ? allSec : 0, allSec };
+    return { sendableSec: this.#hasAllPlaces(row, rest) ? allSec : 0, allSec };
   }
 
-  #hasAllPlaces(row: TaskEventRow, leaving: TaskEventRow): boolean {
-    return (
-      leaving.surfaces?.length === row.surfaces?.length && leaving.activity?.length === row.activity?.length
-    );
+  #hasAllPlaces(row: TaskEventRow, rest: TaskEventRow): boolean {
+    return rest.surfaces?.length === row.surfaces?.length && rest.activity?.length === row.activity?.length;
   }
 
   /** Without its own name, a row goes by that of the place where most of the rest was done. */
-  #timelineRow(row: TaskEventRow, isNameTold: boolean): TaskEventRow | null {
-    const leaving = this.sharedRow(row);
+  #timelineRow(row: TaskEventRow, isNameSendable: boolean): TaskEventRow | null {
+    const rest = this.sharedRow(row);
     const isNothingLeft = [
-      [row.surfaces, leaving.surfaces],
-      [row.activity, leaving.activity],
-    ].some(([all, rest]) => all?.length && rest?.length === 0);
-    const activity = leaving.activity?.map((item) =>
+      [row.surfaces, rest.surfaces],
+      [row.activity, rest.activity],
+    ].some(([all, left]) => all?.length && left?.length === 0);
+    const activity = rest.activity?.map((item) =>
       this.#hidesTitle(item.app) ? { ...item, title: '' } : item,
     );
     if (isNothingLeft) return null;
-    const title = isNameTold ? leaving.title : artifactKey(primaryItem(leaving.activity))?.source;
-    return { ...leaving, title: title ?? MIXED_POOL_TITLE, activity: activity ?? null };
+    const title = isNameSendable ? rest.title : artifactKey(primaryItem(rest.activity))?.source;
+    return { ...rest, title: title ?? MIXED_POOL_TITLE, activity: activity ?? null };
   }
 
-  /** Something that got done; null where some of its evidence may not leave, for its title may tell of any of it. */
+  /** Something that got done; null where some of its evidence is withheld, for its title may tell of any of it. */
   doneEntry<Entry extends { evidence: EvidenceItem[] }>(entry: Entry): Entry | null {
-    return entry.evidence.every((item) => this.#evidence(item)) ? entry : null;
+    return entry.evidence.every((item) => this.#isSendableEvidence(item)) ? entry : null;
   }
 
-  /** A row that has left before: its time stays with whoever got it, and so does all but its excluded places. */
+  /** A row that was shared before: its time stays with whoever got it, and so does all but its excluded places. */
   sharedRow(row: TaskEventRow): TaskEventRow {
     const activity =
       row.activity?.filter(
         ({ app, url, browser }) => !this.#isExcluded({ app: app ?? browser, address: url }),
       ) ?? null;
     // A row names the sites of its pages, and not the browsers in which they were open.
-    const [visited, leaving] = [sitesOf(row.activity), sitesOf(activity)];
-    const isLeaving = (surface: string) =>
-      !this.isExcludedSurface(surface) && (leaving.has(surface) || !visited.has(surface));
+    const [visited, rest] = [sitesOf(row.activity), sitesOf(activity)];
+    const isIncluded = (surface: string) =>
+      !this.isExcludedSurface(surface) && (rest.has(surface) || !visited.has(surface));
     return {
       ...row,
       title: shownTitle(row.title),
-      surfaces: row.surfaces?.filter(isLeaving) ?? null,
+      surfaces: row.surfaces?.filter(isIncluded) ?? null,
       activity,
     };
   }
 
-  /** An entry that has left before, without its excluded places. */
+  /** An entry that was shared before, without its excluded places. */
   sharedEntry<Entry extends { evidence: EvidenceItem[] }>(entry: Entry): Entry {
     return { ...entry, evidence: entry.evidence.filter((item) => !this.#isExcludedEvidence(item)) };
   }
 
   #isWhole(visit: RecordedVisit): boolean {
     if (this.#isExcludedVisit(visit)) return false;
-    return this.#mayTellText(visit) || !hasExtractedAppText(visit);
+    return this.#isTextSendable(visit) || !hasExtractedAppText(visit);
   }
 
-  #mayTellText(visit: RecordedVisit): boolean {
+  #isTextSendable(visit: RecordedVisit): boolean {
     if (visit.surface_type === 'web') return true;
     const quotesExcluded = visit.asked_in?.some((app) => this.#isExcluded({ app }));
     return this.#isOn(this.#readingOf(visit)) && !quotesExcluded;
   }
 
-  #evidence(item: EvidenceItem): boolean {
+  #isSendableEvidence(item: EvidenceItem): boolean {
     const { kind, surface_type, app } = item;
     if (kind === 'push') return this.#settings().read_git_history === true;
     if (this.#isExcludedEvidence(item)) return false;

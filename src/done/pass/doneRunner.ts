@@ -113,7 +113,7 @@ export class DoneRunner {
     if (lacksPushes && this.#waitsForPushes <= MOST_WAITS_FOR_PUSHES) return this.#deps.retryLater();
     const pushRows = readsGit ? readPushRows(this.#deps.outcomesPath, { userId, days }, dayOf) : undefined;
     const sessions = spanStore.readAttributions();
-    const quoting = sendable.quotingSessions(spans, sessions);
+    const undescribed = sendable.sessionsWithoutDescription(spans, sessions);
     const sendableSpans = spans.flatMap((span) => sendable.visit(span) ?? []);
     const prompts = agentPrompts(sendableSpans);
     for (const day of days) {
@@ -124,7 +124,7 @@ export class DoneRunner {
       const ownSpans = spans.filter((span) => span.local_date === day);
       const blocks = timeline
         .filter(({ local_date, settled }) => local_date === day && settled !== 0)
-        .map((block) => (quoting.has(block.session_id) ? { ...block, evidence: null } : block));
+        .map((block) => (undescribed.has(block.session_id) ? { ...block, evidence: null } : block));
       const isComplete = await this.#dayPass.run(userId, {
         day,
         rows: typedRows.get(day)?.filter((row) => sendable.typedRow(row)) ?? [],

@@ -22,7 +22,7 @@ export interface LiveDeltaEvidenceOptions {
   spans: () => readonly Span[];
   selfNames: () => readonly string[];
   userId: () => string | null;
-  /** Whether a row may leave the computer now. */
+  /** Whether a row may be sent now. */
   isSendable: (row: Pick<DeltaRow, 'read' | 'app' | 'surface_identity'>) => boolean;
   logger?: { log(event: Record<string, unknown>): void };
   now: () => number;
@@ -168,7 +168,7 @@ export class LiveDeltaEvidence implements DeltaEvidence {
       snapshots,
       stats,
     } = joinDeltas({
-      rows: userId === null ? [] : rowsThatCount(this.#leaving(rows), userId, selfNames),
+      rows: userId === null ? [] : rowsThatCount(this.#sendable(rows), userId, selfNames),
       spans,
       selfNames,
     });
@@ -197,7 +197,7 @@ export class LiveDeltaEvidence implements DeltaEvidence {
   }
 
   /** Rows of one surface share one answer, and an evening has thousands of them. */
-  #leaving(rows: readonly HeldRow[]): HeldRow[] {
+  #sendable(rows: readonly HeldRow[]): HeldRow[] {
     const answers = new Map<string, boolean>();
     return rows.filter((row) => {
       const key = `${row.read} ${row.app} ${row.surface_identity}`;
