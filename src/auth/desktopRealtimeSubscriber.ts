@@ -61,9 +61,7 @@ export class DesktopRealtimeSubscriber {
   }
 
   #push(row: Record<string, unknown>): void {
-    const isLive = (window: AppWindow | null): window is AppWindow => window?.isDestroyed() === false;
-    [this.#needs.getMainWindow(), ...this.#needs.windows.all()]
-      .find(isLive)
-      ?.push('user-settings-changed', row);
+    const windows = [this.#needs.getMainWindow(), ...this.#needs.windows.all()];
+    windows.find((window) => window?.isDestroyed() === false)?.push('user-settings-changed', row);
   }
 }

@@ -111,8 +111,7 @@ async function takeBreak(deps: Deps, duration = DEFAULT_BREAK_MINUTES): Promise<
   deps.removeBlockerWindow();
 
   const endTime = deps.now() + duration * ONE_MINUTE_MS;
-  const mainWindow = deps.getMainWindow();
-  if (mainWindow?.isDestroyed() === false) mainWindow.push('break-started', { duration, endTime });
+  deps.getMainWindow()?.push('break-started', { duration, endTime });
   settingsManager?.scheduleBreakEnd(endTime, deps.onBreakEnded);
   return true;
 }

@@ -1,11 +1,9 @@
 import type { Settings } from '@workmosaic/shared';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
+import type { AppWindow } from '../platform/platform.ts';
 import type { TimelineSync as StoreSync } from '../stats/index.ts';
 
-export interface PushTarget {
-  isDestroyed(): boolean;
-  push(channel: string, payload?: unknown): void;
-}
+export type PushTarget = Pick<AppWindow, 'push'>;
 
 export interface ExtensionServer {
   readonly connectedClients: { readonly size: number };

@@ -164,7 +164,7 @@ export class CommandRouter {
     const server = this.#localServer;
     try {
       if (server) server._notifyWindowsOfSettings(changes);
-      else this.#push('settings-changed', changes);
+      else this.#mainWindow?.push('settings-changed', changes);
     } catch (error) {
       console.error('[CommandRouter] Could not tell the window about settings:', error);
     }
@@ -451,15 +451,7 @@ export class CommandRouter {
   }
 
   #pushStats(event: StatsEvent): void {
-    try {
-      this.#push('stats:event', event);
-    } catch (error) {
-      console.error('[CommandRouter] Could not push a statistics event:', error);
-    }
-  }
-
-  #push(channel: string, payload: unknown): void {
-    if (this.#mainWindow && !this.#mainWindow.isDestroyed()) this.#mainWindow.push(channel, payload);
+    this.#mainWindow?.push('stats:event', event);
   }
 }
 

@@ -2,7 +2,7 @@ import { failed } from '@workmosaic/shared';
 import { getSupabaseClient } from '../auth/index.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 import { sessionBlockStore, signedInUser } from '../stats/index.ts';
-import { type DevDeps, localDays, openMainWindow, SUCCESS } from './devDeps.ts';
+import { type DevDeps, localDays, SUCCESS } from './devDeps.ts';
 
 /** Deletes the person's statistics at the backend first. If that fails, nothing on this computer is touched. */
 export async function clearAllStats(deps: DevDeps, settingsManager: DesktopSettingsManager) {
@@ -32,6 +32,6 @@ export async function clearAllStats(deps: DevDeps, settingsManager: DesktopSetti
     last_active_day: localDays(deps, settingsManager).today,
   });
   deps.getStatsCache()?.clear();
-  openMainWindow(deps)?.push('stats:event', { kind: 'cleared' });
+  deps.getMainWindow()?.push('stats:event', { kind: 'cleared' });
   return SUCCESS;
 }

@@ -26,8 +26,3 @@ export function localDays({ now }: DevDeps, { settings }: DesktopSettingsManager
   const today = formatDayInTz(new Date(now()), resolveTimezone(settings));
   return { today, yesterday: shiftDateKey(today, -1) };
 }
-
-export function openMainWindow(deps: DevDeps): AppWindow | null {
-  const window = deps.getMainWindow();
-  return window?.isDestroyed() === false ? window : null;
-}

@@ -8,7 +8,7 @@ import type { ChannelRegistry } from '../platform/platform.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 import { sessionBlockStore } from '../stats/index.ts';
 import { clearAllStats } from './clearAllStats.ts';
-import { type DevDeps, localDays, openMainWindow, SUCCESS } from './devDeps.ts';
+import { type DevDeps, localDays, SUCCESS } from './devDeps.ts';
 
 const SAMPLE_BROWSER = 'Firefox';
 const SAMPLE_GAP_SEC = 900;
@@ -41,8 +41,8 @@ function registerDevelopmentHandlers(registry: ChannelRegistry, deps: DevDeps) {
     'dev:showSetupWindow': {
       args: [browserName],
       handle(_sender, browser) {
-        const window = openMainWindow(deps);
-        if (!window) return failed('no_main_window');
+        const window = deps.getMainWindow();
+        if (window?.isDestroyed() !== false) return failed('no_main_window');
         const item: SetupItem = browser
           ? { kind: 'browser', browser, gapSec: SAMPLE_GAP_SEC }
           : { kind: 'accessibility' };

@@ -32,7 +32,7 @@ function aDesk(rows: TaskEventRow[], excluded = '') {
     getTaskEventStore: () => timeline.taskEventStore,
     getAuthManager: () => timeline.authManager,
     getUserContextStore: () => timeline.contextStore,
-    getMainWindow: () => ({ isDestroyed: () => false, push }),
+    getMainWindow: () => ({ push }),
     getEditRunner: () => runner,
     getSettingsManager: () => null,
     getTaskInference: () => null,

@@ -19,7 +19,7 @@ export interface EditsHandlerDeps extends RenameDeps {
   getTaskEventStore():
     | (Pick<TaskEventStore, 'getDayEdit' | 'setDayEdit'> & ReturnType<RenameDeps['getTaskEventStore']>)
     | null;
-  getMainWindow(): Pick<AppWindow, 'isDestroyed' | 'push'> | null;
+  getMainWindow(): Pick<AppWindow, 'push'> | null;
   getEditRunner(): Pick<EditRunner, 'run' | 'followRename'> | null;
 }
 
@@ -91,7 +91,6 @@ function rename(
     const correction = { from: tasks[0].title, to: name, where: null, date: localDate, at: deps.now() };
     deps.getUserContextStore()?.noteCorrection(userId, correction);
   }
-  const window = deps.getMainWindow();
-  if (window?.isDestroyed() === false) window.push('edits:changed');
+  deps.getMainWindow()?.push('edits:changed');
   return { success: true };
 }

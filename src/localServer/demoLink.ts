@@ -12,8 +12,6 @@ interface Needs {
   clients: ExtensionClients;
   timers: Timers;
   getMainWindow(): AppWindow | null;
-  /** Never throws. */
-  push(channel: string, payload?: unknown): void;
 }
 
 /** The onboarding's live demo: extensions block a page for certain, and onboarding sees the block. */
@@ -68,7 +66,7 @@ export class DemoLink {
   handleBlockFired(block: BlockEvent, transport: 'ws' | 'http'): void {
     const window = this.#needs.getMainWindow();
     if (!this.demoArmed || !window) return;
-    this.#needs.push('onboarding:blockFired', { ...block, transport });
+    window.push('onboarding:blockFired', { ...block, transport });
     // An extension that polls reports a block so late that the person has come back to this window by themselves.
     if (transport === 'http') return;
     const cancel = this.#needs.timers.after(REVEAL_DELAY_MS, () => {

@@ -83,7 +83,7 @@ export class ExtensionManager {
       return null;
     }
     this.detectedBrowsers.add(browser);
-    if (this.#mainWindow?.isDestroyed() === false) this.#mainWindow.push('browser-detected', browser);
+    this.#mainWindow?.push('browser-detected', browser);
     if (this.#localServer) {
       this.#clock.after(FIRST_CLAIM_DELAY_MS, () => this.#requestClaim(browser, windowTitle));
     }

@@ -124,11 +124,9 @@ it('takes the visit that an extension reports as it leaves', async () => {
   expect(sink.onActivityEntry).toHaveBeenCalledOnce();
 });
 
-it('takes extensions in and lets them go while the page is broken', async () => {
+it('takes extensions in and lets them go while the window is gone', async () => {
   const { connect, server, window } = await startTestLink();
-  window.push = () => {
-    throw new Error('The page is gone');
-  };
+  window.destroy();
   const left = vi.fn();
   server.onConnectionChange(({ connected }) => connected || left());
   for (const transport of TRANSPORTS) await (await connect({ transport })).disconnect();

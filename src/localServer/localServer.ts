@@ -109,7 +109,6 @@ export class LocalServer implements ExtensionServer {
       timers: clock,
       settingsManager,
       getMainWindow: () => this.#liveMainWindow(),
-      push: (channel: string, payload?: unknown) => this.#push(channel, payload),
       notifyStatus: () => this.notifyExtensionStatusChange(),
     };
     this.#claims = new WindowClaims(shared);
@@ -271,15 +270,6 @@ export class LocalServer implements ExtensionServer {
     return this.#mainWindow?.isDestroyed() === false ? this.#mainWindow : null;
   }
 
-  /** Pushes to the main window, if there is one. Never throws, so that a crashed page can't disturb the server. */
-  #push(channel: string, payload?: unknown): void {
-    try {
-      this.#liveMainWindow()?.push(channel, payload);
-    } catch (error) {
-      console.error(`[LocalServer] Could not push ${channel}:`, error);
-    }
-  }
-
   onConnectionChange(listener: (change: ConnectionChange) => unknown): Stop {
     return this.#connectionListener.set(listener);
   }
@@ -331,7 +321,7 @@ export class LocalServer implements ExtensionServer {
   }
 
   notifyExtensionStatusChange(): void {
-    this.#push('extensions-status-changed', {
+    this.#mainWindow?.push('extensions-status-changed', {
       connected: this.getConnectedExtensions(),
       unclaimedBrowsers: this.getUnclaimedBrowsers(),
     });

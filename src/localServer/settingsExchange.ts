@@ -2,6 +2,7 @@ import { isRecord, messageOf, ONE_DAY_MS, type Settings } from '@workmosaic/shar
 import type { Socket } from 'socket.io';
 import type { ExtensionPermissions } from '../bridge/channels/extensions.ts';
 import { checkAndRollover } from '../commands/index.ts';
+import type { AppWindow } from '../platform/platform.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import type { Clock } from '../utils/timers.ts';
@@ -26,7 +27,7 @@ interface Needs {
   sessions: ExtensionSessions;
   clock: Clock;
   /** Never throws. */
-  push(channel: string, payload?: unknown): void;
+  getMainWindow(): Pick<AppWindow, 'push'> | null;
   getRunningBrowsers(): readonly string[];
   notifyStatus(): void;
 }
@@ -172,13 +173,13 @@ export class SettingsExchange {
       });
       this.#tellBreakEnded();
     } else if (leftMs < LONGEST_BREAK_MS) {
-      this.#needs.push('break-started', { duration, endTime });
+      this.#needs.getMainWindow()?.push('break-started', { duration, endTime });
       this.onBreakChange.tell({ type: 'started', duration, endTime });
     }
   }
 
   #tellBreakEnded(): void {
-    this.#needs.push('break-ended');
+    this.#needs.getMainWindow()?.push('break-ended');
     this.onBreakChange.tell({ type: 'ended' });
   }
 
@@ -231,7 +232,7 @@ export class SettingsExchange {
   }
 
   #pushSettings(settings: Partial<Settings>): void {
-    this.#needs.push('settings-changed', settings);
+    this.#needs.getMainWindow()?.push('settings-changed', settings);
   }
 
   /** `deltas` lets the extension report typed lines for as long as the latest settings say so. */

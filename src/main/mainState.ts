@@ -1,4 +1,3 @@
-import type { PushChannel, Pushes } from '../bridge/pushes.ts';
 import type { AppWindow, Platform, Stop } from '../platform/platform.ts';
 import type { Clock } from '../utils/timers.ts';
 import type { ServiceSlots, Services } from './services.ts';
@@ -69,13 +68,4 @@ export function removeBlockerWindow(state: MainState): void {
 export function restartTeamLoops({ services, startTeamLoops }: MainState): void {
   services.teamLoops?.stop();
   services.teamLoops = startTeamLoops?.() ?? null;
-}
-
-/** Tells the main window's page, whether the window is visible or hidden. */
-export function pushToMainWindow<P extends PushChannel>(
-  state: MainState,
-  channel: P,
-  ...payload: Pushes[P] extends undefined ? [] : [payload: Pushes[P]]
-): void {
-  liveMainWindow(state)?.push(channel, ...payload);
 }

@@ -80,10 +80,8 @@ export function registerSetupNudgesHandlers(registry: ChannelRegistry, deps: Set
         try {
           await patchNudgeState(settingsManager, patch);
           // Writing the setting doesn't tell the pages by itself.
-          const window = deps.getMainWindow();
-          if (window?.isDestroyed() === false) {
-            window.push('settings-changed', { setup_nudge_state: nudgeStateOf(settingsManager) });
-          }
+          const setup_nudge_state = nudgeStateOf(settingsManager);
+          deps.getMainWindow()?.push('settings-changed', { setup_nudge_state });
           return { success: true };
         } catch (error) {
           console.error('[SetupNudges] patchState failed:', messageOf(error));

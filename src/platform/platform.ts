@@ -1,3 +1,5 @@
+import type { Push } from '../bridge/pushes.ts';
+
 /**
  * The computer as this program sees it. Two hosts implement this interface: the desktop shell for macOS and
  * Windows, and the workbench, which runs the program in any Chromium with a scripted desktop behind it.
@@ -201,7 +203,8 @@ export interface AppWindow {
   /** The address of the page that is loaded, empty before the first load. */
   url(): string;
   isLoading(): boolean;
-  push(channel: string, payload?: unknown): void;
+  /** Tells the page. Never fails: a window that is gone, or whose page has crashed, hears nothing. */
+  readonly push: Push;
   /** Runs a statement in the page; used for the zoom, never with outside text. */
   setZoomFactor(factor: number): void;
   getZoomFactor(): number;

@@ -14,7 +14,7 @@ export interface ProfileHandlerDeps {
   getUserContextStore(): ProfileStore | null;
   getAuthManager(): Pick<Account, 'getSession'> | null;
   getSettingsManager(): { getSettings(): Partial<Settings> | null } | null;
-  getMainWindow(): Pick<AppWindow, 'isDestroyed' | 'push'> | null;
+  getMainWindow(): Pick<AppWindow, 'push'> | null;
   getProfileRunner(): Pick<ProfileRunner, 'run'> | null;
 }
 
@@ -71,8 +71,7 @@ function changeProfile<Details>(
   try {
     const today = dayKeyInZone(deps.now(), resolveTimezone(deps.getSettingsManager()?.getSettings()));
     const outcome = action(store, user.id, today);
-    const window = deps.getMainWindow();
-    if (outcome.success && window?.isDestroyed() === false) window.push('profile:changed');
+    if (outcome.success) deps.getMainWindow()?.push('profile:changed');
     return outcome;
   } catch (error) {
     return { success: false, error: messageOf(error) };

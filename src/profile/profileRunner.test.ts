@@ -32,7 +32,7 @@ function aDesk({ days = ['08', '09', '10'], ownText = 'I write software.' } = {}
     getUserContextStore: () => store,
     getAuthManager: () => timeline.authManager,
     getSettingsManager: () => ({ getSettings: () => ({ timezone: 'UTC' }) }),
-    getMainWindow: () => ({ isDestroyed: () => false, push }),
+    getMainWindow: () => ({ push }),
     getProfileRunner: () => runner,
   });
   const view = async () => (await ask('profile:get')) as ProfileView;

@@ -179,7 +179,7 @@ export class AccountSync {
     const settings = { ...this.#owner.settings, account_switch_pending: this.awaitsRow() };
     try {
       if (localServer) localServer._notifyWindowsOfSettings(settings);
-      else if (mainWindow?.isDestroyed() === false) mainWindow.push('settings-changed', settings);
+      else mainWindow?.push('settings-changed', settings);
     } catch (error) {
       console.error('[SettingsManager] telling the window failed:', error);
     }

@@ -98,10 +98,7 @@ export class DesktopSettingsManager extends BaseSettingsManager<Settings> implem
       join(findSettingsFolder({ paths: app.paths, argv: app.argv, env: app.env, cwd }), SETTINGS_FILE),
       () => this.#contentToStore(),
       {
-        onUnsaved: () => {
-          const { mainWindow } = this.collaborators;
-          if (mainWindow?.isDestroyed() === false) mainWindow.push('settings-unsaved', undefined);
-        },
+        onUnsaved: () => this.collaborators.mainWindow?.push('settings-unsaved'),
         onDamaged: options.onDamaged,
       },
     );

@@ -246,6 +246,5 @@ function tellExtensions({ getLocalServer }: SettingsHandlerDeps): void {
 
 /** Without changes the page reads all settings again. */
 function pushToWindow({ getMainWindow }: SettingsHandlerDeps, changes?: Partial<Settings>): void {
-  const window = getMainWindow();
-  if (window && !window.isDestroyed()) window.push('settings-changed', changes);
+  getMainWindow()?.push('settings-changed', changes);
 }

@@ -2,9 +2,9 @@ import type { Settings } from '@workmosaic/shared';
 import type { AuthCallback } from '../../auth/index.ts';
 import type { AccountSession } from '../../bridge/channels/auth.ts';
 import type { MainState } from '../mainState.ts';
-import { pushToMainWindow, removeBlockerWindow, restartTeamLoops } from '../mainState.ts';
+import { removeBlockerWindow, restartTeamLoops } from '../mainState.ts';
 import type { Notifications } from '../notifications.ts';
-import { pushWhenLoaded } from '../windows/pageLoad.ts';
+import { onceLoaded } from '../windows/pageLoad.ts';
 import type { WindowControl } from '../windows/windowControl.ts';
 
 interface Needs {
@@ -23,7 +23,7 @@ export function createAccountListener(needs: Needs): AuthCallback {
   let extensionSessionMinted = false;
 
   async function followSession(session: AccountSession, isNew: boolean): Promise<void> {
-    pushToMainWindow(state, 'auth:stateChange', session);
+    state.mainWindow?.push('auth:stateChange', session);
     const userId = session.user?.id;
     if (userId && !(await settingsBelongTo(userId, isNew))) return;
 
@@ -59,7 +59,7 @@ export function createAccountListener(needs: Needs): AuthCallback {
   }
 
   async function endSession(reason: string): Promise<void> {
-    pushToMainWindow(state, 'auth:stateChange', null);
+    state.mainWindow?.push('auth:stateChange', null);
     extensionSessionMinted = false;
     if (reason === 'logout' && services.localServer?.isRunning) {
       services.localServer.broadcastAuthSession(null, 'logout');
@@ -100,11 +100,11 @@ function askForNewSignIn({ state, windows, notifications }: Needs, session: Acco
   console.log('[AUTH] Session dead — surfacing re-auth UI');
   const { authManager, settingsManager } = state.services;
   const window = windows.foregroundApp('session_dead');
-  const payload = {
+  const dead = {
     email: session?.user?.email ?? '',
     since: authManager?.getSessionDeadInfo()?.since ?? null,
   };
-  if (window !== null) pushWhenLoaded(window, 'auth:sessionDead', () => payload);
+  if (window !== null) onceLoaded(window, () => window.push('auth:sessionDead', dead));
   notifications.showOSNotification(settingsManager, {
     title: 'Your session has expired',
     body: 'Your time is kept on this computer, and is named once you sign in again.',

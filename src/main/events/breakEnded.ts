@@ -1,4 +1,4 @@
-import { type MainState, pushToMainWindow } from '../mainState.ts';
+import type { MainState } from '../mainState.ts';
 import type { Notifications } from '../notifications.ts';
 
 /** Runs whenever a break is over; with the minutes it lasted when it ran its full course. */
@@ -6,7 +6,7 @@ export function createBreakEnd(state: MainState, notifications: Notifications) {
   return async function onBreakEnded(durationMinutes?: number | null): Promise<void> {
     const { localServer, settingsManager, classifier } = state.services;
     if (localServer && localServer.connectedClients.size > 0) localServer.broadcastSettingsChange();
-    pushToMainWindow(state, 'break-ended');
+    state.mainWindow?.push('break-ended');
     if (durationMinutes) {
       notifications.showOSNotification(settingsManager, {
         title: `Your ${durationMinutes}m break is over!`,

@@ -1,6 +1,6 @@
 import { isPassingSurface } from '../../classifier/index.ts';
 import { type FocusChange, isSameApp } from '../../sensing/index.ts';
-import { type MainState, pushToMainWindow } from '../mainState.ts';
+import type { MainState } from '../mainState.ts';
 
 /** The usage statistics count only longer stays in an application as focus sessions. */
 const FOCUS_SESSION_MIN_MS = 30_000;
@@ -32,8 +32,8 @@ export function createFocusFanOut(state: MainState): (change: FocusChange) => vo
     guard('turns of the accounts', () => services.accountTurns?.follow());
     guard('setup nudges', () => services.setupNudges?.onFocusChange(appName));
     guard('browser check', () => services.extensionManager?.checkAppForBrowser(appName, title));
-    pushToMainWindow(state, 'focus-change', { appName, title, processId, timestamp: now, isInNoScanList });
-    if (focusTime) pushToMainWindow(state, 'session-update', focusTime.sessionData);
+    state.mainWindow?.push('focus-change', { appName, title, processId, timestamp: now, isInNoScanList });
+    if (focusTime) state.mainWindow?.push('session-update', focusTime.sessionData);
   };
 }
 

@@ -7,9 +7,7 @@ export function registerThemeHandlers(registry: ChannelRegistry, { platform }: P
   const { appearance, windows } = platform;
   registry.listen('theme:effectiveChanged', (sender, isDark) => applyEffectiveTheme(sender, Boolean(isDark)));
   appearance.onChange((prefersDark) => {
-    for (const window of windows.all()) {
-      if (!window.isDestroyed()) window.push('theme:systemUpdated', prefersDark);
-    }
+    for (const window of windows.all()) window.push('theme:systemUpdated', prefersDark);
   });
   return registerHandlers(registry, { 'theme:getSystemPrefersDark': () => appearance.prefersDark() });
 }

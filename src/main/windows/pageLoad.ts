@@ -10,10 +10,7 @@ export function oncePageSettled(window: AppWindow, listener: () => void): void {
 }
 
 /** Pushes at once to a page that is there, otherwise when it has loaded. */
-export function pushWhenLoaded(window: AppWindow, channel: string, getPayload: () => unknown): void {
-  const push = () => {
-    if (!window.isDestroyed()) window.push(channel, getPayload());
-  };
+export function onceLoaded(window: AppWindow, push: () => void): void {
   if (window.isLoading() || window.url() === '') window.once('pageFinished', push);
   else push();
 }

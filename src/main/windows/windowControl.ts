@@ -1,11 +1,12 @@
 import type { BlockerClassification } from '../../bridge/channels/blocking.ts';
+import type { SessionData } from '../../bridge/channels/session.ts';
 import type { SetupItem } from '../../bridge/channels/support.ts';
 import type { AppWindow, Platform } from '../../platform/platform.ts';
 import { logToFile } from '../../utils/logToFile.ts';
 import { liveMainWindow, type MainState } from '../mainState.ts';
 import { createBlockerWindow } from './blockerWindow.ts';
 import { awaitsFirstPage, createMainWindow, loadDeferredContent } from './mainWindow.ts';
-import { oncePageSettled, pushWhenLoaded } from './pageLoad.ts';
+import { onceLoaded, oncePageSettled } from './pageLoad.ts';
 
 /** How long the main window stays above all others while it claims the foreground. */
 export const FOREGROUND_TOPMOST_MS = 500;
@@ -66,13 +67,14 @@ export function createWindowControl(state: MainState, deps: WindowControlDeps) {
   }
 
   /** Hands the main window to the services that push to it, and the focus times to its page. */
-  function attachMainWindowConsumers(sessionData = () => services.sessionManager?.getSessionData()): void {
+  function attachMainWindowConsumers(reopened?: SessionData): void {
+    const { sessionManager } = services;
     const window = liveMainWindow(state);
     services.settingsManager?.setMainWindow(window);
     services.localServer?.setMainWindow(window);
     services.extensionManager?.setMainWindow(window);
-    if (window === null || services.sessionManager === null) return;
-    pushWhenLoaded(window, 'session-restore', sessionData);
+    if (window === null || sessionManager === null) return;
+    onceLoaded(window, () => window.push('session-restore', reopened ?? sessionManager.getSessionData()));
   }
 
   /** Opens, or brings back, the main window on demand. */
@@ -81,8 +83,7 @@ export function createWindowControl(state: MainState, deps: WindowControlDeps) {
     const wasAway = existing === null || existing.isMinimized() || !existing.isVisible();
     const window = existing ?? createWindow();
     if (existing === null) {
-      const reopened = services.sessionManager?.onWindowReopen();
-      attachMainWindowConsumers(() => reopened);
+      attachMainWindowConsumers(services.sessionManager?.onWindowReopen());
     } else {
       if (existing.isMinimized()) existing.restore();
       const startedLoad = loadDeferredContent(existing, (maximize) => {
@@ -114,20 +115,17 @@ export function createWindowControl(state: MainState, deps: WindowControlDeps) {
 
   function openSettingsTab(tab: string, reason: string): void {
     foregroundApp(reason);
-    pushOnceMounted('settings:openTab', { tab });
+    onceMounted((window) => window.push('settings:openTab', { tab }));
   }
 
   function navigateToSettings(source: OpenSource): void {
     ensureWindow(source);
-    pushOnceMounted('navigate-to-settings');
+    onceMounted((window) => window.push('navigate-to-settings'));
   }
 
-  function pushOnceMounted(channel: string, ...payload: unknown[]): void {
-    const push = () =>
-      setTimeout(() => liveMainWindow(state)?.push(channel, ...payload), SETTINGS_TAB_DELAY_MS);
+  function onceMounted(push: (window: AppWindow) => void): void {
     const window = liveMainWindow(state);
-    if (window?.isLoading()) window.once('pageFinished', push);
-    else push();
+    if (window) onceLoaded(window, () => setTimeout(push, SETTINGS_TAB_DELAY_MS, window));
   }
 
   return {
@@ -145,7 +143,7 @@ export function createWindowControl(state: MainState, deps: WindowControlDeps) {
     /** An empty list takes the setup prompt down. */
     sendSetupItems(items: SetupItem[]): void {
       const window = liveMainWindow(state);
-      if (window !== null) pushWhenLoaded(window, 'setup-items', () => ({ items }));
+      if (window !== null) onceLoaded(window, () => window.push('setup-items', { items }));
     },
   };
 }

@@ -1,3 +1,4 @@
+import type { Push } from '../../bridge/pushes.ts';
 import { Emitter, preventable } from '../emitter.ts';
 import type { AppWindow, Bounds, TitleBarOverlay, WindowEvents, WindowOptions } from '../platform.ts';
 
@@ -84,9 +85,9 @@ export class FakeWindow implements AppWindow {
 
   url = () => this.#url;
   isLoading = () => this.#loading;
-  push(channel: string, payload?: unknown): void {
-    this.pushes.push([channel, payload]);
-  }
+  push: Push = (channel, ...[payload]) => {
+    if (!this.#destroyed) this.pushes.push([channel, payload]);
+  };
   setZoomFactor(factor: number): void {
     this.#zoom = factor;
   }

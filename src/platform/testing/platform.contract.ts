@@ -97,6 +97,7 @@ export function platformContract(start: () => Promise<PlayedHost>): void {
       stop();
       window.close();
       expect(window.isDestroyed()).toBe(true);
+      expect(() => window.push('profile:changed')).not.toThrow();
 
       const unclosable = await openPage({ role: 'blocker' });
       unclosable.on('close', refuse);

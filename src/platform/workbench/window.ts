@@ -1,4 +1,5 @@
 import { messageOf } from '@workmosaic/shared';
+import type { Push } from '../../bridge/pushes.ts';
 import { Emitter, preventable } from '../emitter.ts';
 import type {
   AppWindow,
@@ -200,9 +201,7 @@ export class WorkbenchWindow implements AppWindow {
     return this.#loading;
   }
 
-  push(channel: string, payload?: unknown): void {
-    this.#say({ kind: 'push', channel, payload });
-  }
+  push: Push = (channel, ...[payload]) => this.#say({ kind: 'push', channel, payload });
 
   /** Settles with the first of the page's load, its failure, and the window's end. */
   async #load(go: (page: BrowserPage) => Promise<{ errorText?: string }>): Promise<void> {

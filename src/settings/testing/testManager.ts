@@ -68,7 +68,7 @@ export async function runningManager({ userId = 'ann', ...options }: RunningMana
   await manager.initialize();
   const extensions = { size: 1 };
   manager.setAuthManager(signedInAs(userId));
-  manager.setMainWindow({ isDestroyed: () => false, push: (channel, payload) => note(channel)(payload) });
+  manager.setMainWindow({ push: (channel, ...payload) => note(channel)(...payload) });
   manager.setLocalServer({
     connectedClients: extensions,
     _notifyWindowsOfSettings: note('window'),
