@@ -49,7 +49,7 @@ export interface BundleOptions {
   logsDir: string;
   /** Who is signed in: the log of the inference holds the window titles of everybody at this computer. */
   userId?: string | null;
-  /** Whether a line of that log, or a task in it, may leave: it may be about a place that was excluded since. */
+  /** Whether a line of that log, or a task in it, may be sent: it may be about a place that was excluded since. */
   isSendable?: (line: JsonlRecord) => boolean;
   appErrorsLogger?: Pick<AppErrorsLogger, 'flushSuppressed'> | null;
   now?: () => number;

@@ -92,7 +92,7 @@ it('names nothing that the person declined but what it tells of anyway', async (
   expect(call.mock.lastCall?.[2]).toMatchObject({ body: { declined: ['term: Maps'] } });
 });
 
-it('tells of a new name only while what it was given to may leave', async () => {
+it('tells of a new name only while what it was given to is sendable', async () => {
   const { store, later, call, taskEventStore, state } = aDesk();
   const correct = (from: string, to: string, where: string | null = 'app:Code') =>
     store.noteCorrection('ada', { from, to, where, date: '2026-03-10', at: state.nowMs });

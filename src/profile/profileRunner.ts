@@ -32,7 +32,7 @@ const CALL_TIMEOUT_MS = 2 * ONE_MINUTE_MS;
 
 export interface ProfileRunnerDeps {
   store: ProfileStore;
-  /** Without what may not leave. */
+  /** Without what is withheld. */
   taskEventStore: Pick<TaskEventStore, 'selectLocalDateRange' | 'getDayEdit'>;
   authManager: TokenHolder;
   today(): string;
@@ -92,7 +92,7 @@ export class ProfileRunner {
 
     const recent = corrections
       .filter(({ at, date }) => at > (lastPassAt ?? 0) && (date ?? '') >= fromDate)
-      .flatMap((correction) => this.#tellable(userId, rows, correction) ?? []);
+      .flatMap((correction) => this.#sendable(userId, rows, correction) ?? []);
     const digest = { threads: buildDigest(rows), corrections: withIds('r', recent) };
     const context = { ...digest, ownText: store.get(userId) ?? '', dismissed, today };
     const { ops, assignments, tokens } = await this.#ask(userId, entries, context);
@@ -124,8 +124,8 @@ export class ProfileRunner {
     return { ran: true, suggested: pending.length };
   }
 
-  /** Null where the names are those of something that may not leave. Other work may be called the same. */
-  #tellable(userId: string, rows: readonly TaskEventRow[], correction: Correction): Correction | null {
+  /** Null where the names are those of something withheld. Other work may be called the same. */
+  #sendable(userId: string, rows: readonly TaskEventRow[], correction: Correction): Correction | null {
     const { to, where, date } = correction;
     if (where === null) {
       const groups = this.#deps.taskEventStore.getDayEdit({ userId, localDate: date ?? '' })?.groups;

@@ -3,7 +3,7 @@ import type BetterSqlite3 from 'better-sqlite3';
 import { type SqliteDatabase, sqliteEngine } from '../../../storage/index.ts';
 import type { ListedWorkItem } from '../../../workItems/index.ts';
 import { columnsOf } from '../sources.ts';
-import { defineTellable } from './doneTexts.ts';
+import { defineSendable } from './doneTexts.ts';
 import type { SoloCall } from './soloStores.ts';
 
 /**
@@ -80,9 +80,9 @@ function copyAccount(call: SoloCall, items: readonly ListedWorkItem[]): SqliteDa
         evidence, settled, description, activity`,
     );
     db.exec('CREATE INDEX temp.task_events_by_day ON task_events (local_date)');
-    defineTellable(db, call);
-    const entries = 'local_date, thread_label, kind, title, tellable(evidence) AS evidence';
-    copyIfThere(call.db, 'done_entries', entries, { condition: 'tellable(evidence) IS NOT NULL' });
+    defineSendable(db, call);
+    const entries = 'local_date, thread_label, kind, title, sendable(evidence) AS evidence';
+    copyIfThere(call.db, 'done_entries', entries, { condition: 'sendable(evidence) IS NOT NULL' });
     const links = 'group_key AS session_id, local_date, item_ref, item_key, item_url, source, state, set_at';
     if (copyIfThere(call.db, 'work_item_links', links, { owner: 'scope_user_id' }))
       orElse(() => addWorkItems(db, items), undefined);

@@ -9,7 +9,7 @@ import { contains, selectRows } from '../sources.ts';
 import type { SoloCall } from './soloStores.ts';
 
 const SELECT_DONE = `SELECT local_date, thread_label, kind, title FROM done_entries
-  WHERE user_id = @userId AND tellable(evidence) IS NOT NULL`;
+  WHERE user_id = @userId AND sendable(evidence) IS NOT NULL`;
 const WHAT_DONE_IS =
   'What got finished or moved forward, from what the user wrote, sent, edited, pushed and attended; written once a day is over.';
 
@@ -25,11 +25,11 @@ const entryText = ({ kind, title, thread_label }: DoneRow) =>
   markdownText(`${kind}: ${title}${thread_label.startsWith('(') ? '' : ` (${thread_label})`}`);
 
 /**
- * Gives statements the function `tellable`, which answers an entry's evidence, or NULL where some of it is a push and the
+ * Gives statements the function `sendable`, which answers an entry's evidence, or NULL where some of it is a push and the
  * person doesn't share those: the entry's title may tell of any of its evidence.
  */
-export function defineTellable(db: SqliteDatabase, { readsGit }: Pick<SoloCall, 'readsGit'>): void {
-  db.function('tellable', (evidence) => {
+export function defineSendable(db: SqliteDatabase, { readsGit }: Pick<SoloCall, 'readsGit'>): void {
+  db.function('sendable', (evidence) => {
     const items = toDoneEntry({ evidence }).evidence;
     return readsGit || items.every(({ kind }) => kind !== 'push') ? JSON.stringify(items) : null;
   });

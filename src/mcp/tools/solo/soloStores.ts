@@ -7,7 +7,7 @@ import type { SqliteDatabase } from '../../../storage/index.ts';
 import { createWorkItemStore, type ListedWorkItem } from '../../../workItems/index.ts';
 import { type Moment, openReadOnly, readSettingsFile, selectValues, type ToolSources } from '../sources.ts';
 import { EarlyReply, refusal } from '../toolReply.ts';
-import { defineTellable } from './doneTexts.ts';
+import { defineSendable } from './doneTexts.ts';
 
 const NO_DATA =
   'No timeline data yet. Open the Workmosaic app and use your machine for a while, then ask again.';
@@ -42,7 +42,7 @@ export class SoloStores {
       throw refusal(UNREADABLE);
     }
     if (!db || !userId) throw new EarlyReply({ text: NO_DATA });
-    defineTellable(db, { readsGit });
+    defineSendable(db, { readsGit });
     return {
       ...moment,
       userId,
