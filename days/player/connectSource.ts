@@ -19,7 +19,7 @@ export async function answerConsent(address: string, decision: 'allow' | 'deny' 
   return new URL(answer.headers.get('location') ?? '');
 }
 
-/** The person connects a source of work items: allows it in the browser, and takes the first workspace on offer. */
+/** The person connects a ticket source: allows it in the browser, and takes the first workspace on offer. */
 export async function connectSource({ ask, state }: Computer, source: string): Promise<ConnectReply> {
   const openedBefore = state.opened.length;
   let isAnswered = false;

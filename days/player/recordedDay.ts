@@ -109,7 +109,7 @@ const happenings = {
   account: z.email(),
   /** What a page asks when the person does something there: the channel, then its arguments. */
   request: z.tuple([z.string().min(1)], z.unknown()),
-  /** The source of work items that the person connects, through its consent page. */
+  /** The ticket source that the person connects, through its consent page. */
   connect: z.enum(TICKET_SOURCES),
   /** The entry of the tray's menu that the person clicks. */
   tray: z.string().min(1),

@@ -8,7 +8,7 @@ import { poolOf } from '../../src/workItems/candidatePool.ts';
 import type { LinkRequest } from '../../src/workItems/links/linkClient.ts';
 import { createLinkLedger } from '../../src/workItems/links/linkLedger.ts';
 import { LinkRunner } from '../../src/workItems/links/linkRunner.ts';
-import type { WorkItem } from '../../src/workItems/workItem.ts';
+import type { Ticket } from '../../src/workItems/ticket.ts';
 import { below, figure, medianMs, timeOf } from '../tools/benchFigures.ts';
 
 const NOW_MS = Date.parse('2026-03-13T18:00:00Z');
@@ -21,7 +21,7 @@ const snapshots = (count: number) =>
     source,
     items: Array.from(
       { length: count / TICKET_SOURCES.length },
-      (_, index): WorkItem => ({
+      (_, index): Ticket => ({
         ref: `${source}:${((index * 2_654_435_761) % 2 ** 32).toString(16)}`,
         key: `KEY-${index}`,
         url: `https://tracker.example/${index}`,

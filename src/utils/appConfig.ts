@@ -114,7 +114,7 @@ const VENDOR_MCP_URLS: Record<McpTicketSource, string> = {
   attio: 'https://mcp.attio.com/mcp',
 };
 
-/** Where the local backend plays a source of work items; null beside a hosted backend. */
+/** Where the local backend plays a ticket source; null beside a hosted backend. */
 function playedVendorUrl(source: TicketSource): string | null {
   const isLocal = appConfig.supabaseAnonKey === LOCAL_BACKEND_ANON_KEY;
   return isLocal ? `${appConfig.supabaseUrl}${PLAYED_VENDORS_PATH}/${source}` : null;

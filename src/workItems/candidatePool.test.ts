@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest';
 import { buildPool, poolHash, poolOf } from './candidatePool.ts';
 import { anItem } from './testing/fixtures.ts';
-import type { WorkItem } from './workItem.ts';
+import type { Ticket } from './ticket.ts';
 
-const refsOf = (items: readonly WorkItem[]) => items.map(({ ref }) => ref);
+const refsOf = (items: readonly Ticket[]) => items.map(({ ref }) => ref);
 const snapshot = (source: string, count: number, fromMs: number) => ({
   source,
   items: Array.from({ length: count }, (_, index) =>

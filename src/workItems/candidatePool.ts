@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { byText } from '../utils/byText.ts';
-import type { WorkItem } from './workItem.ts';
+import type { Ticket } from './ticket.ts';
 import type { Snapshot } from './workItemStore.ts';
 
 /** An item without a body needs a title of this many words, or it says too little to recognise its work by. */
@@ -12,13 +12,13 @@ export const LINK_ITEMS_CAP = 30;
 export interface CandidatePool {
   readonly user_id: string | null;
   /** The newest open items, as many as go into one link request. */
-  readonly items: readonly WorkItem[];
+  readonly items: readonly Ticket[];
   /**
    * Stands for the set of all open items, and not only of `items`: that selection shifts with every update, which is no
    * reason to judge sessions again.
    */
   readonly hash: string;
-  readonly byRef: ReadonlyMap<string, WorkItem>;
+  readonly byRef: ReadonlyMap<string, Ticket>;
 }
 
 export const EMPTY_POOL: CandidatePool = Object.freeze({
@@ -32,7 +32,7 @@ type Snapshots = readonly (Pick<Snapshot, 'source' | 'items'> | null)[];
 /** By source, the words that a title needs, where they aren't `POPULATED_TITLE_WORDS`. */
 type TitleWordFloors = Readonly<Record<string, number | undefined>>;
 
-export function isPopulated({ digest, title }: WorkItem, titleWords = POPULATED_TITLE_WORDS): boolean {
+export function isPopulated({ digest, title }: Ticket, titleWords = POPULATED_TITLE_WORDS): boolean {
   if (typeof digest === 'string' && digest !== '') return true;
   return typeof title === 'string' && (title.match(/\S+/g)?.length ?? 0) >= titleWords;
 }
@@ -42,12 +42,12 @@ export function buildPool(
   snapshots: Snapshots,
   cap = LINK_ITEMS_CAP,
   floors: TitleWordFloors = {},
-): WorkItem[] {
+): Ticket[] {
   const bySource = snapshots.map((snapshot) =>
     snapshot ? candidatesOf(snapshot.items, floors[snapshot.source]) : [],
   );
   const turns = Math.max(0, ...bySource.map(({ length }) => length));
-  const drawn: WorkItem[] = [];
+  const drawn: Ticket[] = [];
   for (let turn = 0; turn < turns && drawn.length < cap; turn++) {
     for (const candidates of bySource) {
       if (turn < candidates.length && drawn.length < cap) drawn.push(candidates[turn]);
@@ -57,7 +57,7 @@ export function buildPool(
 }
 
 /** Changes only when an item enters or leaves the set. */
-export function poolHash(items: readonly WorkItem[]): string {
+export function poolHash(items: readonly Ticket[]): string {
   if (items.length === 0) return '';
   const refs = items.map(({ ref }) => ref).sort();
   return createHash('sha256').update(refs.join('\n')).digest('hex').slice(0, 16);
@@ -73,7 +73,7 @@ export function poolOf(userId: string, snapshots: Snapshots, floors: TitleWordFl
   };
 }
 
-function candidatesOf(items: readonly WorkItem[], titleWords?: number): WorkItem[] {
+function candidatesOf(items: readonly Ticket[], titleWords?: number): Ticket[] {
   return items
     .filter(
       (item) => typeof item.ref === 'string' && item.status_cat !== 'done' && isPopulated(item, titleWords),
@@ -81,6 +81,6 @@ function candidatesOf(items: readonly WorkItem[], titleWords?: number): WorkItem
     .sort(newestFirst);
 }
 
-function newestFirst(a: WorkItem, b: WorkItem): number {
+function newestFirst(a: Ticket, b: Ticket): number {
   return (b.updated_at ?? 0) - (a.updated_at ?? 0) || byText(a.ref, b.ref);
 }

@@ -31,7 +31,7 @@ export type WorkItems = ReturnType<typeof createWorkItems>;
 /** Loaded at its first use: the MCP library is large, and most people connect no source that needs it. */
 let mcpClientModule: Promise<typeof import('./signIn/mcpClient.ts')> | undefined;
 
-/** All that the rest of the program needs of work items. Without a connected source there is next to no work. */
+/** All that the rest of the program needs of tickets. Without a connected source there is next to no work. */
 export function createWorkItems(deps: WorkItemsDeps) {
   const { currentUserId, log, clock, taskEventStore, authManager, logger } = deps;
   const store = createWorkItemStore(deps.userDataDir, clock.now);

@@ -4,6 +4,6 @@
  */
 
 export { createWorkItems, type WorkItems } from './createWorkItems.ts';
-export type { ListedWorkItem, WorkItem } from './workItem.ts';
+export type { ListedTicket, Ticket } from './ticket.ts';
 export { createWorkItemStore } from './workItemStore.ts';
 export { registerWorkItemsHandlers } from './workItemsHandlers.ts';

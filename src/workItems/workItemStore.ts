@@ -4,7 +4,7 @@ import { isRecord, orElse, parseJson } from '@workmosaic/shared';
 import type { ConnectionRecord } from '../bridge/channels/workItems.ts';
 import { type ReplaceOptions, replaceFileSync } from '../utils/atomicFile.ts';
 import { readStoredFileSync } from '../utils/storedFile.ts';
-import type { ListedWorkItem, WorkItem } from './workItem.ts';
+import type { ListedTicket, Ticket } from './ticket.ts';
 
 const SCHEMA = 1;
 const CONNECTIONS = 'connections';
@@ -16,7 +16,7 @@ export interface Snapshot {
   source: string;
   workspace: string | null;
   synced_at: number;
-  items: WorkItem[];
+  items: Ticket[];
 }
 
 export type WorkItemStore = ReturnType<typeof createWorkItemStore>;
@@ -126,7 +126,7 @@ export function createWorkItemStore(userDataDir: string, now: () => number = Dat
      * Every item of every connection, even of those that need a reconnect. Fails while some can't be read: a shorter
      * list would take the others from a team's readers.
      */
-    listItems(userId: string): ListedWorkItem[] {
+    listItems(userId: string): ListedTicket[] {
       return loadConnections(userId).flatMap(({ source }) =>
         (loadSnapshot(userId, source)?.items ?? [])
           .filter(({ ref }) => ref)

@@ -2,7 +2,7 @@ import type { Outcome } from '@workmosaic/shared';
 import type {
   ConnectionRecord,
   ConnectReply,
-  WorkItemConnection,
+  SourceConnection,
   Workspace,
 } from '../bridge/channels/workItems.ts';
 import type { PowerMonitor, Stop } from '../platform/platform.ts';
@@ -12,7 +12,7 @@ import { needsReconnect } from './signIn/signInErrors.ts';
 import type { SignInResult, VendorClient } from './signIn/vendorClient.ts';
 import type { SourceAdapter } from './sources/adapter.ts';
 import { missingFrom, ShortAnswer, SYNC_MAX_ITEMS } from './sources/vendorData.ts';
-import type { ListedWorkItem, WorkItem } from './workItem.ts';
+import type { ListedTicket, Ticket } from './ticket.ts';
 import { checkSourceName, type WorkItemStore } from './workItemStore.ts';
 
 export const SYNC_INTERVAL_SEC = 900;
@@ -104,12 +104,12 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
       store
         .readConnections(userId)
         .some((current) => current.source === source && current.connected_at === connected_at);
-    function knownItems(): WorkItem[] {
+    function knownItems(): Ticket[] {
       const known = store.readSnapshot(userId, source);
       return known?.workspace === (workspace?.id ?? null) ? known.items : [];
     }
     /** The tickets that the vendor left out stay as they were. */
-    function withMissing({ items, mayLack }: ShortAnswer): WorkItem[] {
+    function withMissing({ items, mayLack }: ShortAnswer): Ticket[] {
       const missing = missingFrom(items, knownItems()).filter(mayLack);
       return [...items, ...missing].slice(0, SYNC_MAX_ITEMS);
     }
@@ -228,12 +228,12 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
       power?.removeListener('resume', onResume);
     },
 
-    listItems(): ListedWorkItem[] {
+    listItems(): ListedTicket[] {
       const userId = currentUserId();
       return userId ? store.listItems(userId) : [];
     },
 
-    getConnections(): WorkItemConnection[] {
+    getConnections(): SourceConnection[] {
       const userId = currentUserId();
       const staleBeforeMs = clock.now() - STALE_AFTER_SEC * 1000;
       return (userId ? store.readConnections(userId) : []).map((record) => ({

@@ -1,7 +1,7 @@
 import type { DayRange, Outcome } from '@workmosaic/shared';
 
-/** The work item that a row of the timeline was linked to. */
-export interface WorkItemLink {
+/** The ticket that a row of the timeline was linked to. */
+export interface TicketLink {
   block_id: string;
   /** Short, as the tracker shows it. */
   item_key: string;
@@ -35,14 +35,14 @@ export interface ConnectionRecord {
   item_count?: number;
 }
 
-export interface WorkItemConnection extends ConnectionRecord {
+export interface SourceConnection extends ConnectionRecord {
   /** No sync has succeeded within a day. */
   stale: boolean;
 }
 
 export interface WorkItemsState {
   success: boolean;
-  connections: WorkItemConnection[];
+  connections: SourceConnection[];
   /** The items that tasks are compared with. */
   pool: { count: number; hash: string };
   /** By source, where its app is installed. */
@@ -55,9 +55,9 @@ export type ConnectReply =
   | { success: true; workspace: Workspace; notice?: 'token_replaced' }
   | { success: false; error: string; workspaces?: Workspace[] };
 
-/** Requests about work items and their links to tasks. */
+/** Requests about tickets and their links to tasks. */
 export interface WorkItemsChannels {
-  'workItems:linksForRange': (range: DayRange) => { success: boolean; links: WorkItemLink[]; error?: string };
+  'workItems:linksForRange': (range: DayRange) => { success: boolean; links: TicketLink[]; error?: string };
   'workItems:unlinkGroup': (group: { groupKey: string }) => Outcome<{ changed: number }>;
   'workItems:getState': () => WorkItemsState;
   /** May take minutes: it waits for the person's sign-in in the browser. */

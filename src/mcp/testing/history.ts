@@ -5,7 +5,7 @@ import Database from 'better-sqlite3';
 import { SETTINGS_FILE } from '../../settings/index.ts';
 import { TASK_EVENTS_FILE, TaskEventStore } from '../../stats/index.ts';
 import { migrateTeamStore } from '../../teams/index.ts';
-import { createWorkItemStore, type WorkItem } from '../../workItems/index.ts';
+import { createWorkItemStore, type Ticket } from '../../workItems/index.ts';
 
 /** A Wednesday noon in Berlin. */
 export const NOW = Date.parse('2026-03-11T12:00:00+01:00');
@@ -89,10 +89,10 @@ export function writeHistory(userDataDir: string) {
         ...entry,
       });
     },
-    tickets(...tickets: (Pick<WorkItem, 'key'> & Partial<WorkItem>)[]): void {
+    tickets(...tickets: (Pick<Ticket, 'key'> & Partial<Ticket>)[]): void {
       const store = createWorkItemStore(userDataDir);
       const usual = { title: 'A ticket', status: 'Started', status_cat: 'in_progress' };
-      const items = tickets.map((item) => ({ ref: `linear:${item.key}`, ...usual, ...item }) as WorkItem);
+      const items = tickets.map((item) => ({ ref: `linear:${item.key}`, ...usual, ...item }) as Ticket);
       store.updateConnection('ada', 'linear', {});
       store.writeSnapshot('ada', 'linear', { workspace: null, items });
     },

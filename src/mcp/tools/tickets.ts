@@ -9,7 +9,7 @@ import {
 } from '@workmosaic/shared';
 import type { Extent } from '../../done/index.ts';
 import { stripInvisible } from '../../stats/index.ts';
-import type { WorkItem } from '../../workItems/index.ts';
+import type { Ticket } from '../../workItems/index.ts';
 import { fmtMonthDay, fmtSeconds, paragraphs } from './format.ts';
 import type { Moment } from './sources.ts';
 
@@ -18,7 +18,7 @@ const TICKETS_PREAMBLE =
   "Observed active time in blocks linked to each board item; a block links to at most one item and the timeline itself is unchanged by it. Status is the board's at its last sync.";
 
 export type SyncedItem = Pick<
-  WorkItem,
+  Ticket,
   'ref' | 'key' | 'title' | 'url' | 'status' | 'status_cat' | 'resolved_at'
 >;
 

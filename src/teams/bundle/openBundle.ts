@@ -56,9 +56,9 @@ const AddressOrAbsent = z
   .transform((url) => (isAddress(url) ? url : undefined))
   .optional();
 
-const WorkItem = z.object({ ref: FilledLine, key: FilledLine, url: AddressOrNull });
+const LinkedTicket = z.object({ ref: FilledLine, key: FilledLine, url: AddressOrNull });
 
-const Ticket = WorkItem.extend({
+const Ticket = LinkedTicket.extend({
   source: OptionalLine,
   title: OptionalLine,
   status: OptionalLine,
@@ -159,7 +159,7 @@ function soundBlock(block: unknown): BundleBlock | null {
       .filter(Boolean)
       .slice(0, MAX_SURFACES),
     activity: listOf(block.activity).filter(isRecord).map(activityItem),
-    work_item: block.work_item ? WorkItem.safeParse(block.work_item).data : undefined,
+    work_item: block.work_item ? LinkedTicket.safeParse(block.work_item).data : undefined,
   };
 }
 

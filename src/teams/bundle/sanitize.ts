@@ -1,11 +1,6 @@
 /** Limits every field of a bundle that `fitToBudget` never trims. */
 import { isRecord, listOf, recordsOf } from '@workmosaic/shared';
-import type {
-  BlockWorkItem,
-  BundleDoneEntry,
-  BundlePlace,
-  BundleTicket,
-} from '../../bridge/channels/teams.ts';
+import type { BlockTicket, BundleDoneEntry, BundlePlace, BundleTicket } from '../../bridge/channels/teams.ts';
 import type { StretchGroup } from '../../bridge/storeRows.ts';
 import { byText } from '../../utils/byText.ts';
 import { cappedLine } from './blocks.ts';
@@ -39,7 +34,7 @@ export interface BlockLink {
   item_url?: string | null;
 }
 
-export function blockWorkItem(link: BlockLink): BlockWorkItem | null {
+export function blockWorkItem(link: BlockLink): BlockTicket | null {
   const [ref, key] = [capped(link.item_ref, REF_BYTES), capped(link.item_key, KEY_BYTES)];
   return ref && key ? { ref, key, url: capped(link.item_url, URL_BYTES) } : null;
 }

@@ -17,7 +17,7 @@ import { entryId, type SharedNames } from './sharedDays.ts';
 /** Groups are only added at the end. */
 const groupId = (index: number) => `stretch ${index}`;
 
-interface WorkItemSource {
+interface TicketReader {
   getLedger(): {
     linksForRange(range: DayRange & { scopeUserId: string }): {
       success: boolean;
@@ -40,7 +40,7 @@ export interface DaySources {
     | 'withHandle'
   > | null;
   getSpanStore(): Pick<SpanStore, 'warm' | 'spansInWindow' | 'readAttributions'> | null;
-  getWorkItems(): WorkItemSource | null;
+  getWorkItems(): TicketReader | null;
   /** Asked about every row and entry: the timeline here is whole. */
   sendable: Pick<Sendable, 'ofDays' | 'doneEntry' | 'sharedRow' | 'sharedEntry' | 'visit'>;
 }

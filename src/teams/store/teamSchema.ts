@@ -109,8 +109,8 @@ export const TEAM_STATEMENTS = {
   insertUnreadDay: `
     INSERT OR IGNORE INTO team_days (team_id, member_user_id, local_date, done_ready, staged_at)
     VALUES (?, ?, ?, 0, ?)`,
-  deleteWorkItems: 'DELETE FROM team_work_items WHERE member_user_id = ?',
-  insertWorkItem: `
+  deleteTickets: 'DELETE FROM team_work_items WHERE member_user_id = ?',
+  insertTicket: `
     INSERT OR REPLACE INTO team_work_items (
       team_id, member_user_id, ref, source, key, url, title, status, status_cat, resolved_at, staged_at
     ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
@@ -128,7 +128,7 @@ export const TEAM_STATEMENTS = {
   meta: 'SELECT * FROM team_meta',
   roster: 'SELECT * FROM team_roster ORDER BY joined_at',
   invites: 'SELECT * FROM team_invites ORDER BY invited_at',
-  workItems: 'SELECT * FROM team_work_items ORDER BY member_user_id, ref',
+  tickets: 'SELECT * FROM team_work_items ORDER BY member_user_id, ref',
   memberDays: `
     SELECT member_user_id, local_date, tz, staged_at, done_ready, done, EXISTS (
       SELECT 1 FROM packed_days WHERE member_user_id = day.member_user_id AND local_date = day.local_date

@@ -196,10 +196,10 @@ export class TeamStore {
       const groups = edits?.length ? listText(edits) : null;
       sql.replaceDay.run(teamId, memberUserId, localDate, tz, ready, listText(day.done), groups, stagedAt);
       if (!day.workItems) return;
-      sql.deleteWorkItems.run(memberUserId);
+      sql.deleteTickets.run(memberUserId);
       for (const { ref, source, key, url, title, status, status_cat, resolved_at } of day.workItems) {
         const texts = [ref, source, key, url, title, status, status_cat].map((text) => text ?? null);
-        sql.insertWorkItem.run(teamId, memberUserId, ...texts, rounded(resolved_at), stagedAt);
+        sql.insertTicket.run(teamId, memberUserId, ...texts, rounded(resolved_at), stagedAt);
       }
     });
   }
@@ -289,7 +289,7 @@ export class TeamStore {
   }
 
   selectWorkItems(): (BundleTicket & { member_user_id: string })[] {
-    return this.#rows('workItems');
+    return this.#rows('tickets');
   }
 
   /** By member and date. Null when the store can't be read: a report must not take that for idle members. */

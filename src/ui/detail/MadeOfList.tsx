@@ -6,7 +6,7 @@ import type { BlockSubtask, TimelineBlock } from '../timeline/index.ts';
 import { renameRows, renameTargets } from './corrections.ts';
 import { FoldRow } from './FoldRow.tsx';
 import { NameField } from './NameField.tsx';
-import type { WorkItemLink } from './TicketChip.tsx';
+import type { TicketLink } from './TicketChip.tsx';
 import { isMainTask } from './useBlockDetail.ts';
 
 const TASK_NAME_MAX = 200;
@@ -19,7 +19,7 @@ interface MadeOfListProps {
   focusTask: number | null;
   onFocusTask: (index: number | null) => void;
   onOpenTask: (index: number) => void;
-  ticketOf: (title: string) => WorkItemLink | undefined;
+  ticketOf: (title: string) => TicketLink | undefined;
 }
 
 /** The tasks of a block, largest first; several that were only glanced at share one row. */

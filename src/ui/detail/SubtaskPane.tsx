@@ -9,7 +9,7 @@ import type { BlockSubtask, RibbonSegment, SubtaskApp, TimelineBlock } from '../
 import { ActivityRow } from './ActivityRow.tsx';
 import { FoldRow } from './FoldRow.tsx';
 import { type FallbackBar, SpanRibbon } from './SpanRibbon.tsx';
-import { TicketChip, type WorkItemLink } from './TicketChip.tsx';
+import { TicketChip, type TicketLink } from './TicketChip.tsx';
 
 const { GLANCE_SEC } = TASK_INFERENCE_CONFIG;
 const MEDIA_MIN_SECONDS = 60;
@@ -25,7 +25,7 @@ interface SubtaskPaneProps {
   loadingSpans: boolean;
   onBack: () => void;
   onNav: (taskIndex: number) => void;
-  link?: WorkItemLink;
+  link?: TicketLink;
   onUnlink?: (groupKey: string) => void;
 }
 

@@ -11,7 +11,7 @@ import { MadeOfList } from './MadeOfList.tsx';
 import { NameField } from './NameField.tsx';
 import { SpanRibbon } from './SpanRibbon.tsx';
 import { SubtaskPane } from './SubtaskPane.tsx';
-import type { WorkItemLink } from './TicketChip.tsx';
+import type { TicketLink } from './TicketChip.tsx';
 import { type BlockContent, isMainTask, useBlockContent, useDetailEvents } from './useBlockDetail.ts';
 
 const STRETCH_NAME_MAX = 80;
@@ -25,17 +25,17 @@ export interface TaskBlockDetailProps {
   /** Where the member is whose block is shown. */
   memberTz?: string;
   /** By the id of a timeline row. */
-  linksByBlock?: ReadonlyMap<string, WorkItemLink>;
+  linksByBlock?: ReadonlyMap<string, TicketLink>;
   onUnlink?: (groupKey: string) => Promise<{ success?: boolean } | undefined>;
   onRequestClose?: () => void;
 }
 
-/** The work item of a task: the first that one of its rows is linked to. */
+/** The ticket of a task: the first that one of its rows is linked to. */
 export function ticketForTask(
   block: TimelineBlock,
   title: string,
   links: TaskBlockDetailProps['linksByBlock'],
-): WorkItemLink | undefined {
+): TicketLink | undefined {
   if (!links?.size) return undefined;
   return block.events.map((row) => (row.title === title ? links.get(row.id) : undefined)).find(Boolean);
 }

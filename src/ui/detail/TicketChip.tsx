@@ -1,21 +1,15 @@
 import { Unlink } from 'lucide-react';
 import { useState } from 'react';
-import type { WorkItemLink } from '../../bridge/channels/workItems.ts';
+import type { TicketLink } from '../../bridge/channels/workItems.ts';
 import { openPage } from '../openPage.ts';
 
-export type { WorkItemLink };
+export type { TicketLink };
 
 const chip =
   'tabular inline-flex h-7 items-center rounded-control border border-line px-2 font-medium text-12 text-soft';
 
-/** Opens the work item's page; a second press on the small button takes the link away. */
-export function TicketChip({
-  link,
-  onUnlink,
-}: {
-  link: WorkItemLink;
-  onUnlink?: (groupKey: string) => void;
-}) {
+/** Opens the ticket's page; a second press on the small button takes the link away. */
+export function TicketChip({ link, onUnlink }: { link: TicketLink; onUnlink?: (groupKey: string) => void }) {
   const [armed, setArmed] = useState(false);
   const { item_key: key, item_url: url } = link;
   return (

@@ -4,7 +4,6 @@
  * the dialog is in `settingsDialog`.
  */
 export { ConnectAiMenu, connectDesktopClient, readSnippet } from './ConnectAiMenu.tsx';
-export * from './integrations.ts';
 export { McpSnippetModal } from './McpSnippetModal.tsx';
 export * from './mcpConfig.ts';
 export * from './personalization.ts';
@@ -12,6 +11,7 @@ export * from './profileErrorText.ts';
 export { SettingsRead } from './SettingsRead.tsx';
 export * from './saving.ts';
 export * from './tabs.ts';
+export * from './ticketSources.ts';
 export * from './toggles.ts';
 export * from './useAutosave.ts';
 export * from './useProfile.ts';

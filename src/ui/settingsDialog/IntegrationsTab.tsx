@@ -2,13 +2,13 @@ import type { Workspace } from '../../bridge/channels/workItems.ts';
 import { Button, FailedRead, Note, Panel, Placeholder, Row, RowCard, TextButton } from '../kit/index.ts';
 import { openPage } from '../openPage.ts';
 import { CODE_HOST_TOKEN_PAGE_URL } from '../product/index.ts';
-import { INTEGRATIONS, type Integration } from '../settings/index.ts';
+import { INTEGRATIONS, type ListedSource } from '../settings/index.ts';
 import {
   githubInstallNotice,
-  type Integrations,
   notUpdatedSince,
-  useIntegrations,
-} from './useIntegrations.ts';
+  type TicketSources,
+  useTicketSources,
+} from './useTicketSources.ts';
 
 function SiteChoice(props: {
   sites: readonly Workspace[];
@@ -41,13 +41,13 @@ function SiteChoice(props: {
   );
 }
 
-function SourceRow({ source, integrations }: { source: Integration; integrations: Integrations }) {
-  const { state, siteChoice, connect, disconnect } = integrations;
+function SourceRow({ source, sources }: { source: ListedSource; sources: TicketSources }) {
+  const { state, siteChoice, connect, disconnect } = sources;
   const { id, name } = source;
   const known = typeof state === 'string' ? undefined : state;
   const connection = known?.connections.find((candidate) => candidate.source === id);
   const isConnected = connection !== undefined && !connection.needs_reconnect;
-  const isBusy = integrations.busySource === id;
+  const isBusy = sources.busySource === id;
   const since = isBusy ? undefined : notUpdatedSince(connection);
   const notice = isBusy ? undefined : githubInstallNotice(connection);
   const installUrl = notice?.offersInstall && known?.installUrls?.[id];
@@ -76,7 +76,7 @@ function SourceRow({ source, integrations }: { source: Integration; integrations
           <p>{source.description}</p>
           {isBusy && !isConnected && source.waiting && <p className="text-text">{source.waiting}</p>}
           {notice && <p className="text-warn">{notice.text}</p>}
-          {id === 'github' && isConnected && !isBusy && integrations.tokenReplaced && (
+          {id === 'github' && isConnected && !isBusy && sources.tokenReplaced && (
             <p className="text-text">
               Connected. You can delete the GitHub token you created earlier.{' '}
               <TextButton onClick={() => openPage(CODE_HOST_TOKEN_PAGE_URL)}>
@@ -101,16 +101,16 @@ function SourceRow({ source, integrations }: { source: Integration; integrations
 }
 
 export function IntegrationsTab() {
-  const integrations = useIntegrations();
+  const sources = useTicketSources();
   return (
     <Panel title="Integrations" description="Connect the tools where your work is tracked.">
       <RowCard>
         {INTEGRATIONS.map((source) => (
-          <SourceRow key={source.id} source={source} integrations={integrations} />
+          <SourceRow key={source.id} source={source} sources={sources} />
         ))}
       </RowCard>
-      {integrations.state === 'failed' && <FailedRead onRetry={integrations.refresh} />}
-      {integrations.error && <Note tone="bad">{integrations.error}</Note>}
+      {sources.state === 'failed' && <FailedRead onRetry={sources.refresh} />}
+      {sources.error && <Note tone="bad">{sources.error}</Note>}
     </Panel>
   );
 }

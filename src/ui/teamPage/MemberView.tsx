@@ -4,7 +4,7 @@ import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { TeamBlockRow } from '../../bridge/channels/teams.ts';
 import { TaskCalendar } from '../calendar/index.ts';
 import { desktopApi } from '../desktopApi.ts';
-import { TaskBlockDetailDialog, type WorkItemLink } from '../detail/index.ts';
+import { TaskBlockDetailDialog, type TicketLink } from '../detail/index.ts';
 import { flattenDayDone } from '../done/index.ts';
 import { Button } from '../kit/index.ts';
 import {
@@ -38,7 +38,7 @@ interface MemberViewProps {
   onBack: () => void;
 }
 
-function linksOf(blocks: readonly TeamBlockRow[]): Map<string, WorkItemLink> {
+function linksOf(blocks: readonly TeamBlockRow[]): Map<string, TicketLink> {
   return new Map(
     blocks.flatMap(({ local_date, id, item_ref, item_key, item_url }) => {
       const block_id = `${local_date}:${id}`;

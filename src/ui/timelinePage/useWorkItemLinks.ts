@@ -1,11 +1,11 @@
 import { desktopApi } from '../desktopApi.ts';
-import type { WorkItemLink } from '../detail/index.ts';
+import type { TicketLink } from '../detail/index.ts';
 import { useRequest } from '../useRequest.ts';
 
 /** One object for every empty answer, so that what depends on it isn't drawn anew. */
-const NO_LINKS: ReadonlyMap<string, WorkItemLink> = new Map();
+const NO_LINKS: ReadonlyMap<string, TicketLink> = new Map();
 
-/** The work items that the days' rows are linked to, by the id of the row. After a failed read no links show. */
+/** The tickets that the days' rows are linked to, by the id of the row. After a failed read no links show. */
 export function useWorkItemLinks(fromDate: string, toDate: string) {
   const read = async () => {
     const answer = await desktopApi()?.workItems.linksForRange({ fromDate, toDate });

@@ -1,7 +1,7 @@
 import { isRecord, messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { InfJsonlLogger } from '../../stats/index.ts';
 import { callEdgeFunction, isAccountSwitch, type TokenHolder } from '../../utils/callEdgeFunction.ts';
-import type { WorkItem } from '../workItem.ts';
+import type { Ticket } from '../ticket.ts';
 import type { GroupRequest } from './groupSoloRows.ts';
 
 const DEFAULT_MAX_CALLS_PER_DAY = 100;
@@ -10,7 +10,7 @@ const ERROR_BACKOFF_BASE_MS = ONE_MINUTE_MS;
 const ERROR_BACKOFF_MAX_MS = 15 * ONE_MINUTE_MS;
 
 /** The only fields of an item that a link call sends. */
-export type RequestItem = Pick<WorkItem, 'ref' | 'key' | 'title' | 'status' | 'digest'>;
+export type RequestItem = Pick<Ticket, 'ref' | 'key' | 'title' | 'status' | 'digest'>;
 
 export interface LinkRequest {
   groups: readonly GroupRequest[];

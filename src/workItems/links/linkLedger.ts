@@ -60,7 +60,7 @@ type ReadOutcome<Data> = { success: boolean; data: Data; error?: string };
 export type LinkLedger = ReturnType<typeof createLinkLedger>;
 
 /**
- * Records which blocks of the timeline belong to which work item. The ledger's tables lie in the timeline's database,
+ * Records which blocks of the timeline belong to which ticket. The ledger's tables lie in the timeline's database,
  * whose open handle it uses. No method throws.
  */
 export function createLinkLedger(withHandle: TaskEventStore['withHandle']) {

@@ -4,7 +4,7 @@ import type { TaskEventRow } from '../../bridge/storeRows.ts';
 import { ACTIVITY_HORIZON_MS, type InfJsonlLogger, type TaskEventStore } from '../../stats/index.ts';
 import { scrubRecord } from '../../taskInference/index.ts';
 import type { CandidatePool } from '../candidatePool.ts';
-import type { WorkItem } from '../workItem.ts';
+import type { Ticket } from '../ticket.ts';
 import { groupSoloRows, type LinkGroup } from './groupSoloRows.ts';
 import type { AnsweredLink, LinkClient, RequestItem } from './linkClient.ts';
 import type { Judgment, LinkLedger } from './linkLedger.ts';
@@ -31,7 +31,7 @@ export interface LinkRunnerDeps {
 /**
  * Scrubs secrets here too: a source that needs a reconnect may have an old snapshot, from a version that didn't scrub.
  */
-export function poolForRequest(items: readonly WorkItem[]): RequestItem[] {
+export function poolForRequest(items: readonly Ticket[]): RequestItem[] {
   return items.map(({ ref, key, title, status, digest }) => ({
     ref,
     key,
@@ -41,7 +41,7 @@ export function poolForRequest(items: readonly WorkItem[]): RequestItem[] {
   }));
 }
 
-/** Asks the backend which work item each settled session belongs to, and writes the answers into the ledger. */
+/** Asks the backend which ticket each settled session belongs to, and writes the answers into the ledger. */
 export class LinkRunner {
   readonly #deps: LinkRunnerDeps;
   #isDraining = false;

@@ -1,5 +1,5 @@
 import type { SourceAccess, Workspace } from '../../bridge/channels/workItems.ts';
-import type { WorkItem } from '../workItem.ts';
+import type { Ticket } from '../ticket.ts';
 
 export interface ToolCaller {
   callTool(name: string, args?: Record<string, unknown>): Promise<unknown>;
@@ -28,7 +28,7 @@ export interface AppAuth {
   installUrl?: string;
 }
 
-/** Reads one vendor's tickets as work items. An adapter keeps no state, and lets its client's failures through. */
+/** Reads one source's tickets in their common form. An adapter keeps no state, and lets its client's failures through. */
 export interface SourceAdapter<Client, Auth = SignInAuth | AppAuth> {
   readonly id: string;
   readonly displayName: string;
@@ -43,7 +43,7 @@ export interface SourceAdapter<Client, Auth = SignInAuth | AppAuth> {
     client: Client,
     workspace: Workspace | undefined,
     nowMs: number,
-    known: readonly WorkItem[],
-  ): Promise<WorkItem[]>;
+    known: readonly Ticket[],
+  ): Promise<Ticket[]>;
   access?(client: Client): Promise<SourceAccess>;
 }

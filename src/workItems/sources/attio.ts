@@ -1,6 +1,6 @@
 import { cutText, isRecord, listOf, recordOf } from '@workmosaic/shared';
 import { attioWebBase, vendorMcpUrl } from '../../utils/appConfig.ts';
-import type { WorkItem } from '../workItem.ts';
+import type { Ticket } from '../ticket.ts';
 import type { SignInAuth, SourceAdapter, ToolCaller } from './adapter.ts';
 import { parseToon } from './parseToon.ts';
 import { flatten, idOf, NAME_CAP, readPages, requireList, TITLE_CAP, timeOf } from './vendorData.ts';
@@ -53,7 +53,7 @@ function readResult(result: unknown): Record<string, unknown> {
 }
 
 /** A task has no title or key of its own, so its text serves as both: nobody could look up an invented key. */
-function normalizeTask(task: unknown): WorkItem | null {
+function normalizeTask(task: unknown): Ticket | null {
   if (!isRecord(task)) return null;
   const [id, text] = [idOf(task.task_id), flatten(task.content, TITLE_CAP)];
   if (!id || !text) return null;

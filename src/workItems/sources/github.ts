@@ -1,6 +1,6 @@
 import { equalsIgnoreCase, isRecord, listOf, messageOf, recordOf, textOf } from '@workmosaic/shared';
 import { codeHostConfig } from '../../utils/appConfig.ts';
-import type { WorkItem } from '../workItem.ts';
+import type { Ticket } from '../ticket.ts';
 import type { ApiReader, AppAuth, SourceAdapter } from './adapter.ts';
 import {
   DIGEST_CHARS,
@@ -87,11 +87,11 @@ async function listIssues(
   client: ApiReader,
   login: string,
   nowMs: number,
-  known: readonly WorkItem[],
-): Promise<WorkItem[]> {
+  known: readonly Ticket[],
+): Promise<Ticket[]> {
   const cutoffMs = doneCutoffMs(nowMs);
   const myIssues = `assignee=${encodeURIComponent(login)}&per_page=${ISSUE_PAGE_SIZE}`;
-  const held: WorkItem[] = [];
+  const held: Ticket[] = [];
   const refused = new Set<string>();
 
   async function readRepo({ name, touchedMs }: Repo): Promise<void> {
@@ -115,7 +115,7 @@ async function listIssues(
     });
   }
   /** A repository without open issues isn't asked, nor an old one for those that were closed. */
-  async function readMissing({ key }: WorkItem): Promise<void> {
+  async function readMissing({ key }: Ticket): Promise<void> {
     const [repo, number] = key.split('#');
     if (refused.has(repo)) return;
     const issue = await client.request(`repos/${repo}/issues/${number}`).catch((error) => {
@@ -168,7 +168,7 @@ function scannableRepos(repos: readonly unknown[]): Repo[] {
     .slice(0, MAX_REPOS_SCANNED);
 }
 
-function normalizeIssue(issue: unknown, askedRepo: string): WorkItem | null {
+function normalizeIssue(issue: unknown, askedRepo: string): Ticket | null {
   if (!isRecord(issue) || issue.pull_request || !textOf(issue.node_id) || !Number.isInteger(issue.number))
     return null;
   // The code host leads on to where a repository or an issue was moved.

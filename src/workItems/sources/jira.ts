@@ -2,7 +2,7 @@ import { isRecord, listOf, recordOf, textOf } from '@workmosaic/shared';
 import type { Workspace } from '../../bridge/channels/workItems.ts';
 import { vendorMcpUrl } from '../../utils/appConfig.ts';
 import { needsReconnect } from '../signIn/signInErrors.ts';
-import type { StatusCategory, WorkItem } from '../workItem.ts';
+import type { StatusCategory, Ticket } from '../ticket.ts';
 import type { SignInAuth, SourceAdapter, ToolCaller } from './adapter.ts';
 import {
   DIGEST_CHARS,
@@ -63,7 +63,7 @@ export const jira: SourceAdapter<ToolCaller, SignInAuth> = {
   async listItems(client, workspace) {
     if (!workspace?.id) throw new Error('no_workspace');
     /** By the issue's id; null where the issue gives no item. */
-    const held = new Map<string, WorkItem | null>();
+    const held = new Map<string, Ticket | null>();
     const itemsHeld = () => [...held.values()].filter((item) => item !== null).slice(0, SYNC_MAX_ITEMS);
     let excluded: string[] = [];
     let nextPageToken = '';
@@ -132,7 +132,7 @@ function buildJql(excluded: readonly string[]): string {
   return `assignee = currentUser() AND (statusCategory != Done OR resolved >= -${DONE_KEEP_DAYS}d)${rest} ORDER BY updated DESC`;
 }
 
-function normalizeIssue(issue: unknown, siteUrl: string): WorkItem | null {
+function normalizeIssue(issue: unknown, siteUrl: string): Ticket | null {
   if (!isRecord(issue)) return null;
   const [id, key] = [idOf(issue.id), textOf(issue.key)];
   if (!id || !key) return null;

@@ -1,6 +1,6 @@
 import { isRecord, recordOf, textOf } from '@workmosaic/shared';
 import { vendorMcpUrl } from '../../utils/appConfig.ts';
-import type { StatusCategory, WorkItem } from '../workItem.ts';
+import type { StatusCategory, Ticket } from '../ticket.ts';
 import type { SignInAuth, SourceAdapter, ToolCaller } from './adapter.ts';
 import {
   DIGEST_CHARS,
@@ -73,7 +73,7 @@ export const linear: SourceAdapter<ToolCaller, SignInAuth> = {
 };
 
 /** A parent may be named by its id, which only its own record turns into the key that people know. */
-function parentKeyOf({ parent_key }: WorkItem, keys: ReadonlyMap<string, string>): string | null {
+function parentKeyOf({ parent_key }: Ticket, keys: ReadonlyMap<string, string>): string | null {
   if (!parent_key || ISSUE_KEY.test(parent_key)) return parent_key;
   return keys.get(`linear:${parent_key}`) ?? null;
 }
@@ -94,7 +94,7 @@ function cursorOf(answer: Record<string, unknown>): string | undefined {
     .find(Boolean);
 }
 
-function normalizeIssue(issue: unknown): WorkItem | null {
+function normalizeIssue(issue: unknown): Ticket | null {
   if (!isRecord(issue)) return null;
   const key = idOf(issue.identifier) || idOf(issue.id);
   // The key can't be the identity, because it changes when an issue moves to another team.
@@ -117,7 +117,7 @@ function normalizeIssue(issue: unknown): WorkItem | null {
   };
 }
 
-function assigneeOf({ assignee, assigneeId }: Record<string, unknown>): WorkItem['assignee'] {
+function assigneeOf({ assignee, assigneeId }: Record<string, unknown>): Ticket['assignee'] {
   if (isRecord(assignee)) {
     return { id: idOf(assignee.id), name: flatten(assignee.displayName || assignee.name, NAME_CAP) };
   }

@@ -1,6 +1,6 @@
 import { cutText, ONE_DAY_MS, oneLine, recordOf, textOf } from '@workmosaic/shared';
 import { scrubRecord } from '../../taskInference/index.ts';
-import type { WorkItem } from '../workItem.ts';
+import type { Ticket } from '../ticket.ts';
 
 export const SYNC_MAX_ITEMS = 200;
 export const DONE_KEEP_DAYS = 14;
@@ -60,11 +60,11 @@ export function requireList(answer: unknown, list: unknown = answer): unknown[] 
 
 export const doneCutoffMs = (nowMs: number): number => nowMs - DONE_KEEP_DAYS * ONE_DAY_MS;
 
-export function isOpenOrRecent(item: WorkItem, nowMs: number): boolean {
+export function isOpenOrRecent(item: Ticket, nowMs: number): boolean {
   return item.status_cat !== 'done' || (item.resolved_at !== null && item.resolved_at >= doneCutoffMs(nowMs));
 }
 
-export function missingFrom(items: readonly WorkItem[], known: readonly WorkItem[]): WorkItem[] {
+export function missingFrom(items: readonly Ticket[], known: readonly Ticket[]): Ticket[] {
   const refs = new Set(items.map(({ ref }) => ref));
   return known.filter(({ ref }) => !refs.has(ref));
 }
@@ -74,10 +74,10 @@ export function missingFrom(items: readonly WorkItem[], known: readonly WorkItem
  * what it knew of them. `mayLack` tells which tickets could be missing.
  */
 export class ShortAnswer extends Error {
-  readonly items: readonly WorkItem[];
-  readonly mayLack: (item: WorkItem) => boolean;
+  readonly items: readonly Ticket[];
+  readonly mayLack: (item: Ticket) => boolean;
 
-  constructor(items: readonly WorkItem[], mayLack: (item: WorkItem) => boolean = () => true) {
+  constructor(items: readonly Ticket[], mayLack: (item: Ticket) => boolean = () => true) {
     super('short_answer');
     this.items = items;
     this.mayLack = mayLack;
@@ -86,15 +86,15 @@ export class ShortAnswer extends Error {
 
 interface Page<Cursor> {
   /** One for each record of the page; null where it gives no item. */
-  items: (WorkItem | null)[];
+  items: (Ticket | null)[];
   next: Cursor | undefined;
 }
 
 /** Reads page after page, until there is no more or enough. */
 export async function readPages<Cursor>(
   readPage: (cursor?: Cursor) => Promise<Page<Cursor>>,
-): Promise<WorkItem[]> {
-  const held: WorkItem[] = [];
+): Promise<Ticket[]> {
+  const held: Ticket[] = [];
   let cursor: Cursor | undefined;
   for (let page = 0; page < MAX_PAGES && held.length < SYNC_MAX_ITEMS; page++) {
     const { items, next } = await readPage(cursor);

@@ -2,11 +2,11 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import type { WorkItem } from '../workItem.ts';
+import type { Ticket } from '../ticket.ts';
 
 export const NOW = Date.parse('2026-03-10T12:00:00Z');
 
-export const anItem = (ref: string, fields: Partial<WorkItem> = {}): WorkItem => ({
+export const anItem = (ref: string, fields: Partial<Ticket> = {}): Ticket => ({
   ref,
   key: ref.toUpperCase(),
   url: `https://tracker.example/${ref}`,

@@ -25,7 +25,7 @@ export const LOCAL_BACKEND_ANON_KEY = [
   .map((segment) => btoa(segment).replaceAll('=', ''))
   .join('.');
 
-/** Under this path the local backend plays the sources of work items, each in a folder of its id. */
+/** Under this path the local backend plays the ticket sources, each in a folder of its id. */
 export const PLAYED_VENDORS_PATH = '/vendors';
 
 /** The app that the played code host knows. In place of a secret it takes the public key, which guards nothing. */

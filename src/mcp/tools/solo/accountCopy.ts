@@ -1,7 +1,7 @@
 import { MOSTLY_POOL_PREFIX, orElse } from '@workmosaic/shared';
 import type BetterSqlite3 from 'better-sqlite3';
 import { type SqliteDatabase, sqliteEngine } from '../../../storage/index.ts';
-import type { ListedWorkItem } from '../../../workItems/index.ts';
+import type { ListedTicket } from '../../../workItems/index.ts';
 import { columnsOf } from '../sources.ts';
 import { defineSendable } from './doneTexts.ts';
 import type { SoloCall } from './soloStores.ts';
@@ -48,7 +48,7 @@ function openEmptyDatabase(): SqliteDatabase {
   return db;
 }
 
-function copyAccount(call: SoloCall, items: readonly ListedWorkItem[]): SqliteDatabase {
+function copyAccount(call: SoloCall, items: readonly ListedTicket[]): SqliteDatabase {
   const db = openEmptyDatabase();
   const copy = (
     from: SqliteDatabase,
@@ -85,7 +85,7 @@ function copyAccount(call: SoloCall, items: readonly ListedWorkItem[]): SqliteDa
     copyIfThere(call.db, 'done_entries', entries, { condition: 'sendable(evidence) IS NOT NULL' });
     const links = 'group_key AS session_id, local_date, item_ref, item_key, item_url, source, state, set_at';
     if (copyIfThere(call.db, 'work_item_links', links, { owner: 'scope_user_id' }))
-      orElse(() => addWorkItems(db, items), undefined);
+      orElse(() => addTickets(db, items), undefined);
     const outcomes = call.outcomes();
     const pushes = `owner, repo, ref, head, commits, pushed_at, observed_coding_seconds, unjudged_seconds,
       bracket_from, bracket_to, local_date`;
@@ -100,7 +100,7 @@ function copyAccount(call: SoloCall, items: readonly ListedWorkItem[]): SqliteDa
   }
 }
 
-function addWorkItems(db: SqliteDatabase, items: readonly ListedWorkItem[]): void {
+function addTickets(db: SqliteDatabase, items: readonly ListedTicket[]): void {
   db.exec(`CREATE TEMP TABLE work_items (
     item_ref TEXT PRIMARY KEY, source TEXT, key TEXT, url TEXT, title TEXT, digest TEXT, status TEXT, status_cat TEXT,
     assignee TEXT, parent_key TEXT, updated_at INTEGER, resolved_at INTEGER)`);

@@ -4,7 +4,7 @@ import { orElse } from '@workmosaic/shared';
 import { OUTCOME_STORE_FILE } from '../../../outcomes/index.ts';
 import { TASK_EVENTS_FILE } from '../../../stats/index.ts';
 import type { SqliteDatabase } from '../../../storage/index.ts';
-import { createWorkItemStore, type ListedWorkItem } from '../../../workItems/index.ts';
+import { createWorkItemStore, type ListedTicket } from '../../../workItems/index.ts';
 import { type Moment, openReadOnly, readSettingsFile, selectValues, type ToolSources } from '../sources.ts';
 import { EarlyReply, refusal } from '../toolReply.ts';
 import { defineSendable } from './doneTexts.ts';
@@ -20,7 +20,7 @@ export interface SoloCall extends Moment {
   readsGit: boolean;
   /** Null unless the person shares their git history, even if pushes were stored while they did. */
   outcomes(): SqliteDatabase | null;
-  readWorkItems(): ListedWorkItem[];
+  readWorkItems(): ListedTicket[];
 }
 
 /** The person's own stores. A file that isn't there yet is looked for again by the next call. */

@@ -2,7 +2,7 @@
 export type StatusCategory = 'todo' | 'in_progress' | 'done' | null;
 
 /** A ticket in the one form that every source gives it. Times are epoch milliseconds. */
-export interface WorkItem {
+export interface Ticket {
   /** The source's id, a colon and the vendor's id, which outlives a rename or a move. */
   ref: string;
   /** What a person knows the ticket by. */
@@ -20,6 +20,6 @@ export interface WorkItem {
   resolved_at: number | null;
 }
 
-export interface ListedWorkItem extends WorkItem {
+export interface ListedTicket extends Ticket {
   source: string;
 }

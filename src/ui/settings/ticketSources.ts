@@ -4,7 +4,7 @@ import github from './icons/github.svg';
 import jira from './icons/jira.svg';
 import linear from './icons/linear.svg';
 
-export interface Integration {
+export interface ListedSource {
   /** The source by which it is connected. */
   id: TicketSource;
   name: string;
@@ -14,7 +14,7 @@ export interface Integration {
   waiting?: string;
 }
 
-const BY_SOURCE: Record<TicketSource, Omit<Integration, 'id'>> = {
+const BY_SOURCE: Record<TicketSource, Omit<ListedSource, 'id'>> = {
   jira: {
     name: 'Jira',
     description: 'Links your work to the tickets assigned to you. Nothing is written to Jira.',
@@ -40,8 +40,8 @@ const BY_SOURCE: Record<TicketSource, Omit<Integration, 'id'>> = {
   },
 };
 
-/** Where the work items come from that time is linked to. */
-export const INTEGRATIONS: readonly Integration[] = TICKET_SOURCES.map((id) => ({ id, ...BY_SOURCE[id] }));
+/** The ticket sources, as people are offered them. */
+export const INTEGRATIONS: readonly ListedSource[] = TICKET_SOURCES.map((id) => ({ id, ...BY_SOURCE[id] }));
 
 /** Why a source could not be connected, by error code. */
 export const INTEGRATION_ERRORS: Readonly<Partial<Record<string, string>>> = {

@@ -2,7 +2,7 @@ import { ONE_DAY_MS } from '@workmosaic/shared';
 import { useCallback, useEffect, useState } from 'react';
 import type {
   ConnectionRecord,
-  WorkItemConnection,
+  SourceConnection,
   WorkItemsState,
   Workspace,
 } from '../../bridge/channels/workItems.ts';
@@ -23,7 +23,7 @@ export function githubInstallNotice(connection: ConnectionRecord | undefined) {
 }
 
 /** Since when a connection brings no news of its tickets; undefined while all is well. */
-export function notUpdatedSince(connection: WorkItemConnection | undefined): string | undefined {
+export function notUpdatedSince(connection: SourceConnection | undefined): string | undefined {
   const since = connection?.last_synced_at ?? connection?.connected_at;
   // A new connection has not synced yet, which is no trouble.
   if (!connection?.stale || since === undefined || Date.now() - since < ONE_DAY_MS) return undefined;
@@ -62,7 +62,7 @@ function useConnections() {
   return { state, refresh };
 }
 
-export function useIntegrations() {
+export function useTicketSources() {
   const { state, refresh } = useConnections();
   const [busySource, setBusySource] = useState<string>();
   const [error, setError] = useState<string>();
@@ -103,4 +103,4 @@ export function useIntegrations() {
   return { state, refresh, busySource, error, siteChoice, tokenReplaced, connect, disconnect };
 }
 
-export type Integrations = ReturnType<typeof useIntegrations>;
+export type TicketSources = ReturnType<typeof useTicketSources>;
