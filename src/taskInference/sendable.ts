@@ -135,7 +135,13 @@ export class Sendable {
    * name from there, which is withheld from every stretch of it on that day.
    */
   ofDays(days: readonly TaskEventRow[]): SendableRows {
-    const taskOf = ({ local_date, title }: TaskEventRow) => `${local_date} ${shownTitle(title)}`;
+    const nameOf = ({ local_date, title }: TaskEventRow) =>
+      `${local_date} ${shownTitle(title).trim().toLowerCase()}`;
+    // A part that was renamed has the session of the rest, and a row of many short visits only the name.
+    const sessions = new Map(
+      days.flatMap((row) => (row.session_id ? [[nameOf(row), `${row.local_date} ${row.session_id}`]] : [])),
+    );
+    const taskOf = (row: TaskEventRow) => sessions.get(nameOf(row)) ?? nameOf(row);
     const tasks = new Map<string, { sendableSec: number; allSec: number }>();
     for (const row of days) {
       const task = tasks.get(taskOf(row)) ?? { sendableSec: 0, allSec: 0 };
@@ -155,7 +161,8 @@ export class Sendable {
   /** The time that a row has at sendable places. Where it doesn't tell them apart, one excluded counts as all. */
   #secondsOf(row: TaskEventRow): { sendableSec: number; allSec: number } {
     const rest = this.sharedRow(row);
-    if (row.activity) return { sendableSec: secondsOf(rest.activity), allSec: secondsOf(row.activity) };
+    if (row.activity?.length)
+      return { sendableSec: secondsOf(rest.activity), allSec: secondsOf(row.activity) };
     const allSec = activeSecondsOf(row);
     return { sendableSec: this.#hasAllPlaces(row, rest) ? allSec : 0, allSec };
   }
