@@ -10,7 +10,7 @@ const day = '2026-03-10';
 it('tells one length of an evening that ends after midnight, and one name of a task, wherever they show', {
   timeout: LIMIT_MS,
 }, async () => {
-  const { ask, signUp, live, desktop, clock, state, backend } = await aRunningProgram({
+  const { ask, signUp, live, desktop, clock, state, backend, window } = await aRunningProgram({
     startAt: `${day}T21:00:00Z`,
   });
   const workOn = async (name: string, minutes: number, title?: string) => {
@@ -55,6 +55,8 @@ it('tells one length of an evening that ends after midnight, and one name of a t
   const readRuns = async () => (await ask('tasks:runsForRange', range)) as AnswerOf<'tasks:runsForRange'>;
   const { rowIds } = (await readRuns()).edits[day].find(({ name }) => name === 'Xcode')!;
   expect(await ask('tasks:rename', { ids: rowIds, title: 'Sign-in' })).toMatchObject({ success: true });
+  const row = expect.objectContaining({ id: rowIds[0], title: 'Sign-in' });
+  expect(window.pushes).toContainEqual(['stats:event', { kind: 'task_inserted', row }]);
   expect((await readRuns()).edits[day].map(({ name }) => name)).toContain('Sign-in');
   const copied = await copyOf(day);
   const hours = await hoursOf(day);

@@ -403,12 +403,8 @@ export class CommandRouter {
     }
   }
 
-  /** A frozen row gained its description. */
-  noteTaskDescribed(row: TaskEventRow): void {
-    this.#showTask(row);
-  }
-
-  noteTaskRenamed(row: TaskEventRow): void {
+  /** A frozen row gained its description, or the person's name for it. */
+  noteTaskChanged(row: TaskEventRow): void {
     this.#showTask(row);
   }
 

@@ -10,8 +10,8 @@ import {
   sumOf,
 } from '@workmosaic/shared';
 import type { StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
-import { calendarRuns, type RenamedRows, type Run, type RunBlock, toRunBlock } from '../stats/index.ts';
-import type { Sendable } from '../taskInference/index.ts';
+import { calendarRuns, type Run, type RunBlock, toRunBlock } from '../stats/index.ts';
+import type { RenamedRows, Sendable } from '../taskInference/index.ts';
 import { largestTaskOf, mainTasksOf, nameFor, soleTaskOf, tasksOf, usableName } from './groupNames.ts';
 
 /** The backend is not asked about stretches with fewer active minutes. */

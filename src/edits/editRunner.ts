@@ -9,8 +9,8 @@ import {
 } from '@workmosaic/shared';
 import type { AnswerOf } from '../bridge/channels.ts';
 import type { StretchGroup } from '../bridge/storeRows.ts';
-import type { InfJsonlLogger, RenamedRows, TaskEventStore, UserContextStore } from '../stats/index.ts';
-import type { Sendable } from '../taskInference/index.ts';
+import type { InfJsonlLogger, TaskEventStore, UserContextStore } from '../stats/index.ts';
+import type { RenamedRows, Sendable } from '../taskInference/index.ts';
 import { callEdgeFunction, isAccountSwitch, type TokenHolder } from '../utils/callEdgeFunction.ts';
 import { applyResponse, fingerprintOf, followTasks, type Plan, planPass } from './dayEdit.ts';
 import { buildRequest } from './editRequest.ts';

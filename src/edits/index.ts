@@ -1,6 +1,7 @@
 /**
- * The named groups of each day's stretches: what the backend proposes for them, the rules that decide (`dayEdit.ts`),
- * and the person's own names. The timeline's rows stay as they are; the pages show them under their group's name.
+ * What the person corrects in the timeline, above all names (`rename.ts`), and the named groups of each day's stretches:
+ * what the backend proposes for them, and the rules that decide (`dayEdit.ts`). A group leaves its rows as they are; the
+ * pages show them under its name.
  */
 
 export { nameToTell, toldOf } from './dayEdit.ts';

@@ -22,12 +22,10 @@ export { commitUrlOf, type EvidenceItem, placeLinkOf } from './entryLinks.ts';
 export { InfJsonlLogger, inferenceRecordsOf } from './infJsonlLogger.ts';
 export { OpenVisit } from './openVisit.ts';
 export { type Correction, KINDS, type ProfileEntry, render } from './profileEntries.ts';
-export { placeOf, type RenameDeps, type RenamedRows, renameRows } from './renameRows.ts';
 export { resolveBlockActivity } from './resolveActivity.ts';
 export { DayRunsMemo } from './runsCache.ts';
 export { type Account, mayUseOwnRows, signedInUser } from './signedInUser.ts';
 export { type Attribution, type Span, SpanStore } from './spanStore.ts';
-export { registerSpansHandlers } from './spansHandlers.ts';
 export { StatsCache } from './statsCache.ts';
 export { registerStatsHandlers } from './statsHandlers.ts';
 export { registerTaskContextHandlers } from './taskContextHandlers.ts';
@@ -39,6 +37,7 @@ export {
   type TimelineSyncResult,
   WATERMARK_AHEAD_LIMIT_MS,
 } from './taskEventStore.ts';
+export { registerTimelineHandlers } from './timelineHandlers.ts';
 export { projectBlocksLeft, sessionBlockStore } from './unblockAllowance.ts';
 export { MAX_CONTEXT_CHARS, UserContextStore, type WorkProfile } from './userContextStore.ts';
 export type { Unblock } from './waitingBlocks.ts';
@@ -46,6 +45,7 @@ export {
   artifactKey,
   buildThreads,
   foldBySource,
+  placeOf,
   primaryItem,
   stripInvisible,
   type ThreadRow,

@@ -1,17 +1,17 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { RunsForRange, SpanView } from '../bridge/channels/timeline.ts';
 import type { RequestChannel } from '../bridge/channels.ts';
 import type { TaskEventRow } from '../bridge/storeRows.ts';
 import { BlockStore } from './blockStore.ts';
 import { type Span, SpanStore } from './spanStore.ts';
-import { registerSpansHandlers, type SpansHandlerDeps } from './spansHandlers.ts';
 import { StatsCache } from './statsCache.ts';
 import { registerStatsHandlers } from './statsHandlers.ts';
 import type { NewTaskEventRow } from './taskEventRows.ts';
 import { TaskEventStore } from './taskEventStore.ts';
+import { registerTimelineHandlers } from './timelineHandlers.ts';
 
 const NINE = Date.parse('2026-03-10T09:00:00.000Z');
 const MINUTE = 60_000;
@@ -31,9 +31,6 @@ const registry = {
 };
 const ask = <Answer = unknown>(channel: RequestChannel, args?: unknown) =>
   handlers.get(channel)!(null, args) as Answer;
-
-const router = { noteTaskRenamed: vi.fn(), noteTaskDeleted: vi.fn() };
-const context = { noteCorrection: vi.fn() };
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'requests-'));
@@ -58,8 +55,7 @@ beforeEach(() => {
     <Service>(service: () => Service) =>
     () =>
       isStarted ? service() : null;
-  const deps: SpansHandlerDeps = {
-    now: () => NINE,
+  registerTimelineHandlers(registry, {
     getSpanStore: whenStarted(() => spans),
     getLiveBlock: () => {
       throw new Error('no engine');
@@ -68,12 +64,7 @@ beforeEach(() => {
     getUnnamedVisit: () => null,
     getTaskEventStore: whenStarted(() => tasks),
     getAuthManager: whenStarted(() => authManager),
-    getSettingsManager: () => ({ getCommandRouter: () => router }),
-    getUserContextStore: () => context as never,
-    getEditRunner: () => null,
-    getTaskInference: () => null,
-  };
-  registerSpansHandlers(registry, deps);
+  });
   registerStatsHandlers(registry, {
     getStatsCache: whenStarted(() => cache),
     getAuthManager: () => authManager,
@@ -82,7 +73,6 @@ beforeEach(() => {
 });
 
 afterEach(() => {
-  vi.clearAllMocks();
   tasks.close();
   blocks.close();
   rmSync(folder, { recursive: true, force: true });
@@ -143,69 +133,6 @@ describe('runs of some days', () => {
     tasks.insert(aRow('a', 0, { local_date: '2026-03-02' }));
     expect(runs(fromDate, toDate)).toEqual(NONE);
   });
-});
-
-describe('a new name', () => {
-  const rename = (ids: unknown, title: unknown = 'Budget') => ask('tasks:rename', { ids, title });
-
-  it('reaches final rows, the open pages and what is learned from it', () => {
-    const activity = [{ url: 'https://docs.example.com/budget', title: '(2) Sheet', seconds: 500 }];
-    tasks.syncTimeline({
-      userId: 'ann',
-      freezeRows: [
-        aRow('a', 0),
-        aRow('b', 9, { active_seconds: 900 }),
-        aRow('d', 15, { title: 'Mostly Budget 2026' }),
-      ],
-      tailRows: [aRow('c', 20)],
-    });
-    tasks.setBlockDescription({ id: 'b', description: '', activity });
-    expect(rename(['c', 'b', 'a'], '  Budget \n 2026 ')).toEqual({ success: true, changed: 2 });
-    expect(router.noteTaskRenamed.mock.calls.map(([row]) => [row.id, row.title])).toEqual([
-      ['a', 'Budget 2026'],
-      ['b', 'Budget 2026'],
-      ['c', 'Task c'],
-    ]);
-    const correction = {
-      from: 'Task a',
-      to: 'Budget 2026',
-      where: 'docs.example.com · Sheet',
-      date: '2026-03-10',
-    };
-    expect(context.noteCorrection.mock.calls).toEqual([['ann', expect.objectContaining(correction)]]);
-    expect(rename(['a', 'b', 'd'], 'Budget 2026')).toEqual({ success: true, changed: 3 });
-    expect(rename(['c'])).toEqual({ success: true, changed: 0 });
-    expect(context.noteCorrection).toHaveBeenCalledTimes(1);
-  });
-
-  it.each([
-    [[], 'x', 'bad_ids'],
-    [Array(201).fill('a'), 'x', 'bad_ids'],
-    [['a', 5], 'x', 'bad_ids'],
-    [['a'], ' \n ', 'bad_title'],
-    [['a'], 'x'.repeat(201), 'bad_title'],
-    [['a'], 'Mostly chat', 'reserved_title'],
-    [['a'], 'Scattered', 'reserved_title'],
-  ])('for %j, %j is refused: %s', (ids, title, error) => {
-    expect(rename(ids, title)).toEqual({ success: false, error });
-  });
-
-  it('may begin with a reserved word, and needs somebody signed in', () => {
-    expect(rename(['a'], 'Mixed media')).toMatchObject({ success: true });
-    userId = null;
-    expect(rename(['a'])).toEqual({ success: false, error: 'unavailable' });
-    userId = 'ann';
-    tasks.close();
-    expect(rename(['a'])).toEqual({ success: false, error: 'sqlite_unavailable' });
-  });
-});
-
-it('deletes only what the person added', () => {
-  tasks.insert(aRow('a', 0));
-  tasks.insert(aRow('own', 5, { source: 'user' }));
-  expect(ask('tasks:delete', { ids: ['a', 'own'] })).toEqual({ success: true, changed: 1 });
-  expect(router.noteTaskDeleted.mock.calls).toEqual([[expect.objectContaining({ id: 'own' })]]);
-  expect(ask('tasks:delete')).toEqual({ success: false, error: 'bad_ids' });
 });
 
 it('shows visits without what was captured on them', async () => {

@@ -1,4 +1,5 @@
 import { activeSecondsOf, isFilledText, withoutWww } from '@workmosaic/shared';
+import type { TaskEventRow } from '../bridge/storeRows.ts';
 import { byText } from '../utils/byText.ts';
 
 /** One element of a block's activity list, as captured; every field may be missing. */
@@ -131,6 +132,10 @@ export function primaryItem(activity: unknown): ThreadActivityItem | null {
   }
   return primary;
 }
+
+/** The document, chat or page, or else the site or application, in which most of a row happened. */
+export const placeOf = ({ activity, surfaces }: Pick<TaskEventRow, 'activity' | 'surfaces'>): string | null =>
+  artifactKey(primaryItem(activity))?.key ?? surfaces?.[0] ?? null;
 
 function secondsOfItem(item: ThreadActivityItem): number {
   return Number(item.seconds ?? 0) || 0;

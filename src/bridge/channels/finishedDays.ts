@@ -54,9 +54,6 @@ type NotRun = { ran: false; reason: 'unavailable' | 'busy' | 'too_little_data' |
 
 /** Requests about what got done, the learned profile, edits of stretches and the export. */
 export interface FinishedDaysChannels {
-  /** `index` is the stretch's place in its day, from 0. */
-  /** `task` is the one that takes the name where the stretch has several. */
-  'tasks:renameGroup': (edit: { localDate: string; index: number; name: string; task?: string }) => Outcome;
   'done:getDayEntries': (localDate: string) => { entries: DoneEntry[] };
   'done:getRangeEntries': (range: DayRange) => { entries: DoneEntry[] };
   'profile:get': () => ProfileView;

@@ -1,4 +1,4 @@
-import type { DayRange } from '@workmosaic/shared';
+import type { DayRange, Outcome } from '@workmosaic/shared';
 import type { StretchGroup, TaskEventRow } from '../storeRows.ts';
 
 export interface TrackingState {
@@ -72,8 +72,6 @@ export interface DayVisits {
   spans: SpanView[];
 }
 
-export type EditResult = { success: true; changed: number } | { success: false; error: string };
-
 /** Requests about the timeline, its spans, the pause of tracking and the work context. */
 export interface TimelineChannels {
   'tracking:getState': () => TrackingState;
@@ -86,8 +84,13 @@ export interface TimelineChannels {
   'spans:getForDay': (localDate: string) => DayVisits;
   /** With an unnamed visit, the live block is what the person did before. */
   'tasks:getLive': () => { liveBlock: LiveRow | null; unnamedVisit: UnnamedVisit | null };
-  'tasks:rename': (edit: { ids: readonly string[]; title: string }) => EditResult;
-  'tasks:delete': (edit: { ids: readonly string[] }) => EditResult;
+  'tasks:rename': (edit: { ids: readonly string[]; title: string }) => Outcome<{ changed: number }>;
+  /**
+   * `index` is the stretch's place in its day, from 0, and `task` the one that takes the name where the stretch has
+   * several.
+   */
+  'tasks:renameGroup': (edit: { localDate: string; index: number; name: string; task?: string }) => Outcome;
+  'tasks:delete': (edit: { ids: readonly string[] }) => Outcome<{ changed: number }>;
   'tasks:runsForRange': (range: DayRange) => RunsForRange;
   'taskContext:get': () => { context: string };
   'taskContext:set': (text: string) => { success: true } | { success: false; error: string };

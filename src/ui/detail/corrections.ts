@@ -1,6 +1,5 @@
 import type { Outcome } from '@workmosaic/shared';
 import { toast } from 'sonner';
-import type { EditResult } from '../../bridge/channels/timeline.ts';
 import { captureEvent } from '../analytics/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { showSaveFailure } from '../settings/index.ts';
@@ -14,7 +13,7 @@ import { MIXED_TITLE, type TimelineBlock } from '../timeline/index.ts';
 const showReservedName = () =>
   void toast.error('Workmosaic uses that name itself. Choose another one.', { id: 'save-failed' });
 
-async function succeeds(request: Promise<EditResult | Outcome> | undefined): Promise<boolean> {
+async function succeeds(request: Promise<Outcome> | undefined): Promise<boolean> {
   try {
     const answer = await request;
     if (answer?.success) return true;

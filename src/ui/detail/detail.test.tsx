@@ -3,7 +3,7 @@ import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { expect, it, vi } from 'vitest';
-import type { EditResult } from '../../bridge/channels/timeline.ts';
+import type { AnswerOf } from '../../bridge/channels.ts';
 import { TooltipArea } from '../kit/index.ts';
 import { withStandIn } from '../testing/testPage.tsx';
 import { buildDayBlocks, type TaskRow, type TimelineBlock } from '../timeline/index.ts';
@@ -94,7 +94,7 @@ it.each([
   ['sqlite_unavailable', "Couldn't save that. Try again."],
   ['reserved_title', 'Workmosaic uses that name itself. Choose another one.'],
 ])('shows a new name at once, and takes it back with a sentence after %s', async (error, sentence) => {
-  let answer: (result: EditResult) => void;
+  let answer: (result: AnswerOf<'tasks:rename'>) => void;
   withStandIn({ 'tasks:rename': () => new Promise((resolve) => (answer = resolve)) });
   const user = show(aBlock([plan]));
   await user.click(renameButton()!);

@@ -3,85 +3,50 @@ import { z } from 'zod';
 import type {
   DayRun,
   DayVisits,
-  EditResult,
   LiveRow,
   RunsForRange,
   SpanView,
   UnnamedVisit,
 } from '../bridge/channels/timeline.ts';
-import type { ArgumentsOf } from '../bridge/channels.ts';
 import { registerHandlers } from '../bridge/handlers.ts';
-import type { TaskEventRow } from '../bridge/storeRows.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import { calendarRuns, RUN_BAND_MIN_ACTIVE_SEC, RUNS_RANGE_MAX_DAYS, toDayRun } from './collapseToRuns.ts';
 import { dayAsItStands, visitsBetween, windowAround } from './dayVisits.ts';
-import { editResult, type RenameDeps, refused, renameRows } from './renameRows.ts';
 import { DayRunsMemo } from './runsCache.ts';
-import { signedInUser } from './signedInUser.ts';
+import { type Account, signedInUser } from './signedInUser.ts';
 import type { Span, SpanStore } from './spanStore.ts';
 import type { TaskEventStore } from './taskEventStore.ts';
 
 type Maybe<Service> = Service | null | undefined;
-type SpansChannel =
-  | 'tasks:getLive'
-  | 'tasks:runsForRange'
-  | 'tasks:rename'
-  | 'tasks:delete'
-  | 'spans:getForBlock'
-  | 'spans:getForDay';
+type TimelineChannel = 'tasks:getLive' | 'tasks:runsForRange' | 'spans:getForBlock' | 'spans:getForDay';
 
 type SpanReader = Pick<SpanStore, 'warm' | 'readAttributions' | 'spansInWindow'>;
 
 /** Each getter is asked at the moment of a request and answers nothing while its service is absent. */
-export interface SpansHandlerDeps extends RenameDeps {
+export interface TimelineHandlerDeps {
   getSpanStore(): Maybe<SpanReader>;
   getLiveBlock(): Maybe<LiveRow>;
   /** The visit that is going on, with the session that it continues. */
   getOpenVisit(): Maybe<Span>;
   getUnnamedVisit(): Maybe<UnnamedVisit>;
   getTaskEventStore(): Maybe<
-    Pick<
-      TaskEventStore,
-      | 'selectLocalDateRange'
-      | 'selectTail'
-      | 'getWatermark'
-      | 'getDayEdits'
-      | 'selectByIds'
-      | 'renameRows'
-      | 'deleteUserRows'
-    >
+    Pick<TaskEventStore, 'selectLocalDateRange' | 'selectTail' | 'getWatermark' | 'getDayEdits'>
   >;
-  getSettingsManager(): Maybe<{
-    getCommandRouter(): Maybe<{
-      noteTaskRenamed(row: TaskEventRow): void;
-      noteTaskDeleted(row: TaskEventRow): void;
-    }>;
-  }>;
+  getAuthManager(): Maybe<Pick<Account, 'getSession'>>;
 }
-
-const MAX_EDITED_ROWS = 200;
-const MAX_TITLE_CHARS = 200;
 
 const RunDays = z.object({ fromDate: z.iso.date(), toDate: z.iso.date() }).refine(({ fromDate, toDate }) => {
   const days = (Date.parse(toDate) - Date.parse(fromDate)) / ONE_DAY_MS + 1;
   return days >= 1 && days <= RUNS_RANGE_MAX_DAYS;
-});
-const Rows = z.object({ ids: z.array(z.string()).min(1).max(MAX_EDITED_ROWS) });
-const Rename = Rows.extend({
-  title: z
-    .string()
-    .overwrite((text) => text.replace(/\s+/g, ' ').trim())
-    .min(1)
-    .max(MAX_TITLE_CHARS),
 });
 const Window = z.object({ from: z.number(), to: z.number(), userId: z.string().optional() });
 
 const noVisits = (): DayVisits => ({ activeSeconds: 0, spans: [] });
 const noRuns = (): RunsForRange => ({ days: {}, edits: {}, bandMinActiveSec: RUN_BAND_MIN_ACTIVE_SEC });
 
-export function registerSpansHandlers(registry: ChannelRegistry, deps: SpansHandlerDeps) {
+export function registerTimelineHandlers(registry: ChannelRegistry, deps: TimelineHandlerDeps) {
   const runsOfDays = new DayRunsMemo<DayRun[]>();
-  return registerHandlers<SpansChannel, unknown>(registry, {
+  return registerHandlers<TimelineChannel, unknown>(registry, {
     'tasks:getLive': () => ({
       liveBlock: orNull(deps.getLiveBlock),
       unnamedVisit: orNull(deps.getUnnamedVisit),
@@ -90,16 +55,6 @@ export function registerSpansHandlers(registry: ChannelRegistry, deps: SpansHand
       args: [RunDays],
       refuse: noRuns,
       handle: (_sender, range) => readRuns(deps, runsOfDays, range),
-    },
-    'tasks:rename': {
-      args: [Rename],
-      refuse: ({ field }) => refused(field === 'title' ? 'bad_title' : 'bad_ids'),
-      handle: (_sender, edit) => renameRows(deps, edit),
-    },
-    'tasks:delete': {
-      args: [Rows],
-      refuse: () => refused('bad_ids'),
-      handle: (_sender, edit) => editResult(() => deleteRows(deps, edit)),
     },
     'spans:getForBlock': {
       args: [Window],
@@ -125,7 +80,7 @@ function orNull<Answer>(read: () => Maybe<Answer>): Answer | null {
 // Runs
 
 function readRuns(
-  { getTaskEventStore, getAuthManager }: SpansHandlerDeps,
+  { getTaskEventStore, getAuthManager }: TimelineHandlerDeps,
   runsOfDays: DayRunsMemo<DayRun[]>,
   days: DayRange,
 ): RunsForRange {
@@ -154,23 +109,10 @@ function readRuns(
   }
 }
 
-// The person's corrections
-
-function deleteRows(deps: SpansHandlerDeps, { ids }: ArgumentsOf<'tasks:delete'>[0]): EditResult {
-  const store = deps.getTaskEventStore();
-  const userId = signedInUser(deps.getAuthManager())?.id;
-  if (!store || !userId) return refused('unavailable');
-  const result = store.deleteUserRows({ userId, ids });
-  if (!result.success) return refused(result.error || 'delete_failed');
-  const router = deps.getSettingsManager()?.getCommandRouter();
-  for (const row of result.rows) router?.noteTaskDeleted(row);
-  return { success: true, changed: result.rows.length };
-}
-
 // Spans
 
 async function readSpans(
-  deps: SpansHandlerDeps,
+  deps: TimelineHandlerDeps,
   { from, to, userId }: z.infer<typeof Window>,
 ): Promise<SpanView[]> {
   const spanStore = deps.getSpanStore();
@@ -185,7 +127,7 @@ async function readSpans(
   );
 }
 
-async function readDay(deps: SpansHandlerDeps, localDate: string): Promise<DayVisits> {
+async function readDay(deps: TimelineHandlerDeps, localDate: string): Promise<DayVisits> {
   const [spanStore, taskEventStore] = [deps.getSpanStore(), deps.getTaskEventStore()];
   if (!spanStore || !taskEventStore) return noVisits();
   await spanStore.warm(windowAround(localDate));
