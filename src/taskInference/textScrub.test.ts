@@ -146,8 +146,8 @@ it.each([
   ],
   [
     'values beside a name, or in its absence',
-    `env.DB_PASSWORD || "hunter2" getenv("API_KEY", "k7Qz9f") \${PASSWORD:-hunter2} fill("#password", "hunter2") "name": "PASSWORD",\n"value": "hunter2"`,
-    `env.DB_PASSWORD || ${X} getenv("API_KEY", ${X}) \${${X} fill("#password", ${X}) "name": "PASSWORD",\n"value": ${X}`,
+    `env.DB_PASSWORD || "hunter2" getenv("API_KEY", "k7Qz9f") \${PASSWORD:-hunter2} fill("#password", "hunter2") Dim password As String = "hunter2" "name": "PASSWORD",\n"value": "hunter2"`,
+    `env.DB_PASSWORD || ${X} getenv("API_KEY", ${X}) \${${X} fill("#password", ${X}) Dim password As String = ${X} "name": "PASSWORD",\n"value": ${X}`,
   ],
   [
     'all of a value behind a longer type, or on the next line',
@@ -156,8 +156,8 @@ it.each([
   ],
   [
     'passwords that are told the other way round, or have a longer name',
-    'hunter2 is the password for the shop, das WLAN-Passwort ist hunter2, Passcode: hunter2',
-    `${X} is the password for the shop, das WLAN-Passwort ist ${X} ${X}`,
+    'hunter2 is the password for the shop, das WLAN-Passwort ist hunter2, Passcode: hunter2 密码改为hunter2',
+    `${X} is the password for the shop, das WLAN-Passwort ist ${X} ${X} 密码改为${X}`,
   ],
   ['a key in the path of an address', `//a.example/services/T02/${body(24)}/x`, `//a.${X}`],
   ['long runs', `${'a1'.repeat(16)} ${body(40)}== ${'a1'.repeat(20)}`, `${X} ${X} ${X}`],

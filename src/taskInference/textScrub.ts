@@ -54,7 +54,8 @@ const SQL_PASSWORD = String.raw`(?:with|encrypted|login|(?:user|role|login)\s+[^
 /** The names of secrets in a sentence, where a key's name is two words. */
 const SAID_NAMES = `${SECRET_KEYS}|(?:account|api|private|secret|access)[ -]key`;
 const ABOUT = String.raw`(?:\s+(?:for|of|on|in|für|von|pour|de|du|para|del|do|van|till|от)(?:\s+[^\s.,;:!?]+){1,4}?)?`;
-const IS = String.raw`(?:['’]s|\s+(?:is|was|will be|should be|ist|lautet|est|c['’]est|es|è|é|är|это|[-–—→]>?))(?:\s+(?:now|(?:changed|set|reset) to))?(?:\s*:)?|\s*:`;
+const NOW = String.raw`\s+(?:now|jetzt|ab sofort|теперь|(?:changed|set|reset) to)`;
+const IS = String.raw`(?:(?:['’]s|\s+(?:is|was|will be|should be|ist|lautet|est|c['’]est|es|è|é|är|это|[-–—→]>?))(?:${NOW})?|${NOW})(?:\s*:)?|\s*:`;
 /** Letters and digits that take turns. */
 const MIXED = '(?:[a-z]+\\d+|\\d+[a-z]+){3}';
 
@@ -184,17 +185,17 @@ const REDACTIONS: readonly Redaction[] = [
     ({ before = '', value = '' }) =>
       /^(?:<|requirepass|masterauth|bindpw)/.test(before) || /^[-#].*["']/.test(before + value),
   ),
-  // A value that stands beside its name in a call, a list, an XML element or the next line, or is used in its absence.
+  // A value in quotes soon after its name, whatever stands between, or in its XML element, or used in its absence.
   judging(
     new RegExp(
-      String.raw`(?<before>(?:${PASSWORDS}|${SECRET_KEYS}|secret[_-]?key)(?:["']?,?\s*["']?value["']?\s*[:=]\s*|["'\x60)\]]*(?:\s*(?:,|\|\||\?\?|\bor\b)|\.(?:type|fill|send_?keys)\()\s*(?=["'])|:-|["']>\s*))(?<value>${QUOTED}|[^\s"'<}]+)`,
+      String.raw`(?<before>(?:${PASSWORDS}|${SECRET_KEYS}|secret[_-]?key)(?:["']?,?\s*["']?value["']?\s*[:=]\s*|:-|["']>\s*|["'\x60)\]}]{0,4}[^\r\n"'\x60;]{0,40}(?=["'](?!@|[\w-]*(?:${PASSWORDS}|${SECRET_KEYS})))))(?<value>${QUOTED}|[^\s"'<}]+)`,
       'gi',
     ),
     () => false,
   ),
   // In languages that put no space between.
   judging(
-    /(?<before>(?:密码|密碼|パスワード|PW|暗証番号|비밀번호|비번)\s*[是为為は는은이][\s:：]*["'“「『]?)(?<value>[^\s"'\u0080-\uffff]{4,})/g,
+    /(?<before>(?:密码|密碼|口令|パスワード|PW|暗証番号|비밀번호|비번)\s*(?:[是为為はをが는은이가]|改[成为為])[\s:：]*["'“「『]?)(?<value>[^\s"'\u0080-\uffff]{4,})/g,
     () => true,
   ),
   // "The password is …", "my API key for the shop will be …" and "with the token …" in a sentence.
