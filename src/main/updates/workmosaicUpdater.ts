@@ -1,5 +1,6 @@
 import type { AppHost, Stop, SystemTools, UpdateClient } from '../../platform/platform.ts';
 import { logAppError } from '../../utils/appErrorsLogger.ts';
+import { rootCauseOf } from '../../utils/fetchBackend.ts';
 import type { Timers } from '../../utils/timers.ts';
 import { stopBundlePlugins } from './stopBundlePlugins.ts';
 
@@ -28,7 +29,7 @@ export class WorkmosaicUpdater {
     this.#stops.push(
       needs.updates.onDownloaded(() => this.#install()),
       needs.updates.onError((error) => {
-        logAppError('updater_failed', { phase: 'download', message: error.message });
+        logAppError('updater_failed', { phase: 'download', message: rootCauseOf(error) });
         this.#stay?.();
         this.#stay = null;
       }),
@@ -45,7 +46,7 @@ export class WorkmosaicUpdater {
     try {
       return await this.#needs.updates.check();
     } catch (error) {
-      const { message } = error as Error;
+      const message = rootCauseOf(error);
       console.error('[UPDATER] Update check failed:', message);
       logAppError('updater_failed', { phase: 'check', message });
       return null;
