@@ -93,16 +93,28 @@ it('asks on a Mac for the application that a helper belongs to, by its own name'
   expect(commands).toContain('quit Steam');
 });
 
-it('tells two openings of one application apart from a change between them', async () => {
-  const { desktop, seen, live, quitOrKillApp } = aKiller('win32');
-  const openings = [];
-  for (const name of ['notepad', 'Notepad', 'notepad', 'Notepad']) {
-    desktop.place({ name, hasUnsavedWork: true });
+it.each([
+  {
+    what: 'two windows between which the person changes',
+    names: ['notepad', 'Notepad', 'notepad', 'Notepad'],
+    openings: [true, true, false, false],
+  },
+  {
+    what: 'what starts itself anew, where no tool may list processes',
+    names: ['LeagueClientUx', 'LeagueClientUx', 'LeagueClientUx'],
+    failing: /^powershell/,
+    openings: [true, false, false],
+  },
+])('counts the openings of $what', async ({ names, failing, openings }) => {
+  const { desktop, seen, live, quitOrKillApp } = aKiller('win32', failing);
+  const counted = [];
+  for (const name of names) {
+    desktop.place({ name, hasUnsavedWork: name !== 'LeagueClientUx' });
     const answer = quitOrKillApp(name, seen(name));
-    await live(0.5);
-    openings.push((await answer).isNewOpening);
+    await live(0.1);
+    counted.push((await answer).isNewOpening);
   }
-  expect(openings).toEqual([true, true, false, false]);
+  expect(counted).toEqual(openings);
 });
 
 it("leaves Windows' desktop and taskbar alone, which belong to its file manager", async () => {

@@ -22,6 +22,8 @@ const GOES_ON_AFTER_MS = 5000;
 const ASKS_AFTER_MS = 10_000;
 /** One that doesn't answer may be saving until then. */
 const HANGS_AFTER_MS = ONE_MINUTE_MS;
+/** Nobody opens an application again so soon, time after time. */
+const STARTS_ITSELF_WITHIN_MS = 10_000;
 
 /** What `osascript` reports of an application that has ended before or while it was asked. */
 const HAS_ENDED = /\((?:-600|-609)\)/;
@@ -67,7 +69,7 @@ const tellApplication = (command: 'quit' | 'activate', appName: string) => [
  */
 export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKillerNeeds) {
   /** What each application consisted of when it was last seen here. Opened twice, some run twice. */
-  let openings: { appName: string; pids: (number | null)[] }[] = [];
+  let openings: { appName: string; pids: (number | null)[]; atMs: number }[] = [];
   const requests = new Map<string, Promise<boolean>>();
 
   const mayEnd = (pid: number | null | undefined): pid is number =>
@@ -187,11 +189,15 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
   function isNewOpening({ appName, pid, processes }: Application): boolean {
     if (processes?.length === 0) return false;
     const pids = processes?.map((process) => process.pid) ?? [pid];
-    const others = openings.filter(
-      (before) => !isSameApp(before.appName, appName) || !before.pids.some((each) => pids.includes(each)),
-    );
-    const isNew = others.length === openings.length;
-    openings = [...others, { appName, pids }];
+    const atMs = clock.now();
+    // Some companies forbid the tool that would tell what starts it anew.
+    const isListed = processes?.some(({ path }) => path !== '');
+    const isSameOpening = (before: (typeof openings)[number]) =>
+      isSameApp(before.appName, appName) &&
+      (before.pids.some((each) => pids.includes(each)) ||
+        (!isListed && atMs - before.atMs < STARTS_ITSELF_WITHIN_MS));
+    const isNew = !openings.some(isSameOpening);
+    openings = [...openings.filter((before) => !isSameOpening(before)), { appName, pids, atMs }];
     return isNew;
   }
 
