@@ -24,16 +24,17 @@ const SECRET_WORD = new RegExp(
     'kennwort|motdepasse|contrasena|wachtwoord|(code|login|consent)challenge',
     '(auth|authorization|access|verification|verify|confirmation|login|security|reset|activation|invite)code',
     '(recovery|backup|device|user|onetime|pass|oob|otp|mfa|sms)code',
-    '(api|access|private|auth|share|resource|signing|license|encryption|subscription|rl|room)key',
+    '(api|app|access|private|auth|share|resource|signing|license|encryption|subscription|consumer|rl|room)key',
+    '(unlock|reset|activation|invite|login)key',
   ].join('|'),
 );
 
 /** Names that are harmless in most compounds, such as country_code and sort_key, and secret alone. */
 const SECRET_NAME =
-  /^(code|key|keypairid|tk|sig|(new|old|user|login)?pass\d?|passphrase|pin|tan|otp|auth|authorization|bearer|rapt|relaystate|invitationid|mdp|senha)$/;
+  /^(code|key|keypairid|tk|sig|(new|old|user|login)?pass\d?|passphrase|psw|pswd|pw|pin|tan|otp|auth|tempauth|authorization|bearer|rapt|relaystate|invitationid|mdp|senha)$/;
 
 /** Names of one-time proofs, and as often of a page: `ticket=ST-12-aA5Y…` and `ticket=4711`. */
-const PROOF_NAMES = new Set(['ticket', 'state', 'nonce', 'hash', 'challenge']);
+const PROOF_NAMES = new Set('ticket state nonce hash challenge sign mac checksum digest magic'.split(' '));
 const PLAIN_VALUE = /^(\d{1,12}|[A-Z][A-Z\d]+-\d+|[A-Z]{2,3}|[A-Z]?[a-z]+([ +_-][A-Za-z][a-z]*)*)$/;
 
 /** What forms ask a person about themselves. */
@@ -115,12 +116,16 @@ const KEY_WORDS = [
   'password|auto-?login|login-?link|opt-?in|einladung|passwort|kennwort|best(?:ae|ä)tig(?:en|ung)|zur(?:ue|ü)cksetzen',
   'contrase(?:n|ñ)a|senha|wachtwoord|mot-de-passe|uitnodiging|convite|bevestigen',
   'freischalt(?:en|ung)|v(?:e|é)rifier|r(?:e|é)initialiser|restablecer|recuperar|verifi(?:car|zieren)|invitacion|invito|attivazione',
+  'abmelden|aktivierung|conferma|valid(?:er|ar)(?![a-z])',
 ].join('|');
 
-const KEY_ROUTE = new RegExp(
-  `^(?:key|token|secret|send|join|accept|register|auth|otp|sso|log-?in|sign-?(?:in|up))$|(?<![a-z])(?:${KEY_WORDS})s?(?![a-z])`,
-  'i',
-);
+/** Within a longer word, these mean something else. */
+const WHOLE_KEY_WORDS = [
+  'key|token|secret|send|join|accept|register|registration|auth|otp|sso|log-?in|sign-?(?:in|up)',
+  'redeem|validat(?:e|ion)|forgot|opt-?out',
+].join('|');
+
+const KEY_ROUTE = new RegExp(`^(?:${WHOLE_KEY_WORDS})$|(?<![a-z])(?:${KEY_WORDS})s?(?![a-z])`, 'i');
 const KEY_WORD = new RegExp(`${KEY_ROUTE.source}|(?<!p)(?:${KEY_WORDS})`, 'i');
 
 /** Whether all that follows in a route opens something: `reset-password/…`, `verifyEmail/…`, `KEY/…`. */
