@@ -36,26 +36,26 @@ type Blocks = ReadonlyMap<string | null, RunBlock>;
 export interface Plan {
   /** The stretches to ask the backend about. */
   units: Stretch[];
-  /** The stretches of which it may know nothing. */
-  kept: Stretch[];
+  /** The stretches that are withheld from it. */
+  withheld: Stretch[];
   /** The stretches that are too short for that. */
   tiny: Stretch[];
   blockOf: Blocks;
-  told: Told;
+  sendable: SendableDay;
 }
 
-/** What somebody may know of a day's rows, who gets them from this computer. */
-export interface Told {
+/** What is sendable of a day's rows. */
+export interface SendableDay {
   blocks: Blocks;
   /** The rows of which nothing is withheld. */
-  whole: ReadonlySet<string>;
+  fullySendable: ReadonlySet<string>;
 }
 
 /** Throws for rows of more than one day. */
 export function planPass({
   rows,
   groups,
-  sendable,
+  sendable: rules,
 }: {
   rows: readonly TaskEventRow[];
   groups: readonly StretchGroup[];
@@ -75,25 +75,28 @@ export function planPass({
     const placed = run.members.find(({ id }) => groupOf.has(id));
     stretches.push({ run, members, ...measure(members), continues: groupOf.get(placed?.id ?? null) ?? null });
   }
-  const { timelineRow, isWhole } = sendable.ofDays(rows);
-  const told = toldOf(
+  const { timelineRow, isFullySendable } = rules.ofDays(rows);
+  const sendable = sendableDayOf(
     rows.flatMap((row) => timelineRow(row) ?? []),
-    rows.filter(isWhole),
+    rows.filter(isFullySendable),
   );
   const isLong = ({ activeMin }: Stretch) => activeMin >= UNIT_MIN_ACTIVE;
-  const isTellable = ({ members }: Stretch) => members.some(({ id }) => told.blocks.has(id));
+  const isSendable = ({ members }: Stretch) => members.some(({ id }) => sendable.blocks.has(id));
   return {
-    units: stretches.filter((stretch) => isLong(stretch) && isTellable(stretch)),
-    kept: stretches.filter((stretch) => isLong(stretch) && !isTellable(stretch)),
+    units: stretches.filter((stretch) => isLong(stretch) && isSendable(stretch)),
+    withheld: stretches.filter((stretch) => isLong(stretch) && !isSendable(stretch)),
     tiny: stretches.filter((stretch) => !isLong(stretch)),
     blockOf: byId(blocks),
-    told,
+    sendable,
   };
 }
 
-export const toldOf = (leaving: readonly TaskEventRow[], whole: readonly TaskEventRow[]): Told => ({
-  blocks: byId(leaving.flatMap((row) => toRunBlock(row) ?? [])),
-  whole: new Set(whole.map(({ id }) => id)),
+export const sendableDayOf = (
+  rows: readonly TaskEventRow[],
+  fullySendable: readonly TaskEventRow[],
+): SendableDay => ({
+  blocks: byId(rows.flatMap((row) => toRunBlock(row) ?? [])),
+  fullySendable: new Set(fullySendable.map(({ id }) => id)),
 });
 
 const byId = (blocks: readonly RunBlock[]): Blocks => new Map(blocks.map((block) => [block.id, block]));
@@ -110,11 +113,13 @@ export function blocksOfGroup({ rowIds }: Pick<StretchGroup, 'rowIds'>, blocks: 
   return rowIds.flatMap((id) => blocks.get(id) ?? []);
 }
 
-const isWholly = ({ whole }: Told, { rowIds }: StretchGroup) => rowIds.every((id) => whole.has(id));
+/** A group may go by its own name where nothing of it is withheld. */
+export const isNameSendable = ({ fullySendable }: SendableDay, { rowIds }: StretchGroup) =>
+  rowIds.every((id) => fullySendable.has(id));
 
-/** A group's name for whoever is told of it. Where something is withheld, it is that of the largest task of the rest. */
-export function nameToTell(group: StretchGroup, told: Told): string {
-  return isWholly(told, group) ? group.name : largestTaskOf(tasksOf(blocksOfGroup(group, told.blocks)));
+/** A group's name as it may be sent. Where something is withheld, it is that of the largest task of the rest. */
+export function sendableNameOf(group: StretchGroup, day: SendableDay): string {
+  return isNameSendable(day, group) ? group.name : largestTaskOf(tasksOf(blocksOfGroup(group, day.blocks)));
 }
 
 const rowIdsOf = (stretches: readonly Stretch[]) =>
@@ -133,11 +138,11 @@ export function fingerprintOf(units: readonly Stretch[]): string {
 export function applyResponse({
   groups,
   units,
-  kept,
+  withheld,
   tiny,
   out,
   blockOf,
-  told,
+  sendable,
 }: Plan & { groups: readonly StretchGroup[]; out: unknown }): StretchGroup[] {
   const next = groups.map(({ name, rowIds, userNamed }) => ({
     name,
@@ -157,9 +162,9 @@ export function applyResponse({
     const known = existing <= groups.length ? next[existing - 1] : undefined;
     const group = known ?? addGroup(stretches[0].run.dominant);
     group.rowIds.push(...rowIdsOf(stretches));
-    if (!group.userNamed && isWholly(told, group)) group.name = nameFor(name, group.name);
+    if (!group.userNamed && isNameSendable(sendable, group)) group.name = nameFor(name, group.name);
   }
-  for (const stretch of [...unplaced, ...kept]) {
+  for (const stretch of [...unplaced, ...withheld]) {
     const group = next[stretch.continues ?? -1] ?? addGroup(stretch.run.dominant);
     group.rowIds.push(...rowIdsOf([stretch]));
   }

@@ -1,13 +1,13 @@
 import { clockOfZone, rankedTotals } from '@workmosaic/shared';
 import type { StretchGroup } from '../bridge/storeRows.ts';
 import type { RunBlock } from '../stats/index.ts';
-import { blocksOfGroup, measure, nameToTell, type Plan } from './dayEdit.ts';
+import { blocksOfGroup, measure, type Plan, sendableNameOf } from './dayEdit.ts';
 import { shortTitle, tasksOf } from './groupNames.ts';
 
 const MAX_TASKS = 6;
 const MAX_PLACES = 3;
 
-interface RequestInputs extends Pick<Plan, 'units' | 'told'> {
+interface RequestInputs extends Pick<Plan, 'units' | 'sendable'> {
   groups: readonly StretchGroup[];
   tz: string;
   date: string;
@@ -16,7 +16,7 @@ interface RequestInputs extends Pick<Plan, 'units' | 'told'> {
 }
 
 /** The body of a call to `edit-day`: the new stretches and the groups that they may join, both numbered from 1. */
-export function buildRequest({ units, groups, told, tz, date, context }: RequestInputs) {
+export function buildRequest({ units, groups, sendable, tz, date, context }: RequestInputs) {
   const { time12 } = clockOfZone(tz);
   const describe = (blocks: readonly RunBlock[]) => {
     const { start, end, activeMin } = measure(blocks);
@@ -34,11 +34,11 @@ export function buildRequest({ units, groups, told, tz, date, context }: Request
     settledThrough: units.length > 0 ? time12(Math.max(...units.map(({ end }) => end))) : '',
     groups: groups.map((group, position) => ({
       index: position + 1,
-      name: nameToTell(group, told),
-      ...describe(blocksOfGroup(group, told.blocks)),
+      name: sendableNameOf(group, sendable),
+      ...describe(blocksOfGroup(group, sendable.blocks)),
     })),
     stretches: units.map(({ members, continues }, position) => {
-      const blocks = members.flatMap(({ id }) => told.blocks.get(id) ?? []);
+      const blocks = members.flatMap(({ id }) => sendable.blocks.get(id) ?? []);
       return {
         index: position + 1,
         ...describe(blocks),

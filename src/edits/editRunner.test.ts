@@ -15,9 +15,9 @@ const onDays = (...days: string[]) =>
 
 function aDesk(rows: TaskEventRow[], excluded = '') {
   const timeline = aTimeline(rows);
-  const isWhole = ({ title }: TaskEventRow) => title !== excluded;
-  const timelineRow = (row: TaskEventRow) => (isWhole(row) ? row : null);
-  const sendable = { ofDays: () => ({ isWhole, timelineRow }) };
+  const isFullySendable = ({ title }: TaskEventRow) => title !== excluded;
+  const timelineRow = (row: TaskEventRow) => (isFullySendable(row) ? row : null);
+  const sendable = { ofDays: () => ({ isFullySendable, timelineRow }) };
   const [call, push] = [vi.fn(async (..._args: unknown[]): Promise<unknown> => ({ groups: [] })), vi.fn()];
   const runner = new EditRunner({
     ...timeline,
@@ -174,7 +174,7 @@ it('keeps the names of a day whose groups can’t be read before the damaged tim
     ...timeline,
     taskEventStore: reopened,
     timezone: () => 'UTC',
-    sendable: { ofDays: () => ({ timelineRow: (row) => row, isWhole: () => true }) },
+    sendable: { ofDays: () => ({ timelineRow: (row) => row, isFullySendable: () => true }) },
     onChanged: () => {},
     callEdgeFunctionFn: call,
   });
@@ -208,7 +208,7 @@ it('lets a stretch that nobody named follow its task, also when that is renamed 
   expect(names()).toEqual(['Retreat', 'Taxes']);
 });
 
-it('names stretches after all rows, and tells the backend nothing of those that may not leave', async () => {
+it('names stretches after all rows, and sends the backend nothing of those that are withheld', async () => {
   const talk = aRow('Messages', '09:00', 83);
   const list = aRow('Shopping list', '10:23', 2);
   const { runner, call, groups, add, taskEventStore } = aDesk([talk, list], 'Messages');

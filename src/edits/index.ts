@@ -4,6 +4,6 @@
  * pages show them under its name.
  */
 
-export { nameToTell, toldOf } from './dayEdit.ts';
+export { isNameSendable, sendableDayOf, sendableNameOf } from './dayEdit.ts';
 export { EditRunner } from './editRunner.ts';
 export { registerEditsHandlers } from './editsHandlers.ts';

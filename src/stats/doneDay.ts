@@ -38,18 +38,18 @@ export function toDoneEntry(stored: unknown): DatedDoneEntry {
 }
 
 /**
- * An entry for somebody who gets these of the day's rows: under the name that its task has there, or under none where
- * they know nothing of the task.
+ * An entry that is sent beside the day's sendable rows: under the name that its task has there, or under none where the
+ * task is withheld.
  */
-export function underToldTask<Entry extends Pick<DoneEntry, 'session_id' | 'thread_label'>>(
+export function underSendableTask<Entry extends Pick<DoneEntry, 'session_id' | 'thread_label'>>(
   entry: Entry,
   rows: readonly TaskEventRow[],
-  told: readonly TaskEventRow[],
+  sendable: readonly TaskEventRow[],
 ): Entry {
   const isOfTask = ({ session_id }: TaskEventRow) => session_id === entry.session_id;
-  const names = told.filter(isOfTask).map(({ title }) => title);
+  const names = sendable.filter(isOfTask).map(({ title }) => title);
   if (names.includes(entry.thread_label) || !rows.some(isOfTask)) return entry;
-  return { ...entry, thread_label: names[0] ?? '(not told)' };
+  return { ...entry, thread_label: names[0] ?? '(withheld)' };
 }
 
 /** "HH:MM" of an entry's last evidence, or empty. */

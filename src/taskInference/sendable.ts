@@ -36,7 +36,7 @@ export interface SendableRows {
   /** A row without its excluded places; null where it has no others. */
   timelineRow(row: TaskEventRow): TaskEventRow | null;
   /** Whether nothing of a row is withheld, be it a place or its name. */
-  isWhole(row: TaskEventRow): boolean;
+  isFullySendable(row: TaskEventRow): boolean;
 }
 
 const READINGS = ['read_coding_agent_history', 'read_app_text_content', 'read_screen_text'] as const;
@@ -104,7 +104,7 @@ export class Sendable {
     const found = new Set<string | null | undefined>();
     for (const visit of visits) {
       const session = sessions.get(visit.span_id);
-      if (session && !found.has(session) && !this.#isWhole(visit)) found.add(session);
+      if (session && !found.has(session) && !this.#isFullySendable(visit)) found.add(session);
     }
     return found;
   }
@@ -154,7 +154,7 @@ export class Sendable {
     };
     return {
       timelineRow: (row) => this.#timelineRow(row, isNameSendable(row)),
-      isWhole: (row) => this.#hasAllPlaces(row, this.sharedRow(row)) && isNameSendable(row),
+      isFullySendable: (row) => this.#hasAllPlaces(row, this.sharedRow(row)) && isNameSendable(row),
     };
   }
 
@@ -214,7 +214,7 @@ export class Sendable {
     return { ...entry, evidence: entry.evidence.filter((item) => !this.#isExcludedEvidence(item)) };
   }
 
-  #isWhole(visit: RecordedVisit): boolean {
+  #isFullySendable(visit: RecordedVisit): boolean {
     if (this.#isExcludedVisit(visit)) return false;
     return this.#isTextSendable(visit) || !hasExtractedAppText(visit);
   }

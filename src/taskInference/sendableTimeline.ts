@@ -1,5 +1,5 @@
 import type { StretchGroup } from '../bridge/storeRows.ts';
-import { type TaskEventStore, toDoneDayEntry, underToldTask } from '../stats/index.ts';
+import { type TaskEventStore, toDoneDayEntry, underSendableTask } from '../stats/index.ts';
 import type { Sendable } from './sendable.ts';
 
 /**
@@ -18,7 +18,7 @@ export function sendableTimeline(store: TaskEventStore, sendable: Sendable) {
     const rows = store.selectLocalDateRange({ userId, fromDate: localDate, toDate: localDate });
     const sendableEntries = entries
       .flatMap((entry) => sendable.doneEntry(entry) ?? [])
-      .map((entry) => underToldTask(entry, rows.data, sendableOf(rows).data));
+      .map((entry) => underSendableTask(entry, rows.data, sendableOf(rows).data));
     return { data: sendableEntries, error: error ?? rows.error };
   };
   return {
@@ -43,8 +43,8 @@ export function sendableTimeline(store: TaskEventStore, sendable: Sendable) {
         fromDate: day.localDate,
         toDate: day.localDate,
       }).data;
-      const whole = new Set(rows.filter(sendable.ofDays(rows).isWhole).map(({ id }) => id));
-      const withheld = edit?.groups.filter(({ rowIds }) => !rowIds.every((id) => whole.has(id)));
+      const fullySendable = new Set(rows.filter(sendable.ofDays(rows).isFullySendable).map(({ id }) => id));
+      const withheld = edit?.groups.filter(({ rowIds }) => !rowIds.every((id) => fullySendable.has(id)));
       const isSendable = ({ name }: StretchGroup) => !withheld?.some((group) => group.name === name);
       return edit && { ...edit, groups: edit.groups.filter(isSendable) };
     },

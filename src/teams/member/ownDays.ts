@@ -1,13 +1,13 @@
 /** Reads the member's own days from the stores, for the loop that seals them and for the member's preview alike. */
 import { type DayRange, failed, groupBy, type Outcome, orElse, rowEndMs } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../bridge/storeRows.ts';
-import { nameToTell, toldOf } from '../../edits/index.ts';
+import { isNameSendable, sendableDayOf, sendableNameOf } from '../../edits/index.ts';
 import {
   resolveBlockActivity,
   type SpanStore,
   type TaskEventStore,
   toDoneDayEntry,
-  underToldTask,
+  underSendableTask,
 } from '../../stats/index.ts';
 import type { Sendable } from '../../taskInference/index.ts';
 import { buildDayAssembly, type DayAssembly } from '../bundle/blockBundle.ts';
@@ -41,7 +41,7 @@ export interface DaySources {
   > | null;
   getSpanStore(): Pick<SpanStore, 'warm' | 'spansInWindow' | 'readAttributions'> | null;
   getWorkItems(): TicketReader | null;
-  /** Asked about every row and entry: the timeline here is whole. */
+  /** Asked about every row and entry: the timeline here has what is withheld, too. */
   sendable: Pick<Sendable, 'ofDays' | 'doneEntry' | 'sharedRow' | 'sharedEntry' | 'visit'>;
 }
 
@@ -97,20 +97,19 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
     const recorded = rowsByDate.get(localDate) ?? [];
     const limits = sendable.ofDays(recorded);
     // What is withheld in part keeps the name that the team has, whatever the person calls it since.
-    const leaving = recorded.flatMap((row) => {
+    const sentRows = recorded.flatMap((row) => {
       if (!shared?.has(row.id)) return limits.timelineRow(row) ?? [];
       const known = sendable.sharedRow(row);
-      return limits.isWhole(row) ? known : { ...known, title: shared.get(row.id) ?? known.title };
+      return limits.isFullySendable(row) ? known : { ...known, title: shared.get(row.id) ?? known.title };
     });
-    const told = toldOf(leaving, recorded.filter(limits.isWhole));
+    const sendableDay = sendableDayOf(sentRows, recorded.filter(limits.isFullySendable));
     const groups = edit.data?.groups.map((group, index) => {
-      const isWhole = group.rowIds.every((id) => told.whole.has(id));
       // A name that is made of the rest isn't remembered, since that grows during the day.
-      const ownName = isWhole ? group.name : (shared?.get(groupId(index)) ?? null);
-      return { ...group, ownName, name: ownName ?? nameToTell(group, told) };
+      const ownName = isNameSendable(sendableDay, group) ? group.name : (shared?.get(groupId(index)) ?? null);
+      return { ...group, ownName, name: ownName ?? sendableNameOf(group, sendableDay) };
     });
     const entries = finished.data.flatMap((recordedEntry) => {
-      const entry = underToldTask(recordedEntry, recorded, leaving);
+      const entry = underSendableTask(recordedEntry, recorded, sentRows);
       const id = entryId(entry);
       if (!shared?.has(id)) {
         const allowed = sendable.doneEntry(entry);
@@ -120,7 +119,7 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
       return { id, ...toDoneDayEntry(sendable.sharedEntry(entry)), at: toDoneDayEntry(entry).at };
     });
     const assembly = buildDayAssembly({
-      rows: leaving,
+      rows: sentRows,
       displayName,
       localDate,
       tz,
@@ -132,7 +131,7 @@ export async function readOwnDays(sources: DaySources, request: DaysRequest): Pr
       done: { ready: done.ready, entries },
     });
     const isInBundle = ({ settled }: TaskEventRow) => includeTail || settled !== 0;
-    const blocks = assembly.bundle.blocks.length > 0 ? leaving.filter(isInBundle) : [];
+    const blocks = assembly.bundle.blocks.length > 0 ? sentRows.filter(isInBundle) : [];
     const stretches = blocks.length > 0 ? (groups ?? []) : [];
     return {
       ...assembly,
