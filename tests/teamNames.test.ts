@@ -14,7 +14,12 @@ const orders = (steps: readonly Step[]): Step[][] =>
     : steps.flatMap((step) => orders(steps.filter((each) => each !== step)).map((rest) => [step, ...rest]));
 
 const inApp = (app: string, minute: number, title: string) =>
-  aRow(minute, 1800, { title, surfaces: [`app:${app}`], activity: [{ app, title, seconds: 1800 }] });
+  aRow(minute, 1800, {
+    title,
+    session_id: app,
+    surfaces: [`app:${app}`],
+    activity: [{ app, title, seconds: 1800 }],
+  });
 
 it.each(orders(STEPS))(
   'tells the team no name of an excluded place that it doesn’t have: %s, %s, %s, %s',
