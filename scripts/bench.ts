@@ -1,6 +1,7 @@
 import { fork } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
 import { messageOf } from '@workmosaic/shared';
 import type { BenchRow } from './tools/benchFigures.ts';
@@ -29,7 +30,8 @@ async function measure(file: string): Promise<void> {
     measured.failures.push(messageOf(error));
     end();
   });
-  const benches: Record<string, () => Promise<BenchRow[]>> = await import(join(folder, file));
+  const module = pathToFileURL(join(folder, file)).href;
+  const benches: Record<string, () => Promise<BenchRow[]>> = await import(module);
   for (const [name, bench] of Object.entries(benches)) {
     try {
       measured.rows.push(...(await bench()));
