@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { storedSurfaceKey, surfaceKey } from '@workmosaic/shared';
 import fc from 'fast-check';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { callIdentity } from '../sensing/callPresence.ts';
+import { callIdentity } from '../sensing/callHosts.ts';
 import type { InferredTask } from './inferTaskClient.ts';
 import { appTitleFloor } from './surfaceEvidence.ts';
 import { SurfaceTaskMap } from './surfaceTaskMap.ts';

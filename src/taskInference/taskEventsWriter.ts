@@ -7,9 +7,9 @@ import {
   surfaceKey,
   type TimelineBlock,
 } from '@workmosaic/shared';
-import { appForCallKey } from '../sensing/index.ts';
 import type { Attribution } from '../stats/index.ts';
 import { formatDayInTz } from '../utils/dayInTz.ts';
+import { continuationOfCall } from './engine/calls.ts';
 import type { InferredTask } from './inferTaskClient.ts';
 import { isContentlessCodingSpan, tellingTitleOf } from './spanIdentity.ts';
 import { hasExtractedAppText, isBareAppIdentity, type SurfaceSpan } from './surfaceEvidence.ts';
@@ -101,9 +101,11 @@ function bindTask<Span extends LabelableSpan>(
   const identityOf = (span: Span) => String(bindingIdentity ? bindingIdentity(span) : span.surface_identity);
   const named = (typeof task.continuation_of === 'string' && task.continuation_of) || null;
   const callSpans = spans.filter((span) => span.call_key);
+  const isCallBoundTo = (title: string) =>
+    callSpans.some((span) => surfaceTaskMap.get(identityOf(span))?.canonical_title === title);
   const { title, continuationOf, refused } =
     callSpans.length > 0
-      ? continuationOfCall(named, label, callSpans, (span) => surfaceTaskMap.get(identityOf(span)))
+      ? continuationOfCall(named, label, callSpans[0].call_key!, isCallBoundTo)
       : continuationFor(named, label, surfaceTaskMap);
   if (refused) result.refusedCallContinuations.push(refused);
   const contentSpans = spans.filter((span) => contentSpanIds?.has(span.span_id));
@@ -149,7 +151,7 @@ function isTooThinToAnchor(span: LabelableSpan, platform: string): boolean {
   return isBare || isContentlessCodingSpan(span, platform);
 }
 
-interface Continuation {
+export interface Continuation {
   title: string;
   continuationOf: string | null;
   refused?: RefusedCallContinuation;
@@ -167,27 +169,6 @@ function continuationFor(
   const known = (named !== null && surfaceTaskMap.findByTitle(named)) || surfaceTaskMap.findByTitle(label);
   const title = known ? known.canonical_title : label;
   return { title, continuationOf: title };
-}
-
-/** A call continues only the task that it is bound to already: never the previous call's, nor the work shown in it. */
-function continuationOfCall<Span extends LabelableSpan>(
-  named: string | null,
-  label: string,
-  callSpans: readonly Span[],
-  bindingOf: (span: Span) => { canonical_title: string } | undefined,
-): Continuation {
-  const isBoundTo = (title: string) => callSpans.some((span) => bindingOf(span)?.canonical_title === title);
-  const continuationOf = named ?? label;
-  if (isBoundTo(continuationOf)) return { title: continuationOf, continuationOf };
-  if (named === null) return { title: label, continuationOf: null };
-  const title = label === named ? callFallbackTitle(callSpans[0].call_key!, label) : label;
-  return { title, continuationOf: null, refused: { label, continuation_of: named, minted: title } };
-}
-
-function callFallbackTitle(callKey: string, refusedTitle: string): string {
-  const title = `${appForCallKey(callKey) ?? 'App'} call`;
-  if (title !== refusedTitle || callKey.startsWith('native:')) return title;
-  return `${title} ${callKey.slice(callKey.indexOf(':') + 1)}`;
 }
 
 export function buildTimelineBlocks(

@@ -2,6 +2,7 @@ import { cutText, surfaceKey } from '@workmosaic/shared';
 import { appForCallKey, callIdentity, isCallHostSpan, meetingSurface } from '../../sensing/index.ts';
 import type { LabelingArtifact } from '../inferTaskClient.ts';
 import { carriesArtifactEvidence, hasExtractedAppText } from '../surfaceEvidence.ts';
+import { callTitle } from './calls.ts';
 import { totalSeconds } from './engine.ts';
 import type { Span } from './span.ts';
 
@@ -66,30 +67,19 @@ function spanToArtifact(
   };
 }
 
-/** A call is named by its room or window; everything else looked at during it is only listed. */
 function callArtifact({ key, members }: CallGroup, windowStart: number | null): LabelingArtifact {
-  let url: string | null = null;
-  let roomTitle: string | null = null;
-  let windowTitle: string | null = null;
+  const hosts = members.filter((span) => isCallHostSpan(span, key));
+  const url = meetingSurface(hosts[0]?.surface_identity)?.url;
   const secondsByName = new Map<string, number>();
   for (const span of members) {
-    if (!isCallHostSpan(span, key)) {
-      const name = span.convo_title || span.surface_title || surfaceKey(span);
-      secondsByName.set(name, (secondsByName.get(name) ?? 0) + span.active_seconds);
-      continue;
-    }
-    const room = meetingSurface(span.surface_identity, span.surface_title);
-    if (room) {
-      url ??= span.surface_identity;
-      roomTitle ??= room.title;
-    } else {
-      windowTitle ||= span.surface_title;
-    }
+    if (hosts.includes(span)) continue;
+    const name = span.convo_title || span.surface_title || surfaceKey(span);
+    secondsByName.set(name, (secondsByName.get(name) ?? 0) + span.active_seconds);
   }
   return {
     span_id: callIdentity(key),
     app: appForCallKey(key) ?? 'app',
-    title: roomTitle || windowTitle || '',
+    title: callTitle(hosts),
     call: true,
     active_seconds: Math.round(totalSeconds(members)),
     ...minuteOf(Math.min(...members.map((span) => span.first_opened_at)), windowStart),

@@ -1,6 +1,6 @@
-import { CALL_POLL_MS, isCallHostSpan, isSameApp, type ShownWindow } from '../../sensing/index.ts';
+import { isCallHostSpan, isSameApp } from '../../sensing/index.ts';
 import { lastingTitle } from '../lastingTitle.ts';
-import { currentCallKey, namedAt } from './callMembership.ts';
+import { CALL_POLL_MS, currentCallKey, forgetCall, namedAt, type ShownWindow } from './calls.ts';
 import { type Engine, log, logFailure } from './engine.ts';
 import { finalizeOpenSpan, spanMinDurationSec } from './finalize.ts';
 import { closeOutgoingSpan } from './openSpan.ts';
@@ -16,7 +16,9 @@ export function pollCall(engine: Engine): void {
     logFailure(engine, 'call_poll_error')(error);
   }
   const to = currentCallKey(engine);
-  if (unproven !== null && unproven !== to) forgetCall(engine, unproven);
+  if (unproven !== null && unproven !== to) {
+    for (const span of forgetCall(engine, unproven)) routeFinalizedSpan(engine, span);
+  }
   const span = engine.activeSpan;
   const from = span?.call_key ?? null;
   if (!span || (from === to && !isToBeNamed(engine, span))) return;
@@ -43,21 +45,4 @@ function windowInFront({ currentEntries, nativeActiveTracker }: Engine): ShownWi
 function isToBeNamed({ callPresence, now }: Engine, span: Span): boolean {
   const call = callPresence?.current();
   return call != null && span.first_opened_at < namedAt(call) - CALL_POLL_MS && now() >= namedAt(call);
-}
-
-/**
- * The microphone was only taken for a moment, as for a spoken message. Or there was no next call, and the one before got
- * its connection back: then what was shown in between belongs to that.
- */
-function forgetCall(engine: Engine, key: string): void {
-  const call = engine.callPresence?.current();
-  const { activeSpan, shortVisits, doubtfulVisits, unclusteredSpans } = engine;
-  const misled = unclusteredSpans.filter(({ call_key }) => call_key === key);
-  engine.unclusteredSpans = unclusteredSpans.filter(({ call_key }) => call_key !== key);
-  for (const span of [activeSpan, ...shortVisits, ...doubtfulVisits, ...misled]) {
-    if (span?.call_key !== key) continue;
-    if (call && call.startedAt <= span.first_opened_at) span.call_key = call.key;
-    else delete span.call_key;
-  }
-  for (const span of misled) routeFinalizedSpan(engine, span);
 }

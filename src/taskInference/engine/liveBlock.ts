@@ -2,6 +2,7 @@ import { surfaceKey, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { UnnamedVisit } from '../../bridge/channels/timeline.ts';
 import { boundSurfaceOf } from '../spanIdentity.ts';
 import { type DerivedRow, type LabeledSpan, labeledSpanOf } from '../taskEventsWriter.ts';
+import { taskOfCall } from './calls.ts';
 import { blocksOf, rowsOf } from './emit.ts';
 import { type Engine, tailUserId, totalSeconds } from './engine.ts';
 import { spanMinDurationSec } from './finalize.ts';
@@ -9,7 +10,6 @@ import { takesInput } from './inputs.ts';
 import { windowNameOf } from './plainNames.ts';
 import {
   isPlaceExpired,
-  isSameCall,
   isScrollExpired,
   placeRedecisionPending,
   placeRedecisionQualifies,
@@ -98,9 +98,12 @@ function liveLabeledSpans(engine: Engine): readonly LabeledSpan[] {
 function previewOfOpenSpan(engine: Engine): LabeledSpan | null {
   const span = engine.activeSpan;
   if (!span || span.active_seconds < spanMinDurationSec(span)) return null;
+  if (span.call_key) {
+    const task = taskOfCall(engine, span.call_key, span);
+    return task && labeledSpanOf(task, span);
+  }
   const entry = engine.surfaceTaskMap.get(boundSurfaceOf(span));
   if (!entry) return null;
-  if (span.call_key) return isSameCall(entry, span) ? labeledSpanOf(entry, span) : null;
   if (entry.kind === 'scroll') return isScrollExpired(engine, entry) ? null : labeledSpanOf(entry, span);
   const isDecidedAnew =
     isStaticFeedSpan(span) ||

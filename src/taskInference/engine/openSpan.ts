@@ -5,7 +5,7 @@ import { clampSpanExtent, isCallHostSpan } from '../../sensing/index.ts';
 import { isSameTitle } from '../lastingTitle.ts';
 import { boundSurfaceOf, nativeSurfaceIdentity } from '../spanIdentity.ts';
 import { appTitleFloor } from '../surfaceEvidence.ts';
-import { stampCall } from './callMembership.ts';
+import { stampCall } from './calls.ts';
 import { type Engine, localDate, log, type NativeEntry, signedInUserId } from './engine.ts';
 import { aboutSpan, finalizeOpenSpan, finalizeSpan, INSTANT_SEC, maybePromote } from './finalize.ts';
 import { appOfEntryId, entryIdForApp } from './nativeEntries.ts';

@@ -1,145 +1,34 @@
-import { isSameApp } from './apps/appNames.ts';
-import { isBrowserApp } from './apps/browsers.ts';
+import { ONE_MINUTE_MS } from '@workmosaic/shared';
+import {
+  appForCallKey,
+  callIdentity,
+  isBrowserApp,
+  isCallApp,
+  isCallHostSpan,
+  isSameApp,
+  type MeetingRoom,
+  meetingSurface,
+  SANDWICH_GAP_SEC,
+} from '../../sensing/index.ts';
+import type { SurfaceTaskEntry } from '../surfaceTaskMap.ts';
+import type { Continuation } from '../taskEventsWriter.ts';
+import { type Engine, log } from './engine.ts';
+import type { Span } from './span.ts';
 
-export const CALL_OPEN_SEC = 30;
-export const CALL_CLOSE_SEC = 60;
+/**
+ * The rules of calls, in this order: when one begins and ends, what belongs to it, how it is named, and where its time
+ * goes. Which applications and pages hold calls is in `sensing/callHosts.ts`.
+ */
+
+// When a call begins and ends
+
+/** Dictation and spoken messages take the microphone for less. */
+const CALL_OPEN_SEC = 30;
+/** Who loses the connection, or takes another headset, is back in less. */
+const CALL_CLOSE_SEC = 60;
+/** A browser that takes the microphone is in the meeting whose room was open so shortly before, or in none. */
+const MEETING_SURFACE_LOOKBACK_SEC = 120;
 export const CALL_POLL_MS = 5000;
-export const MEETING_SURFACE_LOOKBACK_SEC = 120;
-export const SANDWICH_GAP_SEC = 600;
-export const SANDWICH_MIN_ACTIVE_SEC = 60;
-
-/** The native applications whose use of the microphone is a call; dictation tools and recorders are none. */
-export const CALL_APP_NAMES: readonly string[] = [
-  'zoom',
-  'microsoft teams',
-  'teams',
-  'ms-teams',
-  'discord',
-  'slack',
-  'whatsapp',
-  'facetime',
-  'webex',
-  'cisco webex',
-  'ciscocollabhost',
-  'skype',
-  'signal',
-  'telegram',
-];
-
-const MEET_ROOM = /^https?:\/\/meet\.google\.com\/(?:meet\/)?([a-z]{3}-[a-z]{4}-[a-z]{3})(?:[/?#]|$)/i;
-const ZOOM_ROOM = /^https?:\/\/(?:[\w-]+\.)?zoom\.us\/(?:j|wc)\/(?:join\/)?(\d{9,12})/i;
-
-export interface MeetingRoom {
-  key: string;
-  /** The meeting's name, where the tab shows it. */
-  title: string | null;
-  app: string;
-  url: string;
-}
-
-/** The meeting room a page is, or null. Only rooms count: another page of the service must not end a call. */
-export function meetingSurface(identity: unknown, title?: string | null): MeetingRoom | null {
-  if (typeof identity !== 'string') return null;
-  const meetCode = MEET_ROOM.exec(identity)?.[1].toLowerCase();
-  if (meetCode) {
-    const name = (title ?? '')
-      .replace(/\s+/g, ' ')
-      .trim()
-      .replace(/^meet [-–] /i, '');
-    return {
-      key: `meet:${meetCode}`,
-      title: name === '' || name.toLowerCase() === meetCode ? null : name,
-      app: 'Google Meet',
-      url: identity,
-    };
-  }
-  const zoomId = ZOOM_ROOM.exec(identity)?.[1];
-  return zoomId ? { key: `zoom:${zoomId}`, title: null, app: 'Zoom', url: identity } : null;
-}
-
-export function isCallApp(name: unknown): boolean {
-  if (typeof name !== 'string') return false;
-  // Some applications put invisible direction marks into their name.
-  const plain = name
-    .replace(/[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g, '')
-    .trim()
-    .toLowerCase();
-  return CALL_APP_NAMES.some(
-    (app) => plain === app || plain.startsWith(`${app} `) || plain.startsWith(`${app}.`),
-  );
-}
-
-/** The identity under which a call continues its task, and the id of its artifact in a labeling request. */
-export function callIdentity(key: string): string {
-  return `call:${key}`;
-}
-
-export function appForCallKey(key: unknown): string | null {
-  if (typeof key !== 'string') return null;
-  if (key.startsWith('meet:')) return 'Google Meet';
-  if (key.startsWith('zoom:')) return 'Zoom';
-  return /^native:[^:]*:([\s\S]+)$/.exec(key)?.[1] ?? null;
-}
-
-export interface CallSpan {
-  surface_type?: string;
-  surface_identity?: string;
-  app?: string | null;
-}
-
-/** Whether a span is the call's own surface, and not something shown or consulted during it. */
-export function isCallHostSpan(span: CallSpan | null | undefined, key: unknown): boolean {
-  if (!span || typeof key !== 'string') return false;
-  const room = meetingSurface(span.surface_identity);
-  if (room) return room.key === key;
-  const caller = key.startsWith('native:') ? appForCallKey(key) : null;
-  return span.surface_type === 'app' && caller !== null && isSameApp(caller, span.app ?? '');
-}
-
-export interface RoomSpan {
-  surface_identity: string;
-  first_opened_at: number;
-  last_active_at: number;
-  active_seconds?: number;
-}
-
-export interface CallStretch {
-  key: string;
-  startedAt: number;
-  endedAt: number;
-}
-
-/** Rebuilds calls from the visits of their rooms, for days without a record of the microphone. */
-export function sandwichIntervals(
-  spans: readonly RoomSpan[],
-  { gapSec = SANDWICH_GAP_SEC, minActiveSec = SANDWICH_MIN_ACTIVE_SEC } = {},
-): CallStretch[] {
-  const running = new Map<string, CallStretch & { activeSeconds: number }>();
-  const kept: CallStretch[] = [];
-  const close = ({ key, startedAt, endedAt, activeSeconds }: CallStretch & { activeSeconds: number }) => {
-    if (activeSeconds >= minActiveSec) kept.push({ key, startedAt, endedAt });
-  };
-  for (const span of [...spans].sort((a, b) => a.first_opened_at - b.first_opened_at)) {
-    const key = meetingSurface(span.surface_identity)?.key;
-    if (!key) continue;
-    const activeSeconds = span.active_seconds ?? 0;
-    const call = running.get(key);
-    if (call && span.first_opened_at - call.endedAt <= gapSec * 1000) {
-      call.endedAt = Math.max(call.endedAt, span.last_active_at);
-      call.activeSeconds += activeSeconds;
-    } else {
-      if (call) close(call);
-      running.set(key, {
-        key,
-        startedAt: span.first_opened_at,
-        endedAt: span.last_active_at,
-        activeSeconds,
-      });
-    }
-  }
-  for (const call of running.values()) close(call);
-  return kept.sort((a, b) => a.startedAt - b.startedAt);
-}
 
 export interface CallInterval {
   key: string;
@@ -161,7 +50,7 @@ export interface ShownWindow {
 }
 
 /** A call's small window and its chat name it behind themselves, as in "Meeting compact view | Anna". */
-const isSameCall = (a: string | null, b: string | null) =>
+const isSameName = (a: string | null, b: string | null) =>
   `| ${a}`.endsWith(`| ${b}`) || `| ${b}`.endsWith(`| ${a}`);
 
 export interface CallPresenceOptions {
@@ -269,7 +158,7 @@ export class CallPresence {
     if (this.#open && !wasHeld) this.#takenAgainAt = now;
     this.#lastHeldAt = now;
     this.#holderApp = holder;
-    if (!this.#open && this.#left && isSameCall(name, this.#left.name)) this.#openCall(this.#left.call);
+    if (!this.#open && this.#left && isSameName(name, this.#left.name)) this.#openCall(this.#left.call);
     else if (!this.#open) this.#openWhenHeldLongEnough(now);
     else if (isOther) this.#rekey(now, 'holder_change');
     // Some systems tell a window's title so late that the next call has begun by then.
@@ -290,7 +179,7 @@ export class CallPresence {
 
   #isOtherCall(name: string | null): boolean {
     const callName = this.#callName();
-    return name !== null && callName !== null && !isSameCall(name, callName);
+    return name !== null && callName !== null && !isSameName(name, callName);
   }
 
   /** A second call application that joins waits until the first lets go of the microphone. */
@@ -365,4 +254,109 @@ export class CallPresence {
   #log(evt: string, fields: Record<string, unknown>): void {
     this.#options.logger?.log({ evt, ...fields });
   }
+}
+
+// What belongs to a call
+
+/** The key of the call that is going on, or null. From the moment the microphone is taken, it seems to be one. */
+export function currentCallKey(engine: Engine): string | null {
+  return engine.callPresence?.likely()?.key ?? null;
+}
+
+/** A span belongs to the call in which it opened. The time that a page was read before has a span of its own. */
+export function stampCall(engine: Engine, span: Span): void {
+  const key = currentCallKey(engine);
+  if (key !== null) span.call_key = key;
+}
+
+/** What the person types elsewhere during a meeting is their own work, not the meeting's. */
+export function leaveCallIfTyped(engine: Engine, span: Span, typed: (span: Span) => boolean): void {
+  const key = span.call_key;
+  if (!key || isCallHostSpan(span, key) || !typed(span)) return;
+  log(engine, 'call_typed_left', { surface_identity: span.surface_identity, key });
+  delete span.call_key;
+}
+
+/** As the ledger takes it, which can't take anything back: until a call has lasted for a while, it may be none. */
+export function withProvenCall(engine: Engine, span: Span): Span {
+  const isProven = engine.callPresence?.current() != null || span.call_key !== currentCallKey(engine);
+  return isProven ? span : { ...span, call_key: undefined };
+}
+
+/**
+ * The microphone was only taken for a moment, as for a spoken message. Or there was no next call, and the one before got
+ * its connection back: then what was shown in between belongs to that. Returns the visits that waited for a name.
+ */
+export function forgetCall(engine: Engine, key: string): Span[] {
+  const call = engine.callPresence?.current();
+  const { activeSpan, shortVisits, doubtfulVisits, unclusteredSpans } = engine;
+  const misled = unclusteredSpans.filter(({ call_key }) => call_key === key);
+  engine.unclusteredSpans = unclusteredSpans.filter(({ call_key }) => call_key !== key);
+  for (const span of [activeSpan, ...shortVisits, ...doubtfulVisits, ...misled]) {
+    if (span?.call_key !== key) continue;
+    if (call && call.startedAt <= span.first_opened_at) span.call_key = call.key;
+    else delete span.call_key;
+  }
+  return misled;
+}
+
+// How a call is named
+
+/** A call that goes on for longer gets its name from what has happened in it by then. */
+const NAMED_AFTER_MS = 30 * ONE_MINUTE_MS;
+
+export const namedAt = ({ startedAt }: CallInterval) => startedAt + NAMED_AFTER_MS;
+
+/** Whether a visit belongs to the call that is going on, and more may happen in it before it gets its name. */
+export function isOfYoungCall(engine: Engine, { call_key }: Span): boolean {
+  const call = engine.gated ? null : engine.callPresence?.likely();
+  return call != null && call.key === call_key && engine.now() < namedAt(call);
+}
+
+/** By what the backend knows a call: its meeting, or its window. Everything else was only looked at during it. */
+export function callTitle(hosts: readonly Span[]): string {
+  const titles = hosts.map(({ surface_identity, surface_title }) => {
+    const room = meetingSurface(surface_identity, surface_title);
+    return room ? room.title : surface_title;
+  });
+  return titles.find(Boolean) ?? '';
+}
+
+/** What a call is called here, where nothing else names it. */
+export function plainCallName(key: string): string {
+  return `${appForCallKey(key) ?? 'App'} call`;
+}
+
+/** A call continues only the task that it is bound to already: never the previous call's, nor the work shown in it. */
+export function continuationOfCall(
+  named: string | null,
+  label: string,
+  key: string,
+  isBoundTo: (title: string) => boolean,
+): Continuation {
+  const continuationOf = named ?? label;
+  if (isBoundTo(continuationOf)) return { title: continuationOf, continuationOf };
+  if (named === null) return { title: label, continuationOf: null };
+  const title = label === named ? nameApartFrom(label, key) : label;
+  return { title, continuationOf: null, refused: { label, continuation_of: named, minted: title } };
+}
+
+function nameApartFrom(refused: string, key: string): string {
+  const name = plainCallName(key);
+  return name !== refused || key.startsWith('native:') ? name : `${name} ${key.slice(key.indexOf(':') + 1)}`;
+}
+
+// Where the time of a call goes
+
+/**
+ * The task to which a call's visits go, once it has one. It is one piece of work, whatever was looked at during it: its
+ * visits never follow their own surfaces.
+ */
+export function taskOfCall({ surfaceTaskMap }: Engine, key: string, span: Span): SurfaceTaskEntry | null {
+  const task = surfaceTaskMap.get(callIdentity(key));
+  if (!task) return null;
+  // People meet one client after the other in a room of their own. Who only lost the connection is back there soon.
+  const isRoom = !key.startsWith('native:');
+  const isNextCall = isRoom && span.first_opened_at - task.last_affirmed_at > SANDWICH_GAP_SEC * 1000;
+  return isNextCall ? null : task;
 }
