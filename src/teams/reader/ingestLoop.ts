@@ -7,7 +7,7 @@ import { consoleLog, type LoopLog } from '../loopLog.ts';
 import { type Reader, readersOf } from '../myTeams.ts';
 import { createClientReports, type ReportClient } from '../reports/clientReports.ts';
 import { nextDueMs } from '../reports/reportSchedule.ts';
-import { createSinglePass } from '../singlePass.ts';
+import { SinglePass } from '../singlePass.ts';
 import type { TeamPlaces } from '../store/localWipe.ts';
 import { SIGNED_OUT, type TeamClient } from '../teamClient.ts';
 import { ingestBundles } from './ingestBundles.ts';
@@ -51,7 +51,7 @@ export function createIngestLoop(needs: IngestNeeds) {
   });
 
   // Never two passes at once: one could write an older watermark over the other's.
-  const passes = createSinglePass<void>(
+  const passes = new SinglePass<void>(
     () =>
       runPass()
         .catch(() => log('tick_failed'))
