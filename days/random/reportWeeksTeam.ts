@@ -12,7 +12,7 @@ import { TaskEventStore } from '../../src/stats/index.ts';
 import { Sendable } from '../../src/taskInference/index.ts';
 import { generateKeypair, seal } from '../../src/teams/keys/crypto.ts';
 import { createKeyStores } from '../../src/teams/keys/keyStore.ts';
-import { createBundlePusher } from '../../src/teams/member/bundlePusher.ts';
+import { BundlePusher } from '../../src/teams/member/bundlePusher.ts';
 import { createIngestLoop } from '../../src/teams/reader/ingestLoop.ts';
 import { createTeamClient, type RelayRow } from '../../src/teams/teamClient.ts';
 import { aRow, NINE_MS } from '../../src/teams/testing/rows.ts';
@@ -114,7 +114,7 @@ export function openTeam() {
     const timeline = new TaskEventStore({ userDataDir });
     closers.push(() => timeline.close());
     const start = () =>
-      createBundlePusher({
+      new BundlePusher({
         getTaskEventStore: () => timeline,
         getSpanStore: () => null,
         getWorkItems: () => null,

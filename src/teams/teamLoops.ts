@@ -7,7 +7,7 @@ import { createKeyStores } from './keys/keyStore.ts';
 import { acceptManagerInvite, ownTeamInvites } from './keys/managerInvite.ts';
 import { codeOf } from './loopLog.ts';
 import { createAiNotice } from './member/aiNotice.ts';
-import { createBundlePusher } from './member/bundlePusher.ts';
+import { BundlePusher } from './member/bundlePusher.ts';
 import { buildSetupReport, type SetupSignals } from './member/memberSetup.ts';
 import type { DaySources } from './member/ownDays.ts';
 import { createTeamNotice } from './member/teamNotice.ts';
@@ -60,7 +60,7 @@ export function startTeamLoops(needs: TeamLoopsNeeds) {
     if (!accepted.success) console.warn('[teams] auto-accept failed:', codeOf(accepted.error) ?? '');
   }
 
-  const pusher = createBundlePusher({
+  const pusher = new BundlePusher({
     ...needs,
     clientOf,
     getUser: () => authManager.getCurrentUser(),
@@ -96,11 +96,11 @@ export function startTeamLoops(needs: TeamLoopsNeeds) {
       pusher.stop();
       ingest.stop();
     },
-    kickPusher: pusher.kick,
+    kickPusher: () => pusher.kick(),
     kickIngest: ingest.kick,
-    flush: pusher.flush,
-    reportQuit: pusher.reportQuit,
-    isMember: pusher.isMember,
+    flush: () => pusher.flush(),
+    reportQuit: () => pusher.reportQuit(),
+    isMember: () => pusher.isMember(),
     sendReportNow: ingest.sendReportNow,
     previewReport: ingest.previewReport,
   };
