@@ -117,16 +117,15 @@ it.each([
   expect(counted).toEqual(openings);
 });
 
-it("leaves Windows' desktop and taskbar alone, which belong to its file manager", async () => {
-  const { seen, live, commands, quitOrKillApp, killAppForce } = aKiller('win32');
-  const pid = seen('explorer');
-  const answer = quitOrKillApp('explorer', pid);
+it.each([
+  ['darwin', 'Finder', 'finder'],
+  ['win32', 'explorer', 'File Explorer'],
+] as const)('leaves the desktop on %s alone, which belongs to %s', async (os, name, otherName) => {
+  const { seen, live, commands, quitOrKillApp, killAppForce } = aKiller(os);
+  const pid = seen(name);
+  const answer = quitOrKillApp(name, pid);
   await live(1);
-  expect([(await answer).isRefused, await killAppForce(pid, 'File Explorer'), commands]).toEqual([
-    true,
-    false,
-    [],
-  ]);
+  expect([(await answer).isRefused, await killAppForce(pid, otherName), commands]).toEqual([true, false, []]);
 });
 
 it('forces on Windows what has not answered for a minute', async () => {

@@ -96,8 +96,11 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
     return (await failureOf(`taskkill failed for pid ${pids.join(', ')}`, 'taskkill', args)) === null;
   }
 
-  /** The process of Windows' file manager has the taskbar too: asked to close, it offers to shut the computer down. */
-  const isShell = (appName: string) => os === 'win32' && isSameApp(appName, 'explorer');
+  /**
+   * The system's file manager is also the desktop. That of Windows has the taskbar too: asked to close, it offers to
+   * shut the computer down.
+   */
+  const isShell = (appName: string) => isSameApp(appName, os === 'win32' ? 'explorer' : 'Finder');
 
   async function find(appName: string, pid: number | null): Promise<Application> {
     if (!mayEnd(pid) || isShell(appName)) return { appName, pid, processes: null };
@@ -151,7 +154,7 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
   }
 
   async function endOnMac({ appName, pid, processes }: Application): Promise<boolean> {
-    if (pid === ownPid) return false;
+    if (pid === ownPid || isShell(appName)) return false;
     const args = tellApplication('quit', appName);
     const failure = await failureOf(`osascript quit failed for ${appName}`, 'osascript', args, {
       timeoutMs: QUIT_LIMIT_MS,
