@@ -10,7 +10,7 @@ import { createAppKiller } from './appKiller.ts';
 const OWN_PID = 900;
 
 /** On a played computer whose tools fail where `failing` fits; what they were asked is noted. */
-function aKiller(os: OsName, failing?: RegExp) {
+function aKiller(os: OsName, failing?: RegExp, stderr = '') {
   let isRunningTools = () => false;
   const clock = new JumpingClock(0, () => isRunningTools());
   const { desktop, platform, ...fake } = createFakePlatform({ os, clock });
@@ -19,7 +19,7 @@ function aKiller(os: OsName, failing?: RegExp) {
   const run: typeof platform.tools.run = async (tool, args, options) => {
     const command = [tool, ...args].join(' ').replace(/^osascript .* to (\w+) .* --/, '$1');
     if (!/^(tasklist|ps|powershell)/.test(command)) commands.push(command);
-    if (failing?.test(command)) return { code: 1, timedOut: false, stdout: '', stderr: '' };
+    if (failing?.test(command)) return { code: 1, timedOut: false, stdout: '', stderr };
     return platform.tools.run(tool, args, options);
   };
   const { processesOf } = createRunningApps({
@@ -169,12 +169,14 @@ it('tells where the system refuses', async () => {
   expect(await onWindows.killAppGraceful(pid, 'Chess')).toBe(true);
 });
 
-it.each<[RegExp | undefined, string[]]>([
+it.each<[RegExp | undefined, string[], string?]>([
   [undefined, ['quit -e "x\\']],
+  [/^quit/, ['quit -e "x\\'], 'AppleEvent handler failed. (-10000)'],
+  [/^quit/, ['quit -e "x\\', 'kill -TERM PID'], 'It doesn’t understand the “quit” message. (-1708)'],
   [/^quit/, ['quit -e "x\\', 'kill -TERM PID']],
   [/./, ['quit -e "x\\', 'kill -TERM PID', 'kill -9 PID']],
-])('ends an application on sight on a Mac when %s fails', async (failing, expected) => {
-  const { quitOrKillApp, seen, commands, live } = aKiller('darwin', failing);
+])('ends an application on sight on a Mac when %s fails', async (failing, expected, failure) => {
+  const { quitOrKillApp, seen, commands, live } = aKiller('darwin', failing, failure);
   const pid = seen('-e "x\\');
   await quitOrKillApp('-e "x\\', pid);
   await live(0);

@@ -27,12 +27,15 @@ const STARTS_ITSELF_WITHIN_MS = 10_000;
 
 /** What `osascript` reports of an application that has ended before or while it was asked. */
 const HAS_ENDED = /\((?:-600|-609)\)/;
-/** The person keeps it open, or hasn't answered its question yet. */
-const IS_KEPT = /\((?:-128|-1712)\)|timed out/;
 /** The person doesn't let this program ask. */
 const IS_FORBIDDEN = /\(-1743\)/;
 /** The system shows some applications by other names than their files have, such as translated ones. */
 const IS_NOT_FOUND = /\((?:-1728|-10814)\)/;
+/**
+ * Any other answer comes from an application that the person keeps open, that asks them something, or that can't quit
+ * just now. Only one that doesn't know the request has to be forced.
+ */
+const IS_KEPT = /\(-(?!1708|1728|10814)\d+\)|timed out/;
 
 interface AppKillerNeeds {
   os: OsName;
@@ -164,8 +167,8 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
       const starter = processes?.find((process) => process.pid === parentPid);
       return !starter || endOnMac({ appName: programName(starter), pid: starter.pid, processes });
     }
-    if (IS_KEPT.test(failure)) return true;
     if (IS_FORBIDDEN.test(failure)) return false;
+    if (IS_KEPT.test(failure)) return true;
     const [bundle = appName] =
       /^.*\.app(?=\/)/.exec(processes?.find((process) => process.pid === pid)?.path ?? '') ?? [];
     if (IS_NOT_FOUND.test(failure) && bundle !== appName)
