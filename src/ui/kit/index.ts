@@ -22,5 +22,6 @@ export { Card, Notice, PageHeader, Placeholder } from './Surface.tsx';
 export { Tabs } from './Tabs.tsx';
 export { liftToasts, Toasts } from './Toasts.tsx';
 export { Tooltip, TooltipArea } from './Tooltip.tsx';
+export { tellCutTexts } from './tellCutTexts.ts';
 export { useCopied } from './useCopied.ts';
 export { usePicture } from './usePicture.tsx';
