@@ -43,17 +43,17 @@ interface RowProps {
   children?: ReactNode;
 }
 
-/** Label and description at the left, the control at the right. */
+/** Label and description at the left, the control at the right, or below them in a narrow place. */
 export function Row({ label, description, icon, control, children }: RowProps) {
   return (
     <div className="flex flex-col gap-3 px-4 py-3">
-      <div className="flex min-h-8 items-center gap-3">
+      <div className="flex min-h-8 flex-wrap items-center gap-x-3 gap-y-2">
         {icon}
-        <div className="min-w-0 flex-1 pr-3 [overflow-wrap:anywhere]">
+        <div className="min-w-0 flex-[1_1_8rem] pr-3 [overflow-wrap:anywhere]">
           <div className="font-medium">{label}</div>
           {description && <div className="mt-0.5 text-12 text-soft">{description}</div>}
         </div>
-        {control && <div className="flex shrink-0 items-center gap-2">{control}</div>}
+        {control && <div className="ml-auto flex shrink-0 items-center gap-2">{control}</div>}
       </div>
       {children}
     </div>

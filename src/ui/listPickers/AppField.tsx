@@ -84,7 +84,7 @@ export function AppField(props: Props) {
           role="listbox"
           aria-label="Applications"
           onMouseDown={(event) => event.preventDefault()}
-          className="absolute inset-x-0 top-full z-10 mt-1 rounded-card border border-line bg-float p-1 shadow-float"
+          className="absolute inset-x-0 top-full z-40 mt-1 rounded-card border border-line bg-float p-1 shadow-float"
         >
           {!typed && (
             <p aria-hidden className="px-2 py-1 font-medium text-11 text-faint">
