@@ -29,9 +29,14 @@ const aMac: TestLinkOptions['people'] = {
 /** A running link between the settings of a program, its main window and scripted extensions. */
 export async function startTestLink({ account, settings, ...options }: TestLinkOptions = {}) {
   const clock = options.clock ?? new JumpingClock(Date.parse('2026-03-10T09:00:00Z'));
-  const { manager } = await runningManager({ now: clock.now, timers: clock, ...settings });
   const { platform } = createFakePlatform();
   const window = platform.windows.create({ role: 'main', title: '', show: false }) as FakeWindow;
+  const { manager, services } = await runningManager({
+    now: clock.now,
+    timers: clock,
+    getMainWindow: () => window,
+    ...settings,
+  });
   const server = new LocalServer(manager, window, account ?? null, {
     people: aMac,
     ...options,
@@ -40,8 +45,7 @@ export async function startTestLink({ account, settings, ...options }: TestLinkO
   });
   await server.start();
   onTestFinished(() => server.stop());
-  manager.setMainWindow(window);
-  manager.setLocalServer(server);
+  services.localServer = server;
 
   const url = `http://127.0.0.1:${server.port}`;
   return {

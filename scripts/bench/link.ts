@@ -119,7 +119,7 @@ async function withLink<Measured>(measure: (link: Link) => Promise<Measured>): P
     },
     onActivityDelta: (payload: unknown) => desk.hub.onActivityDelta(payload),
   };
-  const settingsManager = { getAllSettings: () => settings, getCommandRouter: () => null } as never;
+  const settingsManager = { getSettings: () => settings, getCommandRouter: () => null } as never;
   const server = new LocalServer(settingsManager, null, null, { ports: [0], getActivitySink: () => sink });
   await server.start();
   const loads: ChildProcess[] = [];

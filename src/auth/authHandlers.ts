@@ -9,7 +9,7 @@ type Maybe<Service> = Service | null | undefined;
 /** Each getter is asked at the moment of a request and answers nothing while its service is absent. */
 export interface AuthHandlerDeps {
   getAuthManager(): Maybe<AuthManager>;
-  getSettingsManager(): Maybe<{ whenTransitionSettled(): Promise<void> }>;
+  getSettingsManager(): Maybe<{ account: { whenTransitionSettled(): Promise<void> } }>;
   getLocalServer(): Maybe<{ getPrimaryExtensionBrowser(): string | null }>;
 }
 
@@ -27,7 +27,7 @@ export function registerAuthHandlers(registry: ChannelRegistry, deps: AuthHandle
     const auth = getAuthManager();
     if (!auth) return UNAVAILABLE;
     const result = await signIn(auth);
-    if (result.success && result.session) await deps.getSettingsManager()?.whenTransitionSettled();
+    if (result.success && result.session) await deps.getSettingsManager()?.account.whenTransitionSettled();
     return result;
   };
 

@@ -112,7 +112,7 @@ async function takeBreak(deps: Deps, duration = DEFAULT_BREAK_MINUTES): Promise<
 
   const endTime = deps.now() + duration * ONE_MINUTE_MS;
   deps.getMainWindow()?.push('break-started', { duration, endTime });
-  settingsManager?.scheduleBreakEnd(endTime, deps.onBreakEnded);
+  settingsManager?.breakEnd.schedule(endTime, deps.onBreakEnded);
   return true;
 }
 

@@ -4,6 +4,9 @@ import { checkAndRollover } from '../commands/index.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 
+/** How long the program's end waits for the account's row. */
+const LAST_WRITE_LIMIT_MS = 2000;
+
 interface Deps {
   getSettingsManager(): DesktopSettingsManager | null;
   quitCompletely(): Promise<void>;
@@ -21,18 +24,18 @@ export function registerBlocksHandlers(registry: ChannelRegistry, deps: Deps) {
     'blocks:useBlock': async () => {
       const manager = deps.getSettingsManager();
       if (!manager) return { ...STATS_RESET_DEFAULTS, success: false, blocks_left: 0 };
-      const leftBefore =
-        manager.computeBlocksLeft() ?? manager.settings.blocks_left ?? STATS_RESET_DEFAULTS.blocks_left;
-      await manager.getCommandRouter().dispatch({ type: 'USE_UNBLOCK' }, { originIsRenderer: true });
+      const router = manager.getCommandRouter();
+      const leftBefore = router.unblocksLeft();
+      await router.dispatch({ type: 'USE_UNBLOCK' }, { originIsRenderer: true });
       const status = manager.getBlocksStatus();
       return { ...status, success: status.blocks_left < leftBefore };
     },
     'app:quitAndVoidStreak': async () => {
       const manager = deps.getSettingsManager();
       manager?.account.sender.noteStreakVoided();
-      // The router tells the extensions but waits for nothing. `update` waits for the file, and a moment for the row.
+      // The router tells the extensions, but waits for nothing.
       await manager?._dispatchSettingsUpdate({ streak: 0 });
-      await manager?.update({ streak: 0 }, { silent: true });
+      await manager?.changeBeforeEnd({ streak: 0 }, LAST_WRITE_LIMIT_MS);
       await deps.quitCompletely();
     },
   });
@@ -52,7 +55,7 @@ export function registerBreakHandlers(registry: ChannelRegistry, deps: Deps) {
     'break:end': async () => {
       const manager = deps.getSettingsManager();
       if (!manager) return false;
-      manager.clearBreakEnd();
+      manager.breakEnd.clear();
       await manager.endBreak();
       await deps.onBreakEnded();
       return true;

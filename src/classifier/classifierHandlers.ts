@@ -1,9 +1,12 @@
-import { DESKTOP_DEFAULTS } from '@workmosaic/shared';
+import { type AiClassificationLevel, aiClassificationLevel } from '@workmosaic/shared';
 import { z } from 'zod';
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { ChannelRegistry } from '../platform/platform.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 import type { DistractionClassifier } from './distractionClassifier.ts';
+import { cacheMinutes } from './textClassifier.ts';
+
+const LONGEST_CACHE_MINUTES = 24 * 60;
 
 interface Deps {
   getSettingsManager(): DesktopSettingsManager | null;
@@ -11,22 +14,31 @@ interface Deps {
 }
 
 export function registerClassifierHandlers(registry: ChannelRegistry, deps: Deps) {
-  const { getSettingsManager: settings } = deps;
-  const isEnabled = () => settings()?.isExperimentalAIEnabled() ?? false;
-  const cacheMinutes = () =>
-    settings()?.getAICacheDurationMinutes() ?? DESKTOP_DEFAULTS.ai_cache_duration_minutes;
+  const { getSettingsManager } = deps;
+  const levelNow = () => aiClassificationLevel(getSettingsManager()?.settings ?? {});
+  const isEnabled = () => levelNow() !== 'off';
+  const cacheMinutesNow = () => cacheMinutes(getSettingsManager()?.settings ?? {});
+  /** False while there are no settings. */
+  const setLevel = (level: AiClassificationLevel) => {
+    const manager = getSettingsManager();
+    void manager?.update({ ai_classification_level: level, experimental_ai_enabled: level !== 'off' });
+    return manager !== null;
+  };
 
   return registerHandlers(registry, {
     'classifier:isExperimentalAIEnabled': isEnabled,
     'classifier:setExperimentalAIEnabled': {
       args: [z.boolean()],
       refuse: isEnabled,
-      handle: (_, enabled) => settings()?.setExperimentalAIEnabled(enabled) ?? false,
+      handle(_, enabled) {
+        const level = isEnabled() ? levelNow() : 'app_name_title';
+        return setLevel(enabled ? level : 'off') && enabled;
+      },
     },
     'classifier:getStatus': () => ({
-      ai_classification_level: settings()?.getAIClassificationLevel() ?? 'off',
+      ai_classification_level: levelNow(),
       experimental_ai_enabled: isEnabled(),
-      ai_cache_duration_minutes: cacheMinutes(),
+      ai_cache_duration_minutes: cacheMinutesNow(),
       cacheStatus: deps.getClassifier()?.cacheStatus ?? {
         textClassifications: 0,
         permanentClassifications: 0,
@@ -37,9 +49,7 @@ export function registerClassifierHandlers(registry: ChannelRegistry, deps: Deps
       args: [z.enum(['off', 'app_name', 'app_name_title'])],
       refuse: () => false,
       handle(_, level) {
-        const manager = settings();
-        if (!manager) return false;
-        manager.setAIClassificationLevel(level);
+        if (!setLevel(level)) return false;
         deps
           .getClassifier()
           ?.judgeAppInFront()
@@ -47,11 +57,15 @@ export function registerClassifierHandlers(registry: ChannelRegistry, deps: Deps
         return true;
       },
     },
-    'classifier:getAICacheDuration': cacheMinutes,
+    'classifier:getAICacheDuration': cacheMinutesNow,
     'classifier:setAICacheDuration': {
       args: [z.number()],
-      refuse: cacheMinutes,
-      handle: (_, minutes) => settings()?.setAICacheDurationMinutes(minutes) ?? cacheMinutes(),
+      refuse: cacheMinutesNow,
+      handle(_, minutes) {
+        const ai_cache_duration_minutes = Math.min(LONGEST_CACHE_MINUTES, Math.max(1, minutes));
+        void getSettingsManager()?.update({ ai_cache_duration_minutes });
+        return cacheMinutesNow();
+      },
     },
   });
 }

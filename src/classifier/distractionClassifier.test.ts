@@ -74,7 +74,7 @@ it('answers from the static list at once, whatever else stands in it', async () 
 });
 
 it.each<[string, (test: Test) => unknown]>([
-  ['level off', ({ manager }) => manager.setAIClassificationLevel('off')],
+  ['level off', ({ settings }) => Object.assign(settings, { ai_classification_level: 'off' })],
   ['titles that the system hides', ({ titles }) => Object.assign(titles, { canRead: false })],
 ])('holds the static list at %s, and asks nothing', async (_, happen) => {
   const test = aClassifier({ static_block_list: ['chess'] });
@@ -116,7 +116,7 @@ const pauses: [string, (test: Test) => unknown][] = [
 ];
 const changesOfMind: typeof pauses = [
   ...pauses,
-  ['the level is turned off', ({ manager }) => manager.setAIClassificationLevel('off')],
+  ['the level is turned off', ({ settings }) => Object.assign(settings, { ai_classification_level: 'off' })],
   [
     'it is allowed for good',
     ({ settings }) => settings.no_scan_list.push({ app: 'chess', label: '', isDefault: false }),
@@ -238,11 +238,11 @@ it('gives a new application five seconds, and keeps requests three apart', async
 });
 
 it('sends no title at the level of names, nor that of another window', async () => {
-  const { stayIn, focus, pass, front, manager, backend } = aClassifier({
+  const { stayIn, focus, pass, front, settings, backend } = aClassifier({
     ai_classification_level: 'app_name',
   });
   await stayIn('Chess');
-  manager.setAIClassificationLevel('app_name_title');
+  settings.ai_classification_level = 'app_name_title';
   await focus('Go');
   front.appName = 'Unknown';
   await pass(5000);

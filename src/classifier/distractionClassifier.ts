@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { messageOf, ONE_MINUTE_MS, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
+import { aiClassificationLevel, messageOf, ONE_MINUTE_MS, TASK_INFERENCE_CONFIG } from '@workmosaic/shared';
 import type { Verdict } from '../bridge/channels/blocking.ts';
 import type { Stop } from '../platform/platform.ts';
 import { isAppListed, isSameApp } from '../sensing/index.ts';
@@ -56,14 +56,10 @@ const FALLBACK = {
 } as const;
 
 interface ClassifierSettings extends RuleSettings {
-  isOnboardingCompleted(): boolean;
-  /** The level is not `off`. */
-  isExperimentalAIEnabled(): boolean;
-  shouldCollectWindowTitles(): boolean;
   isActive(): boolean;
   isOnBreak(): boolean;
   getStaticBlockList(): readonly unknown[];
-  isAppInNoScanList(appName: string): boolean;
+  readonly lists: { isAppInNoScanList(appName: string): boolean };
 }
 
 interface NativeReaders {
@@ -179,7 +175,7 @@ export class DistractionClassifier {
 
   /** Whether blocking is on, and the person has neither allowed this application nor had it asked to close. */
   mayBlock(appName: string): boolean {
-    if (!this.#isBlockingInForce() || this.#settings.isAppInNoScanList(appName)) return false;
+    if (!this.#isBlockingInForce() || this.#settings.lists.isAppInNoScanList(appName)) return false;
     return !isSameApp(this.#justThisOnceApp, appName) && !isSameApp(this.#closingApp, appName);
   }
 
@@ -254,7 +250,7 @@ export class DistractionClassifier {
 
   #isBlockingInForce(): boolean {
     const settings = this.#settings;
-    if (!settings.isOnboardingCompleted()) {
+    if (!settings.getSettings().onboarding_completed) {
       console.log('[CLASSIFIER] Onboarding incomplete, skipping');
       return false;
     }
@@ -269,12 +265,13 @@ export class DistractionClassifier {
   }
 
   #mayAskBackend(): boolean {
-    if (!this.#settings.isExperimentalAIEnabled()) return false;
-    return !this.#settings.shouldCollectWindowTitles() || this.#readers.canReadTitles();
+    const level = aiClassificationLevel(this.#settings.getSettings());
+    return level !== 'off' && (level !== 'app_name_title' || this.#readers.canReadTitles());
   }
 
   #mayReadTitle(appName: string): boolean {
-    return this.#settings.shouldCollectWindowTitles() && this.#readers.mayReadTitle(appName);
+    const level = aiClassificationLevel(this.#settings.getSettings());
+    return level === 'app_name_title' && this.#readers.mayReadTitle(appName);
   }
 
   /** Asked again after every wait: the person may have taken a break, allowed the application or left it. */

@@ -1,4 +1,4 @@
-import { ONE_HOUR_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { DESKTOP_DEFAULTS, ONE_HOUR_MS, ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
 import type { Verdict } from '../bridge/channels/blocking.ts';
 import { askBackend, type ClassifierAccount, LOW_CONFIDENCE } from './askBackend.ts';
 import { type Judgement, JudgementCache } from './judgementCache.ts';
@@ -16,8 +16,11 @@ const SIGNED_OUT: Judgement = {
 
 export interface RuleSettings {
   getSubjectiveBlockList(): readonly unknown[];
-  getAICacheDurationMinutes(): number;
+  getSettings(): Settings;
 }
+
+export const cacheMinutes = (settings: Partial<Settings>): number =>
+  settings.ai_cache_duration_minutes ?? DESKTOP_DEFAULTS.ai_cache_duration_minutes;
 
 /** Lists reach the settings from other devices and from extensions, unchecked. A blank entry would match everything. */
 export const textsOf = (list: unknown): string[] =>
@@ -47,7 +50,7 @@ export class TextClassifier {
     this.permanentTextClassifications = new JudgementCache({
       now,
       lifetimeMs: ({ confidence }) =>
-        settings.getAICacheDurationMinutes() *
+        cacheMinutes(settings.getSettings()) *
         ONE_MINUTE_MS *
         (confidence >= HIGH_CONFIDENCE ? HIGH_CONFIDENCE_LIFETIMES : 1),
     });

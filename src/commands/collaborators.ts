@@ -1,11 +1,37 @@
 import type { Settings } from '@workmosaic/shared';
 import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
 import type { AppWindow } from '../platform/platform.ts';
-import type { TimelineSync as StoreSync } from '../stats/index.ts';
+import type {
+  NewTaskEventRow,
+  TimelineSync as StoreSync,
+  TimelineSyncResult,
+  Unblock,
+} from '../stats/index.ts';
+import type { WriteResult } from '../storage/index.ts';
+
+/** The services around the settings, read at the moment of use. Each is null until the start has built it. */
+export interface SurroundingServices {
+  readonly authManager: SessionSource | null;
+  readonly deviceId: { getDeviceId(): string | null } | null;
+  readonly localServer: ExtensionServer | null;
+  readonly statsCache: StatsCacheWriter | null;
+  readonly taskEventStore: TimelineStore | null;
+  readonly blockStore: UnblockLedgerStore | null;
+  /** The engine forgets the account that it worked for. */
+  readonly taskInference: { reset(): void } | null;
+}
 
 export type PushTarget = Pick<AppWindow, 'push'>;
 
+export interface SessionSource {
+  ensureValidToken(): Promise<boolean>;
+  getSession(): { user?: { id: string } | null } | null;
+  isSessionDead?(): boolean;
+}
+
 export interface ExtensionServer {
+  /** False also where no port was free. */
+  readonly isRunning: boolean;
   readonly connectedClients: { readonly size: number };
   /** Pushes `settings-changed` to the main window and follows a change of the running break. */
   _notifyWindowsOfSettings(changes: Partial<Settings>): void;
@@ -21,6 +47,25 @@ export interface StatsCacheWriter {
   appendBlockEvent(row: BlockRow): void;
   incrementLifetime(): void;
   upsertUnblockDay(row: UnblockDay): void;
+}
+
+export interface TimelineStore {
+  insert(row: NewTaskEventRow): WriteResult;
+  syncTimeline(request: StoreSync): TimelineSyncResult;
+}
+
+export interface UnblockLedgerStore {
+  /** Points the store at one person's file; false when it cannot be opened. */
+  ensureUser(userId: string): boolean;
+  /** The person whose file the store was last pointed at, whether or not that file is open. */
+  getUserId(): string | null;
+  isOpen(): boolean;
+  /** `changed` is 0 when a row of this id was already there. */
+  insertBlock(row: BlockRow): WriteResult<{ changed: number }>;
+  noteUnblock(unblock: Unblock): WriteResult<{ unblocksUsed: number | null }>;
+  getUnblockDay(localDate: string): UnblockDay | null;
+  /** Null when the ledger can't be read. */
+  countUnblocks(localDate: string): number | null;
 }
 
 /** A write of the timeline's end, for the session's person unless it names somebody. */

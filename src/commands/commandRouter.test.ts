@@ -119,9 +119,9 @@ describe('a block', () => {
     ['that waits for room is never stored for the next person', true, 0],
   ])('%s', async (_, isSwitched, stored) => {
     const timers = new JumpingClock(NOON);
-    const { manager, router, send, reached } = await aRouter({}, { timers });
+    const { ledger, router, send, reached } = await aRouter({}, { timers });
     const full = { success: false, error: 'database or disk is full' } as const;
-    vi.spyOn(manager, 'insertBlockEvent').mockResolvedValueOnce(full).mockResolvedValueOnce(full);
+    vi.spyOn(ledger, 'insertBlock').mockReturnValueOnce(full).mockReturnValueOnce(full);
     await send(block);
     if (isSwitched) router.beginTransition();
     router.endTransition();
@@ -130,7 +130,8 @@ describe('a block', () => {
   });
 
   it('raises the day and is stored, counted and shown', async () => {
-    const { send } = await aRouter({ today_blocked_count: 2 }, { getDeviceId: () => 'device-1' });
+    const { send, services } = await aRouter({ today_blocked_count: 2 });
+    services.deviceId = { getDeviceId: () => 'device-1' };
     const row = {
       id: 'b1',
       occurred_at: '2026-03-10T11:00:00.000Z',
@@ -172,7 +173,7 @@ describe('a block', () => {
 
 describe('an unblock', () => {
   it('is taken from the day and shown, until none is left', async () => {
-    const { manager, send } = await aRouter({ daily_quota: 2 });
+    const { ledger, send } = await aRouter({ daily_quota: 2 });
     const row = { local_date: TODAY, unblocks_used: 1, daily_quota: 2 };
     expect((await send({ type: 'USE_UNBLOCK' })).reached).toEqual([
       ['upsertUnblockDay', row],
@@ -182,7 +183,22 @@ describe('an unblock', () => {
     ]);
     await send({ type: 'USE_UNBLOCK' });
     expect((await send({ type: 'USE_UNBLOCK' })).reached).toEqual([]);
-    expect(manager.getUnblockDay(TODAY)?.unblocks_used).toBe(2);
+    expect(ledger.getUnblockDay(TODAY)?.unblocks_used).toBe(2);
+  });
+
+  it('counts by the ledger of whoever is signed in', async () => {
+    const { manager, router, ledger, services, reached } = await aRouter({ daily_quota: 5, blocks_left: 5 });
+    ledger.ensureUser('ann');
+    for (let used = 0; used < 3; used += 1) ledger.noteUnblock({ localDate: TODAY, dailyQuota: 5 });
+    for (const _ of ['once', 'and not again']) router.refreshBlocksLeft();
+    expect(reached).toEqual([
+      ['window', { blocks_left: 2 }],
+      ['extensions', null, { blocks_left: 2 }],
+    ]);
+    manager.settings.daily_quota = 1;
+    expect(router.unblocksLeft()).toBe(0);
+    services.authManager = null;
+    expect(router.unblocksLeft()).toBe(2);
   });
 
   it('counts down in memory while no ledger can answer', async () => {
@@ -204,10 +220,11 @@ describe('a new day', () => {
     { case: 'a first run', last_active_day: null, used: 0, streak: 6 },
     { case: 'a move to an earlier day', last_active_day: '2026-03-11', used: 0, streak: 6 },
   ])('scores $case', async ({ last_active_day, used, left = 5, streak }) => {
-    const { manager, send } = await aRouter({ last_active_day, streak: 6, today_blocked_count: 9 });
+    const { manager, ledger, send } = await aRouter({ last_active_day, streak: 6, today_blocked_count: 9 });
     manager.settings.blocks_left = left;
+    ledger.ensureUser('ann');
     for (let count = 0; count < used; count += 1) {
-      manager.noteUnblock({ localDate: last_active_day!, dailyQuota: 5 });
+      ledger.noteUnblock({ localDate: last_active_day!, dailyQuota: 5 });
     }
     const day = { today_blocked_count: 0, last_active_day: TODAY, streak };
     expect((await send({ type: 'DAY_ROLLOVER' })).reached).toEqual([

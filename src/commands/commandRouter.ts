@@ -8,13 +8,12 @@ import {
   shiftDateKey,
 } from '@workmosaic/shared';
 import type { StatsEvent } from '../bridge/statsEvents.ts';
-import type { BlockRow, TaskEventRow, UnblockDay } from '../bridge/storeRows.ts';
-import type { NewTaskEventRow, TimelineSyncResult, Unblock } from '../stats/index.ts';
-import type { WriteResult } from '../storage/index.ts';
+import type { BlockRow, TaskEventRow } from '../bridge/storeRows.ts';
+import type { NewTaskEventRow, TimelineSyncResult } from '../stats/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { formatDayInTz, resolveTimezone } from '../utils/dayInTz.ts';
-import { systemTimers, type Timers } from '../utils/timers.ts';
-import type { ExtensionServer, PushTarget, StatsCacheWriter, TimelineSync } from './collaborators.ts';
+import type { Timers } from '../utils/timers.ts';
+import type { PushTarget, SurroundingServices } from './collaborators.ts';
 import type {
   BlockFired,
   Command,
@@ -25,6 +24,7 @@ import type {
   TaskTimelineSync,
 } from './commands.ts';
 import { countDays, countedBefore, lastOverspent, withDay } from './spentDays.ts';
+import { StoreGateway } from './storeGateway.ts';
 import { writeFailureReason } from './writeFailureReason.ts';
 
 /** Blocks on one local day from which on the error log notes an unusual day. Never a cap. */
@@ -32,22 +32,15 @@ const BLOCK_RATE_HIGH_PER_DAY = 500;
 const BLOCK_RETRY_MS = 30_000;
 /** How SQLite tells of a disk that is full, or of a file that it can't open for now. */
 const PASSING_FAILURE = /disk|locked|sqlite_unavailable/;
+const SIGNED_OUT = 'not_authenticated';
 /** What pages attach to an update for their own use. */
 const PAGE_LABELS = new Set(['_priority', '_source']);
 
 /** What the router needs of the settings manager that owns it. */
 export interface RoutedSettings {
   getSettings(): Settings;
-  /** Memory at once, the file behind it. */
-  applyCommandUpdate(changes: Partial<Settings>): void;
-  writeImmediate(changes: Partial<Settings>): Promise<BackendWriteResult>;
-  insertBlockEvent(row: BlockRow): Promise<WriteResult<{ changed: number }>>;
-  insertTaskEvent(row: NewTaskEventRow): Promise<WriteResult>;
-  syncTimeline(sync: TimelineSync): Promise<TimelineSyncResult>;
-  computeBlocksLeft(): number | null;
-  noteUnblock(unblock: Unblock): WriteResult<{ unblocksUsed: number | null }>;
-  getUnblockDay(localDate: string): UnblockDay | null;
-  getDeviceId(): string | null;
+  /** Memory at once, the file and the account's row behind it. */
+  change(changes: Partial<Settings>): Promise<BackendWriteResult>;
   /** False from the moment the computer wakes until the account's row was read: the streak may have gone on elsewhere. */
   knowsAccountRow(): boolean;
 }
@@ -58,43 +51,38 @@ export interface BackendWriteResult {
   synced_fields?: string[];
 }
 
+export interface CommandRouterNeeds {
+  settingsManager: RoutedSettings;
+  services: SurroundingServices;
+  getMainWindow(): PushTarget | null;
+  now(): number;
+  timers: Timers;
+}
+
 /**
  * The one road of every write that memory, file, backend, windows and extensions must all follow. Each command
  * changes memory before its first wait, so a sender sees the result as soon as it has dispatched.
  */
 export class CommandRouter {
   readonly #settingsManager: RoutedSettings;
+  readonly #services: SurroundingServices;
+  readonly #getMainWindow: () => PushTarget | null;
+  readonly #stores: StoreGateway;
   readonly #now: () => number;
   readonly #timers: Timers;
   /** Counts the switches of account. */
   #transitions = 0;
-  #mainWindow: PushTarget | null = null;
-  #localServer: ExtensionServer | null = null;
-  #statsCache: StatsCacheWriter | null = null;
   #rolloverInProgress = false;
   #transitionPending = false;
   #rateHighLoggedDay: string | null = null;
 
-  constructor({
-    settingsManager,
-    now = Date.now,
-    timers = systemTimers,
-  }: { settingsManager: RoutedSettings; now?: () => number; timers?: Timers }) {
-    this.#timers = timers;
-    this.#settingsManager = settingsManager;
-    this.#now = now;
-  }
-
-  setMainWindow(window: PushTarget | null): void {
-    this.#mainWindow = window;
-  }
-
-  setLocalServer(server: ExtensionServer | null): void {
-    this.#localServer = server;
-  }
-
-  setStatsCache(cache: StatsCacheWriter | null): void {
-    this.#statsCache = cache;
+  constructor(needs: CommandRouterNeeds) {
+    this.#settingsManager = needs.settingsManager;
+    this.#services = needs.services;
+    this.#getMainWindow = needs.getMainWindow;
+    this.#stores = new StoreGateway(needs.services);
+    this.#now = needs.now;
+    this.#timers = needs.timers;
   }
 
   /** Refuses every command until `endTransition`: none may land on the row of the account that comes next. */
@@ -154,22 +142,37 @@ export class CommandRouter {
       console.warn('[CommandRouter] SETTINGS_UPDATE without updates');
       return;
     }
-    this.#settingsManager.applyCommandUpdate(changes);
-    this.#writeToBackend(changes, 'settings_write_failed', (reason) => ({ reason }));
+    this.#change(changes, context, (reason) => logAppError('settings_write_failed', { reason }));
+  }
+
+  /** Memory, file, the account's row, windows and extensions. It stands where the row refuses it. */
+  #change(changes: Partial<Settings>, context: DispatchContext, logRefusal: (reason: string) => void): void {
+    void this.#settingsManager.change(changes).then(({ error }) => {
+      if (!error) return;
+      const reason = writeFailureReason(error);
+      logRefusal(reason);
+      if (reason !== SIGNED_OUT)
+        console.warn('[CommandRouter] Settings not sent:', Object.keys(changes).join(', '), error);
+    });
     this.broadcastSettings(changes, context);
   }
 
   /** Tells the main window, then every extension but the one that the change came from. */
-  broadcastSettings(changes: Partial<Settings>, context: DispatchContext = {}): void {
-    const server = this.#localServer;
+  broadcastSettings(
+    changes: Partial<Settings>,
+    { originSocketId = null }: DispatchContext = {},
+    toExtensions: Partial<Settings> | null = changes,
+  ): void {
+    const { localServer } = this.#services;
+    const server = localServer?.isRunning ? localServer : null;
     try {
       if (server) server._notifyWindowsOfSettings(changes);
-      else this.#mainWindow?.push('settings-changed', changes);
+      else this.#getMainWindow()?.push('settings-changed', changes);
     } catch (error) {
       console.error('[CommandRouter] Could not tell the window about settings:', error);
     }
     try {
-      server?.broadcastSettingsChange(context.originSocketId ?? null, changes);
+      server?.broadcastSettingsChange(originSocketId, toExtensions);
     } catch (error) {
       console.error('[CommandRouter] Could not tell the extensions about settings:', error);
     }
@@ -190,11 +193,10 @@ export class CommandRouter {
       this.#rateHighLoggedDay = today;
       logAppError('block_row_rate_high', { day: today, fired_today: firedToday });
     }
-    const counter = { today_blocked_count: firedToday };
-    this.#settingsManager.applyCommandUpdate(counter);
-    this.#writeToBackend(counter, 'block_event_write_failed', (reason) => ({ kind: 'counter', reason }));
+    this.#change({ today_blocked_count: firedToday }, context, (reason) =>
+      logAppError('block_event_write_failed', { kind: 'counter', reason }),
+    );
     void this.#storeBlock(this.#blockRow(command, today));
-    this.broadcastSettings(counter, context);
   }
 
   #blockRow(command: BlockFired, today: string): BlockRow {
@@ -209,13 +211,13 @@ export class CommandRouter {
       source: command.source,
       confidence: command.confidence ?? null,
       active_task_title: command.active_task_title || null,
-      device_id: command.device_id || this.#settingsManager.getDeviceId() || null,
+      device_id: command.device_id || this.#services.deviceId?.getDeviceId() || null,
     };
   }
 
   async #storeBlock(row: BlockRow, isRetry = false): Promise<void> {
     try {
-      const result = await this.#settingsManager.insertBlockEvent(row);
+      const result = await this.#stores.insertBlockEvent(row);
       if (!result.success) {
         if (PASSING_FAILURE.test(result.error)) this.#storeBlockLater(row);
         if (isRetry) return;
@@ -226,8 +228,8 @@ export class CommandRouter {
       }
       // The store knew the row already: a sender's retry, counted when it first came.
       if (result.changed === 0) return;
-      this.#statsCache?.appendBlockEvent(row);
-      this.#statsCache?.incrementLifetime();
+      this.#services.statsCache?.appendBlockEvent(row);
+      this.#services.statsCache?.incrementLifetime();
       this.#pushStats({ kind: 'block_inserted', row });
     } catch (error) {
       console.warn('[CommandRouter] Block row not stored:', error);
@@ -247,22 +249,40 @@ export class CommandRouter {
     });
   }
 
-  #spendUnblock(context: DispatchContext): void {
-    const settings = this.#settingsManager.getSettings();
-    const projection = this.#settingsManager.computeBlocksLeft();
-    const left = projection ?? settings.blocks_left ?? DEFAULT_DAILY_QUOTA;
-    if (left <= 0) return;
+  /** Also an answer while this device's ledger has none. */
+  unblocksLeft(): number {
+    return (
+      this.#computeBlocksLeft() ?? this.#settingsManager.getSettings().blocks_left ?? DEFAULT_DAILY_QUOTA
+    );
+  }
 
-    const noted = this.#noteUnblock(settings.daily_quota ?? DEFAULT_DAILY_QUOTA);
-    const blocks_left = (noted ? this.#settingsManager.computeBlocksLeft() : null) ?? left - 1;
-    this.#settingsManager.applyCommandUpdate({ blocks_left });
-    // No backend write: every device derives its own value from its ledger.
+  /** Puts the ledger's answer in place of whatever a pull or another account left in `blocks_left`. */
+  refreshBlocksLeft(): void {
+    const blocksLeft = this.#computeBlocksLeft();
+    if (blocksLeft !== null && blocksLeft !== this.#settingsManager.getSettings().blocks_left)
+      this.#showBlocksLeft(blocksLeft);
+  }
+
+  #computeBlocksLeft(): number | null {
+    return this.#stores.computeBlocksLeft(this.#settingsManager.getSettings(), this.#now);
+  }
+
+  /** It stays on this device: each derives its own value from its ledger. */
+  #showBlocksLeft(blocks_left: number, context?: DispatchContext): void {
+    void this.#settingsManager.change({ blocks_left });
     this.broadcastSettings({ blocks_left }, context);
+  }
+
+  #spendUnblock(context: DispatchContext): void {
+    const left = this.unblocksLeft();
+    if (left <= 0) return;
+    const noted = this.#noteUnblock(this.#settingsManager.getSettings().daily_quota ?? DEFAULT_DAILY_QUOTA);
+    this.#showBlocksLeft((noted ? this.#computeBlocksLeft() : null) ?? left - 1, context);
   }
 
   #noteUnblock(dailyQuota: number): boolean {
     const localDate = this.#today();
-    const result = this.#settingsManager.noteUnblock({ localDate, dailyQuota });
+    const result = this.#stores.noteUnblock({ localDate, dailyQuota });
     if (!result.success) {
       console.warn('[CommandRouter] Unblock not stored:', result.error);
       const reason = writeFailureReason(result.error);
@@ -273,7 +293,7 @@ export class CommandRouter {
     // The store's file isn't open yet: the unblock is kept until it is, and nobody knows the day's count until then.
     if (unblocks_used === null) return false;
     const row = { local_date: localDate, unblocks_used, daily_quota: dailyQuota };
-    this.#statsCache?.upsertUnblockDay(row);
+    this.#services.statsCache?.upsertUnblockDay(row);
     this.#pushStats({ kind: 'unblock_day_updated', row });
     return true;
   }
@@ -291,7 +311,7 @@ export class CommandRouter {
       const lastDay = settings.last_active_day;
       if (lastDay === today) return;
       const changes: Partial<Settings> = {
-        blocks_left: this.#settingsManager.computeBlocksLeft() ?? settings.daily_quota ?? DEFAULT_DAILY_QUOTA,
+        blocks_left: this.#computeBlocksLeft() ?? settings.daily_quota ?? DEFAULT_DAILY_QUOTA,
         today_blocked_count: 0,
         last_active_day: today,
       };
@@ -304,9 +324,8 @@ export class CommandRouter {
         spent_days = counted.days;
         changes.streak = counted.streak;
       }
-      this.#settingsManager.applyCommandUpdate({ ...changes, spent_days });
-      this.#writeToBackend(changes, 'day_rollover_failed', () => ({ stage: 'persist' }));
-      this.broadcastSettings(changes, context);
+      void this.#settingsManager.change({ spent_days });
+      this.#change(changes, context, logUnsentDay);
     } finally {
       this.#rolloverInProgress = false;
     }
@@ -314,7 +333,7 @@ export class CommandRouter {
 
   #wasWithinAllowance(date: string, settings: Settings): boolean {
     const quota = settings.daily_quota ?? DEFAULT_DAILY_QUOTA;
-    const day = this.#settingsManager.getUnblockDay(date);
+    const day = this.#stores.getUnblockDay(date);
     return day ? day.unblocks_used < (day.daily_quota ?? quota) : (settings.blocks_left ?? quota) > 0;
   }
 
@@ -339,12 +358,10 @@ export class CommandRouter {
     const counted = countDays(streak, days);
     const isSameStreak = counted.streak === (settings.streak ?? 0);
     if (isSameStreak && isDeepStrictEqual(counted.days, settings.spent_days ?? {})) return;
-    const change = { streak: counted.streak };
     // Also where another device has counted them all: here they would wait on, and count again.
-    this.#settingsManager.applyCommandUpdate({ ...change, spent_days: counted.days });
+    void this.#settingsManager.change({ spent_days: counted.days });
     if (isSameStreak) return;
-    this.#writeToBackend(change, 'day_rollover_failed', () => ({ stage: 'persist' }));
-    this.broadcastSettings(change);
+    this.#change({ streak: counted.streak }, {}, logUnsentDay);
   }
 
   #today(): string {
@@ -360,7 +377,7 @@ export class CommandRouter {
     let result: TimelineSyncResult;
     try {
       const watermarkMs = command.watermarkMs ?? null;
-      result = await this.#settingsManager.syncTimeline({ userId, freezeRows, tailRows, watermarkMs });
+      result = await this.#stores.syncTimeline({ userId, freezeRows, tailRows, watermarkMs });
     } catch (error) {
       console.error('[CommandRouter] Timeline sync failed:', error);
       logAppError('task_event_write_failed', { source: 'timeline_sync', reason: 'threw' });
@@ -379,7 +396,7 @@ export class CommandRouter {
     for (const row of freezeRows) if (inserted.has(row.id)) this.#showTask(row);
     if (command.pushTail !== false) {
       const rows = tailRows as TaskEventRow[];
-      this.#statsCache?.replaceTaskTail(userId ?? null, rows);
+      this.#services.statsCache?.replaceTaskTail(userId ?? null, rows);
       this.#pushStats({ kind: 'tasks_tail_replaced', rows });
     }
     return { ok: true, freezeInserted, watermarkAdvanced: result.watermarkAdvanced === true };
@@ -388,7 +405,7 @@ export class CommandRouter {
   async #insertTasks({ events }: TaskInferred): Promise<void> {
     for (const row of Array.isArray(events) ? events : []) {
       try {
-        const result = await this.#settingsManager.insertTaskEvent(row);
+        const result = await this.#stores.insertTaskEvent(row);
         if (result.success) {
           this.#showTask(row);
           continue;
@@ -409,46 +426,25 @@ export class CommandRouter {
   }
 
   noteTaskDeleted(row: TaskEventRow): void {
-    this.#statsCache?.removeTaskEvent(row);
+    this.#services.statsCache?.removeTaskEvent(row);
     this.#pushStats({ kind: 'task_removed', id: row.id });
   }
 
   /** Cache and pages replace a row of the same id. A new row lacks what is only added later; they read it as null. */
   #showTask(newRow: NewTaskEventRow): void {
     const row = newRow as TaskEventRow;
-    this.#statsCache?.appendTaskEvent(row);
+    this.#services.statsCache?.appendTaskEvent(row);
     this.#pushStats({ kind: 'task_inserted', row });
   }
 
-  // --- shared by all ------------------------------------------------------------------------------------------
-
-  /** Runs on behind the command; a failure is logged, the change in memory and file stands. */
-  #writeToBackend(
-    changes: Partial<Settings>,
-    event: string,
-    propsOf: (reason: string) => Record<string, string>,
-  ): void {
-    this.#settingsManager.writeImmediate(changes).then(
-      (result) => {
-        if (result.success || !result.error) return;
-        const reason = writeFailureReason(result.error);
-        // Without an account there is no row to write to, and every first start begins a day before anybody has
-        // signed in.
-        const isSignedOut = reason === 'not_authenticated';
-        if (!isSignedOut || event !== 'day_rollover_failed') logAppError(event, propsOf(reason));
-        if (isSignedOut) return;
-        console.warn(`[CommandRouter] Backend write failed (${event}):`, result.error);
-      },
-      (error) => {
-        console.warn(`[CommandRouter] Backend write failed (${event}):`, error);
-        logAppError(event, propsOf('threw'));
-      },
-    );
-  }
-
   #pushStats(event: StatsEvent): void {
-    this.#mainWindow?.push('stats:event', event);
+    this.#getMainWindow()?.push('stats:event', event);
   }
+}
+
+/** Without an account there is no row, and every first start begins a day before anybody has signed in. */
+function logUnsentDay(reason: string): void {
+  if (reason !== SIGNED_OUT) logAppError('day_rollover_failed', { stage: 'persist' });
 }
 
 /** The settings among the updates, or null when there are none. */

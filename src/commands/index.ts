@@ -3,7 +3,7 @@
  * all follow, and the day rollover. It reaches the settings through an interface, because they own the router.
  */
 
-export type { ExtensionServer, PushTarget, StatsCacheWriter, TimelineSync } from './collaborators.ts';
+export type { ExtensionServer, PushTarget, SurroundingServices } from './collaborators.ts';
 export { registerCommandHandlers } from './commandHandlers.ts';
 export { type BackendWriteResult, CommandRouter, type RoutedSettings } from './commandRouter.ts';
 export type { Command, CommandResult, DispatchContext, TaskTimelineSync } from './commands.ts';

@@ -23,8 +23,7 @@ function aDesk({ minutes = 30, isReady = true } = {}) {
       settingsManager: {
         getSettings: () => settings,
         onChange,
-        whenTransitionSettled: async () => {},
-        account: { needsTransition: (userId) => userId !== 'ada' },
+        account: { whenTransitionSettled: async () => {}, needsTransition: (userId) => userId !== 'ada' },
       },
       authManager,
       userDataDir,

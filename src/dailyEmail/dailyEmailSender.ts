@@ -26,9 +26,11 @@ export interface DailyEmailDeps {
   settingsManager: {
     getSettings(): Partial<Settings> | null;
     onChange(listener: (change: { changes: Partial<Settings> }) => void): Stop;
-    /** Resolves when no switch of accounts is under way. During one, the settings are still the previous person's. */
-    whenTransitionSettled(): Promise<void>;
-    account: { needsTransition(userId: string): boolean };
+    account: {
+      /** Resolves when no switch of accounts is under way. During one, the settings are still the previous person's. */
+      whenTransitionSettled(): Promise<void>;
+      needsTransition(userId: string): boolean;
+    };
   };
   authManager: TokenHolder;
   userDataDir: string;
@@ -110,7 +112,7 @@ export class DailyEmailSender {
 
   async #stage(): Promise<void> {
     const { settingsManager, clock, getTaskEventStore, callProcedure: call = callProcedure } = this.#deps;
-    await settingsManager.whenTransitionSettled();
+    await settingsManager.account.whenTransitionSettled();
     const [settings, userId, store] = [settingsManager.getSettings(), this.#userId(), getTaskEventStore()];
     if (!settings || !userId || settingsManager.account.needsTransition(userId)) return;
     if (!settings.daily_email_enabled) return this.#takeBack(userId);

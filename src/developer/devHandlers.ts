@@ -106,7 +106,7 @@ export function registerDebugHandlers(registry: ChannelRegistry, deps: DevDeps) 
           last_streak_date: manager.settings.last_streak_date,
         };
         const last_active_day = localDays(deps, manager).yesterday;
-        await manager.update({ last_active_day, spent_days: null }, { silent: true });
+        await manager._dispatchSettingsUpdate({ last_active_day, spent_days: null });
         const check = await checkAndRollover(manager);
         return { ...SUCCESS, prev, after: allowanceOf(manager.settings), ...check };
       }),
@@ -116,7 +116,7 @@ export function registerDebugHandlers(registry: ChannelRegistry, deps: DevDeps) 
       handle: (_sender, hoursAgo) =>
         withSettings(async (manager) => {
           const last_streak_date = deps.now() - hoursAgo * ONE_HOUR_MS;
-          await manager.update({ last_streak_date });
+          await manager._dispatchSettingsUpdate({ last_streak_date });
           return { ...SUCCESS, last_streak_date };
         }),
     },

@@ -195,7 +195,7 @@ function settingsRoutes(needs: Needs): Record<string, Route> {
   const isInSafari = ({ headers: { origin } }: IncomingMessage) =>
     os === 'darwin' && origin?.startsWith('safari-web-extension://') === true;
   return {
-    'GET /api/settings': () => ({ success: true, data: settingsManager.getAllSettings(), timestamp: now() }),
+    'GET /api/settings': () => ({ success: true, data: settingsManager.getSettings(), timestamp: now() }),
     'POST /api/handshake': (fields, request) =>
       exchange.handshakeRest(fields, isInSafari(request), needs.tellConnected),
     'POST /api/settings/update': async (fields) => {

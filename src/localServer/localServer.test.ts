@@ -200,7 +200,7 @@ describe('the port', () => {
   it('is the first free one, and a start without any can be repeated', async () => {
     const [first, second] = [await occupy(), await occupy()];
     const ports = [first.port, second.port];
-    const settings = { getAllSettings: () => ({}), getCommandRouter: () => null } as never;
+    const settings = { getSettings: () => ({}), getCommandRouter: () => null } as never;
     const server = new LocalServer(settings, null, null, { ports });
     await expect(server.start()).rejects.toThrow(
       `No available port found in range ${Math.min(...ports)}-${Math.max(...ports)}`,
@@ -427,7 +427,7 @@ describe('whatever an extension sends', () => {
           const answer = await ask(`/api/${route}`, { method: 'POST', body: JSON.stringify(body) });
           expect(await answer.json()).toMatchObject({ success: expect.any(Boolean) });
           await manager.lists.addToNoScanList('Notes');
-          expect(manager.isAppInNoScanList('Google Chrome')).toBe(true);
+          expect(manager.lists.isAppInNoScanList('Google Chrome')).toBe(true);
         },
       ),
       { numRuns: 300 },
@@ -493,7 +493,7 @@ describe('whatever an extension sends', () => {
       onboarding_completed: true,
       last_user_id: 'ada',
     };
-    manager.applyCommandUpdate(decided);
+    void manager.change(decided);
     const start_time = clock.now();
     const current_break = { start_time, end_time: start_time + 15 * ONE_MINUTE_MS, duration: 15 };
     const changed = { theme: 'light', blocker_mode: 'friendly', current_break };

@@ -16,7 +16,7 @@ import type { WindowClaims } from './windowClaims.ts';
 
 const LONGEST_BREAK_MS = ONE_DAY_MS;
 
-export type LinkSettings = Pick<DesktopSettingsManager, 'getAllSettings' | 'getCommandRouter' | 'endBreak'>;
+export type LinkSettings = Pick<DesktopSettingsManager, 'getSettings' | 'getCommandRouter' | 'endBreak'>;
 
 export type BreakChange = { type: 'started'; duration: number; endTime: number } | { type: 'ended' };
 
@@ -75,7 +75,7 @@ export class SettingsExchange {
   /** Sends the settings to an extension that connects but never makes its handshake. */
   sendWithoutHandshake(socket: Socket): void {
     try {
-      const settings = copyOf(this.#needs.settingsManager.getAllSettings());
+      const settings = copyOf(this.#needs.settingsManager.getSettings());
       if (validateSettings(settings)) {
         socket.emit('settings:fullState', this.#fullState(settings, 'timeout-fallback'));
       } else {
@@ -152,7 +152,7 @@ export class SettingsExchange {
     this.settingsVersion += 1;
     const { clients, settingsManager } = this.#needs;
     if (clients.connectedClients.size === 0) return;
-    const data = changes ?? settingsManager.getAllSettings();
+    const data = changes ?? settingsManager.getSettings();
     clients.emitToSockets('settings:fullState', this.#fullState(data, 'desktop-app'), exceptSocketId);
   }
 
@@ -199,7 +199,7 @@ export class SettingsExchange {
     if (settingsVersion === knownVersion && pendingEvents.length === 0) {
       return { changed: false, settingsVersion };
     }
-    const data = this.#needs.settingsManager.getAllSettings();
+    const data = this.#needs.settingsManager.getSettings();
     return { changed: true, data, settingsVersion, pendingEvents, deltas: true };
   }
 
@@ -224,7 +224,7 @@ export class SettingsExchange {
 
   #readSettings(): Record<string, unknown> {
     try {
-      return copyOf(this.#needs.settingsManager.getAllSettings());
+      return copyOf(this.#needs.settingsManager.getSettings());
     } catch (error) {
       console.error('[LocalServer] Could not read the settings:', error);
       return {};

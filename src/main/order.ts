@@ -31,7 +31,6 @@ export const SERVICES = [
   'account',
   'turns of the accounts',
   'classifier',
-  'account for the settings manager',
   'local stores',
   'store health',
   'statistics cache',

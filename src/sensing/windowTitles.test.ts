@@ -6,7 +6,6 @@ let now: number;
 let reads: number[];
 let shown: { ok: boolean; title: string };
 let settings: Record<string, unknown>;
-let level: string;
 let isGranted: boolean;
 let activeWindow: WindowData | null;
 
@@ -15,7 +14,6 @@ beforeEach(() => {
   reads = [];
   shown = { ok: true, title: 'Plan' };
   settings = {};
-  level = 'off';
   isGranted = true;
   activeWindow = { appName: 'Code', title: 'a.ts', processId: 7 };
 });
@@ -31,7 +29,7 @@ const reader = (os: 'darwin' | 'win32' | 'linux') =>
     },
     activeWindowSync: () => activeWindow,
     permissionManager: { hasAccessibilityPermission: () => isGranted },
-    getSettingsManager: () => ({ settings, getAIClassificationLevel: () => level }),
+    getSettingsManager: () => ({ settings }),
     now: () => now,
   });
 
@@ -62,7 +60,7 @@ it.each([
   ['without any consent', { settings: { read_coding_agent_history: false } }, false],
   [
     'when applications are judged by title',
-    { settings: { read_coding_agent_history: false }, level: 'app_name_title' },
+    { settings: { read_coding_agent_history: false, ai_classification_level: 'app_name_title' } },
     true,
   ],
   [
@@ -71,7 +69,7 @@ it.each([
     true,
   ],
 ])('reads titles on macOS %s: %j %s', (_case, state, mayRead) => {
-  ({ isGranted = isGranted, settings = settings, level = level } = state as never);
+  ({ isGranted = isGranted, settings = settings } = state as never);
   reader('darwin')!('Notes', 7);
   expect(reads).toHaveLength(mayRead ? 1 : 0);
 });

@@ -1,3 +1,4 @@
+import { aiClassificationLevel, type Settings } from '@workmosaic/shared';
 import type { OsName } from '../platform/platform.ts';
 import type { WindowData } from './activeWindow.ts';
 import type { AxHelper } from './nativeAddons.ts';
@@ -26,12 +27,7 @@ export interface WindowTitleNeeds {
 }
 
 interface TitleSettings {
-  settings: {
-    read_coding_agent_history?: unknown;
-    read_app_text_content?: unknown;
-    read_screen_text?: unknown;
-  };
-  getAIClassificationLevel(): string;
+  settings: Partial<Settings>;
 }
 
 /** Null on systems without a reader. */
@@ -81,13 +77,13 @@ function createMacReader({
 
 /** Either the person lets applications be judged by their titles, or one of the readings that go further. */
 function mayReadTitles(settingsManager: TitleSettings | null): boolean {
-  const { read_coding_agent_history, read_app_text_content, read_screen_text } =
-    settingsManager?.settings ?? {};
+  const settings = settingsManager?.settings ?? {};
+  const { read_coding_agent_history, read_app_text_content, read_screen_text } = settings;
   return (
     read_coding_agent_history !== false ||
     read_app_text_content === true ||
     read_screen_text === true ||
-    settingsManager?.getAIClassificationLevel() === 'app_name_title'
+    aiClassificationLevel(settings) === 'app_name_title'
   );
 }
 

@@ -1,8 +1,7 @@
 import { isRecord, messageOf, type Settings, SYNCABLE_FIELDS } from '@workmosaic/shared';
-import type { BackendWriteResult } from '../commands/index.ts';
+import type { BackendWriteResult, SurroundingServices } from '../commands/index.ts';
 import { logAppError } from '../utils/appErrorsLogger.ts';
 import { accountKeysOf } from './accountKeys.ts';
-import type { SettingsCollaborators } from './collaborators.ts';
 import { readableSettings } from './settingsFromOutside.ts';
 
 /** The two procedures of the account's settings row, through the data client. */
@@ -20,6 +19,8 @@ export interface SettingsBackend {
 const isRow = (answer: unknown): answer is Partial<Settings> =>
   isRecord(answer) && SYNCABLE_FIELDS.some((key) => key in answer);
 
+type Services = Pick<SurroundingServices, 'authManager'>;
+
 interface Merge {
   /** All that changed but the lists. */
   changes: Partial<Settings>;
@@ -34,23 +35,23 @@ interface Merge {
  * way would undo it.
  */
 export class AccountRow {
-  readonly #collaborators: SettingsCollaborators;
+  readonly #services: Services;
   readonly #getBackend: () => SettingsBackend | null;
   #lastTurn: Promise<unknown> = Promise.resolve();
 
-  constructor(collaborators: SettingsCollaborators, getBackend: () => SettingsBackend | null) {
-    this.#collaborators = collaborators;
+  constructor(services: Services, getBackend: () => SettingsBackend | null) {
+    this.#services = services;
     this.#getBackend = getBackend;
   }
 
   sessionUserId(): string | null {
-    return this.#collaborators.authManager?.getSession()?.user?.id || null;
+    return this.#services.authManager?.getSession()?.user?.id || null;
   }
 
   /** Null when the row can't be had. */
   read(userId: string): Promise<Partial<Settings> | null> {
     return this.#inTurn(async () => {
-      if (!(await this.#collaborators.authManager?.ensureValidToken())) return null;
+      if (!(await this.#services.authManager?.ensureValidToken())) return null;
       const backend = this.#getBackend();
       return backend && fetchRow(backend, userId);
     }).catch((error) => {
@@ -71,7 +72,7 @@ export class AccountRow {
   }
 
   async #send(userId: string | null, { changes, listsFor, isForeign }: Merge): Promise<BackendWriteResult> {
-    if (!(await this.#collaborators.authManager?.ensureValidToken())) return refuse('Not authenticated');
+    if (!(await this.#services.authManager?.ensureValidToken())) return refuse('Not authenticated');
     if (!userId) return refuse('No user ID');
     const backend = this.#getBackend();
     if (!backend) return refuse('No supabase client');

@@ -3,10 +3,10 @@ import { ONE_DAY_MS, ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
 import fc from 'fast-check';
 import { expect, it, vi } from 'vitest';
 import type { BlockRow } from '../bridge/storeRows.ts';
+import { MemoryBlockStore, MemoryTimelineStore } from '../commands/testing/memoryStores.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import type { SettingsBackend } from './accountRow.ts';
 import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
-import { MemoryBlockStore, MemoryTimelineStore } from './testing/memoryStores.ts';
 import {
   runningManager,
   signedInAs,
@@ -86,7 +86,7 @@ class SharedComputer {
     // The disk as the kill left it: what the process before still writes reaches nobody.
     this.#folder = testFolder();
     cpSync(folder, this.#folder, { recursive: true });
-    const { manager } = testManager({
+    const { manager, services } = testManager({
       folder: this.#folder,
       now: this.#clock.now,
       timers: timersUntilKilled(this.#clock, () => life !== this.#life),
@@ -95,12 +95,12 @@ class SharedComputer {
     });
     this.#manager = manager;
     await manager.initialize();
-    manager.setAuthManager({
+    services.authManager = {
       ensureValidToken: () => this.#call(life, () => this.#person !== null, false),
       getSession: () => this.#person && { user: { id: this.#person } },
-    });
-    manager.setBlockStore(new LabelledBlockStore(this.blocks));
-    manager.setTaskEventStore(this.timeline);
+    };
+    services.blockStore = new LabelledBlockStore(this.blocks);
+    services.taskEventStore = this.timeline;
     const see = (shown: unknown) => {
       try {
         if (life === this.#life) this.#expectOnly(this.#person, shown);
@@ -108,12 +108,13 @@ class SharedComputer {
         this.#complaints.push(complaint);
       }
     };
-    manager.setLocalServer({
+    services.localServer = {
+      isRunning: true,
       connectedClients: { size: 1 },
       _notifyWindowsOfSettings: see,
       broadcastSettingsChange: (_except, changes) => see(changes ?? manager.getSettings()),
-    });
-    if (this.#person) void manager.pullFromSupabase();
+    };
+    if (this.#person) void manager.account.pullFromSupabase();
     await this.#rest();
     if (this.#person) this.#announce(this.#person);
   }
@@ -168,7 +169,7 @@ class SharedComputer {
   }
 
   #announce(person: Person): void {
-    if (this.#manager.account.needsTransition(person)) void this.#manager.transitionToUser(person);
+    if (this.#manager.account.needsTransition(person)) void this.#manager.account.transitionToUser(person);
   }
 
   /** What the person in front of the computer does, marked with who did it. */
@@ -187,7 +188,9 @@ class SharedComputer {
       .dispatch({ type: 'BLOCK_FIRED', source: 'test', page_title: `${person} reads` });
     void manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
     const row = { id: `${this.#edits}`, title: `${person} writes`, user_id: person };
-    void manager.syncTimeline({ userId: person, freezeRows: [row as never], tailRows: [] });
+    void manager
+      .getCommandRouter()
+      .dispatch({ type: 'TASK_TIMELINE_SYNC', userId: person, freeze: [row as never], tail: [] });
   }
 
   #expectOnly(person: string | null, shown: unknown): void {
@@ -297,7 +300,7 @@ async function deviceOf(owner: string | null, userId: string, row: Partial<Setti
   const clock = new JumpingClock(Date.parse('2026-03-10T08:00:00Z'));
   const sent: unknown[] = [];
   const backend = { row: row && { ...row } };
-  const { manager, reached } = await runningManager({
+  const { manager, services, reached } = await runningManager({
     userId,
     now: clock.now,
     timers: clock,
@@ -316,20 +319,20 @@ async function deviceOf(owner: string | null, userId: string, row: Partial<Setti
   Object.assign(manager.settings, { last_user_id: owner, onboarding_completed: true, streak: 7 });
   const windowSaw = () =>
     Object.assign({}, ...reached.filter(([who]) => who === 'window').map(([, seen]) => seen));
-  return { manager, clock, sent, backend, windowSaw };
+  return { manager, services, clock, sent, backend, windowSaw };
 }
 
 it('tells the account at start that this device went through the first steps, but no other account', async () => {
   const row = { onboarding_completed: false, streak: 1, timezone: 'UTC' };
   const same = await deviceOf('ann', 'ann', row);
-  expect(await same.manager.pullFromSupabase()).toBe(true);
+  expect(await same.manager.account.pullFromSupabase()).toBe(true);
   expect(same.manager.settings).toMatchObject({ onboarding_completed: true, streak: 1 });
   await same.clock.advanceTo(same.clock.now());
   expect(same.sent).toEqual([{ onboarding_completed: true }, { timezone: 'Europe/Berlin' }]);
 
   const other = await deviceOf('ben', 'ann', row);
-  expect(await other.manager.pullFromSupabase()).toBe(false);
-  await other.manager.transitionToUser('ann');
+  expect(await other.manager.account.pullFromSupabase()).toBe(false);
+  await other.manager.account.transitionToUser('ann');
   expect(other.manager.settings).toMatchObject({ onboarding_completed: false, last_user_id: 'ann' });
   await other.clock.advanceTo(other.clock.now());
   expect(other.sent).toEqual([{ timezone: 'Europe/Berlin' }]);
@@ -338,14 +341,14 @@ it('tells the account at start that this device went through the first steps, bu
 it('lets a break go on whose device pulls the account', async () => {
   const { manager } = await deviceOf('ann', 'ann', { current_break: null, streak: 1 });
   await manager.startBreak(30);
-  expect(await manager.pullFromSupabase()).toBe(true);
+  expect(await manager.account.pullFromSupabase()).toBe(true);
   expect([manager.isOnBreak(), manager.settings.streak]).toEqual([true, 1]);
 });
 
 it('tries a switch that failed again within a minute, and until then sends nothing of what it keeps', async () => {
   const { manager, clock, sent, backend, windowSaw } = await deviceOf('ben', 'ann', null);
   manager.settings.notifications_permission_confirmed = true;
-  await manager.transitionToUser('ann');
+  await manager.account.transitionToUser('ann');
   expect(manager.account.needsTransition('ann')).toBe(true);
   expect(manager.getCommandRouter().isTransitionPending).toBe(false);
   expect(windowSaw()).toMatchObject({ streak: 0, notifications_permission_confirmed: false });
@@ -355,7 +358,7 @@ it('tries a switch that failed again within a minute, and until then sends nothi
 
   backend.row = { streak: 3, static_block_list: ['chess.example'], timezone: 'Europe/Berlin' };
   await clock.advanceTo(clock.now() + ONE_MINUTE_MS);
-  await manager.whenTransitionSettled();
+  await manager.account.whenTransitionSettled();
   expect(manager.account.needsTransition('ann')).toBe(false);
   const static_block_list = ['chess.example', 'news.example'];
   expect(windowSaw()).toMatchObject({ streak: 3, static_block_list });
@@ -363,21 +366,21 @@ it('tries a switch that failed again within a minute, and until then sends nothi
 });
 
 it('tries a row again that could not be applied, and switches to the next account all the same', async () => {
-  const { manager, clock } = await deviceOf('ann', 'ann', { streak: 3, timezone: 'Europe/Berlin' });
+  const { manager, services, clock } = await deviceOf('ann', 'ann', { streak: 3, timezone: 'Europe/Berlin' });
   const failing = vi.spyOn(manager.lists, 'reconcileNoScanFromSync');
   const failOnce = () =>
     failing.mockImplementationOnce(() => {
       throw new Error('unexpected');
     });
   failOnce();
-  expect(await manager.pullFromSupabase()).toBe(false);
+  expect(await manager.account.pullFromSupabase()).toBe(false);
   manager.settings.streak = 7;
   await clock.advanceTo(clock.now() + ONE_MINUTE_MS);
   expect(manager.settings.streak).toBe(3);
 
   for (const userId of ['ben', 'cleo']) {
-    manager.setAuthManager(signedInAs(userId));
-    const switched = manager.transitionToUser(userId);
+    services.authManager = signedInAs(userId);
+    const switched = manager.account.transitionToUser(userId);
     if (userId === 'ben') failOnce();
     await switched;
     expect(manager.account.needsTransition(userId)).toBe(userId === 'ben');
@@ -388,27 +391,27 @@ it('tries a row again that could not be applied, and switches to the next accoun
 
 it('ends a switch only with the settings there, also when the computer wakes meanwhile', async () => {
   const { manager } = await deviceOf('ben', 'ann', {});
-  const switched = manager.transitionToUser('ann');
+  const switched = manager.account.transitionToUser('ann');
   void manager.account.retryFailed();
   await switched;
   expect(manager.getCommandRouter().isTransitionPending).toBe(false);
 });
 
 it('lets the person go on without the account’s settings when these take too long', async () => {
-  const { manager, clock } = await deviceOf('ben', 'ann', {});
-  manager.setAuthManager({ ...signedInAs('ann'), ensureValidToken: () => new Promise(() => {}) });
-  const switched = manager.transitionToUser('ann');
+  const { manager, services, clock } = await deviceOf('ben', 'ann', {});
+  services.authManager = { ...signedInAs('ann'), ensureValidToken: () => new Promise(() => {}) };
+  const switched = manager.account.transitionToUser('ann');
   await clock.advanceTo(clock.now() + 15_000);
   await switched;
   expect(manager.getCommandRouter().isTransitionPending).toBe(false);
 });
 
 it('resets the streak of the account too, and keeps nobody waiting for it', async () => {
-  const { manager, clock, sent } = await deviceOf('ann', 'ann', {});
-  await manager.update({ streak: 0, last_seen_version: '2.0.0' });
+  const { manager, services, clock, sent } = await deviceOf('ann', 'ann', {});
+  await manager.changeBeforeEnd({ streak: 0, last_seen_version: '2.0.0' }, 2000);
   expect(sent).toEqual([{ streak: 0 }]);
-  manager.setAuthManager({ ...signedInAs('ann'), ensureValidToken: () => new Promise(() => {}) });
-  const waiting = manager.update({ notifications_permission_confirmed: true });
+  services.authManager = { ...signedInAs('ann'), ensureValidToken: () => new Promise(() => {}) };
+  const waiting = manager.changeBeforeEnd({ streak: 1 }, 2000);
   await clock.advanceTo(clock.now() + 2000);
   await waiting;
 });
@@ -429,10 +432,10 @@ it('keeps this computer’s zone when the row comes late, with the zone of anoth
       },
     }),
   });
-  const pulled = manager.pullFromSupabase();
+  const pulled = manager.account.pullFromSupabase();
   await clock.advanceTo(clock.now() + 2000);
   expect(await pulled).toBe(false);
   arrive();
-  await manager.whenTransitionSettled();
+  await manager.account.whenTransitionSettled();
   expect(manager.settings).toMatchObject({ timezone: 'Europe/Berlin', streak: 3 });
 });

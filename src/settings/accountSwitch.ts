@@ -101,17 +101,17 @@ export class AccountSwitch {
 
   #leaveAccount(userId: string): void {
     const owner = this.#owner;
-    const { settings, collaborators, lists } = owner;
+    const { settings, services, lists } = owner;
     console.log(`[SettingsManager] account switch: ${settings.last_user_id ?? 'none'} -> ${userId}`);
-    owner.getCommandRouter()?.beginTransition();
+    owner.commandRouter.beginTransition();
     this.#resetFor = userId;
     this.reset();
     // Without a network the person still finds what they last changed on this device.
     Object.assign(settings, owner.normalizeSettings(this.sync.unsent.over(userId, settings)));
     lists.reconcileNoScanFromSync();
     try {
-      collaborators.statsCache?.clear();
-      collaborators.resetTaskAssembler?.();
+      services.statsCache?.clear();
+      services.taskInference?.reset();
     } catch (error) {
       console.error('[SettingsManager] resetting statistics or the engine failed:', error);
     }
@@ -136,7 +136,7 @@ export class AccountSwitch {
       delete owner.settings.account_switch_pending;
     } else this.#scheduleRetry();
     this.#underWay = null;
-    owner.getCommandRouter()?.endTransition();
+    owner.commandRouter.endTransition();
     // An hour without a network is no reason to write and tell the same every minute.
     if (isEntered || !isRetry) await this.#showSettings();
     if (isEntered || isRetry) return;

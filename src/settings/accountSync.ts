@@ -1,13 +1,12 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Settings } from '@workmosaic/shared';
 import { getSupabaseClient } from '../auth/index.ts';
-import { type CommandRouter, firstUncounted } from '../commands/index.ts';
+import { type CommandRouter, firstUncounted, type SurroundingServices } from '../commands/index.ts';
 import { systemTimers, type Timers } from '../utils/timers.ts';
 import { TIMED_OUT, within } from '../utils/within.ts';
 import { COUNTERS, listIn, without } from './accountKeys.ts';
 import { AccountRow, pullFailed, type SettingsBackend } from './accountRow.ts';
 import type { BlockLists } from './blockLists.ts';
-import type { SettingsCollaborators } from './collaborators.ts';
 import { editBetween } from './listEdits.ts';
 import { UnsentChanges } from './unsentChanges.ts';
 
@@ -17,15 +16,14 @@ const ROW_PATIENCE_MS = 15_000;
 /** What following an account needs of the settings manager. */
 export interface AccountSettingsOwner {
   readonly settings: Settings;
-  readonly collaborators: SettingsCollaborators;
+  readonly services: SurroundingServices;
+  readonly commandRouter: CommandRouter;
   getDefaults(): Settings;
   normalizeSettings<T extends Partial<Settings>>(settings: T): T;
   persistChanges(): Promise<void>;
   fireChange(changes: Partial<Settings>, source: string): void;
   ensureTimezoneMatchesSystem(): Promise<void>;
-  refreshBlocksLeft(): unknown;
   readonly lists: Pick<BlockLists, 'reconcileNoScanFromSync'>;
-  getCommandRouter(): Pick<CommandRouter, 'beginTransition' | 'endTransition' | 'countSpentDays'> | null;
 }
 
 export interface AccountSyncOptions {
@@ -51,7 +49,7 @@ export class AccountSync {
   ) {
     this.#owner = owner;
     this.#timers = timers;
-    this.row = new AccountRow(owner.collaborators, getBackend);
+    this.row = new AccountRow(owner.services, getBackend);
   }
 
   // --- whose settings are in memory ---------------------------------------------------------------------------
@@ -123,8 +121,8 @@ export class AccountSync {
         unsent.note(userId, { onboarding_completed: true });
       }
       this.#isRowKnown = true;
-      owner.getCommandRouter()?.countSpentDays(row.last_active_day ?? null);
-      owner.refreshBlocksLeft();
+      owner.commandRouter.countSpentDays(row.last_active_day ?? null);
+      owner.commandRouter.refreshBlocksLeft();
       return true;
     } catch (error) {
       pullFailed(error);
@@ -174,19 +172,8 @@ export class AccountSync {
   }
 
   tellEverybody(): void {
-    const { localServer, mainWindow } = this.#owner.collaborators;
+    const { settings, commandRouter } = this.#owner;
     // Windows merge these into the settings they have: if the mark were left out here, it would stay set there.
-    const settings = { ...this.#owner.settings, account_switch_pending: this.awaitsRow() };
-    try {
-      if (localServer) localServer._notifyWindowsOfSettings(settings);
-      else mainWindow?.push('settings-changed', settings);
-    } catch (error) {
-      console.error('[SettingsManager] telling the window failed:', error);
-    }
-    try {
-      localServer?.broadcastSettingsChange(null, null);
-    } catch (error) {
-      console.error('[SettingsManager] telling the extensions failed:', error);
-    }
+    commandRouter.broadcastSettings({ ...settings, account_switch_pending: this.awaitsRow() }, {}, null);
   }
 }

@@ -28,24 +28,20 @@ export class ChangeSender {
   }
 
   /**
-   * Merges changed settings into the row of the person signed in now. One write follows the other. Call it in the
-   * moment in which the settings change and are stored: the same write of the file then tells that they are unsent. Of
-   * lists it sends what `noteListEdits` has noted.
+   * Changes settings: memory at once, the file and the account's row behind it. What the row lacks is noted first, so
+   * that the same write of the file tells of it. The answer is the row's; it never fails.
    */
-  writeImmediate(changes: Partial<Settings>): Promise<BackendWriteResult> {
-    const userId = this.#changingUser();
+  change(changes: Partial<Settings>): Promise<BackendWriteResult> {
+    const owner = this.#owner;
+    this.#sync.userInForce();
+    const userId = this.#sync.row.sessionUserId();
     const payload = backendPayload(changes);
-    this.#noteUnsent(userId, withoutLists(payload));
-    return this.#send(userId, payload);
-  }
-
-  /** Call it before the lists among the changes take the place of those in memory. */
-  noteListEdits(changes: Partial<Settings>): void {
-    const userId = this.#changingUser();
-    for (const key of Object.keys(changes).filter(isAccountList)) {
-      const edit = editBetween(listIn(this.#owner.settings, key), listIn(changes, key));
-      if (edit) this.#sync.unsent.noteEdit(userId, key, edit);
-    }
+    this.#noteUnsent(userId, payload);
+    Object.assign(owner.settings, changes);
+    owner.fireChange(changes, 'command');
+    void owner.persistChanges();
+    const isForRow = Object.keys(payload).length > 0;
+    return isForRow ? this.#send(userId, payload) : Promise.resolve({ success: true, synced_fields: [] });
   }
 
   /** Call it before the streak is cleared: until the row has heard of that, no pull brings the old one back. */
@@ -70,16 +66,17 @@ export class ChangeSender {
     }
   }
 
-  #changingUser(): string | null {
-    this.#sync.userInForce();
-    return this.#sync.row.sessionUserId();
-  }
-
+  /** Of lists, only what was added and removed. */
   #noteUnsent(userId: string | null, changes: Partial<Settings>): void {
     const [owner, sync] = [this.#owner, this.#sync];
-    if (userId === null || sync.holdsSettingsOf(userId)) sync.unsent.note(userId, changes);
+    for (const key of Object.keys(changes).filter(isAccountList)) {
+      const edit = editBetween(listIn(owner.settings, key), listIn(changes, key));
+      if (edit) sync.unsent.noteEdit(userId, key, edit);
+    }
+    const values = withoutLists(changes);
+    if (userId === null || sync.holdsSettingsOf(userId)) sync.unsent.note(userId, values);
     // A count that didn't start from the account's own numbers says nothing about the account.
-    else sync.unsent.note(userId, withoutCounters(changes), owner.normalizeSettings(owner.getDefaults()));
+    else sync.unsent.note(userId, withoutCounters(values), owner.normalizeSettings(owner.getDefaults()));
   }
 
   async #send(userId: string | null, changes: Partial<Settings>): Promise<BackendWriteResult> {

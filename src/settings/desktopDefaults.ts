@@ -6,19 +6,6 @@ export function freshDefaults(): Settings {
   return { ...structuredClone(DESKTOP_DEFAULTS), no_scan_list: copyOfDefaultRows() };
 }
 
-/**
- * Keys that only the command router may write: the backend's row carries them, and every pull would undo a
- * change that went to the disk alone.
- */
-export const ROUTER_ONLY_FIELDS: readonly (keyof Settings)[] = [
-  'schedule',
-  'schedule_enabled',
-  'website_allowlist',
-  'user_allowed_apps',
-  'static_block_list',
-  'subjective_block_list',
-];
-
 /** Keys that a settings update may contain, but that describe this machine: they are never sent to the backend. */
 export const NON_SYNCABLE_UPDATE_FIELDS: readonly (keyof Settings)[] = [
   'blocks_left',

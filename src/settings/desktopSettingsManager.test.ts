@@ -4,8 +4,14 @@ import { hostTimezone, type Settings } from '@workmosaic/shared';
 import { describe, expect, it, vi } from 'vitest';
 import { isPrivate } from '../utils/testing/isPrivate.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
+import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
 import { DEFAULT_NO_SCAN_LIST } from './noScanList.ts';
-import { resumeBreak } from './resumeBreak.ts';
+import {
+  markOnboardingCompleted,
+  reconcileStamps,
+  resetOnboarding,
+  shouldShowWhatsNew,
+} from './shownOnce.ts';
 import { runningManager, testFolder, testManager } from './testing/testManager.ts';
 
 const START = Date.parse('2026-03-10T08:00:00Z');
@@ -33,7 +39,7 @@ describe('at its first start', () => {
     const folder = testFolder();
     const file = join(folder, 'a-file');
     writeFileSync(file, '');
-    const asked = { folder, app: { argv: ['--data-path=/ignored'], packaged: true, paths: pathsIn(folder) } };
+    const asked = { folder, app: { argv: ['--data-path=/ignored'], paths: pathsIn(folder) } };
     const folderFor = (env: Record<string, string>, argv = asked.app.argv) =>
       folderOf(testManager({ ...asked, app: { ...asked.app, argv, env } }));
 
@@ -49,7 +55,7 @@ describe('at its first start', () => {
     const { userData } = pathsIn(folder);
     mkdirSync(userData);
     symlinkSync('/dev/full', join(userData, '.write-test'));
-    const app = { argv: [], env: {}, packaged: true, paths: pathsIn(folder) };
+    const app = { argv: [], env: {}, paths: pathsIn(folder) };
     expect(folderOf(testManager({ folder, app }))).toBe('user-data');
   });
 });
@@ -63,7 +69,7 @@ it('stays with a folder that has settings and takes no writes for a while', asyn
   for (const name of ['.write-test', 'workmosaic-settings.json.tmp'])
     mkdirSync(join(userData, name), { recursive: true });
   writeFileSync(path, '{ "tracking_excluded_apps": ["Bank"] }');
-  const app = { argv: [], env: {}, packaged: true, paths: pathsIn(folder) };
+  const app = { argv: [], env: {}, paths: pathsIn(folder) };
   const { manager } = testManager({ folder, app, timers: clock });
   await manager.initialize();
   expect(manager.getSettings().tracking_excluded_apps).toEqual(['Bank']);
@@ -135,14 +141,14 @@ describe('an older settings file', () => {
     await manager.lists.removeFromNoScanList('taskmgr');
     await manager.persistChanges();
     await manager.initialize();
-    expect(manager.isAppInNoScanList('taskmgr')).toBe(false);
+    expect(manager.lists.isAppInNoScanList('taskmgr')).toBe(false);
   });
 
   it('allows by default no application that only shares letters with a browser or a tool', async () => {
     const { manager } = await loaded({});
     const allowed = ['Google Chrome Helper', 'Zen Browser', 'explorer', 'WindowsTerminal', 'SystemSettings'];
     const others = ['World of Warcraft', 'StarCraft II', 'Citizen', 'Operator', 'Consoles'];
-    expect([...allowed, ...others].filter((name) => manager.isAppInNoScanList(name))).toEqual(allowed);
+    expect([...allowed, ...others].filter((name) => manager.lists.isAppInNoScanList(name))).toEqual(allowed);
   });
 
   it.each(['Battle.net', 'Chess.exe'])(
@@ -151,7 +157,7 @@ describe('an older settings file', () => {
       const { manager } = await loaded({});
       await manager.lists.addToNoScanList(name);
       const named = [name, `${name.replace('.exe', '')}.exe`, 'Battle', ''];
-      expect(named.map((app) => manager.isAppInNoScanList(app))).toEqual([true, true, false, false]);
+      expect(named.map((app) => manager.lists.isAppInNoScanList(app))).toEqual([true, true, false, false]);
     },
   );
 
@@ -233,7 +239,7 @@ describe('a break', () => {
 
     const second = await start();
     expect(second.manager.isOnBreak()).toBe(true);
-    await resumeBreak(second.manager, ended);
+    await second.manager.breakEnd.resume(ended);
     await clock.advanceTo(START + 29 * 60_000);
     clock.set(START + 50 * 60_000);
     expect([second.manager.isOnBreak(), ended.mock.calls]).toEqual([false, []]);
@@ -249,7 +255,7 @@ describe('a break', () => {
     const { manager } = await start();
     const ended = vi.fn();
     await manager.startBreak(5);
-    manager.scheduleBreakEnd(START + 5 * 60_000, ended);
+    manager.breakEnd.schedule(START + 5 * 60_000, ended);
     await clock.advanceTo(START + 150_000);
     clock.set(START - 3_600_000);
     await clock.advanceTo(START - 3_600_000 + 149_000);
@@ -261,7 +267,7 @@ describe('a break', () => {
     clock.dropTimers();
     const { manager: next } = await start();
     clock.set(START - 9_000_000);
-    await resumeBreak(next, ended);
+    await next.breakEnd.resume(ended);
     await clock.advanceTo(START - 9_000_000 + 121_000);
     expect([next.isOnBreak(), ended.mock.calls]).toEqual([false, [[5], [2]]]);
   });
@@ -271,7 +277,7 @@ describe('a break', () => {
     const { manager } = await runningManager({ now: clock.now, timers: clock });
     manager.settings.current_break = { start_time: START - 2, end_time: START - 1, duration: 5 };
     const ended = vi.fn();
-    await resumeBreak(manager, ended);
+    await manager.breakEnd.resume(ended);
     await clock.advanceTo(START + 3_600_000);
     expect([manager.getSettings().current_break, ended.mock.calls]).toEqual([null, []]);
   });
@@ -280,37 +286,34 @@ describe('a break', () => {
     const clock = new JumpingClock(START);
     const { manager } = await runningManager({ now: clock.now, timers: clock });
     const [replaced, past, last] = [vi.fn(), vi.fn(), vi.fn()];
-    manager.scheduleBreakEnd(START + 1000, replaced);
-    manager.scheduleBreakEnd(START, past);
+    manager.breakEnd.schedule(START + 1000, replaced);
+    manager.breakEnd.schedule(START, past);
     await clock.advanceTo(START + 2000);
-    manager.scheduleBreakEnd(START + 3000, last);
+    manager.breakEnd.schedule(START + 3000, last);
     await clock.advanceTo(START + 4000);
     expect([replaced, past, last].map(({ mock }) => mock.calls)).toEqual([[], [], [[null]]]);
   });
 });
 
 describe('what is shown once', () => {
+  const isTourDue = ({ settings }: DesktopSettingsManager) => settings.product_tour_state === 'pending';
+
   it('follows the person from the first start to the tour', async () => {
     const { manager } = await runningManager({ now: () => START });
-    manager.reconcileWhatsNewStamp('1.2.0');
-    manager.reconcileProductTourStamp();
-    expect([manager.shouldShowWhatsNew('9.0.0'), manager.shouldShowProductTour()]).toEqual([false, false]);
+    reconcileStamps(manager, '1.2.0');
+    expect([shouldShowWhatsNew(manager, '9.0.0'), isTourDue(manager)]).toEqual([false, false]);
 
-    manager.markOnboardingCompleted({ role: 'designer' });
-    manager.reconcileProductTourStamp();
-    expect([manager.shouldShowWhatsNew('1.2.0'), manager.shouldShowProductTour()]).toEqual([false, true]);
+    markOnboardingCompleted(manager, { role: 'designer' });
+    reconcileStamps(manager, '1.9.0');
+    expect([shouldShowWhatsNew(manager, '1.2.0'), isTourDue(manager)]).toEqual([false, true]);
     expect(manager.getSettings().onboarding_completed_at).toBe(START);
-    manager.markProductTourSeen();
-    expect([manager.shouldShowWhatsNew('1.10.0'), manager.shouldShowProductTour()]).toEqual([true, false]);
-    manager.markWhatsNewSeen('1.10.0');
-    expect(manager.shouldShowWhatsNew('1.10.0')).toBe(false);
+    expect(shouldShowWhatsNew(manager, '1.10.0')).toBe(true);
   });
 
   it('is neither a tour nor lost time for an install that is older than both', async () => {
     const { manager } = await runningManager({ now: () => START });
     manager.settings.onboarding_completed = true;
-    manager.reconcileProductTourStamp();
-    manager.reconcileOnboardingCompletedAt();
+    reconcileStamps(manager, '1.2.0');
     expect(manager.getSettings()).toMatchObject({
       product_tour_state: 'seen',
       onboarding_completed_at: START,
@@ -322,25 +325,11 @@ describe('what is shown once', () => {
     const getBackend = () => ({ rpc: () => new Promise<never>(() => {}) });
     const { manager, stored } = await runningManager({ now: clock.now, timers: clock, getBackend });
     manager.settings.onboarding_completed = true;
-    const reset = manager.resetOnboarding();
+    const reset = resetOnboarding(manager);
     await clock.advanceTo(START + 4000);
     await reset;
     expect(stored().onboarding_completed).toBe(false);
   });
-});
-
-it.each([
-  [{ ai_classification_level: 'visual' }, 'app_name_title'],
-  [{ ai_classification_level: 'app_name', experimental_ai_enabled: false }, 'app_name'],
-  [{ experimental_ai_enabled: true }, 'app_name_title'],
-  [{}, 'off'],
-])('reads the classification level of %j as %s', async (content, level) => {
-  const { manager } = await loaded(content);
-  expect(manager.getAIClassificationLevel()).toBe(level);
-  expect([manager.setAICacheDurationMinutes(0), manager.setAICacheDurationMinutes(5000)]).toEqual([1, 1440]);
-  expect(() => manager.setAIClassificationLevel('all' as 'off')).toThrow(
-    'Invalid AI classification level: all',
-  );
 });
 
 it.each([
@@ -352,21 +341,6 @@ it.each([
   const { manager } = await runningManager();
   Object.assign(manager.settings, settings);
   expect(manager.isActive()).toBe(active);
-});
-
-it('derives the unblocks that are left from the ledger of whoever is signed in', async () => {
-  const { manager, reached } = await runningManager({ now: () => START });
-  Object.assign(manager.settings, { timezone: 'UTC', daily_quota: 5, blocks_left: 5 });
-  for (let used = 0; used < 3; used += 1) manager.noteUnblock({ localDate: '2026-03-10', dailyQuota: 5 });
-  expect([manager.refreshBlocksLeft(), manager.refreshBlocksLeft()]).toEqual([2, 2]);
-  expect(reached).toEqual([
-    ['window', { blocks_left: 2 }],
-    ['extensions', null, { blocks_left: 2 }],
-  ]);
-  manager.settings.daily_quota = 1;
-  expect(manager.computeBlocksLeft()).toBe(0);
-  manager.setAuthManager(null);
-  expect(manager.computeBlocksLeft()).toBeNull();
 });
 
 it.each([

@@ -5,7 +5,7 @@
 
 export { COUNTERS } from './accountKeys.ts';
 export { DesktopSettingsManager } from './desktopSettingsManager.ts';
-export { resumeBreak } from './resumeBreak.ts';
 export { SETTINGS_FILE } from './settingsFolder.ts';
 export { malformedSetting } from './settingsFromOutside.ts';
 export { registerSettingsHandlers } from './settingsHandlers.ts';
+export { reconcileStamps } from './shownOnce.ts';

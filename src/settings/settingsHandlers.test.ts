@@ -7,14 +7,14 @@ import { runningManager } from './testing/testManager.ts';
 /** The settings' channels over a running manager, or over none. */
 async function channels(overrides: Partial<SettingsHandlerDeps> = {}) {
   const running = await runningManager();
-  const { manager, reached } = running;
+  const { manager, services, window, reached } = running;
   const { platform, channels: registered, ask: request } = createFakePlatform();
   const app = { version: '1.2.0', relaunch: vi.fn(), exit: vi.fn() };
   const noteOnboardingCompleted = vi.fn();
   const deps: SettingsHandlerDeps = {
     getSettingsManager: () => manager,
-    getLocalServer: () => manager.collaborators.localServer,
-    getMainWindow: () => manager.collaborators.mainWindow,
+    getLocalServer: () => services.localServer,
+    getMainWindow: () => window,
     getExtensionManager: () => ({ startEnforcement: vi.fn() }),
     getInstalledApplications: () => [],
     getRecordedAppNames: () => [],
@@ -107,6 +107,10 @@ it('ends onboarding, and starts over with a restart', async () => {
   const changes = { onboarding_completed: true, onboarding_data: { role: 'designer' } } as Partial<Settings>;
   expect(reached).toContainEqual(['settings-changed', changes]);
   expect(noteOnboardingCompleted).toHaveBeenCalledOnce();
+  const isShown = async () => [await ask('whatsNew:shouldShow'), await ask('productTour:shouldShow')];
+  expect(await isShown()).toEqual([{ show: true, version: '1.2.0' }, true]);
+  for (const seen of ['whatsNew:markSeen', 'productTour:markSeen']) await ask(seen);
+  expect(await isShown()).toEqual([{ show: false, version: '1.2.0' }, false]);
 
   await ask('settings:resetOnboarding');
   expect(stored()).toMatchObject({ onboarding_completed: false, onboarding_data: null });

@@ -7,6 +7,7 @@ import type { AppHost, ChannelRegistry } from '../platform/platform.ts';
 import { commonAppName, isBrowserApp, isSameApp, onePerApplication } from '../sensing/index.ts';
 import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
 import { malformedSetting } from './settingsFromOutside.ts';
+import { markOnboardingCompleted, resetOnboarding, shouldShowWhatsNew } from './shownOnce.ts';
 
 type Maybe<Service> = Service | null | undefined;
 
@@ -122,20 +123,21 @@ function scheduleAndObjectHandlers(deps: SettingsHandlerDeps) {
       handle: async (_sender, schedule) => {
         const manager = getSettingsManager();
         if (!manager) return null;
-        const sent = await manager.setSchedule(schedule);
+        await manager._dispatchSettingsUpdate({ schedule });
         tellExtensions(deps);
-        pushToWindow(deps, { schedule: manager.getSettings().schedule });
-        return sent;
+        pushToWindow(deps, { schedule: manager.settings.schedule });
+        return schedule;
       },
     },
 
     'settings:toggleSchedule': async () => {
       const manager = getSettingsManager();
       if (!manager) return false;
-      const enabled = await manager.toggleSchedule();
+      const schedule_enabled = !manager.settings.schedule_enabled;
+      await manager._dispatchSettingsUpdate({ schedule_enabled });
       tellExtensions(deps);
       pushToWindow(deps);
-      return enabled;
+      return schedule_enabled;
     },
   } satisfies Partial<Handlers<keyof SettingsChannels, unknown>>;
 }
@@ -165,37 +167,37 @@ function listReaders(deps: SettingsHandlerDeps) {
 function onboardingHandlers(deps: SettingsHandlerDeps) {
   const { getSettingsManager, app, notesVersion } = deps;
   return {
-    'whatsNew:shouldShow': () => ({
-      show: getSettingsManager()?.shouldShowWhatsNew(notesVersion) ?? false,
-      version: notesVersion,
-    }),
+    'whatsNew:shouldShow': () => {
+      const manager = getSettingsManager();
+      return { show: manager ? shouldShowWhatsNew(manager, notesVersion) : false, version: notesVersion };
+    },
     'whatsNew:markSeen': () => {
-      getSettingsManager()?.markWhatsNewSeen(app.version);
+      void getSettingsManager()?.update({ whats_new_seen_version: app.version });
       return { success: true as const };
     },
-    'productTour:shouldShow': () => getSettingsManager()?.shouldShowProductTour() ?? false,
+    'productTour:shouldShow': () => getSettingsManager()?.settings.product_tour_state === 'pending',
     'productTour:markSeen': () => {
-      getSettingsManager()?.markProductTourSeen();
+      void getSettingsManager()?.update({ product_tour_state: 'seen' });
       return { success: true as const };
     },
-    'settings:isOnboardingCompleted': () => getSettingsManager()?.isOnboardingCompleted() ?? false,
-    'settings:getOnboardingData': () => getSettingsManager()?.getOnboardingData() ?? null,
+    'settings:isOnboardingCompleted': () => getSettingsManager()?.settings.onboarding_completed ?? false,
+    'settings:getOnboardingData': () => getSettingsManager()?.settings.onboarding_data ?? null,
 
     'settings:markOnboardingCompleted': {
       args: [z.record(z.string(), z.unknown()).nullish()],
-      handle: (_sender, onboardingData) => {
+      handle: (_sender, onboarding_data = null) => {
         const manager = getSettingsManager();
         if (!manager) return;
-        manager.markOnboardingCompleted(onboardingData);
+        markOnboardingCompleted(manager, onboarding_data);
         deps.noteOnboardingCompleted();
-        pushToWindow(deps, { onboarding_completed: true, onboarding_data: manager.getOnboardingData() });
+        pushToWindow(deps, { onboarding_completed: true, onboarding_data });
       },
     },
 
     'settings:resetOnboarding': async () => {
       const manager = getSettingsManager();
       if (!manager) return;
-      await manager.resetOnboarding();
+      await resetOnboarding(manager);
       app.relaunch();
       app.exit(0);
     },

@@ -2,6 +2,7 @@ import { ONE_DAY_MS, ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
 import { expect, it } from 'vitest';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
+import { markOnboardingCompleted } from './shownOnce.ts';
 import { runningManager, signedInAs, timersUntilKilled } from './testing/testManager.ts';
 
 const UTC = { timezone: 'UTC' };
@@ -49,13 +50,13 @@ function aComputer(rows: Record<string, Partial<Settings>>) {
     });
     folder = started.folder;
     const { manager } = started;
-    if (userId) await signIn(manager, userId, manager.pullFromSupabase());
+    if (userId) await signIn(manager, userId, manager.account.pullFromSupabase());
     return manager;
   };
   const signIn = async (manager: DesktopSettingsManager, userId: string, pulled?: Promise<unknown>) => {
-    manager.setAuthManager(signedInAs(userId));
+    Object.assign(manager.services, { authManager: signedInAs(userId) });
     await pulled;
-    if (manager.account.needsTransition(userId)) await manager.transitionToUser(userId);
+    if (manager.account.needsTransition(userId)) await manager.account.transitionToUser(userId);
     await clock.advanceTo(clock.now());
   };
   const aMinute = () => clock.advanceTo(clock.now() + ONE_MINUTE_MS);
@@ -69,7 +70,7 @@ it('keeps what was changed in an outage over a restart, and leaves all else to t
   backend.isAway = true;
   await before._dispatchSettingsUpdate({ daily_email_enabled: false });
   await before.lists.removeFromStaticBlockList('mail');
-  await before.update({ notifications_permission_confirmed: true });
+  await before._dispatchSettingsUpdate({ notifications_permission_confirmed: true });
   await before.persistChanges();
   ann.daily_quota = 9;
 
@@ -111,7 +112,7 @@ it('keeps what changes while an older row is on its way', async () => {
   const { backend, clock, start, aMinute } = aComputer({ ann: { ...UTC, daily_quota: 5 } });
   const manager = await start('ann');
   backend.answerMs = 1000;
-  const pulled = manager.pullFromSupabase();
+  const pulled = manager.account.pullFromSupabase();
   await clock.advanceTo(clock.now());
   await manager._dispatchSettingsUpdate({ daily_quota: 3 });
   await aMinute();
@@ -119,7 +120,11 @@ it('keeps what changes while an older row is on its way', async () => {
 });
 
 it.each([
-  { read: 'at start', afterMs: 500, ask: (manager: DesktopSettingsManager) => manager.pullFromSupabase() },
+  {
+    read: 'at start',
+    afterMs: 500,
+    ask: (manager: DesktopSettingsManager) => manager.account.pullFromSupabase(),
+  },
   {
     read: 'once more after a change',
     afterMs: 1500,
@@ -191,7 +196,7 @@ it('keeps unsent changes for their own account while another one is signed in', 
   backend.isAway = true;
   const offline = await start('ann');
   expect(offline.getSettings()).toMatchObject({ daily_quota: 1, website_allowlist: ['ann.example'] });
-  expect(offline.isAppInNoScanList('Notes')).toBe(true);
+  expect(offline.lists.isAppInNoScanList('Notes')).toBe(true);
   backend.isAway = false;
   await aMinute();
   expect(rows.ann).toMatchObject({ daily_quota: 1, website_allowlist: ['ann.example'] });
@@ -204,7 +209,7 @@ it.each([
   const rows = { ann: { ...UTC, daily_quota: 5 }, ben: { ...UTC, daily_quota: 7 } };
   const { start, signIn, aMinute } = aComputer(rows);
   const manager = await start('ann');
-  manager.setAuthManager(signedInAs(null));
+  Object.assign(manager.services, { authManager: signedInAs(null) });
   await manager._dispatchSettingsUpdate({ daily_quota: 2 });
   await signIn(manager, next);
   await aMinute();
@@ -223,7 +228,7 @@ it('keeps the first steps of a new account whose row could not be read, over a r
   await manager._dispatchSettingsUpdate({ daily_email_enabled: false, subjective_block_list: ['Tech news'] });
   await manager._dispatchSettingsUpdate({ blocker_mode: 'friendly', lockdown_enabled: false });
   await manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
-  manager.markOnboardingCompleted({ attribution: 'Friend' });
+  markOnboardingCompleted(manager, { attribution: 'Friend' });
   await manager.persistChanges();
   const chosen = {
     onboarding_completed: true,
@@ -248,7 +253,7 @@ it.each([
   const rows = { ann: { ...UTC, streak: 7, last_active_day: '2026-03-09', blocks_left: 5 } };
   const { backend, start } = aComputer(rows);
   const manager = await start('ann');
-  if (isSignedOut) manager.setAuthManager(signedInAs(null));
+  if (isSignedOut) Object.assign(manager.services, { authManager: signedInAs(null) });
   else backend.isAway = true;
   await manager.getCommandRouter().dispatch({ type: 'DAY_ROLLOVER' });
   await manager.persistChanges();

@@ -192,7 +192,8 @@ it('annotates a frozen row once', () => {
 it('deletes only what may be deleted', () => {
   store.syncTimeline({ userId: USER, freezeRows: [aRow('a'), aRow('b', 1, { local_date: '2026-03-11' })] });
   store.insert(aRow('own', 2, { source: 'user' }));
-  const result = store.deleteUserRows({ userId: USER, ids: ['a', 'own', 'unknown'] });
+  store.insert(aRow('foreign', 3, { source: 'user', user_id: 'other' }));
+  const result = store.deleteUserRows({ userId: USER, ids: ['a', 'own', 'foreign', 'unknown'] });
   expect(result).toMatchObject({ success: true, rows: [{ id: 'own', surfaces: ['docs.example.com'] }] });
   expect(store.deleteForUserDates(USER, [])).toEqual({ success: false, error: 'bad_args' });
   store.deleteForUserDates(USER, ['2026-03-11']);

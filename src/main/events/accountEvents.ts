@@ -48,10 +48,10 @@ export function createAccountListener(needs: Needs): AuthCallback {
       // It covers what the previous person had opened, by their rules.
       removeBlockerWindow(state);
       const firstSteps = stepsTakenByNobody(settingsManager.settings);
-      await settingsManager.transitionToUser(userId);
+      await settingsManager.account.transitionToUser(userId);
       if (firstSteps && isStillTheirs()) await settingsManager._dispatchSettingsUpdate(firstSteps);
     } else {
-      await settingsManager?.whenTransitionSettled();
+      await settingsManager?.account.whenTransitionSettled();
       // The account may have gone on elsewhere since the last session ended.
       if (isNewSession) void settingsManager?.account.retryFailed();
     }

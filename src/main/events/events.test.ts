@@ -63,9 +63,11 @@ it('gives the extensions a session once for each signed-in period, after the set
   const { mainState, window } = await startOnFake();
   const { authManager, settingsManager } = mainState.services;
   const order = follow(mainState.services, {
-    settingsManager: ['transitionToUser'],
     localServer: ['mintAndPushToExtensions', 'broadcastAuthSession'],
   });
+  vi.spyOn(settingsManager!.account, 'transitionToUser').mockImplementation(
+    async () => void order.push('transitionToUser'),
+  );
   vi.spyOn(settingsManager!.account, 'needsTransition').mockReturnValueOnce(true).mockReturnValue(false);
   const tell = async (...news: Parameters<NonNullable<typeof authManager>['notifyAuthCallbacks']>) => {
     authManager!.session = news[0];
@@ -90,7 +92,7 @@ it('gives the extensions a session once for each signed-in period, after the set
 it('takes the blocker away for somebody else, and tells in the tray when nothing is recorded', async () => {
   const { mainState, state, ask, windows } = await startOnFake();
   const { authManager, settingsManager } = mainState.services;
-  vi.spyOn(settingsManager!, 'transitionToUser').mockResolvedValue(undefined as never);
+  vi.spyOn(settingsManager!.account, 'transitionToUser').mockResolvedValue(undefined as never);
   const tray = () => state.menu.map((item) => ('label' in item ? item.label : ''))[2];
   expect(tray()).toBe('Signed out: nothing is recorded');
   await ask('blocker:show', { appName: 'Chess' });
@@ -106,7 +108,7 @@ it('takes the blocker away for somebody else, and tells in the tray when nothing
 it('comes forward and says so when the session has died', async () => {
   const { mainState, window, state } = await startOnFake();
   const { authManager, settingsManager } = mainState.services;
-  await settingsManager!.update({ notifications_permission_confirmed: true });
+  settingsManager!.settings.notifications_permission_confirmed = true;
   window.finishLoading();
   window.close();
   authManager!.notifyAuthCallbacks(ada, 'session-dead');

@@ -17,7 +17,7 @@ export function createFocusFanOut(state: MainState): (change: FocusChange) => vo
     const [leftApp, leftSince] = [previousApp, previousFocusTime];
     previousApp = appName;
     previousFocusTime = now;
-    const isInNoScanList = services.settingsManager?.isAppInNoScanList(appName) ?? false;
+    const isInNoScanList = services.settingsManager?.lists.isAppInNoScanList(appName) ?? false;
 
     if (leftApp !== null && now - leftSince > FOCUS_SESSION_MIN_MS) {
       services.analyticsManager?.recordFocusSession(leftApp, leftSince, now, now - leftSince);

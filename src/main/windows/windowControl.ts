@@ -70,7 +70,6 @@ export function createWindowControl(state: MainState, deps: WindowControlDeps) {
   function attachMainWindowConsumers(reopened?: SessionData): void {
     const { sessionManager } = services;
     const window = liveMainWindow(state);
-    services.settingsManager?.setMainWindow(window);
     services.localServer?.setMainWindow(window);
     services.extensionManager?.setMainWindow(window);
     if (window === null || sessionManager === null) return;

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Settings } from '@workmosaic/shared';
 import { onTestFinished } from 'vitest';
-import type { StatsCacheWriter } from '../../commands/collaborators.ts';
+import type { PushTarget, StatsCacheWriter, SurroundingServices } from '../../commands/collaborators.ts';
+import { MemoryBlockStore, MemoryTimelineStore } from '../../commands/testing/memoryStores.ts';
 import type { Timers } from '../../utils/timers.ts';
 import { DesktopSettingsManager, type SettingsManagerOptions } from '../desktopSettingsManager.ts';
-import { MemoryBlockStore, MemoryTimelineStore } from './memoryStores.ts';
 
 /** A folder of the test's own, gone when it ends. */
 export function testFolder(): string {
@@ -18,8 +18,19 @@ export function testFolder(): string {
 /** A settings manager on a folder of its own; call `initialize` to load what the test put there. */
 export function testManager({ folder = testFolder(), ...options }: TestManagerOptions = {}) {
   const paths = { userData: folder, appData: folder, home: folder };
+  const services: Mutable<SurroundingServices> = {
+    authManager: null,
+    deviceId: null,
+    localServer: null,
+    statsCache: null,
+    taskEventStore: null,
+    blockStore: null,
+    taskInference: null,
+  };
   const manager = new DesktopSettingsManager({
-    app: { argv: [], env: {}, packaged: true, paths },
+    app: { argv: [], env: {}, paths },
+    services,
+    getMainWindow: () => null,
     cwd: folder,
     ...options,
   });
@@ -27,10 +38,12 @@ export function testManager({ folder = testFolder(), ...options }: TestManagerOp
   onTestFinished(() => manager.persistChanges());
   const path = join(folder, 'workmosaic-settings.json');
   const stored = (): Settings => JSON.parse(readFileSync(path, 'utf8'));
-  return { manager, folder, path, stored };
+  return { manager, services, folder, path, stored };
 }
 
-export type TestManagerOptions = Partial<SettingsManagerOptions> & { folder?: string };
+type Mutable<Type> = { -readonly [Key in keyof Type]: Type[Key] };
+
+export type TestManagerOptions = Partial<Omit<SettingsManagerOptions, 'services'>> & { folder?: string };
 
 /** The timers of one process: once it was killed, none of them runs any more. */
 export function timersUntilKilled(timers: Timers, isKilled: () => boolean): Timers {
@@ -63,17 +76,11 @@ export async function runningManager({ userId = 'ann', ...options }: RunningMana
     reached.push([procedure, args.p_data]);
     return { data: null, error: null };
   };
-  const test = testManager({ getBackend: () => ({ rpc }), ...options });
-  const { manager } = test;
+  const window: PushTarget = { push: (channel, ...payload) => note(channel)(...payload) };
+  const test = testManager({ getBackend: () => ({ rpc }), getMainWindow: () => window, ...options });
+  const { manager, services } = test;
   await manager.initialize();
   const extensions = { size: 1 };
-  manager.setAuthManager(signedInAs(userId));
-  manager.setMainWindow({ push: (channel, ...payload) => note(channel)(...payload) });
-  manager.setLocalServer({
-    connectedClients: extensions,
-    _notifyWindowsOfSettings: note('window'),
-    broadcastSettingsChange: note('extensions'),
-  });
   const cacheOperations = [
     'clear',
     'appendTaskEvent',
@@ -83,13 +90,23 @@ export async function runningManager({ userId = 'ann', ...options }: RunningMana
     'incrementLifetime',
     'upsertUnblockDay',
   ] satisfies (keyof StatsCacheWriter)[];
-  manager.setStatsCache(
-    Object.fromEntries(cacheOperations.map((name) => [name, note(name)])) as unknown as StatsCacheWriter,
-  );
   const timeline = new MemoryTimelineStore();
-  manager.setTaskEventStore(timeline);
-  manager.setBlockStore(new MemoryBlockStore());
-  return { ...test, reached, extensions, timeline };
+  const ledger = new MemoryBlockStore();
+  Object.assign(services, {
+    authManager: signedInAs(userId),
+    localServer: {
+      isRunning: true,
+      connectedClients: extensions,
+      _notifyWindowsOfSettings: note('window'),
+      broadcastSettingsChange: note('extensions'),
+    },
+    statsCache: Object.fromEntries(
+      cacheOperations.map((name) => [name, note(name)]),
+    ) as unknown as StatsCacheWriter,
+    taskEventStore: timeline,
+    blockStore: ledger,
+  } satisfies Partial<SurroundingServices>);
+  return { ...test, window, reached, extensions, timeline, ledger };
 }
 
 export type RunningManagerOptions = TestManagerOptions & { userId?: string | null };

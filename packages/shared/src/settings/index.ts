@@ -1,5 +1,6 @@
 export * from './baseSettingsManager.ts';
 export * from './blockDefaults.ts';
+export * from './classificationLevel.ts';
 export * from './dailyEmailTime.ts';
 export * from './defaults.ts';
 export * from './narrowRealtimeSubscriber.ts';

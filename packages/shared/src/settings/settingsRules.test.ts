@@ -1,7 +1,17 @@
 import { describe, expect, it } from 'vitest';
+import { aiClassificationLevel } from './classificationLevel.ts';
 import { dailyEmailTime } from './dailyEmailTime.ts';
 import { isScheduleActiveNow } from './schedule.ts';
 import { excludedSiteOf, normalizeBlockPattern } from './websites.ts';
+
+it.each([
+  [{ ai_classification_level: 'visual' as 'off' }, 'app_name_title'],
+  [{ ai_classification_level: 'app_name' as const, experimental_ai_enabled: false }, 'app_name'],
+  [{ experimental_ai_enabled: true }, 'app_name_title'],
+  [{}, 'off'],
+])('reads the classification level of %j as %s', (settings, level) =>
+  expect(aiClassificationLevel(settings)).toBe(level),
+);
 
 it.each([
   ['HTTPS://www.Example.com/News/Today/?utm=1#top', 'example.com/news/today'],

@@ -3,15 +3,14 @@ import type { NewTaskEventRow } from '../../stats/taskEventRows.ts';
 import { aBlock } from '../../stats/testing/aBlock.ts';
 import type { TimelineStore, UnblockLedgerStore } from '../collaborators.ts';
 
-const aTask = (id: string, fields: Partial<NewTaskEventRow> = {}): NewTaskEventRow => ({
+const aTask = (id: string): NewTaskEventRow => ({
   id,
   occurred_at: '2026-03-10T09:00:00.000Z',
   title: 'Quarterly planning',
   source: 'inferred',
-  ...fields,
 });
 
-/** What the settings rely on of every timeline store. `seedWatermark` gives the person a first watermark. */
+/** What the command router relies on of every timeline store. `seedWatermark` gives the person a first watermark. */
 export function timelineStoreContract(
   make: () => { store: TimelineStore; seedWatermark(userId: string, ms: number): void },
 ): void {
@@ -42,15 +41,6 @@ export function timelineStoreContract(
         return result.success && result.watermarkAdvanced;
       });
       expect(advanced).toEqual([true, false, false, false]);
-    });
-
-    it("deletes a person's own rows, never recorded ones or somebody else's", () => {
-      const { store } = make();
-      store.insert(aTask('recorded', { user_id: 'ann' }));
-      store.insert(aTask('added', { user_id: 'ann', source: 'user' }));
-      store.insert(aTask('foreign', { user_id: 'ben', source: 'user' }));
-      const result = store.deleteUserRows({ userId: 'ann', ids: ['recorded', 'added', 'foreign'] });
-      expect(result.success && result.rows.map(({ id }) => id)).toEqual(['added']);
     });
   });
 }

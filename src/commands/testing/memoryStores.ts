@@ -1,5 +1,5 @@
 import { failed } from '@workmosaic/shared';
-import type { BlockRow, TaskEventRow, UnblockDay } from '../../bridge/storeRows.ts';
+import type { BlockRow, UnblockDay } from '../../bridge/storeRows.ts';
 import type { NewTaskEventRow } from '../../stats/taskEventRows.ts';
 import type { TimelineStore, UnblockLedgerStore } from '../collaborators.ts';
 
@@ -11,15 +11,6 @@ export class MemoryTimelineStore implements TimelineStore {
   insert(row: NewTaskEventRow) {
     this.#add(row, row.settled === 0 ? 0 : 1);
     return { success: true } as const;
-  }
-
-  deleteUserRows({ userId, ids }: { userId: string; ids: string[] }) {
-    if (!userId || ids.length === 0) return failed('bad_args');
-    const isDeleted = (row: NewTaskEventRow) =>
-      row.user_id === userId && row.source === 'user' && ids.includes(row.id);
-    const rows = this.rows.filter(isDeleted) as TaskEventRow[];
-    this.rows = this.rows.filter((row) => !isDeleted(row));
-    return { success: true, rows } as const;
   }
 
   syncTimeline({

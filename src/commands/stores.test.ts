@@ -1,9 +1,9 @@
 import { describe, onTestFinished } from 'vitest';
+import { testFolder } from '../settings/testing/testManager.ts';
 import { BlockStore } from '../stats/blockStore.ts';
 import { TaskEventStore } from '../stats/taskEventStore.ts';
 import { MemoryBlockStore, MemoryTimelineStore } from './testing/memoryStores.ts';
 import { blockStoreContract, timelineStoreContract } from './testing/storesContract.ts';
-import { testFolder } from './testing/testManager.ts';
 
 describe('in memory', () => {
   timelineStoreContract(() => {
