@@ -101,10 +101,14 @@ async function playWeeks(chance: Chance, team: Team): Promise<string[]> {
   /** At times the backend fails as a report is due. Its preview then shows what is mailed afterwards. */
   async function read(): Promise<void> {
     const failsFirst = chance.is(0.3);
-    if (failsFirst) await team.during((name) => name === 'send-team-report' && 'away', reader.loop().kick);
+    if (failsFirst)
+      await team.during(
+        (name) => name === 'send-team-report' && 'away',
+        () => reader.loop().kick(),
+      );
     const previews = failsFirst ? await Promise.all(reports.map(({ id }) => previewOf(id))) : [];
     const anyFault = (): Fault => chance.is(0.1) && chance.oneOf(['away', 'lost']);
-    await team.during(chance.is(0.1) ? anyFault : () => false, reader.loop().kick);
+    await team.during(chance.is(0.1) ? anyFault : () => false, () => reader.loop().kick());
     const sent = takeMails(true);
     const yesterday = shiftDateKey(dateOf(team.nowMs, zone), -1);
     for (const [index, preview] of previews.entries()) {

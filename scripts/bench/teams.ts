@@ -22,7 +22,7 @@ import { canonicalSerialize } from '../../src/teams/bundle/fitToBudget.ts';
 import { generateKeypair, ready, seal } from '../../src/teams/keys/crypto.ts';
 import { createKeyStores } from '../../src/teams/keys/keyStore.ts';
 import { ingestBundles } from '../../src/teams/reader/ingestBundles.ts';
-import { createIngestLoop } from '../../src/teams/reader/ingestLoop.ts';
+import { IngestLoop } from '../../src/teams/reader/ingestLoop.ts';
 import { readTeamRange } from '../../src/teams/store/teamRange.ts';
 import { TeamStore } from '../../src/teams/store/teamStore.ts';
 import { createTeamClient, type RelayRow } from '../../src/teams/teamClient.ts';
@@ -150,7 +150,7 @@ async function ingestHoldMs(
     },
   });
   await teamClient.getMyTeams();
-  const loop = createIngestLoop({
+  const loop = new IngestLoop({
     ...keyStores,
     userDataDir,
     teamClient,

@@ -11,7 +11,8 @@ import { BundlePusher } from './member/bundlePusher.ts';
 import { buildSetupReport, type SetupSignals } from './member/memberSetup.ts';
 import type { DaySources } from './member/ownDays.ts';
 import { createTeamNotice } from './member/teamNotice.ts';
-import { createIngestLoop } from './reader/ingestLoop.ts';
+import { IngestLoop } from './reader/ingestLoop.ts';
+import type { PreviewRequest } from './reports/clientReports.ts';
 import type { TeamPlaces } from './store/localWipe.ts';
 import { createTeamClient, type TeamSession } from './teamClient.ts';
 
@@ -78,7 +79,7 @@ export function startTeamLoops(needs: TeamLoopsNeeds) {
     },
   });
 
-  const ingest = createIngestLoop({
+  const ingest = new IngestLoop({
     ...needs,
     ...keyStores,
     userId,
@@ -97,11 +98,11 @@ export function startTeamLoops(needs: TeamLoopsNeeds) {
       ingest.stop();
     },
     kickPusher: () => pusher.kick(),
-    kickIngest: ingest.kick,
+    kickIngest: () => ingest.kick(),
     flush: () => pusher.flush(),
     reportQuit: () => pusher.reportQuit(),
     isMember: () => pusher.isMember(),
-    sendReportNow: ingest.sendReportNow,
-    previewReport: ingest.previewReport,
+    sendReportNow: (reportId: string) => ingest.sendReportNow(reportId),
+    previewReport: (request: PreviewRequest) => ingest.previewReport(request),
   };
 }

@@ -16,6 +16,8 @@ const LOOSE_DAYS = 14;
 /** At this pace, a year of fifty members' days is packed after the program has run for some thirty hours. */
 const PACKED_IN_A_PASS = 100;
 
+export type TeamStores = ReturnType<typeof createTeamStores>;
+
 /** The stores that a reader holds open, and the removal of what no team needs any more. */
 export function createTeamStores(places: TeamPlaces, log: LoopLog) {
   const { userDataDir } = places;

@@ -16,6 +16,10 @@ type ToldReport = Partial<
   Pick<TeamReport, 'member_user_ids' | 'tz' | 'last_period_end' | 'open_days' | 'horizons'>
 >;
 
+export interface PreviewRequest extends ReportPreviewRequest {
+  leadName: string;
+}
+
 export type ReportClient = Pick<TeamClient, 'getMyTeams' | 'sendReport'>;
 
 interface Needs {
@@ -29,6 +33,8 @@ interface Needs {
   isOver(): boolean;
   log: LoopLog;
 }
+
+export type ClientReports = ReturnType<typeof createClientReports>;
 
 /**
  * Sends the backend what a client report is written from. The backend also keeps how far each report has got in its
@@ -142,7 +148,7 @@ export function createClientReports(needs: Needs) {
     definition: draft,
     leadName,
     force,
-  }: ReportPreviewRequest & { leadName: string }): Promise<Outcome<ReportPreview>> {
+  }: PreviewRequest): Promise<Outcome<ReportPreview>> {
     const fresh = await freshReaders();
     if (!fresh.success) return fresh;
     const reader = fresh.readers.find(({ team }) => team.team_id === teamId);
@@ -218,7 +224,7 @@ export function createClientReports(needs: Needs) {
       return mail('now', report, body).catch(failReport);
     },
 
-    previewReport: (request: Parameters<typeof preview>[0]): Promise<Outcome<ReportPreview>> =>
+    previewReport: (request: PreviewRequest): Promise<Outcome<ReportPreview>> =>
       preview(request).catch(() => failed('preview_failed')),
 
     forgetPreviews: () => previews.clear(),
