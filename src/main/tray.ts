@@ -40,9 +40,10 @@ export function buildTrayMenu(
   ];
 }
 
-/** The local time of day, in the form of the system's own language. */
+/** The local time of day, in English, on the system's clock of 12 or 24 hours. */
 export function formatPausedUntil(epochMs: number): string {
-  return new Date(epochMs).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' });
+  const { hourCycle } = new Intl.DateTimeFormat([], { hour: 'numeric' }).resolvedOptions();
+  return new Date(epochMs).toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit', hourCycle });
 }
 
 function pauseItems(state: TrackingState | null, actions: TrayActions): MenuItem[] {

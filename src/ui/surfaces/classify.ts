@@ -10,6 +10,8 @@ import {
 import { remembered } from './remembered.ts';
 
 const APP_PREFIX = 'app:';
+/** "Adobe Photoshop 2026" */
+const TRAILING_YEAR = / 20\d\d$/;
 const DOMAIN_KEY_PATTERN = /\.(?:com|net|org|io|us|me|ai)$/;
 
 export function parseSurfaceKey(key: string): { kind: 'app' | 'host'; name: string } {
@@ -26,7 +28,7 @@ export function siteKeyMatches(host: string, key: string): boolean {
 
 export const categorizeSurface = remembered((key): CategoryKey | undefined => {
   const { kind, name } = parseSurfaceKey(key);
-  if (kind === 'app') return APP_CATEGORIES.get(name);
+  if (kind === 'app') return APP_CATEGORIES.get(name.replace(TRAILING_YEAR, ''));
   return SITE_CATEGORY_KEYS.find(([, keys]) => keys.some((siteKey) => siteKeyMatches(name, siteKey)))?.[0];
 });
 

@@ -18,6 +18,7 @@ it.each([
   ['app:OUTLOOK', 'comms'],
   ['app:Visual Studio Code', 'code'],
   [' APP:slack ', 'comms'],
+  ['app:Adobe Photoshop 2026', 'design'],
   ['app:Sublime Text 4', undefined],
   ['www.github.com', 'code'],
   ['developer.apple.com', 'code'],
