@@ -81,7 +81,7 @@ export function AuthModal(props: AuthModalProps) {
 
   const succeed = (session: unknown, text: string) => {
     setInformation(text);
-    // Whoever opens the dialog next at this computer must not be one click away from this account.
+    // The next person at this computer must not be one click away from this account.
     setPassword('');
     setTimeout(() => handover.current(session), HANDOVER_DELAY_MS);
   };

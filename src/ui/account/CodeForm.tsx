@@ -15,7 +15,7 @@ interface CodeFormProps {
   onResend: () => Promise<boolean>;
 }
 
-/** Confirms the address of a new account with what was mailed there. */
+/** Confirms a new account's address by the mailed code. */
 export function CodeForm({ email, isBusy, onBack, onCode, onLinkOpened, onResend }: CodeFormProps) {
   const [code, setCode] = useState('');
   const [isResent, setResent] = useState(false);

@@ -1,4 +1,4 @@
-/** What to call a person: the first name, else what stands before the "@" of the address. */
+/** The first name, else the part of the address before the "@". */
 export function accountDisplayName(
   fullName: string | null | undefined,
   email?: string | null,

@@ -1,4 +1,4 @@
-/** The person's account: the dialog to sign in, and what to call them. */
+/** The sign-in dialog and the person's name. */
 
 export { AccountForm } from './AccountForm.tsx';
 export { AuthModal, SESSION_EXPIRED } from './AuthModal.tsx';

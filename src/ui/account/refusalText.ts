@@ -1,6 +1,6 @@
 const UNCONFIRMED = 'Email not confirmed';
 
-/** What to do next, where the backend's words only say that it refuses. */
+/** Instructions in place of the backend's bare refusals. */
 const NEXT_STEPS: readonly (readonly [words: string, text: string])[] = [
   [
     'Invalid login credentials',

@@ -2,7 +2,7 @@ import type { BlocksStatus, Settings } from '@workmosaic/shared';
 import type { BlockerClassification } from '../../bridge/channels/blocking.ts';
 import { desktopApi } from '../desktopApi.ts';
 
-/** All that the blocker shows; nothing is read again while it is open. What couldn't be read is absent. */
+/** The blocker's data, read once when it opens. Unreadable parts are absent. */
 export interface Opening {
   classification: BlockerClassification;
   settings?: Settings;

@@ -14,7 +14,7 @@ interface Props extends BlockActions {
   onClose: () => void;
 }
 
-/** What was held back on a day. Escape folds the open row first, then closes. */
+/** A day's blocked distractions. Escape folds the open row first, then closes. */
 export function DayBlocksPopup({ localDate, timezone, onClose, addedIds, ...actions }: Props) {
   const { answer: rows, failed, refresh } = useDayBlocks(localDate, useAuthState().user?.id);
   const [expandedId, setExpandedId] = useState<string | null>(null);

@@ -18,7 +18,7 @@ export function zonedToday(timezone: string, nowMs = Date.now()) {
   return { year, month: month - 1, day, monthKey: dayKey.slice(0, 7), dayKey };
 }
 
-/** "now", "5m", "3h", "Yesterday", "4d"; the date for what is a week old, or still to come. */
+/** "now", "5m", "3h", "Yesterday", "4d"; the date beyond a week, or in the future. */
 export function formatShortAgo(instant: string, nowMs = Date.now()): string {
   const agoMs = nowMs - Date.parse(instant);
   const days = Math.floor(agoMs / ONE_DAY_MS);

@@ -12,13 +12,13 @@ export type BlocksTab = (typeof BLOCKS_TABS)[number]['id'];
 /** How long a blocked distraction stays marked after "Always allow" or "Always block". */
 export const BLOCK_ACTION_MARK_MS = 1500;
 
-/** What a person in Lockdown is told before an application is allowed. */
+/** Lockdown's warning before an application is allowed. */
 export const ALLOW_APP_CHALLENGE = {
   title: 'Add to Allowlist',
   description: 'This will allow this app during focus time. Type the phrase to confirm.',
 };
 
-/** What each mode does; the first word is set in bold. */
+/** The first word is set in bold. */
 export const STRICTNESS_DESCRIPTIONS = {
   friendly: { word: 'Friendly.', text: ' Sends a notification. The site stays open.' },
   strict: { word: 'Strict.', text: ' Covers the page with a fullscreen block.' },

@@ -38,7 +38,7 @@ export function useBlockActions() {
 
   const allow = async (row: BlockRow) => {
     const addRow = () => add(row, 'addToNoScanList');
-    // What can't be read may be on the list.
+    // An unreadable list may hold it.
     const isListed = await desktopApi()
       ?.isAppBlocked(row.app_name ?? '')
       .catch(() => true);

@@ -21,7 +21,7 @@ function useTab() {
 
 export function BlocksPage() {
   const [tab, setTab] = useTab();
-  // The tab is marked at once, and what it holds follows.
+  // The tab is marked at once, and its content follows.
   const shownTab = useDeferredValue(tab);
   const { guardAction, isLockdownActive, challengeProps } = useLockdownGuard();
   const { isUnread, loadSettings } = useSettingsState();

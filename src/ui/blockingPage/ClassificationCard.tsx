@@ -61,7 +61,7 @@ export function ClassificationCard() {
 }
 
 function RecheckInterval({ minutes, onChange }: { minutes: number; onChange: (minutes: number) => void }) {
-  /** What is no number yet stays in the field while the person types, and changes nothing. */
+  /** An unfinished number stays in the field, and changes nothing. */
   const [unfinished, setUnfinished] = useState<string | null>(null);
   const edit = (text: string) => {
     const typed = Number.parseInt(text, 10);

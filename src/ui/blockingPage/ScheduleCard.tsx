@@ -7,7 +7,7 @@ import { useSchedulesState } from '../state/index.ts';
 import { logFailure, Section } from './parts.tsx';
 import { TimeRange } from './TimeRange.tsx';
 
-/** What an account without a schedule is shown: blocking is allowed at any time. */
+/** For an account without a schedule: blocking is allowed at any time. */
 const ALWAYS: Schedule = { startTime: 0, endTime: 0, days: WEEKDAY_CHIPS.map(({ key }) => key) };
 
 export function ScheduleCard({

@@ -1,2 +1,2 @@
-/** The Blocks page with its tabs, loaded on demand. What other screens use too belongs in `blocking`. */
+/** The Blocks page with its tabs, loaded on demand. Parts that other screens use too belong in `blocking`. */
 export * from './BlocksPage.tsx';

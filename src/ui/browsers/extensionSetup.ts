@@ -9,7 +9,7 @@ import { browserNameMatches } from './names.ts';
 
 const COPIED_NOTICE_MS = 5000;
 
-/** What the live connections and the profile folders say of the extension in one browser. */
+/** The extension's state in one browser, by its live connections and profile folders. */
 export function extensionIn(
   browser: string,
   connected: readonly ExtensionConnection[],

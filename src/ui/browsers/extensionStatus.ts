@@ -1,7 +1,7 @@
 /** How a browser's extension stands. */
 export type ExtensionStatus = 'connected' | 'partial' | 'warning';
 
-/** What the states that need something from the person mean. */
+/** Explanations of the states that the person can mend. */
 export const EXTENSION_STATUS_LEGEND = [
   {
     variant: 'partial',

@@ -123,7 +123,7 @@ interface TaskCalendarProps {
   sidePanel?: ReactNode;
 }
 
-/** What the grid draws: the day's named stretches, or its rows merged plainly where there are none to be had. */
+/** The day's named stretches, or else its rows, merged plainly. */
 function useCalendarEvents(
   { tasks, timezone, landedTasks, stretchCanvas }: TaskCalendarProps,
   view: TimelineView,
@@ -247,7 +247,7 @@ function TasksWeek({ date, source }: { date: Date; source?: TasksSource }) {
   return <TasksWeekView days={useMemo(() => weekKeys(date), [date])} source={source} />;
 }
 
-/** The person's tasks on a grid of hours, for a day or a week; or what a week got done. */
+/** The person's tasks on a grid of hours, for a day or a week; or a week's finished work. */
 export const TaskCalendar = memo(function TaskCalendar(props: TaskCalendarProps) {
   const { today = false, defaultDate, onSelectBlock, onDateChange, onViewChange, sidePanel } = props;
   const [mountedAt] = useState(() => new Date());

@@ -56,7 +56,7 @@ export function trimEventOverlaps(events: readonly CalendarEvent[]): CalendarEve
   });
 }
 
-/** What the drawing of a day's merged rows depends on. */
+/** The inputs of a day's merged rows. */
 const DRAWN_FIELDS = [
   'id',
   'occurred_at',

@@ -22,7 +22,7 @@ function useLongRead(): boolean {
   return isReading && isLong;
 }
 
-/** Below a timeline: what it waits for, which is an account, its rows or the first hour. */
+/** Below a timeline that waits for an account, its rows or the first hour. */
 export function TimelineHint() {
   const { isAuthenticated, isCheckingAuth, login } = useAuthState();
   const isReading = useLongRead();

@@ -16,7 +16,7 @@ const HOME_BLOCK_ROWS = 4;
 
 interface DayCardProps {
   caption: string;
-  /** What the card shows; its failure takes the place of the content. */
+  /** The card's data; its failure takes the place of the content. */
   request?: Pick<Request<unknown>, 'failed' | 'refresh'>;
   onViewAll?: () => void;
   children?: ReactNode;

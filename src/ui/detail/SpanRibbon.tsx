@@ -38,7 +38,7 @@ interface SpanRibbonProps {
   showLegend?: boolean;
 }
 
-/** What was open in a stretch of time, from left to right; solid as far as the person was active in it. */
+/** The open surfaces of a stretch of time, from left to right; solid as far as the person was active. */
 export function SpanRibbon(props: SpanRibbonProps) {
   const { segments, startMs, endMs, loading, fallbackBars = [], focusTask = null, bands = [] } = props;
   const bandColor = drawnColor(props.bandColor ?? 'transparent');

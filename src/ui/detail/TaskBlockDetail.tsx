@@ -40,7 +40,7 @@ export function ticketForTask(
   return block.events.map((row) => (row.title === title ? links.get(row.id) : undefined)).find(Boolean);
 }
 
-/** What a block was: its time, its tasks and where they happened; and the place to correct it. */
+/** A block's time, tasks and places, and the corrections of them. */
 export function TaskBlockDetail(props: TaskBlockDetailProps) {
   // The key makes another block start afresh: what was typed, opened or pointed at belongs to one block.
   return <BlockPanes key={props.block.key} {...props} />;

@@ -1,3 +1,3 @@
-/** What one block of the timeline is made of, in a dialog, and the corrections that a person makes there. */
+/** The dialog with a block's content and its corrections. */
 export { TaskBlockDetailDialog } from './TaskBlockDetailDialog.tsx';
 export type { TicketLink } from './TicketChip.tsx';

@@ -26,7 +26,7 @@ export interface BlockContent extends BlockBreakdown {
   spansFailed: boolean;
 }
 
-/** What is inside a block, read from this device unless somebody else's block is shown. */
+/** A block's content, read from this device unless the block is somebody else's. */
 export function useBlockContent(block: TimelineBlock, isOwn: boolean): BlockContent {
   const { answer: read, loading, failed } = useBlockSpans(block, isOwn);
   const localDate = block.events[0]?.local_date || localDateKey(block.start_ms);

@@ -23,7 +23,6 @@ export interface DonePlace {
   where: string;
   domain: string | null;
   app: string | null;
-  /** What a click on the place opens. */
   open: { url: string } | { app: string } | null;
 }
 

@@ -59,7 +59,7 @@ export function AppContent() {
   // Nothing beside the tour can be pressed while it runs, so it waits for the dialogs.
   const isFree = !auth.isCheckingAuth && !auth.showAuthModal && notesVersion === null;
   const quiet = notesVersion !== null || tourActive || auth.showAuthModal;
-  // There, the card of what is left to set up says the same.
+  // There, the setup card says the same.
   const isHome = useShownPath() === '/';
   return (
     <>

@@ -17,7 +17,7 @@ export function formatElapsed(seconds: number): string {
   return Math.round(seconds / 60) < 1 ? '<1m' : formatMinutesHM(seconds / 60);
 }
 
-/** What the header tells of a task or a visit. */
+/** A task or a visit, as the header shows it. */
 interface ShownWork {
   title: string;
   color: string;
@@ -75,7 +75,7 @@ function whyNoTask({ rowsFailed, rowsAwaited, workSeconds }: HomeHeaderProps): s
   return workSeconds > 0 ? 'Your first task gets its name in a few minutes' : 'Nothing tracked yet';
 }
 
-/** What the person is on, and how much of today went to work. */
+/** The current task, and today's hours of work. */
 export const HomeHeader = memo(function HomeHeader(props: HomeHeaderProps) {
   const { workSeconds } = props;
   const work = shownWork(props);

@@ -61,7 +61,6 @@ function useFirstPicture() {
   };
 }
 
-/** The first thing that a person sees: what they are on, and their day so far. */
 export function HomePage() {
   const { user } = useAuthState();
   const { isTimelineDrawn, onSetupKnown, onQuestionKnown } = useFirstPicture();
@@ -84,7 +83,7 @@ export function HomePage() {
   );
 }
 
-/** What changes every few seconds of work. The rest of the page isn't drawn again with it. */
+/** This part changes every few seconds of work. The rest of the page isn't drawn again with it. */
 function Today({ userId }: { userId: string | undefined }) {
   const { failed: rowsFailed, primed } = useTaskEventsState();
   const today = useToday();

@@ -20,7 +20,7 @@ interface DialogProps {
   title: string;
   /** Stands before the title. */
   icon?: ReactNode;
-  /** What assistive technology calls the dialog, where that isn't its title. */
+  /** The dialog's name for assistive technology, where that isn't its title. */
   label?: string;
   closeLabel?: string;
   /** A sentence under the title; without one the dialog describes itself by its content. */

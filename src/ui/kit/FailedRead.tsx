@@ -21,7 +21,7 @@ export function RetryButton({ onRetry, ...look }: Retry & Pick<ButtonProps, 'loo
   );
 }
 
-/** Stands in the place of what could not be read, so that nobody takes it for empty. */
+/** Replaces unreadable content, which would otherwise look empty. */
 export function FailedRead({ onRetry }: Retry) {
   return (
     <div className="flex min-h-7 items-center gap-2 text-soft">

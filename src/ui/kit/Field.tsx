@@ -15,7 +15,7 @@ interface Labelled {
   /** Keeps the label for assistive technology, where the place makes it plain. */
   hideLabel?: boolean;
   hint?: ReactNode;
-  /** What is wrong and what to do about it. */
+  /** The fault and its remedy. */
   error?: string | null;
 }
 

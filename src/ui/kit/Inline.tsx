@@ -5,7 +5,7 @@ export function Code({ children }: { children: ReactNode }) {
   return <code className="rounded-[4px] bg-hover px-1 font-mono text-12">{children}</code>;
 }
 
-/** What reads as a link inside a sentence, and does something. */
+/** A button that looks like a link inside a sentence. */
 export function TextButton({ onClick, children }: { onClick: () => unknown; children: ReactNode }) {
   return (
     <button

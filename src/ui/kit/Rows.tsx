@@ -37,9 +37,8 @@ interface RowProps {
   description?: ReactNode;
   /** A picture before the label. */
   icon?: ReactNode;
-  /** What stands at the right edge. */
   control?: ReactNode;
-  /** What needs the whole width, under the label. */
+  /** Content under the label, over the whole width. */
   children?: ReactNode;
 }
 
@@ -79,7 +78,7 @@ export function StatusPill({ tone, children }: { tone: Tone; children: ReactNode
   );
 }
 
-/** What came of something that the person did, in a box; a failure is read aloud at once. */
+/** The outcome of an action, in a box; a failure is read aloud at once. */
 export function Note({ tone, children }: { tone: Tone; children: ReactNode }) {
   return (
     <p

@@ -5,7 +5,7 @@ export function Card({ className, ...rest }: HTMLAttributes<HTMLDivElement>) {
   return <div {...rest} className={cx('rounded-card border border-line bg-card p-4', className)} />;
 }
 
-/** What a place says that has nothing to show yet, or whose data could not be read. */
+/** The text of a place that is still empty, or whose data could not be read. */
 export function Notice(props: {
   icon: ReactNode;
   title: string;
@@ -35,7 +35,7 @@ export function Notice(props: {
   );
 }
 
-/** Holds the place of something that is being read, at its later height. */
+/** Keeps the height of content that is being read. */
 export function Placeholder({ className }: { className?: string }) {
   return <div aria-hidden className={cx('animate-wait rounded-control bg-hover', className)} />;
 }

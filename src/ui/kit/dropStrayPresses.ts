@@ -13,7 +13,7 @@ export function dropStrayPresses(): () => void {
 
   const onPress = (event: PointerEvent) => {
     const { target, timeStamp: atMs, clientX: x, clientY: y } = event;
-    // What a script presses, it means.
+    // A script's presses are all meant.
     if (!event.isTrusted || !(target instanceof Element)) return;
     const hit = target.closest(CONTROLS) ?? target;
     const isSecond =

@@ -18,12 +18,12 @@ function ancestorsOf(node: Node | null): Node[] {
   return ancestors;
 }
 
-/** What stands where a control was: what took its place, else its neighbour, else the nearest control around it. */
+/** A lost control's successor: its replacement, else its neighbour, else the nearest control around it. */
 function successorOf(control: HTMLElement, changes: readonly MutationRecord[]): HTMLElement | undefined {
   const removal = changes.find(({ removedNodes }) =>
     [...removedNodes].some((node) => node.contains(control)),
   );
-  // What floats hands the focus back to what opened it.
+  // Popovers and dialogs hand the focus back to their opener.
   if (!removal || removal.target === document.body) return undefined;
   // Another page begins at its top.
   if (removal.target instanceof HTMLElement && removal.target.matches('main')) return removal.target;
@@ -40,11 +40,11 @@ function successorOf(control: HTMLElement, changes: readonly MutationRecord[]): 
 }
 
 /**
- * Keeps whoever uses the keyboard where they are. A browser drops the focus to the top of the page when its control
+ * Keeps the keyboard's user in place. A browser drops the focus to the top of the page when its control
  * goes away or is disabled. Here it goes on to the control's successor, and back to one that only was busy.
  */
 export function keepFocus(): () => void {
-  /** What had the focus, newest last. A control that is gone is replaced by its successor. */
+  /** Focused controls, newest last. A lost one is replaced by its successor. */
   let trail: HTMLElement[] = [];
   let isByKeyboard = false;
   let isLost = false;

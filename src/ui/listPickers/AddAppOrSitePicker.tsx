@@ -14,13 +14,13 @@ const KINDS = [
 
 interface Props {
   installedApps: readonly InstalledApp[];
-  /** Never suggested: what the caller's list holds already. */
+  /** Listed already, so never suggested. */
   excludeApps: readonly string[];
   onAddApp: (name: string) => void;
   onAddWebsite: (pattern: string) => void;
   appsPlaceholder?: string;
   sitesPlaceholder?: string;
-  /** What will be done with a website, as the preview says it. */
+  /** The preview's word for the outcome. */
   verb?: string;
   /** The site that the typed text names; null where it names none. */
   siteOf?: (text: string) => string | null;

@@ -44,7 +44,6 @@ const marked = (mark: ReactNode, word: string) => (
   </>
 );
 
-/** What stands at the right of a browser, and the note under it. */
 function stateOf(browser: InstalledBrowser, onShowGuide: () => void): { control?: ReactNode; note?: string } {
   const { name, extension, connectionCount, missingPermissions, disk } = browser;
   const displayName = browserDisplayName(name);

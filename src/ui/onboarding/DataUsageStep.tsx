@@ -20,7 +20,6 @@ function useTicks(): number {
   return ticks;
 }
 
-/** Says what happens to what the program learns. */
 export function DataUsageStep() {
   const { goNext } = useOnboardingV2();
   const ticks = useTicks();

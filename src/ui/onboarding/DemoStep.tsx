@@ -12,7 +12,7 @@ const disarm = () =>
     ?.onboarding.disarmDemo({ closeTab: false })
     .catch(() => undefined);
 
-/** Collects what to block. The rules stay in the onboarding's data, and reach the lists at its end. */
+/** Collects the rules for blocking. They stay in the onboarding's data, and reach the lists at its end. */
 export function DemoStep() {
   const { data, updateData, goNext, goBack } = useOnboardingV2();
   const { blockCategorySelections, blockStaticWebsites, blockStaticApps } = data;

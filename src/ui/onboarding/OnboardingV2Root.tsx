@@ -28,7 +28,7 @@ function OnboardingStepSwitcher() {
   return <Screen />;
 }
 
-/** What a new person sees in place of the program, until they are through. */
+/** The first steps, in place of the program. */
 export function OnboardingV2Root({ onComplete }: { onComplete: (result: OnboardingData) => unknown }) {
   return (
     <OnboardingV2Provider onComplete={onComplete}>

@@ -7,9 +7,8 @@ const BLOCK_STAGGER_MS = 90;
 const pxOf = (minutes: number) => (minutes / 60) * hourPx;
 
 interface SampleDayProps {
-  /** Says what the person sees in it. */
   caption?: string;
-  /** What the program could tell of a block by now. */
+  /** A block's name, as far as the program could tell it by now. */
   nameOf?: (block: SampleBlock) => string;
 }
 

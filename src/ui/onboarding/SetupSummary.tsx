@@ -3,7 +3,7 @@ import { LOGO_URL } from '../product/index.ts';
 import { ruleCountText } from './demoParts.tsx';
 import { useOnboardingV2 } from './onboardingContext.ts';
 
-/** What the person has set up so far, which an account keeps. */
+/** The setup so far, which an account keeps. */
 export function SetupSummary() {
   const { data, heldWorkContext } = useOnboardingV2();
   const rules = [data.blockCategorySelections, data.blockStaticWebsites, data.blockStaticApps].flat().length;

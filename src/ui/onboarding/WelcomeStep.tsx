@@ -5,7 +5,6 @@ import { OnboardingStepFooter, OnboardingStepLayout } from './StepLayout.tsx';
 import { StepHeading } from './stepParts.tsx';
 import { captureStepCompleted } from './steps.ts';
 
-/** Says what the program does. */
 export function WelcomeStep() {
   const { goNext, skipOnboarding } = useOnboardingV2();
   const begin = () => {

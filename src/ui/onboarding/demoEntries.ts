@@ -1,4 +1,4 @@
-/** What is too broad to tell a distraction from work. */
+/** Words too broad to tell a distraction from work. */
 export const VAGUE_CATEGORY_WORDS: readonly string[] = [
   'social media',
   'youtube',

@@ -65,7 +65,7 @@ export const ATTRIBUTION_OPTIONS = [
   'Other',
 ] as const;
 
-/** What happens to the person's data. It must stay true: people decide by it. */
+/** Promises about the person's data. They must stay true: people decide by them. */
 export const DATA_USAGE_POINTS = [
   {
     title: 'Your data stays on your device',

@@ -13,7 +13,6 @@ export interface OnboardingCompletion {
   finalData?: Partial<OnboardingData>;
 }
 
-/** What every step reads and does. */
 export interface OnboardingContext {
   data: OnboardingData;
   updateData: (changes: Partial<OnboardingData>) => void;

@@ -4,7 +4,7 @@ export type OnboardingIdentity = 'founder' | 'marketer_ops' | 'developer' | 'oth
 export type CategorySelection =
   { kind: 'seed'; id: string; label: string } | { kind: 'custom'; label: string };
 
-/** What a new person entered and chose. Stored whole on this device once they are through. */
+/** A new person's entries and choices, stored on this device after the last step. */
 export interface OnboardingData {
   attribution: string;
   userName: string;

@@ -1,7 +1,7 @@
 import { desktopApi } from '../desktopApi.ts';
 import { useRequest } from '../useRequest.ts';
 
-/** What the steps start from: whoever goes through them again, or on a second computer, has chosen before. */
+/** The steps' first values: on a second computer, or the second time, the person has chosen before. */
 export function useStoredSettings() {
   return useRequest('settings', async () => {
     const settings = await desktopApi()?.getSettings();

@@ -5,7 +5,7 @@ export const BRIDGE_PLATFORM = desktopApi()?.platform ?? 'darwin';
 export const IS_MAC = BRIDGE_PLATFORM === 'darwin';
 export const IS_WINDOWS = BRIDGE_PLATFORM === 'win32';
 
-/** What the operating system calls its list of programs started at login. */
+/** The operating system's name for its list of programs started at login. */
 export const LOGIN_ITEMS_LABEL = IS_MAC ? 'Login Items' : 'Startup apps';
 
 export const CLAUDE_CONNECTED_MESSAGE = IS_WINDOWS

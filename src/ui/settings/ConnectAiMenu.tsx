@@ -60,7 +60,6 @@ export async function readSnippet(target: McpTarget): Promise<string | undefined
 
 interface ConnectAiMenuProps extends Pick<ButtonProps, 'look' | 'size' | 'icon' | 'className'> {
   target?: McpTarget;
-  /** What the button says. */
   children: ReactNode;
 }
 

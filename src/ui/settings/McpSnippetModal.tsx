@@ -10,7 +10,7 @@ interface McpSnippetModalProps {
   onClose: () => void;
 }
 
-/** What to paste into an AI client that the program can't set up by itself. */
+/** The configuration for AI clients that the program can't set up by itself. */
 export function McpSnippetModal({ snippet, target = 'personal', onClose }: McpSnippetModalProps) {
   const { copied, copy } = useCopied(COPIED_MS);
   const copySnippet = () =>

@@ -9,7 +9,7 @@ export interface McpConnectInfo {
   args?: readonly string[];
 }
 
-/** What a person pastes into an AI client's configuration. */
+/** An AI client's configuration, to be pasted. */
 export const mcpConfigSnippet = (serverName: string, { command, args = [] }: McpConnectInfo): string =>
   JSON.stringify({ mcpServers: { [serverName]: { command, args } } }, null, 2);
 

@@ -11,6 +11,6 @@ const TEXTS: ReadonlyMap<string, string> = new Map([
   ['unknown_entry', 'That entry is no longer in your profile.'],
 ]);
 
-/** Why a change of the learned profile was refused, and what to do about it. */
+/** The reason and remedy of a refused change of the learned profile. */
 export const profileErrorText = (code: string | undefined): string =>
   TEXTS.get(code ?? '') ?? "Couldn't update your profile.";

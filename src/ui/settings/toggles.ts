@@ -17,7 +17,7 @@ export const SYSTEM_PERMISSION_TOGGLES: readonly SettingsToggle[] = [
   },
 ];
 
-/** What may be read to name the person's tasks. */
+/** Sources that may be read to name tasks. */
 export const INFERENCE_SOURCE_TOGGLES: readonly SettingsToggle[] = [
   {
     key: 'read_coding_agent_history',

@@ -6,7 +6,7 @@ import { useRequest } from '../useRequest.ts';
 
 const EMPTY: ProfileView = { entries: [], pending: [], canUndo: false };
 
-/** What the program learned about the person's work, and what it wants to know. */
+/** The learned profile, with its open questions. */
 export function useProfile(): ProfileView & {
   failed: boolean;
   loading: boolean;

@@ -38,7 +38,7 @@ export async function offerWorkContext(text: string): Promise<boolean> {
 
 const KEPT_KEY = 'work_context_before_sign_in';
 
-/** What was typed on this device while nobody was signed in. */
+/** The text that was typed on this device while nobody was signed in. */
 function readKeptWorkContext(): string {
   try {
     return localStorage.getItem(KEPT_KEY) ?? '';
@@ -58,7 +58,7 @@ export function keepWorkContext(text: string): boolean {
   }
 }
 
-/** Gives whoever signs in the text that has waited for an account. */
+/** Gives the newly signed-in account the text that has waited for one. */
 export function useKeptWorkContext(): void {
   const userId = useAuthState().user?.id;
   useEffect(() => {

@@ -7,7 +7,7 @@ import type { ActionResult, DeveloperAction } from './developerActions.ts';
 interface DeveloperActionRowProps {
   label: string;
   description: ReactNode;
-  /** What the button says at rest, and while the action runs. */
+  /** The button's text at rest, and while the action runs. */
   button: readonly [string, string];
   action: DeveloperAction;
   /** Asked first, where the action destroys something. */

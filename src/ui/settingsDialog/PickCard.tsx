@@ -9,7 +9,7 @@ interface PickCardProps {
   preview: ReactNode;
 }
 
-/** One choice with a picture of what it means. Stands in a `RadioGroup.Root`, which knows what is chosen. */
+/** One choice with its picture. Stands in a `RadioGroup.Root`, which knows what is chosen. */
 export function PickCard({ value, label, description, preview }: PickCardProps) {
   return (
     <RadioGroup.Item

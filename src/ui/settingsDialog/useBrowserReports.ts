@@ -25,7 +25,7 @@ async function readReports(catalogue: 'getCached' | 'fetch'): Promise<BrowserRep
   return { records, connected, detected, unclaimed, installed, diskStatus };
 }
 
-/** Follows the browsers while the tab shows. A read that fails leaves what was known. */
+/** Follows the browsers while the tab shows. A failed read leaves the known state. */
 export function useBrowserReports() {
   const [reports, setReports] = useState(NOTHING);
   const [state, setState] = useState<'loading' | 'read' | 'failed'>('loading');

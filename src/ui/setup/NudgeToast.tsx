@@ -31,7 +31,7 @@ interface NudgeToastProps {
   icon: ReactNode;
   title: string;
   body: string;
-  /** What the person can do about it. */
+  /** The remedies. */
   children?: ReactNode;
   onDismiss(): void;
 }

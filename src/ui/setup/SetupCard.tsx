@@ -17,14 +17,14 @@ import { WorkContextModal } from './WorkContextModal.tsx';
 const eventOf = ({ event, key }: SetupRow) => event ?? { item: key };
 
 interface SetupCardProps {
-  /** Called once the card knows what it shows. */
+  /** Called once the card's content is known. */
   onKnown?: () => void;
   isTimelineDrawn?: boolean;
 }
 
 /**
- * What is left to set up; nothing while everything is healthy or hidden. A dialog opened from the card stays open
- * when the card goes.
+ * The unfinished steps of the setup; nothing while everything is healthy or hidden. A dialog opened from the card stays
+ * open when the card goes.
  */
 export function SetupCard({ onKnown, isTimelineDrawn = false }: SetupCardProps) {
   const nudges = useSetupNudges();

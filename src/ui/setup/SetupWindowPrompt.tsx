@@ -7,7 +7,7 @@ import { desktopApi } from '../desktopApi.ts';
 import { PermissionPrompt } from '../permissions/index.ts';
 import { describeGap, useExtensionCatalogue } from './browserGaps.ts';
 
-/** What the background process wants fixed. A push is newer than the answer to the first question. */
+/** The gap that the background process wants fixed. A push is newer than the answer to the first question. */
 function useSetupItems() {
   const [items, setItems] = useState<SetupItem[]>();
   useEffect(() => {

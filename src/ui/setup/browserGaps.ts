@@ -31,7 +31,7 @@ export function describeGap(gap: BrowserGap, catalogue: readonly ExtensionCatalo
   return { key: `browser:${browser}`, browser, gapSec, displayName, iconSrc, safari, store };
 }
 
-/** What analytics says of a nudge about this browser. */
+/** Analytics' properties of a nudge about this browser. */
 export const gapEvent = ({ browser }: BrowserGap) => ({ item: 'browser_gap', browser });
 
 /** Null for a browser that has no extension. */

@@ -16,7 +16,7 @@ export interface SetupRow {
   text: string;
   action: { label: string; run(): unknown } | null;
   healthy: boolean;
-  /** What analytics says of the row, where that is more than its key. */
+  /** Analytics' properties of the row, beyond its key. */
   event?: { item: string };
 }
 

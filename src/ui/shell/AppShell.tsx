@@ -120,7 +120,7 @@ export function AppShell() {
           <TrackingPausePill />
           <BreakBanner />
         </div>
-        {/* On Home, the card of what is left to set up says the same. */}
+        {/* Home's setup card says the same. */}
         {pathname !== '/' && <LoginItemsBanner />}
       </div>
       <SettingsModal

@@ -175,7 +175,7 @@ interface DiagnosticsProps {
   pageCounts: () => PageCounts;
 }
 
-/** What goes with a bug report, or into a file. */
+/** The diagnostic data of a bug report or an exported file. */
 function Diagnostics({ isIncluded, onInclude, pageCounts }: DiagnosticsProps) {
   const [showsDisclosure, setShowsDisclosure] = useState(false);
   const [exporting, setExporting] = useState<'idle' | 'exporting' | 'done'>('idle');

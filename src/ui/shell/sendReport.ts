@@ -2,7 +2,7 @@ import type { BugReport, HelpMessage } from '../../bridge/channels/diagnostics.t
 import { desktopApi } from '../desktopApi.ts';
 import { ownMessageOf } from '../pageErrors.ts';
 
-/** What a person wrote to the makers, as it is sent. */
+/** A message to the makers, as it is sent. */
 export type Report = { diagnostics: BugReport } | { message: HelpMessage };
 
 export type Outcome = { state: 'success'; reference?: string } | { state: 'error'; message: string };

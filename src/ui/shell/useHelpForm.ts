@@ -30,7 +30,7 @@ let sendings = 0;
  */
 export function useHelpForm(isOpen: boolean, initialTopic = DEFAULT_TOPIC) {
   const [form, setForm] = useState<Form>({ ...EMPTY, topic: initialTopic });
-  /** What the form was last sent as, until something in it is changed. */
+  /** The form as it was last sent, until a field changes. */
   const sent = useRef<Sending>(undefined);
   const isSeen = useRef(isOpen);
   isSeen.current = isOpen;
@@ -82,7 +82,7 @@ export function useHelpForm(isOpen: boolean, initialTopic = DEFAULT_TOPIC) {
   return {
     form,
     write(part: Partial<Omit<Form, 'send'>>) {
-      // What failed is being written anew; what is on its way goes on without the form.
+      // A failed message is being written anew; one on its way goes on without the form.
       if (form.send.state === 'error' && sent.current) toast.dismiss(sent.current.notice);
       sent.current = undefined;
       setForm((current) => ({

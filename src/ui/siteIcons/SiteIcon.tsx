@@ -38,7 +38,7 @@ interface SiteIconProps {
   className?: string;
 }
 
-/** The picture of a site, else of an application, else a letter. What failed once isn't asked for again. */
+/** The picture of a site, else of an application, else a letter. A failed picture isn't asked for again. */
 export function SiteIcon({ lookupDomain, appName, fallbackLabel, className }: SiteIconProps) {
   const [, redraw] = useState(0);
   const picture = pictureOf(lookupDomain, appName);

@@ -46,7 +46,7 @@ const full: Partial<Settings> = {
   streak: 1234,
 };
 
-/** What the Blocks page and the blocker are answered, beyond what every screen is. */
+/** Further answers for the Blocks page and the blocker. */
 export function blockingAnswers(state: string, theme: Settings['theme']) {
   const settings = { ...DESKTOP_DEFAULTS, ...{ ordinary, full }[state], theme };
   const fail = () => Promise.reject(new Error('It could not be read'));

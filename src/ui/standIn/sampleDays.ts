@@ -158,7 +158,7 @@ export function sampleLiveRow(rows: readonly TaskEventRow[], now = new Date()): 
 
 type SampledRow = Omit<TaskEventRow, 'settled' | 'description' | 'activity'>;
 
-/** What was in front during the rows: a few stretches of each surface. */
+/** A few stretches of each surface of the rows. */
 export function sampleSpans(rows: readonly SampledRow[], from: number, to: number): BlockSpan[] {
   return rows
     .filter((row) => Date.parse(row.occurred_at) < to && Date.parse(row.occurred_at) >= from - 1)

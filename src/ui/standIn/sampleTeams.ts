@@ -13,7 +13,7 @@ import type {
 import { noonOfDate, todayDateKey } from '../time/index.ts';
 import type { StandInState } from './standIn.ts';
 
-/** What the account is to its team. `lost`: its key is here, and the team is gone. */
+/** The account's role in its team. `lost`: its key is here, and the team is gone. */
 export type TeamStanding =
   'nobody' | 'invited' | 'owner' | 'manager' | 'waiting' | 'member' | 'lost' | 'loading';
 

@@ -11,7 +11,6 @@ import {
   sampleSpans,
 } from './sampleDays.ts';
 
-/** What the pages are given to draw. */
 export type StandInState = 'empty' | 'ordinary' | 'full' | 'broken' | 'signed-out' | 'new';
 
 type Answers = { [C in RequestChannel]?: AnswerOf<C> | ((...args: ArgumentsOf<C>) => AnswerOf<C>) };

@@ -57,7 +57,7 @@ export const useTaskEventsState = sliceHook('taskEvents');
 export const useTeamOwnerState = sliceHook('teamOwner');
 export const useLandedTasks = () => useTaskEventsState().tasks;
 
-/** Every slice at once. Whoever calls it is drawn again at every change of any, every few seconds of work. */
+/** Every slice at once. Its callers are drawn again at each change of any, every few seconds of work. */
 export const useApp = (): AppState => useProvided(AppContext);
 
 interface AppProviderProps {

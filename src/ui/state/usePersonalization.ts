@@ -2,7 +2,7 @@ import type { Settings } from '@workmosaic/shared';
 import { useCallback, useMemo } from 'react';
 import { requireBridge, type SettingsCopy } from './useSettingsCopy.ts';
 
-/** What the blocker may ask a person to type before it opens; each takes a moment to write, and to mean. */
+/** Phrases that unlock the blocker; each takes a moment to write, and to mean. */
 export const UNLOCK_PHRASE_PRESETS = [
   'I accept what opening this costs me',
   'I know that this breaks my focus now',

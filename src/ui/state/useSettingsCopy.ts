@@ -37,7 +37,7 @@ export function useSettingsCopy(early?: EarlyAnswer<Partial<Settings>>, userId?:
   const [settings, setSettings] = useState<Settings>(() => (first ? withFills(first) : DESKTOP_DEFAULTS));
   const [isLoading, setLoading] = useState(!first);
   const [wasRead, setWasRead] = useState(Boolean(first));
-  /** Whose settings the copy holds; whoever signed out last, while nobody is signed in. */
+  /** The account of the copied settings; while nobody is signed in, the last one. */
   const ownerId = useRef(userId);
   ownerId.current = userId ?? ownerId.current;
   /** For each read under way, what changed since it was asked: its answer may be older than that. */

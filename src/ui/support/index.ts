@@ -1,4 +1,4 @@
-/** What the maker tells the person: the support chat and the release notes. */
+/** The support chat and the release notes. */
 
 export { SupportAssistant } from './SupportAssistant.tsx';
 export { WhatsNewModal } from './WhatsNewModal.tsx';

@@ -1,6 +1,6 @@
 export type NotesBlock = { kind: 'heading' | 'paragraph'; text: string } | { kind: 'list'; items: string[] };
 
-/** Left out: whoever reads the notes in the program has the update already. */
+/** Left out: readers inside the program have the update already. */
 const RELEASE_NOTES_CUT_PATTERN = /\n### +Getting the update[\s\S]*/i;
 const HEADING = /^#{1,4} +(.*)/;
 const BULLET = /^[*-] +(.*)/;

@@ -1,6 +1,6 @@
 import { KNOWN_APPLICATIONS } from '@workmosaic/shared';
 
-/** What a surface is for, with its colour in the timeline and the word that names it. */
+/** The purposes of surfaces, with their colours on the timeline. */
 export const CATEGORY_COLORS = {
   planned: 'var(--accent)',
   code: '#4051b5',
@@ -29,7 +29,7 @@ export const CATEGORY_LABELS: Readonly<Record<CategoryKey, string>> = {
   other: 'Other',
 };
 
-/** Colours for what no table knows. */
+/** Colours of unknown surfaces. */
 export const HASH_COLORS = [
   '#546e7a',
   '#5e35b1',

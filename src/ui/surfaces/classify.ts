@@ -51,7 +51,6 @@ export const categoryLabelOf = (key: string): string => CATEGORY_LABELS[categori
 /** A category's colour as it is drawn: on the dark theme's cards, never darker than a bar or a dot is seen well. */
 export const drawnColor = (color: string): string => `oklch(from ${color} max(l, var(--least-light)) c h)`;
 
-/** What colouring needs of a timeline block. */
 export interface ColoredBlock {
   title: string;
   surfaces: readonly string[];

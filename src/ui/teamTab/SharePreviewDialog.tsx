@@ -16,7 +16,7 @@ import { Disclosure } from './cards.tsx';
 
 const NEVER_SHARED = 'Before joining - never shared';
 
-/** What this computer sends to a team for each of the last days, down to the data itself. */
+/** The last days as this computer sends them to a team, with the raw data. */
 export function SharePreviewDialog({ teamId, onClose }: { teamId: string; onClose: () => void }) {
   const [localDate, setLocalDate] = useState<string>();
   const [showsData, setShowsData] = useState(false);

@@ -16,7 +16,7 @@ import { useTeamWeekActivity } from './useTeamWeekActivity.ts';
 
 const NO_ACTIVITY = [0, 0, 0, 0, 0, 0, 0];
 
-/** What only the owner sees and does. */
+/** The owner's own data and actions. */
 export interface OwnerActions {
   myId: string | undefined;
   myName: string;

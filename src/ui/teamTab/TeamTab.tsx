@@ -149,7 +149,7 @@ function TeamViews({ isCurrent, ...props }: ViewProps & { isCurrent: boolean }) 
   );
 }
 
-/** What waits for a decision: invitations and leftover teams. Owners see no invitation to manage another team. */
+/** Pending decisions: invitations and leftover teams. Owners see no invitation to manage another team. */
 function Requests({ state, onRefresh }: ViewProps) {
   return (
     <>

@@ -6,7 +6,6 @@ import type { RefreshProps } from './refresh.ts';
 
 interface InviteCardProps {
   invite: ManagerInvite;
-  /** What the person is invited to. */
   offer: string;
   accept: TeamAction & { label: string; busyLabel: string };
   decline: TeamAction;

@@ -1,4 +1,4 @@
-/** What an owner is asked before a change, with the request that a Yes makes. */
+/** The owner's confirmations of a change, each with its request. */
 import type { OwnedTeam, TeamManager, TeamMember } from '../../bridge/channels/teams.ts';
 import type { Confirmation } from '../teams/index.ts';
 

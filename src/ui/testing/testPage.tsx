@@ -27,7 +27,7 @@ export function withStandIn(
   return {
     ...standIn,
     push: (channel: string, payload?: unknown) => act(async () => standIn.push(channel, payload)),
-    /** What was sent on a channel, without its name. */
+    /** The arguments of each request on a channel. */
     sent: (channel: string) => standIn.calls.filter(([name]) => name === channel).map(([, ...args]) => args),
   };
 }

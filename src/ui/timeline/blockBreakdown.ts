@@ -61,7 +61,7 @@ export interface BlockBreakdown {
   taskIndexBySpanId: Map<string, number>;
 }
 
-/** What a block is made of: its tasks with their time, places, words and results. */
+/** A block's tasks with their time, places, words and results. */
 export function breakDownBlock(
   block: TimelineBlock,
   spans: readonly BlockSpan[],
@@ -112,7 +112,7 @@ export function breakDownBlock(
   return { kind: 'tasks', subtasks, taskSwitches: countSwitches(subtasks), taskIndexBySpanId };
 }
 
-/** What was going on, told by the rows' descriptions with their times, then by evidence without any. */
+/** The rows' descriptions with their times, then the evidence, which has none. */
 function narrativeOf(rows: readonly TaskRow[], block: TimelineBlock): NarrativeLine[] {
   const ordered = rows
     .map((row) => ({ row, atMs: Date.parse(row.occurred_at) || 0 }))

@@ -10,13 +10,13 @@ export function taskEntryEndMinute(row: TaskRow): number {
   return Math.floor(Date.parse(row.occurred_at) / 60_000 + (row.duration_minutes ?? 0));
 }
 
-/** Whether a live row still says the same, so that what was drawn from it can stay. */
+/** Whether a live row still says the same, so that its drawing can stay. */
 export function sameTaskEntry(a: TaskRow | null | undefined, b: TaskRow | null | undefined): boolean {
   if (a === b) return true;
   return !!a && !!b && a.id === b.id && taskEntryEndMinute(a) === taskEntryEndMinute(b);
 }
 
-/** What the person is on now: a task, or a visit that has no name yet. */
+/** The current work: a task, or a visit that has no name yet. */
 export interface CurrentWork {
   live: TaskRow | null;
   unnamed: UnnamedVisit | null;
@@ -37,7 +37,7 @@ export function currentWork(
   return { live: unnamedVisit || isOver ? null : live, unnamed: unnamedVisit };
 }
 
-/** The known work if the next says the same, so that what is drawn from it isn't built anew. */
+/** The known work if the next says the same, so that nothing is drawn anew. */
 export function keepSameWork(known: CurrentWork, next: CurrentWork): CurrentWork {
   const live = sameTaskEntry(known.live, next.live) ? known.live : next.live;
   const unnamed = isSameVisit(known.unnamed, next.unnamed) ? known.unnamed : next.unnamed;

@@ -8,7 +8,7 @@ export interface TaskRow extends Omit<TaskEventRow, 'source'> {
   /** "inferred", or "user" for a row that the person added; absent on rows of somebody else. */
   source?: string;
   is_live?: boolean;
-  /** Of the live row: what the person does now, where it mixes several tasks. */
+  /** Of a live row of several tasks: the current one. */
   current_task?: string;
 }
 

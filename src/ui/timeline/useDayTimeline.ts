@@ -13,11 +13,11 @@ export interface DayTimeline {
   /** The stored rows, of every day. */
   landed: readonly TaskRow[];
   live: TaskRow | null;
-  /** What the person is on in place of the live row while it has no name. */
+  /** The current visit while it has no name, in place of the live row. */
   unnamed: UnnamedVisit | null;
   /** The days that are shown. */
   visible: readonly string[];
-  /** The stored rows of the visible days, and what is going on. */
+  /** The stored rows of the visible days, with the live one. */
   tasks: readonly TaskRow[];
   dayKey: string;
   dayStartMs: number;
@@ -25,7 +25,7 @@ export interface DayTimeline {
   daySig: string;
 }
 
-/** What the timeline of a day, or of its week, is drawn from. */
+/** The data of a day's or a week's timeline. */
 export function useDayTimeline(date: Date, extent: 'day' | 'week'): DayTimeline {
   const landed = useLandedTasks();
   const { live, unnamed } = useLiveTask();

@@ -75,7 +75,6 @@ function useTasksSource(userId: string | undefined): TasksSource {
   );
 }
 
-/** The person's time as a day, a week, or what a week got done. */
 export function Calendar() {
   const userId = useAuthState().user?.id;
   const timezone = useTimezone();

@@ -48,7 +48,7 @@ export function ClientReportsCard({ reports, ...team }: ReportTeam & { reports: 
   const sendNow = (report: TeamReport) => {
     const addresses = addressesOf(report);
     const me = myEmail?.toLowerCase() ?? '';
-    // The copy goes to whoever made the report, not to whoever sends it.
+    // The copy goes to the report's author, not to its sender.
     const getsCopy =
       report.cc_creator && report.created_by_email?.toLowerCase() === me && !addresses.includes(me);
     const onDone = () => {

@@ -54,7 +54,7 @@ const toggled = <Item,>(items: readonly Item[], item: Item) =>
   items.includes(item) ? items.filter((each) => each !== item) : [...items, item];
 
 interface RecipientsProps extends EditProps {
-  /** What is typed and not yet an address. */
+  /** The typed text that is no address yet. */
   typed: string;
   onType: (text: string) => void;
   onCommit: () => void;

@@ -1,7 +1,7 @@
 import { reportErrorMessage } from '../../teams/index.ts';
 import type { RosterMember } from '../roster.ts';
 
-/** What the reports' screens know of the team. */
+/** The team's data on the reports' screens. */
 export interface ReportTeam {
   teamId: string;
   /** Undefined until the members are read. */
