@@ -23,7 +23,7 @@ export interface SurroundingServices {
 
 export type PushTarget = Pick<AppWindow, 'push'>;
 
-export interface SessionSource {
+interface SessionSource {
   ensureValidToken(): Promise<boolean>;
   getSession(): { user?: { id: string } | null } | null;
   isSessionDead?(): boolean;

@@ -78,8 +78,10 @@ describe('a settings change', () => {
 
   it('stands when the backend refuses it, and the log says why', async () => {
     const { manager, send } = await aRouter({}, { userId: null });
-    await send({ type: 'SETTINGS_UPDATE', updates: { theme: 'light' } });
-    expect(manager.getSettings().theme).toBe('light');
+    // The backend is told of the theme only.
+    for (const updates of [{ theme: 'light' }, { read_screen_text: true }])
+      await send({ type: 'SETTINGS_UPDATE', updates });
+    expect(manager.getSettings()).toMatchObject({ theme: 'light', read_screen_text: true });
     expect(loggedErrors()).toEqual([['settings_write_failed', { reason: 'not_authenticated' }]]);
   });
 });

@@ -51,7 +51,7 @@ export interface BackendWriteResult {
   synced_fields?: string[];
 }
 
-export interface CommandRouterNeeds {
+interface CommandRouterNeeds {
   settingsManager: RoutedSettings;
   services: SurroundingServices;
   getMainWindow(): PushTarget | null;

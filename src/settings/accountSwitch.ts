@@ -105,7 +105,9 @@ export class AccountSwitch {
     console.log(`[SettingsManager] account switch: ${settings.last_user_id ?? 'none'} -> ${userId}`);
     owner.commandRouter.beginTransition();
     this.#resetFor = userId;
-    this.reset();
+    // In memory only: readers see defaults until the next row is there, never the previous account's values.
+    resetAccountKeys(settings, owner.getDefaults(), (reset) => owner.normalizeSettings(reset));
+    settings.account_switch_pending = true;
     // Without a network the person still finds what they last changed on this device.
     Object.assign(settings, owner.normalizeSettings(this.sync.unsent.over(userId, settings)));
     lists.reconcileNoScanFromSync();
@@ -115,13 +117,6 @@ export class AccountSwitch {
     } catch (error) {
       console.error('[SettingsManager] resetting statistics or the engine failed:', error);
     }
-  }
-
-  /** Memory only: readers see defaults until the next row is there, never the previous account's values. */
-  reset(): void {
-    const owner = this.#owner;
-    resetAccountKeys(owner.settings, owner.getDefaults(), (reset) => owner.normalizeSettings(reset));
-    owner.settings.account_switch_pending = true;
   }
 
   async #enterAccount(move: Switch): Promise<void> {

@@ -68,6 +68,12 @@ it('changes settings for a page, and nothing during an account switch', async ()
   manager.getCommandRouter().beginTransition();
   expect(await ask('settings:isTransitionPending')).toBe(true);
   expect(await ask('settings:update', { theme: 'dark' })).toMatchObject({ theme: 'light' });
+  // The page takes the answer for what holds, so it is told to read the settings again.
+  expect(await ask('settings:toggleSchedule')).toBe(false);
+  expect([manager.settings.schedule_enabled, reached]).toEqual([
+    true,
+    [['extensions'], ['settings-changed', undefined]],
+  ]);
 });
 
 it.each<[string, unknown, unknown, unknown]>([

@@ -59,10 +59,7 @@ function listEditors(deps: SettingsHandlerDeps) {
         return absent;
       }
       const answer = await edit(manager, item);
-      if (answer) {
-        tellExtensions(deps);
-        pushToWindow(deps, { [key]: manager.getSettings()[key] });
-      }
+      if (answer) tellWhatHolds(deps, { [key]: manager.settings[key] });
       return answer;
     },
   });
@@ -124,8 +121,7 @@ function scheduleAndObjectHandlers(deps: SettingsHandlerDeps) {
         const manager = getSettingsManager();
         if (!manager) return null;
         await manager._dispatchSettingsUpdate({ schedule });
-        tellExtensions(deps);
-        pushToWindow(deps, { schedule: manager.settings.schedule });
+        tellWhatHolds(deps, { schedule: manager.settings.schedule });
         return schedule;
       },
     },
@@ -135,8 +131,7 @@ function scheduleAndObjectHandlers(deps: SettingsHandlerDeps) {
       if (!manager) return false;
       const schedule_enabled = !manager.settings.schedule_enabled;
       await manager._dispatchSettingsUpdate({ schedule_enabled });
-      tellExtensions(deps);
-      pushToWindow(deps);
+      tellWhatHolds(deps);
       return schedule_enabled;
     },
   } satisfies Partial<Handlers<keyof SettingsChannels, unknown>>;
@@ -157,8 +152,7 @@ function listReaders(deps: SettingsHandlerDeps) {
     'settings:restoreNoScanDefaults': () => {
       const manager = getSettingsManager();
       if (!manager?.lists.restoreNoScanDefaults()) return false;
-      tellExtensions(deps);
-      pushToWindow(deps, { no_scan_list: manager.lists.getNoScanList() });
+      tellWhatHolds(deps, { no_scan_list: manager.lists.getNoScanList() });
       return true;
     },
   } satisfies Partial<Handlers<keyof SettingsChannels, unknown>>;
@@ -190,7 +184,7 @@ function onboardingHandlers(deps: SettingsHandlerDeps) {
         if (!manager) return;
         markOnboardingCompleted(manager, onboarding_data);
         deps.noteOnboardingCompleted();
-        pushToWindow(deps, { onboarding_completed: true, onboarding_data });
+        deps.getMainWindow()?.push('settings-changed', { onboarding_completed: true, onboarding_data });
       },
     },
 
@@ -241,12 +235,15 @@ export function excludableApps(
   ];
 }
 
-function tellExtensions({ getLocalServer }: SettingsHandlerDeps): void {
+/**
+ * Also after a change that the router has told: an account switch drops changes, which a page may show already, and
+ * `no_scan_list` changes past the router. Without settings the page reads all of them again.
+ */
+function tellWhatHolds(
+  { getLocalServer, getMainWindow }: SettingsHandlerDeps,
+  settings?: Partial<Settings>,
+): void {
   const server = getLocalServer();
   if (server && server.connectedClients.size > 0) server.broadcastSettingsChange();
-}
-
-/** Without changes the page reads all settings again. */
-function pushToWindow({ getMainWindow }: SettingsHandlerDeps, changes?: Partial<Settings>): void {
-  getMainWindow()?.push('settings-changed', changes);
+  getMainWindow()?.push('settings-changed', settings);
 }
