@@ -30,7 +30,7 @@ export const EMPTY_POOL: CandidatePool = Object.freeze({
 
 type Snapshots = readonly (Pick<Snapshot, 'source' | 'items'> | null)[];
 /** By source, the words that a title needs, where they aren't `POPULATED_TITLE_WORDS`. */
-type TitleWordFloors = Readonly<Record<string, number | undefined>>;
+export type TitleWordFloors = Readonly<Record<string, number | undefined>>;
 
 export function isPopulated({ digest, title }: Ticket, titleWords = POPULATED_TITLE_WORDS): boolean {
   if (typeof digest === 'string' && digest !== '') return true;

@@ -13,7 +13,7 @@ import { createTokenStore } from './signIn/tokenStore.ts';
 import type { AppAuth } from './sources/adapter.ts';
 import { ADAPTERS } from './sources/adapters.ts';
 import { createWorkItemStore } from './workItemStore.ts';
-import { createWorkItemSync } from './workItemSync.ts';
+import { type PowerEvents, WorkItemSync } from './workItemSync.ts';
 
 export interface WorkItemsDeps extends Pick<LinkClientOptions, 'authManager' | 'logger'> {
   userDataDir: string;
@@ -60,7 +60,7 @@ export function createWorkItems(deps: WorkItemsDeps) {
     }
   }
 
-  const { tick: _, ...sync } = createWorkItemSync({
+  const sync = new WorkItemSync({
     store,
     adapters: ADAPTERS,
     createClient,
@@ -80,7 +80,7 @@ export function createWorkItems(deps: WorkItemsDeps) {
       taskEventStore,
       ledger,
       client,
-      getPool: sync.getPool,
+      getPool: () => sync.getPool(),
       currentUserId,
       logger,
       now: clock.now,
@@ -90,7 +90,20 @@ export function createWorkItems(deps: WorkItemsDeps) {
     void runner?.drain(userId);
   }
 
-  return { ...sync, store, drainLinks, getInstallUrls, getLedger: () => ledger };
+  return {
+    start: (power?: PowerEvents) => sync.start(power),
+    stop: (power?: PowerEvents) => sync.stop(power),
+    kick: () => sync.kick(),
+    connect: (source: string, choice?: { workspaceId?: string }) => sync.connect(source, choice),
+    disconnect: (source: string) => sync.disconnect(source),
+    getPool: () => sync.getPool(),
+    listItems: () => sync.listItems(),
+    getConnections: () => sync.getConnections(),
+    store,
+    drainLinks,
+    getInstallUrls,
+    getLedger: () => ledger,
+  };
 }
 
 function appAuth({ clientId, clientSecret, baseUrl, oauthBase, headers, callbackPath }: AppAuth) {

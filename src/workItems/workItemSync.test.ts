@@ -6,7 +6,7 @@ import type { SignInResult } from './signIn/vendorClient.ts';
 import { ShortAnswer } from './sources/vendorData.ts';
 import { aFolder, aGate, anItem, NOW } from './testing/fixtures.ts';
 import { createWorkItemStore } from './workItemStore.ts';
-import { createWorkItemSync } from './workItemSync.ts';
+import { WorkItemSync } from './workItemSync.ts';
 
 const site = (id: string) => ({ id, name: id, url: '' });
 
@@ -35,7 +35,7 @@ async function aLoop() {
     onPoolChanged: vi.fn(),
     log: vi.fn(),
   };
-  const sync = createWorkItemSync({ ...deps, store, adapters, clock, createClient: async () => client });
+  const sync = new WorkItemSync({ ...deps, store, adapters, clock, createClient: async () => client });
   const pass = (ms = 0) => clock.advanceTo(clock.now() + ms);
   for (const source of ['jira', 'linear']) await sync.connect(source);
   await pass(1);

@@ -7,7 +7,7 @@ import type {
 } from '../bridge/channels/workItems.ts';
 import type { PowerMonitor, Stop } from '../platform/platform.ts';
 import type { Clock } from '../utils/timers.ts';
-import { type CandidatePool, EMPTY_POOL, poolOf } from './candidatePool.ts';
+import { type CandidatePool, EMPTY_POOL, poolOf, type TitleWordFloors } from './candidatePool.ts';
 import { needsReconnect } from './signIn/signInErrors.ts';
 import type { SignInResult, VendorClient } from './signIn/vendorClient.ts';
 import type { SourceAdapter } from './sources/adapter.ts';
@@ -31,25 +31,142 @@ export interface WorkItemSyncDeps<Client> {
   intervalMs?: number;
 }
 
-type PowerEvents = Pick<PowerMonitor, 'on' | 'removeListener'>;
+export type PowerEvents = Pick<PowerMonitor, 'on' | 'removeListener'>;
 
 /** Keeps the signed-in person's snapshots and the candidate pool up to date, and adds and removes their connections. */
-export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
-  const { store, currentUserId, log, clock, intervalMs = SYNC_INTERVAL_SEC * 1000 } = deps;
-  const adapters = new Map(Object.entries(deps.adapters));
-  const floors = Object.fromEntries([...adapters].map(([id, adapter]) => [id, adapter.populatedTitleWords]));
-  let pool = EMPTY_POOL;
-  let stopTimer: Stop | null = null;
-  let isTicking = false;
-  let isRerunPending = false;
-  let isStopped = false;
+export class WorkItemSync<Client> {
+  readonly #deps: WorkItemSyncDeps<Client>;
+  readonly #store: WorkItemStore;
+  readonly #adapters: ReadonlyMap<string, SourceAdapter<Client>>;
+  readonly #floors: TitleWordFloors;
+  #pool = EMPTY_POOL;
+  #stopTimer: Stop | null = null;
+  #isTicking = false;
+  #isRerunPending = false;
+  #isStopped = false;
+  readonly #onResume = () => void this.kick();
 
-  async function withClient<Answer>(
+  constructor(deps: WorkItemSyncDeps<Client>) {
+    this.#deps = deps;
+    this.#store = deps.store;
+    this.#adapters = new Map(Object.entries(deps.adapters));
+    this.#floors = Object.fromEntries(
+      [...this.#adapters].map(([id, adapter]) => [id, adapter.populatedTitleWords]),
+    );
+  }
+
+  start(power?: PowerEvents): void {
+    if (this.#stopTimer) return;
+    const { clock, intervalMs = SYNC_INTERVAL_SEC * 1000 } = this.#deps;
+    this.#isStopped = false;
+    void this.tick();
+    this.#stopTimer = clock.every(intervalMs, () => void this.tick());
+    power?.on('resume', this.#onResume);
+  }
+
+  /** A pull that is under way goes on to its end, but writes nothing. */
+  stop(power?: PowerEvents): void {
+    this.#isStopped = true;
+    this.#isRerunPending = false;
+    this.#stopTimer?.();
+    this.#stopTimer = null;
+    power?.removeListener('resume', this.#onResume);
+  }
+
+  async tick(): Promise<void> {
+    if (this.#isTicking || this.#isStopped) return;
+    this.#isTicking = true;
+    try {
+      await this.#syncAll();
+    } catch {
+      this.#deps.log('tick_failed');
+    }
+    this.#isTicking = false;
+    if (this.#isRerunPending) {
+      this.#isRerunPending = false;
+      void this.tick();
+    }
+  }
+
+  /** Syncs now. While a sync runs, only one more is started after it, and that one isn't waited for. */
+  async kick(): Promise<void> {
+    if (this.#isTicking) this.#isRerunPending = true;
+    else await this.tick();
+  }
+
+  async connect(source: string, { workspaceId }: { workspaceId?: string } = {}): Promise<ConnectReply> {
+    const { currentUserId, log, clock } = this.#deps;
+    const userId = currentUserId();
+    if (!userId) return { success: false, error: 'no_user' };
+    const adapter = this.#adapters.get(source);
+    if (!adapter) return { success: false, error: 'unknown_source' };
+    try {
+      const { workspaces, notice } = await this.#withClient(source, userId, (client) =>
+        reachWorkspaces(client, adapter),
+      );
+      const workspace = chooseWorkspace(workspaces, workspaceId);
+      if (!workspace) {
+        return {
+          success: false,
+          error: workspaces.length > 0 ? 'choose_workspace' : 'no_workspace',
+          workspaces,
+        };
+      }
+      if (currentUserId() !== userId) return { success: false, error: 'user_changed' };
+      const fresh = { workspace, needs_reconnect: false, connected_at: clock.now(), last_error: null };
+      if (!this.#store.updateConnection(userId, source, fresh)) throw new Error('write_failed');
+      log('connected');
+      void this.kick();
+      return { success: true, workspace, ...(notice && { notice }) };
+    } catch (error) {
+      log('connect_failed');
+      const code = (error as { code?: unknown } | null)?.code;
+      return { success: false, error: typeof code === 'string' ? code : 'connect_failed' };
+    }
+  }
+
+  /** The links to the source's items stay: they are part of the person's history. */
+  disconnect(source: string): Outcome {
+    const userId = this.#deps.currentUserId();
+    if (!userId) return { success: false, error: 'no_user' };
+    checkSourceName(source);
+    try {
+      this.#deps.removeCredentials(source, userId);
+    } catch {
+      this.#deps.log('credential_removal_failed');
+    }
+    this.#store.removeSnapshot(userId, source);
+    const isRemoved = this.#store.removeConnection(userId, source);
+    this.#rebuildPool(userId);
+    if (!isRemoved) return { success: false, error: 'write_failed' };
+    this.#deps.log('disconnected');
+    return { success: true };
+  }
+
+  getPool(): CandidatePool {
+    return this.#pool;
+  }
+
+  listItems(): ListedTicket[] {
+    const userId = this.#deps.currentUserId();
+    return userId ? this.#store.listItems(userId) : [];
+  }
+
+  getConnections(): SourceConnection[] {
+    const userId = this.#deps.currentUserId();
+    const staleBeforeMs = this.#deps.clock.now() - STALE_AFTER_SEC * 1000;
+    return (userId ? this.#store.readConnections(userId) : []).map((record) => ({
+      ...record,
+      stale: record.last_synced_at === undefined || record.last_synced_at < staleBeforeMs,
+    }));
+  }
+
+  async #withClient<Answer>(
     source: string,
     userId: string,
     use: (client: Client & VendorClient) => Promise<Answer>,
   ) {
-    const client = await deps.createClient(source, userId);
+    const client = await this.#deps.createClient(source, userId);
     try {
       return await use(client);
     } finally {
@@ -57,50 +174,26 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
     }
   }
 
-  async function tick(): Promise<void> {
-    if (isTicking || isStopped) return;
-    isTicking = true;
-    try {
-      await syncAll();
-    } catch {
-      log('tick_failed');
-    }
-    isTicking = false;
-    if (isRerunPending) {
-      isRerunPending = false;
-      void tick();
-    }
-  }
-
-  /** Syncs now. While a sync runs, only one more is started after it, and that one isn't waited for. */
-  async function kick(): Promise<void> {
-    if (isTicking) isRerunPending = true;
-    else await tick();
-  }
-
-  async function syncAll(): Promise<void> {
-    const userId = currentUserId();
+  async #syncAll(): Promise<void> {
+    const userId = this.#deps.currentUserId();
     if (!userId) {
-      pool = EMPTY_POOL;
+      this.#pool = EMPTY_POOL;
       return;
     }
-    for (const record of store.readConnections(userId)) {
-      const adapter = adapters.get(record.source);
-      if (adapter && !record.needs_reconnect) await pull(userId, record, adapter);
+    for (const record of this.#store.readConnections(userId)) {
+      const adapter = this.#adapters.get(record.source);
+      if (adapter && !record.needs_reconnect) await this.#pull(userId, record, adapter);
     }
-    if (!isStopped && currentUserId() === userId) rebuildPool(userId);
+    if (!this.#isStopped && this.#deps.currentUserId() === userId) this.#rebuildPool(userId);
   }
 
   /** Syncs one connection. A failure is noted in its record, and leaves the last good snapshot in place. */
-  async function pull(
-    userId: string,
-    record: ConnectionRecord,
-    adapter: SourceAdapter<Client>,
-  ): Promise<void> {
+  async #pull(userId: string, record: ConnectionRecord, adapter: SourceAdapter<Client>): Promise<void> {
+    const { store, log, clock } = this.#deps;
     const { source, workspace, connected_at } = record;
     // While the vendor takes its time the person may disconnect, and even connect anew.
     const isWanted = () =>
-      !isStopped &&
+      !this.#isStopped &&
       store
         .readConnections(userId)
         .some((current) => current.source === source && current.connected_at === connected_at);
@@ -116,7 +209,7 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
     const update = (patch: Partial<ConnectionRecord>) => store.updateConnection(userId, source, patch);
     if (!isWanted()) return;
     try {
-      await withClient(source, userId, async (client) => {
+      await this.#withClient(source, userId, async (client) => {
         await client.connect();
         // Stored before the items are read, so that an uninstalled app shows even when reading the items fails.
         const access = await adapter.access?.(client);
@@ -144,104 +237,14 @@ export function createWorkItemSync<Client>(deps: WorkItemSyncDeps<Client>) {
     }
   }
 
-  function rebuildPool(userId: string): void {
+  #rebuildPool(userId: string): void {
+    const store = this.#store;
     const snapshots = store.readConnections(userId).map(({ source }) => store.readSnapshot(userId, source));
-    const before = pool;
-    pool = poolOf(userId, snapshots, floors);
-    if (pool.user_id !== before.user_id || pool.hash !== before.hash) deps.onPoolChanged(pool);
+    const before = this.#pool;
+    const pool = poolOf(userId, snapshots, this.#floors);
+    this.#pool = pool;
+    if (pool.user_id !== before.user_id || pool.hash !== before.hash) this.#deps.onPoolChanged(pool);
   }
-
-  async function connect(
-    source: string,
-    { workspaceId }: { workspaceId?: string } = {},
-  ): Promise<ConnectReply> {
-    const userId = currentUserId();
-    if (!userId) return { success: false, error: 'no_user' };
-    const adapter = adapters.get(source);
-    if (!adapter) return { success: false, error: 'unknown_source' };
-    try {
-      const { workspaces, notice } = await withClient(source, userId, (client) =>
-        reachWorkspaces(client, adapter),
-      );
-      const workspace = chooseWorkspace(workspaces, workspaceId);
-      if (!workspace) {
-        return {
-          success: false,
-          error: workspaces.length > 0 ? 'choose_workspace' : 'no_workspace',
-          workspaces,
-        };
-      }
-      if (currentUserId() !== userId) return { success: false, error: 'user_changed' };
-      const fresh = { workspace, needs_reconnect: false, connected_at: clock.now(), last_error: null };
-      if (!store.updateConnection(userId, source, fresh)) throw new Error('write_failed');
-      log('connected');
-      void kick();
-      return { success: true, workspace, ...(notice && { notice }) };
-    } catch (error) {
-      log('connect_failed');
-      const code = (error as { code?: unknown } | null)?.code;
-      return { success: false, error: typeof code === 'string' ? code : 'connect_failed' };
-    }
-  }
-
-  /** The links to the source's items stay: they are part of the person's history. */
-  function disconnect(source: string): Outcome {
-    const userId = currentUserId();
-    if (!userId) return { success: false, error: 'no_user' };
-    checkSourceName(source);
-    try {
-      deps.removeCredentials(source, userId);
-    } catch {
-      log('credential_removal_failed');
-    }
-    store.removeSnapshot(userId, source);
-    const isRemoved = store.removeConnection(userId, source);
-    rebuildPool(userId);
-    if (!isRemoved) return { success: false, error: 'write_failed' };
-    log('disconnected');
-    return { success: true };
-  }
-
-  const onResume = () => void kick();
-
-  return {
-    tick,
-    kick,
-    connect,
-    disconnect,
-    getPool: () => pool,
-
-    start(power?: PowerEvents): void {
-      if (stopTimer) return;
-      isStopped = false;
-      void tick();
-      stopTimer = clock.every(intervalMs, () => void tick());
-      power?.on('resume', onResume);
-    },
-
-    /** A pull that is under way goes on to its end, but writes nothing. */
-    stop(power?: PowerEvents): void {
-      isStopped = true;
-      isRerunPending = false;
-      stopTimer?.();
-      stopTimer = null;
-      power?.removeListener('resume', onResume);
-    },
-
-    listItems(): ListedTicket[] {
-      const userId = currentUserId();
-      return userId ? store.listItems(userId) : [];
-    },
-
-    getConnections(): SourceConnection[] {
-      const userId = currentUserId();
-      const staleBeforeMs = clock.now() - STALE_AFTER_SEC * 1000;
-      return (userId ? store.readConnections(userId) : []).map((record) => ({
-        ...record,
-        stale: record.last_synced_at === undefined || record.last_synced_at < staleBeforeMs,
-      }));
-    },
-  };
 }
 
 /** Lists the workspaces with the stored credential, or after a new sign-in if the vendor no longer accepts it. */
