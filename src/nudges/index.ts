@@ -5,5 +5,5 @@
 
 export { SetupNudges } from './setupNudges.ts';
 export { registerSetupNudgesHandlers } from './setupNudgesHandlers.ts';
-export { createSetupWindowController, type SetupWindowController } from './setupWindowController.ts';
+export { SetupWindowController } from './setupWindowController.ts';
 export { registerSetupWindowHandlers } from './setupWindowHandlers.ts';

@@ -2,7 +2,7 @@ import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { expect, it } from 'vitest';
 import type { SetupItem } from '../bridge/channels/support.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
-import { createSetupWindowController, type SetupWindowNeeds } from './setupWindowController.ts';
+import { SetupWindowController, type SetupWindowNeeds } from './setupWindowController.ts';
 
 const ACCESSIBILITY = { kind: 'accessibility' };
 const FIREFOX = { kind: 'browser', browser: 'Firefox', gapSec: 900 };
@@ -16,7 +16,7 @@ function desk(needs: Partial<SetupWindowNeeds> = {}) {
     connected: [] as string[],
     shown: [] as SetupItem[],
   };
-  const controller = createSetupWindowController({
+  const controller = new SetupWindowController({
     clock,
     isMember: () => true,
     isOnboardingComplete: () => true,

@@ -25,82 +25,100 @@ export interface SetupWindowNeeds {
   clock: Clock;
 }
 
-export type SetupWindowController = ReturnType<typeof createSetupWindowController>;
-
 /** Prompts members of a team in the main window until their work is recorded, because the team relies on timelines. */
-export function createSetupWindowController(needs: SetupWindowNeeds) {
-  const { clock } = needs;
+export class SetupWindowController {
+  readonly #needs: SetupWindowNeeds;
   /** Null while the prompt is down. */
-  let shownAt: number | null = null;
-  let snoozedUntil = 0;
-  let stopPolling: Stop | null = null;
+  #shownAt: number | null = null;
+  #snoozedUntil = 0;
+  #stopPolling: Stop | null = null;
 
-  const lacksAccessibility = (forceFresh: boolean) => needs.isMac && !needs.hasAccessibility(forceFresh);
-  const mayOpen = () => shownAt === null && clock.now() >= snoozedUntil && needs.isOnboardingComplete();
+  constructor(needs: SetupWindowNeeds) {
+    this.#needs = needs;
+  }
 
-  function items(forceFresh = false): SetupItem[] {
+  start(): void {
+    this.#stopPolling ??= this.#needs.clock.every(SETUP_POLL_MS, () => ignoreFailure(() => this.tick()));
+  }
+
+  stop(): void {
+    this.#stopPolling?.();
+    this.#stopPolling = null;
+    this.#takeDown();
+  }
+
+  onGap(_browser: string, gapSec: number): void {
+    if (gapSec >= BROWSER_GAP_TOAST_MIN_SEC && this.#mayOpen()) this.#open();
+  }
+
+  tick(): void {
+    const { clock, isWindowVisible } = this.#needs;
+    if (this.#shownAt === null) {
+      // A browser's gap opens the prompt only in `onGap`, while that browser is in front.
+      if (this.#mayOpen() && this.#lacksAccessibility(false)) this.#open();
+    } else if (clock.now() - this.#shownAt >= SETUP_POLL_MS && !isWindowVisible()) {
+      // Hiding the window means "Not now"; one that has only just been shown may still be painting.
+      this.#snooze(SETUP_SNOOZE_MS);
+    } else this.refresh(true);
+  }
+
+  refresh(forceFresh = false): void {
+    if (this.#shownAt === null) return;
+    const toFix = this.items(forceFresh);
+    if (toFix.length > 0) this.#needs.update(toFix);
+    else this.#takeDown();
+  }
+
+  items(forceFresh = false): SetupItem[] {
+    const { isMember, getConnected, getGaps } = this.#needs;
     // Somebody else may have signed in since the prompt came up.
-    if (!needs.isMember()) return [];
-    const connected = needs.getConnected();
-    const browsers = needs
-      .getGaps()
+    if (!isMember()) return [];
+    const connected = getConnected();
+    const browsers = getGaps()
       .filter(({ gapSec }) => gapSec >= BROWSER_GAP_TOAST_MIN_SEC)
       .filter(({ browser }) => !connected.some((name) => browserNamesMatch(name, browser)))
       .map((gap): SetupItem => ({ kind: 'browser', ...gap }));
-    return lacksAccessibility(forceFresh) ? [{ kind: 'accessibility' }, ...browsers] : browsers;
+    return this.#lacksAccessibility(forceFresh) ? [{ kind: 'accessibility' }, ...browsers] : browsers;
   }
 
-  function open(): void {
-    const toFix = items();
-    if (toFix.length > 0 && needs.show(toFix)) shownAt = clock.now();
+  dismiss(): void {
+    this.#snooze(SETUP_SNOOZE_MS);
   }
 
-  function takeDown(): void {
-    if (shownAt === null) return;
-    shownAt = null;
-    ignoreFailure(() => needs.update([]));
+  actionTaken(): void {
+    this.#snooze(SETUP_ACTION_SNOOZE_MS);
   }
 
-  function snooze(durationMs: number): void {
-    snoozedUntil = clock.now() + durationMs;
-    takeDown();
+  isOpen(): boolean {
+    return this.#shownAt !== null;
   }
 
-  function refresh(forceFresh = false): void {
-    if (shownAt === null) return;
-    const toFix = items(forceFresh);
-    if (toFix.length > 0) needs.update(toFix);
-    else takeDown();
+  getItems(): SetupItem[] {
+    return this.#shownAt === null ? [] : this.items();
   }
 
-  function tick(): void {
-    if (shownAt === null) {
-      // A browser's gap opens the prompt only in `onGap`, while that browser is in front.
-      if (mayOpen() && lacksAccessibility(false)) open();
-    } else if (clock.now() - shownAt >= SETUP_POLL_MS && !needs.isWindowVisible()) {
-      // Hiding the window means "Not now"; one that has only just been shown may still be painting.
-      snooze(SETUP_SNOOZE_MS);
-    } else refresh(true);
+  #lacksAccessibility(forceFresh: boolean): boolean {
+    return this.#needs.isMac && !this.#needs.hasAccessibility(forceFresh);
   }
 
-  return {
-    onGap(_browser: string, gapSec: number): void {
-      if (gapSec >= BROWSER_GAP_TOAST_MIN_SEC && mayOpen()) open();
-    },
-    tick,
-    refresh,
-    items,
-    dismiss: () => snooze(SETUP_SNOOZE_MS),
-    actionTaken: () => snooze(SETUP_ACTION_SNOOZE_MS),
-    isOpen: () => shownAt !== null,
-    getItems: () => (shownAt === null ? [] : items()),
-    start(): void {
-      stopPolling ??= clock.every(SETUP_POLL_MS, () => ignoreFailure(tick));
-    },
-    stop(): void {
-      stopPolling?.();
-      stopPolling = null;
-      takeDown();
-    },
-  };
+  #mayOpen(): boolean {
+    const { clock, isOnboardingComplete } = this.#needs;
+    return this.#shownAt === null && clock.now() >= this.#snoozedUntil && isOnboardingComplete();
+  }
+
+  #open(): void {
+    const toFix = this.items();
+    if (toFix.length > 0 && this.#needs.show(toFix)) this.#shownAt = this.#needs.clock.now();
+  }
+
+  #takeDown(): void {
+    if (this.#shownAt === null) return;
+    this.#shownAt = null;
+    ignoreFailure(() => this.#needs.update([]));
+  }
+
+  #snooze(durationMs: number): void {
+    this.#snoozedUntil = this.#needs.clock.now() + durationMs;
+    this.#takeDown();
+  }
 }
