@@ -21,32 +21,54 @@ export interface FirstSessionNeeds {
   clock: Clock;
 }
 
-export type FirstSessionTelemetry = ReturnType<typeof initFirstSessionTelemetry>;
-
 /**
  * Reports the state of a new installation at several moments after the onboarding. Most installations that are given up
  * go silent within minutes of it.
  */
-export function initFirstSessionTelemetry(needs: FirstSessionNeeds) {
-  const { captureFromMain, status, clock } = needs;
-  const markerPath = join(needs.userDataDir, 'first-session.json');
-  let stopTicking: Stop | null = null;
+export class FirstSessionTelemetry {
+  readonly #needs: FirstSessionNeeds;
+  readonly #markerPath: string;
+  readonly #tick = oneAtATime('first-session', () => this.#sendDue());
+  #stopTicking: Stop | null = null;
+
+  constructor(needs: FirstSessionNeeds) {
+    this.#needs = needs;
+    this.#markerPath = join(needs.userDataDir, 'first-session.json');
+    this.noteOnboardingCompleted();
+  }
+
+  noteOnboardingCompleted(): void {
+    if (this.#stopTicking || this.#sessionStart() === null) return;
+    this.#stopTicking = this.#needs.clock.every(TICK_MS, this.#tick);
+    this.#tick();
+  }
+
+  noteMainWindowHidden(): void {
+    const { captureFromMain, status, clock } = this.#needs;
+    const completedAtMs = this.#sessionStart();
+    if (completedAtMs === null || completedAtMs > clock.now()) return;
+    const minutes_since_onboarding = Math.round((clock.now() - completedAtMs) / ONE_MINUTE_MS);
+    void captureFromMain('first_session_window_closed', { ...status(), minutes_since_onboarding });
+  }
+
+  stopFirstSessionTelemetry(): void {
+    this.#stopTicking?.();
+    this.#stopTicking = null;
+  }
 
   /** Null outside the first session. */
-  function sessionStart(): number | null {
-    const completedAt = needs.completedAt();
-    return completedAt && clock.now() - completedAt <= FIRST_SESSION_WINDOW_MS ? completedAt : null;
+  #sessionStart(): number | null {
+    const completedAt = this.#needs.completedAt();
+    return completedAt && this.#needs.clock.now() - completedAt <= FIRST_SESSION_WINDOW_MS
+      ? completedAt
+      : null;
   }
 
-  function stop(): void {
-    stopTicking?.();
-    stopTicking = null;
-  }
-
-  const tick = oneAtATime('first-session', async () => {
-    const completedAtMs = sessionStart();
-    if (completedAtMs === null) return stop();
-    const marker = await readMarker(markerPath);
+  async #sendDue(): Promise<void> {
+    const { captureFromMain, status, clock } = this.#needs;
+    const completedAtMs = this.#sessionStart();
+    if (completedAtMs === null) return this.stopFirstSessionTelemetry();
+    const marker = await readMarker(this.#markerPath);
     const sent =
       marker.completed_at_ms === completedAtMs && isRecord(marker.checkpoints) ? marker.checkpoints : {};
     const { send, missed } = dueCheckpoints({ completedAtMs, sent, now: clock.now() });
@@ -60,26 +82,8 @@ export function initFirstSessionTelemetry(needs: FirstSessionNeeds) {
     }
     if (recorded.length === 0) return;
     const checkpoints = { ...sent, ...Object.fromEntries(recorded) };
-    await writeMarker(markerPath, { completed_at_ms: completedAtMs, checkpoints });
-  });
-
-  function startTicking(): void {
-    if (stopTicking || sessionStart() === null) return;
-    stopTicking = clock.every(TICK_MS, tick);
-    tick();
+    await writeMarker(this.#markerPath, { completed_at_ms: completedAtMs, checkpoints });
   }
-
-  startTicking();
-  return {
-    noteOnboardingCompleted: startTicking,
-    noteMainWindowHidden(): void {
-      const completedAtMs = sessionStart();
-      if (completedAtMs === null || completedAtMs > clock.now()) return;
-      const minutes_since_onboarding = Math.round((clock.now() - completedAtMs) / ONE_MINUTE_MS);
-      void captureFromMain('first_session_window_closed', { ...status(), minutes_since_onboarding });
-    },
-    stopFirstSessionTelemetry: stop,
-  };
 }
 
 export function dueCheckpoints(at: { completedAtMs: number; sent: Record<string, unknown>; now: number }) {

@@ -5,6 +5,6 @@
 
 export { registerAdsHandlers } from './adsHandlers.ts';
 export { type Capture, createCapture, orNull } from './capture.ts';
-export { type FirstSessionTelemetry, initFirstSessionTelemetry } from './firstSession.ts';
+export { FirstSessionTelemetry } from './firstSession.ts';
 export { collectGauges } from './gauges.ts';
 export { startAnalyticsHeartbeat } from './heartbeat.ts';

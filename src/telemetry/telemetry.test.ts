@@ -5,7 +5,7 @@ import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { type Capture, createCapture } from './capture.ts';
-import { initFirstSessionTelemetry } from './firstSession.ts';
+import { FirstSessionTelemetry } from './firstSession.ts';
 import type { Gauges } from './gauges.ts';
 import { startAnalyticsHeartbeat } from './heartbeat.ts';
 
@@ -115,7 +115,7 @@ describe('the first session', () => {
     const needs = desk();
     const onboarding = { at: START };
     const create = () =>
-      initFirstSessionTelemetry({ ...needs, completedAt: () => onboarding.at, status: () => ({}) });
+      new FirstSessionTelemetry({ ...needs, completedAt: () => onboarding.at, status: () => ({}) });
     const sent = () =>
       needs.captureFromMain.mock.calls.flatMap(([, properties]) => Object.values(properties ?? {}));
     const marker = () =>

@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest';
 import { createFocusSensor } from '../../sensing/index.ts';
 import { JumpingClock } from '../../utils/testing/jumpingClock.ts';
-import { createPolledFocusListener } from './polledFocusListener.ts';
+import { PolledFocusListener } from './polledFocusListener.ts';
 
 it('tells the focus sensor of each application that comes to the front, also after a failed look', async () => {
   const clock = new JumpingClock(0);
   const inFront = ['Mail', 'Mail', null, 'Xcode', 'Notes'];
-  const listener = createPolledFocusListener(async () => {
+  const listener = new PolledFocusListener(async () => {
     const name = inFront.shift();
     if (!name) throw new Error('timed out');
     return { owner: { name, processId: name.charCodeAt(0), path: `/Applications/${name}.app` } };

@@ -12,43 +12,52 @@ interface FrontmostApp {
 }
 
 /** What the native focus listener of macOS does, for a build without it: by looking again and again. */
-export function createPolledFocusListener(
-  readWindow: () => Promise<Pick<ActiveWindow, 'owner'> | undefined>,
-  timers: Timers = systemTimers,
-) {
-  let front: FrontmostApp | null = null;
-  let listener: ((activated: FrontmostApp) => void) | null = null;
-  let stopLooking: Stop | null = null;
-  let isLooking = false;
-  let isFailureLogged = false;
+export class PolledFocusListener {
+  readonly #readWindow: () => Promise<Pick<ActiveWindow, 'owner'> | undefined>;
+  readonly #timers: Timers;
+  #front: FrontmostApp | null = null;
+  #listener: ((activated: FrontmostApp) => void) | null = null;
+  #stopLooking: Stop | null = null;
+  #isLooking = false;
+  #isFailureLogged = false;
 
-  const look = async () => {
-    if (isLooking) return;
-    isLooking = true;
+  constructor(
+    readWindow: () => Promise<Pick<ActiveWindow, 'owner'> | undefined>,
+    timers: Timers = systemTimers,
+  ) {
+    this.#readWindow = readWindow;
+    this.#timers = timers;
+  }
+
+  getFrontmostApp(): FrontmostApp | null {
+    return this.#front;
+  }
+
+  start(onActivated: (activated: FrontmostApp) => void): void {
+    this.#listener = onActivated;
+    this.#stopLooking ??= this.#timers.every(LOOK_EVERY_MS, () => this.#look());
+    void this.#look();
+  }
+
+  stop(): void {
+    this.#stopLooking?.();
+    this.#stopLooking = this.#listener = this.#front = null;
+  }
+
+  async #look(): Promise<void> {
+    if (this.#isLooking) return;
+    this.#isLooking = true;
     try {
-      const owner = (await readWindow())?.owner;
-      if (!owner || owner.processId === front?.pid || !listener) return;
-      front = { appName: owner.name, pid: owner.processId, path: owner.path };
-      listener(front);
+      const owner = (await this.#readWindow())?.owner;
+      if (!owner || owner.processId === this.#front?.pid || !this.#listener) return;
+      this.#front = { appName: owner.name, pid: owner.processId, path: owner.path };
+      this.#listener(this.#front);
     } catch (error) {
-      if (!isFailureLogged)
+      if (!this.#isFailureLogged)
         console.error('[FOCUS] The application in front cannot be read:', messageOf(error));
-      isFailureLogged = true;
+      this.#isFailureLogged = true;
     } finally {
-      isLooking = false;
+      this.#isLooking = false;
     }
-  };
-
-  return {
-    getFrontmostApp: () => front,
-    start(onActivated: (activated: FrontmostApp) => void): void {
-      listener = onActivated;
-      stopLooking ??= timers.every(LOOK_EVERY_MS, look);
-      void look();
-    },
-    stop(): void {
-      stopLooking?.();
-      stopLooking = listener = front = null;
-    },
-  };
+  }
 }
