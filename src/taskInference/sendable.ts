@@ -9,7 +9,7 @@ import {
   textOf,
 } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
-import { appForCallKey } from '../sensing/index.ts';
+import { appForCallKey, siteForCallKey } from '../sensing/index.ts';
 import { artifactKey, type EvidenceItem, primaryItem } from '../stats/index.ts';
 import { exclusionsIn, isExcluded, type Place } from './engine/exclusions.ts';
 import { isOcrEligibleApp } from './screenText/ocrTextPacker.ts';
@@ -41,9 +41,6 @@ export interface SendableRows {
 
 const READINGS = ['read_coding_agent_history', 'read_app_text_content', 'read_screen_text'] as const;
 type Reading = (typeof READINGS)[number];
-
-/** The sites of video calls that are held in a browser, by the first part of the call's key. */
-const CALL_SITES: Readonly<Record<string, string>> = { meet: 'meet.google.com', zoom: 'zoom.us' };
 
 const sitesOf = (activity: readonly ActivityItem[] | null) =>
   new Set(activity?.flatMap(({ url }) => (url ? [storedSurfaceKey(url)] : [])));
@@ -81,8 +78,7 @@ export class Sendable {
   }
 
   isExcludedCall(callKey: string): boolean {
-    const site = CALL_SITES[callKey.split(':', 1)[0]];
-    return this.isExcludedSurface(site ?? `app:${appForCallKey(callKey)}`);
+    return this.isExcludedSurface(siteForCallKey(callKey) ?? `app:${appForCallKey(callKey)}`);
   }
 
   /** The visit without what was read on it by a reading that is off now, or quotes an excluded place; null in one. */
