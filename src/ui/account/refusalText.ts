@@ -14,7 +14,6 @@ const NEXT_STEPS: readonly (readonly [words: string, text: string])[] = [
     'Token has expired',
     'This code is wrong or too old. Type the one of the newest mail, or send yourself a new one.',
   ],
-  ['User already registered', 'You have an account with this email already. Sign in instead.'],
   ['email rate limit exceeded', 'Too many mails were sent in a short time. Try again in an hour.'],
   ['Unable to validate email address', 'That is no email address. Write it like you@example.com.'],
 ];
