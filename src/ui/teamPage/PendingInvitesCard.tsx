@@ -60,10 +60,23 @@ function InviteRow({
           {!emailed_at && ' · email not sent'}
         </div>
       </div>
-      <Button size="small" busy={running === 'invite_resent'} disabled={busy} onClick={resend}>
+      <Button
+        size="small"
+        aria-label={`Resend to ${email}`}
+        busy={running === 'invite_resent'}
+        disabled={busy}
+        onClick={resend}
+      >
         Resend
       </Button>
-      <Button size="small" look="danger" busy={running === 'invite_revoked'} disabled={busy} onClick={revoke}>
+      <Button
+        size="small"
+        aria-label={`Revoke for ${email}`}
+        look="danger"
+        busy={running === 'invite_revoked'}
+        disabled={busy}
+        onClick={revoke}
+      >
         Revoke
       </Button>
     </li>

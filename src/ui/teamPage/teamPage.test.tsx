@@ -125,7 +125,7 @@ it.each([
       'teams:sendReportNow': { success: true, recipients: 3 },
     },
   });
-  await press('Send now');
+  await press(/^Send now/);
   expect(told.mock.calls).toEqual([[text]]);
 });
 

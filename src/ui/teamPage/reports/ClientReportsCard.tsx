@@ -107,11 +107,18 @@ export function ClientReportsCard({ reports, ...team }: ReportTeam & { reports: 
           return (
             <li key={report.id} className="flex items-center gap-2 px-4 py-3">
               <ReportSummary report={report} members={team.members} />
-              <Button size="small" busy={isRendering} disabled={busy} onClick={() => showPreview(report)}>
+              <Button
+                size="small"
+                aria-label={isRendering ? undefined : `Preview ${report.name}`}
+                busy={isRendering}
+                disabled={busy}
+                onClick={() => showPreview(report)}
+              >
                 {isRendering ? 'Rendering...' : 'Preview'}
               </Button>
               <Button
                 size="small"
+                aria-label={isSending ? undefined : `Send now: ${report.name}`}
                 busy={isSending}
                 disabled={busy || report.recipients.length === 0}
                 onClick={() => sendNow(report)}
