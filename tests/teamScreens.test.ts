@@ -128,7 +128,7 @@ it('takes an owner, a member and a manager from the making of a team to its dele
   await press('Preview with yesterday');
   await see('Report preview');
   expect(await inPage('document.querySelector(\'iframe[sandbox=""]\').srcdoc')).toContain('Cider');
-  await press('Close', 'Save', 'Send now');
+  await press('Close', 'Save', 'Send now: Cider');
   await see('Sent to 1 recipient');
   expect(await readMails(world.backend.url)).toContainEqual(
     expect.objectContaining({ recipient: 'client@example.com' }),
