@@ -50,16 +50,20 @@ export function documentOf(appName: string, title: string, platform: string): st
   if (isOneOf(PROJECT_APPS, appName)) return text.split(/\s+(?:[–—]\s|-\s+\[|[[(])/, 1)[0];
   const file = FILES.map((shape) => shape.exec(text)?.[1]).find(Boolean);
   if (file) return file;
-  // On Windows, all windows but those of dialogs end with their application's name, which may be translated.
-  const [, signed] = /^(.*\S)\s+[-–—]\s/s.exec(shown) ?? [];
-  if (platform === 'win32' && !signed) return '';
-  const name = withoutState(platform === 'win32' && text === shown ? signed : text);
+  // On Windows, all windows but those of dialogs name their application, mostly at the end and perhaps translated.
+  const [, start] = /^(.*\S)\s+[-–—]\s/s.exec(shown) ?? [];
+  if (platform === 'win32' && !start) return '';
+  const isSigned = platform === 'win32' && text === shown && !isAppListed(namesOf(appName), start);
+  const name = withoutState(isSigned ? start : text);
   return NO_NAME.test(name) ? '' : name;
 }
 
+const namesOf = (appName: string): readonly string[] =>
+  NAMES_OF_ONE_APPLICATION.find(([known]) => isSameApp(known, appName)) ?? [appName];
+
 /** "Offer - Word", "PowerPoint Slide Show - [Pitch.pptx]" and the like without the application. */
 function withoutAppName(title: string, appName: string): string {
-  const names = NAMES_OF_ONE_APPLICATION.find(([known]) => isSameApp(known, appName)) ?? [appName];
+  const names = namesOf(appName);
   const [, document, end] = /^(.*\S)\s+[-–—]\s+(.*)$/s.exec(title) ?? [];
   // A folder or a file may be called like the application, too: "Costs - Contoso.numbers".
   const isSigned = end !== undefined && !/[\\/]/.test(end) && !FILE.test(end) && isAppListed(names, end);
