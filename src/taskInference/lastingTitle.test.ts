@@ -74,12 +74,12 @@ it.each(WINDOWS.map((titles) => [titles.slice(0, -1), titles.at(-1)!] as const))
   },
 );
 
-it.each(['#general - Slack', 'Ada  | plans – Signal', 'Trip: 2 + 3 (old)', 'Call at 10:30 with Ben', ''])(
-  'leaves "%s" as it is, by which people have bindings',
-  (title) => {
-    expect(lastingTitle(title)).toBe(title);
-  },
-);
+it.each([
+  ...['#general - Slack', 'Ada  | plans – Signal', 'Trip: 2 + 3 (old)', 'Call at 10:30 with Ben'],
+  ...['SELECT * FROM orders', ''],
+])('leaves "%s" as it is, by which people have bindings', (title) => {
+  expect(lastingTitle(title)).toBe(title);
+});
 
 it('takes what is no title for an empty one', () => {
   expect([null, 3, ' (3) '].map(lastingTitle)).toEqual(['', '', '(3)']);

@@ -48,8 +48,8 @@ const MEASURE_AT_EDGE = new RegExp(
   String.raw`^(?:(?:${MEASURE})(?:\s+|$))+|(?:(?:^|\s+)(?:${MEASURE}))+$`,
   'giu',
 );
-/** At a word or alone: "Plan*", "*Plan" and "Element * | Ben". */
-const UNSAVED = /(?<!\S)\*|\*(?!\S)/g;
+/** "Plan*", "*Plan" and "Element * | Ben", but not "SELECT * FROM orders". */
+const UNSAVED = /^\*|(?<=\S)\*(?=\s)|\*$/g;
 const BRACKETS = /\s?([([（【])([^()[\]（）【】]*)[)\]）】]/g;
 const MORE = new RegExp(String.raw`,?\s${AND}\p{Lo}*\s(?:[\p{Ll}\p{Lo}]+\s)?(\p{Nd}.*)$`, 'u');
 
