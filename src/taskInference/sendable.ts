@@ -1,5 +1,6 @@
 import {
   activeSecondsOf,
+  isPoolTitle,
   listOf,
   MIXED_POOL_TITLE,
   type Settings,
@@ -135,7 +136,9 @@ export class Sendable {
       `${local_date} ${shownTitle(title).trim().toLowerCase()}`;
     // A part that was renamed has the session of the rest, and a row of many short visits only the name.
     const sessions = new Map(
-      days.flatMap((row) => (row.session_id ? [[nameOf(row), `${row.local_date} ${row.session_id}`]] : [])),
+      days
+        .filter(({ session_id, title }) => session_id && !isPoolTitle(title))
+        .map((row) => [nameOf(row), `${row.local_date} ${row.session_id}`]),
     );
     const taskOf = (row: TaskEventRow) => sessions.get(nameOf(row)) ?? nameOf(row);
     const tasks = new Map<string, { sendableSec: number; allSec: number }>();
