@@ -52,6 +52,7 @@ const HOSTILE_PARTS = [
   'node a',
   'ssh a.',
   "from 'a",
+  `password: |${'\n'.repeat(50_000)}`,
 ];
 const HOSTILE_CHARS = 100_000;
 

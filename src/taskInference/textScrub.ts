@@ -162,7 +162,7 @@ const REDACTIONS: readonly Redaction[] = [
   // PASSWORD '…' in SQL, a value beside its name in XML and calls, and what PowerShell makes a password of.
   judging(
     new RegExp(
-      String.raw`(?<before>\b(?:${SQL_PASSWORD}|(?:name|key|type)=["'][\w.-]{0,60}(?:${PASSWORDS}|${SECRET_KEYS})["'][^<>\r\n]{0,60}?\svalue=|(?:define|put|setProperty|setItem|setenv|env)\(\s*["'][\w.-]{0,60}(?:${PASSWORDS}|${SECRET_KEYS})["']\s*,\s*|ConvertTo-SecureString\s+(?:-String\s+)?))(?<value>[Nn]?(?:${QUOTED})|(?<=\sby\s+)[^\s"';]+)`,
+      String.raw`(?<before>\b(?:${SQL_PASSWORD}|(?:name|key|type)=["'][\w.-]{0,60}(?:${PASSWORDS}|${SECRET_KEYS})["'][^<>\r\n]{0,60}?\svalue=|(?:define|put|setProperty|setItem|setenv|env)\(\s*["'][\w.-]{0,60}(?:${PASSWORDS}|${SECRET_KEYS})["']\s*,\s*|ConvertTo-SecureString\s+(?:-String\s+)?))(?<value>[Nn]?(?:${QUOTED})|(?!\s)(?<=\sby\s+)[^\s"';]+)`,
       'gi',
     ),
     ({ value = '' }) => /["'”]$/.test(value),
@@ -171,7 +171,7 @@ const REDACTIONS: readonly Redaction[] = [
   // type.
   judging(
     new RegExp(
-      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])\\?["'”\x60]?(?:\s?\](?=[\s=:>]+[^\s"']{0,62}["']))?(?:\[\d*\]|\s*:\s*(?:str(?:ing)?(?=\s*=)|[&'\w<>[\]|?. ]{1,40}(?=\s*=\s*[\w&]{0,2}["'\x60])))?\s*(?:[=:]={1,2}|=>|[=:：])(?!=)\s*(?:[|>]-?\s*\n\s*)?(?<value>${WRITTEN}|\\?["']?[^\s"']+["']?)`,
+      String.raw`(?<![\w-])(?<name>[\w-]*?(?:${PASSWORDS}|${SECRET_KEYS}|${OTHER_KEYS}))(?![\w-])\\?["'”\x60]?(?:\s?\](?=[\s=:>]+[^\s"']{0,62}["']))?(?:\[\d*\]|\s*:\s*(?:str(?:ing)?(?=\s*=)|[&'\w<>[\]|?. ]{1,40}(?=\s*=\s*[\w&]{0,2}["'\x60])))?\s*(?:[=:]={1,2}|=>|[=:：])(?!=)\s*(?:[|>]-?[^\S\n]*\n\s*)?(?<value>${WRITTEN}|\\?["']?[^\s"']+["']?)`,
       'gi',
     ),
     ({ name = '' }) => CLEAR_NAME.test(name),
