@@ -79,7 +79,7 @@ export class Sendable {
   }
 
   isExcludedCall(callKey: string): boolean {
-    return this.isExcludedSurface(siteForCallKey(callKey) ?? `app:${appForCallKey(callKey)}`);
+    return this.isExcludedSurface(siteForCallKey(callKey) ?? `app:${appForCallKey(callKey) ?? ''}`);
   }
 
   /** The visit without what was read on it by a reading that is off now, or quotes an excluded place; null in one. */
@@ -112,9 +112,9 @@ export class Sendable {
     const conversation = convo ? `app:${textOf(app)}#convo:${convo}` : '';
     const listed = [...listOf(surfaces), ...listOf(hosts)];
     const places = [conversation, ...[url, surface_identity, from, to, ...listed].map(textOf)];
-    const apps = [textOf(app), appForCallKey(key) ?? ''];
     return !(
-      apps.some((app) => this.#isExcluded({ app })) ||
+      this.#isExcluded({ app }) ||
+      [key, from, to].some((call) => this.isExcludedCall(textOf(call))) ||
       places.some(
         (place) => this.isExcludedSurface(place) || this.#hidesTitle(/^app:(.*?)#convo:/.exec(place)?.[1]),
       )
