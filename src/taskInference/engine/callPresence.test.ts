@@ -36,8 +36,8 @@ const visit = (identity: string, atSec: number, endSec = atSec) =>
 it('opens a call once the microphone was held for 30 s, and closes it after 60 s without', () => {
   expect(hold(25, 'Discord PTB')).toBeNull();
   expect(hold(90)).toBeNull();
-  expect(hold(120, 'Dictation', 'zoom.us')).toBeNull();
-  expect(hold(125, 'Dictation', 'zoom.us')).toBe('native:95000:zoom.us');
+  expect(hold(120, 'Dictation', 'Google Chrome', 'zoom.us')).toBeNull();
+  expect(hold(125, 'Dictation', 'Google Chrome', 'zoom.us')).toBe('native:95000:zoom.us');
   expect(clock.current()).toEqual({
     key: 'native:95000:zoom.us',
     app: 'zoom.us',

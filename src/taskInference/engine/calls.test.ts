@@ -4,6 +4,7 @@ import type { LabelingArtifact } from '../inferTaskClient.ts';
 import { foldCallArtifacts } from './artifacts.ts';
 import type { Span } from './span.ts';
 import { Desk } from './testing/desk.ts';
+import { IDLE_COLLABORATORS } from './testing/idleCollaborators.ts';
 
 let desk: Desk | null = null;
 afterEach(async () => {
@@ -13,15 +14,18 @@ afterEach(async () => {
 
 const ROOM = 'https://meet.google.com/abc-defg-hij';
 
-it('names a call as one piece of work, whatever was looked at during it', async () => {
+it('names a call as one piece of work, whatever was looked at during it but not written', async () => {
   let holders: { name: string }[] = [];
   const audioPresence = { available: true, isAppAudible: () => false, micHolders: () => holders };
-  desk = await Desk.open({ deps: { audioPresence } });
+  const deltaEvidence = { ...IDLE_COLLABORATORS.deltaEvidence, typedIn: ({ app }: Span) => app !== 'Notes' };
+  desk = await Desk.open({ deps: { audioPresence }, collaborators: { deltaEvidence } });
   desk.focus('Notes');
   await desk.work(3);
   desk.focus('Zoom', 'Weekly sync');
   holders = [{ name: 'Zoom' }];
   await desk.work(4);
+  desk.focus('Pages');
+  await desk.work(3);
   desk.focus('Notes');
   await desk.work(3);
   holders = [];
@@ -32,8 +36,10 @@ it('names a call as one piece of work, whatever was looked at during it', async 
   // The microphone has to be free for a minute before the call is over.
   expect(desk.rows().map(([title, window]) => [title, window])).toEqual([
     ['Notes', '09:00:00,09:03:00'],
-    ['Weekly sync', '09:03:00,09:11:00'],
-    ['Notes', '09:11:00,09:15:00'],
+    ['Weekly sync', '09:03:00,09:07:00'],
+    ['Pages', '09:07:00,09:10:00'],
+    ['Weekly sync', '09:10:00,09:14:00'],
+    ['Notes', '09:14:00,09:18:00'],
   ]);
   const inCall = desk.ledger().filter((span) => span.call_key);
   expect(new Set(inCall.map((span) => span.app))).toEqual(new Set(['Notes', 'Zoom']));
@@ -116,9 +122,16 @@ it('keeps chats, the meetings that are joined from them, and a spoken message ap
 it.each([
   { what: 'has ended', minutes: 20, askedAfter: 21, shown: 'Contract (6min); Offer (5min)' },
   { what: 'has lasted half an hour', minutes: 50, askedAfter: 30, shown: 'Offer (12.5min)' },
+  {
+    what: 'goes on in a pause',
+    minutes: 20,
+    askedAfter: 20,
+    shown: 'Offer (5min); Contract (5min)',
+    pauses: true,
+  },
 ])(
   'asks about a call once it $what, and meanwhile for no other names',
-  async ({ minutes, askedAfter, shown }) => {
+  async ({ minutes, askedAfter, shown, pauses }) => {
     const now = await openTeams();
     const asked: number[] = [];
     desk!.answer = (artifacts) => {
@@ -138,6 +151,7 @@ it.each([
       desk!.focus('Pages');
       await desk!.work(minutes / 4);
     }
+    if (pauses) await desk!.until(desk!.pause());
     now.isMicrophoneTaken = false;
     await desk!.work(10);
     expect(asked).toEqual([askedAfter]);

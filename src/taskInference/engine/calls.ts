@@ -211,7 +211,7 @@ export class CallPresence {
 
   #callSince(since: number): CallInterval | null {
     const holder = this.#holderApp!;
-    const holderIsBrowser = isBrowserApp(holder) && !isCallApp(holder);
+    const holderIsBrowser = isBrowserApp(holder);
     const room = holderIsBrowser ? this.#lastRoom : null;
     if (holderIsBrowser && !(room && room.endAt >= since - this.#options.lookbackSec * 1000)) return null;
     const startedAt = room ? Math.max(since, room.at) : since;
