@@ -107,6 +107,15 @@ it('gives a renamed part a name of its own, which only its places keep', async (
   expect(told()).toEqual([...expected, ...expected, ...expected]);
 });
 
+it('leaves the rest of a task its name when a part of it is renamed again', async () => {
+  await workOn(CONTRACT);
+  await workOn(OFFER);
+  await rename('Proposal', '09:35');
+  await rename('Bid', '09:35');
+  for (const url of [CONTRACT, OFFER]) await workOn(url);
+  expect(told()).toEqual(['Northwind 20', 'Bid 20', 'Northwind 20', 'Bid 20']);
+});
+
 it('goes on under the last name once every stretch of the task was renamed by itself', async () => {
   await workOn(OFFER);
   await workOn(CONTRACT);

@@ -117,17 +117,11 @@ export function renameStretch(
 function renamedOn(day: readonly TaskEventRow[], rows: readonly TaskEventRow[], to: string): RenamedRows {
   const ids = new Set(rows.map(({ id }) => id));
   const titles = new Set(rows.map(({ title }) => shownTitle(title)));
-  const sessions = new Set(rows.map(({ session_id }) => session_id));
-  return {
-    rows,
-    to,
-    isOfTask: ({ title, session_id }) =>
-      titles.has(shownTitle(title)) || (session_id !== null && sessions.has(session_id)),
-    isPart: day.some(
-      ({ id, settled, title }) =>
-        settled !== 0 && !ids.has(id) && titles.has(shownTitle(title)) && shownTitle(title) !== to,
-    ),
-  };
+  const isPart = day.some(
+    ({ id, settled, title }) =>
+      settled !== 0 && !ids.has(id) && titles.has(shownTitle(title)) && shownTitle(title) !== to,
+  );
+  return { rows, to, titles, isPart };
 }
 
 /** What the program wrote, what the person wrote in its place, and where the work happened. */

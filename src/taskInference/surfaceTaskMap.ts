@@ -159,15 +159,11 @@ export class SurfaceTaskMap {
   }
 
   /** The person calls a task differently: everywhere, or on some surfaces alone, which are a task of their own then. */
-  rename(
-    isOfTask: (task: { title: string; session_id: string }) => boolean,
-    to: string,
-    onlyOn?: ReadonlySet<string>,
-  ): void {
+  rename(titles: ReadonlySet<string>, to: string, onlyOn?: ReadonlySet<string>): void {
     const ownSession = onlyOn && { session_id: randomUUID() };
     for (const [surfaceId, entry] of this.#map) {
-      const { canonical_title: title, session_id } = entry;
-      if (!isOfTask({ title, session_id }) || onlyOn?.has(surfaceId) === false) continue;
+      const { canonical_title: title } = entry;
+      if (!titles.has(title) || onlyOn?.has(surfaceId) === false) continue;
       Object.assign(entry, { canonical_title: to, model_title: entry.model_title ?? title }, ownSession);
     }
     void this.#persist();
