@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { StretchGroup, TaskEventRow } from '../bridge/storeRows.ts';
 import { aRow } from '../stats/testing/aTimeline.ts';
-import { applyResponse, planPass } from './dayEdit.ts';
+import { applyResponse, followTasks, planPass } from './dayEdit.ts';
 import { buildRequest } from './editRequest.ts';
 
 const [design, call, budget] = [
@@ -48,16 +48,33 @@ it.each<[string, StretchGroup[], unknown, string[]]>([
     [{ stretches: [1, 2], existing: 1, name: 'Logo' }],
     ['Mine: 13:00 09:00 11:00'],
   ],
+  [
+    'nothing about the person’s group of one task',
+    [{ ...groupOf('Mine', design), userNamed: true }],
+    [],
+    ['Mine: 09:00', 'Call: 11:00', 'Budget: 13:00'],
+  ],
 ])('applies an answer with %s', (_case, groups, proposals, expected) => {
   const before = structuredClone(groups);
   expect(applied([design, call, budget], groups, proposals)).toEqual(expected);
   expect(groups).toEqual(before);
 });
 
-it('lets the rest of a run follow its group, a glance the nearest one, and a run with an open row wait', () => {
+it('lets the rest of a run follow its group and a glance the nearest one, but no open run and no own row', () => {
   const rows = [design, aRow('Design', '09:41', 5), aRow('Near', '10:00', 1), aRow('Far', '10:17', 1)];
-  const open = [call, aRow('Call', '11:13', 5, { settled: 0 })];
+  const open = [
+    call,
+    aRow('Call', '11:13', 5, { settled: 0 }),
+    aRow('Lunch', '12:00', 30, { source: 'user' }),
+  ];
   expect(applied([...rows, ...open], [groupOf('Design', design)], [])).toEqual(['Design: 09:00 09:41 10:00']);
+});
+
+it('leaves a group its name when a task of another one is renamed', () => {
+  const rows = [design, aRow('Mail', '09:41', 1), call];
+  const groups = [groupOf('Logo', design, rows[1]), groupOf('Call', call)];
+  const { blockOf } = planPass({ rows, groups, sendable });
+  expect(followTasks(groups, blockOf, { rows: [call], to: 'Call' })).toEqual(groups);
 });
 
 it('tells the backend of the groups and of the new stretches', () => {

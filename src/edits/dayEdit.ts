@@ -61,9 +61,7 @@ export function planPass({
   groups: readonly StretchGroup[];
   sendable: Pick<Sendable, 'ofDays'>;
 }): Plan {
-  const final = new Set<string | null>(
-    rows.filter(({ id, settled, source }) => id && settled !== 0 && source !== 'user').map(({ id }) => id),
-  );
+  const final = new Set<string | null>(rows.filter(({ settled }) => settled !== 0).map(({ id }) => id));
   const groupOf = new Map<string | null, number>(
     groups.flatMap(({ rowIds }, position) => rowIds.map((id) => [id, position] as const)),
   );
