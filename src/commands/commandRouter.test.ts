@@ -58,7 +58,7 @@ describe('a settings change', () => {
 
   it('keeps what describes this machine away from the backend', async () => {
     const { send } = await aRouter();
-    const updates = { read_screen_text: true, tracking_excluded_apps: ['Diary'] };
+    const updates = { read_screen_text: true, tracking_excluded_apps: ['Diary'], current_break: null };
     const { reached } = await send({ type: 'SETTINGS_UPDATE', updates });
     expect(reached.map(([name]) => name)).toEqual(['window', 'extensions']);
   });

@@ -113,9 +113,7 @@ export class AccountSync {
         if (row.streak === 0) delete settings.streak_voided_by;
         else unsent.note(userId, { streak: 0 });
       }
-      // Breaks are taken on one device and never written to the row: a break running on this device goes on.
-      const { current_break: _, ...values } = row;
-      this.#take(userId, values);
+      this.#take(userId, row);
       if (wasOnboarded && settings.onboarding_completed !== true) {
         settings.onboarding_completed = true;
         unsent.note(userId, { onboarding_completed: true });

@@ -24,4 +24,8 @@ export const NON_SYNCABLE_UPDATE_FIELDS: readonly (keyof Settings)[] = [
 ];
 
 /** Keys that belong to the person but stay on the device; an account switch resets them too. */
-export const LOCAL_PER_USER_FIELDS: readonly (keyof Settings)[] = ['onboarding_data', 'spent_days'];
+export const LOCAL_PER_USER_FIELDS: readonly (keyof Settings)[] = [
+  'onboarding_data',
+  'spent_days',
+  'current_break',
+];
