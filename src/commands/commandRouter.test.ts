@@ -158,6 +158,12 @@ describe('a block', () => {
     ]);
   });
 
+  it('is the first of its day, also when that has only just begun', async () => {
+    const { manager, send } = await aRouter({ last_active_day: '2026-03-09', today_blocked_count: 9 });
+    for (const command of [block, { type: 'DAY_ROLLOVER' }]) await send(command);
+    expect(manager.getSettings().today_blocked_count).toBe(1);
+  });
+
   it('is counted once in the statistics however often its sender tries', async () => {
     const { send } = await aRouter();
     await send(block);
@@ -301,9 +307,10 @@ describe('the timeline', () => {
     expect(loggedErrors()).toEqual([['task_event_write_failed', { source: 'timeline_sync', reason }]]);
   });
 
-  it('takes single rows one after the other', async () => {
+  it('takes single rows one after the other, and none of somebody else', async () => {
     const { send, timeline } = await aRouter();
-    const { reached } = await send({ type: 'TASK_INFERRED', events: [aTask('a'), aTask('b')] });
+    const events = [aTask('a'), { ...aTask('foreign'), user_id: 'ben' }, aTask('b')];
+    const { reached } = await send({ type: 'TASK_INFERRED', events });
     expect(timeline.rows.map(({ id, user_id }) => [id, user_id])).toEqual([
       ['a', 'ann'],
       ['b', 'ann'],

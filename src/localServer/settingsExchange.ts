@@ -26,7 +26,6 @@ interface Needs {
   claims: WindowClaims;
   sessions: ExtensionSessions;
   clock: Clock;
-  /** Never throws. */
   getMainWindow(): Pick<AppWindow, 'push'> | null;
   getRunningBrowsers(): readonly string[];
   notifyStatus(): void;

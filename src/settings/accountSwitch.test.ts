@@ -338,11 +338,13 @@ it('tells the account at start that this device went through the first steps, bu
   expect(other.sent).toEqual([{ timezone: 'Europe/Berlin' }]);
 });
 
-it('lets a break go on whose device pulls the account', async () => {
-  const { manager } = await deviceOf('ann', 'ann', { current_break: null, streak: 1 });
+it('keeps the break and the unblocks of a device that pulls the account', async () => {
+  const row = { current_break: null, blocks_left: 0, streak: 1 };
+  const { manager, services } = await deviceOf('ann', 'ann', row);
+  services.blockStore!.ensureUser('ann');
   await manager.startBreak(30);
   expect(await manager.account.pullFromSupabase()).toBe(true);
-  expect([manager.isOnBreak(), manager.settings.streak]).toEqual([true, 1]);
+  expect([manager.isOnBreak(), manager.settings]).toMatchObject([true, { blocks_left: 5, streak: 1 }]);
 });
 
 it('tries a switch that failed again within a minute, and until then sends nothing of what it keeps', async () => {
@@ -390,8 +392,13 @@ it('tries a row again that could not be applied, and switches to the next accoun
 });
 
 it('ends a switch only with the settings there, also when the computer wakes meanwhile', async () => {
-  const { manager } = await deviceOf('ben', 'ann', {});
+  const { manager, services } = await deviceOf('ben', 'ann', {});
+  const [reset, clear] = [vi.fn(), vi.fn()];
+  Object.assign(services, { taskInference: { reset }, statsCache: { clear } });
   const switched = manager.account.transitionToUser('ann');
+  // Until then, nothing of the person before is shown or goes on.
+  expect(manager.getCommandRouter().isTransitionPending).toBe(true);
+  for (const forget of [reset, clear]) expect(forget).toHaveBeenCalledOnce();
   void manager.account.retryFailed();
   await switched;
   expect(manager.getCommandRouter().isTransitionPending).toBe(false);

@@ -33,6 +33,7 @@ export class ChangeSender {
    */
   change(changes: Partial<Settings>): Promise<BackendWriteResult> {
     const owner = this.#owner;
+    // Whoever is back takes over first what was changed while nobody was signed in: it is older.
     this.#sync.userInForce();
     const userId = this.#sync.row.sessionUserId();
     const payload = backendPayload(changes);

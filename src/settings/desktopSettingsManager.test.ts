@@ -74,8 +74,9 @@ it('stays with a folder that has settings and takes no writes for a while', asyn
   await manager.initialize();
   expect(manager.getSettings().tracking_excluded_apps).toEqual(['Bank']);
   await manager.update({ tracking_excluded_apps: ['Bank', 'Diary'] });
-  rmdirSync(`${path}.tmp`);
   await clock.advanceTo(START + 30_000);
+  rmdirSync(`${path}.tmp`);
+  await clock.advanceTo(START + 60_000);
   expect(JSON.parse(readFileSync(path, 'utf8')).tracking_excluded_apps).toEqual(['Bank', 'Diary']);
 });
 
@@ -265,9 +266,12 @@ describe('a break', () => {
 
     await manager.startBreak(2);
     clock.dropTimers();
-    const { manager: next } = await start();
+    const { manager: next, reached } = await start();
     clock.set(START - 9_000_000);
     await next.breakEnd.resume(ended);
+    await clock.advanceTo(START - 9_000_000);
+    const end_time = START - 9_000_000 + 120_000;
+    expect(reached[0]).toMatchObject(['window', { current_break: { end_time } }]);
     await clock.advanceTo(START - 9_000_000 + 121_000);
     expect([next.isOnBreak(), ended.mock.calls]).toEqual([false, [[5], [2]]]);
   });
@@ -328,6 +332,14 @@ describe('what is shown once', () => {
     const reset = resetOnboarding(manager);
     await clock.advanceTo(START + 4000);
     await reset;
+    expect(stored().onboarding_completed).toBe(false);
+  });
+
+  it('starts over where nobody is signed in', async () => {
+    const { manager, stored } = await runningManager({ userId: null });
+    manager.settings.onboarding_completed = true;
+    await manager.persistChanges();
+    await resetOnboarding(manager);
     expect(stored().onboarding_completed).toBe(false);
   });
 });

@@ -45,6 +45,15 @@ it.each([
   expect([row.static_block_list, laptop.blocked(), desktop.blocked()]).toEqual([left, left, left]);
 });
 
+it('shows with an own change of a list what the other computer has added', async () => {
+  const { laptop, desktop, pass } = await twoComputers({ timezone: 'UTC', static_block_list: ['old'] });
+  await laptop.lists.addToStaticBlockList('chess');
+  await pass(0);
+  await desktop.lists.addToStaticBlockList('steam');
+  await pass(0);
+  expect(desktop.blocked()).toEqual(['chess', 'old', 'steam']);
+});
+
 it('shows the day’s blocks that another computer has counted, above those that this one could not send', async () => {
   const today = '2026-03-10';
   const row = { timezone: 'UTC', last_active_day: today, today_blocked_count: 0 };
@@ -57,7 +66,10 @@ it('shows the day’s blocks that another computer has counted, above those that
   await manager.account.transitionToUser('ann');
   await manager.getCommandRouter()!.dispatch({ type: 'BLOCK_FIRED', source: 'app', url: 'https://a.com' });
   expect(manager.getSettings().today_blocked_count).toBe(1);
-  row.today_blocked_count = 3;
-  await manager.account.pullFromSupabase();
-  expect(manager.getSettings().today_blocked_count).toBe(3);
+  // The last one was written by a computer that had counted fewer.
+  for (const counted of [3, 2]) {
+    row.today_blocked_count = counted;
+    await manager.account.pullFromSupabase();
+    expect(manager.getSettings().today_blocked_count).toBe(3);
+  }
 });

@@ -1,5 +1,5 @@
 import { ONE_DAY_MS, ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import type { DesktopSettingsManager } from './desktopSettingsManager.ts';
 import { markOnboardingCompleted } from './shownOnce.ts';
@@ -92,9 +92,23 @@ it('keeps what was changed in an outage over a restart, and leaves all else to t
   expect((await start('ann')).getSettings().daily_email_enabled).toBe(true);
 });
 
+it('leaves a change that the row has received to the row, also when the program is killed', async () => {
+  const { backend, start, aMinute } = aComputer({ ann: { ...UTC, static_block_list: [] } });
+  const manager = await start('ann');
+  backend.answerMs = 1000;
+  await manager.lists.addToStaticBlockList('chess');
+  await aMinute();
+  backend.answerMs = 0;
+  expect(backend.rows.ann.static_block_list).toEqual(['chess']);
+  backend.rows.ann.static_block_list = [];
+  expect((await start('ann')).getSettings().static_block_list).toEqual([]);
+});
+
 it('keeps a key that changes again while its earlier value is on the way', async () => {
   const { backend, start, aMinute } = aComputer({ ann: { ...UTC } });
   const manager = await start('ann');
+  const listener = vi.fn();
+  manager.onChange(listener);
   backend.onWrite = () => {
     backend.isAway = true;
     void manager._dispatchSettingsUpdate({ daily_email_time: '09:00' });
@@ -106,6 +120,8 @@ it('keeps a key that changes again while its earlier value is on the way', async
   backend.onWrite = () => {};
   await aMinute();
   expect(backend.rows.ann.daily_email_time).toBe('09:00');
+  // Who couldn't reach the backend at the change either tries again.
+  expect(listener).toHaveBeenLastCalledWith({ changes: { daily_email_time: '09:00' }, source: 'sent' });
 });
 
 it('keeps what changes while an older row is on its way', async () => {
