@@ -2,8 +2,10 @@ import { isForSearching, isSearch, writtenIn } from './addressSearch.ts';
 import { isBeforeKey, isBesidePersonal, isNoPlace, isPersonal, type Member } from './addressSecrets.ts';
 import { isMadeId, memberOf, namesThing, safeText } from './addressText.ts';
 
-/** An id is never so long, and no instant to the millisecond, unless it is called one. */
-const SESSION_STATE = /^([\w.+=~-]{65,}|1[5-9]\d{11})$/;
+/** An id is never so long, unless it is called one. */
+const SESSION_STATE = /^[\w.+=~-]{65,}$/;
+/** The instant at which a page was asked for, so that no cache answers. An order can have such a number, too. */
+const ASKED_AT = /^(_+|\w|ts|cb|rnd|now|time(stamp)?|(no)?cache\w*)=1[5-9]\d{11}$/i;
 
 /**
  * The members of a query that name the page, as they are written. `place` is its host and path, or its route; `isThing`
@@ -21,8 +23,9 @@ export function pageMembers(query: string, place: string, isThing: boolean): str
   const isForm = all.some((member) => member.value !== '' && isPersonal(member));
   const mayOpen = place.split('/').some(isBeforeKey);
   const members = all.filter((member) => {
-    const { name, value } = member;
-    if (isNoPlace(member) || isWritten(member) || (isForm && isBesidePersonal(member))) return false;
+    const { name, value, text } = member;
+    if (ASKED_AT.test(text) || isNoPlace(member) || isWritten(member) || (isForm && isBesidePersonal(member)))
+      return false;
     if (isMadeId(value) && (mayOpen || isBeforeKey(name))) return false;
     return !SESSION_STATE.test(value) || namesThing(member) || isSearch(member, place);
   });

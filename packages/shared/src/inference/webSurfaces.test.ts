@@ -139,7 +139,10 @@ it.each<[application: string, start: string, pages: string[]]>([
   [
     'servers that keep sessions and instants in their addresses',
     'https://erp.example.com/',
-    ['a?page=2 (S(lit3py55t21z5v55))/a?page=2 a?sap-contextid=SID%3a7&page=2 a?_=1712345678901&page=2', 'b'],
+    [
+      'a?page=2 (S(lit3py55t21z5v55))/a?page=2 a?sap-contextid=SID%3a7&page=2 a?_=1712345678901&page=2',
+      'a?order=1712345678901',
+    ],
   ],
 ])('tells the pages of %s apart, wherever in them the person is', (_application, start, pages) => {
   const identities = pages.map((page) => new Set(page.split(' ').map((end) => normalizeUrl(start + end))));
