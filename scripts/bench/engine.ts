@@ -2,7 +2,6 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { emitTimeline } from '../../src/taskInference/engine/emit.ts';
-import type { Engine } from '../../src/taskInference/engine/engine.ts';
 import { Desk } from '../../src/taskInference/engine/testing/desk.ts';
 import { below, costMs, watchHoldUps } from '../tools/benchFigures.ts';
 
@@ -24,7 +23,7 @@ async function longDay(circumstances: string, answerMs: number | null) {
     desk.focus(`Application ${visit % 12}`);
     await desk.work(1);
   }
-  const engine = (desk.hub.getAssembler() as unknown as { engine: Engine }).engine;
+  const { engine } = desk.hub.getAssembler()!;
   const tick = async () => {
     desk.clock.set(desk.clock.now() + 5000);
     desk.touch();

@@ -8,7 +8,6 @@ import { readWindow, walkWindow } from '../../src/platform/workbench/playedWindo
 import { ScriptedDesktop } from '../../src/platform/workbench/scriptedDesktop.ts';
 import { extractFromWalk } from '../../src/taskInference/appText/appTextExtractor.ts';
 import { extractFromText, winReadOpts } from '../../src/taskInference/appText/winAppTextExtractor.ts';
-import type { Engine } from '../../src/taskInference/engine/engine.ts';
 import type { Span } from '../../src/taskInference/engine/span.ts';
 import { type DeltaRow, LiveDeltaEvidence } from '../../src/taskInference/index.ts';
 import { LEDGER_TAIL_BYTES, ROW_WINDOW_MS } from '../../src/taskInference/typedLines/liveDeltaEvidence.ts';
@@ -57,7 +56,7 @@ export async function benchTick() {
   const player = new DayPlayer(day, { backend, folder: join(folder, 'user') });
   await player.begin();
   const { clock, desktop, program } = player;
-  const { engine } = program!.services.taskInference!.getAssembler() as unknown as { engine: Engine };
+  const { engine } = program!.services.taskInference!.getAssembler()!;
   const tick = () => {
     clock.set(clock.now() + 5000);
     engine.nativeActiveTracker._tick();
