@@ -4,7 +4,6 @@ import { checkLayers } from './checkLayers.ts';
 const declared = (...names: string[]) => Object.fromEntries(names.map((name) => [name, '^1.0.0']));
 const manifest = {
   dependencies: declared('better-sqlite3', 'express', 'react-dom', 'zod', '@modelcontextprotocol/sdk'),
-  optionalDependencies: declared('get-windows'),
   devDependencies: declared('electron', 'playwright-core', 'vitest'),
 };
 
@@ -115,7 +114,6 @@ describe('the layer check', () => {
     ],
     ['src/main/a.ts', "import '../platform/electron/index.ts'; import '../stats/index.ts'"],
     ['src/platform/electron/a.ts', "import 'electron'; import '../../utils/paths.ts'; require(addon)"],
-    ['src/platform/electron/a.ts', "await import('get-windows')"],
     ['src/platform/fake/a.ts', "import '../workbench/scriptedDesktop.ts'; import '../emitter.ts'"],
     ['src/bridge/a.ts', "import 'zod'; import '@workmosaic/shared'"],
     ['backend/a.ts', "import 'express'; import 'node:http'; import '@workmosaic/shared'"],

@@ -83,8 +83,7 @@ export const isHosted = ({ name }: Pick<DesktopApplication, 'name'>) =>
 export class ScriptedDesktop {
   readonly os: OsName;
   readonly applications = new Map<string, DesktopApplication>();
-  /** With `automation`, a Mac passes this program's requests on to other applications. */
-  readonly granted = { accessibility: true, screenRecording: true, automation: true };
+  readonly granted = { accessibility: true, screenRecording: true };
   /** The applications that were ended with work that nobody had saved. */
   readonly lostWork: string[] = [];
   readonly #clock: DesktopClock;
