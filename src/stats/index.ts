@@ -4,7 +4,7 @@
  */
 
 export { buildActivity, joinActivity, URL_CAP } from './blockActivity.ts';
-export { ACTIVITY_HORIZON_MS, BlockActivityRunner } from './blockActivityRunner.ts';
+export { BlockActivityRunner } from './blockActivityRunner.ts';
 export { runBlockImport } from './blockImport.ts';
 export { BlockStore } from './blockStore.ts';
 export {
