@@ -125,7 +125,6 @@ export function createTestBackend() {
         shell: { openExternal: async () => undefined },
         windows: { all: () => [] },
         dialogs: { ask: async () => 1 },
-        isFirstSignIn: () => false,
         getExtensionManager: () => null,
         openUrlInBrowser: async () => ({ ok: true }),
         now: clock.now,

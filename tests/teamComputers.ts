@@ -121,7 +121,6 @@ export function createTeamComputers() {
       },
       disconnectAiClient: () => undefined,
       getTaskEventStore: () => timeline,
-      getSpanStore: () => null,
       getWorkItems: () => null,
       sendable: new Sendable(() => state.settings, 'win32'),
     };

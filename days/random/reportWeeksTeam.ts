@@ -116,7 +116,6 @@ export function openTeam() {
     const start = () =>
       new BundlePusher({
         getTaskEventStore: () => timeline,
-        getSpanStore: () => null,
         getWorkItems: () => null,
         sendable: new Sendable(() => ({}), 'win32'),
         getUser: () => person,
