@@ -19,7 +19,7 @@ import { reopenDays } from './doneTables.ts';
 import { readPushRows, readTypedRows } from './readInputs.ts';
 import { threadsOf } from './visitIndex.ts';
 
-const LOOKBACK_DAYS = 7;
+const LOOKBACK_DAYS = 30;
 /** So many passes in a row are put off while pushes can't be stored. Then a list without pushes is better than none. */
 const MOST_WAITS_FOR_PUSHES = 6;
 
