@@ -71,7 +71,6 @@ export function startTeamLoops(needs: TeamLoopsNeeds) {
       showNotice(`${team_name || 'A team'} invited you to join. Open Settings > Team to accept.`, () =>
         needs.openSettingsTab('team', 'team_invite'),
       ),
-    onJoined: ({ team_name }) => notifyFor('team_joined')(`You're now on ${team_name || 'your team'}.`),
     onTeams: teamNotice,
     onMembership(id, first, teams) {
       aiNotice(id, first);

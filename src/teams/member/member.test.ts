@@ -115,11 +115,10 @@ it('tells of a team that a member is put on, but not of those of the first run',
     createTeamNotice(board)(
       userId,
       names.map((name) => ({ team_id: name, name })),
-      new Set(['Joined']),
     );
   see('ada', 'Red');
   see('bob', 'Green');
-  see('ada', 'Red', 'Joined', 'Blue');
+  see('ada', 'Red', 'Blue');
   see('ada', 'Blue');
   expect(board.shown).toEqual(["You're now on Blue. Your timeline is shared with its team."]);
 });
