@@ -11,8 +11,6 @@ import type { WindowControl } from './windows/windowControl.ts';
 
 /** What a module under `features/` may export: all that the program needs to know of a feature. */
 export interface Feature {
-  /** Its long-lived services, each made by `slot`. */
-  slots?: Record<string, unknown>;
   atLoad?: LoadSteps;
   steps?: Steps;
   channels?: Channels;
@@ -42,6 +40,3 @@ export interface StartupContext {
   activateBlockStore(): Promise<void>;
   onBreakEnded(durationMinutes?: number | null): Promise<void>;
 }
-
-/** The place of a service: empty until a step fills it. */
-export const slot = <Service>(): Service | null => null;

@@ -14,7 +14,6 @@ import {
 } from '../taskInference/index.ts';
 import type { StartupContext } from './feature.ts';
 
-export type ScreenEvidence = ReturnType<typeof buildScreenEvidence>;
 const RETRY_WRITES_MS = 30_000;
 
 type Context = Pick<StartupContext, 'state' | 'built'>;
