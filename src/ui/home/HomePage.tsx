@@ -67,7 +67,7 @@ export function HomePage() {
   const { user } = useAuthState();
   const { isTimelineDrawn, onSetupKnown, onQuestionKnown } = useFirstPicture();
   return (
-    <div className="page-frame h-full *:shrink-0">
+    <div className="page-frame *:shrink-0 lg:h-full">
       <PageHeader
         title={
           user

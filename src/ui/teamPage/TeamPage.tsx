@@ -70,7 +70,7 @@ function TeamDashboard({ teamId, entry }: { teamId?: string; entry?: TeamEntry }
   const invite = () => setInviting(true);
 
   return (
-    <div className={cx('page-frame', member ? 'h-full' : 'max-w-300')}>
+    <div className={cx('page-frame', member ? 'lg:h-full' : 'max-w-300')}>
       <PageHeader title={entry?.name ?? 'Team'} detail={!member && 'Last 7 days'}>
         {!member && !isEmpty && <InviteMembersButton title="Invite members by email" onClick={invite} />}
         <Button

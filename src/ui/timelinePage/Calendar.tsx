@@ -125,7 +125,7 @@ export function Calendar() {
   );
 
   return (
-    <div className="page-frame h-full">
+    <div className="page-frame lg:h-full">
       <PageHeader title="Timeline" detail="How you use your time" />
       <ReadFailure />
       <div className="lg:min-h-0 lg:flex-1">
