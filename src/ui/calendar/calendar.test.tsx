@@ -68,6 +68,14 @@ it('leaves no event in front of another', () => {
   expect(rights).toEqual([...boxes.slice(1).map(({ xOffset }) => Math.round(xOffset)), 100]);
 });
 
+it('has an event begin below the one that ends there, however the pixels are rounded', () => {
+  const boxes = layOut([
+    [25, 95],
+    [95, 150],
+  ]);
+  expect(boxes.map(({ width }) => width)).toEqual([100, 100]);
+});
+
 it.each([
   {
     case: 'a short event gets a line, and what follows begins a little late',

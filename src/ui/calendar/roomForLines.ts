@@ -31,7 +31,7 @@ interface Placed {
 }
 
 /** Events that follow each other may overlap by a rounding error. */
-const TOUCH_PX = 0.15;
+export const TOUCH_PX = 0.15;
 
 /**
  * Gives short events the height of a line: from the free room around them, and from longer neighbours, which then begin
