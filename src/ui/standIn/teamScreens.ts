@@ -26,6 +26,7 @@ const page = (name: string, ...press: string[]): Screen => ({
 const FAIL_AGAIN = `desktopAPI.teams.getState = async () => ({ success: false }); dispatchEvent(new Event('focus'))`;
 
 export const TEAM_SCREENS: readonly Screen[] = [
+  { name: 'home-invited', route: '#/', localStorage: { stand_in_team: 'invited' } },
   tab('loading', 'loading'),
   { ...tab('none', 'nobody'), states: ['ordinary', 'broken'] },
   { ...tab('signed-out', 'nobody'), script: "standIn.push('auth:stateChange', null)" },
