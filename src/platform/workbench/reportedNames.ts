@@ -6,6 +6,8 @@ interface ReportedApplication {
   place?: string;
   /** What a Mac's list of processes calls it. */
   process?: string;
+  /** Has windows, but no place in a Mac's Dock. */
+  isAccessory?: true;
   /** What the program's file says of it, on Windows. */
   description?: string;
   /** Its entry in the Start menu, where that has another name. A packaged application has none there. */
@@ -44,6 +46,7 @@ const APPLICATIONS: Record<OsName, Readonly<Record<string, ReportedApplication>>
     '\u200eWhatsApp': { place: 'WhatsApp' },
     'Steam Helper': {
       place: 'Steam.app/Contents/MacOS/Frameworks/Steam Helper',
+      isAccessory: true,
       starter: 'Steam.app/Contents/MacOS/steam_osx',
     },
   },
