@@ -4,8 +4,8 @@ import type { BlockerClassification, RunningApplication } from '../bridge/channe
 import { registerHandlers } from '../bridge/handlers.ts';
 import type { DistractionClassifier } from '../classifier/index.ts';
 import type { LocalServer } from '../localServer/index.ts';
-import type { AppWindow, ChannelRegistry, NoticeOptions } from '../platform/platform.ts';
-import { findRunningApp, type InstalledApps, type RunningApps } from '../sensing/index.ts';
+import type { AppHost, AppWindow, ChannelRegistry, NoticeOptions } from '../platform/platform.ts';
+import { type AppIcons, findRunningApp, type InstalledApps, type RunningApps } from '../sensing/index.ts';
 import type { DesktopSettingsManager } from '../settings/index.ts';
 import type { AppKiller } from './appKiller.ts';
 import { stillOpenNotice } from './enforcement.ts';
@@ -14,6 +14,7 @@ const DEFAULT_BREAK_MINUTES = 15;
 const LONGEST_BREAK_MINUTES = 24 * 60;
 
 interface Deps {
+  app: Pick<AppHost, 'os'>;
   now(): number;
   getSettingsManager(): DesktopSettingsManager | null;
   getClassifier(): DistractionClassifier | null;
@@ -21,6 +22,7 @@ interface Deps {
   getRunningApps(): RunningApps | null;
   getInstalledApps(): InstalledApps | null;
   getAppKiller(): AppKiller | null;
+  getAppIcons(): Pick<AppIcons, 'openApp'> | null;
   getAppDistractionCount(appName: string): number;
   getMainWindow(): AppWindow | null;
   getBlockerWindow(): AppWindow | null;
@@ -122,7 +124,8 @@ function allowOnce(deps: Deps, appName: string) {
   try {
     classifier.allowAppJustThisOnce(appName);
     deps.removeBlockerWindow();
-    void deps.getAppKiller()?.activateApp(appName);
+    // Elsewhere the focus returns by itself when a window goes.
+    if (deps.app.os === 'darwin') void deps.getAppIcons()?.openApp(appName);
     return { success: true };
   } catch (error) {
     return { success: false, error: messageOf(error) };

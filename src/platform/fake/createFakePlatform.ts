@@ -188,6 +188,8 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
       openExternal: async (url) => void state.opened.push(url),
       async openPath(path) {
         state.opened.push(path);
+        const application = desktop.byPath(path);
+        if (application) desktop.bringToFront(application);
         return '';
       },
       revealFile: () => undefined,
