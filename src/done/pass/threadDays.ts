@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import { clockOfZone, groupBy, rankedTotals } from '@workmosaic/shared';
 import type { EvidenceItem } from '../../stats/index.ts';
-import { type DeltaRow, isLlmChatApp, joinInSlices } from '../../taskInference/index.ts';
+import { type DeltaRow, joinInSlices } from '../../taskInference/index.ts';
 import { clickItems, isCommittingClick } from './clicks.ts';
 import type { DoneSpan, Item, LineItem } from './items.ts';
 import { meetingItems } from './meetings.ts';
@@ -36,8 +36,8 @@ export interface ThreadDay {
   body: string;
   /** By the ids that the body gives them, such as "L1". */
   evidence: ReadonlyMap<string, EvidenceItem>;
-  /** When the person wrote to a coding agent or in an AI chat application. */
-  prompts: number[];
+  /** When the person wrote to a coding agent or in an AI chat application, by the ids of the evidence. */
+  prompts: ReadonlyMap<string, number>;
   /** Whether there are prompts: only then may a coding agent have pushed commits for this thread. */
   mayHavePushes: boolean;
 }
@@ -81,9 +81,8 @@ export async function buildThreadDays(
     await setImmediate();
     const blocks = blocksByThread.get(thread) ?? [];
     const label = labelOf(blocks);
-    const prompts = items.filter(isPrompt).map(({ t }) => t);
     const text = renderBody({ label, day, selfNames, blocks, items }, clock);
-    threadDays.push({ thread, label, ...text, prompts, mayHavePushes: prompts.length > 0 });
+    threadDays.push({ thread, label, ...text, mayHavePushes: text.prompts.size > 0 });
   }
   threadDays.sort((a, b) => a.label.localeCompare(b.label, 'en'));
   return { threadDays, pushes };
@@ -143,10 +142,6 @@ async function lineItems({ rows, spans, selfNames }: DayInputs, visits: VisitInd
 function isOutcomeEvidence(item: Item): boolean {
   if (item.type === 'line') return item.you;
   return item.type !== 'click' || isCommittingClick(item);
-}
-
-function isPrompt(item: PlacedItem): boolean {
-  return item.type === 'line' && item.you && (item.isPrompt || isLlmChatApp(item.span.app));
 }
 
 function labelOf(blocks: readonly DoneBlock[]): string {

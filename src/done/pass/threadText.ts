@@ -2,7 +2,7 @@
 import { cutText, formatFullDay, ONE_MINUTE_MS, oneLine, rowEndMs, type ZoneClock } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../bridge/storeRows.ts';
 import type { EvidenceItem } from '../../stats/index.ts';
-import { hostOf } from '../../taskInference/index.ts';
+import { hostOf, isLlmChatApp } from '../../taskInference/index.ts';
 import { type ClickItem, clip, type DoneSpan, type Item } from './items.ts';
 
 const PREFIX: Record<Item['type'], string> = { line: 'L', edit: 'E', click: 'C', meeting: 'M' };
@@ -28,7 +28,7 @@ interface Thread {
 }
 
 export function renderBody({ label, day, selfNames, blocks, items }: Thread, clock: ZoneClock) {
-  const { lines, evidence } = renderItems(items, clock);
+  const { lines, evidence, prompts } = renderItems(items, clock);
   const body = [
     `Thread: ${label}`,
     `Day: ${formatFullDay(day)}`,
@@ -40,7 +40,7 @@ export function renderBody({ label, day, selfNames, blocks, items }: Thread, clo
     'What the user did, in time order:',
     ...lines,
   ].join('\n');
-  return { body, evidence };
+  return { body, evidence, prompts };
 }
 
 function blockLines(blocks: readonly DoneBlock[], clock: ZoneClock): string[] {
@@ -59,18 +59,24 @@ function blockLines(blocks: readonly DoneBlock[], clock: ZoneClock): string[] {
 function renderItems(items: readonly PlacedItem[], clock: ZoneClock) {
   const counts = { line: 0, edit: 0, click: 0, meeting: 0 };
   const evidence = new Map<string, EvidenceItem>();
+  const prompts = new Map<string, number>();
   let lastPlace = '';
   const lines = items.map((item) => {
     counts[item.type] += 1;
     const id = `${PREFIX[item.type]}${counts[item.type]}`;
     const shown = evidenceOf(item, clock);
     evidence.set(id, shown);
+    if (isPrompt(item)) prompts.set(id, item.t);
     const place = placeOf(item.span);
     const newPlace = place && place !== lastPlace ? ` ${place}` : '';
     lastPlace = place || lastPlace;
     return `[${id}] ${shown.time}${newPlace} | ${shown.text}`;
   });
-  return { lines, evidence };
+  return { lines, evidence, prompts };
+}
+
+function isPrompt(item: PlacedItem): boolean {
+  return item.type === 'line' && item.you && (item.isPrompt || isLlmChatApp(item.span.app));
 }
 
 export function evidenceOf(item: PlacedItem, clock: ZoneClock): EvidenceItem {
