@@ -1,5 +1,5 @@
 import { literalPattern, messageOf, ONE_MINUTE_MS } from '@workmosaic/shared';
-import type { OsName, SystemTools, ToolOptions } from '../platform/platform.ts';
+import type { OsName, SystemTools } from '../platform/platform.ts';
 import { isSameApp, type RunningApps } from '../sensing/index.ts';
 import { logToFile } from '../utils/logToFile.ts';
 import { killProcess } from '../utils/runCommand.ts';
@@ -63,9 +63,9 @@ export function createAppKiller({ os, tools, clock, ownPid, processesOf }: AppKi
     typeof pid === 'number' && Number.isInteger(pid) && pid > 1 && pid <= LARGEST_PID && pid !== ownPid;
 
   /** Null once it has succeeded. */
-  async function failureOf(failure: string, tool: string, args: string[], options?: ToolOptions) {
+  async function failureOf(failure: string, tool: string, args: string[]) {
     try {
-      await killProcess(tools, tool, args, options);
+      await killProcess(tools, tool, args);
       return null;
     } catch (error) {
       logToFile(`[appKiller] ${failure}: ${messageOf(error)}`);

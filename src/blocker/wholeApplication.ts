@@ -67,7 +67,7 @@ export function wholeApplication(running: readonly Process[], own: readonly Proc
 }
 
 /** On a Mac the name of the application, since everything that it brings along lies in its bundle. */
-export const programName = ({ path }: Process) =>
+const programName = ({ path }: Process) =>
   win32.basename(/^(.+?)\/Contents\//.exec(path)?.[1] ?? path).replace(/\.app$/, '');
 
 function belongTogether(other: Process, member: Process): boolean {
