@@ -205,6 +205,13 @@ it('asks to be run again only while a final day lacks its list', async () => {
   expect([desk.retries, desk.titles()]).toEqual([1, ['fix']]);
 });
 
+it('asks to be run again when the timeline can’t be read', async () => {
+  const desk = await aDesk([aLine('fix')]);
+  desk.taskEventStore.withHandle((db) => db.exec('ALTER TABLE task_events RENAME TO away'));
+  await desk.newRunner().run('ada');
+  expect(desk.retries).toBe(1);
+});
+
 it('waits for pushes that could not be stored, but not for ever', async () => {
   const desk = await aDesk([aLine('fix')]);
   const runner = desk.newRunner();
