@@ -31,12 +31,7 @@ export { registerStatsHandlers } from './statsHandlers.ts';
 export { registerTaskContextHandlers } from './taskContextHandlers.ts';
 export { type NewTaskEventRow, toShownRow } from './taskEventRows.ts';
 export { TASK_EVENTS_FILE, TASK_OF_DONE } from './taskEventSchema.ts';
-export {
-  TaskEventStore,
-  type TimelineSync,
-  type TimelineSyncResult,
-  WATERMARK_AHEAD_LIMIT_MS,
-} from './taskEventStore.ts';
+export { TaskEventStore, type TimelineSync, type TimelineSyncResult } from './taskEventStore.ts';
 export { registerTimelineHandlers } from './timelineHandlers.ts';
 export { projectBlocksLeft, sessionBlockStore } from './unblockAllowance.ts';
 export { MAX_CONTEXT_CHARS, UserContextStore, type WorkProfile } from './userContextStore.ts';

@@ -138,10 +138,10 @@ describe('a timeline sync', () => {
 
 describe('a watermark ahead of the clock', () => {
   it.each([
-    { case: 'a day ahead or less stays', aheadMs: 24 * HOUR, frozen: [], expected: 24 * HOUR },
+    { case: 'one that is reached stays', aheadMs: 0, frozen: [], expected: 0 },
     {
       case: 'without history it goes back ten minutes',
-      aheadMs: 25 * HOUR,
+      aheadMs: MINUTE,
       frozen: [],
       expected: -10 * MINUTE,
     },

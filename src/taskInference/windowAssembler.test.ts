@@ -99,13 +99,38 @@ it('leaves the work of before a journey on its day, also where it got no row yet
   expect(rows.map(({ title }) => title)).toEqual(['Xcode', 'Mail', 'Notes']);
 });
 
-it('leaves a written row on its day when the program starts again in another time zone', async () => {
+it.each([
+  { how: 'slept', fly: () => desk.sleepFor(60) },
+  { how: 'was off', fly: () => desk.restart() },
+])(
+  'gives the first work after a flight its day, though a computer that $how learns late where it is',
+  async ({ fly }) => {
+    await open({ startAt: '2026-03-10T23:00:00Z', settings: { timezone: 'Europe/Berlin' } });
+    await fly();
+    desk.focus('Xcode');
+    await desk.work(6);
+    desk.focus('Mail');
+    await desk.work(1);
+    const dayOfFirstRow = () => desk.store.selectTail({ userId: 'ada' }).data[0].local_date;
+    expect(dayOfFirstRow()).toBe('2026-03-11');
+    desk.change({ timezone: 'America/New_York' });
+    await desk.work(1);
+    expect(dayOfFirstRow()).toBe('2026-03-10');
+  },
+);
+
+it.each([
+  { what: 'a written row', answerMs: 0 },
+  { what: 'work without a name', answerMs: null },
+])('leaves $what on its day when the program starts again in another time zone', async ({ answerMs }) => {
   await open({ startAt: '2026-03-10T00:00:00Z', settings: { timezone: 'Asia/Tokyo' } });
+  desk.answerMs = answerMs;
   desk.focus('Xcode');
   await desk.work(6);
   desk.focus('Mail');
   await desk.work(1);
   await desk.kill();
+  desk.answerMs = 0;
   desk.change({ timezone: 'America/New_York' });
   await desk.work(1);
   expect(desk.store.selectTail({ userId: 'ada' }).data[0]).toMatchObject({

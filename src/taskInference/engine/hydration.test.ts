@@ -92,6 +92,31 @@ it('takes nothing that was recorded under such a clock for the present work', as
   ]);
 });
 
+it('keeps what is worked after a clock was set back, and counts nothing of those hours twice', async () => {
+  await desk.start();
+  desk.focus('Notes');
+  await desk.work(60);
+  await desk.wait(30);
+  desk.clock.set(desk.clock.now() - 2 * ONE_HOUR_MS);
+  desk.focus('Xcode');
+  await desk.work(60);
+  // The first row already stands in these hours.
+  desk.focus('Notes');
+  await desk.work(30);
+  await desk.kill();
+  await desk.work(30);
+  await desk.wait(30);
+  await desk.kill();
+  await desk.wait(30);
+  expect(
+    desk.rows().map(([title, window, activeSec]) => [title, window, Math.round(activeSec / 60)]),
+  ).toEqual([
+    ['Xcode', '08:30:00,09:30:00', 60],
+    ['Notes', '09:00:00,10:01:00', 61],
+    ['Notes', '09:30:00,10:31:00', 61],
+  ]);
+});
+
 it('names on Monday what was worked on last on Friday, also when the backend leaves it out at first', async () => {
   await desk.start();
   desk.focus('Notes');

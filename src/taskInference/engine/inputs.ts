@@ -156,13 +156,16 @@ export function onClockJump(engine: Engine): void {
 /** The computer sleeps or its screen is locked. */
 export function handleSystemBreak(engine: Engine, trim: Partial<TrimInfo> = {}): void {
   if (!takesInput(engine)) return;
-  engine.zoneBeforeBreak = {
-    tz: resolveTimezone(engine.settingsManager.getSettings()),
-    untilMs: engine.now(),
-  };
+  noteZone(engine);
   noteLock(engine);
   void closeSpanTrimmed(engine, { path: 'system_break', ...trim });
   engine.nativeActiveTracker.setFocusedNativeEntry(null);
+}
+
+function noteZone({ pastZones, settingsManager, now }: Engine): void {
+  const tz = resolveTimezone(settingsManager.getSettings());
+  if (pastZones.at(-1)?.tz === tz) pastZones.pop();
+  pastZones.push({ tz, untilMs: now() });
 }
 
 /** Systems don't tell again what was in front before the break, or came to the front during it. */
