@@ -64,7 +64,8 @@ async function readLog(path: string, ref: string, allowance: Allowance, take: Ta
   allowance.bytes -= COST_OF_A_FILE;
   await readFoundLines(path, allowance, (line) => {
     const entry = parseReflogLine(line);
-    if (entry) take(ref, entry);
+    // The file was read as Latin-1, but git writes UTF-8.
+    if (entry) take(ref, { ...entry, email: Buffer.from(entry.email, 'latin1').toString() });
   });
 }
 

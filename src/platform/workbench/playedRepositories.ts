@@ -16,10 +16,10 @@ export interface PlayedPush {
 }
 
 /** The real git in a folder, as the played person runs it at that moment. Answers what it prints. */
-export function playedGit(home: string, cwd: string, nowMs: number) {
+export function playedGit(home: string, cwd: string, nowMs: number, email = 'ada@example.com') {
   const person = {
     NAME: 'Ada Lovelace',
-    EMAIL: 'ada@example.com',
+    EMAIL: email,
     DATE: `${Math.floor(nowMs / 1000)} +0000`,
   };
   const identity = Object.entries(person).flatMap(([key, value]) =>
