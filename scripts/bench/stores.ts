@@ -2,12 +2,12 @@ import { appendFileSync, mkdtempSync, readFileSync, rmSync, statSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
-import { ONE_DAY_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
+import { HELD_DAYS, ONE_DAY_MS, ONE_MINUTE_MS } from '@workmosaic/shared';
 import type { TaskEventRow } from '../../src/bridge/storeRows.ts';
 import { BlockStore } from '../../src/stats/blockStore.ts';
 import { calendarRuns, toDayRun } from '../../src/stats/collapseToRuns.ts';
 import { type Span, SpanStore } from '../../src/stats/spanStore.ts';
-import { DAY_CAP, StatsCache, TASK_ROW_CAP } from '../../src/stats/statsCache.ts';
+import { StatsCache, TASK_ROW_CAP } from '../../src/stats/statsCache.ts';
 import { _toParams, type NewTaskEventRow } from '../../src/stats/taskEventRows.ts';
 import { TASK_EVENT_STATEMENTS } from '../../src/stats/taskEventSchema.ts';
 import { TaskEventStore } from '../../src/stats/taskEventStore.ts';
@@ -115,8 +115,8 @@ function benchHistory(folder: string) {
 async function benchReading(folder: string) {
   const tasks = new TaskEventStore({ userDataDir: folder });
   const blocks = new BlockStore({ userDataDir: folder });
-  const perDay = Math.ceil(TASK_ROW_CAP / DAY_CAP);
-  for (let day = 0; day < DAY_CAP; day++) {
+  const perDay = Math.ceil(TASK_ROW_CAP / HELD_DAYS);
+  for (let day = 0; day < HELD_DAYS; day++) {
     const freezeRows = manyRows(`day-${day}`, perDay, FIRST_MS + day * ONE_DAY_MS).map((row, index) => ({
       ...row,
       title: `Task ${(index * 7) % 23}`,
@@ -130,13 +130,13 @@ async function benchReading(folder: string) {
     taskEventStore: tasks,
     blockStore: blocks,
     getTimezone: () => 'UTC',
-    now: () => FIRST_MS + DAY_CAP * ONE_DAY_MS,
+    now: () => FIRST_MS + HELD_DAYS * ONE_DAY_MS,
   });
   const startMs = performance.now();
   const longestPrimeStepMs = await longestPauseMs(() => cache.prime());
   const primeMs = performance.now() - startMs;
 
-  const tail = manyRows('tail', 50, FIRST_MS + DAY_CAP * ONE_DAY_MS).map((row) => ({ ...row, settled: 0 }));
+  const tail = manyRows('tail', 50, FIRST_MS + HELD_DAYS * ONE_DAY_MS).map((row) => ({ ...row, settled: 0 }));
   const pushTimes: number[] = [];
   const snapshotTimes: number[] = [];
   for (let run = 0; run < 101; run++) {

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { ONE_DAY_MS } from '@workmosaic/shared';
+import { HELD_DAYS, ONE_DAY_MS } from '@workmosaic/shared';
 import type {
   BlockHistory,
   StatsPage,
@@ -18,9 +18,8 @@ import { mayUseOwnRows } from './signedInUser.ts';
 import type { TaskEventStore } from './taskEventStore.ts';
 import { newestFirst, TaskWindow } from './taskWindow.ts';
 
-/** Days of history that every part of the cache promises. The caps on rows only hold back a runaway writer. */
-export const DAY_CAP = 90;
 export const MS_PER_DAY = ONE_DAY_MS;
+/** These caps only hold back a runaway writer: every part of the cache promises all of its days. */
 export const BLOCK_ROW_CAP = 30_000;
 export const TASK_ROW_CAP = 30_000;
 /** Ninety busy days read in one go would hold up the whole process for a fifth of a second. */
@@ -134,7 +133,7 @@ export class StatsCache {
       if (this.#prime === prime) this.#prime = null;
       throw error;
     });
-    const sinceMs = this.#now() - DAY_CAP * MS_PER_DAY;
+    const sinceMs = this.#now() - HELD_DAYS * MS_PER_DAY;
     const tasks = 'error' in session ? EMPTY_READ : await this.#readTasks(prime, session.userId, sinceMs);
     // The cache was cleared while this waited: whoever is signed in now gets a prime of their own.
     if (this.#prime !== prime) return this.prime();
@@ -177,7 +176,7 @@ export class StatsCache {
     const countedInQueue = queues.blocks.filter(({ id }) => counted.has(id)).length;
     this.#blockEvents = mergeById(blocks.data, queues.blocks);
     this.#tasks.reset(mergeById(tasks.data, queues.tasks));
-    this.#unblockDays = days.data.slice(0, DAY_CAP);
+    this.#unblockDays = days.data.slice(0, HELD_DAYS);
     this.#trimBlocks('prime', blocks.data.length);
     this.#trimTasks('prime', tasks.data.length);
     this.#lifetimeCount = count.data + Math.max(0, queues.lifetime - countedInQueue);
@@ -208,10 +207,10 @@ export class StatsCache {
     const session = await this.#checkSession();
     if ('error' in session) throw new Error(session.error);
     const { userId } = session;
-    const { blocks, days, count } = this.#readBlocks(userId, this.#now() - DAY_CAP * MS_PER_DAY);
+    const { blocks, days, count } = this.#readBlocks(userId, this.#now() - HELD_DAYS * MS_PER_DAY);
     return {
       blockEvents: blocks.data,
-      unblockDays: days.data.slice(0, DAY_CAP),
+      unblockDays: days.data.slice(0, HELD_DAYS),
       lifetimeCount: count.data,
       userId,
     };
@@ -230,7 +229,7 @@ export class StatsCache {
     }
     const known = { isPrimed: true, revision: this.#revision };
     if (revision === this.#revision) return { ...known, isUnchanged: true };
-    const oldest = isoOf(this.#now() - DAY_CAP * MS_PER_DAY);
+    const oldest = isoOf(this.#now() - HELD_DAYS * MS_PER_DAY);
     const sinceIso = since && since > oldest ? since : oldest;
     const limit = since ? TASK_ROW_CAP : PART_ROWS + 1;
     const read =
@@ -390,7 +389,7 @@ export class StatsCache {
     } else {
       this.#unblockDays = [...this.#unblockDays, row]
         .sort((a, b) => byText(b.local_date, a.local_date))
-        .slice(0, DAY_CAP);
+        .slice(0, HELD_DAYS);
     }
   }
 

@@ -6,6 +6,7 @@ export * from './equalsIgnoreCase.ts';
 export * from './escapeHtml.ts';
 export * from './fromOutside.ts';
 export * from './groupBy.ts';
+export * from './heldDays.ts';
 export * from './inference/index.ts';
 export * from './isWebAddress.ts';
 export * from './knownApplications.ts';

@@ -12,9 +12,9 @@ import {
   yearMonthKey,
   zonedToday,
 } from '../blocking/index.ts';
-import { desktopApi } from '../desktopApi.ts';
 import { Button, Card, FailedRead, IconButton } from '../kit/index.ts';
 import { useAuthState } from '../state/index.ts';
+import { readStatsRange } from '../statsRange.ts';
 import type { YearMonth } from '../time/index.ts';
 import { type Request, useRequest } from '../useRequest.ts';
 import { FocusCalendarDays } from './FocusCalendarDays.tsx';
@@ -30,12 +30,8 @@ interface Props {
   onViewAll: (dayKey: string) => void;
 }
 
-async function readMonth(month: YearMonth, timezone: string) {
-  const range = { ...monthRangeInZone(month, timezone), cacheKey: yearMonthKey(month), blocksOnly: true };
-  const answer = await desktopApi()?.stats.fetchRange(range);
-  if (answer?.error) throw new Error(answer.error);
-  return answer;
-}
+const readMonth = (month: YearMonth, timezone: string) =>
+  readStatsRange({ ...monthRangeInZone(month, timezone), cacheKey: yearMonthKey(month), blocksOnly: true });
 
 export function FocusCalendar({ history, timezone, nowMs, todayFigures, actions, onViewAll }: Props) {
   const today = zonedToday(timezone, nowMs);

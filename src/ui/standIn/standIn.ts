@@ -1,7 +1,14 @@
-import { activeSecondsOf, DESKTOP_DEFAULTS, dayKeysBetween, groupBy, sumOf } from '@workmosaic/shared';
+import {
+  activeSecondsOf,
+  DESKTOP_DEFAULTS,
+  dayKeysBetween,
+  groupBy,
+  HELD_DAYS,
+  sumOf,
+} from '@workmosaic/shared';
 import type { AnswerOf, ArgumentsOf, RequestChannel } from '../../bridge/channels.ts';
 import { type BridgeTransport, createDesktopApi } from '../../bridge/createDesktopApi.ts';
-import { hostDateKey } from '../time/index.ts';
+import { addLocalDays, hostDateKey } from '../time/index.ts';
 import {
   SAMPLE_USER,
   sampleBlocks,
@@ -20,6 +27,7 @@ type Overrides = Partial<Record<RequestChannel, unknown>>;
 /** Read by every screen; a broken background process fails them all. */
 const READS: readonly RequestChannel[] = [
   'stats:getSnapshot',
+  'stats:fetchRange',
   'stats:getBlockHistory',
   'stats:getDayBlocks',
   'tasks:getLive',
@@ -63,7 +71,8 @@ export function createStandIn(state: StandInState, overrides: Overrides = {}) {
 function answersFor(state: StandInState): Answers {
   const user = state === 'signed-out' ? null : SAMPLE_USER;
   const hasWork = state === 'ordinary' || state === 'full';
-  const rows = hasWork ? sampleRows(90, state === 'full' ? 'crowded' : 'ordinary') : [];
+  const rows = hasWork ? sampleRows(HELD_DAYS + 60, state === 'full' ? 'crowded' : 'ordinary') : [];
+  const heldSince = addLocalDays(new Date(), -HELD_DAYS).toISOString();
   const rowsByDay = groupBy(rows, ({ local_date }) => local_date);
   /** By their day or window. Made up once: the work of the pages is measured, not this. */
   const spans = new Map<string, ReturnType<typeof sampleSpans>>();
@@ -88,12 +97,20 @@ function answersFor(state: StandInState): Answers {
     'whatsNew:shouldShow': { show: false, version: '0.1.0' },
     'stats:getSnapshot': {
       blockEvents: [],
-      taskEvents: rows.toReversed(),
+      taskEvents: rows.filter(({ occurred_at }) => occurred_at >= heldSince).toReversed(),
       unblockDays: [],
       lifetimeCount: 0,
       isPrimed: true,
       userId: user?.id ?? null,
     },
+    'stats:fetchRange': ({ from, to, blocksOnly }) => ({
+      blockEvents: [],
+      taskEvents: blocksOnly
+        ? []
+        : rows.filter(({ occurred_at }) => occurred_at >= from && occurred_at < to).toReversed(),
+      unblockDays: [],
+      error: null,
+    }),
     'stats:getBlockHistory': {
       blockEvents: [],
       unblockDays: [],

@@ -8,7 +8,7 @@ import { ReadFailure, TimelineHint } from '../dayCards/index.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { TaskBlockDetailDialog } from '../detail/index.ts';
 import { toDoneRows, WorkDonePopup, weekDoneMarkdown } from '../done/index.ts';
-import { PageHeader } from '../kit/index.ts';
+import { FailedRead, PageHeader } from '../kit/index.ts';
 import { LockdownChallengeDialog } from '../lockdown/index.ts';
 import { useAuthState } from '../state/index.ts';
 import { addLocalDays, hostDateKey } from '../time/index.ts';
@@ -128,6 +128,7 @@ export function Calendar() {
     <div className="page-frame lg:h-full">
       <PageHeader title="Timeline" detail="How you use your time" />
       <ReadFailure />
+      {day.older.failed && <FailedRead onRetry={day.older.refresh} />}
       <div className="lg:min-h-0 lg:flex-1">
         <TaskCalendar
           tasks={day.tasks}
