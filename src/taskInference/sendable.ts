@@ -12,7 +12,7 @@ import {
   textOf,
 } from '@workmosaic/shared';
 import type { ActivityItem, TaskEventRow } from '../bridge/storeRows.ts';
-import { appForCallKey, meetingSurface, siteForCallKey } from '../sensing/index.ts';
+import { appForCallKey, isBrowserApp, meetingSurface, siteForCallKey } from '../sensing/index.ts';
 import {
   artifactKey,
   type EvidenceItem,
@@ -249,10 +249,13 @@ export class Sendable {
       row.activity?.filter(
         ({ app, url, browser }) => !this.#isExcluded({ app: app ?? browser, address: url }),
       ) ?? null;
-    // A row names the sites of its pages, and not the browsers in which they were open.
+    // A row names the sites of its pages, and not the browsers in which they were open. A page that the ledger doesn't
+    // tell, as while it can't be read, may have been open in an excluded one.
     const [visited, rest] = [sitesOf(row.activity), sitesOf(activity)];
+    const excludesBrowser = this.#settings().tracking_excluded_apps?.some(isBrowserApp) === true;
+    const isOpenElsewhere = (site: string) => rest.has(site) || !(visited.has(site) || excludesBrowser);
     const isIncluded = (surface: string) =>
-      !this.isExcludedSurface(surface) && (rest.has(surface) || !visited.has(surface));
+      !this.isExcludedSurface(surface) && (surface.startsWith('app:') || isOpenElsewhere(surface));
     return {
       ...row,
       title: shownTitle(row.title),
