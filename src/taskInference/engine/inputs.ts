@@ -25,6 +25,7 @@ import {
   closeOutgoingSpan,
   closeSpanTrimmed,
   ingestWebSpan,
+  noteVisitsAhead,
   piecesInFront,
   settleDoubtfulVisits,
   spanEntryId,
@@ -151,6 +152,7 @@ export function onNativeIdleBreak(engine: Engine, trim: TrimInfo): void {
 /** No span may hold times of two different clocks. */
 export function onClockJump(engine: Engine): void {
   if (takesInput(engine)) void finalizeOpenSpan(engine);
+  noteVisitsAhead(engine);
 }
 
 /** The computer sleeps or its screen is locked. */
