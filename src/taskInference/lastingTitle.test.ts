@@ -17,6 +17,12 @@ const WINDOWS: readonly (readonly string[])[] = [
   ['受信トレイ（13） - Ada', '受信トレイ - Ada', '送信済み - Ada'],
   // Chats
   ['(3) Chat | Ben | Teams', 'Chat | Ben | Teams', '3 unread - Chat | Ben | Teams', 'Chat | Mara | Teams'],
+  [
+    '(12) ● design - Acme - Slack',
+    'design - Acme - Slack',
+    '(3) design - Acme - Slack',
+    'sales - Acme - Slack',
+  ],
   ['general - Acme - 2 neue Elemente - Slack', '! general - Acme - Slack', 'sales - Acme - Slack'],
   ['general - Acme - 新しいアイテム 3 件 - Slack', '* general - Acme - Slack', 'sales - Acme - Slack'],
   ['Acme | 20+ non lus | Chat', 'Acme | Chat', 'Beta | Chat'],

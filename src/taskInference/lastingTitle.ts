@@ -67,7 +67,9 @@ function withoutPassing(piece: string, isFirst: boolean): string {
   const rest = withoutBrackets(withoutBrackets(shown)).replace(MORE, (all, more: string) =>
     countedIn(more) ? '' : all,
   );
-  return rest === piece ? piece : rest.replace(/\s+/g, ' ').trim();
+  if (rest === piece) return piece;
+  // A count stands in front of the mark, as in "(12) ● design".
+  return rest.replace(/\s+/g, ' ').replace(MARKS, '').trim();
 }
 
 /** "Running" and "En fonction", but not "Contoso Ltd". */
