@@ -2,14 +2,14 @@ import type { Schedule } from '@workmosaic/shared';
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { displayToEnd, endToDisplay, MINUTES_PER_DAY, SCHEDULE_STEP_MINUTES } from '../blocking/index.ts';
 import { cx } from '../kit/index.ts';
-import { formatMinuteOfDay } from '../time/index.ts';
+import { formatHour, formatMinuteOfDay } from '../time/index.ts';
 
 type Times = Pick<Schedule, 'startTime' | 'endTime'>;
 type Thumb = 'start' | 'end';
 /** Minutes as the range shows them: an end at midnight is 1440. */
 type Range = Record<Thumb, number>;
 
-const MARKED_MINUTES = [0, 360, 720, 1080, MINUTES_PER_DAY];
+const MARKED_HOURS = [0, 6, 12, 18, 24];
 const THUMB_NAMES = { start: 'Start time', end: 'End time' };
 const KEY_STEPS: Record<string, number> = { ArrowLeft: -1, ArrowDown: -1, ArrowRight: 1, ArrowUp: 1 };
 /** Closer than this, two labels would cover each other. */
@@ -118,13 +118,13 @@ export function TimeRange({ times, onChange }: Props) {
             </div>
           );
         })}
-        {MARKED_MINUTES.map((minute) => (
+        {MARKED_HOURS.map((hour) => (
           <span
-            key={minute}
-            style={{ left: percent(minute) }}
+            key={hour}
+            style={{ left: percent(hour * 60) }}
             className="-translate-x-1/2 pointer-events-none absolute top-4.5 whitespace-nowrap text-11 text-faint"
           >
-            {formatMinuteOfDay(displayToEnd(minute))}
+            {formatHour(hour % 24)}
           </span>
         ))}
       </div>

@@ -1,5 +1,5 @@
 import { CATEGORY_COLORS, drawnColor } from '../surfaces/index.ts';
-import { formatMinuteOfDay, formatMonthDay, WEEKDAY_NAMES } from '../time/index.ts';
+import { formatHour, formatMonthDay, WEEKDAY_NAMES } from '../time/index.ts';
 import { type SampleBlock, WELCOME_DAY_AXIS, WELCOME_DAY_BLOCKS } from './illustrations.ts';
 
 const { startHour, endHour, hourPx } = WELCOME_DAY_AXIS;
@@ -31,7 +31,7 @@ export function SampleDay({ caption, nameOf = ({ title }) => title }: SampleDayP
             style={{ top: (hour - startHour) * hourPx }}
           >
             <span className="tabular absolute -top-2 right-full mr-3 whitespace-nowrap text-11 text-faint">
-              {formatMinuteOfDay(hour * 60)}
+              {formatHour(hour)}
             </span>
           </span>
         ))}

@@ -101,6 +101,9 @@ export function formatMinuteOfDay(minute: number): string {
   return text;
 }
 
+/** "9 AM", or "09:00" on a clock of 24 hours. */
+export const formatHour = (hour: number): string => formatMinuteOfDay(hour * 60).replace(':00 ', ' ');
+
 /** The hour and minute of an instant, as the system writes times. */
 export function formatLocalTime(instant: number | string | Date): string {
   const date = new Date(instant);
