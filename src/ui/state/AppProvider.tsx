@@ -33,9 +33,9 @@ export type AppState = ReturnType<typeof useSlices>;
 const AppContext = createContext<AppState | null>(null);
 const sliceContexts = new Map<keyof AppState, Context<unknown>>();
 
-function useProvided<Value>(context: Context<Value | null>): Value {
+function useProvided<Value>(context: Context<Value | null>, hook: string): Value {
   const value = useContext(context);
-  if (!value) throw new Error('useApp must be used within an AppProvider');
+  if (!value) throw new Error(`${hook} must be used within an AppProvider`);
   return value;
 }
 
@@ -43,7 +43,8 @@ function useProvided<Value>(context: Context<Value | null>): Value {
 function sliceHook<Name extends keyof AppState>(name: Name): () => AppState[Name] {
   const context = createContext<unknown>(null);
   sliceContexts.set(name, context);
-  return () => useProvided(context) as AppState[Name];
+  const hook = `use${name[0].toUpperCase()}${name.slice(1)}State`;
+  return () => useProvided(context, hook) as AppState[Name];
 }
 
 export const useSettingsState = sliceHook('settings');
@@ -58,7 +59,7 @@ export const useTeamOwnerState = sliceHook('teamOwner');
 export const useLandedTasks = () => useTaskEventsState().tasks;
 
 /** Every slice at once. Its callers are drawn again at each change of any, every few seconds of work. */
-export const useApp = (): AppState => useProvided(AppContext);
+export const useApp = (): AppState => useProvided(AppContext, 'useApp');
 
 interface AppProviderProps {
   children: ReactNode;
