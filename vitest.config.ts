@@ -1,5 +1,8 @@
 import { defineConfig } from 'vitest/config';
 
+/** From Node 25 on it has a `localStorage` of its own, which stands before that of the pages. */
+const NO_STORAGE_OF_NODE = '--no-experimental-webstorage';
+
 const common = {
   // Only a guard against hanging: on a loaded machine a test takes ten times as long, and is still right.
   testTimeout: 120_000,
@@ -27,6 +30,7 @@ export default defineConfig({
           ...common,
           name: 'pages',
           environment: 'happy-dom',
+          execArgv: process.allowedNodeEnvironmentFlags.has(NO_STORAGE_OF_NODE) ? [NO_STORAGE_OF_NODE] : [],
           include: ['src/ui/**/*.test.{ts,tsx}'],
         },
       },
