@@ -1,13 +1,7 @@
 import { ONE_MINUTE_MS, type Settings } from '@workmosaic/shared';
 import type { CommandRouter } from '../commands/index.ts';
 import type { Stop } from '../platform/platform.ts';
-import type { Timers } from '../utils/timers.ts';
-
-/** Long waits go in steps: a computer's sleep stops timers, and the clock may be set meanwhile. */
-const LONGEST_STEP_MS = 60_000;
-
-/** When a timer is off by more than this, somebody has set the clock. */
-const CLOCK_NOISE_MS = 1000;
+import { LONGEST_STEP_MS, setBackBy, type Timers } from '../utils/timers.ts';
 
 /** With the minutes that the break lasted. */
 type OnEnd = (durationMinutes: number | null) => unknown;
@@ -60,16 +54,13 @@ export class BreakEnd {
   }
 
   #wait(endMs: number, onEnd: OnEnd): void {
-    const leftMs = endMs - this.#owner.now();
-    const stepMs = Math.min(leftMs, LONGEST_STEP_MS);
-    this.#stop = this.#timers.after(stepMs, () => {
+    const stepEndsMs = Math.min(endMs, this.#owner.now() + LONGEST_STEP_MS);
+    this.#stop = this.#timers.after(stepEndsMs - this.#owner.now(), () => {
       this.#stop = null;
-      const setBackMs = endMs - this.#owner.now() - (leftMs - stepMs);
-      const isSetBack = setBackMs > CLOCK_NOISE_MS;
-      const nowEndsMs = isSetBack ? endMs - setBackMs : endMs;
+      const nowEndsMs = endMs - setBackBy(stepEndsMs, this.#owner.now());
       if (nowEndsMs <= this.#owner.now()) return void this.#end(onEnd);
       this.#wait(nowEndsMs, onEnd);
-      if (isSetBack) void this.#move(nowEndsMs);
+      if (nowEndsMs < endMs) void this.#move(nowEndsMs);
     });
   }
 
