@@ -8,6 +8,7 @@ import { buildBackground, buildMcp, buildPageScript, buildPages } from './build.
 import { writePackagedBridge } from './tools/bridgeLauncher.ts';
 import { isEarlierBuildKept, keepBuild } from './tools/builtProgram.mjs';
 import { publishBuild } from './tools/publishBuild.ts';
+import { keepOwnSqlite } from './tools/sqliteBuild.ts';
 
 /**
  * Puts the desktop program together in `dist-desktop`, a folder with packages of its own. Then it starts the program,
@@ -119,6 +120,7 @@ if (!installPackages()) {
 npm could not install the packages; its messages above say why. Everything else of the program is ready in ${folder}.`);
   process.exit(1);
 }
+keepOwnSqlite(join(folder, 'node_modules'));
 if (packaged) {
   const launcher = join(folder, 'bridge-launcher');
   rmSync(launcher, { recursive: true, force: true });
