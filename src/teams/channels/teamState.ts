@@ -11,7 +11,7 @@ import type {
   TeamsState,
 } from '../../bridge/channels/teams.ts';
 import { fingerprint } from '../keys/crypto.ts';
-import { findTeamKey, KEYCHAIN_UNAVAILABLE } from '../keys/keyStore.ts';
+import { findTeamKey, isCompared, KEYCHAIN_UNAVAILABLE } from '../keys/keyStore.ts';
 import { ensureManagedKey } from '../keys/managedKey.ts';
 import { memberState } from '../member/memberSetup.ts';
 import { readBlocksThrough, readTeamName } from '../store/teamRange.ts';
@@ -71,6 +71,8 @@ async function ownedTeamOf(services: TeamServices, team: OwnedTeamRecord): Promi
       team.managers.map(async (manager) => ({
         ...manager,
         code: await fingerprint(manager.device_public_key),
+        // While that can't be read, the key can't be replaced either.
+        isCompared: orElse(() => isCompared(services, manager), true),
       })),
     ),
   };

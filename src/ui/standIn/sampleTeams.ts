@@ -135,7 +135,13 @@ function stateOf(standing: TeamStanding, members: TeamMember[]): TeamsState {
     reports: reportsOf(members),
     keyHealth: 'ok' as const,
   };
-  const manager = { device_public_key: 'key', confirmed_at: ago(9000), avatar_url: null, code: CODE };
+  const manager = {
+    device_public_key: 'key',
+    confirmed_at: ago(9000),
+    avatar_url: null,
+    code: CODE,
+    isCompared: false,
+  };
   const owned: OwnedTeam = {
     ...read,
     keyHealth: isCrowded ? 'stale' : 'ok',

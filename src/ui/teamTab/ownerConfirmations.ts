@@ -2,12 +2,19 @@
 import type { OwnedTeam, TeamManager, TeamMember } from '../../bridge/channels/teams.ts';
 import type { Confirmation } from '../teams/index.ts';
 
-export const keyReplacement = ({ team_id }: OwnedTeam): Confirmation => ({
+function lostAccess({ managers }: OwnedTeam): string {
+  const losers = managers.filter(({ status, isCompared }) => status === 'active' && !isCompared);
+  if (losers.length === 0) return '';
+  const names = new Intl.ListFormat('en').format(losers.map(({ email }) => email));
+  return ` ${names} will lose access until you confirm them again, because this computer has no record that you compared codes.`;
+}
+
+export const keyReplacement = (team: OwnedTeam): Confirmation => ({
   title: 'Replace the team key?',
-  text: 'Members switch to the new key the next time their app runs, and their shared data is sent again.',
+  text: `Members switch to the new key the next time their app runs, and their shared data is sent again.${lostAccess(team)}`,
   confirmLabel: 'Replace key',
   name: 'key_rotated',
-  call: (teams) => teams.rotateKey(team_id),
+  call: (teams) => teams.rotateKey(team.team_id),
 });
 
 export const deletion = ({ team_id, name }: OwnedTeam): Confirmation => ({

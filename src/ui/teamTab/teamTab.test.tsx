@@ -71,6 +71,22 @@ it('deletes only for the exact name, and tells of files that were left once the 
   expect(told).toHaveBeenCalledWith(expect.stringContaining("couldn't be removed"));
 });
 
+it('says which managers lose access before the key is replaced, and nothing of those who keep it', async () => {
+  const { backend, returnToWindow } = await aTab('owner');
+  const warning = /charles@example.com will lose access until you confirm them again, because/;
+  await press(/Platform/, 'Advanced', 'Replace key');
+  screen.getByText(warning);
+  await press('Cancel');
+  const compared = (team: TeamsState['owned'][number]) => ({
+    ...team,
+    managers: team.managers.map((manager) => ({ ...manager, isCompared: true })),
+  });
+  backend.state = { ...backend.state, owned: backend.state.owned?.map(compared) };
+  await returnToWindow();
+  await press('Replace key');
+  screen.getByText(/shared data is sent again\.$/);
+});
+
 it('keeps an AI key that failed its test for another try', async () => {
   const results = [{ model: 'openai/naming', ok: false, code: 'out_of_credit' }];
   const { backend, returnToWindow, sent } = await aTab('owner', {
