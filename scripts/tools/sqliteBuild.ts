@@ -11,6 +11,7 @@ export function keepOwnSqlite(packages: string): string {
   const build: string = createRequire(import.meta.url)(join(sqlite, 'lib', 'binding.js')).getPrebuildPath();
   const builds = readdirSync(join(sqlite, 'prebuilds')).map((name) => join(sqlite, 'prebuilds', name));
   const sources = ['deps', 'src'].map((name) => join(sqlite, name));
-  for (const each of [...sources, ...builds]) if (each !== build) rmSync(each, { recursive: true, force: true });
+  for (const each of [...sources, ...builds])
+    if (each !== build) rmSync(each, { recursive: true, force: true });
   return build;
 }
