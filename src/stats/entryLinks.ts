@@ -23,7 +23,21 @@ export const COMMIT_PATH: Readonly<
   github: { site: 'https://github.com', commit: (repo, head) => `/${repo}/commit/${head}` },
   gitlab: { site: 'https://gitlab.com', commit: (repo, head) => `/${repo}/-/commit/${head}` },
   bitbucket: { site: 'https://bitbucket.org', commit: (repo, head) => `/${repo}/commits/${head}` },
+  'dev.azure.com': {
+    site: 'https://dev.azure.com',
+    // Pushes that were stored earlier have the path from which git clones.
+    commit: (repo, head) =>
+      `/${repo.replace(/^(?:v3\/)?(.+?)(?:\/_git)?(\/[^/]+)$/, '$1/_git$2')}/commit/${head}`,
+  },
 };
+
+/**
+ * A server whose pages have the address from which it is cloned. One on a port of its own may show them on another, and
+ * a name such as "git.acme-work" stands only in the person's settings of SSH.
+ */
+const SERVER_WITH_PAGES = /^[\w.-]+\.[a-z]{2,}$/;
+/** Where some servers answer git alone. */
+const WITHOUT_PAGES = /^(?:scm|v1\/repos)\//;
 
 /**
  * Places that hold the work itself, which a client can open once it was shared with them. Mail, chats, meetings,
@@ -84,13 +98,15 @@ const PLACE_LINK_MAX_CHARS = 300;
 /** The page of a push's newest commit, or the repository's own page on a server whose addresses are unknown. */
 export function commitUrlOf(repoKey: string, head?: string | null): string | null {
   const [provider, ...rest] = String(repoKey ?? '').split('/');
-  if (!provider || rest.length < 2) return null;
   const repo = rest.join('/');
+  // A wiki's commits have no pages.
+  if (!provider || rest.length < 2 || repo.endsWith('.wiki')) return null;
   if (Object.hasOwn(COMMIT_PATH, provider)) {
     const { site, commit } = COMMIT_PATH[provider];
     return head ? site + commit(repo, head) : null;
   }
-  return provider.includes('.') ? `https://${provider}/${repo}` : null;
+  const hasPages = SERVER_WITH_PAGES.test(provider) && !WITHOUT_PAGES.test(repo);
+  return hasPages ? `https://${provider}/${repo}` : null;
 }
 
 /** The one link that a client may be shown for an entry: shared work or a commit, nothing of the person's own. */
