@@ -111,6 +111,37 @@ it('runs after five minutes, then every six hours since the start, until it is s
   expect(logged.map(({ atMin }) => atMin)).toEqual([5, 360, 720]);
 });
 
+it('searches soon after each consent, and again where that search failed', async () => {
+  const { capture, clock, settings, home, logged } = aCapture();
+  const push = (repository: string) =>
+    commitAndPush(home, { repository, branch: 'main', commits: ['one'] }, clock.now());
+  const inMinutes = async (minutes: number) => {
+    await clock.advanceTo(clock.now() + minutes * ONE_MINUTE_MS);
+    return capture.store?.selectSince('ada', 0).length;
+  };
+  settings.read_git_history = false;
+  push('acme/web');
+  capture.start();
+  expect(await inMinutes(9)).toBeUndefined();
+  settings.read_git_history = true;
+  expect(await inMinutes(2)).toBe(1);
+
+  settings.read_git_history = false;
+  push('acme/app');
+  await inMinutes(9);
+  const fault = vi.spyOn(capture.store!, 'selectPushes').mockImplementationOnce(() => {
+    throw new Error('busy');
+  });
+  settings.read_git_history = true;
+  expect(await inMinutes(2)).toBe(1);
+  expect(fault).toHaveBeenCalledTimes(1);
+  expect(await inMinutes(2)).toBe(2);
+  // What is known is then looked at, and nothing searched for.
+  logged.length = 0;
+  await inMinutes(60);
+  expect(logged).toEqual([]);
+});
+
 it('keeps every push of a day on which branches are merged and deleted within minutes', async () => {
   const { capture, clock, home, mergeAndPrune } = aCapture();
   const push = (branch: string, ...commits: string[]) =>

@@ -125,6 +125,8 @@ export class OutcomeCapture {
   #timers: Stop[] = [];
   #running: Promise<PassSummary | null> | null = null;
   #looking = false;
+  /** Not every repository is known: there was no consent for a search, or it hasn't got through. */
+  #mustSearch = false;
   readonly #known: KnownRepositories;
   #progress = noProgress();
   /** The account that `#progress` is about. */
@@ -158,15 +160,20 @@ export class OutcomeCapture {
     for (const stop of this.#timers.splice(0)) stop();
   }
 
-  /** Reads those of the known repositories in which git has noted something since. */
+  /** Searches where that is due, and else reads the known repositories in which git has noted something since. */
   async look(): Promise<void> {
     const userId = this.#options.getUserId();
+    if (!this.consented) {
+      this.#mustSearch = true;
+      this.#progress = noProgress();
+    }
     if (this.#looking || this.#running || !userId || !this.consented || this.#options.isPersonAway()) return;
     this.#looking = true;
     try {
       const isSomebodyElse = userId !== this.#lastUserId;
       const changed = isSomebodyElse ? this.#known.all : await this.#known.changed();
-      if (changed.length > 0) await this.runOnce(changed);
+      if (this.#mustSearch) await this.runOnce();
+      else if (changed.length > 0) await this.runOnce(changed);
     } finally {
       this.#looking = false;
     }
@@ -224,8 +231,9 @@ export class OutcomeCapture {
   async #pass(gitDirs?: readonly string[]): Promise<PassSummary | null> {
     const { computer, userDataDir, localDateOf, getUserId, userAt, logger } = this.#options;
     const at = this.#clock.now();
-    // A store that didn't open is tried again at each pass, as the disk may have been full.
-    if (!this.store?.available) this.store = new OutcomeStore({ userDataDir });
+    this.#mustSearch ||= !gitDirs;
+    // One that didn't open tries again whenever it is asked, as the disk may have been full.
+    this.store ??= new OutcomeStore({ userDataDir });
     await this.store.opened();
     if (!this.store.available) return this.#skip('store_degraded');
     const userId = getUserId();
@@ -248,6 +256,7 @@ export class OutcomeCapture {
       progress: this.#progress,
       clock: this.#clock,
     });
+    if (!gitDirs) this.#mustSearch = !stats.gitUnavailable && this.#progress.seenUpTo === 0;
     this.lastRun = { at, ms: this.#clock.now() - at, ...stats };
     logger?.log({
       evt: gitDirs ? 'outcome_look' : 'outcome_capture',
