@@ -40,7 +40,7 @@ export function ax(role: string, facts: Element['facts'] = {}, ...children: Elem
 
 export const axText = (value: string) => ax('StaticText', { value });
 
-/** A browser shows a button's text once more inside it. */
+/** On a Mac a browser shows a button's text once more inside it. */
 export const axButton = (title: string) => ax('Button', { title }, axText(title));
 
 /** Screen readers hear another text than the one shown. */
@@ -53,7 +53,8 @@ export function uia(type: string, facts: Element['facts'] = {}, ...children: Ele
 
 export const uiaText = (n: string) => uia('Text', { n });
 
-export const uiaButton = (n: string, c = '') => uia('Button', { n, c }, uiaText(n));
+/** Here a browser doesn't show it once more: screen readers would say it twice. */
+export const uiaButton = (n: string, c = '') => uia('Button', { n, c });
 
 export const uiaHeard = (n: string, shown: string) => uia('Group', { n, r: 'time' }, uiaText(shown));
 
