@@ -182,10 +182,10 @@ async function eventually<Result>(look: () => Promise<Result> | Result): Promise
   }
 }
 
-/** What an AI client starts. A launcher of Windows runs only there; elsewhere its last line is taken apart. */
+/** What an AI client starts. A launcher of Windows runs only there; elsewhere its command is taken apart. */
 function startable(command: string): string[] {
   if (!command.endsWith('.cmd') || process.platform === 'win32') return [command];
-  const line = readFileSync(command, 'utf8').trim().split('\n').at(-1)!;
+  const [line] = /".*%\*/.exec(readFileSync(command, 'utf8'))!;
   const words = [...line.matchAll(/"([^"]+)"/g)].map(([, word]) => word);
   return words.map((word) => word.replace('%~dp0', `${dirname(command)}/`).replaceAll('\\', '/'));
 }

@@ -24,6 +24,23 @@ export function writePackagedBridge(folder: string, os: string = process.platfor
   writeBridgeLauncher(folder, launch, os);
 }
 
+/**
+ * An update on Windows ends all processes of the program's executable, the bridges too, and AI clients don't start them
+ * again. So the launcher does, after a minute, in which the update is over. A bridge whose client has gone ends by itself,
+ * with code 0. Windows reads the whole block before it runs it, so the update may replace this file meanwhile.
+ */
+const keepRunning = (command: string): string =>
+  [
+    '@echo off',
+    'setlocal',
+    'set ELECTRON_RUN_AS_NODE=1',
+    'for /L %%i in (1,1,99) do (',
+    `  ${command} %*`,
+    '  if errorlevel 0 if not errorlevel 1 exit',
+    '  "%SystemRoot%\\System32\\ping.exe" -n 61 127.0.0.1 >nul',
+    ')\r\n',
+  ].join('\r\n');
+
 /** Writes the program that AI clients start. They give it next to no search path, so it looks nothing up. */
 export function writeBridgeLauncher(
   folder: string,
@@ -37,7 +54,7 @@ export function writeBridgeLauncher(
     return `${path.startsWith('/') ? '' : '"${0%/*}"/'}'${path.replaceAll("'", `'\\''`)}'`;
   });
   const text = isWindows
-    ? `@setlocal\r\n@set ELECTRON_RUN_AS_NODE=1\r\n@${words.join(' ')} %*\r\n`
+    ? keepRunning(words.join(' '))
     : `#!/bin/sh\nELECTRON_RUN_AS_NODE=1 exec ${words.join(' ')} "$@"\n`;
   mkdirSync(folder, { recursive: true });
   replaceFileSync(join(folder, bridgeProgram(os)), text, {
