@@ -58,6 +58,21 @@ it('ends a sign-in in the browser when it is closed', async () => {
   expect(sent('auth:cancelGoogleSignIn')).toHaveLength(1);
 });
 
+it('offers another try while the browser says nothing, and the other ways once that is cancelled', async () => {
+  const attempts: ((answer: object) => void)[] = [];
+  const { sent } = withStandIn({
+    'auth:signInWithGoogle': () => new Promise((end) => attempts.push(end)),
+    'auth:cancelGoogleSignIn': () => attempts[1]({ success: false, code: 'OAUTH_CANCELLED' }),
+  });
+  aDialog();
+  const user = userEvent.setup();
+  await user.click(screen.getByRole('button', { name: 'Continue with Google' }));
+  await user.click(screen.getByRole('button', { name: 'Reopen browser' }));
+  await act(async () => attempts[0]({ success: false, code: 'OAUTH_CANCELLED' }));
+  await user.click(screen.getByRole('button', { name: 'Cancel' }));
+  expect([sent('auth:signInWithGoogle').length, email().disabled]).toEqual([2, false]);
+});
+
 it('shows no refusal of a sign-in that was given up', async () => {
   let refuse = (_answer: object) => {};
   const { sent } = withStandIn({ 'auth:signIn': () => new Promise((answer) => (refuse = answer)) });

@@ -4,6 +4,7 @@ import type { DesktopApi } from '../../bridge/desktopApi.ts';
 import { desktopApi } from '../desktopApi.ts';
 import { Button, Dialog, Note, TextField } from '../kit/index.ts';
 import { ownMessageOf } from '../pageErrors.ts';
+import { BrowserWait } from './BrowserWait.tsx';
 import { CodeForm } from './CodeForm.tsx';
 import { GoogleLogo } from './GoogleLogo.tsx';
 import { isUnconfirmed, refusalText } from './refusalText.ts';
@@ -49,6 +50,7 @@ export function AuthModal(props: AuthModalProps) {
   /** The account waits for its address to be confirmed. */
   const [awaitsCode, setAwaitsCode] = useState(false);
   const [isBusy, setBusy] = useState(false);
+  const [awaitsBrowser, setAwaitsBrowser] = useState(false);
   const [error, setError] = useState('');
   const [information, setInformation] = useState('');
   const handover = useRef(onAuthSuccess);
@@ -74,6 +76,7 @@ export function AuthModal(props: AuthModalProps) {
     if (!isOpen) return;
     newestAttempt.current = undefined;
     setBusy(false);
+    setAwaitsBrowser(false);
     setError('');
     setInformation('');
     setAwaitsCode(false);
@@ -118,12 +121,13 @@ export function AuthModal(props: AuthModalProps) {
 
   const signInWithGoogle = async () => {
     const attempt = beginAttempt();
-    setInformation('Opening your browser for sign-in…');
+    setInformation('');
+    setAwaitsBrowser(true);
     const answer = await ask((auth) => auth.signInWithGoogle());
     if (attempt.isOver()) return;
     setBusy(false);
+    setAwaitsBrowser(false);
     if (answer.success) return succeed(answer.session, 'Google sign-in successful!');
-    setInformation('');
     if (answer.code === 'OAUTH_TIMEOUT') setError('Sign-in took too long. Try again.');
     else if (answer.code !== 'OAUTH_CANCELLED') setError(answer.error || 'Google sign-in failed');
   };
@@ -135,8 +139,9 @@ export function AuthModal(props: AuthModalProps) {
     setInformation('');
   };
 
+  const giveUp = () => void desktopApi()?.auth.cancelGoogleSignIn();
   const close = () => {
-    if (isBusy) void desktopApi()?.auth.cancelGoogleSignIn();
+    if (isBusy) giveUp();
     newestAttempt.current = undefined;
     clear();
     setBusy(false);
@@ -176,6 +181,8 @@ export function AuthModal(props: AuthModalProps) {
             />
             {outcome}
           </>
+        ) : awaitsBrowser ? (
+          <BrowserWait onReopen={signInWithGoogle} onCancel={giveUp} />
         ) : (
           <>
             <Button size="large" disabled={isBusy} icon={<GoogleLogo />} onClick={signInWithGoogle}>

@@ -1,31 +1,8 @@
 import { Mail } from 'lucide-react';
 import { useState } from 'react';
-import { AccountForm, CodeForm, GoogleLogo } from '../account/index.ts';
-import { Button, Card, TextField } from '../kit/index.ts';
-import { Spinner } from './stepParts.tsx';
+import { AccountForm, BrowserWait, CodeForm, GoogleLogo } from '../account/index.ts';
+import { Button, TextField } from '../kit/index.ts';
 import { MIN_PASSWORD_CHARS, type SignIn } from './useSignIn.ts';
-
-function WaitingPanel({ signIn }: { signIn: SignIn }) {
-  return (
-    <Card role="status" className="flex flex-col gap-2">
-      <p className="flex items-center gap-2 font-medium">
-        <Spinner /> Finish sign-in in your browser
-      </p>
-      <p className="text-soft">
-        We opened Google in your default browser. Complete sign-in there and we'll bring you back
-        automatically.
-      </p>
-      <div className="mt-1 flex gap-2">
-        <Button autoFocus onClick={signIn.withGoogle}>
-          Reopen browser
-        </Button>
-        <Button look="quiet" onClick={signIn.cancelGoogle}>
-          Cancel
-        </Button>
-      </div>
-    </Card>
-  );
-}
 
 function Choices({ onGoogle, onEmail }: { onGoogle: () => void; onEmail: () => void }) {
   return (
@@ -108,7 +85,8 @@ export function SignInArea({ signIn }: { signIn: SignIn }) {
     setMode({ name });
     signIn.clearError();
   };
-  if (signIn.awaitsBrowser) return <WaitingPanel signIn={signIn} />;
+  if (signIn.awaitsBrowser)
+    return <BrowserWait onReopen={signIn.withGoogle} onCancel={signIn.cancelGoogle} />;
   if (mode.name === 'code') {
     const { email, password } = mode;
     return (
