@@ -230,7 +230,7 @@ async function newPushesOf(
         stats.pushesSeen++;
         const measured = measure({ pushedAt: push.ts, prevPushAt });
         if (measured && isNews(measured, known)) store.upsertMany([{ ...known, ...measured }]);
-      } else if (!progress.notMine.has(key)) {
+      } else if (push.ts >= reflogs.arrivedAt && !progress.notMine.has(key)) {
         found.push({ ...push, repository, branch, prevPushAt, key });
         // An unpacked archive may hold a repository with any number of pushes: memory holds only the newest.
         if (found.length >= 2 * NEW_PUSHES_CAP) found = newest();

@@ -80,7 +80,7 @@ export async function indexLedger(
 
 /**
  * Measures pushes by the visits before them. Those of the last days are read at the first need; all others only when a
- * new push is older, as a repository may bring that was copied here.
+ * new push is older, as the first pass may find.
  */
 function createMeasure(
   { getSpanStore, getOpenVisit }: Pick<OutcomeCaptureOptions, 'getSpanStore' | 'getOpenVisit'>,
