@@ -225,6 +225,25 @@ it.each<[what: string, stop: Happening, resume: Happening]>([
   expect([sent.includes(SECRET), sent.includes('tarragon')]).toEqual([false, true]);
 });
 
+it.each(['darwin', 'win32'] as const)(
+  'sends nothing on %s that stood in the chat in front before app content was ever read',
+  async (platform) => {
+    const { player, requests } = await aWatchedPerson({ platform, settings: {} });
+    const live = (minutes: number) => player.passUntil(player.clock.now() + minutes * 60_000);
+    const lines = [`Mara: You know about ${SECRET}`];
+    await player.happen({ input: true, conversation: { app: 'Slack', name: 'mara', lines } });
+    await live(6);
+    await player.happen(set(EVERY_SWITCH));
+    await live(10);
+    await player.happen({ write: 'See you at noon, by the tarragon' });
+    await live(20);
+    await player.happen({ focus: { app: 'Xcode', title: 'a.swift' } });
+    await live(30);
+    const sent = JSON.stringify(requests);
+    expect([sent.includes(SECRET), sent.includes('tarragon')]).toEqual([false, true]);
+  },
+);
+
 it.each<[what: string, stop: Happening, resume: Happening, isSent: boolean]>([
   ['nothing holds it back', {}, {}, true],
   ['another application is excluded', set({ tracking_excluded_apps: ['Notes'] }), {}, true],
