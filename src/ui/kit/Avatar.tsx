@@ -1,10 +1,10 @@
 import { cx } from './cx.ts';
-import { usePicture } from './usePicture.tsx';
+import { usePersonPicture } from './usePicture.tsx';
 
 /** A person's picture, else the first letter of their name. `className` gives its size. */
 export function Avatar(props: { name: string; url?: string | null; className?: string }) {
   const { name, url, className = 'size-8' } = props;
-  const picture = usePicture(url, cx('shrink-0 rounded-full', className));
+  const picture = usePersonPicture(url, cx('shrink-0 rounded-full', className));
   return (
     picture ?? (
       <span

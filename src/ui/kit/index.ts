@@ -24,4 +24,4 @@ export { liftToasts, Toasts } from './Toasts.tsx';
 export { Tooltip, TooltipArea } from './Tooltip.tsx';
 export { tellCutTexts } from './tellCutTexts.ts';
 export { useCopied } from './useCopied.ts';
-export { usePicture } from './usePicture.tsx';
+export { usePersonPicture, usePicture } from './usePicture.tsx';

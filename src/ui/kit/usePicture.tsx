@@ -1,16 +1,9 @@
 import { type ReactNode, useState } from 'react';
 
-/**
- * Whether an address that somebody else gave as their picture may be loaded. One of a shared folder would have Windows
- * offer the person's password to its computer.
- */
-const isPictureAddress = (url: string | null | undefined): url is string =>
-  /^(?:https?:\/\/|data:)/i.test(url ?? '');
-
-/** The picture at an address that somebody gave; null where there is none or it doesn't load. */
+/** The picture at an address; null where there is none or it doesn't load. */
 export function usePicture(url: string | null | undefined, className: string): ReactNode {
   const [failedUrl, setFailedUrl] = useState<string>();
-  if (!isPictureAddress(url) || url === failedUrl) return null;
+  if (!url || url === failedUrl) return null;
   return (
     <img
       src={url}
@@ -22,3 +15,13 @@ export function usePicture(url: string | null | undefined, className: string): R
     />
   );
 }
+
+/** Google's other hosts serve what anybody has put there. */
+const GOOGLE_PICTURE = /^https:\/\/lh[3-6]\.googleusercontent\.com\//;
+
+/**
+ * A person's picture. They can have it lie at any address, whose server would then learn who looks at them, and when: so
+ * only the one that came with a Google sign-in is loaded.
+ */
+export const usePersonPicture = (url: string | null | undefined, className: string): ReactNode =>
+  usePicture(GOOGLE_PICTURE.test(url ?? '') ? url : null, className);

@@ -3,6 +3,7 @@ import userEvent from '@testing-library/user-event';
 import { toast } from 'sonner';
 import { expect, it, vi } from 'vitest';
 import type { TeamsState } from '../../bridge/channels/teams.ts';
+import { Avatar } from '../kit/index.ts';
 import { type TeamStanding, teamAnswers } from '../standIn/index.ts';
 import { TeamAvatar, TeamLogo } from '../teams/index.ts';
 import { drawInApp, withStandIn } from '../testing/testPage.tsx';
@@ -127,6 +128,7 @@ it.each(['Join', 'Leave team'])('shows the truth where the answer to %s was lost
 });
 
 it('tells a member what is shared of a thin day, and of one before they joined', async () => {
+  vi.setSystemTime(new Date(2026, 2, 11, 12));
   const dates = [
     { date: '2026-03-11', shared: true },
     { date: '2026-03-10', shared: false },
@@ -170,13 +172,23 @@ it('shows the next person nothing of the teams of the one before', async () => {
   expect(document.body.textContent).not.toContain('Platform');
 });
 
-it.each(['//evil.example/a.png', 'file://evil.example/a.png', '\\\\evil.example\\a.png'])(
-  "loads no member's picture from a shared folder: %s",
-  (src) => {
-    const { container } = render(<TeamAvatar name="Mallory" src={src} />);
-    expect(container.querySelector('img')).toBeNull();
-  },
-);
+it.each([
+  ['https://lh3.googleusercontent.com/a/ada=s96-c', true],
+  ['https://evil.example/a.png', false],
+  ['https://1.2.3.4.bc.googleusercontent.com/a.png', false],
+  ['https://lh3.googleusercontent.com@evil.example/a.png', false],
+  ['https://lh3.googleusercontent.com.evil.example/a.png', false],
+  ['//evil.example/a.png', false],
+  ['\\\\evil.example\\a.png', false],
+])("loads a person's picture only from Google's pictures: %s", (address, isLoaded) => {
+  const { container } = render(
+    <>
+      <TeamAvatar name="Mallory" src={address} />
+      <Avatar name="Mallory" url={address} />
+    </>,
+  );
+  expect(container.querySelectorAll('img')).toHaveLength(isLoaded ? 2 : 0);
+});
 
 it('tries a new logo after one that failed', async () => {
   withStandIn();

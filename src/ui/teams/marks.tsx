@@ -1,6 +1,6 @@
 import { formatCount } from '@workmosaic/shared';
 import type { ReactNode } from 'react';
-import { cx, usePicture } from '../kit/index.ts';
+import { cx, usePersonPicture, usePicture } from '../kit/index.ts';
 import { formatActiveDuration } from '../time/index.ts';
 import { initialsOf, type MemberPresence, nameHue } from './people.ts';
 
@@ -25,7 +25,7 @@ export function TeamAvatar(
   props: AvatarPerson & { className?: string; title?: string; children?: ReactNode },
 ) {
   const { id, name = '', src, className = 'size-8', title, children } = props;
-  const picture = usePicture(src, 'size-full object-cover');
+  const picture = usePersonPicture(src, 'size-full object-cover');
   const isColoured = id && !picture;
   return (
     <span
