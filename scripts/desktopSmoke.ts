@@ -15,7 +15,7 @@ import type { McpConnectInfo } from '../src/bridge/channels/mcp.ts';
 import type { PageValues } from '../src/bridge/pageValues.ts';
 import { ScriptedExtension } from '../src/localServer/testing/scriptedExtension.ts';
 import type { Reply, ShellRequest } from './playedElectron/start.ts';
-import { writePackagedBridge } from './tools/bridgeLauncher.ts';
+import { writePackagedLaunchers } from './tools/packagedLaunchers.ts';
 import { removeFolder } from './tools/removeFolder.ts';
 import { keepOwnSqlite } from './tools/sqliteBuild.ts';
 import { zoneAt } from './tools/zoneAt.ts';
@@ -86,7 +86,7 @@ function layOut(os: PlayedOs, place: string, runtime: string, packages: string):
       : ['Workmosaic/Workmosaic.exe', 'Workmosaic/resources']
   ).map((path) => join(place, path));
   const archive = join(resources, 'app.asar');
-  const leftOut = ['node_modules', 'bridge-launcher'].map((name) => join(built, name));
+  const leftOut = ['node_modules', 'launchers'].map((name) => join(built, name));
   cpSync(built, archive, { recursive: true, filter: (path) => !leftOut.includes(path) });
   cpSync(packages, join(archive, 'node_modules'), { recursive: true });
   for (const part of manifest.unpacked) {
@@ -99,7 +99,7 @@ function layOut(os: PlayedOs, place: string, runtime: string, packages: string):
   writeFileSync(join(shell, 'package.json'), '{ "type": "module", "exports": "./index.js" }');
   writeFileSync(join(shell, 'index.js'), `export * from '${pathToFileURL(playedElectron('electron.ts'))}';`);
 
-  writePackagedBridge(os === 'darwin' ? resources : dirname(executable), os);
+  writePackagedLaunchers(dirname(resources), os);
   mkdirSync(dirname(executable), { recursive: true });
   linkSync(runtime, executable);
   return { executable, resources };
@@ -207,6 +207,7 @@ async function askTimeline({ command, args }: McpConnectInfo, os: PlayedOs, cwd:
 async function playThrough(program: PlayedProgram, os: PlayedOs, home: string): Promise<void> {
   const info = (await eventually(() => program.ask('mcp:getConnectInfo'))) as McpConnectInfo;
   assert.equal(((await program.read('pageValues')) as PageValues).backendUrl, BACKEND_URL);
+  assert.equal(await program.ask('agent:getStatus'), 'enabled', 'Nothing starts the program at login');
   const account = await program.ask('auth:signUp', `${os}@example.com`, 'a long password');
   assert.ok((account as { success: boolean }).success, `Nobody can sign up: ${JSON.stringify(account)}`);
 

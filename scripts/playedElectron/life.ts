@@ -1,5 +1,5 @@
 /** Where the shell stands in its life, which decides what can be called. */
-export const life = { isReady: false };
+export const life = { isReady: false, isOver: false };
 
 export function needsReady(what: string): void {
   if (!life.isReady) throw new Error(`${what} can't be used before the app is ready`);

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
-import { join, posix, win32 } from 'node:path';
-import { BUNDLE_FOLDER, bridgeProgram } from '../../src/mcp/programFiles.ts';
+import { join } from 'node:path';
+import { bridgeProgram } from '../../src/mcp/programFiles.ts';
 import { replaceFileSync } from '../../src/utils/atomicFile.ts';
 
 export const BRIDGE_SCRIPT = 'bridge.mjs';
@@ -9,19 +9,6 @@ export interface Launch {
   /** Node, or the program itself, which then runs as Node. Absolute, or relative to the launcher. */
   runtime: string;
   script: string;
-}
-
-/**
- * A packaged program has no Node beside it, so its bridge runs in the program's own runtime. On Windows the launcher
- * lies beside the executable; on a Mac among the resources, since nothing but signed code may lie there.
- */
-export function writePackagedBridge(folder: string, os: string = process.platform): void {
-  const unpacked = ['app.asar.unpacked', BUNDLE_FOLDER, BRIDGE_SCRIPT];
-  const launch =
-    os === 'win32'
-      ? { runtime: 'Workmosaic.exe', script: win32.join('resources', ...unpacked) }
-      : { runtime: posix.join('..', 'MacOS', 'Workmosaic'), script: posix.join(...unpacked) };
-  writeBridgeLauncher(folder, launch, os);
 }
 
 /**

@@ -63,7 +63,8 @@ export function createAppHost(
       }),
     quit: () => app.quit(),
     exit: (code) => app.exit(code),
-    relaunch: (options) => app.relaunch(options),
+    // Without arguments, the shell looks for a program by the name that this one was given when it was started.
+    relaunch: ({ args = process.argv.slice(1) } = {}) => app.relaunch({ args }),
     setAppUserModelId: (id) => app.setAppUserModelId(id),
     registerUrlScheme(scheme) {
       // Run from sources, the shell's own program has to be told what to run.
