@@ -59,8 +59,9 @@ export function AppContent() {
   // Nothing beside the tour can be pressed while it runs, so it waits for the dialogs.
   const isFree = !auth.isCheckingAuth && !auth.showAuthModal && notesVersion === null;
   const quiet = notesVersion !== null || tourActive || auth.showAuthModal;
-  // There, the setup card says the same.
   const isHome = useShownPath() === '/';
+  // On Home, the setup card says the same.
+  const hidesToasts = quiet || promptOpen || isHome;
   return (
     <>
       <RouterProvider router={appRouter} />
@@ -81,8 +82,8 @@ export function AppContent() {
         signedIn={auth.isAuthenticated}
         onActiveChange={setTourActive}
       />
-      {!isHome && <AccessibilityToast suspended={quiet || promptOpen} />}
-      {!isHome && <SetupToasts suspended={quiet || promptOpen} />}
+      <AccessibilityToast suspended={hidesToasts} />
+      <SetupToasts suspended={hidesToasts} />
       <SetupWindowPrompt suspended={quiet} onOpenChange={setPromptOpen} />
       <SupportAssistant onNavigate={(path, state) => void appRouter.navigate(path, { state })} />
     </>

@@ -70,11 +70,11 @@ export function SetupToasts({ suspended = false }: { suspended?: boolean }) {
     setSlot(undefined);
   }, [slot, browserGapItems]);
 
-  // Without an account there is nothing to turn on.
-  const { signedIn } = nudges;
+  // Nothing to turn on without an account, or once that was done on a page that hides the toast.
+  const isEmailSettled = !nudges.signedIn || (nudges.dailyEmailOn && !isActive);
   useEffect(() => {
-    if (slot === EMAIL && !signedIn) setSlot(undefined);
-  }, [slot, signedIn]);
+    if (slot === EMAIL && isEmailSettled) setSlot(undefined);
+  }, [slot, isEmailSettled]);
 
   const close = useCallback(() => {
     if (slot) SETUP_TOASTS_DISMISSED.add(slot === EMAIL ? EMAIL : slot.key);
