@@ -62,7 +62,10 @@ it('tells shortly how long ago a block was', () => {
 it('lays out a month', () => {
   expect([daysInMonth(2028, 1), firstWeekdayOfMonth(2026, 2)]).toEqual([29, 0]);
   const january = { year: 2026, month: 0 };
-  expect([monthDayKey(january, 5), formatWeekdayMonthDay(january, 5)]).toEqual(['2026-01-05', 'Mon, Jan 5']);
+  expect([monthDayKey(january, 5), formatWeekdayMonthDay(january, 5)]).toEqual([
+    '2026-01-05',
+    expect.stringMatching(/^Mon, Jan 5/),
+  ]);
   expect([0, 2, 3, 6, 7].map(blockHeatOpacity)).toEqual([0, 0.22, 0.45, 0.68, 0.92]);
 });
 

@@ -343,6 +343,34 @@ it('copies a day that is clicked, unless the person thinks better of it', async 
   expect(onSelectBlock).toHaveBeenCalledWith(expect.objectContaining({ title: 'Plan' }));
 });
 
+it.each([
+  { today: 'Sunday', date: 8, week: ['2026-03-01', '2026-03-07'], before: ['2026-02-22', '2026-02-28'] },
+  { today: 'Monday', date: 9, week: ['2026-03-02', '2026-03-08'], before: ['2026-02-23', '2026-03-01'] },
+  { today: 'Tuesday', date: 10, week: ['2026-03-08', '2026-03-14'], before: ['2026-03-01', '2026-03-07'] },
+])('copies the finished work of $week.0 to $week.1 on a $today', async ({ date, week, before }) => {
+  vi.useFakeTimers({ now: new Date(2026, 2, date, 9) });
+  withStandIn();
+  const { onCopyWeek } = aCalendar({ defaultDate: new Date(), defaultView: 'tasks' });
+  press('Copy this week for AI');
+  press('Previous');
+  press('Copy this week for AI');
+  await pass(0);
+  const copied = [week, before].map(([fromDate, toDate]) => [{ fromDate, toDate }]);
+  expect(onCopyWeek.mock.calls).toEqual(copied);
+});
+
+it.each([
+  { view: 'day', year: 2026, month: 2, text: 'Wednesday, March 4' },
+  { view: 'day', year: 2027, month: 2, text: 'Wednesday, March 4, 2026' },
+  { view: 'week', year: 2027, month: 2, text: 'Mar 1 – Mar 7, 2026' },
+  { view: 'week', year: 2026, month: 0, text: 'Dec 28, 2025 – Jan 3' },
+] as const)('heads a $view with $text in $year', ({ view, year, month, text }) => {
+  vi.useFakeTimers({ now: new Date(year, 9, 7) });
+  withStandIn();
+  aCalendar({ defaultView: view, defaultDate: new Date(2026, month, month === 0 ? 1 : 4) });
+  screen.getByText(text);
+});
+
 it('begins a jump at the day that is shown', async () => {
   withStandIn();
   const onPick = vi.fn();

@@ -6,11 +6,10 @@ import type { DonePlace } from './places.ts';
 
 /** Mar 1 to 7, 2026, with month and year repeated where they differ. */
 export function formatWeekRange(fromDate: string, toDate: string): string {
-  const [from, to] = [noonOfDate(fromDate), noonOfDate(toDate)];
-  const [fromYear, toYear] = [from.getFullYear(), to.getFullYear()];
-  if (fromYear !== toYear) return `${formatMonthDay(from)}, ${fromYear} to ${formatMonthDay(to)}, ${toYear}`;
-  const end = from.getMonth() === to.getMonth() ? to.getDate() : formatMonthDay(to);
-  return `${formatMonthDay(from)} to ${end}, ${toYear}`;
+  const to = noonOfDate(toDate);
+  const isOneMonth = fromDate.slice(0, 7) === toDate.slice(0, 7);
+  const end = isOneMonth ? to.getDate() : formatMonthDay(to, to);
+  return `${formatMonthDay(noonOfDate(fromDate), to)} to ${end}, ${to.getFullYear()}`;
 }
 
 export function placeMarkdown({ label, open }: DonePlace): string {
@@ -19,7 +18,8 @@ export function placeMarkdown({ label, open }: DonePlace): string {
 }
 
 function rowMarkdown(row: DoneRow): string {
-  const when = [formatDayHeading(noonOfDate(row.day)), formatMinuteOfDay(row.minutes)].filter(Boolean);
+  const day = noonOfDate(row.day);
+  const when = [formatDayHeading(day, day), formatMinuteOfDay(row.minutes)].filter(Boolean);
   const state = row.kind === 'progress' ? 'In progress: ' : '';
   const places = row.places.length > 0 ? ` - ${row.places.map(placeMarkdown).join('; ')}` : '';
   return `- ${when.join(', ')} - ${state}${markdownText(`${row.title} (${row.thread})`)}${places}`;

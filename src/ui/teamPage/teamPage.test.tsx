@@ -146,8 +146,8 @@ it('keeps those on the list who left blocks behind, under their last name, and t
     { warn: true, label: 'Never connected' },
     { warn: false, label: 'Tracking · last push 5m ago' },
   ]);
-  expect(freshnessNote(member, '2026-03-11', 'UTC')).toBe(
-    'New last pushed Mar 10 and has blocks through Mar 9',
+  expect(freshnessNote(member, '2026-03-11', 'UTC')).toMatch(
+    /^New last pushed Mar 10.* and has blocks through Mar 9/,
   );
 });
 

@@ -15,12 +15,12 @@ export function addLocalDays(date: Date, days: number): Date {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);
 }
 
-/**
- * The seven days of the date's week, from Sunday on. On a Sunday or Monday that would leave the current week nearly
- * empty, so weeks then end with today's weekday.
- */
-export function weekOf(date: Date, today = new Date()): Date[] {
-  const first = today.getDay() <= 1 ? today.getDay() + 1 : 0;
+/** On a Sunday or Monday, the week that begins on Sunday is still nearly empty. */
+export const hasWeekJustBegun = (today = new Date()): boolean => today.getDay() <= 1;
+
+/** The seven days of the date's week, from Sunday on; while that has just begun, weeks end with the last day's weekday. */
+export function weekOf(date: Date, lastDay = new Date(), today = lastDay): Date[] {
+  const first = hasWeekJustBegun(today) ? lastDay.getDay() + 1 : 0;
   const sinceFirst = (date.getDay() - first + 7) % 7;
   return Array.from({ length: 7 }, (_, index) => addLocalDays(date, index - sinceFirst));
 }

@@ -1,4 +1,4 @@
-import { MONTH_SHORT_NAMES, WEEKDAY_SHORT_NAMES } from './calendarNames.ts';
+import { MONTH_NAMES, MONTH_SHORT_NAMES, WEEKDAY_NAMES, WEEKDAY_SHORT_NAMES } from './calendarNames.ts';
 import { hostDateKey, noonOfDate } from './dayKeys.ts';
 
 export { formatMinutesHM } from '@workmosaic/shared';
@@ -17,13 +17,23 @@ export function joinDate(month: string, day: number | string, year?: number): st
   return isDayFirst ? `${date} ${year}` : `${date}, ${year}`;
 }
 
-/** Mar 4 */
-export const formatMonthDay = (date: Date): string =>
-  joinDate(MONTH_SHORT_NAMES[date.getMonth()], date.getDate());
+/** The year of a date, unless it goes without saying: in that of now, or of another date that is shown beside it. */
+export function yearToTell(date: Date, beside = new Date()): number | undefined {
+  const year = date.getFullYear();
+  return year === beside.getFullYear() ? undefined : year;
+}
+
+/** Mar 4; in another year Mar 4, 2025 */
+export const formatMonthDay = (date: Date, beside?: Date): string =>
+  joinDate(MONTH_SHORT_NAMES[date.getMonth()], date.getDate(), yearToTell(date, beside));
 
 /** Mon, Mar 2 */
-export const formatDayHeading = (date: Date): string =>
-  `${WEEKDAY_SHORT_NAMES[date.getDay()]}, ${formatMonthDay(date)}`;
+export const formatDayHeading = (date: Date, beside?: Date): string =>
+  `${WEEKDAY_SHORT_NAMES[date.getDay()]}, ${formatMonthDay(date, beside)}`;
+
+/** Monday, March 2 */
+export const formatFullDate = (date: Date): string =>
+  `${WEEKDAY_NAMES[date.getDay()]}, ${joinDate(MONTH_NAMES[date.getMonth()], date.getDate(), yearToTell(date))}`;
 
 /** Mar 4, of a day key. */
 export const formatDateKeyShort = (key: string): string => formatMonthDay(noonOfDate(key));
@@ -52,7 +62,7 @@ export function formatLastSeen(instant: string | null | undefined, nowMs = Date.
   const clock = formatLocalTime(date);
   if (hostDateKey(date) === hostDateKey(new Date(nowMs))) return clock;
   const isRecent = nowMs - date.getTime() < 6 * DAY_SECONDS * 1000;
-  return isRecent ? `${WEEKDAY_SHORT_NAMES[date.getDay()]} ${clock}` : formatMonthDay(date);
+  return isRecent ? `${WEEKDAY_SHORT_NAMES[date.getDay()]} ${clock}` : formatMonthDay(date, new Date(nowMs));
 }
 
 export function relativeTimeAgo(instant: string | null | undefined, nowMs = Date.now()): string {
