@@ -24,8 +24,9 @@ export function createNotifications(host: NoticeHost, os: string) {
     const { autoCloseMs = 0, ...notice } = options;
     try {
       if (!host.isSupported()) return null;
-      const shown = host.show({ icon: getIconPath('logo', os), silent: false, ...notice });
-      if (autoCloseMs > 0) setTimeout(() => shown.close(), autoCloseMs);
+      // The system may take its time to show the first one.
+      const onShow = () => autoCloseMs > 0 && setTimeout(() => shown.close(), autoCloseMs);
+      const shown = host.show({ icon: getIconPath('logo', os), silent: false, onShow, ...notice });
       return shown;
     } catch (error) {
       console.error('[notifications] Failed to show notification:', error);

@@ -36,21 +36,34 @@ function toShellItem(item: MenuItem): MenuItemConstructorOptions {
 /** A notice that nothing refers to is collected, and its click with it. */
 const openNotices = new Set<Notification>();
 
+/**
+ * The first notices fail: on a Mac until the person has allowed them, on Windows until the program is in the Start menu.
+ * They are tried again for a while, unless their sender has another way to tell.
+ */
+const TRY_AGAIN_MS = 10_000;
+const MOST_TRIES = 12;
+
 export const notices: NoticeHost = {
   isSupported: () => Notification.isSupported(),
   show({ onClick, onShow, onFailed, ...options }) {
     const notice = new Notification(onlySet(options));
     const forget = () => openNotices.delete(notice);
-    openNotices.add(notice);
+    let tries = 0;
+    const show = () => {
+      tries++;
+      openNotices.add(notice);
+      notice.show();
+    };
     notice.on('click', () => onClick?.());
     notice.on('show', () => onShow?.());
     notice.on('failed', (_event, error) => {
+      if (!onFailed && tries < MOST_TRIES) return void setTimeout(show, TRY_AGAIN_MS);
       forget();
       onFailed?.(error);
     });
     // One that nobody answered in time waits in Windows' action center, where it can still be clicked.
     notice.on('close', ({ reason }) => reason !== 'timedOut' && forget());
-    notice.show();
+    show();
     return { close: () => notice.close() };
   },
 };
