@@ -44,6 +44,14 @@ class App extends EventEmitter {
     if (!folder) throw new Error(`Failed to get '${name}' path`);
     return folder;
   }
+  name = 'Workmosaic';
+  setName(name: string): void {
+    this.name = name;
+  }
+  setPath(name: string, path: string): void {
+    if (!existsSync(path)) throw new Error(`Failed to set path: ${path} does not exist`);
+    folders[name] = path;
+  }
   requestSingleInstanceLock = () => true;
   quit(): void {
     let isPrevented = false;
