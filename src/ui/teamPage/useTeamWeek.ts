@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import { desktopApi } from '../desktopApi.ts';
 import { useTeamOwnerState } from '../state/index.ts';
-import { lastSevenDaysRange, useKeptRequest } from '../teams/index.ts';
+import { lastSevenDaysRange, readLastSevenDays, useKeptRequest } from '../teams/index.ts';
 
 /** The team's last seven days as this computer holds them, read again whenever the window gets the focus. */
 export function useTeamWeek(teamId: string | undefined) {
@@ -10,11 +10,9 @@ export function useTeamWeek(teamId: string | undefined) {
   /** Counts the times at which the store may have changed. */
   const [revision, setRevision] = useState(0);
   const [isRefreshing, setRefreshing] = useState(false);
-  const week = useKeptRequest(
-    `${teamId} ${range.toDate}`,
-    () => desktopApi()?.teams.getTeamRange({ teamId, ...range }),
-    { onFocus: true },
-  );
+  const week = useKeptRequest(`${teamId} ${range.toDate}`, () => readLastSevenDays(teamId), {
+    onFocus: true,
+  });
 
   const followToday = useCallback(() => {
     const now = lastSevenDaysRange();

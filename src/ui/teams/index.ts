@@ -5,6 +5,7 @@
 
 export * from './controls.tsx';
 export * from './invites.ts';
+export * from './lastSevenDays.ts';
 export * from './marks.tsx';
 export * from './memberDays.ts';
 export * from './messages.ts';

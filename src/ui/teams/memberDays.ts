@@ -6,7 +6,7 @@ import {
   sumOf,
   TASK_INFERENCE_CONFIG,
 } from '@workmosaic/shared';
-import { noonOfDate, todayDateKey } from '../time/index.ts';
+import { noonOfDate } from '../time/index.ts';
 import type { ActivityItem, TaskRow } from '../timeline/index.ts';
 
 /** A block of a member's day, as the team's store holds it. */
@@ -96,11 +96,6 @@ export function memberMinutesAndTasks(
       },
     ]),
   );
-}
-
-export function lastSevenDaysRange(): DayRange {
-  const today = todayDateKey();
-  return { fromDate: shiftDateKey(today, -6), toDate: today };
 }
 
 /** The week of a day with a week on either side, so that one answer serves while the person looks around. */

@@ -1,6 +1,8 @@
 import { render } from '@testing-library/react';
-import { expect, it } from 'vitest';
+import type { DayRange } from '@workmosaic/shared';
+import { expect, it, vi } from 'vitest';
 import { Button } from '../kit/index.ts';
+import { withStandIn } from '../testing/testPage.tsx';
 import { mergeTimelineBlocks } from '../timeline/index.ts';
 import {
   AI_KEY_PATTERN,
@@ -13,6 +15,7 @@ import {
   mergedWorkMinutes,
   nameHue,
   newReportDefinition,
+  readLastSevenDays,
   reportErrorMessage,
   reportRecipientsLabel,
   reportScheduleLabel,
@@ -24,6 +27,33 @@ import {
   totalActiveMinutes,
   withCadence,
 } from './index.ts';
+
+it("takes each member's last seven days, also where it is tomorrow already, or still yesterday", async () => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  vi.useFakeTimers({ now: new Date('2026-03-10T10:30:00Z') });
+  const dates = Array.from({ length: 10 }, (_, index) => `2026-03-${String(index + 3).padStart(2, '0')}`);
+  const blocks = ['Pacific/Kiritimati', 'Europe/Berlin', 'Pacific/Pago_Pago', null].flatMap((tz) =>
+    dates.map((local_date) => ({ tz, local_date })),
+  );
+  withStandIn({
+    'teams:getTeamRange': ({ fromDate, toDate }: DayRange) => ({
+      success: true,
+      blocks: blocks.filter(({ local_date }) => local_date >= fromDate && local_date <= toDate),
+    }),
+  });
+  const answer = await readLastSevenDays('platform');
+  vi.unstubAllEnvs();
+  if (!answer?.success) throw new Error('no answer');
+  expect(answer.days.map((day) => day.map(({ local_date }) => local_date.slice(-2)).join(' '))).toEqual([
+    '05 04 03 04',
+    '06 05 04 05',
+    '07 06 05 06',
+    '08 07 06 07',
+    '09 08 07 08',
+    '10 09 08 09',
+    '11 10 09 10',
+  ]);
+});
 
 it('words the errors of teams and reports', () => {
   expect(['keychain_unavailable', 'odd_code', undefined].map(teamErrorMessage)).toEqual([
