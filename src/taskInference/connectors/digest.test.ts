@@ -19,6 +19,24 @@ it.each([
   expect(digest(prompts)).toBe(line);
 });
 
+it.each([
+  '/Users/ada/webapp/.claude/worktrees/eager-tharp',
+  'C:\\code\\webapp\\.claude\\worktrees\\eager-tharp\\',
+  '/Users/ada/webapp/.worktrees/fix-login',
+  '/Users/ada/webapp.worktrees/fix-login',
+  '/Users/ada/.cursor/worktrees/webapp/a1b2c',
+  '/Users/ada/.claude-worktrees/webapp/eager-tharp',
+  '/Users/ada/.codex/worktrees/a1b2/webapp',
+  '/Users/ada/conductor/workspaces/webapp/tokyo',
+  '/Users/ada/worktrees/webapp',
+])('takes %s for work on webapp', (cwd) => {
+  expect(digest([prompt('Fix it', 1, cwd)])).toBe('[webapp] Fix it');
+});
+
+it('names the folder within a worktree where the agent works in one', () => {
+  expect(digest([prompt('Fix it', 1, '/webapp/.claude/worktrees/eager-tharp/api')])).toBe('[api] Fix it');
+});
+
 it('stays within its length when a folder’s name is redacted', () => {
   const text = surfaceTextOf([prompt('word '.repeat(200), 1, '/token=a')]);
   expect(text).toMatch(/^\[‹redacted›/);

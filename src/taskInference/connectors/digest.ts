@@ -6,6 +6,18 @@ import { CODING_AGENT_CONFIG, type PromptEvent } from './connector.ts';
 const { DIGEST_MAX_CHARS, PROMPT_RING_SIZE, SCRUB_INPUT_CAP } = CODING_AGENT_CONFIG;
 const SEPARATOR = '  ·  ';
 
+/**
+ * A worktree that an agent made, under a name that it made up: in the repository or beside it, or in a folder of the
+ * agent's own, below the repository's name.
+ */
+const WORKTREE = new RegExp(
+  [
+    String.raw`[\\/]\.(?:claude|gemini)[\\/]worktrees[\\/][^\\/]+`,
+    String.raw`[\\/]?\.(?:worktrees|conductor)[\\/][^\\/]+`,
+    String.raw`(?<=[\\/](?:\.cursor[\\/]worktrees|\.claude-worktrees|conductor[\\/]workspaces)[\\/][^\\/]+)[\\/][^\\/]+`,
+  ].join('|'),
+);
+
 type Prompt = Pick<PromptEvent, 'ts' | 'cwd' | 'text'>;
 
 /** The prompts in one line, newest first, each behind the name of its working folder. */
@@ -65,7 +77,9 @@ export function newestPrompts<Event extends Prompt>(prompts: readonly Event[]): 
   return prompts.toSorted((a, b) => (a.ts ?? 0) - (b.ts ?? 0)).slice(-PROMPT_RING_SIZE);
 }
 
-/** By the rules of Windows, which know both kinds of separator. */
+/**
+ * The folder's name; in a worktree that of the repository. By the rules of Windows, which know both kinds of separator.
+ */
 export function folderName(cwd: string | null): string {
-  return cwd ? win32.basename(cwd) : '';
+  return cwd ? win32.basename(cwd.replace(WORKTREE, '')) : '';
 }

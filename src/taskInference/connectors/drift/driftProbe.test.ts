@@ -56,7 +56,7 @@ it.each<[string, string, (computer: ReturnType<typeof desk>) => unknown, object]
     'a prompt',
     'claude-code',
     (c) => c.prompt('Hi'),
-    { status: 'healthy', prompts: 1, versions: { '2.1.0': 14 }, dir: { files: 4, ext: { jsonl: 4 } } },
+    { status: 'healthy', prompts: 1, versions: { '2.1.0': 16 }, dir: { files: 4, ext: { jsonl: 4 } } },
   ],
   [
     'lines of no known kind',
