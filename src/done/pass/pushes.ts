@@ -62,6 +62,17 @@ export function buildPushes(rows: readonly PushRow[], clock: ZoneClock): Push[] 
   });
 }
 
+/** What a push is known by again: its commit, or all that was told of it, as not every commit has a page. */
+function marksOf({ time, text, url }: EvidenceItem): string[] {
+  const commit = /\/commits?\/(\w+)$/.exec(url ?? '')?.[1];
+  return [`${time} ${text}`, ...(commit ? [commit] : [])];
+}
+
+export function withoutTold(pushes: readonly Push[], told: readonly EvidenceItem[]): Push[] {
+  const known = new Set(told.flatMap(marksOf));
+  return pushes.filter(({ item }) => !marksOf(item).some((mark) => known.has(mark)));
+}
+
 function quotedSubjects({ commits }: PushRow): string[] {
   const list = Array.isArray(commits) ? commits : parseJson(commits);
   return Array.isArray(list)

@@ -6,7 +6,7 @@ import { clickItems, isCommittingClick } from './clicks.ts';
 import type { DoneSpan, Item, LineItem } from './items.ts';
 import { meetingItems } from './meetings.ts';
 import { editItems, isEditorRow } from './noteEdits.ts';
-import { buildPushes, type Push, type PushRow } from './pushes.ts';
+import { buildPushes, type Push, type PushRow, withoutTold } from './pushes.ts';
 import { type DoneBlock, evidenceOf, type PlacedItem, renderBody } from './threadText.ts';
 import { VisitIndex } from './visitIndex.ts';
 
@@ -45,12 +45,13 @@ export interface ThreadDay {
 /**
  * The threads in which the person did something that can have an outcome, sorted by label, and the day's pushes.
  * `answered` holds what is listed already, by thread. After a power failure, a visit's newest attribution may be gone,
- * and an older one or the timeline names another thread: a visit that is listed stays where it is, and a push that is
- * listed is offered to no other thread.
+ * and an older one or the timeline names another thread: a visit that is listed stays where it is. No push of those that
+ * were `told` is offered again.
  */
 export async function buildThreadDays(
   inputs: DayInputs,
   answered: ReadonlyMap<string, readonly EvidenceItem[]> = new Map(),
+  told: readonly EvidenceItem[] = [...answered.values()].flat(),
 ): Promise<{ threadDays: ThreadDay[]; pushes: Push[] }> {
   const { day, threadOf, selfNames } = inputs;
   const clock = clockOfZone(inputs.tz);
@@ -71,7 +72,7 @@ export async function buildThreadDays(
       listedVisits.get(item.span.span_id) ??
       (item.type === 'meeting' ? item.thread : threadOf.get(item.span.span_id)),
   );
-  const pushes = buildPushes(inputs.pushRows, clock).filter(({ item }) => !listedIn.has(evidenceKey(item)));
+  const pushes = withoutTold(buildPushes(inputs.pushRows, clock), told);
   // What came of a prompt is told by a push. Without any, prompts alone are no reason to ask.
   const isReason = (item: Item) =>
     isOutcomeEvidence(item) && (pushes.length > 0 || !(item.type === 'line' && item.isPrompt));
@@ -89,8 +90,8 @@ export async function buildThreadDays(
 }
 
 /** The same whenever the evidence is read again. A meeting's text tells its length, which a lost visit changes. */
-function evidenceKey({ time, kind, surface_identity, url, text }: EvidenceItem): string {
-  return JSON.stringify([time, surface_identity, kind === 'meeting' ? kind : (url ?? text)]);
+function evidenceKey({ time, kind, surface_identity, text }: EvidenceItem): string {
+  return JSON.stringify([time, surface_identity, kind === 'meeting' ? kind : text]);
 }
 
 /**
