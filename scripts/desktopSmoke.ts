@@ -12,6 +12,7 @@ import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { ONE_MINUTE_MS } from '@workmosaic/shared';
 import { type RunningBackend, startBackend } from '../backend/server.ts';
 import type { McpConnectInfo } from '../src/bridge/channels/mcp.ts';
+import type { TeamsState } from '../src/bridge/channels/teams.ts';
 import type { PageValues } from '../src/bridge/pageValues.ts';
 import { ScriptedExtension } from '../src/localServer/testing/scriptedExtension.ts';
 import type { Reply, ShellRequest } from './playedElectron/start.ts';
@@ -210,6 +211,10 @@ async function playThrough(program: PlayedProgram, os: PlayedOs, home: string): 
   assert.equal(await program.ask('agent:getStatus'), 'enabled', 'Nothing starts the program at login');
   const account = await program.ask('auth:signUp', `${os}@example.com`, 'a long password');
   assert.ok((account as { success: boolean }).success, `Nobody can sign up: ${JSON.stringify(account)}`);
+
+  await program.ask('teams:createTeam', 'Red');
+  const { keyHealth } = (await program.ask('teams:getState')) as TeamsState;
+  assert.equal(keyHealth, 'ok', 'What is encrypted cannot be read again');
 
   await eventually(async () => {
     const seen = (await program.ask('settings:getExcludableApps')) as { name: string }[];

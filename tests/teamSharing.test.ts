@@ -250,9 +250,9 @@ describe('the team’s key', () => {
     ]);
     const { owner, teamId } = await world.aTeam();
     const file = join(owner.userDataDir, 'teams', `key-${teamId}.bin`);
-    expect(readFileSync(file, 'latin1')).not.toContain(owner.keychain.decrypt(readFileSync(file)));
+    expect(readFileSync(file, 'latin1')).not.toContain(await owner.keychain.decrypt(readFileSync(file)));
     expect(isPrivate(file)).toBe(true);
-    owner.keychain.isAvailable = () => false;
+    owner.keychain.isAvailable = async () => false;
     expect(await owner.tryTo('teams:rotateKey', teamId)).toMatchObject({ error: 'keychain_unavailable' });
     expect(await owner.ask('teams:getState')).toMatchObject({ keyHealth: 'keychain_unavailable' });
   });

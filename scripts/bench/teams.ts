@@ -141,7 +141,7 @@ async function ingestHoldMs(
   [process.env.SUPABASE_URL] = await once(relay, 'message');
   process.env.SUPABASE_ANON_KEY = LOCAL_BACKEND_ANON_KEY;
   const keyStores = createKeyStores(userDataDir, createFileKeyEncryption(join(userDataDir, 'secrets.key')));
-  keyStores.keyStore.save(TEAM_ID, privateKey);
+  await keyStores.keyStore.save(TEAM_ID, privateKey);
   const teamClient = createTeamClient({
     authManager: {
       ensureValidToken: async () => true,

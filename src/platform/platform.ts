@@ -341,9 +341,10 @@ export interface PowerMonitor {
 // --- secrets, start-up entries, updates ---------------------------------------------------------------------
 
 export interface StringEncryption {
-  isAvailable(): boolean;
-  encrypt(text: string): Uint8Array;
-  decrypt(bytes: Uint8Array): string;
+  /** False while the person keeps the system's keychain locked. */
+  isAvailable(): Promise<boolean>;
+  encrypt(text: string): Promise<Uint8Array>;
+  decrypt(bytes: Uint8Array): Promise<string>;
 }
 
 export interface StartupEntry {

@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { createFakePlatform } from '../platform/fake/createFakePlatform.ts';
 import { waitForBackend } from '../utils/fetchBackend.ts';
 import { JumpingClock } from '../utils/testing/jumpingClock.ts';
 import { createWorkItems } from './createWorkItems.ts';
@@ -11,7 +12,7 @@ it('syncs once the backend that plays the vendors is open', async () => {
   const log = vi.fn();
   const workItems = createWorkItems({
     userDataDir: aFolder(),
-    encryption: { isAvailable: () => true, encrypt: Buffer.from, decrypt: String },
+    encryption: createFakePlatform({}).platform.secrets,
     openExternal: async () => undefined,
     currentUserId: () => 'ada',
     log,

@@ -1,4 +1,3 @@
-import { orElse } from '@workmosaic/shared';
 import type { StringEncryption } from '../platform/platform.ts';
 import type { TaskEventStore } from '../stats/index.ts';
 import { backendIsOpen } from '../utils/fetchBackend.ts';
@@ -51,12 +50,10 @@ export function createWorkItems(deps: WorkItemsDeps) {
 
   /** Deletes the credential's file at once, and then has the code host revoke the tokens in the background. */
   function removeCredentials(source: string, userId: string): void {
-    const tokenStore = tokenStoreOf(userId);
+    const removed = tokenStoreOf(userId).remove(source);
     const auth = ADAPTERS[source]?.auth;
-    const stored = auth?.mode === 'app' ? orElse(() => tokenStore.load(source), null) : null;
-    tokenStore.remove(source);
     if (auth?.mode === 'app') {
-      void backendIsOpen().then(() => revokePair(stored, { ...appAuth(auth), clock }));
+      void backendIsOpen().then(async () => revokePair(await removed, { ...appAuth(auth), clock }));
     }
   }
 

@@ -90,10 +90,20 @@ export function createPowerMonitor(): PowerMonitor {
   };
 }
 
+/** The shell refuses all of it until it is ready. */
 export const secrets: StringEncryption = {
-  isAvailable: () => safeStorage.isEncryptionAvailable(),
-  encrypt: (text) => safeStorage.encryptString(text),
-  decrypt: (bytes) => safeStorage.decryptString(Buffer.from(bytes)),
+  async isAvailable() {
+    await app.whenReady();
+    return safeStorage.isAsyncEncryptionAvailable();
+  },
+  async encrypt(text) {
+    await app.whenReady();
+    return safeStorage.encryptStringAsync(text);
+  },
+  async decrypt(bytes) {
+    await app.whenReady();
+    return (await safeStorage.decryptStringAsync(Buffer.from(bytes))).result;
+  },
 };
 
 /** The shell neither quotes a program's path nor understands it without quotes when it holds a blank. */

@@ -204,9 +204,9 @@ export function createFakePlatform(options: FakePlatformOptions = {}) {
     },
     power: desktop.power(),
     secrets: {
-      isAvailable: () => true,
-      encrypt: (text) => new TextEncoder().encode(text).reverse(),
-      decrypt: (bytes) => new TextDecoder().decode(Uint8Array.from(bytes).reverse()),
+      isAvailable: async () => true,
+      encrypt: async (text) => new TextEncoder().encode(text).reverse(),
+      decrypt: async (bytes) => new TextDecoder().decode(Uint8Array.from(bytes).reverse()),
     },
     startupEntries: {
       list: async () => state.startupEntries,

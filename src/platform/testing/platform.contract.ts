@@ -272,11 +272,11 @@ export function platformContract(start: () => Promise<PlayedHost>): void {
       await new Promise((exited) => child.onExit(exited));
     });
 
-    it('encrypts texts so that only it can read them', () => {
+    it('encrypts texts so that only it can read them', async () => {
       const { secrets } = platform;
-      const encrypted = secrets.encrypt('a token – ünï');
+      const encrypted = await secrets.encrypt('a token – ünï');
       expect(Buffer.from(encrypted).includes('token')).toBe(false);
-      expect(secrets.decrypt(encrypted)).toBe('a token – ünï');
+      expect(await secrets.decrypt(encrypted)).toBe('a token – ünï');
     });
   });
 }

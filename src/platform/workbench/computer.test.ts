@@ -98,12 +98,12 @@ it('keeps what a page stored and what was encrypted over a restart', async () =>
   const first = await startTestWorkbench();
   const page = await openPage(first);
   await page.evaluate(`localStorage.setItem('view', 'week')`);
-  const encrypted = first.workbench.platform.secrets.encrypt('token');
+  const encrypted = await first.workbench.platform.secrets.encrypt('token');
   await first.workbench.close();
 
   const second = await startTestWorkbench({ dataFolder: first.dataFolder });
   expect(await (await openPage(second)).evaluate(`localStorage.getItem('view')`)).toBe('week');
-  expect(second.workbench.platform.secrets.decrypt(encrypted)).toBe('token');
+  expect(await second.workbench.platform.secrets.decrypt(encrypted)).toBe('token');
   // The port is the same too, unless another program of this machine took it meanwhile.
   expect(new URL(second.workbench.controlUrl).pathname).toBe(new URL(first.workbench.controlUrl).pathname);
   await second.stop();

@@ -17,13 +17,13 @@ export function createFileKeyEncryption(keyFile: string): StringEncryption {
     return known;
   };
   return {
-    isAvailable: () => known !== null || isReadableNowSync(keyFile),
-    encrypt(text) {
+    isAvailable: async () => known !== null || isReadableNowSync(keyFile),
+    async encrypt(text) {
       const nonce = randomBytes(NONCE_BYTES);
       const cipher = createCipheriv('aes-256-gcm', key(), nonce);
       return Buffer.concat([nonce, cipher.update(text, 'utf8'), cipher.final(), cipher.getAuthTag()]);
     },
-    decrypt(bytes) {
+    async decrypt(bytes) {
       const decipher = createDecipheriv('aes-256-gcm', key(), bytes.subarray(0, NONCE_BYTES));
       decipher.setAuthTag(bytes.subarray(-TAG_BYTES));
       return (

@@ -38,7 +38,7 @@ export async function readTeamsState(services: TeamServices): Promise<Outcome<Te
     managed,
     invites: teams.managerInvites,
     memberInvites: teams.memberInvites,
-    keyHealth: services.keyStore.available()
+    keyHealth: (await services.keyStore.available())
       ? ([...owned, ...managed][0]?.keyHealth ?? null)
       : KEYCHAIN_UNAVAILABLE,
     staleOwnerTeams: ownerKeys
@@ -72,7 +72,7 @@ async function ownedTeamOf(services: TeamServices, team: OwnedTeamRecord): Promi
         ...manager,
         code: await fingerprint(manager.device_public_key),
         // While that can't be read, the key can't be replaced either.
-        isCompared: orElse(() => isCompared(services, manager), true),
+        isCompared: await isCompared(services, manager).catch(() => true),
       })),
     ),
   };
@@ -89,7 +89,7 @@ async function managedTeamOf(services: TeamServices, team: ManagedTeamRecord): P
   // If the keychain works, the error came from saving the copy of the team's key.
   const keyState = await ensureManagedKey({ ...services, managed: team }).then(
     ({ state }) => state,
-    () => (services.keyStore.available() ? ('unopenable' as const) : KEYCHAIN_UNAVAILABLE),
+    async () => ((await services.keyStore.available()) ? ('unopenable' as const) : KEYCHAIN_UNAVAILABLE),
   );
   return {
     manager_id,

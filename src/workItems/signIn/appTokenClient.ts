@@ -1,4 +1,4 @@
-import { isRecord, ONE_MINUTE_MS, orElse } from '@workmosaic/shared';
+import { isRecord, ONE_MINUTE_MS } from '@workmosaic/shared';
 import { createPkcePair } from '../../auth/index.ts';
 import {
   type AppPair,
@@ -11,6 +11,7 @@ import {
   revokeToken,
   send,
 } from './codeHost.ts';
+import { inTurn } from './inTurn.ts';
 import { makeOAuthState, startLoopback } from './loopback.ts';
 import { codeError, needsReconnect, ReconnectRequired } from './signInErrors.ts';
 import type { SignInResult, VendorClient, VendorClientOptions } from './vendorClient.ts';
@@ -41,12 +42,6 @@ export interface AppTokenClient extends VendorClient {
   request(path: string, settings?: CallSettings): Promise<unknown>;
 }
 
-/**
- * By credential file, the refresh that is under way. All clients share it: a second refresh would send a token that is
- * already spent, and so end a healthy connection.
- */
-const runningRefreshes = new Map<string, Promise<string>>();
-
 /** The code host's API under a token of the registered app, which the person authorizes in the browser. */
 export function createAppTokenClient(options: AppTokenClientOptions): AppTokenClient {
   let token = '';
@@ -57,7 +52,7 @@ export function createAppTokenClient(options: AppTokenClientOptions): AppTokenCl
 
     async connectInteractive({ abandonMs } = {}) {
       const pair = await signIn(options, abandonMs);
-      const result = replaceStored(options, pair);
+      const result = await replaceStored(options, pair);
       token = pair.access_token;
       return result;
     },
@@ -110,9 +105,12 @@ async function callApi(
 }
 
 /** Returns an access token that should work. `staleToken` is one that the code host has just refused. */
-async function ensureFresh(options: AppTokenClientOptions, staleToken?: string): Promise<string> {
+const ensureFresh = (options: AppTokenClientOptions, staleToken?: string): Promise<string> =>
+  inTurn(options.tokenStore.key(options.source), () => loadFresh(options, staleToken));
+
+async function loadFresh(options: AppTokenClientOptions, staleToken?: string): Promise<string> {
   const { tokenStore, source, clock } = options;
-  const stored = tokenStore.load(source);
+  const stored = await tokenStore.load(source);
   if (!isAppPair(stored)) throw new ReconnectRequired('no_tokens');
   const isUsable = staleToken
     ? stored.access_token !== staleToken
@@ -120,13 +118,7 @@ async function ensureFresh(options: AppTokenClientOptions, staleToken?: string):
   if (isUsable) return stored.access_token;
   if (!stored.refresh_token) throw new ReconnectRequired('unauthorized');
   if (isExpired(stored.refresh_expires_at, clock.now())) throw new ReconnectRequired('refresh_expired');
-
-  const key = tokenStore.key(source);
-  const running =
-    runningRefreshes.get(key) ??
-    refresh(options, stored.refresh_token, stored.login).finally(() => runningRefreshes.delete(key));
-  runningRefreshes.set(key, running);
-  return running;
+  return refresh(options, stored.refresh_token, stored.login);
 }
 
 async function refresh(
@@ -141,14 +133,16 @@ async function refresh(
     log(final ?? 'refresh_unavailable');
     throw final ? new ReconnectRequired(final) : codeError('refresh_unavailable');
   }
-  // Nothing may be awaited between this read and the write, which could then undo a disconnect or a new sign-in.
-  const stored = tokenStore.load(source);
-  if (isAppPair(stored) && stored.refresh_token === refreshToken) {
-    tokenStore.save(source, { ...answer.pair, login });
+  const renewed = { ...answer.pair, login };
+  const stored = await tokenStore.update(source, (pair) =>
+    isAppPair(pair) && pair.refresh_token === refreshToken ? renewed : null,
+  );
+  if (stored === renewed) {
     log('refresh_ok');
-    return answer.pair.access_token;
+    return renewed.access_token;
   }
-  void revokeToken(options, answer.pair.access_token);
+  // The person has disconnected or signed in anew meanwhile.
+  void revokeToken(options, renewed.access_token);
   if (!isAppPair(stored)) throw new ReconnectRequired('disconnected');
   return stored.access_token;
 }
@@ -156,7 +150,7 @@ async function refresh(
 /** Signs in and returns the tokens without storing them, so a sign-in that fails leaves the old credential in place. */
 async function signIn(options: AppTokenClientOptions, abandonMs?: number): Promise<AppPair> {
   if (!options.clientId || !options.clientSecret) throw codeError('github_unavailable');
-  if (!options.tokenStore.available()) throw new Error('keychain_unavailable');
+  if (!(await options.tokenStore.available())) throw new Error('keychain_unavailable');
   const { verifier, challenge } = createPkcePair();
   const state = makeOAuthState();
   const loopback = await startLoopback({
@@ -195,9 +189,9 @@ async function readLogin(options: AppTokenClientOptions, token: string): Promise
 }
 
 /** Stores the new pair of tokens, and revokes the old one at the code host. */
-function replaceStored(options: AppTokenClientOptions, pair: AppPair): SignInResult {
-  const replaced = orElse(() => options.tokenStore.load(options.source), null);
-  options.tokenStore.save(options.source, pair);
+async function replaceStored(options: AppTokenClientOptions, pair: AppPair): Promise<SignInResult> {
+  const replaced = await options.tokenStore.load(options.source).catch(() => null);
+  await options.tokenStore.save(options.source, pair);
   void revokePair(replaced, options);
   return typeof replaced?.api_token === 'string' ? { notice: 'token_replaced' } : {};
 }

@@ -13,7 +13,7 @@ import { aFolder, aGate, NOW } from '../testing/fixtures.ts';
 import { createAppTokenClient } from './appTokenClient.ts';
 import { revokePair } from './codeHost.ts';
 import { createMcpClient } from './mcpClient.ts';
-import { createTokenStore } from './tokenStore.ts';
+import { createTokenStore, type TokenStore } from './tokenStore.ts';
 import { parseToolResult } from './toolResult.ts';
 import { MCP_CALL_TIMEOUT_MS } from './vendorClient.ts';
 
@@ -34,9 +34,9 @@ async function aVendor(source: Source) {
   onTestFinished(backend.stop);
   const folder = aFolder();
   const encryption = {
-    isAvailable: vi.fn(() => true),
-    encrypt: (text: string) => Buffer.from(text).reverse(),
-    decrypt: (bytes: Uint8Array) => Buffer.from(bytes).reverse().toString(),
+    isAvailable: vi.fn(async () => true),
+    encrypt: async (text: string) => Buffer.from(text).reverse(),
+    decrypt: async (bytes: Uint8Array) => Buffer.from(bytes).reverse().toString(),
   };
   const tokenStore = createTokenStore(folder, encryption);
   const onRefresh = vi.fn<Meddler>((send) => send());
@@ -96,6 +96,11 @@ async function aVendor(source: Source) {
   };
 }
 
+const tokensIn = async (tokenStore: TokenStore, source: Source) => {
+  const stored = await tokenStore.load(source);
+  return stored?.tokens ?? stored;
+};
+
 async function signedInAt(source: Source) {
   const vendor = await aVendor(source);
   await vendor.signIn();
@@ -108,27 +113,26 @@ describe.each<Source>(['github', 'linear'])('the client of %s', (source) => {
     const { aClient, tokenStore, encryption, openExternal } = await aVendor(source);
     await expect(aClient().read()).rejects.toThrow('not_connected');
     await expect(aClient().connect()).rejects.toMatchObject({ ...RECONNECT, code: 'no_tokens' });
-    vi.spyOn(encryption, 'encrypt').mockReturnValue(Buffer.from('from another computer'));
-    tokenStore.save(source, {});
+    vi.spyOn(encryption, 'encrypt').mockResolvedValue(Buffer.from('from another computer'));
+    await tokenStore.save(source, {});
     await expect(aClient().connect()).rejects.toMatchObject({ code: 'no_tokens' });
     expect(openExternal).not.toHaveBeenCalled();
   });
 
   it('neither signs in nor stores anything without encryption', async () => {
     const { signIn, encryption, tokenStore, files, openExternal } = await aVendor(source);
-    encryption.isAvailable.mockReturnValue(false);
+    encryption.isAvailable.mockResolvedValue(false);
     await expect(signIn()).rejects.toThrow('keychain_unavailable');
-    expect(() => tokenStore.save(source, {})).toThrow('keychain_unavailable');
+    await expect(tokenStore.save(source, {})).rejects.toThrow('keychain_unavailable');
     expect([files(), openExternal.mock.calls]).toEqual([[], []]);
   });
 
   it('keeps the old tokens when the person declines', async () => {
     const { aClient, tokenStore, openExternal } = await signedInAt(source);
-    const tokensOf = () => tokenStore.load(source)?.tokens ?? tokenStore.load(source);
-    const before = tokensOf();
+    const before = await tokensIn(tokenStore, source);
     openExternal.mockImplementationOnce(async (url) => void (await fetch(await answerConsent(url, 'deny'))));
     await expect(aClient().connectInteractive()).rejects.toMatchObject({ code: 'oauth_access_denied' });
-    expect(tokensOf()).toEqual(before);
+    expect(await tokensIn(tokenStore, source)).toEqual(before);
   });
 
   it('refreshes once for several clients at a time', async () => {
@@ -156,18 +160,30 @@ describe.each<Source>(['github', 'linear'])('the client of %s', (source) => {
     expect(files()).toEqual([]);
   });
 
+  it('does not bring back a credential that was removed while its new tokens were encrypted', async () => {
+    const { aClient, tokenStore, encryption, files } = await signedInAt(source);
+    vi.spyOn(encryption, 'encrypt').mockImplementationOnce(async (text) => {
+      await tokenStore.remove(source);
+      return Buffer.from(text).reverse();
+    });
+    await aClient()
+      .sync()
+      .catch((error) => expect(error).toMatchObject(RECONNECT));
+    expect(files()).toEqual([]);
+  });
+
   it('does not write over a sign-in that was made during a refresh', async () => {
     const { aClient, tokenStore, holdRefresh, signIn } = await signedInAt(source);
     const refresh = holdRefresh();
     const syncing = aClient().sync();
     await refresh.reached;
-    const saves = vi.spyOn(tokenStore, 'save');
+    const before = await tokensIn(tokenStore, source);
     const signingIn = signIn();
-    await expect.poll(() => saves.mock.calls.length, { timeout: 60_000 }).toBe(source === 'github' ? 1 : 2);
-    const signedIn = tokenStore.load(source);
+    await expect.poll(() => tokensIn(tokenStore, source), { timeout: 60_000 }).not.toEqual(before);
+    const signedIn = await tokenStore.load(source);
     refresh.open();
     await Promise.all([syncing, signingIn]);
-    expect(tokenStore.load(source)).toEqual(signedIn);
+    expect(await tokenStore.load(source)).toEqual(signedIn);
   });
 
   it.each<[string, Meddler]>([
@@ -227,7 +243,7 @@ describe('the client of the code host', () => {
       await aClient().connect();
       expect(onRefresh).toHaveBeenCalledTimes(refreshes);
     }
-    expect(tokenStore.load('github')).toMatchObject({ kind: 'github_app', login: 'ada' });
+    expect(await tokenStore.load('github')).toMatchObject({ kind: 'github_app', login: 'ada' });
   });
 
   it.each([
@@ -236,13 +252,13 @@ describe('the client of the code host', () => {
     [{ refresh_token: 'spent' }, 'refresh_rejected'],
   ])('needs the person for an expired pair with %j', async (fields, code) => {
     const { aClient, tokenStore } = await signedInAt('github');
-    tokenStore.save('github', { ...tokenStore.load('github'), ...fields });
+    await tokenStore.save('github', { ...(await tokenStore.load('github')), ...fields });
     await expect(aClient().sync()).rejects.toMatchObject({ ...RECONNECT, code });
   });
 
   it('tells of a pasted token that it replaces, and revokes a pair that it replaces', async () => {
     const { signIn, tokenStore, signIns } = await aVendor('github');
-    tokenStore.save('github', { api_token: 'pasted' });
+    await tokenStore.save('github', { api_token: 'pasted' });
     expect([await signIn(), await signIn()]).toEqual([{ notice: 'token_replaced' }, {}]);
     await expect.poll(signIns, { timeout: 60_000 }).toBe(1);
   });
@@ -250,7 +266,7 @@ describe('the client of the code host', () => {
   it('renews an expired pair in order to revoke it', async () => {
     const { tokenStore, options, clock, signIns } = await signedInAt('github');
     clock.set(NOW + 9 * ONE_HOUR_MS);
-    expect([await revokePair(tokenStore.load('github'), options), await signIns()]).toEqual([true, 0]);
+    expect([await revokePair(await tokenStore.load('github'), options), await signIns()]).toEqual([true, 0]);
   });
 
   it("is unavailable without the app's secret, or with a wrong one", async () => {
@@ -280,7 +296,7 @@ describe('the MCP client', () => {
   it('needs the person where the vendor has moved to a server that knows nothing of the sign-in', async () => {
     const { aClient, tokenStore } = await aVendor('linear');
     const tokens = { access_token: 'earlier', refresh_token: 'earlier', token_type: 'bearer' };
-    tokenStore.save('linear', { client: { client_id: 'earlier' }, tokens });
+    await tokenStore.save('linear', { client: { client_id: 'earlier' }, tokens });
     await expect(aClient().sync()).rejects.toMatchObject(RECONNECT);
   });
 

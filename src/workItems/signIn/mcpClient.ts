@@ -2,6 +2,7 @@ import { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { TIMED_OUT, within } from '../../utils/within.ts';
+import { inTurn } from './inTurn.ts';
 import { startLoopback } from './loopback.ts';
 import { createOAuthProvider, type OAuthProvider } from './oauthProvider.ts';
 import { ReconnectRequired } from './signInErrors.ts';
@@ -24,9 +25,6 @@ export interface McpClient extends VendorClient {
 
 type Connection = ReturnType<typeof prepareConnection>;
 
-/** By credential file, a promise that resolves when the newest call with that credential has ended. */
-const lastCalls = new Map<string, Promise<unknown>>();
-
 /** A client of a vendor's hosted MCP server, where this program registers itself at each sign-in. */
 export function createMcpClient(given: McpClientOptions): McpClient {
   const options = { clientName: 'Workmosaic', timeoutMs: MCP_CALL_TIMEOUT_MS, ...given };
@@ -38,17 +36,15 @@ export function createMcpClient(given: McpClientOptions): McpClient {
     return answer;
   }
 
-  /** Any call may spend the refresh token, so all clients with the same credential take turns with their calls. */
+  /** Any call may spend the refresh token. */
   function callInTurn<Answer>(
     { provider, requests }: Connection,
     call: () => Promise<Answer>,
   ): Promise<Answer> {
-    const key = options.tokenStore.key(options.source);
-    const turn = Promise.resolve(lastCalls.get(key)).then(() => {
-      provider.reload();
+    const turn = inTurn(options.tokenStore.key(options.source), async () => {
+      await provider.reload();
       return withTimeLimit(call());
     });
-    lastCalls.set(key, turn.then(ignore, ignore));
     return turn.catch((error: unknown) => Promise.reject(requests.explain(error)));
   }
 
@@ -80,7 +76,7 @@ export function createMcpClient(given: McpClientOptions): McpClient {
    * the answer is then null, and the new tokens are stored.
    */
   async function signIn(abandonMs?: number): Promise<Connection | null> {
-    const provider = createOAuthProvider({ ...options, interactive: true });
+    const provider = await createOAuthProvider({ ...options, interactive: true });
     const loopback = await startLoopback({
       abandonMs,
       expectedState: provider.expectedState,
@@ -106,7 +102,7 @@ export function createMcpClient(given: McpClientOptions): McpClient {
 
   return {
     async connect() {
-      const provider = createOAuthProvider({ ...options, interactive: false });
+      const provider = await createOAuthProvider({ ...options, interactive: false });
       if (!provider.hasTokens()) throw new ReconnectRequired('no_tokens');
       await attach(provider);
     },
@@ -115,7 +111,7 @@ export function createMcpClient(given: McpClientOptions): McpClient {
       await close();
       connection = await signIn(abandonMs);
       // Connects like a sync, which never opens the browser: the listener for the browser's return is closed.
-      if (!connection) await attach(createOAuthProvider({ ...options, interactive: false }));
+      if (!connection) await attach(await createOAuthProvider({ ...options, interactive: false }));
       return {};
     },
 

@@ -23,29 +23,31 @@ export interface OAuthProvider extends OAuthClientProvider {
   expectedState(): string | undefined;
   hasTokens(): boolean;
   /** Reads the stored credential again, because another client may have renewed it. */
-  reload(): void;
+  reload(): Promise<void>;
 }
 
 /**
  * What the MCP library asks about one source's credential. A sync works with what is stored and never opens the
  * browser. A sign-in offers nothing that is stored: the registration names an earlier port, and the tokens have failed.
  */
-export function createOAuthProvider(options: OAuthProviderOptions): OAuthProvider {
+export async function createOAuthProvider(options: OAuthProviderOptions): Promise<OAuthProvider> {
   const { source, tokenStore, interactive, scope } = options;
-  const load = () => tokenStore.load(source) as SignInState | null;
+  const load = () => tokenStore.load(source) as Promise<SignInState | null>;
   // A sign-in loads the credential too, only to fail here, before the browser opens, when no tokens could be stored.
-  const storedAtStart = load();
+  const storedAtStart = await load();
   let held: SignInState = (!interactive && storedAtStart) || {};
   let state: string | undefined;
   let verifier: string | undefined;
   let discovery: OAuthDiscoveryState | undefined;
 
   /** A sync writes only over the tokens that it started from: else it would undo a disconnect or a new sign-in. */
-  function save(change: SignInState): void {
-    const stored = load();
-    const mayWrite = interactive || (stored !== null && identityOf(stored) === identityOf(held));
+  async function save(change: SignInState): Promise<void> {
+    const startedFrom = identityOf(held);
     held = { ...held, ...change };
-    if (mayWrite) tokenStore.save(source, { ...stored, ...change });
+    await tokenStore.update(source, (stored: SignInState | null) => {
+      const mayWrite = interactive || (stored !== null && identityOf(stored) === startedFrom);
+      return mayWrite ? { ...stored, ...change } : null;
+    });
   }
 
   const redirectUrl = () => held.redirect_url ?? `http://127.0.0.1${DEFAULT_CALLBACK_PATH}`;
@@ -87,12 +89,12 @@ export function createOAuthProvider(options: OAuthProviderOptions): OAuthProvide
       if (!interactive) throw new ReconnectRequired('authorization_required');
       await options.openExternal(url.href);
     },
-    invalidateCredentials(what) {
+    async invalidateCredentials(what) {
       const covers = (part: typeof what) => what === 'all' || what === part;
       if (covers('verifier')) verifier = undefined;
       if (covers('discovery')) discovery = undefined;
-      if (covers('client')) save({ client: undefined });
-      if (covers('tokens')) save({ tokens: undefined });
+      if (covers('client')) await save({ client: undefined });
+      if (covers('tokens')) await save({ tokens: undefined });
     },
     saveDiscoveryState(given) {
       discovery = given;
@@ -104,8 +106,8 @@ export function createOAuthProvider(options: OAuthProviderOptions): OAuthProvide
     },
     expectedState: () => state,
     hasTokens: () => Boolean(held.tokens?.access_token),
-    reload() {
-      held = load() ?? {};
+    async reload() {
+      held = (await load()) ?? {};
     },
   };
 }

@@ -243,11 +243,12 @@ describe('GitHub', () => {
       openExternal: async () => {},
       clock: new JumpingClock(NOW),
       tokenStore: {
-        available: () => true,
+        available: async () => true,
         key: () => 'ada',
-        load: () => ({ kind: 'github_app', access_token: 'a' }),
-        save: () => {},
-        remove: () => {},
+        load: async () => ({ kind: 'github_app', access_token: 'a' }),
+        save: async () => {},
+        update: async () => null,
+        remove: async () => null,
       },
       fetch: async (target) => {
         const { pathname } = new URL(String(target));
