@@ -1,6 +1,7 @@
 import { join } from 'node:path';
+import { LOCAL_BACKEND_URL } from '@workmosaic/shared';
 import { createElectronPlatform } from '../platform/electron/index.ts';
-import { pageValues, updateFeedUrl } from '../utils/appConfig.ts';
+import { appConfig, pageValues, updateFeedUrl } from '../utils/appConfig.ts';
 import { getBridgeScriptPath, getDesktopRoot, getIndexHtmlPath } from '../utils/paths.ts';
 import { startLocalBackend } from './localBackend.ts';
 import { startWorkmosaic } from './start.ts';
@@ -10,6 +11,7 @@ const platform = await createElectronPlatform({
   programFolder: getDesktopRoot(),
   pages: { index: getIndexHtmlPath(), preload: getBridgeScriptPath(), values: pageValues },
   updateFeedUrl: updateFeedUrl(),
+  hasLocalBackend: appConfig.supabaseUrl === LOCAL_BACKEND_URL,
 });
 const { packaged, paths } = platform.app;
 startWorkmosaic(platform, {

@@ -7,29 +7,24 @@ import { keepOwnData } from './ownData.ts';
 
 vi.mock('electron', () => import('../../../scripts/playedElectron/electron.ts'));
 
+const PACKAGED = 'Workmosaic/blocking.log';
+const FROM_PROJECT = 'Workmosaic/backend';
+
 it.each([
-  { case: 'of a packaged program', isPackaged: true, folders: [], name: 'Workmosaic' },
-  { case: 'beside a packaged program', isPackaged: false, folders: ['Workmosaic'], name: 'Workmosaic Dev' },
-  {
-    case: 'of a program that recorded from the project before',
-    isPackaged: false,
-    folders: ['Workmosaic/backend'],
-    name: 'Workmosaic',
-  },
-  {
-    case: 'that is its own already',
-    isPackaged: false,
-    folders: ['Workmosaic/backend', 'Workmosaic Dev'],
-    name: 'Workmosaic Dev',
-  },
-])('keeps the data $case in "$name"', ({ isPackaged, folders, name }) => {
+  { case: 'of a packaged program', isPackaged: true, there: [PACKAGED], name: 'Workmosaic' },
+  { case: 'beside a packaged program', there: [PACKAGED], name: 'Workmosaic Dev' },
+  { case: 'that was recorded from the project before', there: [PACKAGED, FROM_PROJECT], name: 'Workmosaic' },
+  { case: 'that may be its own', hasLocalBackend: false, there: [PACKAGED], name: 'Workmosaic' },
+  { case: 'of a first start', hasLocalBackend: false, there: [], name: 'Workmosaic Dev' },
+  { case: 'of a later start', there: [FROM_PROJECT, 'Workmosaic Dev'], name: 'Workmosaic Dev' },
+])('keeps the data $case in "$name"', ({ isPackaged = false, hasLocalBackend = true, there, name }) => {
   const appData = mkdtempSync(join(tmpdir(), 'own-'));
   onTestFinished(() => rmSync(appData, { recursive: true }));
-  for (const each of folders) mkdirSync(join(appData, each), { recursive: true });
+  // The shell makes the folder by itself.
+  for (const each of ['Workmosaic', ...there]) mkdirSync(join(appData, each), { recursive: true });
   Object.assign(app, { isPackaged, name: 'Workmosaic' });
   app.setPath('appData', appData);
-  mkdirSync(join(appData, 'Workmosaic'), { recursive: true });
   app.setPath('userData', join(appData, 'Workmosaic'));
-  keepOwnData();
+  keepOwnData({ hasLocalBackend });
   expect([app.name, app.getPath('userData')]).toEqual([name, join(appData, name)]);
 });
