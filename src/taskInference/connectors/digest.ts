@@ -50,20 +50,29 @@ export function surfaceTextOf(scrubbedPrompts: readonly Prompt[]): string {
   return cutText(scrub(digest(scrubbedPrompts)), DIGEST_MAX_CHARS);
 }
 
-/**
- * The prompts, oldest first, without their secrets. One that is only a secret may follow a prompt that names it, so
- * `lastTexts` keeps each conversation's last text from one call to the next.
- */
-export function scrubbed<Event extends PromptEvent>(
+interface Chained {
+  /** The end of what was asked before it in its conversation. */
+  before?: string;
+}
+
+/** The prompts, oldest first, each with the one before it; `lastTexts` keeps that from one call to the next. */
+export function chained<Event extends PromptEvent>(
   prompts: readonly Event[],
   lastTexts = new Map<string, string>(),
-): Event[] {
+): (Event & Chained)[] {
   return prompts.map((prompt) => {
     const conversation = prompt.session_key ?? prompt.sessionId;
-    const before = lastTexts.get(conversation) ?? '';
+    const before = lastTexts.get(conversation);
     lastTexts.set(conversation, prompt.text.slice(-SCRUB_INPUT_CAP));
-    const [text] = scrubLines([before, scrub(headOf(prompt.text))], 1);
-    return { ...prompt, text };
+    return { ...prompt, before };
+  });
+}
+
+/** Chained prompts without their secrets. One that is only a secret may follow a prompt that names it. */
+export function scrubbed<Event extends PromptEvent & Chained>(prompts: readonly Event[]): Event[] {
+  return prompts.map((prompt) => {
+    const [text] = scrubLines([prompt.before ?? '', scrub(headOf(prompt.text))], 1);
+    return { ...prompt, before: undefined, text };
   });
 }
 

@@ -2,6 +2,7 @@ import { basename } from 'node:path';
 import { messageOf, ONE_MINUTE_MS, orElse, recordOf, textOr } from '@workmosaic/shared';
 import type { AgentRecord, JsonlConnector, SqliteConnector } from '../connector.ts';
 import { readRange, statFile } from '../files.ts';
+import { recordIn } from '../lines.ts';
 import { classifyRejection } from '../records.ts';
 import { isUnavailable, openDbBriefly, querySqlite } from '../sqliteReader.ts';
 import type { DatabaseStats, FileFacts, TranscriptStats } from './driftResult.ts';
@@ -45,7 +46,7 @@ export async function probeTranscript(
     await giveWay();
     if (line.trim() === '') continue;
     counts.lines++;
-    const record = orElse(() => connector.parseLine(line), null);
+    const record = recordIn(connector, line);
     kinds.add(record ? kindOf(record) : 'unparsed');
     if (!record) continue;
     counts.json_lines++;
